@@ -1,0 +1,20 @@
+import type { Route } from './routes.ts'
+
+/** What draws a route, what leaving it ends, and what on it consumes a step back. */
+export interface Page {
+  draw(): unknown
+  leave?(): void
+  /** Returns true when the page itself used the step back. */
+  back?(): boolean
+}
+
+/** The few calls from a lower room to a higher one. Filled by `app/features.ts`; ask it inside functions only. */
+export interface Features {
+  pages: Record<Route, Page>
+  profileRefresh: typeof import('../app/profile-refresh.ts')
+  flush: typeof import('../sync/flush.ts')
+  homeSnapshot: typeof import('../study/home-snapshot.ts')
+  studyTimer: typeof import('../study/timer.ts')
+  signIn: typeof import('../account/sign-in.ts')
+}
+export const features = {} as Features

@@ -1,0 +1,42 @@
+import { cloud } from '../cloud/cloud.ts'
+import { state } from './state.ts'
+
+let visit = 0
+export function leavePage() {
+  visit += 1
+}
+
+/** Still the same account and session? For work that outlives the page. */
+export function pinAccount() {
+  const owner = state.cloudProfile?.id
+  const session = cloud.sessionIdentity()
+  return () => state.cloudProfile?.id === owner && cloud.isSessionIdentityCurrent(session)
+}
+
+/** Also still this visit to the page? For work that draws. */
+export function pinPage() {
+  const account = pinAccount()
+  const { route } = state
+  const seen = visit
+  return () => account() && state.route === route && visit === seen
+}
+
+/** Only the newest call of several is current. */
+export function latest() {
+  let token = 0
+  return () => {
+    const mine = ++token
+    return () => mine === token
+  }
+}
+
+/** Callers share one running load; a failure lets the next call try again. */
+export function singleFlight<T>(load: () => Promise<T>) {
+  let running: Promise<T> | null = null
+  return () => {
+    running ??= load().finally(() => {
+      running = null
+    })
+    return running
+  }
+}

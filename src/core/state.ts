@@ -1,0 +1,257 @@
+import type { ContentMark, LearningEvent, ProgressEntry, StatusEvent, StudyItem, StudyQuestion, StudySession } from '../engine/types.ts'
+import type { DailySyncState } from '../engine/daily-sync.ts'
+import {
+  DEFAULT_WORDBOOK_PROMPT,
+  type DetailReadAloudMode,
+  type FontLevel,
+  HOME_SHORTCUT_IDS,
+  type HomeShortcutId,
+  ITEM_STUDY_TABS,
+  type ItemStudyTab,
+  type ReviewHistoryDays,
+  type ThemeKey,
+} from './choices.ts'
+import type { Role, Route } from './routes.ts'
+import type { ViewPosition } from './view-position.ts'
+
+export const STATE_SCHEMA_VERSION = 15
+
+/** The signed-in account's profile row as the backend returned it. */
+export interface CloudProfile {
+  id: string
+  role: Role
+  email: string
+  display_name: string
+  avatar_url: string | null
+  created_at?: string
+  custom_ai_enabled?: boolean
+}
+
+export type ContentKind = 'word' | 'phrase'
+export type StudyMode = 'new' | 'extra' | 'review' | 'weak' | 'all' | 'quick' | 'backlog'
+export type StudyPhase = 'QUESTION' | 'FEEDBACK' | 'ITEM_STUDY'
+export type SyncStatus = 'local' | 'syncing' | 'synced' | 'error'
+
+/** One study day's counters. */
+export interface DailyActivityRecord {
+  newLearned: number
+  reviewActions: number
+  totalActions: number
+  studySeconds: number
+  correctAnswers: number
+  wrongAnswers: number
+  newPhrases: number
+  phraseReviewActions: number
+  phraseTotalActions: number
+  phraseStudySeconds: number
+  phraseCorrectAnswers: number
+  phraseWrongAnswers: number
+  newWordIds: string[]
+  reviewWordIds: string[]
+  newPhraseIds: string[]
+  reviewPhraseIds: string[]
+  updatedAt: number
+  wordbookStudySeconds?: Record<string, { studySeconds: number; phraseStudySeconds: number }>
+  newQueueWordIds?: string[]
+  newQueueWordScope?: string
+  newQueuePhraseIds?: string[]
+  newQueuePhraseScope?: string
+  syncV1?: DailySyncState
+}
+
+/** What the learner chose on the answer, kept for the feedback screen. */
+export interface StudyFeedback {
+  correct: boolean
+  selectedOptionId: string
+  correctOptionId: string
+  [field: string]: unknown
+}
+
+/** The application's study session: the engine's, with the content that its items show. */
+export interface AppStudySession extends StudySession {
+  contentPool?: StudyItem[]
+}
+
+/** Goes with the account: an account switch puts these back. */
+const accountDefaults = () => ({
+  progress: {} as Record<string, ProgressEntry>,
+  settings: {
+    accent: 'en-US' as 'en-US' | 'en-GB',
+    rate: 0.9,
+    excludeMastered: true,
+    dailyNew: 30,
+    extraBatch: 10,
+    reviewHistoryDays: 60 as ReviewHistoryDays,
+    studyFontLevel: 2 as FontLevel,
+    fontScaleVersion: 2,
+    themeKey: 'clear-blue' as ThemeKey,
+    themeVersion: 1,
+    selectedBookCode: 'ielts',
+    sequenceMode: 'smart',
+    wordbookPrompt: DEFAULT_WORDBOOK_PROMPT,
+    itemStudyTabOrder: [...ITEM_STUDY_TABS] as ItemStudyTab[],
+    detailReadAloudMode: 'word' as DetailReadAloudMode,
+    homeShortcutOrder: [...HOME_SHORTCUT_IDS] as HomeShortcutId[],
+    homeShortcutOrderPending: 0,
+    updatedAt: 0,
+  },
+  library: {
+    contentType: 'word' as ContentKind,
+    selectedBookCode: 'ielts',
+    selectedPhraseBookCode: 'phrase_cet4_core',
+    sequenceMode: 'smart',
+    wordbookSection: 'official' as 'official' | 'personal' | 'assigned',
+    selectedUserWordbookId: null as string | null,
+    selectedUserRevisionId: null as string | null,
+    selectedUserWordbookKind: null as 'personal' | 'assigned' | null,
+    activeUserWordbookId: null as string | null,
+    activeUserRevisionId: null as string | null,
+    activeUserWordbookTitle: null as string | null,
+    activeUserOwnerId: null as string | null,
+    activeUserWordbookSourceOwnerId: null as string | null,
+    activeUserWordbookAudience: null as 'personal' | 'teacher' | null,
+    activeUserAssignment: null as Record<string, unknown> | null,
+  },
+  study: {
+    index: 0,
+    filter: 'new' as StudyMode,
+    session: null as AppStudySession | null,
+    phase: 'QUESTION' as StudyPhase,
+    question: null as StudyQuestion | null,
+    feedback: null as StudyFeedback | null,
+    undo: null as unknown,
+    previewOnly: false,
+    questionStartedAt: 0,
+    detailViewedAt: 0,
+    originRoute: 'home' as Route,
+    lastProcessedStudyDay: null as string | null,
+    newQueueStudyDay: null as string | null,
+    newQueueScope: '',
+    newQueueIds: [] as string[],
+    deferRuntimeSave: false,
+  },
+  quick: {
+    page: 0,
+    search: '',
+    filter: 'all',
+    revealed: {} as Record<string, boolean>,
+    openActionKey: null as string | null,
+  },
+  marks: {
+    words: {} as Record<string, ContentMark>,
+    phrases: {} as Record<string, ContentMark>,
+    unmatched: {} as Record<string, ContentMark>,
+  },
+  activity: {} as Record<string, DailyActivityRecord>,
+  dailyPlans: {} as Record<string, number>,
+  pendingSync: {
+    progress: {} as Record<string, number>,
+    events: [] as StatusEvent[],
+    learningEvents: [] as LearningEvent[],
+    marks: {} as Record<string, number>,
+    daily: {} as Record<string, number>,
+    settingsDirty: 0,
+  },
+  homeSnapshot: {
+    userId: null as string | null,
+    currentBookId: null as string | null,
+    todayNewCount: 0,
+    todayReviewedCount: 0,
+    pendingReviewCount: 0,
+    learnedCount: 0,
+    masteredCount: 0,
+    weakCount: 0,
+    updatedAt: 0,
+  },
+})
+
+export interface RouteContext {
+  route: Route
+  studentId: string | null
+  personalWordbookId: string | null
+  commonAppendixId: string | null
+}
+
+const accountUi = () => ({
+  studentId: null as string | null,
+  personalWordbookId: null as string | null,
+  commonAppendixId: null as string | null,
+  bookCatalogContentType: null as ContentKind | null,
+  routeParents: {} as Partial<Record<Route, Route>>,
+  routeStack: [] as Route[],
+  routeContexts: [] as (RouteContext | null)[],
+  syncStatus: 'local' as SyncStatus,
+  lastSyncedAt: 0,
+  lastSuccessfulSyncAt: null as number | null,
+  lastFullSyncAt: null as number | null,
+  learningHistoryResetAt: 0,
+  itemStudyTabs: {} as Record<string, string>,
+  itemStudyExpanded: {} as Record<string, boolean>,
+  resumeView: null as ViewPosition | null,
+  homeFirstFrame: null as HomeFirstFrame | null,
+})
+
+/** What the home page showed last: enough to draw it again before anything is loaded. */
+export interface HomeFirstFrame {
+  ownerId: string
+  studyDay: string
+  bookKey: string
+  [field: string]: unknown
+}
+
+/** Stays with the device. */
+const deviceDefaults = () => ({
+  accessMode: 'auth' as 'auth' | 'guest',
+  route: 'home' as Route,
+  cloudProfile: null as CloudProfile | null,
+  /** Whose learning data the record holds; outlives the profile while the session is being restored. */
+  cloudOwnerId: null as string | null,
+  schemaVersion: STATE_SCHEMA_VERSION,
+  stateSavedAt: 0,
+  installDate: '',
+  /** The saved copy leaves out what the account's learning store holds. */
+  runtimeInLearningStore: false,
+})
+const deviceUi = () => ({ startupMetrics: {} as Record<string, number> })
+
+export const defaultState = () => ({ ...deviceDefaults(), ...accountDefaults(), ui: { ...deviceUi(), ...accountUi() } })
+export type State = ReturnType<typeof defaultState>
+export type Settings = State['settings']
+
+/** The page's working record. It can be replaced as a whole: after a wait, read it anew. */
+export let state: State = defaultState()
+export function replaceState(next: State) {
+  state = next
+}
+
+export interface SwitchOptions {
+  /** The profile refresh that found the other account goes on. */
+  preserveCloudRefresh?: boolean
+}
+const switchResets: ((options: SwitchOptions) => void)[] = []
+const learningResets: (() => void)[] = []
+
+/** Runs `reset` when the page changes to another account. It stands beside the variable that it empties. */
+export function onAccountSwitch(reset: (options: SwitchOptions) => void) {
+  switchResets.push(reset)
+}
+
+/** Runs `reset` when the learning history starts anew, and on an account switch. */
+export function onLearningReset(reset: () => void) {
+  learningResets.push(reset)
+}
+
+export function runLearningResets() {
+  for (const reset of learningResets) reset()
+}
+
+/** Empties what features remember of the account that leaves, and puts its fields of the record back. */
+export function clearAccountState(options: SwitchOptions = {}) {
+  for (const reset of switchResets) reset(options)
+  runLearningResets()
+  Object.assign(state, accountDefaults())
+  Object.assign(state.ui, accountUi())
+}
+
+/** Whose durable learning store the page uses; empty for a guest. */
+export const learningStoreOwnerId = () => String(state.cloudProfile?.id ?? state.cloudOwnerId ?? '')
