@@ -1,0 +1,31 @@
+// Finds a Chromium for the browser tests, or installs one.
+import { execFileSync, spawnSync } from 'node:child_process'
+
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
+
+/** The path of a Chromium that is there already: `CHROME_PATH`, else one on the PATH. */
+export function findChromium() {
+  if (process.env.CHROME_PATH) return process.env.CHROME_PATH
+  for (const name of NAMES) {
+    const found = spawnSync('sh', ['-c', `command -v ${name}`], { encoding: 'utf8' })
+    if (found.status === 0 && found.stdout.trim()) return found.stdout.trim()
+  }
+  return undefined
+}
+
+/** Debian's package where we may install it, else the one that Playwright fetches (which it then finds itself). */
+export function ensureChromium() {
+  const there = findChromium()
+  if (there) return there
+  const debian = process.getuid?.() === 0 && spawnSync('sh', ['-c', 'command -v apt-get']).status === 0
+  if (debian) {
+    console.log('Installing Chromium …')
+    const options = { stdio: ['ignore', 'ignore', 'inherit'], env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } }
+    spawnSync('apt-get', ['update', '-qq'], options)
+    spawnSync('apt-get', ['install', '-y', '-qq', 'chromium', 'fonts-noto-cjk'], options)
+    const installed = findChromium()
+    if (installed) return installed
+  }
+  execFileSync('npx', ['playwright', 'install', 'chromium'], { stdio: 'inherit' })
+  return undefined
+}

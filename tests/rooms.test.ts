@@ -1,0 +1,47 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { expect, test } from 'vitest'
+
+/** The rooms of `src/`, lowest first: code imports from its own room and from lower ones. */
+const ROOMS = [
+  'engine',
+  'cloud',
+  'core',
+  'learning',
+  'private_library',
+  'library',
+  'study',
+  'sync',
+  'dictionary',
+  'courses',
+  'practice',
+  'articles',
+  'dictation',
+  'classroom',
+  'account',
+  'platform',
+  'teaching',
+  'assistant',
+  'assistant_app',
+  'app',
+]
+
+test('no room imports from a higher one', () => {
+  const files = readdirSync('src', { recursive: true, encoding: 'utf8' }).filter(name => name.endsWith('.ts') && !name.endsWith('.test.ts'))
+  const wrong: string[] = []
+  for (const file of files) {
+    const room = file.split('/')[0]
+    if (!ROOMS.includes(room)) wrong.push(`src/${file}: no such room`)
+    const text = readFileSync(`src/${file}`, 'utf8')
+    for (const [statement, , target] of text.matchAll(/(?:^|\n)\s*(import|export)\b[^'"\n;]*(?:\{[^}]*\}[^'"\n;]*)?['"](\.[^'"]+)['"]/g)) {
+      if (/^\s*import type\b/.test(statement)) continue
+      const other = new URL(target, `file:///${file}`).pathname.split('/')[1]
+      if (ROOMS.indexOf(other) > ROOMS.indexOf(room)) wrong.push(`src/${file} imports ${target}`)
+    }
+    for (const [, target] of text.matchAll(/\bimport\(\s*['"](\.[^'"]+)['"]\s*\)(?!\.)/g)) {
+      if (text.includes(`typeof import('${target}')`)) continue
+      const other = new URL(target, `file:///${file}`).pathname.split('/')[1]
+      if (ROOMS.indexOf(other) > ROOMS.indexOf(room)) wrong.push(`src/${file} loads ${target}`)
+    }
+  }
+  expect(wrong).toEqual([])
+})

@@ -1,0 +1,59 @@
+// `npm test`: installs what is missing, then runs every check there is and ends with a line `N passed, N failed`.
+import { spawn } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { ensureNode, ensurePackages } from '../server/ensure.mjs'
+import { ensureChromium } from './chromium.mjs'
+
+ensureNode()
+ensurePackages()
+const chromium = ensureChromium()
+const env = { ...process.env, FORCE_COLOR: process.stdout.isTTY ? '1' : '0' }
+if (chromium) env.CHROME_PATH = chromium
+
+/** Runs a command; its output is shown when it fails. */
+function check(name, command, ...words) {
+  const started = Date.now()
+  return new Promise(done => {
+    const child = spawn(command, words, { env, stdio: ['ignore', 'pipe', 'pipe'] })
+    let output = ''
+    child.stdout.on('data', text => (output += text))
+    child.stderr.on('data', text => (output += text))
+    child.on('close', code => {
+      console.log(`${code === 0 ? '✓' : '✗'} ${name} (${((Date.now() - started) / 1000).toFixed(1)} s)`)
+      if (code !== 0) console.log(output)
+      done(code === 0)
+    })
+  })
+}
+
+function vitest(report) {
+  return new Promise(done => {
+    const words = ['vitest', 'run', '--reporter=dot', '--reporter=json', `--outputFile.json=${report}`, ...process.argv.slice(2)]
+    spawn('npx', words, { env, stdio: ['ignore', 'inherit', 'inherit'] }).on('close', done)
+  })
+}
+
+const folder = mkdtempSync(join(tmpdir(), 'quillora-test-'))
+const report = join(folder, 'report.json')
+const results = await Promise.all([
+  check('types', 'npx', 'tsc', '--noEmit'),
+  check('lint and format', 'npx', 'biome', 'ci', '--diagnostic-level=error'),
+  check('build', 'npx', 'vite', 'build', '--logLevel=warn'),
+])
+let passed = results.filter(Boolean).length
+let failed = results.length - passed
+const code = await vitest(report)
+try {
+  const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(report, 'utf8'))
+  passed += numPassedTests
+  // A file that could not even be loaded has no failed test of its own.
+  failed += Math.max(numFailedTests, testResults.filter(file => file.status === 'failed').length)
+} catch {
+  failed += 1
+}
+if (code !== 0 && failed === 0) failed = 1
+rmSync(folder, { recursive: true, force: true })
+console.log(`\n${passed} passed, ${failed} failed`)
+process.exit(failed === 0 ? 0 : 1)
