@@ -1,0 +1,81 @@
+import type { StudyDay } from './types.ts'
+
+/** A study day begins at this local hour: who learns at 2 a.m. still works on yesterday's task. */
+export const STUDY_DAY_START_HOUR = 4
+export const DAY_MS = 86_400_000
+
+const KEY = /^\d{4}-\d{2}-\d{2}$/
+
+/** Any stored form of a time as epoch milliseconds; 0 when there is none or it can't be read. */
+export function timestampOf(value: unknown): number {
+  if (value === null || value === undefined || value === '') return 0
+  const number = Number(value)
+  const time = typeof value === 'number' || Number.isFinite(number) ? number : new Date(value as string).getTime()
+  return Number.isFinite(time) ? time : 0
+}
+
+const dateOf = (value: unknown) => (value instanceof Date ? new Date(value) : new Date(Number(value)))
+
+function keyOfDate(date: Date): string {
+  const month = date.getMonth() + 1
+  const day = date.getDate()
+  return `${String(date.getFullYear()).padStart(4, '0')}-${month < 10 ? '0' : ''}${month}-${day < 10 ? '0' : ''}${day}`
+}
+
+/** The local calendar date, which changes at midnight. */
+export function localDateKey(value: number | Date = Date.now()): string {
+  return keyOfDate(dateOf(value))
+}
+
+/** The study day of a moment. */
+export function getCurrentStudyDay(value: unknown = Date.now()): StudyDay {
+  let date = dateOf(value)
+  if (Number.isNaN(date.getTime())) date = new Date()
+  if (date.getHours() < STUDY_DAY_START_HOUR) date.setDate(date.getDate() - 1)
+  return keyOfDate(date)
+}
+
+/** A study day's key as it is, or the study day of a moment. */
+export function studyDayOf(value: unknown): StudyDay {
+  return typeof value === 'string' && KEY.test(value) ? value : getCurrentStudyDay(value)
+}
+
+/** The local time of a study day's date, some days later. */
+function at(day: StudyDay, hour: number, days = 0): Date {
+  const date = new Date(2000, 0, 1, hour)
+  date.setFullYear(Number(day.slice(0, 4)), Number(day.slice(5, 7)) - 1, Number(day.slice(8, 10)) + days)
+  return date
+}
+
+/** 04:00 local time of the study day. */
+export function studyDayStart(value: unknown = Date.now()): number {
+  return at(studyDayOf(value), STUDY_DAY_START_HOUR).getTime()
+}
+
+export function addStudyDays(value: unknown, days = 0): StudyDay {
+  // Noon: no change of the clocks moves it to another date.
+  return keyOfDate(at(studyDayOf(value), 12, Math.trunc(days)))
+}
+
+/** Local midnight of the calendar date some days later. */
+export function addLocalDays(value: number | Date, days = 0): number {
+  const date = dateOf(value)
+  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + Math.trunc(days)).getTime()
+}
+
+/** Whole days of 24 hours later, whatever the clocks do in between. */
+export function addIntervalDays(value: number | Date, days = 0): number {
+  return Number(value) + days * DAY_MS
+}
+
+/** When the next study day begins. */
+export function nextNaturalDay(value: unknown = Date.now()): number {
+  return studyDayStart(addStudyDays(getCurrentStudyDay(value), 1))
+}
+
+/** Monday and Sunday of the week of a date; without one, of the current study day. */
+export function weekBounds(reference: StudyDay | number | Date = getCurrentStudyDay()): { start: StudyDay; end: StudyDay } {
+  const day = typeof reference === 'string' ? reference : localDateKey(reference)
+  const monday = -((at(day, 12).getDay() + 6) % 7)
+  return { start: addStudyDays(day, monday), end: addStudyDays(day, monday + 6) }
+}

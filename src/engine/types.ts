@@ -1,0 +1,362 @@
+/** The records of learning: what the engine works on, the page keeps and the backend receives. */
+
+/** `unmatched`: an entry of a user word book that matches no official content. */
+export type ContentType = 'word' | 'phrase' | 'unmatched'
+/** `en_to_zh` shows the English and asks for its meaning. */
+export type QuestionDirection = 'en_to_zh' | 'zh_to_en'
+/** The local date `YYYY-MM-DD` of a day that begins at 04:00. */
+export type StudyDay = string
+/** Content type, colon, content id: `word:123`. */
+export type ItemIdentityKey = string
+/** Epoch milliseconds; 0 and null mean that there is no such time. */
+export type Time = number | null
+
+export type MasteryStage = 'unseen' | 'learning' | 'consolidating' | 'mastered'
+export type LearningStage = 'new' | 'day0' | 'review'
+export type LearningStatus = 'unknown' | 'fuzzy' | 'mastered'
+export type QuestionResult = 'correct' | 'wrong'
+/** The modes of queue entries. `new` and `quick` are initial learning, `review` and `weak` come after it. */
+export type EntryMode = 'new' | 'quick' | 'review' | 'weak' | 'book-review' | 'quick-preview'
+
+/** The user word book that an item or its progress comes from. */
+export interface UserWordbookSource {
+  userEntryId?: string | null
+  userWordbookId?: string | null
+  revisionId?: string | null
+  revisionItemId?: string | null
+  userWordbookOwnerId?: string | null
+  userWordbookAudience?: string | null
+  userWordbookTitle?: string | null
+}
+
+/** What a learner has achieved with one item. `normalizeProgress` makes it from any stored shape. */
+export interface ProgressEntry extends UserWordbookSource {
+  contentType: ContentType
+  contentId: string | null
+  entityType?: ContentType
+  wordId?: string
+  phraseId?: string
+
+  /** The three passes of the first day, each answered correctly. */
+  day0Pass1Completed: boolean
+  day0Pass2Completed: boolean
+  day0Pass3Completed: boolean
+  /** 0 to 6: which interval comes next. */
+  reviewStage: number
+  reviewCorrectStreak: number
+  /** Wrong answers in reviews. */
+  lapseCount: number
+  /** Wrong answers in the first three passes. */
+  day0LapseCount: number
+  weaknessScore: number
+  /** 0, or the step of relearning after a lapse: 1 or 2. */
+  relearningStep: number
+
+  nextDue: Time
+  lastReviewed: Time
+  firstStudied: Time
+  lastAttemptAt: Time
+  /** The last completed review; the first day's passes don't count. */
+  actualReviewedAt: Time
+
+  schedulerSchemaVersion: number
+  masteryStage: MasteryStage
+  learningStage: LearningStage
+  status?: LearningStatus
+
+  lastResult?: QuestionResult | null
+  lastDirection?: QuestionDirection | null
+  reviewCount?: number
+  correctCount?: number
+  wrongCount?: number
+  lastWeakReason?: string | null
+  lastWeakEventAt?: Time
+  weakEnteredAt?: Time
+
+  updatedAt?: Time
+  /** The device's clock of this entry, which decides between two copies. */
+  clientStateUpdatedAt?: Time
+  /** When the backend last wrote its row. */
+  serverUpdatedAt?: Time
+  /** The older name of `nextDue`. */
+  nextReview?: Time
+
+  wordKey?: string
+  phraseKey?: string
+  bookId?: string | null
+  phraseBookId?: string | null
+
+  /** The entry's item became an official word or phrase, which holds the progress now. */
+  mergedAt?: Time
+  mergedToWordId?: string | null
+  mergedToPhraseId?: string | null
+}
+
+/** A word, a phrase or an entry of a user word book, as every screen uses it. Its meaning never changes once it is made. */
+export interface StudyItem extends UserWordbookSource {
+  id: string
+  contentId: string
+  contentType: ContentType
+  entityType: ContentType
+  wordId?: string
+  phraseId?: string
+  entityId?: string
+  entryId?: string | null
+
+  word: string
+  rawWord: string
+  display?: string
+  phrase?: string
+  normalizedLemma: string
+  phraseKey?: string
+  meaning: string
+  /** The book's own wording is shown unchanged. */
+  sourceMeaningOnly?: boolean
+
+  example?: string
+  exampleEn?: string
+  exampleZh?: string
+  exampleSource?: string
+  collocations?: unknown
+  ipaUs?: string
+  ipaUk?: string
+  ipa?: string
+
+  sourceOrder: number
+  position?: number
+  sequenceKey?: string | null
+  bookId?: string
+  phraseBookId?: string
+  bookCode?: string
+  bookName?: string
+  bookExam?: string
+  bookLevel?: string
+  sourcePage?: number | null
+
+  userMeaningZh?: string
+  officialKey?: string | null
+  officialText?: string | null
+  matchStatus?: string
+  snapshotMatchStatus?: string
+  currentMatchStatus?: string
+  currentMatchedWordId?: string | null
+  currentMatchedPhraseId?: string | null
+  currentAssociationVersion?: number | string | null
+  currentMatchedAt?: string | null
+  correctionId?: string | null
+  correctionCount?: number
+  correctedAt?: string | null
+  originalWord?: string | null
+  originalMeaningZh?: string | null
+  reassociatedFromUnmatched?: boolean
+  detailUnavailable?: boolean
+
+  /** What a complete word-book document says of the item. */
+  completeEntry?: Record<string, unknown>
+  senses?: unknown[]
+  examples?: unknown[]
+  phrases?: unknown[]
+  formsInMaterial?: unknown[]
+  annotationOrigin?: string
+  reviewStatus?: string
+}
+
+/** One question of a session's queue. Never changed once queued. */
+export interface StudyQueueItem {
+  itemId: string
+  entityType: ContentType
+  contentType: ContentType
+  entityId: string
+  contentId: string
+  wordId?: string
+  bookId?: string | null
+  phraseId?: string
+  phraseBookId?: string | null
+  userEntryId?: string
+  revisionId?: string | null
+  lexicalType?: string
+  mode: EntryMode
+  direction: QuestionDirection
+  /** 1 to 3 on the first day. */
+  passNumber: number | null
+  /** 1 or 2 after a lapse. */
+  relearnStep: number | null
+  /** A first screening: no further passes follow. */
+  quickOnly: boolean
+  /** One higher for each retry of the same question. */
+  attempt: number
+}
+
+export interface StudySession {
+  sessionId: string
+  /** The mode that was asked for. */
+  mode: string
+  queue: StudyQueueItem[]
+  /** The distinct items of the visible task. */
+  taskItemIds: ItemIdentityKey[]
+  completedTaskItemIds: ItemIdentityKey[]
+  cursor: number
+  /** Entries advanced past. */
+  completedItems: number
+  answeredItems: number
+  startedAt: number
+  /** Type, id and direction of a target, joined by colons, to the distractors of its last question. */
+  previousDistractors: Record<string, string[]>
+  /** From an answer until the next question. */
+  pendingAdvance: boolean
+
+  studyDay?: StudyDay
+  /** Owner, book and day that it was built for. */
+  studyContextKey?: string
+  studyQueueVersion?: string
+  optionGeneratorVersion?: string
+  reviewHistoryDays?: number
+  newValidationRevision?: number
+  reviewValidationRevision?: number
+  /** A review round keeps the size that it began with. */
+  reviewTaskTarget?: number
+  reviewTaskCompletedCount?: number
+  reviewTaskCompletedIds?: ItemIdentityKey[]
+  /** What the session was built from; the source of its questions' content. */
+  contentPool?: StudyItem[]
+  /** Queue item id to its question. */
+  preGeneratedQuestions?: Record<string, StudyQuestion>
+  /** Options found ambiguous, under the same keys as `previousDistractors`. */
+  distinctionExcluded?: Record<string, string[]>
+  bookReviewRoundId?: string | null
+}
+
+export interface StudyQuestionOption {
+  contentType: ContentType
+  wordId: string
+  word: string
+  /** The text on the option. */
+  label: string
+  meaningLabel: string
+}
+
+/** A question as the session stores it and the screen shows it. `GeneratedQuestion` is what the generator returns. */
+export interface StudyQuestion {
+  /** The queue item that it belongs to. */
+  itemId: string
+  contentType: ContentType
+  targetWordId: string
+  direction: QuestionDirection
+  prompt: string
+  correctOptionWordId: string
+  correctOptionContentType: ContentType
+  options: StudyQuestionOption[]
+  distractorWordIds: string[]
+  optionGeneratorVersion: string
+  clientOptionGeneratorVersion: string
+}
+
+/** One answer, as the backend receives it. Which ids it has depends on the item's type. */
+export interface LearningEvent {
+  event_id: string
+  user_id: string
+  word_id?: string
+  book_id?: string | null
+  phrase_id?: string
+  phrase_book_id?: string | null
+  user_entry_id?: string
+  revision_id?: string | null
+  session_id: string
+  mode: EntryMode
+  direction: QuestionDirection
+  pass_number: number | null
+  correct_option_word_id?: string
+  first_clicked_option_word_id?: string
+  presented_distractor_word_ids?: string[]
+  correct_option_phrase_id?: string
+  first_clicked_option_phrase_id?: string
+  selected_word_id?: string | null
+  selected_user_entry_id?: string | null
+  first_attempt_correct: boolean
+  question_result: QuestionResult
+  response_time_ms: number
+  explored_wrong_option_ids: string[]
+  created_at: string
+  updated_at: string
+
+  /** Set when the learner looks at the right option after a wrong answer. */
+  viewed_correct_detail?: boolean
+  error_type?: string | null
+  source_user_wordbook_id?: string | null
+  source_revision_id?: string | null
+  /** Kept with the answer of a user entry until it is sent. */
+  _progress_key?: string
+  _progress_snapshot?: ProgressEntry
+  _previous_progress?: Partial<ProgressEntry>
+}
+
+export type LearningEventTable = 'learning_events' | 'phrase_learning_events' | 'user_unmatched_learning_events'
+
+/** What one answer adds to the day's counters. */
+export interface DailyDelta {
+  contentType: ContentType
+  newItems: 0 | 1
+  newWords: 0 | 1
+  newPhrases: 0 | 1
+  newUnmatched: 0 | 1
+  reviewedItemId: string | null
+  reviewedWordId: string | null
+  reviewedPhraseId: string | null
+  reviewedUnmatchedEntryId: string | null
+  totalActions: 1
+  correctAnswers: 0 | 1
+  wrongAnswers: 0 | 1
+}
+
+export interface WeaknessChange {
+  before: number
+  after: number
+  delta: number
+  /** The item became weak with this answer. */
+  entered: boolean
+}
+
+/** Everything that one answer changes. */
+export interface AnswerResult {
+  session: StudySession
+  progress: ProgressEntry
+  previousProgress: ProgressEntry
+  event: LearningEvent
+  entityType: ContentType
+  eventTable: LearningEventTable
+  weakness: WeaknessChange
+  dailyDelta: DailyDelta
+}
+
+/** What a learner noted on an item: known by heart, a favourite. */
+export interface ContentMark {
+  isFavorite: boolean
+  /** `r2`: the private library owns the favourite. */
+  favoriteStorage?: 'legacy' | 'r2'
+  favoriteUpdatedAt?: number
+  favoriteTargetKey?: string
+  favoriteContentType?: string
+  legacyFavorite?: boolean
+  isMasteredOverride: boolean
+  /** Put back when the mastery is undone. */
+  previousProgress: ProgressEntry | null
+  /** User entries: the progress right after the last mastery change. */
+  progressSnapshot?: ProgressEntry | null
+  displayText: string
+  meaningZh: string
+  updatedAt: number
+  masterUpdatedAt?: number
+}
+
+/** A word marked as mastered by hand, or unmarked, as the backend receives it. */
+export interface StatusEvent {
+  client_event_id: string
+  word_id: string
+  word_key: string
+  book_code: string
+  from_status: LearningStatus | null
+  to_status: LearningStatus
+  event_type: 'status_change'
+  occurred_at: string
+  metadata: { source: 'manual_master'; active: boolean; user_wordbook_id?: string | null; revision_id?: string | null }
+}
