@@ -1,0 +1,45 @@
+/** Where this deployment's services are and which legal texts apply. The page's configuration script sets it before anything else loads. */
+export interface Configuration {
+  /** Base address of the backend. */
+  url?: string
+  publishableKey?: string
+  /** Older name of the publishable key. */
+  anonKey?: string
+  legal?: Partial<Legal>
+}
+
+export interface Legal {
+  operatorName: string
+  contactEmail: string
+  supabaseRegion: string
+  r2Region: string
+  termsVersion: string
+  policyVersion: string
+}
+
+export const QUILLORA_SUPABASE: Configuration = (globalThis as { QUILLORA_SUPABASE?: Configuration }).QUILLORA_SUPABASE ?? {}
+
+const LEGAL_VERSION = '2026-10-15-r3'
+
+/** The operator's details with what stands in for the missing ones. */
+export function legalDetails({ legal = {} }: Configuration = QUILLORA_SUPABASE): Legal {
+  return {
+    operatorName: legal.operatorName || 'QARN',
+    contactEmail: legal.contactEmail || 'contact@quillora.example',
+    supabaseRegion: legal.supabaseRegion || '当前项目配置的境外区域，具体位置请联系运营者核实',
+    r2Region: legal.r2Region || '当前存储桶配置的境外区域，具体位置请联系运营者核实',
+    termsVersion: legal.termsVersion || legal.policyVersion || LEGAL_VERSION,
+    policyVersion: legal.policyVersion || LEGAL_VERSION,
+  }
+}
+
+const LOOPBACK = /^(localhost|.+\.localhost|127(\.\d{1,3}){3}|\[::1\])$/
+
+/** Nobody on the way can read or change what goes there: HTTPS, or this machine. Credentials, query and fragment have no place in a base address. */
+export function isSecureAddress(address: unknown): boolean {
+  const text = String(address ?? '').trim()
+  if (!URL.canParse(text)) return false
+  const { protocol, hostname, username, password, search, hash } = new URL(text)
+  if (username || password || search || hash) return false
+  return protocol === 'https:' || (protocol === 'http:' && LOOPBACK.test(hostname))
+}

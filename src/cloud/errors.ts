@@ -1,0 +1,53 @@
+interface Details {
+  code?: string
+  status?: number
+  data?: unknown
+}
+
+/** A failure with what callers decide by: the application's own code, the HTTP status and the answer's body. */
+export class AppError extends Error {
+  readonly code?: string
+  readonly status?: number
+  readonly data?: unknown
+
+  constructor(message: string, { code, status, data }: Details = {}) {
+    super(message)
+    this.name = 'AppError'
+    this.code = code
+    this.status = status
+    this.data = data
+  }
+}
+
+const field = (value: unknown, name: string): unknown =>
+  typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[name] : undefined
+
+export const errorStatus = (error: unknown) => field(error, 'status') as number | undefined
+/** The code in the answer's body, as the backend gave it. */
+export const serverCode = (error: unknown) => field(field(error, 'data'), 'code') as string | undefined
+export const isAbortError = (error: unknown) => field(error, 'name') === 'AbortError'
+
+/** What the failure says, in lower case, for the tests below. */
+export function authErrorText(error: unknown): string {
+  const data = field(error, 'data')
+  return String(field(error, 'message') || field(data, 'message') || field(data, 'msg') || '').toLowerCase()
+}
+
+const says = (error: unknown, ...texts: string[]) => texts.some(text => authErrorText(error).includes(text))
+
+/** The server's clock is behind the moment in which it issued the token. */
+export const isJwtTimingError = (error: unknown) =>
+  errorStatus(error) === 401 && says(error, 'jwt issued at future', 'token used before issued')
+
+export const isMissingAuthSession = (error: unknown) =>
+  [401, 403].includes(errorStatus(error) ?? 0) &&
+  (serverCode(error) === 'session_not_found' || says(error, 'session from session_id claim in jwt does not exist'))
+
+/** A refusal that a new access token can mend. */
+export const isRefreshableJwtError = (error: unknown) =>
+  isMissingAuthSession(error) ||
+  isJwtTimingError(error) ||
+  (errorStatus(error) === 401 && says(error, 'jwt expired', 'token is expired', 'invalid jwt', 'jwt claims'))
+
+export const expiredSessionError = () => new AppError('登录已失效，请重新登录', { code: 'AUTH_SESSION_EXPIRED', status: 401 })
+export const sessionChangedError = () => new AppError('登录账号已变更，请重试', { code: 'SESSION_CHANGED' })

@@ -1,0 +1,193 @@
+import { type BookTimes, COUNTERS, type Counts, type DailyAcknowledgement, type DailyIncrementBatch } from '../engine/daily-sync.ts'
+import type { LearningEvent, StatusEvent } from '../engine/types.ts'
+import { AppError, errorStatus, serverCode, sessionChangedError } from './errors.ts'
+import { ProgressLayer } from './progress.ts'
+import { at, complete, KEEP_FIRST, known, MERGE, type WriteOptions } from './rest.ts'
+import * as rows from './rows.ts'
+import { isMissing, withKnownColumns } from './schema.ts'
+import type { CallOptions } from './session.ts'
+
+const BATCH = 100
+const NO_PROCEDURE = 'PGRST202'
+
+/** An answer on an entry of a user's word book, with the entry's progress after it. */
+export interface UserVocabularyAnswer {
+  eventId: string
+  entryId: string
+  sessionId: string
+  revisionId?: string | null
+  payload: Record<string, unknown>
+}
+
+/** Where the answer was counted: an entry can have become official content meanwhile. */
+export interface UserVocabularyRoute {
+  route?: 'official_word' | 'official_phrase' | 'unmatched'
+  target_id?: string | null
+  target_word_id?: string | null
+  target_phrase_id?: string | null
+  progress?: Partial<rows.WordProgressRow & rows.PhraseProgressRow> | null
+}
+
+const counts = (values: Counts = {}) => Object.fromEntries(COUNTERS.map(([field, column]) => [column, Number(values[field] ?? 0)]))
+
+const bookTimes = (books: BookTimes = {}) =>
+  Object.fromEntries(
+    Object.entries(books).map(([id, { studySeconds = 0, phraseStudySeconds = 0 }]) => [
+      id,
+      { study_seconds: studySeconds, phrase_study_seconds: phraseStudySeconds },
+    ]),
+  )
+
+const dailyIncrement = (batch: DailyIncrementBatch) => ({
+  p_batch_id: batch.id,
+  p_study_date: batch.day,
+  p_delta: counts(batch.delta),
+  p_floor: counts(batch.floor),
+  p_snapshot: batch.snapshot,
+  p_book_delta: bookTimes(batch.bookDelta),
+  p_book_floor: bookTimes(batch.bookFloor),
+  p_reset_at: batch.resetAt ? new Date(batch.resetAt).toISOString() : null,
+})
+
+/** Answers, daily statistics, and both with their progress in one step. */
+export class EventsLayer extends ProgressLayer {
+  #batchSupported = true
+
+  upsertLearningEvents(events: readonly LearningEvent[], options?: WriteOptions) {
+    return this.#insert('learning_events', 'event_id', rows.wordEvent, events, options)
+  }
+
+  upsertPhraseLearningEvents(events: readonly LearningEvent[], options?: WriteOptions) {
+    return this.#insert('phrase_learning_events', 'event_id', rows.phraseEvent, events, options)
+  }
+
+  insertEvents(events: readonly StatusEvent[], options?: WriteOptions) {
+    return this.#insert('study_events', 'client_event_id', rows.statusEvent, events, options)
+  }
+
+  /** Events that the backend has stay as they are. */
+  async #insert(table: string, key: string, example: object, events: readonly object[], options?: WriteOptions) {
+    if (!events.length) return
+    const { user, identity: sessionIdentity } = await this.learningWriteContext(options)
+    if (!user) return
+    const body = events.map(event => ({ ...complete(example, event), user_id: user.id }))
+    await this.rest(at`${table}?on_conflict=${key}`, { method: 'POST', prefer: KEEP_FIRST, body, sessionIdentity })
+  }
+
+  voidLearningEvent(eventId: string) {
+    return this.#void('learning_events', eventId)
+  }
+
+  voidPhraseLearningEvent(eventId: string) {
+    return this.#void('phrase_learning_events', eventId)
+  }
+
+  async #void(table: string, eventId: string) {
+    if (!eventId) return
+    const now = new Date().toISOString()
+    const body = { voided_at: now, updated_at: now }
+    await this.rest(at`${table}?event_id=eq.${eventId}`, { method: 'PATCH', prefer: 'return=minimal', body })
+  }
+
+  /** Answers on official words since a change and a creation time, voided ones included. */
+  async getLearningEventsHistory(
+    userId: string,
+    since?: string | null,
+    createdSince?: string | null,
+  ): Promise<rows.Remote<rows.WordEventRow>[]> {
+    const {
+      presented_distractor_word_ids: _,
+      source_user_wordbook_id: __,
+      source_revision_id: ___,
+      ...read
+    } = { user_id: '', ...rows.wordEvent, voided_at: null }
+    const changed = since ? at`&updated_at=gt.${since}` : ''
+    const created = createdSince ? at`&created_at=gte.${createdSince}` : ''
+    const path = at`learning_events?select=${Object.keys(read)}&user_id=eq.${userId}` + changed + created
+    try {
+      return await this.pagedRest(`${path}&order=updated_at,event_id`, 500)
+    } catch (error) {
+      if (isMissing(error, ['learning_events', 'updated_at', 'voided_at'])) return []
+      throw error
+    }
+  }
+
+  /** Sends one answer; the same event id is counted once. */
+  async submitUserVocabularyAnswer(answer: UserVocabularyAnswer, options?: CallOptions) {
+    const { eventId, entryId, sessionId, revisionId = null, payload } = answer
+    if (!eventId || !entryId || !sessionId) throw new AppError('未匹配词学习记录缺少身份字段')
+    return this.rpc<UserVocabularyRoute | UserVocabularyRoute[]>(
+      'submit_user_vocabulary_answer',
+      { p_event_id: eventId, p_entry_id: entryId, p_session_id: sessionId, p_payload: payload ?? {}, p_revision_id: revisionId },
+      options,
+    )
+  }
+
+  // Daily statistics
+
+  getDailyHistory(userId: string, since?: string | null): Promise<rows.Remote<rows.StudyDailyRow>[]> {
+    const sessionIdentity = this.sessionIdentity()
+    const changed = since ? at`&updated_at=gt.${since}` : ''
+    const answers = ['correct_answers', 'wrong_answers']
+    const phrases = Object.keys(rows.studyDaily).filter(column => column.includes('phrase'))
+    return withKnownColumns(['user_id', ...Object.keys(rows.studyDaily)], [phrases, answers], columns =>
+      this.pagedRest(at`study_daily?select=${columns}&user_id=eq.${userId}${''}` + changed + '&order=study_date.desc', 500, {
+        sessionIdentity,
+      }),
+    )
+  }
+
+  async getOwnDaily(since?: string | null): Promise<rows.Remote<rows.StudyDailyRow>[]> {
+    const user = await this.getUser()
+    return user ? this.getDailyHistory(user.id, since) : []
+  }
+
+  async upsertDaily(row: rows.StudyDailyRow) {
+    const { user, identity: sessionIdentity } = await this.learningWriteContext()
+    if (!user) return
+    const body = [{ ...known(Object.keys(rows.studyDaily), row), user_id: user.id }]
+    await this.rest('study_daily?on_conflict=user_id,study_date', { method: 'POST', prefer: MERGE, body, sessionIdentity })
+  }
+
+  /** Adds what this device has counted; the same batch is counted once. */
+  async applyDailyIncrement(batch: DailyIncrementBatch, options?: CallOptions): Promise<DailyAcknowledgement> {
+    try {
+      return await this.rpc('apply_study_daily_increment', dailyIncrement(batch), options)
+    } catch (error) {
+      if (errorStatus(error) !== 404 && serverCode(error) !== NO_PROCEDURE) throw error
+      throw new AppError('学习统计同步服务需要更新，记录已保存在本机，请稍后重试')
+    }
+  }
+
+  /** Stores progress, answers and the day's increment together or not at all. Null: the backend can't, they go one by one. */
+  async applyLearningSyncBatch(
+    progress: readonly rows.WordProgressRow[],
+    events: readonly LearningEvent[],
+    batch: DailyIncrementBatch,
+    options: WriteOptions = {},
+  ): Promise<DailyAcknowledgement | null> {
+    const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
+    this.assertSessionIdentity(sessionIdentity)
+    if (!this.#batchSupported) return null
+    if (progress.length > BATCH || events.length > BATCH || progress.length + events.length === 0) throw new AppError('学习同步批次无效')
+    const { user } = await this.learningWriteContext({ ...options, sessionIdentity })
+    this.assertSessionIdentity(sessionIdentity)
+    if (!user) throw sessionChangedError()
+    const body = {
+      p_progress: progress.map(row => ({ ...known(Object.keys(rows.wordProgress), row), user_id: user.id })),
+      p_events: events.map(event => ({ ...complete(rows.wordEvent, event), user_id: user.id })),
+      p_daily: dailyIncrement(batch),
+    }
+    try {
+      const answer = await this.rpc<DailyAcknowledgement & { daily?: { user_id?: string } }>('apply_learning_sync_batch', body, {
+        sessionIdentity,
+      })
+      if (answer?.daily?.user_id === user.id && answer.daily.study_date === batch.day) return answer
+    } catch (error) {
+      if (errorStatus(error) !== 404 || serverCode(error) !== NO_PROCEDURE) throw error
+      this.#batchSupported = false
+      return null
+    }
+    throw new AppError('学习同步结果无效')
+  }
+}

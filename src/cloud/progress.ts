@@ -1,0 +1,137 @@
+import { ContentLayer } from './content.ts'
+import { at, known, MERGE, type WriteOptions } from './rest.ts'
+import * as rows from './rows.ts'
+import { withKnownColumns } from './schema.ts'
+import type { CallOptions } from './session.ts'
+
+export interface HistoryOptions extends CallOptions {
+  /** Only these items. */
+  ids?: readonly string[]
+}
+
+// Columns that were added together, newest first.
+const STREAK = ['review_correct_streak']
+const SOURCE = ['source_user_entry_id', 'source_user_wordbook_id', 'source_revision_id', 'source_revision_item_id']
+const CLOCK = ['client_state_updated_at']
+const WEAKNESS = ['weakness_score', 'last_weak_reason', 'last_weak_event_at', 'weak_entered_at']
+const SCHEDULER = [
+  ...['book_id', 'learning_stage', 'day0_pass1_completed', 'day0_pass2_completed', 'day0_pass3_completed', 'review_stage'],
+  ...['lapse_count', 'day0_lapse_count', 'relearning_step', 'actual_reviewed_at', 'last_result', 'last_direction', 'next_due_at'],
+  ...['mastery_stage', 'scheduler_schema_version'],
+]
+
+interface Table {
+  name: string
+  key: string
+  columns: readonly string[]
+  later: readonly (readonly string[])[]
+}
+const WORDS: Table = {
+  name: 'user_word_progress',
+  key: 'word_id',
+  columns: ['user_id', ...Object.keys(rows.wordProgress)],
+  later: [STREAK, SOURCE, CLOCK, SCHEDULER, WEAKNESS],
+}
+const PHRASES: Table = {
+  name: 'user_phrase_progress',
+  key: 'phrase_id',
+  columns: ['user_id', ...Object.keys(rows.phraseProgress)],
+  later: [STREAK, SOURCE, CLOCK],
+}
+const UNMATCHED: Table = {
+  name: 'user_unmatched_word_progress',
+  key: 'user_entry_id',
+  columns: ['user_id', ...Object.keys(rows.unmatchedProgress)],
+  later: [STREAK, CLOCK],
+}
+
+/** What the backend keeps of each item's progress. */
+export class ProgressLayer extends ContentLayer {
+  /** Rows changed since a moment, or all. */
+  getProgressHistory(userId: string, since?: string | null, options?: HistoryOptions): Promise<rows.Remote<rows.WordProgressRow>[]> {
+    return this.#history(WORDS, userId, since, options)
+  }
+
+  async getOwnProgress(since?: string | null): Promise<rows.Remote<rows.WordProgressRow>[]> {
+    const user = await this.getUser()
+    return user ? this.getProgressHistory(user.id, since) : []
+  }
+
+  getPhraseProgressHistory(
+    userId: string,
+    since?: string | null,
+    options?: HistoryOptions,
+  ): Promise<rows.Remote<rows.PhraseProgressRow>[]> {
+    return this.#history(PHRASES, userId, since, options)
+  }
+
+  async getOwnPhraseProgress(since?: string | null): Promise<rows.Remote<rows.PhraseProgressRow>[]> {
+    const user = await this.getUser()
+    return user ? this.getPhraseProgressHistory(user.id, since) : []
+  }
+
+  async getOwnUnmatchedProgress(since?: string | null): Promise<rows.Remote<rows.UnmatchedProgressRow>[]> {
+    const user = await this.getUser()
+    return user ? this.#history(UNMATCHED, user.id, since) : []
+  }
+
+  async #history<Row>(table: Table, userId: string, since?: string | null, { ids, ...options }: HistoryOptions = {}): Promise<Row[]> {
+    if (ids && !ids.length) return []
+    const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
+    const changed = since ? at`&updated_at=gt.${since}` : ''
+    const chosen = ids ? at`&${table.key}=in.(${ids})` : ''
+    return withKnownColumns(table.columns, table.later, columns =>
+      this.pagedRest(
+        at`${table.name}?select=${columns}&user_id=eq.${userId}` + changed + chosen + at`&order=updated_at,${table.key}`,
+        500,
+        { ...options, sessionIdentity },
+      ),
+    )
+  }
+
+  upsertProgress(list: readonly rows.WordProgressRow[], options?: WriteOptions) {
+    return this.#upsert(WORDS, list, options)
+  }
+
+  upsertPhraseProgress(list: readonly rows.PhraseProgressRow[], options?: WriteOptions) {
+    return this.#upsert(PHRASES, list, options)
+  }
+
+  async #upsert(table: Table, list: readonly rows.CloudProgressRow[], options?: WriteOptions) {
+    if (!list.length) return
+    const { user, identity: sessionIdentity } = await this.learningWriteContext(options)
+    if (!user) return
+    await withKnownColumns(table.columns, table.later, columns =>
+      this.rest(at`${table.name}?on_conflict=user_id,${table.key}`, {
+        method: 'POST',
+        prefer: MERGE,
+        // A backend without the state clock keeps that time as the row's own.
+        body: list.map(row => known(columns, { ...row, updated_at: row.updated_at ?? row.client_state_updated_at, user_id: user.id })),
+        sessionIdentity,
+      }),
+    )
+  }
+
+  /** When the account's learning history was last emptied. */
+  getLearningHistoryReset(options?: CallOptions): Promise<{ reset_at: string | null } | null> {
+    return this.rpc('get_learning_history_reset', {}, options)
+  }
+
+  /** Study seconds by day and user word book. */
+  async getOwnUserWordbookStudyTime(): Promise<rows.WordbookTimeRow[]> {
+    const user = await this.getUser()
+    if (!user) return []
+    const columns = Object.keys(rows.wordbookTime)
+    return this.pagedRest(at`user_wordbook_study_time?select=${columns}&user_id=eq.${user.id}&order=study_date,wordbook_id`, 500)
+  }
+
+  upsertUserWordbookStudyTime(wordbookId: string, day: string, seconds: number, phraseSeconds: number, updatedAt: number) {
+    return this.rpc('upsert_user_wordbook_study_time', {
+      p_wordbook_id: wordbookId,
+      p_study_date: day,
+      p_study_seconds: seconds,
+      p_phrase_study_seconds: phraseSeconds,
+      p_updated_at: new Date(updatedAt).toISOString(),
+    })
+  }
+}

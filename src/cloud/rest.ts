@@ -1,0 +1,164 @@
+import { AppError, sessionChangedError } from './errors.ts'
+import { type AuthUser, type CallOptions, type SessionIdentity, SessionLayer } from './session.ts'
+
+/** An open sync run: its writes share one check of who their owner is. */
+export interface LearningSyncScope {
+  readonly learningSync: true
+}
+
+export interface WriteOptions extends CallOptions {
+  syncScope?: LearningSyncScope
+}
+
+export interface RestOptions extends CallOptions {
+  method?: 'GET' | 'POST' | 'PATCH' | 'DELETE'
+  body?: unknown
+  prefer?: string
+  headers?: Record<string, string>
+}
+
+interface Scope {
+  identity: SessionIdentity
+  owner: { id: string } | null
+  token: string
+  validatedAt: number
+  pending: { token: string; result: Promise<{ id: string }> } | null
+}
+
+const OWNER_LASTS_MS = 30_000
+const BATCH = 100
+
+export const MERGE = 'resolution=merge-duplicates,return=minimal'
+export const KEEP_FIRST = 'resolution=ignore-duplicates,return=minimal'
+
+type Value = string | number | boolean | Date | readonly string[]
+
+/** A path of the REST layer. Every value in it is encoded; a list is joined by commas. */
+export function at(parts: TemplateStringsArray, ...values: Value[]) {
+  const written = (value: Value): string =>
+    value instanceof Date
+      ? encodeURIComponent(value.toISOString())
+      : typeof value === 'object'
+        ? value.map(encodeURIComponent).join(',')
+        : encodeURIComponent(value)
+  return parts.reduce((path, part, i) => path + written(values[i - 1]) + part)
+}
+
+/** The ids as texts, each once, without empty ones. */
+export const distinct = (ids: Iterable<unknown>) => [...new Set(Array.from(ids, id => String(id ?? '')))].filter(Boolean)
+
+/** Reads 100 ids at a time, which keeps the addresses short. */
+export async function inBatches<T, R>(list: readonly T[], read: (batch: T[]) => Promise<R[]>): Promise<R[]> {
+  const rows: R[] = []
+  for (let from = 0; from < list.length; from += BATCH) rows.push(...(await read(list.slice(from, from + BATCH))))
+  return rows
+}
+
+/** The fields that the table has, as far as the row holds them. */
+export const known = (columns: readonly string[], row: object) =>
+  Object.fromEntries(Object.entries(row).filter(([name]) => columns.includes(name)))
+
+/** Every column of the example row: the backend takes a list only when all its rows have the same fields. */
+export const complete = <Row extends object>(example: Row, row: object) =>
+  Object.fromEntries(Object.entries(example).map(([name, empty]) => [name, (row as Record<string, unknown>)[name] ?? empty]))
+
+/** Tables and procedures. */
+export class RestLayer extends SessionLayer {
+  #scopes = new Map<LearningSyncScope, Scope>()
+
+  override saveSession(...session: Parameters<SessionLayer['saveSession']>) {
+    this.#scopes = new Map()
+    super.saveSession(...session)
+  }
+
+  async rest<T>(path: string, { sessionIdentity, prefer, headers, body, method, signal }: RestOptions = {}): Promise<T> {
+    const identity = sessionIdentity ?? this.sessionIdentity()
+    if (!(await this.ensureSession(identity))) throw new AppError('Not signed in')
+    const options = {
+      method: method ?? 'GET',
+      headers: { ...headers, ...(prefer && { Prefer: prefer }) },
+      body: body === undefined || body === null ? undefined : JSON.stringify(body),
+      signal,
+    }
+    return this.withSessionRetry(() => this.request<T>(`/rest/v1/${path}`, options), identity)
+  }
+
+  /** All rows of a query, which says in its order what comes next. All pages belong to one account. */
+  async pagedRest<Row>(path: string, pageSize = 1000, options: RestOptions = {}): Promise<Row[]> {
+    const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
+    const rows: Row[] = []
+    for (;;) {
+      const page = `${path}${path.includes('?') ? '&' : '?'}limit=${pageSize}&offset=${rows.length}`
+      const answer = await this.rest<Row[]>(page, { ...options, sessionIdentity })
+      if (!Array.isArray(answer)) return rows
+      rows.push(...answer)
+      if (answer.length < pageSize) return rows
+    }
+  }
+
+  /** Calls a procedure with its named parameters. */
+  rpc<T>(name: string, parameters: object = {}, options: CallOptions = {}): Promise<T> {
+    return this.rest<T>(`rpc/${name}`, { ...options, method: 'POST', body: parameters })
+  }
+
+  // Writes of learning data
+
+  beginLearningSync(identity = this.sessionIdentity()): LearningSyncScope {
+    this.assertSessionIdentity(identity)
+    const scope: LearningSyncScope = Object.freeze({ learningSync: true })
+    this.#scopes.set(scope, { identity, owner: null, token: '', validatedAt: 0, pending: null })
+    return scope
+  }
+
+  endLearningSync(scope?: LearningSyncScope | null) {
+    if (scope) this.#scopes.delete(scope)
+  }
+
+  /** Whose rows a write makes, as the server sees it. No user: signed out, nothing to write. */
+  async learningWriteContext({ syncScope, sessionIdentity }: WriteOptions = {}): Promise<{
+    user: Pick<AuthUser, 'id'> | null
+    identity: SessionIdentity
+  }> {
+    if (!syncScope) {
+      const identity = sessionIdentity ?? this.sessionIdentity()
+      const user = await this.getUser(identity)
+      this.assertSessionIdentity(identity)
+      return { user, identity }
+    }
+    const scope = this.#scopes.get(syncScope)
+    if (!scope) throw sessionChangedError()
+    try {
+      return { user: await this.#scopeOwner(syncScope, scope), identity: scope.identity }
+    } catch (error) {
+      this.endLearningSync(syncScope)
+      throw error
+    }
+  }
+
+  async #scopeOwner(syncScope: LearningSyncScope, scope: Scope) {
+    const assertOpen = () => {
+      this.assertSessionIdentity(scope.identity)
+      if (this.#scopes.get(syncScope) !== scope) throw sessionChangedError()
+    }
+    assertOpen()
+    const token = (await this.ensureSession(scope.identity))?.access_token ?? ''
+    assertOpen()
+    const age = Date.now() - scope.validatedAt
+    if (scope.owner && scope.token === token && age >= 0 && age < OWNER_LASTS_MS) return scope.owner
+    if (scope.pending?.token !== token) {
+      const validate = async () => {
+        const user = await this.getUser(scope.identity)
+        assertOpen()
+        if (!user?.id || user.id !== scope.identity.userId) throw sessionChangedError()
+        const owner = Object.freeze({ id: user.id })
+        if (scope.pending === pending) Object.assign(scope, { owner, token, validatedAt: Date.now() })
+        return owner
+      }
+      const pending = { token, result: validate().finally(() => scope.pending === pending && (scope.pending = null)) }
+      scope.pending = pending
+    }
+    const owner = await scope.pending!.result
+    assertOpen()
+    return owner
+  }
+}

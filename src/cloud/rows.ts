@@ -1,0 +1,429 @@
+/**
+ * The backend's rows as the client reads and writes them. One example row for each table gives the type, the columns to ask for,
+ * and what is sent for a field that a row lacks.
+ */
+
+const text = null as string | null
+/** ISO 8601, UTC. */
+const time = null as string | null
+const number = null as number | null
+const json = null as Record<string, unknown> | null
+
+// Official content
+
+export const wordbook = {
+  id: '',
+  code: '',
+  name: '',
+  source_name: text,
+  source_version: text,
+  source_file_sha256: text,
+  source_count: 0,
+  unique_count: 0,
+  sort_order: 0,
+  is_active: true,
+  content_license_status: text,
+  metadata: json,
+}
+export type WordbookRow = typeof wordbook
+
+export const phraseBook = {
+  id: '',
+  code: '',
+  name: '',
+  exam: text,
+  level: text,
+  source_count: 0,
+  sort_order: 0,
+  source_file: text,
+  is_active: true,
+  learning_strategy: text,
+}
+export type PhraseBookRow = typeof phraseBook
+
+/** A book's word in the order of its source. */
+export const wordbookItem = {
+  wordbook_code: '',
+  word_id: '',
+  word_key: '',
+  lemma: '',
+  normalized_lemma: '',
+  lexical_type: text,
+  raw_word: '',
+  raw_meaning: '',
+  source_order: 0,
+  ipa_us: text,
+  ipa_uk: text,
+}
+export type WordbookItemRow = typeof wordbookItem
+
+/** A book's word in the order in which it is studied. */
+export const wordbookSequenceItem = {
+  wordbook_code: '',
+  sequence_order: 0,
+  source_order: 0,
+  word_id: '',
+  word_key: '',
+  lemma: '',
+  raw_word: '',
+  raw_meaning: '',
+  ipa_us: text,
+  ipa_uk: text,
+}
+export type WordbookSequenceItemRow = typeof wordbookSequenceItem
+export type WordbookEntryRow = WordbookItemRow | WordbookSequenceItemRow
+
+export const phraseItem = {
+  phrase_book_id: '',
+  book_code: '',
+  book_name: '',
+  book_exam: text,
+  book_level: text,
+  sequence: 0,
+  phrase_id: '',
+  phrase_key: '',
+  display: '',
+  normalized: '',
+  meaning_zh: '',
+  source_page: text,
+}
+export type PhraseItemRow = typeof phraseItem
+
+export const word = { id: '', lemma: '', normalized_lemma: '', lexical_type: text }
+export type WordRow = typeof word
+
+export const wordbookEntry = {
+  word_id: '',
+  wordbook_id: '',
+  book_code: '',
+  raw_word: '',
+  raw_meaning: '',
+  source_order: 0,
+  is_primary: false,
+}
+
+/** An official word with its primary book entry. */
+export type LearningWordRow = Omit<typeof wordbookEntry, 'is_primary'> &
+  Omit<WordRow, 'id'> & { ipa_us?: string | null; ipa_uk?: string | null }
+
+export const pronunciation = {
+  word_id: '',
+  accent: '',
+  ipa: '',
+  part_of_speech: text,
+  variant_no: 0,
+  is_primary: false,
+  source: text,
+  source_version: text,
+  source_license: text,
+  confidence: number,
+  verified: false,
+}
+export type PronunciationRow = typeof pronunciation
+
+export interface ContentVersionRow {
+  content_key: string
+  content_version: string
+  updated_at: string
+}
+
+export const wordPhrase = {
+  word_id: '',
+  phrase_id: '',
+  display: '',
+  meaning_zh: '',
+  role: '',
+  book_names: [] as string[],
+  role_rank: 0,
+  book_exam: text,
+  book_level: text,
+  core_rank: 0,
+  book_sort_order: 0,
+  item_sequence: 0,
+}
+export const inflection = {
+  word_id: '',
+  pos: '',
+  form_type: '',
+  form_text: '',
+  rule_type: text,
+  is_irregular: false,
+  source: text,
+  confidence: 0,
+}
+export const derivation = {
+  source_word_id: '',
+  target_word_id: text,
+  target_word: '',
+  target_pos: '',
+  meaning_zh: '',
+  relation_type: '',
+}
+export const family = { word_id: '', related_word_id: text, related_word: '', relation_type: '', meaning_zh: '' }
+export const sense = { id: '', sense_key: '', word_id: '', part_of_speech: '', meaning_zh: '', core_rank: 0 }
+export const example = {
+  word_id: '',
+  example_key: '',
+  example_rank: 0,
+  target_form: text,
+  meaning_focus: text,
+  common_collocation: text,
+  sense_id: text,
+}
+export type ExampleRow = typeof example & {
+  sentence: {
+    sentence_en: string
+    sentence_zh: string
+    source: { exam_scope: string; display_name: string | null; source_authority: string | null }
+  }
+}
+
+/** What the detail card shows about a set of words. */
+export interface WordStudyDetails {
+  phrases: (typeof wordPhrase)[]
+  inflections: (typeof inflection)[]
+  derivations: (typeof derivation)[]
+  families: (typeof family)[]
+  examples: ExampleRow[]
+  senses: (typeof sense)[]
+}
+
+/** An entry of a user's word book that no official word matches. */
+export interface UnmatchedItemRow {
+  user_entry_id: string
+  user_wordbook_id: string | null
+  revision_id: string | null
+  input_text: string
+  display_text: string
+  meaning_zh: string
+  [field: string]: unknown
+}
+
+// Learning records
+
+const scheduling = {
+  learning_stage: 'new',
+  day0_pass1_completed: false,
+  day0_pass2_completed: false,
+  day0_pass3_completed: false,
+  review_stage: 0,
+  review_correct_streak: 0,
+  lapse_count: 0,
+  day0_lapse_count: 0,
+  relearning_step: 0,
+  actual_reviewed_at: time,
+  last_result: text,
+  last_direction: text,
+  next_due_at: time,
+  mastery_stage: 'unseen',
+  scheduler_schema_version: 6,
+  correct_count: 0,
+  wrong_count: 0,
+  weakness_score: 0,
+  first_studied_at: time,
+  last_reviewed_at: time,
+}
+/** The entry of a user's word book through which an official item was studied. */
+const progressSource = {
+  source_user_entry_id: text,
+  source_user_wordbook_id: text,
+  source_revision_id: text,
+  source_revision_item_id: text,
+}
+const clocks = {
+  /** The device's clock of this state: it decides which copy is newer. */
+  client_state_updated_at: time,
+  /** Set by the backend: only a cursor for the next read. */
+  updated_at: time,
+}
+
+export const wordProgress = {
+  word_id: '',
+  word_key: '',
+  status: 'unknown',
+  book_id: text,
+  review_count: 0,
+  last_weak_reason: text,
+  last_weak_event_at: time,
+  weak_entered_at: time,
+  next_review_at: time,
+  ...scheduling,
+  ...progressSource,
+  ...clocks,
+}
+export type WordProgressRow = typeof wordProgress
+
+export const phraseProgress = { phrase_id: '', last_phrase_book_id: text, ...scheduling, ...progressSource, ...clocks }
+export type PhraseProgressRow = typeof phraseProgress
+
+/** Upload of one word's or phrase's progress. */
+export type CloudProgressRow = WordProgressRow | PhraseProgressRow
+
+export const unmatchedProgress = {
+  user_entry_id: '',
+  status: 'unknown',
+  ...scheduling,
+  merged_to_word_id: text,
+  merged_to_phrase_id: text,
+  merged_at: time,
+  ...clocks,
+}
+export type UnmatchedProgressRow = typeof unmatchedProgress
+
+/** A row as an account's history holds it. An older backend may lack columns: they are absent then, not null. */
+export type Remote<Row> = Partial<Row> & { user_id: string }
+
+/** One answer on an official word; every event of a request has all these fields. */
+export const wordEvent = {
+  event_id: '',
+  word_id: '',
+  book_id: text,
+  session_id: '',
+  mode: '',
+  direction: '',
+  pass_number: number,
+  correct_option_word_id: '',
+  first_clicked_option_word_id: '',
+  presented_distractor_word_ids: [] as string[],
+  first_attempt_correct: false,
+  question_result: '',
+  response_time_ms: 0,
+  explored_wrong_option_ids: [] as string[],
+  viewed_correct_detail: false,
+  source_user_wordbook_id: text,
+  source_revision_id: text,
+  created_at: '',
+  updated_at: time,
+}
+export type WordEventRow = typeof wordEvent & { voided_at: string | null }
+
+export const phraseEvent = {
+  event_id: '',
+  phrase_id: '',
+  phrase_book_id: text,
+  session_id: '',
+  mode: '',
+  direction: '',
+  pass_number: number,
+  correct_option_phrase_id: '',
+  first_clicked_option_phrase_id: '',
+  first_attempt_correct: false,
+  question_result: '',
+  response_time_ms: 0,
+  explored_wrong_option_ids: [] as string[],
+  viewed_correct_detail: false,
+  source_user_wordbook_id: text,
+  source_revision_id: text,
+  created_at: '',
+  updated_at: time,
+}
+
+/** A change of a word's status made by hand. */
+export const statusEvent = {
+  client_event_id: '',
+  word_id: '',
+  word_key: '',
+  book_code: text,
+  from_status: text,
+  to_status: 'unknown',
+  event_type: 'status_change',
+  occurred_at: '',
+  metadata: {} as Record<string, unknown>,
+}
+
+/** One day's statistics. */
+export const studyDaily = {
+  study_date: '',
+  target_new: 0,
+  new_words: 0,
+  reviewed_words: 0,
+  mastered_words: 0,
+  fuzzy_words: 0,
+  unknown_words: 0,
+  study_seconds: 0,
+  total_actions: 0,
+  correct_answers: 0,
+  wrong_answers: 0,
+  new_phrases: 0,
+  reviewed_phrases: 0,
+  phrase_study_seconds: 0,
+  phrase_total_actions: 0,
+  phrase_correct_answers: 0,
+  phrase_wrong_answers: 0,
+  updated_at: time,
+}
+export type StudyDailyRow = typeof studyDaily
+
+export const wordbookTime = { wordbook_id: '', study_date: '', study_seconds: 0, phrase_study_seconds: 0 }
+export type WordbookTimeRow = typeof wordbookTime
+
+const mark = {
+  is_favorite: false,
+  is_mastered_override: false,
+  previous_progress: json,
+  display_text: '',
+  meaning_zh: '',
+  updated_at: '',
+}
+export const wordMark = { word_id: '', ...mark }
+export const phraseMark = { phrase_id: '', ...mark }
+export const unmatchedMark = { user_entry_id: '', ...mark, progress_snapshot: json }
+export type ContentMarkRow = typeof wordMark | typeof phraseMark | typeof unmatchedMark
+
+export interface ContentMarks {
+  words: Remote<typeof wordMark>[]
+  phrases: Remote<typeof phraseMark>[]
+  unmatched: Remote<typeof unmatchedMark>[]
+}
+
+export const settings = {
+  daily_new_words: 30,
+  extra_batch_size: 10,
+  preferred_accent: 'us',
+  exclude_mastered: true,
+  speech_rate: 0.9,
+  updated_at: '',
+  study_font_level: 2,
+  font_scale_version: 2,
+  theme_key: 'clear-blue',
+  theme_version: 1,
+  selected_book_code: 'ielts',
+  sequence_mode: 'smart',
+  /** Null: no limit. */
+  review_history_days: number,
+  wordbook_prompt: '',
+  item_study_tab_order: [] as string[],
+  detail_read_aloud_mode: 'word',
+  home_shortcut_order: [] as string[],
+}
+export type CloudSettingsRow = typeof settings
+
+// People
+
+export const profile = {
+  id: '',
+  email: '',
+  display_name: '',
+  avatar_url: text,
+  role: 'user' as 'user' | 'student' | 'teacher' | 'admin',
+  created_at: '',
+  updated_at: '',
+}
+/** The signed-in account: its row, with the address that waits for confirmation. */
+export type Profile = typeof profile & { pending_email: string | null }
+
+export const learningTask = {
+  id: '',
+  student_id: '',
+  teacher_id: '',
+  book_id: '',
+  daily_new_words: 0,
+  review_mode: 'auto',
+  start_date: '',
+  due_date: '',
+  note: '',
+  status: 'active' as 'active' | 'completed' | 'expired' | 'cancelled',
+  created_at: '',
+  updated_at: '',
+}
+export type LearningTaskRow = typeof learningTask

@@ -1,0 +1,90 @@
+import { AppError } from './errors.ts'
+import { EventsLayer } from './events.ts'
+import { at, distinct, inBatches, KEEP_FIRST, known, MERGE, type WriteOptions } from './rest.ts'
+import * as rows from './rows.ts'
+import { withKnownColumns } from './schema.ts'
+import type { CallOptions } from './session.ts'
+
+export interface ReadingCompletion {
+  /** SHA-256 of what was read, in hexadecimal digits. */
+  reading_key: string
+  completed_at: string
+}
+
+const isReadingKey = (key: unknown) => typeof key === 'string' && /^[0-9a-f]{64}$/.test(key)
+
+const SETTINGS = ['user_id', ...Object.keys(rows.settings)]
+const SHORTCUTS = 'home_shortcut_order'
+/** Columns that were added together, newest first. */
+const LATER_SETTINGS = [
+  [SHORTCUTS],
+  ['item_study_tab_order', 'detail_read_aloud_mode'],
+  ['wordbook_prompt'],
+  ['theme_key', 'theme_version', 'review_history_days'],
+  ['font_scale_version'],
+  ['study_font_level', 'selected_book_code', 'sequence_mode'],
+]
+
+/** Settings, and what has been read. */
+export class TrainingLayer extends EventsLayer {
+  /** An older backend's row lacks the newer columns. */
+  async getSettingsForUser(userId: string): Promise<rows.Remote<rows.CloudSettingsRow> | null> {
+    const sessionIdentity = this.sessionIdentity()
+    const found = await withKnownColumns(SETTINGS, LATER_SETTINGS, columns =>
+      this.rest<rows.Remote<rows.CloudSettingsRow>[]>(at`user_settings?select=${columns}&user_id=eq.${userId}`, { sessionIdentity }),
+    )
+    return found[0] ?? null
+  }
+
+  async getOwnSettings() {
+    const user = await this.getUser()
+    return user ? this.getSettingsForUser(user.id) : null
+  }
+
+  /** Tells whether the order of the home shortcuts was stored, when the row has it. */
+  async upsertSettings(
+    row: Partial<rows.CloudSettingsRow>,
+    options?: WriteOptions,
+  ): Promise<{ homeShortcutOrderSaved: boolean } | undefined> {
+    const { user, identity: sessionIdentity } = await this.learningWriteContext(options)
+    if (!user) return undefined
+    const homeShortcutOrderSaved = await withKnownColumns(SETTINGS, LATER_SETTINGS, async columns => {
+      const body = [known(columns, { ...row, user_id: user.id })]
+      await this.rest('user_settings?on_conflict=user_id', { method: 'POST', prefer: MERGE, body, sessionIdentity })
+      return columns.includes(SHORTCUTS)
+    })
+    return SHORTCUTS in row ? { homeShortcutOrderSaved } : undefined
+  }
+
+  /** Which of these texts have been read to their end. */
+  async getArticleReadingProgress(keys: readonly string[], options: CallOptions = {}): Promise<ReadingCompletion[]> {
+    if (!Array.isArray(keys) || !keys.every(isReadingKey)) throw new AppError('章节标识无效')
+    const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
+    this.assertSessionIdentity(sessionIdentity)
+    const { userId } = sessionIdentity
+    if (!userId) throw new AppError('请先登录')
+    return inBatches(distinct(keys), batch => {
+      const path = at`article_reading_progress?select=reading_key,completed_at&user_id=eq.${userId}&reading_key=in.(${batch})&order=reading_key`
+      return this.pagedRest<ReadingCompletion>(path, 100, { ...options, sessionIdentity })
+    })
+  }
+
+  /** The first completion stays. */
+  async completeArticleReadingProgress(completions: readonly ReadingCompletion[], options?: WriteOptions) {
+    const valid = (row: ReadingCompletion) => isReadingKey(row?.reading_key) && !Number.isNaN(Date.parse(row.completed_at))
+    if (!Array.isArray(completions) || !completions.every(valid)) throw new AppError('阅读记录无效')
+    if (!completions.length) return
+    const { user, identity: sessionIdentity } = await this.learningWriteContext(options)
+    if (!user) throw new AppError('请先登录')
+    await inBatches(completions, async batch => {
+      const body = batch.map(row => ({
+        user_id: user.id,
+        reading_key: row.reading_key,
+        completed_at: new Date(row.completed_at).toISOString(),
+      }))
+      const path = 'article_reading_progress?on_conflict=user_id,reading_key'
+      await this.rest(path, { method: 'POST', prefer: KEEP_FIRST, body, sessionIdentity })
+      return []
+    })
+  }
+}
