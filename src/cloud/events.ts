@@ -10,6 +10,8 @@ import type { CallOptions } from './session.ts'
 const BATCH = 100
 const NO_PROCEDURE = 'PGRST202'
 
+/** Columns that were added together, newest first. */
+const LATER_DAILY = [Object.keys(rows.studyDaily).filter(column => column.includes('phrase')), ['correct_answers', 'wrong_answers']]
 /** An answer on an entry of a user's word book, with the entry's progress after it. */
 export interface UserVocabularyAnswer {
   eventId: string
@@ -89,25 +91,23 @@ export class EventsLayer extends ProgressLayer {
     await this.rest(at`${table}?event_id=eq.${eventId}`, { method: 'PATCH', prefer: 'return=minimal', body })
   }
 
-  /** Answers on official words since a change and a creation time, voided ones included. */
+  /** Answers on official words, voided ones included. */
   async getLearningEventsHistory(
     userId: string,
-    since?: string | null,
+    updatedSince?: string | null,
     createdSince?: string | null,
+    options?: CallOptions,
   ): Promise<rows.Remote<rows.WordEventRow>[]> {
-    const {
-      presented_distractor_word_ids: _,
-      source_user_wordbook_id: __,
-      source_revision_id: ___,
-      ...read
-    } = { user_id: '', ...rows.wordEvent, voided_at: null }
-    const changed = since ? at`&updated_at=gt.${since}` : ''
-    const created = createdSince ? at`&created_at=gte.${createdSince}` : ''
-    const path = at`learning_events?select=${Object.keys(read)}&user_id=eq.${userId}` + changed + created
+    const columns = ['user_id', ...Object.keys(rows.wordEvent), 'voided_at']
+    const filters = (updatedSince ? at`&updated_at=gt.${updatedSince}` : '') + (createdSince ? at`&created_at=gte.${createdSince}` : '')
     try {
-      return await this.pagedRest(`${path}&order=updated_at,event_id`, 500)
+      return await this.pagedRest(
+        at`learning_events?select=${columns}&user_id=eq.${userId}&order=created_at,event_id` + filters,
+        500,
+        options,
+      )
     } catch (error) {
-      if (isMissing(error, ['learning_events', 'updated_at', 'voided_at'])) return []
+      if (isMissing(error, ['learning_events'])) return []
       throw error
     }
   }
@@ -125,21 +125,19 @@ export class EventsLayer extends ProgressLayer {
 
   // Daily statistics
 
-  getDailyHistory(userId: string, since?: string | null): Promise<rows.Remote<rows.StudyDailyRow>[]> {
-    const sessionIdentity = this.sessionIdentity()
+  /** Newest day first. */
+  getDailyHistory(userId: string, since?: string | null, options: CallOptions = {}): Promise<rows.Remote<rows.StudyDailyRow>[]> {
+    const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
     const changed = since ? at`&updated_at=gt.${since}` : ''
-    const answers = ['correct_answers', 'wrong_answers']
-    const phrases = Object.keys(rows.studyDaily).filter(column => column.includes('phrase'))
-    return withKnownColumns(['user_id', ...Object.keys(rows.studyDaily)], [phrases, answers], columns =>
-      this.pagedRest(at`study_daily?select=${columns}&user_id=eq.${userId}${''}` + changed + '&order=study_date.desc', 500, {
-        sessionIdentity,
-      }),
-    )
+    return withKnownColumns(['user_id', ...Object.keys(rows.studyDaily)], LATER_DAILY, columns => {
+      const path = at`study_daily?select=${columns}&user_id=eq.${userId}&order=study_date.desc`
+      return this.pagedRest(path + changed, 500, { ...options, sessionIdentity })
+    })
   }
 
   async getOwnDaily(since?: string | null): Promise<rows.Remote<rows.StudyDailyRow>[]> {
-    const user = await this.getUser()
-    return user ? this.getDailyHistory(user.id, since) : []
+    const { user, identity: sessionIdentity } = await this.learningWriteContext()
+    return user ? this.getDailyHistory(user.id, since, { sessionIdentity }) : []
   }
 
   async upsertDaily(row: rows.StudyDailyRow) {

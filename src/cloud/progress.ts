@@ -53,8 +53,8 @@ export class ProgressLayer extends ContentLayer {
   }
 
   async getOwnProgress(since?: string | null): Promise<rows.Remote<rows.WordProgressRow>[]> {
-    const user = await this.getUser()
-    return user ? this.getProgressHistory(user.id, since) : []
+    const { user, identity: sessionIdentity } = await this.learningWriteContext()
+    return user ? this.getProgressHistory(user.id, since, { sessionIdentity }) : []
   }
 
   getPhraseProgressHistory(
@@ -66,27 +66,24 @@ export class ProgressLayer extends ContentLayer {
   }
 
   async getOwnPhraseProgress(since?: string | null): Promise<rows.Remote<rows.PhraseProgressRow>[]> {
-    const user = await this.getUser()
-    return user ? this.getPhraseProgressHistory(user.id, since) : []
+    const { user, identity: sessionIdentity } = await this.learningWriteContext()
+    return user ? this.getPhraseProgressHistory(user.id, since, { sessionIdentity }) : []
   }
 
   async getOwnUnmatchedProgress(since?: string | null): Promise<rows.Remote<rows.UnmatchedProgressRow>[]> {
-    const user = await this.getUser()
-    return user ? this.#history(UNMATCHED, user.id, since) : []
+    const { user, identity: sessionIdentity } = await this.learningWriteContext()
+    return user ? this.#history(UNMATCHED, user.id, since, { sessionIdentity }) : []
   }
 
   async #history<Row>(table: Table, userId: string, since?: string | null, { ids, ...options }: HistoryOptions = {}): Promise<Row[]> {
     if (ids && !ids.length) return []
     const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
-    const changed = since ? at`&updated_at=gt.${since}` : ''
-    const chosen = ids ? at`&${table.key}=in.(${ids})` : ''
-    return withKnownColumns(table.columns, table.later, columns =>
-      this.pagedRest(
-        at`${table.name}?select=${columns}&user_id=eq.${userId}` + changed + chosen + at`&order=updated_at,${table.key}`,
-        500,
-        { ...options, sessionIdentity },
-      ),
-    )
+    const filters = (since ? at`&updated_at=gt.${since}` : '') + (ids ? at`&${table.key}=in.(${ids})` : '')
+    // In the order of the key: a row that changes between two pages stays where it is, so that none is skipped.
+    return withKnownColumns(table.columns, table.later, columns => {
+      const path = at`${table.name}?select=${columns}&user_id=eq.${userId}&order=${table.key}`
+      return this.pagedRest(path + filters, 500, { ...options, sessionIdentity })
+    })
   }
 
   upsertProgress(list: readonly rows.WordProgressRow[], options?: WriteOptions) {
@@ -119,10 +116,11 @@ export class ProgressLayer extends ContentLayer {
 
   /** Study seconds by day and user word book. */
   async getOwnUserWordbookStudyTime(): Promise<rows.WordbookTimeRow[]> {
-    const user = await this.getUser()
+    const { user, identity: sessionIdentity } = await this.learningWriteContext()
     if (!user) return []
     const columns = Object.keys(rows.wordbookTime)
-    return this.pagedRest(at`user_wordbook_study_time?select=${columns}&user_id=eq.${user.id}&order=study_date,wordbook_id`, 500)
+    const path = at`user_wordbook_study_time?select=${columns}&user_id=eq.${user.id}&order=study_date,wordbook_id`
+    return this.pagedRest(path, 500, { sessionIdentity })
   }
 
   upsertUserWordbookStudyTime(wordbookId: string, day: string, seconds: number, phraseSeconds: number, updatedAt: number) {

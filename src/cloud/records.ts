@@ -86,9 +86,9 @@ export class RecordsLayer extends TrainingLayer {
     return { firstStudied: { words, phrases, unmatched }, events: { words: wordEvents, phrases: phraseEvents, unmatched: unmatchedEvents } }
   }
 
-  async getContentMarks(userId: string): Promise<rows.ContentMarks> {
+  async getContentMarks(userId: string, options: CallOptions = {}): Promise<rows.ContentMarks> {
     if (!userId) return noMarks()
-    const sessionIdentity = this.sessionIdentity()
+    const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
     const read = <Row>(table: string, mark: object, key: string) =>
       this.pagedRest<Row>(at`${table}?select=${['user_id', ...Object.keys(mark)]}&user_id=eq.${userId}&order=${key}`, 500, {
         sessionIdentity,
@@ -105,9 +105,9 @@ export class RecordsLayer extends TrainingLayer {
   }
 
   async getOwnContentMarks(): Promise<rows.ContentMarks> {
-    const user = await this.getUser()
+    const { user, identity: sessionIdentity } = await this.learningWriteContext()
     if (!user) return noMarks()
-    return this.getContentMarks(user.id).catch(error => {
+    return this.getContentMarks(user.id, { sessionIdentity }).catch(error => {
       if (errorStatus(error) === 404) return noMarks()
       throw error
     })

@@ -28,6 +28,9 @@ export class ReportsLayer extends PeopleLayer {
       method: 'POST',
       headers: { 'Content-Type': 'image/jpeg', 'Cache-Control': '3600', 'x-upsert': 'true' },
       body: file,
+    }).catch(error => {
+      const { message, error: reason } = (error.data ?? {}) as { message?: string; error?: string }
+      throw error.status ? new AppError(message || reason || '头像上传失败', error) : error
     })
     this.assertSessionIdentity(sessionIdentity)
     const avatar_url = `${this.url}/storage/v1/object/public/avatars/${folder}/avatar.jpg?v=${Date.now()}`

@@ -28,8 +28,8 @@ const LATER_SETTINGS = [
 /** Settings, and what has been read. */
 export class TrainingLayer extends EventsLayer {
   /** An older backend's row lacks the newer columns. */
-  async getSettingsForUser(userId: string): Promise<rows.Remote<rows.CloudSettingsRow> | null> {
-    const sessionIdentity = this.sessionIdentity()
+  async getSettingsForUser(userId: string, options: CallOptions = {}): Promise<rows.Remote<rows.CloudSettingsRow> | null> {
+    const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
     const found = await withKnownColumns(SETTINGS, LATER_SETTINGS, columns =>
       this.rest<rows.Remote<rows.CloudSettingsRow>[]>(at`user_settings?select=${columns}&user_id=eq.${userId}`, { sessionIdentity }),
     )
@@ -37,8 +37,8 @@ export class TrainingLayer extends EventsLayer {
   }
 
   async getOwnSettings() {
-    const user = await this.getUser()
-    return user ? this.getSettingsForUser(user.id) : null
+    const { user, identity: sessionIdentity } = await this.learningWriteContext()
+    return user ? this.getSettingsForUser(user.id, { sessionIdentity }) : null
   }
 
   /** Tells whether the order of the home shortcuts was stored, when the row has it. */
