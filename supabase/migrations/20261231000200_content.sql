@@ -1,0 +1,267 @@
+-- The published learning content. Every signed-in person reads it, only migrations and the service write it.
+-- Words, phrases and books are never deleted, only made inactive: learning records refer to them.
+
+create table public.content_versions (
+  content_key text primary key,
+  content_version text not null,
+  updated_at timestamptz not null default now()
+);
+
+create table public.wordbooks (
+  id uuid primary key,
+  code text not null unique,
+  name text not null,
+  source_name text,
+  source_version text,
+  source_file_sha256 text,
+  source_count integer not null default 0,
+  unique_count integer not null default 0,
+  sort_order integer not null default 0,
+  is_active boolean not null default true,
+  content_license_status text,
+  metadata jsonb not null default '{}',
+  unique (id, code)
+);
+
+create table public.words (
+  id uuid primary key,
+  lemma text not null,
+  normalized_lemma text not null unique,
+  lexical_type text not null default 'word'
+);
+
+-- `sequence_order` is the place in the book's study order; entries without one are left out of it.
+create table public.wordbook_entries (
+  wordbook_id uuid not null,
+  book_code text not null,
+  source_order integer not null,
+  sequence_order integer,
+  word_id uuid not null references public.words (id),
+  raw_word text not null,
+  raw_meaning text not null default '',
+  is_primary boolean not null default false,
+  primary key (wordbook_id, source_order),
+  foreign key (wordbook_id, book_code) references public.wordbooks (id, code) on update cascade
+);
+create unique index wordbook_entries_source_order on public.wordbook_entries (book_code, source_order);
+-- Checked at the end of a transaction, so that a new order can be written row by row.
+alter table public.wordbook_entries add constraint wordbook_entries_sequence_order
+  unique (book_code, sequence_order) deferrable initially deferred;
+create index wordbook_entries_word on public.wordbook_entries (word_id, is_primary desc, source_order);
+
+create table public.word_pronunciations (
+  word_id uuid not null references public.words (id),
+  accent text not null check (accent in ('US', 'UK')),
+  variant_no integer not null default 1,
+  ipa text not null,
+  part_of_speech text,
+  is_primary boolean not null default true,
+  source text,
+  source_version text,
+  source_license text,
+  confidence numeric,
+  verified boolean not null default false,
+  primary key (word_id, accent, variant_no)
+);
+create index word_pronunciations_first on public.word_pronunciations (word_id, accent, is_primary desc, variant_no) include (ipa);
+
+create table public.word_inflections (
+  word_id uuid not null references public.words (id),
+  pos text not null,
+  form_type text not null check (form_type in ('third_person_singular', 'present_participle', 'past', 'past_participle',
+    'plural', 'comparative', 'superlative', 'special_form')),
+  form_text text not null,
+  rule_type text,
+  is_irregular boolean not null default false,
+  source text,
+  confidence numeric not null default 1 check (confidence between 0 and 1),
+  primary key (word_id, pos, form_type, form_text)
+);
+
+create table public.word_senses (
+  id uuid primary key,
+  sense_key text not null unique,
+  word_id uuid not null references public.words (id),
+  part_of_speech text not null default '',
+  meaning_zh text not null,
+  core_rank integer not null default 1,
+  is_active boolean not null default true
+);
+create index word_senses_word on public.word_senses (word_id, core_rank, id);
+
+-- Between these three tables there is one key each: a second one would make the client's embedded read ambiguous.
+create table public.exam_example_sources (
+  id uuid primary key,
+  exam_scope text not null,
+  display_name text,
+  source_authority text
+);
+create table public.exam_sentences (
+  id uuid primary key,
+  source_id uuid not null references public.exam_example_sources (id),
+  sentence_en text not null,
+  sentence_zh text not null
+);
+create table public.word_examples (
+  word_id uuid not null references public.words (id),
+  example_key text not null,
+  example_rank integer not null default 1,
+  sentence_id uuid not null references public.exam_sentences (id),
+  sense_id uuid references public.word_senses (id),
+  target_form text,
+  meaning_focus text,
+  common_collocation text,
+  primary key (word_id, example_key)
+);
+create index word_examples_rank on public.word_examples (word_id, example_rank);
+
+create table public.phrase_books (
+  id uuid primary key,
+  code text not null unique check (code like 'phrase\_%'),
+  name text not null,
+  exam text,
+  level text,
+  source_count integer not null default 0,
+  sort_order integer not null default 0,
+  source_file text,
+  is_active boolean not null default true,
+  learning_strategy text,
+  unique (id, code)
+);
+
+create table public.phrases (
+  id uuid primary key,
+  phrase_key text not null unique check (phrase_key ~ '^phr_[0-9a-f]{16}$'),
+  display text not null,
+  normalized text not null,
+  meaning_zh text not null default ''
+);
+create index phrases_normalized on public.phrases (normalized);
+
+create table public.phrase_book_items (
+  phrase_book_id uuid not null,
+  book_code text not null,
+  sequence integer not null,
+  phrase_id uuid not null references public.phrases (id),
+  source_page text,
+  primary key (phrase_book_id, sequence),
+  foreign key (phrase_book_id, book_code) references public.phrase_books (id, code) on update cascade
+);
+create unique index phrase_book_items_sequence on public.phrase_book_items (book_code, sequence);
+create index phrase_book_items_phrase on public.phrase_book_items (phrase_id, book_code, sequence);
+
+-- Phrases that a word is the heart of (primary) or only occurs in (component).
+create table public.word_phrases (
+  word_id uuid not null references public.words (id),
+  phrase_id uuid not null references public.phrases (id),
+  role text not null default 'primary' check (role in ('primary', 'component')),
+  core_rank integer not null default 1,
+  primary key (word_id, phrase_id)
+);
+create index word_phrases_phrase on public.word_phrases (phrase_id);
+
+create table public.word_derivations (
+  source_word_id uuid not null references public.words (id),
+  target_word text not null,
+  target_pos text not null default '',
+  target_word_id uuid references public.words (id),
+  meaning_zh text not null default '',
+  relation_type text not null default 'derivation',
+  primary key (source_word_id, target_word, target_pos)
+);
+
+create table public.word_families (
+  word_id uuid not null references public.words (id),
+  related_word text not null,
+  related_pos text not null default '',
+  related_word_id uuid references public.words (id),
+  meaning_zh text not null default '',
+  relation_type text not null default 'family',
+  primary key (word_id, related_word, related_pos)
+);
+
+create table public.word_synonyms (
+  word_id uuid not null references public.words (id),
+  synonym text not null,
+  synonym_word_id uuid references public.words (id),
+  rank integer not null default 1,
+  primary key (word_id, synonym)
+);
+
+create table public.word_parts (
+  word_id uuid not null references public.words (id),
+  position integer not null,
+  part text not null,
+  meaning_zh text not null default '',
+  primary key (word_id, position)
+);
+
+-- What the client reads of books and words, joined.
+
+create view public.wordbook_learning_items with (security_invoker = true) as
+  select entry.book_code as wordbook_code, entry.word_id, word.normalized_lemma as word_key, word.lemma, word.normalized_lemma,
+    word.lexical_type, entry.raw_word, entry.raw_meaning, entry.source_order,
+    (select ipa from public.word_pronunciations p where p.word_id = entry.word_id and p.accent = 'US'
+      order by is_primary desc, variant_no limit 1) as ipa_us,
+    (select ipa from public.word_pronunciations p where p.word_id = entry.word_id and p.accent = 'UK'
+      order by is_primary desc, variant_no limit 1) as ipa_uk
+  from public.wordbook_entries entry
+  join public.words word on word.id = entry.word_id;
+
+create view public.wordbook_active_sequence_items with (security_invoker = true) as
+  select entry.book_code as wordbook_code, entry.sequence_order, entry.source_order, entry.word_id, word.normalized_lemma as word_key,
+    word.lemma, entry.raw_word, entry.raw_meaning,
+    (select ipa from public.word_pronunciations p where p.word_id = entry.word_id and p.accent = 'US'
+      order by is_primary desc, variant_no limit 1) as ipa_us,
+    (select ipa from public.word_pronunciations p where p.word_id = entry.word_id and p.accent = 'UK'
+      order by is_primary desc, variant_no limit 1) as ipa_uk
+  from public.wordbook_entries entry
+  join public.words word on word.id = entry.word_id
+  where entry.sequence_order is not null;
+
+create view public.phrase_book_learning_items with (security_invoker = true) as
+  select item.phrase_book_id, item.book_code, book.name as book_name, book.exam as book_exam, book.level as book_level, item.sequence,
+    item.phrase_id, phrase.phrase_key, phrase.display, phrase.normalized, phrase.meaning_zh, item.source_page
+  from public.phrase_book_items item
+  join public.phrase_books book on book.id = item.phrase_book_id
+  join public.phrases phrase on phrase.id = item.phrase_id;
+
+-- Exam, level and place come from the first active book that has the phrase.
+create view public.word_phrase_details with (security_invoker = true) as
+  select link.word_id, link.phrase_id, phrase.display, phrase.meaning_zh, link.role, coalesce(books.names, '{}') as book_names,
+    case link.role when 'primary' then 0 else 1 end as role_rank, books.exam as book_exam, books.level as book_level,
+    link.core_rank, coalesce(books.sort_order, 0) as book_sort_order, coalesce(books.sequence, 0) as item_sequence
+  from public.word_phrases link
+  join public.phrases phrase on phrase.id = link.phrase_id
+  left join lateral (
+    select array_agg(book.name order by book.sort_order, item.sequence) as names,
+      (array_agg(book.exam order by book.sort_order, item.sequence))[1] as exam,
+      (array_agg(book.level order by book.sort_order, item.sequence))[1] as level,
+      (array_agg(book.sort_order order by book.sort_order, item.sequence))[1] as sort_order,
+      (array_agg(item.sequence order by book.sort_order, item.sequence))[1] as sequence
+    from public.phrase_book_items item
+    join public.phrase_books book on book.id = item.phrase_book_id and book.is_active
+    where item.phrase_id = link.phrase_id
+  ) books on true;
+
+create view public.word_derivation_details with (security_invoker = true) as
+  select source_word_id, target_word_id, target_word, target_pos, meaning_zh, relation_type from public.word_derivations;
+
+create view public.word_family_details with (security_invoker = true) as
+  select word_id, related_word_id, related_word, related_pos, relation_type, meaning_zh from public.word_families;
+
+do $$
+declare
+  content text;
+begin
+  foreach content in array array['content_versions', 'wordbooks', 'words', 'wordbook_entries', 'word_pronunciations', 'word_inflections',
+    'word_senses', 'exam_example_sources', 'exam_sentences', 'word_examples', 'phrase_books', 'phrases', 'phrase_book_items',
+    'word_phrases', 'word_derivations', 'word_families', 'word_synonyms', 'word_parts']
+  loop
+    execute format('alter table public.%I enable row level security', content);
+    execute format('create policy "everybody signed in" on public.%I for select to authenticated using (true)', content);
+    execute format('grant select on public.%I to authenticated', content);
+  end loop;
+end $$;
+grant select on public.wordbook_learning_items, public.wordbook_active_sequence_items, public.phrase_book_learning_items,
+  public.word_phrase_details, public.word_derivation_details, public.word_family_details to authenticated;

@@ -1,0 +1,164 @@
+-- Word books that people make themselves, their published revisions and assignments, and dictation papers.
+-- Clients only read here; procedures write.
+
+create table public.user_vocabulary_entries (
+  id uuid primary key default gen_random_uuid(),
+  owner_id uuid not null references public.profiles (id) on delete cascade,
+  input_text text not null check (char_length(input_text) between 1 and 300),
+  normalized_text text not null,
+  lexical_type text not null default 'word' check (lexical_type in ('word', 'phrase')),
+  matched_word_id uuid references public.words (id),
+  matched_phrase_id uuid references public.phrases (id),
+  match_status text not null default 'unmatched'
+    check (match_status in ('exact', 'inflection', 'variant', 'phrase', 'manual', 'unmatched')),
+  association_version text,
+  matched_at timestamptz,
+  created_at timestamptz not null default now(),
+  unique (owner_id, lexical_type, normalized_text)
+);
+
+create table public.user_wordbooks (
+  id uuid primary key default gen_random_uuid(),
+  owner_id uuid not null references public.profiles (id) on delete cascade,
+  title text not null check (char_length(title) between 1 and 120),
+  description text not null default '',
+  audience text not null default 'personal' check (audience in ('personal', 'teacher')),
+  source_type text not null default 'pasted_pairs'
+    check (source_type in ('pasted_pairs', 'article', 'txt', 'text_pdf', 'image_ocr', 'scan_pdf_ocr')),
+  current_revision_id uuid,
+  archived_at timestamptz,
+  created_at timestamptz not null default now(),
+  updated_at timestamptz not null default now()
+);
+create index user_wordbooks_owner on public.user_wordbooks (owner_id, audience, updated_at desc, id);
+
+create table public.user_wordbook_revisions (
+  id uuid primary key default gen_random_uuid(),
+  wordbook_id uuid not null references public.user_wordbooks (id) on delete cascade,
+  version_no integer not null check (version_no > 0),
+  status text not null default 'published' check (status = 'published'),
+  item_count integer not null default 0,
+  content_hash text,
+  title_snapshot text,
+  description_snapshot text,
+  source_type_snapshot text,
+  created_at timestamptz not null default now(),
+  published_at timestamptz default now(),
+  updated_at timestamptz not null default now(),
+  unique (wordbook_id, version_no)
+);
+alter table public.user_wordbooks add constraint user_wordbooks_current_revision_id_fkey
+  foreign key (current_revision_id) references public.user_wordbook_revisions (id) on delete set null;
+create index user_wordbooks_current_revision on public.user_wordbooks (current_revision_id);
+
+create table public.user_wordbook_revision_items (
+  id uuid primary key default gen_random_uuid(),
+  revision_id uuid not null references public.user_wordbook_revisions (id) on delete cascade,
+  source_order integer not null,
+  user_entry_id uuid not null references public.user_vocabulary_entries (id) on delete cascade,
+  display_text text not null,
+  meaning_zh text not null default '',
+  matched_word_id uuid references public.words (id),
+  matched_phrase_id uuid references public.phrases (id),
+  match_status text not null default 'unmatched'
+    check (match_status in ('exact', 'inflection', 'variant', 'phrase', 'manual', 'unmatched')),
+  source_metadata jsonb not null default '{}',
+  unique (revision_id, source_order)
+);
+create index user_wordbook_revision_items_entry on public.user_wordbook_revision_items (user_entry_id);
+
+create table public.user_wordbook_assignments (
+  id uuid primary key default gen_random_uuid(),
+  revision_id uuid not null references public.user_wordbook_revisions (id) on delete cascade,
+  teacher_id uuid not null references public.profiles (id) on delete cascade,
+  student_id uuid not null references public.profiles (id) on delete cascade,
+  start_date date not null,
+  due_date date check (due_date >= start_date),
+  daily_new_words integer not null check (daily_new_words between 1 and 1000),
+  status text not null default 'active' check (status in ('active', 'completed', 'expired', 'cancelled')),
+  created_at timestamptz not null default now(),
+  updated_at timestamptz not null default now()
+);
+create unique index user_wordbook_assignments_one_active on public.user_wordbook_assignments (revision_id, student_id)
+  where status = 'active';
+create index user_wordbook_assignments_student on public.user_wordbook_assignments (student_id, created_at desc, id);
+create index user_wordbook_assignments_teacher on public.user_wordbook_assignments (teacher_id, created_at desc, id);
+
+create table public.dictation_papers (
+  id uuid primary key default gen_random_uuid(),
+  owner_id uuid not null references public.profiles (id) on delete cascade,
+  title text not null check (char_length(title) between 1 and 160),
+  direction text not null check (direction in ('en_to_zh', 'zh_to_en')),
+  answer_policy text not null check (answer_policy in ('immediate', 'manual', 'scheduled')),
+  scheduled_open_at timestamptz,
+  opened_at timestamptz,
+  status text not null default 'active' check (status in ('active', 'revoked', 'archived')),
+  item_count integer not null default 0,
+  source_revision_id uuid references public.user_wordbook_revisions (id) on delete set null,
+  created_at timestamptz not null default now(),
+  check (answer_policy <> 'scheduled' or scheduled_open_at is not null)
+);
+create index dictation_papers_owner on public.dictation_papers (owner_id, created_at desc, id);
+create index dictation_papers_source on public.dictation_papers (source_revision_id);
+
+create table public.dictation_assignments (
+  id uuid primary key default gen_random_uuid(),
+  paper_id uuid not null references public.dictation_papers (id) on delete cascade,
+  teacher_id uuid not null references public.profiles (id) on delete cascade,
+  student_id uuid not null references public.profiles (id) on delete cascade,
+  assigned_at timestamptz not null default now(),
+  due_at timestamptz,
+  status text not null default 'assigned' check (status in ('assigned', 'opened', 'completed', 'cancelled'))
+);
+create unique index dictation_assignments_one_open on public.dictation_assignments (paper_id, student_id)
+  where status in ('assigned', 'opened');
+create index dictation_assignments_student on public.dictation_assignments (student_id, assigned_at desc, id);
+create index dictation_assignments_teacher on public.dictation_assignments (teacher_id, assigned_at desc, id);
+
+create function private.own_wordbooks() returns uuid[]
+language sql stable security definer set search_path = '' as $$
+  select coalesce(array_agg(id), '{}') from public.user_wordbooks where owner_id = auth.uid()
+$$;
+
+-- Revisions that a teacher gave the caller. Cancelled ones count: the answers given to them still name them.
+create function private.assigned_revisions() returns uuid[]
+language sql stable security definer set search_path = '' as $$
+  select coalesce(array_agg(revision_id), '{}') from public.user_wordbook_assignments where student_id = auth.uid()
+$$;
+
+create function private.assigned_wordbooks() returns uuid[]
+language sql stable security definer set search_path = '' as $$
+  select coalesce(array_agg(revision.wordbook_id), '{}')
+  from public.user_wordbook_assignments assignment
+  join public.user_wordbook_revisions revision on revision.id = assignment.revision_id
+  where assignment.student_id = auth.uid()
+$$;
+
+create function private.assigned_papers() returns uuid[]
+language sql stable security definer set search_path = '' as $$
+  select coalesce(array_agg(paper_id), '{}') from public.dictation_assignments
+  where student_id = auth.uid() and status <> 'cancelled'
+$$;
+
+alter table public.user_vocabulary_entries enable row level security;
+alter table public.user_wordbooks enable row level security;
+alter table public.user_wordbook_revisions enable row level security;
+alter table public.user_wordbook_revision_items enable row level security;
+alter table public.user_wordbook_assignments enable row level security;
+alter table public.dictation_papers enable row level security;
+alter table public.dictation_assignments enable row level security;
+
+grant select on public.user_vocabulary_entries, public.user_wordbooks, public.user_wordbook_revisions, public.user_wordbook_assignments,
+  public.dictation_papers, public.dictation_assignments to authenticated;
+
+create policy "owner, assigned students" on public.user_wordbooks for select to authenticated
+  using (owner_id = (select auth.uid()) or id = any ((select private.assigned_wordbooks())::uuid[]));
+create policy "owner, assigned students" on public.user_wordbook_revisions for select to authenticated
+  using (wordbook_id = any ((select private.own_wordbooks())::uuid[]) or id = any ((select private.assigned_revisions())::uuid[]));
+create policy "student, teacher, administrators" on public.user_wordbook_assignments for select to authenticated
+  using ((select auth.uid()) in (student_id, teacher_id) or (select private.is_admin()));
+create policy "owner, assigned students" on public.dictation_papers for select to authenticated
+  using (owner_id = (select auth.uid()) or id = any ((select private.assigned_papers())::uuid[]));
+create policy "student, teacher, administrators" on public.dictation_assignments for select to authenticated
+  using ((select auth.uid()) in (student_id, teacher_id) or (select private.is_admin()));
+-- Who may read an entry stands with the learning records, which name it.

@@ -1,0 +1,551 @@
+-- What a learner has done: progress, answers, days, marks, settings, rounds and readings.
+-- Rows are written by the learner's devices, which may be offline for long and may send everything twice.
+
+-- The present time, never the same twice in a session: devices pull changes and order pages by it.
+create function private.change_time() returns timestamptz
+language plpgsql volatile set search_path = '' as $$
+declare
+  change timestamptz := clock_timestamp();
+  last timestamptz := nullif(current_setting('quillora.last_change', true), '')::timestamptz;
+begin
+  if change <= last then
+    change := last + interval '1 microsecond';
+  end if;
+  perform set_config('quillora.last_change', change::text, false);
+  return change;
+end $$;
+
+create function private.stamp_change() returns trigger
+language plpgsql set search_path = '' as $$
+begin
+  new.updated_at := private.change_time();
+  return new;
+end $$;
+
+-- A device that was offline must not replace newer progress: its row is skipped, and its request succeeds.
+create function private.keep_newest_progress() returns trigger
+language plpgsql set search_path = '' as $$
+begin
+  if coalesce(new.client_state_updated_at, '-infinity') < old.client_state_updated_at then
+    return null;
+  end if;
+  return new;
+end $$;
+
+create function private.keep_newest_mark() returns trigger
+language plpgsql set search_path = '' as $$
+begin
+  if new.updated_at < old.updated_at then
+    return null;
+  end if;
+  return new;
+end $$;
+
+create table public.user_word_progress (
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  word_id uuid not null references public.words (id),
+  word_key text not null default '',
+  status text not null default 'unknown',
+  book_id uuid,
+  source_user_entry_id uuid references public.user_vocabulary_entries (id) on delete set null,
+  source_user_wordbook_id uuid references public.user_wordbooks (id) on delete set null,
+  source_revision_id uuid references public.user_wordbook_revisions (id) on delete set null,
+  source_revision_item_id uuid references public.user_wordbook_revision_items (id) on delete set null,
+  learning_stage text not null default 'new',
+  day0_pass1_completed boolean not null default false,
+  day0_pass2_completed boolean not null default false,
+  day0_pass3_completed boolean not null default false,
+  review_stage integer not null default 0,
+  review_correct_streak integer not null default 0,
+  lapse_count integer not null default 0,
+  day0_lapse_count integer not null default 0,
+  relearning_step integer not null default 0,
+  review_count integer not null default 0,
+  correct_count integer not null default 0,
+  wrong_count integer not null default 0,
+  weakness_score integer not null default 0,
+  last_weak_reason text,
+  last_weak_event_at timestamptz,
+  weak_entered_at timestamptz,
+  last_result text,
+  last_direction text,
+  first_studied_at timestamptz,
+  last_reviewed_at timestamptz,
+  actual_reviewed_at timestamptz,
+  next_review_at timestamptz,
+  next_due_at timestamptz,
+  mastery_stage text not null default 'unseen',
+  scheduler_schema_version integer not null default 6,
+  client_state_updated_at timestamptz,
+  updated_at timestamptz not null default now(),
+  primary key (user_id, word_id)
+);
+create index user_word_progress_changes on public.user_word_progress (user_id, updated_at, word_id);
+create index user_word_progress_keys on public.user_word_progress (user_id, word_key, word_id);
+
+create table public.user_phrase_progress (
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  phrase_id uuid not null references public.phrases (id),
+  last_phrase_book_id uuid,
+  source_user_entry_id uuid references public.user_vocabulary_entries (id) on delete set null,
+  source_user_wordbook_id uuid references public.user_wordbooks (id) on delete set null,
+  source_revision_id uuid references public.user_wordbook_revisions (id) on delete set null,
+  source_revision_item_id uuid references public.user_wordbook_revision_items (id) on delete set null,
+  learning_stage text not null default 'new',
+  day0_pass1_completed boolean not null default false,
+  day0_pass2_completed boolean not null default false,
+  day0_pass3_completed boolean not null default false,
+  review_stage integer not null default 0,
+  review_correct_streak integer not null default 0,
+  lapse_count integer not null default 0,
+  day0_lapse_count integer not null default 0,
+  relearning_step integer not null default 0,
+  correct_count integer not null default 0,
+  wrong_count integer not null default 0,
+  weakness_score integer not null default 0,
+  last_result text,
+  last_direction text,
+  first_studied_at timestamptz,
+  last_reviewed_at timestamptz,
+  actual_reviewed_at timestamptz,
+  next_due_at timestamptz,
+  mastery_stage text not null default 'unseen',
+  scheduler_schema_version integer not null default 6,
+  client_state_updated_at timestamptz,
+  updated_at timestamptz not null default now(),
+  primary key (user_id, phrase_id)
+);
+create index user_phrase_progress_changes on public.user_phrase_progress (user_id, updated_at, phrase_id);
+
+-- Progress of own entries that no official word or phrase matches. When one matches later, the row is folded into its progress.
+create table public.user_unmatched_word_progress (
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  user_entry_id uuid not null references public.user_vocabulary_entries (id) on delete cascade,
+  status text not null default 'unknown',
+  learning_stage text not null default 'new',
+  day0_pass1_completed boolean not null default false,
+  day0_pass2_completed boolean not null default false,
+  day0_pass3_completed boolean not null default false,
+  review_stage integer not null default 0,
+  review_correct_streak integer not null default 0,
+  lapse_count integer not null default 0,
+  day0_lapse_count integer not null default 0,
+  relearning_step integer not null default 0,
+  correct_count integer not null default 0,
+  wrong_count integer not null default 0,
+  weakness_score integer not null default 0,
+  last_result text,
+  last_direction text,
+  first_studied_at timestamptz,
+  last_reviewed_at timestamptz,
+  actual_reviewed_at timestamptz,
+  next_due_at timestamptz,
+  mastery_stage text not null default 'unseen',
+  scheduler_schema_version integer not null default 6,
+  merged_to_word_id uuid references public.words (id),
+  merged_to_phrase_id uuid references public.phrases (id),
+  merged_at timestamptz,
+  client_state_updated_at timestamptz,
+  updated_at timestamptz not null default now(),
+  primary key (user_id, user_entry_id)
+);
+create index user_unmatched_word_progress_changes on public.user_unmatched_word_progress (user_id, updated_at, user_entry_id);
+create index user_unmatched_word_progress_entry on public.user_unmatched_word_progress (user_entry_id);
+
+-- A missing source must be told with table, column and value, by which devices repair their row. Postgres leaves the value out
+-- of its own message when the tables are guarded, so the keys are tested here first.
+create function private.check_progress_source() returns trigger
+language plpgsql security definer set search_path = '' as $$
+declare
+  field text;
+  missing uuid;
+  target text;
+begin
+  if new.source_user_entry_id is not null
+    and not exists (select from public.user_vocabulary_entries where id = new.source_user_entry_id) then
+    field := 'source_user_entry_id'; missing := new.source_user_entry_id; target := 'user_vocabulary_entries';
+  elsif new.source_user_wordbook_id is not null
+    and not exists (select from public.user_wordbooks where id = new.source_user_wordbook_id) then
+    field := 'source_user_wordbook_id'; missing := new.source_user_wordbook_id; target := 'user_wordbooks';
+  elsif new.source_revision_id is not null
+    and not exists (select from public.user_wordbook_revisions where id = new.source_revision_id) then
+    field := 'source_revision_id'; missing := new.source_revision_id; target := 'user_wordbook_revisions';
+  elsif new.source_revision_item_id is not null
+    and not exists (select from public.user_wordbook_revision_items where id = new.source_revision_item_id) then
+    field := 'source_revision_item_id'; missing := new.source_revision_item_id; target := 'user_wordbook_revision_items';
+  else
+    return new;
+  end if;
+  raise exception using errcode = '23503', schema = tg_table_schema, table = tg_table_name, column = field,
+    constraint = format('%s_%s_fkey', tg_table_name, field),
+    message = format('insert or update on table "%s" violates foreign key constraint "%s_%s_fkey"', tg_table_name, tg_table_name, field),
+    detail = format('Key (%s)=(%s) is not present in table "%s".', field, missing, target);
+end $$;
+
+create function private.fill_word_key() returns trigger
+language plpgsql set search_path = '' as $$
+begin
+  new.word_key := coalesce((select normalized_lemma from public.words where id = new.word_id), '');
+  return new;
+end $$;
+
+-- Triggers run in the order of their names.
+do $$
+declare
+  progress text;
+  source text;
+begin
+  foreach progress in array array['user_word_progress', 'user_phrase_progress', 'user_unmatched_word_progress'] loop
+    execute format('create trigger a_keep_newest before update on public.%I for each row
+      execute function private.keep_newest_progress()', progress);
+    execute format('create trigger z_stamp_change before insert or update on public.%I for each row
+      execute function private.stamp_change()', progress);
+  end loop;
+  foreach progress in array array['user_word_progress', 'user_phrase_progress'] loop
+    execute format('create trigger b_check_source before insert or update on public.%I for each row
+      when (coalesce(new.source_user_entry_id, new.source_user_wordbook_id, new.source_revision_id, new.source_revision_item_id) is not null)
+      execute function private.check_progress_source()', progress);
+    -- For the deletion of a source.
+    foreach source in array array['source_user_entry_id', 'source_user_wordbook_id', 'source_revision_id', 'source_revision_item_id'] loop
+      execute format('create index %I on public.%I (%I) where %I is not null', progress || '_' || source, progress, source, source);
+    end loop;
+  end loop;
+end $$;
+create trigger c_fill_word_key before insert or update on public.user_word_progress for each row
+  when (new.word_key = '') execute function private.fill_word_key();
+
+-- Answers. `created_at` is the learner's clock, `updated_at` the server's.
+create table public.learning_events (
+  event_id text primary key,
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  word_id uuid not null constraint learning_events_word_id_fkey references public.words (id),
+  book_id uuid,
+  session_id text not null default '',
+  mode text not null,
+  direction text not null default '',
+  pass_number integer,
+  correct_option_word_id text not null default '',
+  first_clicked_option_word_id text not null default '',
+  presented_distractor_word_ids text[] not null default '{}',
+  first_attempt_correct boolean not null,
+  question_result text not null default '',
+  response_time_ms integer not null default 0,
+  explored_wrong_option_ids text[] not null default '{}',
+  viewed_correct_detail boolean not null default false,
+  source_user_wordbook_id uuid,
+  source_revision_id uuid,
+  voided_at timestamptz,
+  created_at timestamptz not null,
+  updated_at timestamptz not null default now()
+);
+create index learning_events_changes on public.learning_events (user_id, updated_at, event_id);
+create index learning_events_created on public.learning_events (user_id, created_at, event_id);
+
+create table public.phrase_learning_events (
+  event_id text primary key,
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  phrase_id uuid not null references public.phrases (id),
+  phrase_book_id uuid,
+  session_id text not null default '',
+  mode text not null,
+  direction text not null default '',
+  pass_number integer,
+  correct_option_phrase_id text not null default '',
+  first_clicked_option_phrase_id text not null default '',
+  first_attempt_correct boolean not null,
+  question_result text not null default '',
+  response_time_ms integer not null default 0,
+  explored_wrong_option_ids text[] not null default '{}',
+  viewed_correct_detail boolean not null default false,
+  source_user_wordbook_id uuid,
+  source_revision_id uuid,
+  voided_at timestamptz,
+  created_at timestamptz not null,
+  updated_at timestamptz not null default now()
+);
+create index phrase_learning_events_changes on public.phrase_learning_events (user_id, updated_at, event_id);
+create index phrase_learning_events_created on public.phrase_learning_events (user_id, created_at, event_id);
+
+create table public.user_unmatched_learning_events (
+  event_id text primary key,
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  user_entry_id uuid not null constraint user_unmatched_learning_events_user_entry_id_fkey
+    references public.user_vocabulary_entries (id) on delete cascade,
+  revision_id uuid,
+  session_id text not null default '',
+  mode text not null,
+  direction text not null default '',
+  pass_number integer,
+  selected_word_id uuid,
+  selected_user_entry_id uuid,
+  first_attempt_correct boolean not null,
+  response_time_ms integer not null default 0,
+  error_type text,
+  voided_at timestamptz,
+  merged_word_id uuid references public.words (id),
+  merged_phrase_id uuid references public.phrases (id),
+  created_at timestamptz not null,
+  updated_at timestamptz not null default now()
+);
+create index user_unmatched_learning_events_changes on public.user_unmatched_learning_events (user_id, updated_at, event_id);
+create index user_unmatched_learning_events_created on public.user_unmatched_learning_events (user_id, created_at, event_id);
+create index user_unmatched_learning_events_entry on public.user_unmatched_learning_events (user_entry_id);
+
+create trigger stamp_change before insert or update on public.learning_events for each row execute function private.stamp_change();
+create trigger stamp_change before insert or update on public.phrase_learning_events for each row execute function private.stamp_change();
+create trigger stamp_change before insert or update on public.user_unmatched_learning_events
+  for each row execute function private.stamp_change();
+
+create table public.study_events (
+  client_event_id text primary key,
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  word_id uuid not null references public.words (id),
+  word_key text not null default '',
+  book_code text,
+  from_status text,
+  to_status text not null,
+  event_type text not null,
+  occurred_at timestamptz not null,
+  metadata jsonb not null default '{}'
+);
+create index study_events_user on public.study_events (user_id, occurred_at);
+
+-- Days. Several devices add to one day; `client_state_updated_at` is the clock of the newest snapshot among them.
+create table public.study_daily (
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  study_date date not null,
+  target_new integer not null default 0,
+  new_words integer not null default 0,
+  reviewed_words integer not null default 0,
+  mastered_words integer not null default 0,
+  fuzzy_words integer not null default 0,
+  unknown_words integer not null default 0,
+  new_phrases integer not null default 0,
+  reviewed_phrases integer not null default 0,
+  study_seconds integer not null default 0,
+  phrase_study_seconds integer not null default 0,
+  total_actions integer not null default 0,
+  correct_answers integer not null default 0,
+  wrong_answers integer not null default 0,
+  phrase_total_actions integer not null default 0,
+  phrase_correct_answers integer not null default 0,
+  phrase_wrong_answers integer not null default 0,
+  client_state_updated_at timestamptz,
+  updated_at timestamptz not null default now(),
+  primary key (user_id, study_date)
+);
+create trigger stamp_change before insert or update on public.study_daily for each row execute function private.stamp_change();
+
+create table public.user_wordbook_study_time (
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  wordbook_id uuid not null references public.user_wordbooks (id) on delete cascade,
+  study_date date not null,
+  study_seconds integer not null default 0,
+  phrase_study_seconds integer not null default 0,
+  updated_at timestamptz not null default now(),
+  primary key (user_id, wordbook_id, study_date)
+);
+create index user_wordbook_study_time_book on public.user_wordbook_study_time (wordbook_id);
+create index user_wordbook_study_time_day on public.user_wordbook_study_time (user_id, study_date, wordbook_id);
+create trigger stamp_change before insert or update on public.user_wordbook_study_time
+  for each row execute function private.stamp_change();
+
+-- Daily increments that were applied: a device sends one again when its answer was lost.
+create table public.study_daily_batches (
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  batch_id text not null,
+  study_date date not null,
+  applied_at timestamptz not null default now(),
+  primary key (user_id, batch_id)
+);
+
+-- When an account's history was last rewritten here, in whole milliseconds, as devices keep it. It never moves back.
+create table public.learning_history_resets (
+  user_id uuid primary key references public.profiles (id) on delete cascade,
+  reset_at timestamptz not null
+);
+create function private.keep_reset_clock() returns trigger
+language plpgsql set search_path = '' as $$
+begin
+  new.reset_at := date_trunc('milliseconds', new.reset_at);
+  if tg_op = 'UPDATE' and new.reset_at < old.reset_at then
+    return null;
+  end if;
+  return new;
+end $$;
+create trigger keep_reset_clock before insert or update on public.learning_history_resets
+  for each row execute function private.keep_reset_clock();
+
+-- Marks. `updated_at` is the learner's clock and stays as it was sent.
+create table public.user_word_marks (
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  word_id uuid not null references public.words (id),
+  is_favorite boolean not null default false,
+  is_mastered_override boolean not null default false,
+  previous_progress jsonb,
+  display_text text not null default '' check (char_length(display_text) <= 300),
+  meaning_zh text not null default '' check (char_length(meaning_zh) <= 3000),
+  updated_at timestamptz not null,
+  primary key (user_id, word_id)
+);
+create table public.user_phrase_marks (
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  phrase_id uuid not null references public.phrases (id),
+  is_favorite boolean not null default false,
+  is_mastered_override boolean not null default false,
+  previous_progress jsonb,
+  display_text text not null default '' check (char_length(display_text) <= 500),
+  meaning_zh text not null default '' check (char_length(meaning_zh) <= 3000),
+  updated_at timestamptz not null,
+  primary key (user_id, phrase_id)
+);
+create table public.user_unmatched_marks (
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  user_entry_id uuid not null references public.user_vocabulary_entries (id) on delete cascade,
+  is_favorite boolean not null default false,
+  is_mastered_override boolean not null default false,
+  previous_progress jsonb,
+  progress_snapshot jsonb,
+  display_text text not null default '' check (char_length(display_text) <= 300),
+  meaning_zh text not null default '' check (char_length(meaning_zh) <= 3000),
+  updated_at timestamptz not null,
+  primary key (user_id, user_entry_id)
+);
+create index user_word_marks_updated on public.user_word_marks (user_id, updated_at, word_id);
+create index user_phrase_marks_updated on public.user_phrase_marks (user_id, updated_at, phrase_id);
+create index user_unmatched_marks_updated on public.user_unmatched_marks (user_id, updated_at, user_entry_id);
+create index user_unmatched_marks_entry on public.user_unmatched_marks (user_entry_id);
+create trigger keep_newest before update on public.user_word_marks for each row execute function private.keep_newest_mark();
+create trigger keep_newest before update on public.user_phrase_marks for each row execute function private.keep_newest_mark();
+create trigger keep_newest before update on public.user_unmatched_marks for each row execute function private.keep_newest_mark();
+
+-- The last upsert stands; `updated_at` is the learner's clock.
+create table public.user_settings (
+  user_id uuid primary key references public.profiles (id) on delete cascade,
+  daily_new_words integer not null default 30,
+  extra_batch_size integer not null default 10,
+  preferred_accent text not null default 'us',
+  exclude_mastered boolean not null default true,
+  speech_rate numeric not null default 0.9,
+  study_font_level integer not null default 2,
+  font_scale_version integer not null default 2,
+  theme_key text not null default 'clear-blue',
+  theme_version integer not null default 1,
+  selected_book_code text,
+  sequence_mode text,
+  review_history_days integer,
+  wordbook_prompt text,
+  item_study_tab_order text[],
+  detail_read_aloud_mode text not null default 'word',
+  home_shortcut_order text[],
+  updated_at timestamptz not null default now()
+);
+
+create table public.book_review_rounds (
+  id uuid primary key,
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  scope_key text not null,
+  book_title text not null default '',
+  is_current boolean not null default true,
+  started_at timestamptz not null default now()
+);
+create unique index book_review_rounds_one_current on public.book_review_rounds (user_id, scope_key) where is_current;
+create index book_review_rounds_user on public.book_review_rounds (user_id);
+
+create table public.book_review_item_states (
+  round_id uuid not null references public.book_review_rounds (id) on delete cascade,
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  content_key text not null,
+  source_order integer not null default 0,
+  is_present boolean not null default true,
+  excluded boolean not null default false,
+  completed boolean not null default false,
+  completed_on date,
+  last_attempt_on date,
+  last_attempt_at timestamptz,
+  last_correct boolean,
+  due_on date,
+  carried_completed boolean not null default false,
+  needs_relearn boolean not null default false,
+  correct_streak integer not null default 0,
+  answer_events jsonb not null default '[]',
+  primary key (round_id, content_key)
+);
+create index book_review_item_states_order on public.book_review_item_states (round_id, source_order, content_key);
+create index book_review_item_states_user on public.book_review_item_states (user_id);
+
+create table public.audio_training_progress (
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  kind text not null check (kind in ('listening', 'dictation')),
+  payload jsonb not null,
+  revision integer not null check (revision > 0),
+  updated_at timestamptz not null default now(),
+  primary key (user_id, kind)
+);
+
+create table public.article_reading_progress (
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  reading_key text not null check (reading_key ~ '^[0-9a-f]{64}$'),
+  completed_at timestamptz not null,
+  primary key (user_id, reading_key)
+);
+
+-- A learner reads an entry that a teacher's word book gave them, or that they have answered.
+create function private.may_read_entry(p_entry_id uuid) returns boolean
+language sql stable security definer set search_path = '' as $$
+  select exists (select from public.user_unmatched_word_progress where user_id = auth.uid() and user_entry_id = p_entry_id)
+    or exists (
+      select from public.user_wordbook_revision_items item
+      join public.user_wordbook_assignments assignment on assignment.revision_id = item.revision_id
+      where item.user_entry_id = p_entry_id and assignment.student_id = auth.uid()
+    )
+$$;
+create policy "owner, learners" on public.user_vocabulary_entries for select to authenticated
+  using (owner_id = (select auth.uid()) or private.may_read_entry(id));
+
+-- Rights: everybody keeps their own records; teachers and administrators read what they need to teach.
+do $$
+declare
+  name text;
+begin
+  -- Read by the learner, the learner's teacher and administrators.
+  foreach name in array array['user_word_progress', 'user_phrase_progress', 'user_unmatched_word_progress', 'learning_events',
+    'phrase_learning_events', 'user_unmatched_learning_events', 'study_daily', 'user_settings']
+  loop
+    execute format('create policy "learner, teacher, administrators" on public.%I for select to authenticated
+      using (user_id = any ((select private.learners())::uuid[]) or (select private.is_admin()))', name);
+  end loop;
+  -- Read by the learner alone.
+  foreach name in array array['study_events', 'user_wordbook_study_time', 'user_word_marks', 'user_phrase_marks', 'user_unmatched_marks',
+    'book_review_rounds', 'book_review_item_states', 'audio_training_progress', 'article_reading_progress']
+  loop
+    execute format('create policy "own" on public.%I for select to authenticated using (user_id = (select auth.uid()))', name);
+  end loop;
+  -- Added by the learner's devices.
+  foreach name in array array['user_word_progress', 'user_phrase_progress', 'learning_events', 'phrase_learning_events', 'study_events',
+    'study_daily', 'user_word_marks', 'user_phrase_marks', 'user_unmatched_marks', 'user_settings', 'article_reading_progress']
+  loop
+    execute format('create policy "add own" on public.%I for insert to authenticated with check (user_id = (select auth.uid()))', name);
+    execute format('grant insert on public.%I to authenticated', name);
+  end loop;
+  -- Replaced by them.
+  foreach name in array array['user_word_progress', 'user_phrase_progress', 'study_daily', 'user_word_marks', 'user_phrase_marks',
+    'user_unmatched_marks', 'user_settings', 'learning_events', 'phrase_learning_events']
+  loop
+    execute format('create policy "change own" on public.%I for update to authenticated
+      using (user_id = (select auth.uid())) with check (user_id = (select auth.uid()))', name);
+    -- An answer can only be withdrawn.
+    execute format('grant update %s on public.%I to authenticated',
+      case when name like '%learning_events' then '(voided_at, updated_at)' else '' end, name);
+  end loop;
+  foreach name in array array['user_word_progress', 'user_phrase_progress', 'user_unmatched_word_progress', 'learning_events',
+    'phrase_learning_events', 'user_unmatched_learning_events', 'study_events', 'study_daily', 'user_wordbook_study_time',
+    'user_word_marks', 'user_phrase_marks', 'user_unmatched_marks', 'user_settings', 'book_review_rounds', 'book_review_item_states',
+    'audio_training_progress', 'article_reading_progress']
+  loop
+    execute format('alter table public.%I enable row level security', name);
+    execute format('grant select on public.%I to authenticated', name);
+  end loop;
+end $$;
+alter table public.study_daily_batches enable row level security;
+alter table public.learning_history_resets enable row level security;
