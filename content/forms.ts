@@ -50,7 +50,7 @@ const irregularDegrees = table(`
 good better best;well better best;bad worse worst;badly worse worst;ill worse worst;far farther/further farthest/furthest;little less least
 many more most;much more most;old older/elder oldest/eldest;late later/latter latest/last`)
 
-const prefixes = /^(?:fore|inter|mis|out|over|re|un|under|up|with)(?=.{3})/
+const prefixes = /^(?:fore|inter|mis|out|over|re|under|un|up|with)(?=..)/
 
 function table(text: string): Map<string, string[][]> {
   const rows = text.trim().split(/[;\n]/)
