@@ -187,9 +187,12 @@ export class ContentLayer extends RestLayer {
         ),
         read(
           'derivations',
-          at`word_derivation_details?select=${Object.keys(rows.derivation)}&source_word_id=in.(${ids})&order=source_word_id,target_pos,target_word`,
+          at`word_derivation_details?select=${Object.keys(rows.derivation)}&source_word_id=in.(${ids})&order=source_word_id,target_pos,target_word,relation_type`,
         ),
-        read('families', at`word_family_details?select=${Object.keys(rows.family)}&word_id=in.(${ids})&order=word_id,related_word`),
+        read(
+          'families',
+          at`word_family_details?select=${Object.keys(rows.family)}&word_id=in.(${ids})&order=word_id,related_word,relation_type`,
+        ),
         read(
           'examples',
           at`word_examples?select=${Object.keys(rows.example)},${sentence}&word_id=in.(${ids})&order=word_id,example_rank,example_key`,

@@ -1,5 +1,5 @@
 import { ContentLayer } from './content.ts'
-import { at, known, MERGE, type WriteOptions } from './rest.ts'
+import { at, distinct, inBatches, known, MERGE, type WriteOptions } from './rest.ts'
 import * as rows from './rows.ts'
 import { withKnownColumns } from './schema.ts'
 import type { CallOptions } from './session.ts'
@@ -76,14 +76,15 @@ export class ProgressLayer extends ContentLayer {
   }
 
   async #history<Row>(table: Table, userId: string, since?: string | null, { ids, ...options }: HistoryOptions = {}): Promise<Row[]> {
-    if (ids && !ids.length) return []
     const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
-    const filters = (since ? at`&updated_at=gt.${since}` : '') + (ids ? at`&${table.key}=in.(${ids})` : '')
+    const changed = since ? at`&updated_at=gt.${since}` : ''
     // In the order of the key: a row that changes between two pages stays where it is, so that none is skipped.
-    return withKnownColumns(table.columns, table.later, columns => {
-      const path = at`${table.name}?select=${columns}&user_id=eq.${userId}&order=${table.key}`
-      return this.pagedRest(path + filters, 500, { ...options, sessionIdentity })
-    })
+    const read = (chosen = '') =>
+      withKnownColumns(table.columns, table.later, columns => {
+        const path = at`${table.name}?select=${columns}&user_id=eq.${userId}&order=${table.key}`
+        return this.pagedRest<Row>(path + changed + chosen, 500, { ...options, sessionIdentity })
+      })
+    return ids ? inBatches(distinct(ids), batch => read(at`&${table.key}=in.(${batch})`)) : read()
   }
 
   upsertProgress(list: readonly rows.WordProgressRow[], options?: WriteOptions) {

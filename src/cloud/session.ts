@@ -208,7 +208,7 @@ export class SessionLayer {
     const body = JSON.stringify({ email, password, data: { display_name: displayName } })
     const answer = await this.request<CloudSession>('/auth/v1/signup', { method: 'POST', auth: false, body })
     this.assertSessionIdentity(identity)
-    if (answer.access_token) this.#replaceSession(answer, identity)
+    if (answer?.access_token) this.#replaceSession(answer, identity)
     return answer
   }
 
