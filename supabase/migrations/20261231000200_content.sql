@@ -63,7 +63,7 @@ create table public.word_pronunciations (
   verified boolean not null default false,
   primary key (word_id, accent, variant_no)
 );
-create index word_pronunciations_first on public.word_pronunciations (word_id, accent, is_primary desc, variant_no) include (ipa);
+create unique index word_pronunciations_primary on public.word_pronunciations (word_id, accent) where is_primary;
 
 create table public.word_inflections (
   word_id uuid not null references public.words (id),
@@ -201,22 +201,22 @@ create table public.word_parts (
 create view public.wordbook_learning_items with (security_invoker = true) as
   select entry.book_code as wordbook_code, entry.word_id, word.normalized_lemma as word_key, word.lemma, word.normalized_lemma,
     word.lexical_type, entry.raw_word, entry.raw_meaning, entry.source_order,
-    (select ipa from public.word_pronunciations p where p.word_id = entry.word_id and p.accent = 'US'
-      order by is_primary desc, variant_no limit 1) as ipa_us,
-    (select ipa from public.word_pronunciations p where p.word_id = entry.word_id and p.accent = 'UK'
-      order by is_primary desc, variant_no limit 1) as ipa_uk
+    us.ipa as ipa_us,
+    uk.ipa as ipa_uk
   from public.wordbook_entries entry
-  join public.words word on word.id = entry.word_id;
+  join public.words word on word.id = entry.word_id
+  left join public.word_pronunciations us on us.word_id = entry.word_id and us.accent = 'US' and us.is_primary
+  left join public.word_pronunciations uk on uk.word_id = entry.word_id and uk.accent = 'UK' and uk.is_primary;
 
 create view public.wordbook_active_sequence_items with (security_invoker = true) as
   select entry.book_code as wordbook_code, entry.sequence_order, entry.source_order, entry.word_id, word.normalized_lemma as word_key,
     word.lemma, entry.raw_word, entry.raw_meaning,
-    (select ipa from public.word_pronunciations p where p.word_id = entry.word_id and p.accent = 'US'
-      order by is_primary desc, variant_no limit 1) as ipa_us,
-    (select ipa from public.word_pronunciations p where p.word_id = entry.word_id and p.accent = 'UK'
-      order by is_primary desc, variant_no limit 1) as ipa_uk
+    us.ipa as ipa_us,
+    uk.ipa as ipa_uk
   from public.wordbook_entries entry
   join public.words word on word.id = entry.word_id
+  left join public.word_pronunciations us on us.word_id = entry.word_id and us.accent = 'US' and us.is_primary
+  left join public.word_pronunciations uk on uk.word_id = entry.word_id and uk.accent = 'UK' and uk.is_primary
   where entry.sequence_order is not null;
 
 create view public.phrase_book_learning_items with (security_invoker = true) as
