@@ -11,7 +11,11 @@ const BATCH = 100
 const NO_PROCEDURE = 'PGRST202'
 
 /** Columns that were added together, newest first. */
-const LATER_DAILY = [Object.keys(rows.studyDaily).filter(column => column.includes('phrase')), ['correct_answers', 'wrong_answers']]
+const LATER_DAILY = [
+  ['client_state_updated_at'],
+  Object.keys(rows.studyDaily).filter(column => column.includes('phrase')),
+  ['correct_answers', 'wrong_answers'],
+]
 /** An answer on an entry of a user's word book, with the entry's progress after it. */
 export interface UserVocabularyAnswer {
   eventId: string
@@ -126,16 +130,16 @@ export class EventsLayer extends ProgressLayer {
   // Daily statistics
 
   /** Newest day first. */
-  getDailyHistory(userId: string, since?: string | null, options: CallOptions = {}): Promise<rows.Remote<rows.StudyDailyRow>[]> {
+  getDailyHistory(userId: string, since?: string | null, options: CallOptions = {}): Promise<rows.Remote<rows.PastDayRow>[]> {
     const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
     const changed = since ? at`&updated_at=gt.${since}` : ''
-    return withKnownColumns(['user_id', ...Object.keys(rows.studyDaily)], LATER_DAILY, columns => {
+    return withKnownColumns(['user_id', ...Object.keys(rows.pastDay)], LATER_DAILY, columns => {
       const path = at`study_daily?select=${columns}&user_id=eq.${userId}&order=study_date.desc`
       return this.pagedRest(path + changed, 500, { ...options, sessionIdentity })
     })
   }
 
-  async getOwnDaily(since?: string | null): Promise<rows.Remote<rows.StudyDailyRow>[]> {
+  async getOwnDaily(since?: string | null): Promise<rows.Remote<rows.PastDayRow>[]> {
     const { user, identity: sessionIdentity } = await this.learningWriteContext()
     return user ? this.getDailyHistory(user.id, since, { sessionIdentity }) : []
   }

@@ -353,6 +353,9 @@ export const studyDaily = {
   updated_at: time,
 }
 export type StudyDailyRow = typeof studyDaily
+/** A day as the backend holds it, with the clock of the newest device that reported it. */
+export const pastDay = { ...studyDaily, client_state_updated_at: time }
+export type PastDayRow = typeof pastDay
 
 export const wordbookTime = { wordbook_id: '', study_date: '', study_seconds: 0, phrase_study_seconds: 0 }
 export type WordbookTimeRow = typeof wordbookTime
