@@ -35,7 +35,10 @@ export function legalDetails({ legal = {} }: Configuration = QUILLORA_SUPABASE):
 
 const LOOPBACK = /^(localhost|.+\.localhost|127(\.\d{1,3}){3}|\[::1\])$/
 
-/** Nobody on the way can read or change what goes there: HTTPS, or this machine. Credentials, query and fragment have no place in a base address. */
+/**
+ * Nobody on the way can read or change what goes there: HTTPS, or this machine. Credentials, query and fragment have no place in a
+ * base address.
+ */
 export function isSecureAddress(address: unknown): boolean {
   const text = String(address ?? '').trim()
   if (!URL.canParse(text)) return false

@@ -1,9 +1,18 @@
 import { AppError, errorStatus } from './errors.ts'
-import { at, distinct, inBatches, RestLayer } from './rest.ts'
+import { at, distinct, inBatches, RestLayer, select } from './rest.ts'
 import * as rows from './rows.ts'
 import type { CallOptions } from './session.ts'
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/
+
+// What the detail card shows.
+const PHRASES = select('word_phrase_details', rows.wordPhrase)
+const INFLECTIONS = `${select('word_inflections', rows.inflection)}&confidence=gte.0.8`
+const DERIVATIONS = select('word_derivation_details', rows.derivation)
+const FAMILIES = select('word_family_details', rows.family)
+const SOURCE = 'source:exam_example_sources!inner(exam_scope,display_name,source_authority)'
+const EXAMPLES = select('word_examples', [...Object.keys(rows.example), `sentence:exam_sentences!inner(sentence_en,sentence_zh,${SOURCE})`])
+const SENSES = `${select('word_senses', rows.sense)}&is_active=eq.true`
 
 const firstBy = <Row>(list: readonly Row[], key: (row: Row) => string) => {
   const first = new Map<string, Row>()
@@ -14,11 +23,11 @@ const firstBy = <Row>(list: readonly Row[], key: (row: Row) => string) => {
 /** Official books, words and phrases, and where a learner's own entries come from. */
 export class ContentLayer extends RestLayer {
   getPublishedWordbooks(): Promise<rows.WordbookRow[]> {
-    return this.pagedRest(at`wordbooks?select=${Object.keys(rows.wordbook)}&is_active=eq.true&order=sort_order,id`)
+    return this.pagedRest(select('wordbooks', rows.wordbook) + at`&is_active=eq.true&order=sort_order,id`)
   }
 
   getPublishedPhraseBooks(): Promise<rows.PhraseBookRow[]> {
-    return this.pagedRest(at`phrase_books?select=${Object.keys(rows.phraseBook)}&is_active=eq.true&order=sort_order,id`)
+    return this.pagedRest(select('phrase_books', rows.phraseBook) + at`&is_active=eq.true&order=sort_order,id`)
   }
 
   async getVocabularyContentVersion(): Promise<rows.ContentVersionRow | null> {
@@ -58,8 +67,8 @@ export class ContentLayer extends RestLayer {
     if (!wordbook?.code) return []
     return this.pagedRest(
       sequenceMode === 'source'
-        ? at`wordbook_learning_items?select=${Object.keys(rows.wordbookItem)}&wordbook_code=eq.${wordbook.code}&order=source_order`
-        : at`wordbook_active_sequence_items?select=${Object.keys(rows.wordbookSequenceItem)}&wordbook_code=eq.${wordbook.code}&order=sequence_order`,
+        ? select('wordbook_learning_items', rows.wordbookItem) + at`&wordbook_code=eq.${wordbook.code}&order=source_order`
+        : select('wordbook_active_sequence_items', rows.wordbookSequenceItem) + at`&wordbook_code=eq.${wordbook.code}&order=sequence_order`,
       1000,
       options,
     )
@@ -67,7 +76,7 @@ export class ContentLayer extends RestLayer {
 
   async getPhraseBookEntries(phraseBook: { code?: string } | null, options: CallOptions = {}): Promise<rows.PhraseItemRow[]> {
     if (!phraseBook?.code) return []
-    const path = at`phrase_book_learning_items?select=${Object.keys(rows.phraseItem)}&book_code=eq.${phraseBook.code}&order=sequence`
+    const path = select('phrase_book_learning_items', rows.phraseItem) + at`&book_code=eq.${phraseBook.code}&order=sequence`
     return this.pagedRest(path, 1000, options)
   }
 
@@ -84,16 +93,14 @@ export class ContentLayer extends RestLayer {
     const count = Math.min(40, Math.max(4, limit))
     return this.rest<(rows.WordbookItemRow | rows.PhraseItemRow)[]>(
       contentType === 'phrase'
-        ? at`phrase_book_learning_items?select=${Object.keys(rows.phraseItem)}&book_code=eq.${bookCode}&order=sequence&limit=${count}`
-        : at`wordbook_learning_items?select=${Object.keys(rows.wordbookItem)}&wordbook_code=eq.${bookCode}&order=source_order&limit=${count}`,
+        ? select('phrase_book_learning_items', rows.phraseItem) + at`&book_code=eq.${bookCode}&order=sequence&limit=${count}`
+        : select('wordbook_learning_items', rows.wordbookItem) + at`&wordbook_code=eq.${bookCode}&order=source_order&limit=${count}`,
     )
   }
 
   async getPronunciations(wordId: string): Promise<rows.PronunciationRow[]> {
     if (!wordId) return []
-    return this.rest(
-      at`word_pronunciations?select=${Object.keys(rows.pronunciation)}&word_id=eq.${wordId}&order=is_primary.desc,variant_no`,
-    )
+    return this.rest(select('word_pronunciations', rows.pronunciation) + at`&word_id=eq.${wordId}&order=is_primary.desc,variant_no`)
   }
 
   /** Official items in the order of the ids; those that no book holds are left out. */
@@ -105,8 +112,7 @@ export class ContentLayer extends RestLayer {
     const pinned = { ...options, sessionIdentity: options.sessionIdentity ?? this.sessionIdentity() }
     const words = await inBatches(distinct(wordIds), ids => this.#wordsByIds(ids, pinned))
     const phrases = await inBatches(distinct(phraseIds), async ids => {
-      const select = Object.keys(rows.phraseItem)
-      const path = at`phrase_book_learning_items?select=${select}&phrase_id=in.(${ids})&order=phrase_id,book_code,sequence`
+      const path = select('phrase_book_learning_items', rows.phraseItem) + at`&phrase_id=in.(${ids})&order=phrase_id,book_code,sequence`
       return [...firstBy(await this.pagedRest<rows.PhraseItemRow>(path, 500, pinned), row => row.phrase_id).values()]
     })
     this.assertSessionIdentity(pinned.sessionIdentity)
@@ -114,15 +120,17 @@ export class ContentLayer extends RestLayer {
   }
 
   async #wordsByIds(ids: string[], options: CallOptions): Promise<rows.LearningWordRow[]> {
+    const inBooks = select('wordbook_entries', rows.wordbookEntry)
+    const spoken = select('word_pronunciations', ['word_id', 'accent', 'ipa'])
     const [words, entries, pronunciations] = await Promise.all([
-      this.pagedRest<rows.WordRow>(at`words?select=${Object.keys(rows.word)}&id=in.(${ids})&order=id`, 500, options),
+      this.pagedRest<rows.WordRow>(select('words', rows.word) + at`&id=in.(${ids})&order=id`, 500, options),
       this.pagedRest<typeof rows.wordbookEntry>(
-        at`wordbook_entries?select=${Object.keys(rows.wordbookEntry)}&word_id=in.(${ids})&order=word_id,is_primary.desc,source_order,wordbook_id`,
+        inBooks + at`&word_id=in.(${ids})&order=word_id,is_primary.desc,source_order,wordbook_id`,
         500,
         options,
       ),
       this.pagedRest<Pick<rows.PronunciationRow, 'word_id' | 'accent' | 'ipa'>>(
-        at`word_pronunciations?select=word_id,accent,ipa,is_primary,variant_no&word_id=in.(${ids})&order=word_id,is_primary.desc,variant_no,accent`,
+        spoken + at`&word_id=in.(${ids})&order=word_id,is_primary.desc,variant_no,accent`,
         500,
         options,
       ),
@@ -174,30 +182,14 @@ export class ContentLayer extends RestLayer {
         })
         details[kind].push(...found)
       }
-      const sentence =
-        'sentence:exam_sentences!inner(sentence_en,sentence_zh,source:exam_example_sources!inner(exam_scope,display_name,source_authority))'
+      const words = at`&word_id=in.(${ids})&order=word_id,`
       await Promise.all([
-        read(
-          'phrases',
-          at`word_phrase_details?select=${Object.keys(rows.wordPhrase)}&word_id=in.(${ids})&order=word_id,role_rank,core_rank,book_sort_order,item_sequence,phrase_id`,
-        ),
-        read(
-          'inflections',
-          at`word_inflections?select=${Object.keys(rows.inflection)}&word_id=in.(${ids})&confidence=gte.0.8&order=word_id,pos,form_type,form_text`,
-        ),
-        read(
-          'derivations',
-          at`word_derivation_details?select=${Object.keys(rows.derivation)}&source_word_id=in.(${ids})&order=source_word_id,target_pos,target_word,relation_type`,
-        ),
-        read(
-          'families',
-          at`word_family_details?select=${Object.keys(rows.family)}&word_id=in.(${ids})&order=word_id,related_word,relation_type`,
-        ),
-        read(
-          'examples',
-          at`word_examples?select=${Object.keys(rows.example)},${sentence}&word_id=in.(${ids})&order=word_id,example_rank,example_key`,
-        ),
-        read('senses', at`word_senses?select=${Object.keys(rows.sense)}&word_id=in.(${ids})&is_active=eq.true&order=word_id,core_rank,id`),
+        read('phrases', `${PHRASES + words}role_rank,core_rank,book_sort_order,item_sequence,phrase_id`),
+        read('inflections', `${INFLECTIONS + words}pos,form_type,form_text`),
+        read('derivations', DERIVATIONS + at`&source_word_id=in.(${ids})&order=source_word_id,target_pos,target_word,relation_type`),
+        read('families', `${FAMILIES + words}related_word,relation_type`),
+        read('examples', `${EXAMPLES + words}example_rank,example_key`),
+        read('senses', `${SENSES + words}core_rank,id`),
       ])
       return []
     })

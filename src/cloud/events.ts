@@ -2,7 +2,7 @@ import { type BookTimes, COUNTERS, type Counts, type DailyAcknowledgement, type 
 import type { LearningEvent, StatusEvent } from '../engine/types.ts'
 import { AppError, errorStatus, serverCode, sessionChangedError } from './errors.ts'
 import { ProgressLayer } from './progress.ts'
-import { at, complete, KEEP_FIRST, known, MERGE, type WriteOptions } from './rest.ts'
+import { at, complete, KEEP_FIRST, known, MERGE, select, type WriteOptions } from './rest.ts'
 import * as rows from './rows.ts'
 import { isMissing, withKnownColumns } from './schema.ts'
 import type { CallOptions } from './session.ts'
@@ -102,14 +102,10 @@ export class EventsLayer extends ProgressLayer {
     createdSince?: string | null,
     options?: CallOptions,
   ): Promise<rows.Remote<rows.WordEventRow>[]> {
-    const columns = ['user_id', ...Object.keys(rows.wordEvent), 'voided_at']
+    const path = select('learning_events', ['user_id', ...Object.keys(rows.wordEvent), 'voided_at'])
     const filters = (updatedSince ? at`&updated_at=gt.${updatedSince}` : '') + (createdSince ? at`&created_at=gte.${createdSince}` : '')
     try {
-      return await this.pagedRest(
-        at`learning_events?select=${columns}&user_id=eq.${userId}&order=created_at,event_id` + filters,
-        500,
-        options,
-      )
+      return await this.pagedRest(path + at`&user_id=eq.${userId}&order=created_at,event_id` + filters, 500, options)
     } catch (error) {
       if (isMissing(error, ['learning_events'])) return []
       throw error
@@ -134,7 +130,7 @@ export class EventsLayer extends ProgressLayer {
     const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
     const changed = since ? at`&updated_at=gt.${since}` : ''
     return withKnownColumns(['user_id', ...Object.keys(rows.pastDay)], LATER_DAILY, columns => {
-      const path = at`study_daily?select=${columns}&user_id=eq.${userId}&order=study_date.desc`
+      const path = select('study_daily', columns) + at`&user_id=eq.${userId}&order=study_date.desc`
       return this.pagedRest(path + changed, 500, { ...options, sessionIdentity })
     })
   }

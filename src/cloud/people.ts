@@ -1,7 +1,7 @@
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import { AppError } from './errors.ts'
 import { RecordsLayer } from './records.ts'
-import { at, distinct, inBatches } from './rest.ts'
+import { at, distinct, inBatches, select } from './rest.ts'
 import * as rows from './rows.ts'
 import { isMissing } from './schema.ts'
 
@@ -26,14 +26,14 @@ export class PeopleLayer extends RecordsLayer {
     const user = await this.getUser(sessionIdentity)
     this.assertSessionIdentity(sessionIdentity)
     if (!user) return null
-    const path = at`profiles?select=${Object.keys(rows.profile)}&id=eq.${user.id}`
+    const path = select('profiles', rows.profile) + at`&id=eq.${user.id}`
     const [row] = await this.rest<(typeof rows.profile)[]>(path, { sessionIdentity })
     return row ? { ...row, email: user.email || row.email || '', pending_email: user.new_email || null } : null
   }
 
   getProfilesByIds(ids: readonly unknown[]): Promise<ProfileSummary[]> {
     const columns = Object.keys(rows.profile).filter(column => column !== 'updated_at')
-    return inBatches(distinct(ids), batch => this.pagedRest(at`profiles?select=${columns}&id=in.(${batch})&order=display_name,id`))
+    return inBatches(distinct(ids), batch => this.pagedRest(select('profiles', columns) + at`&id=in.(${batch})&order=display_name,id`))
   }
 
   // Teachers and students
@@ -117,7 +117,7 @@ export class PeopleLayer extends RecordsLayer {
     const sessionIdentity = this.sessionIdentity()
     try {
       await this.rpc('expire_learning_tasks', {}, { sessionIdentity })
-      const path = at`learning_tasks?select=${Object.keys(rows.learningTask)}&student_id=eq.${studentId}&order=created_at.desc,id`
+      const path = select('learning_tasks', rows.learningTask) + at`&student_id=eq.${studentId}&order=created_at.desc,id`
       return await this.pagedRest(path, 1000, { sessionIdentity })
     } catch (error) {
       if (isMissing(error, ['learning_tasks', 'expire_learning_tasks'])) return []

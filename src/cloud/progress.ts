@@ -1,5 +1,5 @@
 import { ContentLayer } from './content.ts'
-import { at, distinct, inBatches, known, MERGE, type WriteOptions } from './rest.ts'
+import { at, distinct, inBatches, known, MERGE, select, type WriteOptions } from './rest.ts'
 import * as rows from './rows.ts'
 import { withKnownColumns } from './schema.ts'
 import type { CallOptions } from './session.ts'
@@ -81,7 +81,7 @@ export class ProgressLayer extends ContentLayer {
     // In the order of the key: a row that changes between two pages stays where it is, so that none is skipped.
     const read = (chosen = '') =>
       withKnownColumns(table.columns, table.later, columns => {
-        const path = at`${table.name}?select=${columns}&user_id=eq.${userId}&order=${table.key}`
+        const path = select(table.name, columns) + at`&user_id=eq.${userId}&order=${table.key}`
         return this.pagedRest<Row>(path + changed + chosen, 500, { ...options, sessionIdentity })
       })
     return ids ? inBatches(distinct(ids), batch => read(at`&${table.key}=in.(${batch})`)) : read()
@@ -119,8 +119,7 @@ export class ProgressLayer extends ContentLayer {
   async getOwnUserWordbookStudyTime(): Promise<rows.WordbookTimeRow[]> {
     const { user, identity: sessionIdentity } = await this.learningWriteContext()
     if (!user) return []
-    const columns = Object.keys(rows.wordbookTime)
-    const path = at`user_wordbook_study_time?select=${columns}&user_id=eq.${user.id}&order=study_date,wordbook_id`
+    const path = select('user_wordbook_study_time', rows.wordbookTime) + at`&user_id=eq.${user.id}&order=study_date,wordbook_id`
     return this.pagedRest(path, 500, { sessionIdentity })
   }
 

@@ -1,5 +1,5 @@
 import { AppError, errorStatus } from './errors.ts'
-import { at, distinct, inBatches, known, MERGE, type WriteOptions } from './rest.ts'
+import { at, distinct, inBatches, known, MERGE, select, type WriteOptions } from './rest.ts'
 import * as rows from './rows.ts'
 import type { CallOptions } from './session.ts'
 import { TrainingLayer } from './training.ts'
@@ -34,7 +34,7 @@ export interface LearningHistory {
 /** Records for display and analysis; marks on single items. */
 export class RecordsLayer extends TrainingLayer {
   getWordsByIds(ids: readonly unknown[]): Promise<Pick<rows.WordRow, 'id' | 'lemma' | 'normalized_lemma'>[]> {
-    return inBatches(distinct(ids), batch => this.rest(at`words?select=id,lemma,normalized_lemma&id=in.(${batch})`))
+    return inBatches(distinct(ids), batch => this.rest(select('words', ['id', 'lemma', 'normalized_lemma']) + at`&id=in.(${batch})`))
   }
 
   async getRecentLearningRecords(userId: string, limit = 30): Promise<LearningRecord[]> {
@@ -62,14 +62,19 @@ export class RecordsLayer extends TrainingLayer {
     if (!user) throw new AppError('请重新登录')
     if (userId && !/^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i.test(userId)) throw new AppError('学习记录账号无效')
     const owner = userId || user.id
-    const read = <Row>(path: string) => this.pagedRest<Row>(path, 500, { ...options, sessionIdentity })
+    const read = <Row>(table: string, columns: string[], time: string, filters: string, key: string) => {
+      const period = at`&user_id=eq.${owner}&${time}=gte.${start}&${time}=lt.${end}&order=${time},${key}`
+      return this.pagedRest<Row>(select(table, columns) + period + filters, 500, { ...options, sessionIdentity })
+    }
     const firstStudied = <Row>(table: string, key: string, ...more: string[]) =>
-      read<Row>(
-        at`${table}?select=${[key, 'first_studied_at', ...more]}&user_id=eq.${owner}&first_studied_at=gte.${start}&first_studied_at=lt.${end}&order=first_studied_at,${key}`,
-      )
+      read<Row>(table, [key, 'first_studied_at', ...more], 'first_studied_at', '', key)
     const reviews = <Row>(table: string, key: string, ...more: string[]) =>
       read<Row>(
-        at`${table}?select=${['event_id', key, 'mode', 'created_at', ...more]}&user_id=eq.${owner}&mode=in.(review,weak)&voided_at=is.null&created_at=gte.${start}&created_at=lt.${end}&order=created_at,event_id`,
+        table,
+        ['event_id', key, 'mode', 'created_at', ...more],
+        'created_at',
+        '&mode=in.(review,weak)&voided_at=is.null',
+        'event_id',
       )
     type First = LearningHistory['firstStudied']
     type Events = LearningHistory['events']
@@ -90,7 +95,7 @@ export class RecordsLayer extends TrainingLayer {
     if (!userId) return noMarks()
     const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
     const read = <Row>(table: string, mark: object, key: string) =>
-      this.pagedRest<Row>(at`${table}?select=${['user_id', ...Object.keys(mark)]}&user_id=eq.${userId}&order=${key}`, 500, {
+      this.pagedRest<Row>(select(table, ['user_id', ...Object.keys(mark)]) + at`&user_id=eq.${userId}&order=${key}`, 500, {
         sessionIdentity,
       })
     const [words, phrases, unmatched] = await Promise.all([

@@ -1,6 +1,6 @@
 import { AppError, sessionChangedError } from './errors.ts'
 import { PeopleLayer } from './people.ts'
-import { at } from './rest.ts'
+import { at, select } from './rest.ts'
 import * as rows from './rows.ts'
 import type { AuthUser, SessionIdentity } from './session.ts'
 
@@ -57,7 +57,7 @@ export class ReportsLayer extends PeopleLayer {
     if ([...name].length > 30) throw new AppError('昵称不能超过 30 个字符')
     const sessionIdentity = this.sessionIdentity()
     const user = await this.#signedInUser(sessionIdentity)
-    const [row] = await this.rest<(typeof rows.profile)[]>(at`profiles?select=${Object.keys(rows.profile)}&id=eq.${user.id}`, {
+    const [row] = await this.rest<(typeof rows.profile)[]>(select('profiles', rows.profile) + at`&id=eq.${user.id}`, {
       method: 'PATCH',
       prefer: 'return=representation',
       body: { display_name: name, updated_at: new Date().toISOString() },

@@ -44,6 +44,10 @@ export function at(parts: TemplateStringsArray, ...values: Value[]) {
   return parts.reduce((path, part, i) => path + written(values[i - 1]) + part)
 }
 
+/** The beginning of a read: the columns named, or those of the example row. */
+export const select = (table: string, columns: readonly string[] | object) =>
+  at`${table}?select=${Array.isArray(columns) ? columns : Object.keys(columns)}`
+
 /** The ids as texts, each once, without empty ones. */
 export const distinct = (ids: Iterable<unknown>) => [...new Set(Array.from(ids, id => String(id ?? '')))].filter(Boolean)
 

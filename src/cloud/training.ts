@@ -1,6 +1,6 @@
 import { AppError } from './errors.ts'
 import { EventsLayer } from './events.ts'
-import { at, distinct, inBatches, KEEP_FIRST, known, MERGE, type WriteOptions } from './rest.ts'
+import { at, distinct, inBatches, KEEP_FIRST, known, MERGE, select, type WriteOptions } from './rest.ts'
 import * as rows from './rows.ts'
 import { withKnownColumns } from './schema.ts'
 import type { CallOptions } from './session.ts'
@@ -31,7 +31,7 @@ export class TrainingLayer extends EventsLayer {
   async getSettingsForUser(userId: string, options: CallOptions = {}): Promise<rows.Remote<rows.CloudSettingsRow> | null> {
     const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
     const found = await withKnownColumns(SETTINGS, LATER_SETTINGS, columns =>
-      this.rest<rows.Remote<rows.CloudSettingsRow>[]>(at`user_settings?select=${columns}&user_id=eq.${userId}`, { sessionIdentity }),
+      this.rest<rows.Remote<rows.CloudSettingsRow>[]>(select('user_settings', columns) + at`&user_id=eq.${userId}`, { sessionIdentity }),
     )
     return found[0] ?? null
   }
@@ -64,8 +64,9 @@ export class TrainingLayer extends EventsLayer {
     const { userId } = sessionIdentity
     if (!userId) throw new AppError('请先登录')
     return inBatches(distinct(keys), batch => {
-      const path = at`article_reading_progress?select=reading_key,completed_at&user_id=eq.${userId}&reading_key=in.(${batch})&order=reading_key`
-      return this.pagedRest<ReadingCompletion>(path, 100, { ...options, sessionIdentity })
+      const path = select('article_reading_progress', ['reading_key', 'completed_at'])
+      const chosen = at`&user_id=eq.${userId}&reading_key=in.(${batch})&order=reading_key`
+      return this.pagedRest<ReadingCompletion>(path + chosen, 100, { ...options, sessionIdentity })
     })
   }
 
