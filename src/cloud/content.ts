@@ -1,6 +1,6 @@
+import * as rows from './content-rows.ts'
 import { AppError, errorStatus } from './errors.ts'
 import { at, distinct, inBatches, RestLayer, select } from './rest.ts'
-import * as rows from './rows.ts'
 import type { CallOptions } from './session.ts'
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/

@@ -1,3 +1,4 @@
+import type { WordRow } from './content-rows.ts'
 import { AppError, errorStatus } from './errors.ts'
 import { at, distinct, inBatches, known, MERGE, select, type WriteOptions } from './rest.ts'
 import * as rows from './rows.ts'
@@ -33,7 +34,7 @@ export interface LearningHistory {
 
 /** Records for display and analysis; marks on single items. */
 export class RecordsLayer extends TrainingLayer {
-  getWordsByIds(ids: readonly unknown[]): Promise<Pick<rows.WordRow, 'id' | 'lemma' | 'normalized_lemma'>[]> {
+  getWordsByIds(ids: readonly unknown[]): Promise<Pick<WordRow, 'id' | 'lemma' | 'normalized_lemma'>[]> {
     return inBatches(distinct(ids), batch => this.rest(select('words', ['id', 'lemma', 'normalized_lemma']) + at`&id=in.(${batch})`))
   }
 
