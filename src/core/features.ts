@@ -2,6 +2,7 @@ import type { Route } from './routes.ts'
 
 /** What draws a route, what leaving it ends, and what on it consumes a step back. */
 export interface Page {
+  /** Draws the page from `state`. */
   draw(): unknown
   leave?(): void
   /** Returns true when the page itself used the step back. */

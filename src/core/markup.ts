@@ -35,3 +35,9 @@ export function element<E extends HTMLElement = HTMLElement>(markup: Markup): E 
   template.innerHTML = markup.text.trim()
   return template.content.firstElementChild as E
 }
+
+/** The element into which every page is drawn. */
+export const content = () => document.getElementById('content') as HTMLElement
+
+/** Draws the current page anew. */
+export const drawPage = (markup: Markup) => put(content(), markup)

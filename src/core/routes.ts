@@ -1,4 +1,7 @@
-export type Role = 'user' | 'student' | 'teacher' | 'admin'
+import { type CloudProfile, state } from './state.ts'
+
+export const ROLE = { user: '普通用户', student: '学生', teacher: '教师', admin: '管理员' } as const
+export type Role = keyof typeof ROLE
 
 interface Row {
   /** On the bottom navigation; opening it empties the way back. */
@@ -12,12 +15,13 @@ interface Row {
 }
 const table = <const T extends Record<string, Row & { parent?: keyof T }>>(rows: T) => rows
 
+/** A page's drawing stands under the same name in `app/features.ts`. */
 export const routes = table({
   home: { main: true, guest: true },
   books: { main: true, guest: true },
   me: { main: true, guest: true },
   study: { countsStudyTime: true },
-  quick: { parent: 'books', guest: true, countsStudyTime: true },
+  quick: { parent: 'books', guest: true },
   'review-backlog': { parent: 'home', guest: true },
   'account-profile': { parent: 'me' },
   'display-settings': { parent: 'me', guest: true },
@@ -26,3 +30,21 @@ export const routes = table({
 export type Route = keyof typeof routes
 export const row = (route: Route): Row & { parent?: Route } => routes[route]
 export const isRoute = (name: unknown): name is Route => typeof name === 'string' && Object.hasOwn(routes, name)
+
+/** The main route whose tab stands for a page. */
+export function tabOf(route: Route): Route {
+  const { main, parent } = row(route)
+  return main || !parent ? route : tabOf(parent)
+}
+
+export const isGuestMode = () => !state.cloudProfile && state.accessMode === 'guest'
+
+export function normalizedProfileRole(profile: Partial<CloudProfile> | null = state.cloudProfile): Role {
+  const role = String(profile?.role ?? '')
+    .trim()
+    .toLowerCase()
+  return Object.hasOwn(ROLE, role) ? (role as Role) : 'user'
+}
+
+export const roleCanOpenRoute = (route: Route, profile: Partial<CloudProfile> | null = state.cloudProfile) =>
+  row(route).roles?.includes(normalizedProfileRole(profile)) ?? true

@@ -1,0 +1,63 @@
+import { type Command, match } from '../core/commands.ts'
+import { backdropCommands, closeCommands } from '../core/dialogs.ts'
+import { displayCommands } from '../core/display-settings.ts'
+import { showGuestLoginPrompt } from '../core/gate.ts'
+import { backCommands, routeCommands } from '../core/navigate.ts'
+import { isGuestMode } from '../core/routes.ts'
+import { speechCommands } from '../core/speech.ts'
+import { waitForStartupClick } from '../core/startup.ts'
+
+/*
+ * Which table comes first matters only where a click can fit several rows: an element inside another one's command, or two rows
+ * with the same selector and different conditions. One line for each table.
+ */
+
+/** Clicks that also guests may make, and that come before everything else. */
+const openToGuests: Command[] = []
+
+/** Guests are asked to sign in instead. */
+const NEEDS_ACCOUNT = [
+  '[data-start-study]',
+  '[data-home-study]',
+  ...['quick-open-study', 'quick-toggle-master', 'continue-learning', 'add-more'].map(action => `[data-action="${action}"]`),
+].join()
+
+const clicks: Command[] = [...routeCommands, ...backCommands, ...displayCommands, ...speechCommands, ...closeCommands, ...backdropCommands]
+
+const guestGate: Command = { on: NEEDS_ACCOUNT, when: isGuestMode, run: showGuestLoginPrompt }
+
+/** Runs the first command that fits a click. While the account is still being read, the click may have to wait. */
+export async function handleClick(event: MouseEvent) {
+  const target = event.target
+  if (!(target instanceof Element)) return
+  const held = waitForStartupClick(target)
+  if (held) {
+    event.preventDefault()
+    if (!(await held)) return
+  }
+  const found = match([...openToGuests, guestGate, ...clicks], event)
+  await found?.command.run(found.element, event)
+}
+
+/** Typing. */
+const inputs: Command[] = []
+/** A value that was settled: a choice, a ticked box, a file. */
+const changes: Command[] = []
+const submits: Command<SubmitEvent>[] = []
+
+export const handleInput = (event: Event) => run(inputs, event)
+export const handleChange = (event: Event) => run(changes, event)
+
+function run(commands: Command[], event: Event) {
+  const found = match(commands, event)
+  return found?.command.run(found.element, event)
+}
+
+/** A form never loads the page anew. */
+export async function handleSubmit(event: SubmitEvent) {
+  event.preventDefault()
+  const found = match(submits, event)
+  if (!found) return
+  if (isGuestMode() && found.element.id !== 'authForm') return showGuestLoginPrompt()
+  await found.command.run(found.element, event)
+}

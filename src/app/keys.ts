@@ -1,0 +1,39 @@
+import { dismissTopLayer } from '../core/dialogs.ts'
+import { handleNavigationBack } from '../core/navigate.ts'
+
+const EDITABLE = 'input, textarea, select, [contenteditable="true"]'
+const editing = ({ target }: KeyboardEvent) => target instanceof Element && target.matches(EDITABLE)
+
+/** What a key does, in this order; the first that answers true has used it. */
+const rows: ((event: KeyboardEvent) => boolean)[] = [
+  event => event.key === 'Escape' && dismissTopLayer('keyboard'),
+  event =>
+    ((event.altKey && event.key === 'ArrowLeft' && !editing(event)) || event.key === 'BrowserBack') && handleNavigationBack('keyboard'),
+  moveInGroup,
+  clickByKey,
+]
+
+export function handleDocumentKeydown(event: KeyboardEvent) {
+  if (!event.defaultPrevented && rows.some(row => row(event))) event.preventDefault()
+}
+
+/** Elements that only act as buttons. */
+function clickByKey({ key, target }: KeyboardEvent) {
+  if ((key !== 'Enter' && key !== ' ') || !(target instanceof HTMLElement)) return false
+  if (target.localName === 'button' || target.getAttribute('role') !== 'button' || target.tabIndex !== 0) return false
+  target.click()
+  return true
+}
+
+/** The arrow keys choose in a group of which one is always chosen. */
+function moveInGroup({ key, target, altKey, ctrlKey, metaKey }: KeyboardEvent) {
+  const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[key]
+  if (!step || altKey || ctrlKey || metaKey || !(target instanceof Element) || !target.matches('[role="radio"], [role="tab"]')) return false
+  const members = [
+    ...(target.closest('[role="radiogroup"], [role="tablist"]')?.querySelectorAll<HTMLElement>('[role="radio"], [role="tab"]') ?? []),
+  ]
+  const next = members.at((members.indexOf(target as HTMLElement) + step) % members.length)
+  next?.focus()
+  next?.click()
+  return true
+}

@@ -1,0 +1,56 @@
+import { syncDesktopToolbar } from '../core/dialogs.ts'
+import { noteInteraction } from '../core/idle.ts'
+import { handleNavigationBack } from '../core/navigate.ts'
+import { state } from '../core/state.ts'
+import { dropPendingView, followGrowingPage, rememberVisiblePosition } from '../core/view-position.ts'
+import { scheduleStudyWordFit, updateKeyboardLayout } from '../core/viewport.ts'
+import { cancelStudyDayBoundaryRefresh, refreshStudyDayOnForeground } from '../learning/study-day.ts'
+import { handleChange, handleClick, handleInput, handleSubmit } from './commands.ts'
+import { handleDocumentKeydown } from './keys.ts'
+
+/** The focus moves in steps; the keyboard has followed after this time. */
+const KEYBOARD_MS = 120
+
+/** Every listener of the whole page; they stay as long as it. */
+export function installListeners() {
+  document.addEventListener('click', handleClick)
+  document.addEventListener('input', handleInput)
+  document.addEventListener('change', handleChange)
+  document.addEventListener('submit', handleSubmit)
+  document.addEventListener('keydown', handleDocumentKeydown)
+  // The mouse's back button.
+  document.addEventListener('auxclick', event => {
+    if (event.button === 3 && handleNavigationBack('mouse')) event.preventDefault()
+  })
+
+  document.addEventListener('focusin', updateKeyboardLayout)
+  document.addEventListener('focusout', () => setTimeout(updateKeyboardLayout, KEYBOARD_MS))
+  window.visualViewport?.addEventListener('resize', updateKeyboardLayout)
+  window.visualViewport?.addEventListener('scroll', updateKeyboardLayout)
+  window.addEventListener('resize', () => {
+    updateKeyboardLayout()
+    if (state.route === 'study') scheduleStudyWordFit()
+    syncDesktopToolbar()
+  })
+
+  for (const type of ['pointerdown', 'keydown', 'scroll'])
+    document.addEventListener(type, noteInteraction, { capture: true, passive: true })
+  for (const type of ['pointerdown', 'touchstart', 'wheel']) document.addEventListener(type, dropPendingView, { passive: true })
+  followGrowingPage()
+
+  window.addEventListener('online', comeOnline)
+  document.addEventListener('visibilitychange', () => (document.hidden ? hide() : show()))
+  window.addEventListener('pagehide', rememberVisiblePosition)
+}
+
+function comeOnline() {}
+
+function hide() {
+  rememberVisiblePosition()
+  document.body.classList.remove('keyboard-open')
+  cancelStudyDayBoundaryRefresh()
+}
+
+function show() {
+  refreshStudyDayOnForeground()
+}

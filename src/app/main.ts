@@ -1,0 +1,5 @@
+import '../styles/index.css'
+import './features.ts'
+import { start } from './start.ts'
+
+start()

@@ -1,0 +1,98 @@
+import { meaningGroups } from '../engine/meaning.ts'
+import { meaningOf } from '../engine/rare-meanings.ts'
+import { html, type Markup } from './markup.ts'
+
+export { icon as appIcon } from './icons.ts'
+
+// Notices
+
+const TOAST_MS = 1800
+let hideToast: ReturnType<typeof setTimeout> | undefined
+
+/** A short notice; a new one takes the place of the last. */
+export function toast(message: string) {
+  const notice = document.getElementById('toast') as HTMLElement
+  notice.textContent = message
+  notice.hidden = false
+  clearTimeout(hideToast)
+  hideToast = setTimeout(() => {
+    notice.hidden = true
+  }, TOAST_MS)
+}
+
+// Meanings
+
+/** A study item or a record with a meaning under one of its names, or the meaning itself. */
+export type Meaning = string | object | null | undefined
+const SOURCES = ['meaning', 'meaningZh', 'meaning_zh', 'raw_meaning', 'sourceMeaningRaw', 'source_meaning_raw']
+
+const itemOf = (value: Meaning): object => (typeof value === 'string' ? { meaning: value } : (value ?? {}))
+
+/** One text for each part of speech. */
+export const meaningLines = (value: Meaning) =>
+  meaningGroups(itemOf(value))
+    .map(line => line.trim())
+    .filter(Boolean)
+
+const LABEL = '(?:vlink|modal|usage|abbr|prep|pron|conj|adj|adv|aux|det|num|ord|art|int|idm|vi|vt|n|v)\\.'
+const RARE = new RegExp(`^((?:${LABEL}\\s*[/+]?\\s*)*)僻\\s*[:：]\\s*`, 'i')
+const LABELS = new RegExp(`^((?:${LABEL}\\s*[/+]?\\s*)+)(.*)$`, 'i')
+
+function lineMarkup(line: string, rare = false) {
+  const [, label, senses] = LABELS.exec(line) ?? [null, '', line]
+  const text = rare ? html`<span><em class="chip fuzzy">僻</em> ${senses}</span>` : senses
+  return label ? html`<span><i>${label.trim()}</i>${text}</span>` : html`<span>${text}</span>`
+}
+
+/** What a word means, a line for each part of speech; it stands in an element of class `meaning`. Rare senses are marked. */
+export function meaningMarkup(value: Meaning, fallback = '暂无释义'): Markup {
+  const item = itemOf(value) as Record<string, unknown>
+  const raw = String(SOURCES.map(name => item[name]).find(Boolean) ?? '')
+  const lines = meaningOf(item, raw)
+    .split(/[\r\n]+/)
+    .map(line => line.trim())
+    .filter(Boolean)
+  if (!lines.some(line => RARE.test(line))) {
+    const groups = meaningLines(value)
+    return html`${groups.length > 0 ? groups.map(line => lineMarkup(line)) : html`<span class="muted">${fallback}</span>`}`
+  }
+  return html`${lines.map(line => {
+    const rare = RARE.test(line)
+    const plain = rare ? line.replace(RARE, '$1').replace(/([；;])\s*僻\s*[:：]\s*/g, '$1') : line
+    return meaningLines(plain).map(group => lineMarkup(group, rare))
+  })}`
+}
+
+// People and times
+
+interface Person {
+  display_name?: string | null
+  email?: string | null
+  avatar_url?: string | null
+}
+
+/** A person's picture, or the first sign of the name. */
+export function avatarMarkup(profile: Person | null | undefined, className = 'avatar'): Markup {
+  const name = profile?.display_name || profile?.email || '词屿用户'
+  return profile?.avatar_url
+    ? html`<span class="${className} has-photo"><img src="${profile.avatar_url}" alt="${name}"></span>`
+    : html`<span class="${className}" aria-hidden="true">${[...name][0].toUpperCase()}</span>`
+}
+
+function dateOf(value: number | string | Date | null | undefined) {
+  const date = value ? new Date(value) : null
+  return date && !Number.isNaN(date.getTime()) ? date : null
+}
+const two = (value: number) => String(value).padStart(2, '0')
+
+/** `3/7 09:05` */
+export function formatTime(value: number | string | null | undefined) {
+  const date = dateOf(value)
+  return date ? `${date.getMonth() + 1}/${date.getDate()} ${two(date.getHours())}:${two(date.getMinutes())}` : '-'
+}
+
+/** `2026/03/07` */
+export function vocabularyDateLabel(value: number | string | Date | null | undefined) {
+  const date = dateOf(value)
+  return date ? `${date.getFullYear()}/${two(date.getMonth() + 1)}/${two(date.getDate())}` : '-'
+}

@@ -1,0 +1,222 @@
+import { reopenStudyPreviews, studyPreviewReturnStack } from './borrowed.ts'
+import { dialogOpen, dismissTopLayer } from './dialogs.ts'
+import { handleNavigationBack, navigateTo } from './navigate.ts'
+import { isGuestMode, isRoute, type Route, roleCanOpenRoute, row } from './routes.ts'
+import { type RouteContext, state } from './state.ts'
+
+/*
+ * Browsers tell a page of a step back only when it has happened. So while the application has somewhere to go back to
+ * inside itself, an entry of its own, the guard, lies above the page's entry in the browser's history. The browser's step back
+ * takes the guard away; the page then goes back itself and lays a new one. Each guard remembers the way that led to its page,
+ * for the browser's step forward.
+ */
+
+const ROOT = 'quillora-root-v1'
+const GUARD = 'quillora-guard-v1'
+/** A step of the browser's history that hasn't come after this time will not come. */
+const MOVE_TIMEOUT_MS = 500
+
+interface Snapshot {
+  route: Route
+  routeStack: Route[]
+  routeParents: Partial<Record<Route, Route>>
+  routeContexts: (RouteContext | null)[]
+  studentId: string | null
+  commonAppendixId: string | null
+  ownerId: string
+  accessMode: 'auth' | 'guest'
+  overlayOpen: boolean
+  previewFrames: number[]
+}
+/** What the page writes into an entry of the browser's history, beside the keys of others. */
+interface Entry {
+  quilloraNavigation?: string
+  quilloraRouteSnapshot?: Snapshot
+  quilloraBackIndex?: number
+}
+
+let active: Entry = {}
+let handlingPop = false
+let leaving = false
+let collapsing = false
+let move: 'push' | 'collapse' | null = null
+/** A step back that was asked for while a guard was being taken away. */
+let waitingBack = false
+let timer: ReturnType<typeof setTimeout> | undefined
+
+const entry = (value: unknown = history.state): Entry => (typeof value === 'object' && value ? value : {})
+const depth = (value: Entry) => Number(value.quilloraBackIndex) || 0
+
+/** Was the last move a new step, or a return that takes the step before it out of the history? */
+export function noteMove(kind: 'push' | 'collapse') {
+  if (!handlingPop) move = kind
+}
+
+export function browserNavigationSnapshot(): Snapshot {
+  const { routeStack, routeParents, routeContexts, studentId, commonAppendixId } = state.ui
+  return structuredClone({
+    route: state.route,
+    routeStack,
+    routeParents,
+    routeContexts,
+    studentId,
+    commonAppendixId,
+    ownerId: String(state.cloudProfile?.id ?? ''),
+    accessMode: isGuestMode() ? 'guest' : 'auth',
+    overlayOpen: dialogOpen(),
+    previewFrames: studyPreviewReturnStack.map(frame => frame.id),
+  })
+}
+
+/** Call it whenever a page or a sheet has opened or closed. */
+export function armBrowserBackGuard() {
+  if (handlingPop || collapsing || leaving) return
+  try {
+    const current = entry()
+    const guarded = current.quilloraNavigation === GUARD
+    if (!dialogOpen() && state.route === 'home') {
+      if (guarded) collapse()
+      else move = null
+      return
+    }
+    const next = browserNavigationSnapshot()
+    const previous = guarded ? current.quilloraRouteSnapshot : undefined
+    if (!previous) {
+      if (!guarded && current.quilloraNavigation !== ROOT) history.replaceState({ ...current, quilloraNavigation: ROOT }, '')
+      return write(next, !guarded)
+    }
+    const previews = next.previewFrames.length - (previous.previewFrames?.length ?? 0)
+    const moved = previous.route !== next.route || previews !== 0
+    if (move === 'collapse' && moved) return collapse()
+    if (previous.overlayOpen && !next.overlayOpen && previews <= 0) return collapse()
+    const push = moved || (next.overlayOpen && !previous.overlayOpen)
+    // Browsers refuse a page that writes its history too often.
+    if (push || JSON.stringify(next) !== JSON.stringify(previous)) write(next, push)
+    else move = null
+  } catch (error) {
+    console.warn('Browser back integration unavailable', error)
+  }
+}
+
+function write(snapshot: Snapshot, push: boolean) {
+  move = null
+  const current = entry()
+  active = {
+    ...current,
+    quilloraNavigation: GUARD,
+    quilloraRouteSnapshot: snapshot,
+    quilloraBackIndex: depth(current) + (push ? 1 : 0),
+  }
+  if (push) history.pushState(active, '')
+  else history.replaceState(active, '')
+}
+
+/** Takes the top guard away. When that has happened, the guard is looked at again. */
+function collapse() {
+  collapsing = true
+  history.back()
+  clearTimeout(timer)
+  timer = setTimeout(() => {
+    collapsing = false
+    armBrowserBackGuard()
+  }, MOVE_TIMEOUT_MS)
+}
+
+/** While a guard is being taken away, a step back waits for that. True when it does. */
+export function deferBack() {
+  if (collapsing) waitingBack = true
+  return collapsing
+}
+
+/** Runs a move that the browser has made already; the guard is looked at when it is over. */
+function follow<T>(work: () => T): T {
+  handlingPop = true
+  try {
+    return work()
+  } finally {
+    handlingPop = false
+    move = null
+    queueMicrotask(armBrowserBackGuard)
+  }
+}
+
+function arrive(arrived: Entry) {
+  const departed = active
+  active = arrived
+  if (collapsing) {
+    clearTimeout(timer)
+    collapsing = false
+    const back = waitingBack
+    waitingBack = false
+    queueMicrotask(() => {
+      armBrowserBackGuard()
+      if (back) handleNavigationBack('ui')
+    })
+    return
+  }
+  if (leaving) return
+  const guarded = arrived.quilloraNavigation === GUARD
+  if (depth(departed) > depth(arrived)) {
+    const consumed = follow(() => handleNavigationBack('browser'))
+    if (consumed) {
+      if (guarded) rewrite({ ...arrived, quilloraRouteSnapshot: browserNavigationSnapshot() })
+      return
+    }
+  }
+  const closed = departed.quilloraRouteSnapshot?.overlayOpen && !arrived.quilloraRouteSnapshot?.overlayOpen
+  if (closed && follow(() => dismissTopLayer('browser'))) return
+  if (guarded) {
+    if (!follow(() => restoreBrowserNavigationSnapshot(arrived.quilloraRouteSnapshot)))
+      rewrite({ ...arrived, quilloraNavigation: ROOT, quilloraRouteSnapshot: undefined })
+  } else if (!follow(() => handleNavigationBack('browser'))) leave()
+}
+
+function rewrite(changed: Entry) {
+  try {
+    history.replaceState(changed, '')
+    active = changed
+  } catch (error) {
+    console.warn('Browser forward integration unavailable', error)
+  }
+}
+
+/** Nothing to go back to: the browser may leave the page. */
+function leave() {
+  leaving = true
+  history.back()
+  setTimeout(() => {
+    leaving = false
+    armBrowserBackGuard()
+  }, MOVE_TIMEOUT_MS)
+}
+
+/** Call it once at start. */
+export function installBrowserBackGuard() {
+  window.addEventListener('popstate', event => arrive(entry(event.state)))
+  window.addEventListener('pageshow', () => {
+    leaving = false
+    active = entry()
+    armBrowserBackGuard()
+  })
+  active = entry()
+  armBrowserBackGuard()
+}
+
+/** Opens the page of an entry that the browser went forward to. False when this account may not see it any more. */
+export function restoreBrowserNavigationSnapshot(snapshot: Snapshot | undefined): boolean {
+  const { ownerId, accessMode } = browserNavigationSnapshot()
+  if (!snapshot || !isRoute(snapshot.route) || snapshot.route === 'home') return false
+  if (snapshot.ownerId !== ownerId || snapshot.accessMode !== accessMode) return false
+  if (!roleCanOpenRoute(snapshot.route) || (isGuestMode() && !row(snapshot.route).guest)) return false
+  const { route, routeStack, routeParents, routeContexts, studentId, previewFrames } = snapshot
+  if (previewFrames.length > 0 && !reopenStudyPreviews(previewFrames)) return false
+  const way = routeStack.map((step, i) => ({ step, context: routeContexts[i] ?? null })).filter(({ step }) => isRoute(step))
+  Object.assign(state.ui, {
+    routeStack: way.map(({ step }) => step),
+    routeContexts: way.map(({ context }) => context),
+    routeParents: Object.fromEntries(Object.entries(routeParents).filter(pair => pair.every(isRoute))),
+    studentId,
+  })
+  navigateTo(route, { recordParent: false })
+  return state.route === route
+}

@@ -1,0 +1,64 @@
+import { endStudyPreviews } from './borrowed.ts'
+import { renderNav } from './bottom-nav.ts'
+import { syncDesktopToolbar } from './dialogs.ts'
+import { features } from './features.ts'
+import { authLoading, renderAuthGate, renderLaunchScreen } from './gate.ts'
+import { leavePage } from './pin.ts'
+import { isGuestMode, isRoute, type Route, roleCanOpenRoute, row } from './routes.ts'
+import { saveState } from './save.ts'
+import { state } from './state.ts'
+import { keepPlace } from './view-position.ts'
+
+export { currentViewKey } from './view-position.ts'
+
+/** The page that is drawn; none at the gate. */
+let shown: Route | null = null
+
+/** Ends what runs on the drawn page, once, when another one follows. */
+export function leaveRoute(next: Route | null) {
+  if (!shown || shown === next) return
+  const left = shown
+  shown = null
+  leavePage()
+  if (left === 'study') endStudyPreviews()
+  features.pages[left].leave?.()
+}
+
+function renderGate(draw: () => void) {
+  leaveRoute(null)
+  features.studyTimer.syncStudyTimer(false)
+  showNav(false)
+  draw()
+  syncDesktopToolbar()
+  window.scrollTo(0, 0)
+}
+
+function showNav(visible: boolean) {
+  const nav = document.getElementById('bottomNav') as HTMLElement
+  nav.hidden = !visible
+  if (visible) renderNav()
+}
+
+/** A saved route that this account may not see, or that no longer exists, becomes the home page. */
+function correctRoute() {
+  const { route } = state
+  if (isRoute(route) && roleCanOpenRoute(route) && (!isGuestMode() || row(route).guest)) return
+  state.route = 'home'
+  state.ui.studentId = null
+  saveState()
+}
+
+/** Draws the current page anew, from `state` alone. The reader keeps the place, and what was typed. */
+export function render() {
+  if (authLoading) return renderGate(renderLaunchScreen)
+  if (!state.cloudProfile && !isGuestMode()) return renderGate(renderAuthGate)
+  correctRoute()
+  leaveRoute(state.route)
+  const settle = keepPlace()
+  shown = state.route
+  features.studyTimer.syncStudyTimer(features.studyTimer.shouldRunStudyTimer())
+  features.pages[shown].draw()
+  showNav(Boolean(row(state.route).main))
+  settle()
+  syncDesktopToolbar()
+}

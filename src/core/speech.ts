@@ -1,0 +1,112 @@
+import { isAbortError } from '../cloud/errors.ts'
+import type { Command } from './commands.ts'
+import { toast } from './display.ts'
+import { state } from './state.ts'
+
+export interface SpeechOptions {
+  /** `en-US`, `en-GB` or `zh-CN`. */
+  lang: string
+  rate?: number
+  signal?: AbortSignal
+}
+
+const aborted = () => new DOMException('播放已暂停', 'AbortError')
+/** Ends what is being said: there is one voice for the whole page, and the newest text has it. */
+let stopCurrent: (() => void) | null = null
+
+/** Says a text; resolves at its end. Fails with an AbortError when another text takes its place. */
+export function speakText(text: string, { lang, rate = 1, signal }: SpeechOptions): Promise<void> {
+  return new Promise((resolve, reject) => {
+    if (signal?.aborted) throw aborted()
+    stopCurrent?.()
+    if (typeof speechSynthesis === 'undefined') throw new Error('当前设备不支持朗读')
+    const utterance = new SpeechSynthesisUtterance(text)
+    const limit = setTimeout(
+      () => stop(new Error('系统语音无响应，请检查语音数据或重试')),
+      Math.min(240_000, Math.max(30_000, (text.length * 450) / rate)),
+    )
+    const end = () => {
+      clearTimeout(limit)
+      signal?.removeEventListener('abort', cancel)
+      utterance.onend = utterance.onerror = null
+      if (stopCurrent === cancel) stopCurrent = null
+    }
+    const stop = (error: unknown) => {
+      end()
+      speechSynthesis.cancel()
+      reject(error)
+    }
+    const cancel = () => stop(aborted())
+    stopCurrent = cancel
+    signal?.addEventListener('abort', cancel)
+    utterance.onend = () => {
+      end()
+      resolve()
+    }
+    utterance.onerror = event => {
+      end()
+      reject(new Error(`语音播放失败：${event.error || '请检查系统语音'}`))
+    }
+    try {
+      speechSynthesis.cancel()
+      utterance.rate = rate
+      chooseVoice(utterance, lang)
+      speechSynthesis.speak(utterance)
+    } catch (error) {
+      stop(error)
+    }
+  })
+}
+
+function chooseVoice(utterance: SpeechSynthesisUtterance, lang: string) {
+  utterance.lang = lang
+  const voices = speechSynthesis.getVoices()
+  // Some browsers list their voices only after something was said.
+  if (!lang.startsWith('en-') || voices.length === 0) return
+  const wanted = lang.toLowerCase()
+  const fitting = voices.filter(voice => {
+    const tag = voice.lang
+      .replaceAll('_', '-')
+      .toLowerCase()
+      .replace(/^en-latn-/, 'en-')
+    return tag === wanted || tag.startsWith(`${wanted}-`)
+  })
+  const voice = fitting.find(({ localService }) => localService) ?? fitting[0]
+  if (!voice) throw new Error(`未找到${lang === 'en-GB' ? '英音' : '美音'}，请在系统中安装对应的英语语音包`)
+  utterance.voice = voice
+}
+
+/** An English headword as it is said: alternatives with a pause between them, abbreviations in full. */
+export const spokenWord = (word: string) =>
+  word
+    .replace(/\s*[/／·•]\s*/g, ', ')
+    .replace(/\bsth\b/gi, 'something')
+    .replace(/\bsb\b/gi, 'somebody')
+    .replace(/\bone['’]s\b/gi, "someone's")
+
+/** Radical signs that some dictionaries print for ordinary characters; voices skip them. */
+const RADICALS = '⺠民⺟母⻅见⻆角⻉贝⻋车⻓长⻔门⻘青⻚页⻛风⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻨麦⻩黄⻬齐⻮齿⻰龙'
+const RADICAL = new RegExp(`[${[...RADICALS].filter((_, i) => i % 2 === 0).join('')}]`, 'g')
+
+/** A Chinese meaning in the pieces in which it is read aloud. */
+export const spokenMeaningParts = (meaning: string) =>
+  meaning
+    .normalize('NFKC')
+    .replace(RADICAL, sign => RADICALS[RADICALS.indexOf(sign) + 1])
+    .replace(/\b(?:n|vt?|vi|adj|adv|prep|pron|conj|interj|phrv?)\./gi, '')
+    .replace(/\s+/g, ' ')
+    .split(/[;；,，]+/)
+    .map(part => part.trim())
+    .filter(Boolean)
+
+/** Reads an English text aloud because the reader asked for it. */
+export async function speak(text: string, accent?: string) {
+  const { accent: usual, rate } = state.settings
+  try {
+    await speakText(spokenWord(text), { lang: accent || usual || 'en-US', rate: rate || 0.9 })
+  } catch (error) {
+    if (!isAbortError(error)) toast((error as Error).message || '朗读失败，请检查系统语音设置')
+  }
+}
+
+export const speechCommands: Command[] = [{ on: '[data-speak]', run: button => speak(button.dataset.speak ?? '', button.dataset.accent) }]

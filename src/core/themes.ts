@@ -1,0 +1,19 @@
+import { APP_THEMES, GLOBAL_FONT_LEVELS, type ThemeKey } from './choices.ts'
+import { normalizedThemeKey } from './settings.ts'
+import { state } from './state.ts'
+
+/** Colours the whole page; the palettes hang on the root's attribute. */
+export function applyAppTheme(wanted: unknown = state.settings.themeKey): ThemeKey {
+  const key = normalizedThemeKey(wanted)
+  document.documentElement.dataset.theme = key
+  document.querySelector('meta[name="theme-color"]')?.setAttribute('content', APP_THEMES[key].barColor)
+  return key
+}
+
+/** Every text size of the stylesheets is multiplied by it. */
+export function applyGlobalTextScale() {
+  const { studyFontLevel } = state.settings
+  const root = document.documentElement
+  root.style.setProperty('--app-text-scale', String(GLOBAL_FONT_LEVELS[studyFontLevel].scale))
+  root.dataset.fontLevel = String(studyFontLevel)
+}

@@ -1,0 +1,45 @@
+const EDITABLE = 'input:not([type=file], [type=checkbox], [type=radio], [type=button], [type=submit]), textarea, select'
+/** Room that a field keeps above the soft keyboard and below the top edge. */
+const MARGIN = 16
+
+/** Fits the page to what the soft keyboard leaves of the screen, and keeps the field that is being edited in sight. */
+export function updateKeyboardLayout() {
+  const field = document.activeElement
+  const editing = field?.matches(EDITABLE) ?? false
+  document.body.classList.toggle('keyboard-open', editing)
+  const { height = innerHeight, offsetTop: top = 0 } = window.visualViewport ?? {}
+  const { style } = document.documentElement
+  style.setProperty('--keyboard-inset', `${editing ? Math.max(0, innerHeight - height - top) : 0}px`)
+  style.setProperty('--keyboard-viewport-height', `${height}px`)
+  if (!editing || !field) return
+  requestAnimationFrame(() => {
+    if (document.activeElement !== field) return
+    const box = field.getBoundingClientRect()
+    if (box.bottom > top + height - MARGIN || box.top < top + MARGIN) field.scrollIntoView({ block: 'center', behavior: 'instant' })
+  })
+}
+
+// Long words
+
+let fitFrame = 0
+
+/** Makes words smaller that are wider than their place, on the next frame. */
+export function scheduleStudyWordFit() {
+  cancelAnimationFrame(fitFrame)
+  fitFrame = requestAnimationFrame(fitStudyWords)
+}
+
+function fitStudyWords() {
+  const scale = Number(document.documentElement.style.getPropertyValue('--app-text-scale')) || 1
+  const smallest = Math.max(14, 15 * scale)
+  for (const word of document.querySelectorAll<HTMLElement>('.study-word')) {
+    word.style.fontSize = ''
+    word.style.whiteSpace = 'nowrap'
+    const available = word.clientWidth
+    if (available > 0 && word.scrollWidth > available) {
+      const size = (Number.parseFloat(getComputedStyle(word).fontSize) * available * 0.98) / word.scrollWidth
+      word.style.fontSize = `${Math.max(smallest, size).toFixed(2)}px`
+    }
+    if (word.scrollWidth > available + 1) word.style.whiteSpace = ''
+  }
+}
