@@ -26,7 +26,7 @@ export function leaveRoute(next: Route | null) {
 
 function renderGate(draw: () => void) {
   leaveRoute(null)
-  features.studyTimer.syncStudyTimer(false)
+  features.studyTimer?.syncStudyTimer(false)
   showNav(false)
   draw()
   syncDesktopToolbar()
@@ -56,7 +56,7 @@ export function render() {
   leaveRoute(state.route)
   const settle = keepPlace()
   shown = state.route
-  features.studyTimer.syncStudyTimer(features.studyTimer.shouldRunStudyTimer())
+  features.studyTimer?.syncStudyTimer(features.studyTimer.shouldRunStudyTimer())
   features.pages[shown].draw()
   showNav(Boolean(row(state.route).main))
   settle()
