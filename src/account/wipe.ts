@@ -1,5 +1,69 @@
-import type { CloudProfile } from '../core/state.ts'
+import { cloud } from '../cloud/cloud.ts'
+import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
+import { openContentDatabase } from '../core/content-cache.ts'
+import { webLearningStoreAvailable } from '../core/learning-database.ts'
+import { clearOwner } from '../core/learning-store.ts'
+import { queueWebLearningWrite, removeOwnerKeys } from '../core/persist.ts'
+import { render } from '../core/render.ts'
+import { saveState } from '../core/save.ts'
+import { type CloudProfile, state } from '../core/state.ts'
 
-export declare function onProfileChanged(profile: Partial<CloudProfile> & { id: string }): void
-/** Removes every trace of a deleted account from the device. Tries every step, then fails with the first failure. */
-export declare function finishDeletedAccount(ownerId: string): Promise<void>
+/** The account dialogs have changed the profile. */
+export function onProfileChanged(profile: Partial<CloudProfile>) {
+  if (!state.cloudProfile || profile.id !== state.cloudProfile.id) return
+  Object.assign(state.cloudProfile, profile)
+  state.ui.studentId = null
+  saveState()
+  render()
+}
+
+/** The owner's own study items; published content has no owner and stays. */
+async function removeStudyItems(ownerId: string) {
+  const database = await openContentDatabase()
+  if (!database) return
+  const transaction = database.transaction('study_items', 'readwrite')
+  const rows = transaction.objectStore('study_items').openCursor()
+  rows.onsuccess = () => {
+    const row = rows.result
+    if (!row) return
+    if (row.value.ownerId === ownerId) row.delete()
+    row.continue()
+  }
+  await new Promise<void>((resolve, reject) => {
+    transaction.oncomplete = () => resolve()
+    transaction.onabort = () => reject(transaction.error ?? new Error('本机缓存清理失败'))
+  })
+}
+
+/** Each is tried, whatever becomes of the others. */
+const STEPS: ((ownerId: string) => unknown)[] = [
+  // Behind the writes that are still queued, so that none of them brings anything back.
+  ownerId => webLearningStoreAvailable() && queueWebLearningWrite(() => clearOwner(ownerId)),
+  removeStudyItems,
+  ownerId => removeOwnerKeys(localStorage, ownerId),
+  ownerId => removeOwnerKeys(sessionStorage, ownerId),
+]
+
+/** The backend has deleted the account: nothing of it stays on the device. Fails with the first step that failed, after all of them. */
+export async function finishDeletedAccount(ownerId: string): Promise<void> {
+  if (state.cloudProfile?.id !== ownerId) return
+  resetLearningForAccountSwitch()
+  const failures: unknown[] = []
+  for (const step of STEPS) {
+    try {
+      await step(ownerId)
+    } catch (error) {
+      failures.push(error)
+    }
+  }
+  if (state.cloudProfile?.id === ownerId) {
+    cloud.saveSession(null)
+    state.cloudProfile = null
+    state.cloudOwnerId = null
+    state.accessMode = 'auth'
+    state.route = 'home'
+    saveState()
+    render()
+  }
+  if (failures.length > 0) throw failures[0]
+}

@@ -1,6 +1,48 @@
-import type { SwitchOptions } from './state.ts'
+import { cloud } from '../cloud/cloud.ts'
+import { webLearningStoreAvailable } from './learning-database.ts'
+import { hydrate, mergeSnapshot } from './learning-store.ts'
+import { queueWebLearningWrite } from './persist.ts'
+import { reconcileWithStore } from './reconcile.ts'
+import { holdSavedCopy, savedState, withoutLearningRows } from './save.ts'
+import { clearAccountState, type SwitchOptions, state } from './state.ts'
+import { applyAppTheme, applyGlobalTextScale } from './themes.ts'
 
-/** Removes the account that leaves from the page. What it has not sent is stored first. The caller then sets the new account, saves and draws. */
-export declare function resetLearningForAccountSwitch(options?: SwitchOptions): void
-/** At start: the record and the stored session must belong to the same account. */
-export declare function reconcileStartupAccount(): void
+const heldOwner = () => String(state.cloudOwnerId ?? state.cloudProfile?.id ?? '')
+
+/** Puts what only the page holds of the account into its learning store, from where the next sign-in takes it back. */
+function storeLeavingAccount() {
+  const ownerId = heldOwner()
+  if (!ownerId || !webLearningStoreAvailable()) return
+  const leaving = { ...savedState(), ui: { ...state.ui } }
+  const stored = queueWebLearningWrite(async () => {
+    const { state: kept, changes } = reconcileWithStore(leaving, await hydrate(ownerId))
+    await mergeSnapshot(ownerId, { ...changes, runtime: withoutLearningRows(kept) })
+  })
+  // Should the page be closed before that, the next one finds the account's copy and stores it.
+  holdSavedCopy(stored)
+}
+
+/**
+ * Removes the account that leaves from the page; what it hasn't sent is kept for it on the device.
+ * The caller then sets the account that comes, saves and draws.
+ */
+export function resetLearningForAccountSwitch(options: SwitchOptions = {}) {
+  storeLeavingAccount()
+  clearAccountState(options)
+  applyGlobalTextScale()
+  applyAppTheme()
+}
+
+/** At start: the saved record may belong to another account than the session that is signed in. */
+export function reconcileStartupAccount() {
+  const user = String(cloud.sessionUserId() ?? '')
+  if (!user && cloud.session?.access_token) cloud.saveSession(null)
+  const holders = [heldOwner(), String(state.cloudProfile?.id ?? '')].filter(Boolean)
+  if (holders.some(holder => holder !== user)) {
+    resetLearningForAccountSwitch()
+    state.cloudProfile = null
+    state.cloudOwnerId = user || null
+    state.accessMode = 'auth'
+    state.route = 'home'
+  } else if (user) state.cloudOwnerId = user
+}

@@ -1,34 +1,170 @@
+/** Published content on the device: shown at once, refreshed from the backend when it is stale. */
+
 export const SCHEMA = 1
 export const CATALOG_TTL = 6 * 3_600_000
 export const CONTENT_TTL = 7 * 86_400_000
+/** After a failed refresh the next one waits this long. */
 export const RETRY_DELAY = 60_000
+const CLOCK_SKEW = 300_000
 
 export interface PublicContentRecord<T = unknown> {
   cacheKey: string
   schemaVersion: number
   contentVersion: string | null
-  /** 0: unknown. */
+  /** 0 when unknown: the record is then never fresh. */
   cachedAt: number
   data: T
 }
+
 export interface LoadedContent<T> {
   record: PublicContentRecord<T>
   source: 'cache' | 'network'
-  /** The newer record that is on its way, or null. */
+  /** The newer record that is on its way. */
   refresh: Promise<PublicContentRecord<T>> | null
 }
-/** The database of study content, with the stores `word_details`, `study_items` and `public_content`; null where there is none. */
-export declare function openContentDatabase(): Promise<IDBDatabase | null>
-export declare function bookKey(contentType: string, code: string, sequenceMode?: string): string
-export declare function isFresh(
-  record: Partial<PublicContentRecord> | null | undefined,
-  options?: { ttl?: number; version?: string | null; now?: number },
-): boolean
-export declare function peek<T>(key: string): Promise<PublicContentRecord<T> | null>
-export declare function seed(key: string, data: unknown, options?: { version?: string | null; cachedAt?: number }): Promise<void>
-/** The device's copy at once, refreshed when it is stale; without a copy the loader's answer. */
-export declare function load<T>(
+
+// The database
+
+const STORES = { word_details: 'wordId', study_items: 'cacheKey', public_content: 'cacheKey' } as const
+export type ContentStore = keyof typeof STORES
+
+let database: Promise<IDBDatabase> | null = null
+
+/** The database of study content, or null where the browser has none. */
+export async function openContentDatabase(): Promise<IDBDatabase | null> {
+  if (typeof indexedDB === 'undefined') return null
+  if (database) return database
+  const opened = new Promise<IDBDatabase>((resolve, reject) => {
+    const request = indexedDB.open('quillora_content_v6', 3)
+    request.onupgradeneeded = () => {
+      for (const [store, keyPath] of Object.entries(STORES)) {
+        if (!request.result.objectStoreNames.contains(store)) request.result.createObjectStore(store, { keyPath })
+      }
+    }
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(request.error ?? new Error('本地内容库打开失败'))
+  })
+  database = opened
+  const forget = () => {
+    if (database === opened) database = null
+  }
+  try {
+    const connection = await opened
+    connection.onclose = forget
+    connection.onversionchange = () => {
+      connection.close()
+      forget()
+    }
+    return connection
+  } catch (error) {
+    forget()
+    throw error
+  }
+}
+
+/** Runs `work` on one store and resolves with its request's result when the transaction has ended. Without a database, or when it fails: undefined. */
+export async function withContentStore<T>(
+  store: ContentStore,
+  mode: IDBTransactionMode,
+  work: (store: IDBObjectStore) => IDBRequest<T> | undefined,
+): Promise<T | undefined> {
+  try {
+    const connection = await openContentDatabase()
+    if (!connection) return undefined
+    const transaction = connection.transaction(store, mode)
+    const request = work(transaction.objectStore(store))
+    return await new Promise(resolve => {
+      transaction.oncomplete = () => resolve(request?.result)
+      transaction.onabort = () => resolve(undefined)
+    })
+  } catch {
+    return undefined
+  }
+}
+
+// The policy
+
+const records = new Map<string, PublicContentRecord>()
+const refreshes = new Map<string, Promise<PublicContentRecord>>()
+const retryAt = new Map<string, number>()
+
+/** Phrase books have one order, word books one for each sequence mode. */
+export function bookKey(contentType: string, code: string, sequenceMode = 'smart'): string {
+  const phrases = contentType === 'phrase'
+  return `book:${phrases ? 'phrase' : 'word'}:${encodeURIComponent(code)}:${phrases ? 'source' : sequenceMode}`
+}
+
+interface Freshness {
+  ttl?: number
+  /** The backend's present version; without one only age decides. */
+  version?: string | null
+  now?: number
+}
+
+export function isFresh(
+  record: Pick<PublicContentRecord, 'schemaVersion' | 'contentVersion' | 'cachedAt'> | null | undefined,
+  { ttl = CONTENT_TTL, version = null, now = Date.now() }: Freshness = {},
+): boolean {
+  if (record?.schemaVersion !== SCHEMA || !record.cachedAt) return false
+  const age = now - record.cachedAt
+  return age < ttl && age >= -CLOCK_SKEW && (version === null || record.contentVersion === version)
+}
+
+export async function peek<T>(key: string): Promise<PublicContentRecord<T> | null> {
+  const remembered = records.get(key) as PublicContentRecord<T> | undefined
+  if (remembered) return remembered
+  const stored = await withContentStore<PublicContentRecord<T>>('public_content', 'readonly', store => store.get(key))
+  // A refresh may have brought a newer record during the read.
+  const newer = records.get(key) as PublicContentRecord<T> | undefined
+  if (newer) return newer
+  if (stored?.schemaVersion !== SCHEMA || stored.data === null || stored.data === undefined) return null
+  records.set(key, stored)
+  return stored
+}
+
+async function keep<T>(key: string, data: T, contentVersion: string | null, cachedAt: number): Promise<PublicContentRecord<T>> {
+  const record = { cacheKey: key, schemaVersion: SCHEMA, contentVersion, cachedAt, data }
+  records.set(key, record)
+  await withContentStore('public_content', 'readwrite', store => store.put(record))
+  return record
+}
+
+/** Gives a key its first record; an existing one stays. */
+export async function seed(key: string, data: unknown, options: { version?: string | null; cachedAt?: number } = {}): Promise<void> {
+  if (!(await peek(key))) await keep(key, data, options.version ?? null, options.cachedAt ?? 0)
+}
+
+function refresh<T>(key: string, loader: () => Promise<T>, version: string | null): Promise<PublicContentRecord<T>> {
+  const running = refreshes.get(key) as Promise<PublicContentRecord<T>> | undefined
+  if (running) return running
+  const run = async () => {
+    try {
+      const data = await loader()
+      if (data === null || data === undefined) throw new Error('词库数据为空')
+      retryAt.delete(key)
+      return await keep(key, data, version, Date.now())
+    } catch (error) {
+      retryAt.set(key, Date.now() + RETRY_DELAY)
+      throw error
+    } finally {
+      refreshes.delete(key)
+    }
+  }
+  const started = run()
+  refreshes.set(key, started)
+  // Who shows the cached record needn't wait for the new one.
+  started.catch(() => {})
+  return started
+}
+
+/** The device's record at once, with its refresh when it is stale; without a record the loader's answer. */
+export async function load<T>(
   key: string,
   loader: () => Promise<T>,
-  options?: { ttl?: number; version?: string | null; force?: boolean },
-): Promise<LoadedContent<T>>
+  { ttl = CONTENT_TTL, version = null, force = false }: { ttl?: number; version?: string | null; force?: boolean } = {},
+): Promise<LoadedContent<T>> {
+  const record = await peek<T>(key)
+  if (!record) return { record: await refresh(key, loader, version), source: 'network', refresh: null }
+  const rests = !force && (isFresh(record, { ttl, version }) || (retryAt.get(key) ?? 0) > Date.now())
+  return { record, source: 'cache', refresh: rests ? null : refresh(key, loader, version) }
+}

@@ -1,29 +1,132 @@
-/** Whether an answer (or a rebuild of the history) is being written: nothing else may touch learning data meanwhile. */
-export function learningCommitInFlight(): boolean {
-  return false
-}
+import { isGuestMode } from './routes.ts'
+import { onAccountSwitch, state } from './state.ts'
+
+// One writer of learning data at a time
+
+let held: symbol | null = null
+let waiting: (() => void)[] = []
+
+/** Whether an answer is being committed, or the learning history rebuilt. */
+export const learningCommitInFlight = () => held !== null
+
 /** Takes the lock at once, or not at all. The result gives it back. */
 export function takeLearningCommit(): (() => void) | null {
-  return () => {}
+  if (held) return null
+  const mine = Symbol()
+  held = mine
+  return () => {
+    if (held !== mine) return
+    held = null
+    const woken = waiting
+    waiting = []
+    for (const wake of woken) wake()
+  }
 }
-/** Waits until the lock is free and takes it. */
+
+/** Resolves when nothing is being committed. */
+export async function learningCommitSettled(): Promise<void> {
+  while (held) await new Promise<void>(resolve => waiting.push(resolve))
+}
+
+/** Waits for the lock and takes it. */
 export async function claimLearningCommit(): Promise<() => void> {
-  return () => {}
+  for (;;) {
+    const release = takeLearningCommit()
+    if (release) return release
+    await learningCommitSettled()
+  }
 }
-/** Waits until nothing is being written. */
-export async function learningCommitSettled(): Promise<void> {}
-/** Call it for every press, key and scroll of the page. */
-export function noteInteraction() {}
-/** True in a quiet moment of the same account, false when the account changed. */
-export async function yieldBackgroundWork(_ownerId: unknown): Promise<boolean> {
-  return true
+
+// Quiet moments
+
+const QUIET_MS = 96
+const CHECK_MS = 64
+
+let interactionAt = 0
+/** Call it for every press, key and scroll anywhere in the page. */
+export function noteInteraction() {
+  interactionAt = Date.now()
 }
-/** Resolves when what was drawn has reached the screen; also on a hidden page. */
-export async function yieldStudyFeedbackFrame(): Promise<void> {}
-/** The page's one prefetch: starts 1.2 s later, replaces another one, and runs once for each key. */
-export function runBackgroundPrefetch(_key: string, _operation: (signal: AbortSignal) => Promise<unknown>) {}
-export function cancelBackgroundPrefetch() {}
-/** The prefetch that is scheduled or running; `running` is null while it is only scheduled. */
-export function backgroundPrefetch(): { key: string; running: Promise<unknown> | null } | null {
-  return null
+
+const pause = (ms: number) => new Promise<void>(resolve => setTimeout(resolve, ms))
+const busy = () => learningCommitInFlight() || Date.now() - interactionAt < QUIET_MS
+const idlePeriod = () =>
+  typeof requestIdleCallback === 'function'
+    ? new Promise<void>(resolve => requestIdleCallback(() => resolve(), { timeout: 1000 }))
+    : pause(24)
+
+/** Waits until the learner rests: true then, false as soon as another account is signed in. Background work asks before every step. */
+export async function yieldBackgroundWork(ownerId: unknown): Promise<boolean> {
+  const owner = String(ownerId ?? '')
+  const current = () => String(state.cloudProfile?.id ?? '') === owner
+  while (current()) {
+    if (busy() || document.hidden) {
+      await pause(CHECK_MS)
+      continue
+    }
+    await idlePeriod()
+    if (!busy()) return current()
+  }
+  return false
+}
+
+/** Resolves when what was drawn before the call is on the screen. A hidden page draws nothing and is not waited for. */
+export function yieldStudyFeedbackFrame(): Promise<void> {
+  return new Promise(resolve => {
+    const late = setTimeout(resolve, document.hidden ? 0 : 250)
+    requestAnimationFrame(() => {
+      // The frame is drawn after its callbacks; a message comes first thing after that.
+      const { port1, port2 } = new MessageChannel()
+      port1.onmessage = () => {
+        port1.close()
+        clearTimeout(late)
+        resolve()
+      }
+      port2.postMessage(null)
+    })
+  })
+}
+
+// The one prefetch
+
+interface Prefetch {
+  key: string
+  timer: ReturnType<typeof setTimeout>
+  abort: AbortController
+  /** Null while it is only scheduled. */
+  running: Promise<unknown> | null
+}
+let prefetch: Prefetch | null = null
+let completedKey = ''
+
+/** The prefetch that is scheduled or running. */
+export const backgroundPrefetch = (): Pick<Prefetch, 'key' | 'running'> | null => prefetch
+
+export function cancelBackgroundPrefetch() {
+  if (!prefetch) return
+  clearTimeout(prefetch.timer)
+  prefetch.abort.abort()
+  prefetch = null
+}
+onAccountSwitch(cancelBackgroundPrefetch)
+
+/** Runs the operation 1.2 s from now in place of any other prefetch; the key that was completed last isn't fetched again. */
+export function runBackgroundPrefetch(key: string, operation: (signal: AbortSignal) => Promise<unknown>) {
+  if (!state.cloudProfile || isGuestMode() || prefetch?.key === key || completedKey === key) return
+  cancelBackgroundPrefetch()
+  const abort = new AbortController()
+  const mine: Prefetch = { key, abort, running: null, timer: setTimeout(run, 1200) }
+  prefetch = mine
+
+  async function run() {
+    try {
+      mine.running = operation(abort.signal)
+      await mine.running
+      if (!abort.signal.aborted) completedKey = key
+    } catch (error) {
+      if (!abort.signal.aborted) console.warn('Background prefetch failed', error)
+    } finally {
+      if (prefetch === mine) prefetch = null
+    }
+  }
 }

@@ -1,26 +1,85 @@
+import { clone } from '../engine/clone.ts'
 import type { ProgressEntry } from '../engine/types.ts'
+import { yieldBackgroundWork } from './idle.ts'
+import { mergeSnapshot, saveDaily, saveProgress } from './learning-store.ts'
+import { learningStoreOwnerId, onAccountSwitch, state } from './state.ts'
 
-/** The key of one account's own data in the browser's text storage: `quillora_lookup_history_v1:` and the owner's id. */
-export const ownerKey = (family: `quillora${'_' | '-' | '.'}${string}`, ownerId: unknown) => `${family}:${String(ownerId || 'guest')}`
+// The queue of writes to the learning store
 
-/** Whose learning store the page has loaded; null while none is. */
+let lastWrite: Promise<unknown> = Promise.resolve()
+
+/** Runs the operation when every earlier one has ended, well or not. */
+export function queueWebLearningWrite<T>(operation: () => Promise<T>): Promise<T> {
+  const run = lastWrite.then(operation)
+  lastWrite = run.catch(error => console.warn('Web learning store write failed', error))
+  return run
+}
+
+/** Resolves when everything queued so far has been written or has failed. */
+export const webLearningWritesSettled = (): Promise<unknown> => lastWrite
+
+// Whose store is loaded
+
+/** The account whose learning store the record has taken in; null before that. */
 export let webLearningHydratedOwnerId: string | null = null
 export function setWebLearningHydratedOwner(ownerId: string | null) {
   webLearningHydratedOwnerId = ownerId
 }
-/** Whether the signed-in account's learning store is loaded, so that changes go there. */
-export const webStoreReady = (): boolean => false
+onAccountSwitch(() => setWebLearningHydratedOwner(null))
 
-/** Runs a write to the learning store when all earlier ones have ended. */
-export function queueWebLearningWrite<T>(operation: () => Promise<T>): Promise<T> {
-  return operation()
+/** The signed-in account's store is loaded: its learning data are kept there, row by row. */
+export const webStoreReady = () => webLearningHydratedOwnerId !== null && webLearningHydratedOwnerId === learningStoreOwnerId()
+
+// Changes that are no answers: study time, targets, marks, merges. Nothing here fails towards the caller.
+
+const PAGE = 200
+
+/** Stores the given days as they are now, or all of them. */
+export function persistNativeDailyActivity(days: string | readonly string[] = Object.keys(state.activity)) {
+  if (!webStoreReady()) return
+  const owner = learningStoreOwnerId()
+  for (const day of new Set([days].flat())) {
+    if (!Object.hasOwn(state.activity, day)) continue
+    const record = clone(state.activity[day])
+    queueWebLearningWrite(() => saveDaily(owner, day, record)).catch(() => {})
+  }
 }
-/** Resolves when every write that was queued has ended. */
-export async function webLearningWritesSettled(): Promise<void> {}
 
-/** Writes the given days, or all. Never fails. */
-export function persistNativeDailyActivity(_days?: string | readonly string[]) {}
-/** Writes one entry. Never fails. */
-export function persistNativeProgressItem(_key: string, _progress: ProgressEntry) {}
-/** Writes the given entries, or all, in quiet moments. Never fails. */
-export function persistNativeProgressSnapshot(_changedKeys: readonly string[] | null = null) {}
+export function persistNativeProgressItem(key: string, progress: ProgressEntry | null | undefined) {
+  if (!webStoreReady() || !progress) return
+  const owner = learningStoreOwnerId()
+  const entry = clone(progress)
+  queueWebLearningWrite(() => saveProgress(owner, String(key), entry)).catch(() => {})
+}
+
+/** Stores the given entries, or all of them, in quiet moments; each as it is when its turn comes. */
+export async function persistNativeProgressSnapshot(changedKeys: readonly string[] | null = null): Promise<void> {
+  if (!webStoreReady()) return
+  const owner = learningStoreOwnerId()
+  const keys = [...new Set(changedKeys ?? Object.keys(state.progress))]
+  try {
+    for (let from = 0; from < keys.length; from += PAGE) {
+      if (!(await yieldBackgroundWork(owner))) return
+      await queueWebLearningWrite(async () => {
+        if (learningStoreOwnerId() !== owner) return
+        const page = keys.slice(from, from + PAGE).filter(key => Object.hasOwn(state.progress, key))
+        await mergeSnapshot(owner, { progress: clone(Object.fromEntries(page.map(key => [key, state.progress[key]]))) })
+      })
+    }
+  } catch (error) {
+    console.warn('Progress cache refresh deferred', error)
+  }
+}
+
+// The browser's text storage
+
+/** The key of one account's own data: `quillora_lookup_history_v1:` and the owner's id. A deleted account's keys are found by it. */
+export const ownerKey = (family: `quillora${'_' | '-' | '.'}${string}`, ownerId: unknown) => `${family}:${String(ownerId || 'guest')}`
+
+/** Removes every key of the owner. */
+export function removeOwnerKeys(storage: Storage, ownerId: string) {
+  for (let at = storage.length - 1; at >= 0; at--) {
+    const key = storage.key(at)!
+    if (key.startsWith('quillora') && key.includes(ownerId)) storage.removeItem(key)
+  }
+}

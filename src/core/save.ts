@@ -1,19 +1,186 @@
+import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
 import type { StudyItem } from '../engine/types.ts'
-import type { RuntimeSnapshot } from './learning-store.ts'
+import { studyPreviewReturnStack } from './borrowed.ts'
+import { toast } from './display.ts'
+import { features } from './features.ts'
+import { learningCommitInFlight, yieldBackgroundWork } from './idle.ts'
+import { mergeSnapshot, type RuntimeSnapshot } from './learning-store.ts'
+import { queueWebLearningWrite, webStoreReady } from './persist.ts'
+import { startupPending } from './startup.ts'
+import { learningStoreOwnerId, onAccountSwitch, STATE_SCHEMA_VERSION, type State, state } from './state.ts'
 
-/** Saves the record; call it after every change. It never fails and never waits. */
-export function saveState() {}
-/** A copy of the record without what the learning store keeps in rows of its own. With `reuseContentPool` the session's list of items is shared. */
-export function durableRuntimeStateSnapshot(_reuseContentPool = false): RuntimeSnapshot {
-  return {}
+/** Where the browser's text storage keeps the record. */
+export const STORAGE_KEY = 'quillora_state'
+
+// Rich content of user word books stays out of saved copies: it is read again from where it came
+
+const RICH = ['completeEntry', 'senses', 'examples', 'phrases', 'formsInMaterial'] as const
+
+const withoutRichContent = (item: StudyItem): StudyItem => {
+  if (!item.completeEntry && !item.completeSchema) return item
+  const plain = { ...item, completeSchema: item.completeSchema || COMPLETE_VOCABULARY_SCHEMA }
+  for (const field of RICH) delete plain[field]
+  return plain
 }
-/** Writes the small copy from which the page starts before the learning store is loaded. */
-export function storeWebRuntimeCache() {}
-/** The rich fields that saved copies leave out. */
-export function completeStudyContentFields(_item: Partial<StudyItem>): Partial<StudyItem> {
-  return {}
+
+/** A list is stripped once, so that the learning store sees whether it has it already. */
+const strippedPools = new WeakMap<readonly StudyItem[], StudyItem[]>()
+function storedPool(items: StudyItem[]): StudyItem[] {
+  let stored = strippedPools.get(items)
+  if (!stored) {
+    stored = items.some(item => item.completeEntry) ? items.map(withoutRichContent) : items
+    strippedPools.set(items, stored)
+  }
+  return stored
 }
-/** Sends what is pending after a pause; a new call replaces the last one. */
-export function scheduleCloudSync(_delay = 2000) {}
-export function cancelScheduledCloudSync() {}
-export const hasPendingCloudChanges = (): boolean => false
+
+/** What `withoutRichContent` took from an item that has it; nothing for any other item. */
+export function completeStudyContentFields(item: StudyItem): Partial<StudyItem> {
+  if (!item.completeEntry) return {}
+  return {
+    completeEntry: item.completeEntry,
+    completeSchema: item.completeSchema || COMPLETE_VOCABULARY_SCHEMA,
+    ipaUk: item.ipaUk || '',
+    ipaUs: item.ipaUs || '',
+    senses: item.senses ?? [],
+    examples: item.examples ?? [],
+    phrases: item.phrases ?? [],
+    formsInMaterial: item.formsInMaterial ?? [],
+    annotationOrigin: 'ai',
+    reviewStatus: 'pending',
+    detailUnavailable: false,
+  }
+}
+
+// Copies of the record. They share its parts and copy nothing: whoever stores one does so at once.
+
+/** The record as the learner left it: a word that is only being looked at never becomes the saved study. */
+export function savedState(): State {
+  const { route, study } = studyPreviewReturnStack[0] ?? state
+  const session = study.session && { ...study.session, contentPool: storedPool(study.session.contentPool ?? []) }
+  return { ...state, route, study: { ...study, session } }
+}
+
+/** The record without what the learning store keeps in rows of its own. */
+export const withoutLearningRows = (copy: State): RuntimeSnapshot => ({
+  ...copy,
+  progress: {},
+  activity: {},
+  pendingSync: { ...copy.pendingSync, learningEvents: [] },
+  study: { ...copy.study, undo: null },
+  runtimeInLearningStore: false,
+})
+
+/** What the learning store gets with every answer. */
+export const durableRuntimeStateSnapshot = (): RuntimeSnapshot => withoutLearningRows(savedState())
+
+let told = false
+function writeCopy(copy: RuntimeSnapshot) {
+  try {
+    localStorage.setItem(STORAGE_KEY, JSON.stringify(copy))
+  } catch (error) {
+    console.warn('Runtime state localStorage write failed', error)
+    if (!told) toast('浏览器的存储空间已满或被禁用，最近的更改可能无法保存')
+    told = true
+  }
+}
+
+/** The small copy from which the next page starts: it has everything that isn't sent yet, but no session content. */
+export function storeWebRuntimeCache() {
+  const copy = durableRuntimeStateSnapshot()
+  const { session, ...study } = copy.study!
+  const sessionCheckpoint = session && {
+    sessionId: session.sessionId,
+    cursor: session.cursor,
+    completedItems: session.completedItems,
+    pendingAdvance: session.pendingAdvance,
+  }
+  writeCopy({ ...copy, study: { ...study, session: null, sessionCheckpoint }, runtimeInLearningStore: true })
+}
+
+// Saving
+
+let held = 0
+let missed = false
+
+/** The saved copy stays as it is until `work` has ended, well or not: it holds the only trace of something. */
+export function holdSavedCopy(work: Promise<unknown>) {
+  held += 1
+  const release = () => {
+    held -= 1
+    if (held || !missed) return
+    missed = false
+    saveState()
+  }
+  work.then(release, release)
+}
+
+/** Saves the record. Call it after every change: it never fails, and what takes long happens later. */
+export function saveState() {
+  // An account that is only half loaded never replaces its saved copy.
+  if (startupPending()) return
+  state.schemaVersion = STATE_SCHEMA_VERSION
+  state.stateSavedAt = Date.now()
+  saves += 1
+  if (state.study.deferRuntimeSave) return
+  if (held) missed = true
+  else if (webStoreReady()) storeWebRuntimeCache()
+  else writeCopy(savedState())
+  void persistWebRuntimeState()
+}
+
+/** Counts the saves. */
+let saves = 0
+/** The one pending write of the runtime to the learning store; it covers every save until it begins. */
+let run: { ownerId: string; covers: number } | null = null
+onAccountSwitch(() => {
+  run = null
+})
+
+/** The answers of the outbox as they were stored last. Looking at other options changes them. */
+const storedEvents = new WeakMap<object, string>()
+
+async function persistWebRuntimeState() {
+  const ownerId = learningStoreOwnerId()
+  if (!webStoreReady() || run?.ownerId === ownerId) return
+  const mine = { ownerId, covers: 0 }
+  run = mine
+  try {
+    if (!(await yieldBackgroundWork(ownerId)) || run !== mine) return
+    await queueWebLearningWrite(async () => {
+      if (run !== mine || learningCommitInFlight()) return
+      mine.covers = saves
+      const texts = new Map(state.pendingSync.learningEvents.map(event => [event, JSON.stringify(event)]))
+      const outbox = [...texts.keys()].filter(event => storedEvents.get(event) !== texts.get(event))
+      await mergeSnapshot(ownerId, { runtime: durableRuntimeStateSnapshot(), outbox, updatedAt: state.stateSavedAt })
+      for (const event of outbox) storedEvents.set(event, texts.get(event)!)
+    })
+  } catch (error) {
+    console.warn('Web runtime snapshot deferred', error)
+  } finally {
+    if (run === mine) {
+      run = null
+      if (String(state.cloudProfile?.id) === ownerId && saves > mine.covers) void persistWebRuntimeState()
+    }
+  }
+}
+
+// Sending
+
+let syncTimer: ReturnType<typeof setTimeout> | undefined
+
+export const cancelScheduledCloudSync = () => clearTimeout(syncTimer)
+onAccountSwitch(cancelScheduledCloudSync)
+
+/** Sends what is pending after a pause. A new call takes the place of the last one. */
+export function scheduleCloudSync(delay = 2000) {
+  cancelScheduledCloudSync()
+  if (state.cloudProfile) syncTimer = setTimeout(() => features.flush.flushCloudSync(), Math.max(0, delay))
+}
+
+/** Whether anything waits to be sent. */
+export function hasPendingCloudChanges(): boolean {
+  const { progress, events, learningEvents, marks, daily, settingsDirty } = state.pendingSync
+  const keyed = [progress, marks, daily].some(markers => Object.keys(markers).length > 0)
+  return Boolean(keyed || events.length || learningEvents.length || settingsDirty)
+}

@@ -1,5 +1,5 @@
-import type { ContentMark, LearningEvent, ProgressEntry, StatusEvent, StudyItem, StudyQuestion, StudySession } from '../engine/types.ts'
 import type { DailySyncState } from '../engine/daily-sync.ts'
+import type { ContentMark, LearningEvent, ProgressEntry, StatusEvent, StudyItem, StudyQuestion, StudySession } from '../engine/types.ts'
 import {
   DEFAULT_WORDBOOK_PROMPT,
   type DetailReadAloudMode,
@@ -67,6 +67,9 @@ export interface StudyFeedback {
   [field: string]: unknown
 }
 
+/** How far the session was when the small start-up copy was written; the session itself is in the learning store. */
+export type SessionCheckpoint = Pick<StudySession, 'sessionId' | 'cursor' | 'completedItems' | 'pendingAdvance'>
+
 /** The application's study session: the engine's, with the content that its items show. */
 export interface AppStudySession extends StudySession {
   contentPool?: StudyItem[]
@@ -74,6 +77,8 @@ export interface AppStudySession extends StudySession {
 
 /** Goes with the account: an account switch puts these back. */
 const accountDefaults = () => ({
+  /** The account whose stored runtime this record has taken in. Another one's is taken whole, whatever its time. */
+  runtimeOwnerId: null as string | null,
   progress: {} as Record<string, ProgressEntry>,
   settings: {
     accent: 'en-US' as 'en-US' | 'en-GB',
@@ -129,6 +134,7 @@ const accountDefaults = () => ({
     newQueueScope: '',
     newQueueIds: [] as string[],
     deferRuntimeSave: false,
+    sessionCheckpoint: null as SessionCheckpoint | null,
   },
   quick: {
     page: 0,

@@ -153,6 +153,8 @@ export interface StudyItem extends UserWordbookSource {
 
   /** What a complete word-book document says of the item. */
   completeEntry?: Record<string, unknown>
+  /** The document's format; saved copies keep it to tell that the entry can be read again. */
+  completeSchema?: string
   senses?: unknown[]
   examples?: unknown[]
   phrases?: unknown[]

@@ -1,15 +1,72 @@
+import { cloud } from '../cloud/cloud.ts'
+import { features } from '../core/features.ts'
+import { latest } from '../core/pin.ts'
+import { render } from '../core/render.ts'
+import { saveState } from '../core/save.ts'
+import { state } from '../core/state.ts'
+import { addStudyDays, getCurrentStudyDay, studyDayStart } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
+import { libraryStatus } from './current-book.ts'
 
-/** Study starts take a run and drop themselves when a newer one, or a new day, has begun: `const run = studyStart(); … if (!run()) return`. */
-export declare const studyStart: () => () => boolean
-export declare function currentStudyDay(time?: number): StudyDay
-/** The day that the page shows; it changes for all lists together. */
-export declare function processedStudyDay(): StudyDay
-export declare function nextStudyDayBoundaryAt(time?: number): number
-/** True when a new day has begun: yesterday's session is dropped. */
-export declare function processCurrentStudyDay(time?: number): boolean
-export declare function scheduleStudyDayBoundaryRefresh(time?: number): boolean
-/** For a page that is hidden. */
-export declare function cancelStudyDayBoundaryRefresh(): void
-/** Call it when the page comes back and before studying. True when a new day has begun: what was asked for belongs to yesterday. */
-export declare function refreshStudyDayOnForeground(time?: number): boolean
+const MAX_DELAY = 2_147_483_647
+
+export const currentStudyDay = (time: number = Date.now()): StudyDay => getCurrentStudyDay(time)
+
+/** The day that the page works on. Lists, counts and targets all read it, so that they change together. */
+export const processedStudyDay = (): StudyDay => state.study.lastProcessedStudyDay || currentStudyDay()
+
+export const nextStudyDayBoundaryAt = (time: number = Date.now()) => studyDayStart(addStudyDays(currentStudyDay(time), 1))
+
+/** For study starts: `const current = studyStart()`, and after each wait `if (!current()) return`. A newer start or a new day ends it. */
+export const studyStart = latest()
+
+/** True when a new day has begun. Yesterday's session and allocation are dropped then. */
+export function processCurrentStudyDay(time: number = Date.now()): boolean {
+  const day = currentStudyDay(time)
+  const { study } = state
+  if (study.lastProcessedStudyDay === day) return false
+  studyStart()
+  Object.assign(study, {
+    lastProcessedStudyDay: day,
+    session: null,
+    sessionCheckpoint: null,
+    question: null,
+    feedback: null,
+    undo: null,
+    phase: 'QUESTION',
+    questionStartedAt: 0,
+    newQueueStudyDay: day,
+    newQueueScope: '',
+    newQueueIds: [],
+  } satisfies Partial<typeof study>)
+  return true
+}
+
+let boundary: ReturnType<typeof setTimeout> | undefined
+
+export const cancelStudyDayBoundaryRefresh = () => clearTimeout(boundary)
+
+/** Waits for the next day. A hidden page doesn't: it looks when it comes back. */
+export function scheduleStudyDayBoundaryRefresh(time: number = Date.now()): boolean {
+  cancelStudyDayBoundaryRefresh()
+  if (document.hidden) return false
+  const delay = Math.min(MAX_DELAY, Math.max(1, nextStudyDayBoundaryAt(time) - time))
+  boundary = setTimeout(() => refreshStudyDayOnForeground(), delay)
+  return true
+}
+
+/** Looks whether a new day has begun, and shows it. True then: whatever was asked for belonged to yesterday. */
+export function refreshStudyDayOnForeground(time: number = Date.now()): boolean {
+  const changed = processCurrentStudyDay(time)
+  scheduleStudyDayBoundaryRefresh(time)
+  if (!changed) return false
+  if (libraryStatus === 'ready') features.homeSnapshot.updateHomeSnapshot()
+  saveState()
+  render()
+  if (cloud.configured() && cloud.session?.access_token) {
+    features.profileRefresh
+      .refreshCloudProfileIfNeeded({ forceRequest: true })
+      .catch((error: unknown) => console.warn('Study-day cloud refresh failed', error))
+  }
+  return true
+}

@@ -1,0 +1,155 @@
+import { hasPending } from '../engine/daily-sync.ts'
+import { localProgressStateClock } from '../engine/progress.ts'
+import type { ContentMark, LearningEvent, StatusEvent } from '../engine/types.ts'
+import { mergeDailyRecords } from './daily-merge.ts'
+import type { LearningSnapshot, StoredLearning } from './learning-store.ts'
+import { normalizeActivity, normalizeProgressMap, stateFrom } from './load.ts'
+import { defaultState, type State } from './state.ts'
+
+/** What the page holds of an account, and what the account's learning store holds, become one record. */
+
+/** Markers of both: a change that was sent already is only sent again. */
+const markers = (a: Record<string, number>, b: Record<string, number>) => {
+  const all = { ...a }
+  for (const [key, time] of Object.entries(b)) if (!(all[key] >= time)) all[key] = time
+  return all
+}
+
+function newerMarks(live: Record<string, ContentMark>, stored: Record<string, ContentMark>) {
+  const all = { ...stored }
+  for (const [id, mark] of Object.entries(live)) {
+    if (!Object.hasOwn(all, id) || (mark.updatedAt || 0) >= (all[id].updatedAt || 0)) all[id] = mark
+  }
+  return all
+}
+
+const allMarks = (live: State['marks'], stored: State['marks']): State['marks'] => ({
+  words: newerMarks(live.words, stored.words),
+  phrases: newerMarks(live.phrases, stored.phrases),
+  unmatched: newerMarks(live.unmatched, stored.unmatched),
+})
+
+/** Live answers keep their places; the stored copy of an answer is the better one. */
+function allEvents(live: readonly LearningEvent[], stored: readonly LearningEvent[]) {
+  const byId = new Map(live.filter(event => event.event_id).map(event => [event.event_id, event]))
+  for (const event of stored) byId.set(event.event_id, event)
+  return [...byId.values()]
+}
+
+/** The small start-up copy left the session in the store: it goes on where the copy says. */
+function studyOf(live: State, stored: State): State['study'] {
+  const { sessionCheckpoint: checkpoint, ...study } = live.study
+  const { session } = stored.study
+  if (!live.runtimeInLearningStore || !checkpoint || !session) return { ...study, sessionCheckpoint: null }
+  if (session.sessionId !== checkpoint.sessionId) return { ...stored.study, sessionCheckpoint: null }
+  return { ...stored.study, ...study, session: { ...session, ...checkpoint }, sessionCheckpoint: null }
+}
+
+const allStatusEvents = (live: readonly StatusEvent[], stored: readonly StatusEvent[]) => [
+  ...new Map([...stored, ...live].map(event => [event.client_event_id, event])).values(),
+]
+
+/** What has clocks of its own doesn't depend on who saved last. `settings` come from `from`. */
+export const clockedFields = (live: State, stored: State, from: State): Pick<State, 'settings' | 'marks' | 'pendingSync'> => ({
+  settings: from.settings,
+  marks: allMarks(live.marks, stored.marks),
+  pendingSync: {
+    ...live.pendingSync,
+    progress: markers(live.pendingSync.progress, stored.pendingSync.progress),
+    events: allStatusEvents(live.pendingSync.events, stored.pendingSync.events),
+    marks: markers(live.pendingSync.marks, stored.pendingSync.marks),
+    daily: markers(live.pendingSync.daily, stored.pendingSync.daily),
+    settingsDirty: from.pendingSync.settingsDirty,
+  },
+})
+
+/** The runtime of the record: everything but progress, days and answers. */
+function runtimeOf(live: State, stored: State | null, storedAt: number, ownerId: string): State {
+  if (!stored) return live
+  const own = live.runtimeOwnerId === ownerId
+  const newer = !own || storedAt > live.stateSavedAt
+  const { settings } = live
+  const ownSettings = own && (newer ? settings.updatedAt > stored.settings.updatedAt : settings.updatedAt >= stored.settings.updatedAt)
+  const merged = newer ? { ...live, ...stored } : { ...live, study: studyOf(live, stored) }
+  return {
+    ...merged,
+    ...clockedFields(live, stored, ownSettings ? live : stored),
+    dailyPlans: newer ? { ...live.dailyPlans, ...stored.dailyPlans } : { ...stored.dailyPlans, ...live.dailyPlans },
+    cloudProfile: [live.cloudProfile, stored.cloudProfile].find(profile => profile?.id === ownerId) ?? null,
+    // The page that is open stays open.
+    accessMode: live.accessMode,
+    route: live.route,
+    ui: {
+      ...merged.ui,
+      routeStack: live.ui.routeStack,
+      routeContexts: live.ui.routeContexts,
+      routeParents: live.ui.routeParents,
+      studentId: live.ui.studentId,
+    },
+    library: own ? { ...merged.library, wordbookSection: live.library.wordbookSection } : merged.library,
+    installDate: live.installDate,
+  }
+}
+
+/** A study of an earlier day doesn't come back. */
+function ofToday(live: State['study'], merged: State['study']) {
+  const today = live.lastProcessedStudyDay
+  return today && (merged.lastProcessedStudyDay ?? '') < today ? { ...live, sessionCheckpoint: null } : merged
+}
+
+export interface Reconciled {
+  state: State
+  /** What the store doesn't have yet. */
+  changes: LearningSnapshot
+}
+
+/** Neither of the two is lost; `live` stays as it is. */
+export function reconcileWithStore(live: State, stored: StoredLearning): Reconciled {
+  const { ownerId } = stored
+  const runtime = stored.runtime && stateFrom({ ...stored.runtime, progress: {}, activity: {} })
+  const storedAt = stored.runtimeUpdatedAt || runtime?.stateSavedAt || 0
+  const merged = runtimeOf(live, runtime, storedAt, ownerId)
+
+  const progress = { ...live.progress, ...stored.progress }
+  for (const [key, entry] of Object.entries(live.progress)) {
+    if (Object.hasOwn(stored.progress, key) && localProgressStateClock(entry) > localProgressStateClock(stored.progress[key])) {
+      progress[key] = entry
+    }
+  }
+  normalizeProgressMap(progress)
+
+  const activity = { ...live.activity, ...stored.activity }
+  normalizeActivity(activity)
+  for (const [day, record] of Object.entries(live.activity)) {
+    // Counted before the store could be read: both count.
+    if (Object.hasOwn(stored.activity, day) && record.updatedAt > activity[day].updatedAt) {
+      activity[day] = mergeDailyRecords(null, record, activity[day])
+    }
+  }
+  const daily = { ...merged.pendingSync.daily }
+  for (const [day, record] of Object.entries(activity)) if (hasPending(record)) daily[day] ??= record.updatedAt || 1
+
+  const learningEvents = allEvents(live.pendingSync.learningEvents, stored.outbox)
+  const known = new Set(stored.outbox)
+  const state: State = {
+    ...defaultState(),
+    ...merged,
+    study: ofToday(live.study, merged.study),
+    progress,
+    activity,
+    pendingSync: { ...merged.pendingSync, daily, learningEvents },
+    cloudOwnerId: ownerId,
+    runtimeOwnerId: ownerId,
+    runtimeInLearningStore: false,
+  }
+  const differing = <T>(all: Record<string, T>, had: Record<string, T>) =>
+    Object.fromEntries(Object.entries(all).filter(([key, value]) => !Object.hasOwn(had, key) || had[key] !== value))
+  return {
+    state,
+    changes: {
+      progress: differing(progress, stored.progress),
+      activity: differing(activity, stored.activity),
+      outbox: learningEvents.filter(event => !known.has(event)),
+    },
+  }
+}
