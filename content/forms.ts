@@ -17,7 +17,7 @@ forget forgot forgotten;forgive forgave forgiven;freeze froze frozen;get got got
 grow grew grown;hang hung/hanged hung/hanged;have had had;hear heard heard;hide hid hidden;hit hit hit;hold held held;hurt hurt hurt
 input input/inputted input/inputted;keep kept kept;kneel knelt/kneeled knelt/kneeled;knit knitted/knit knitted/knit;know knew known;lay laid laid
 lead led led;lean leant/leaned leant/leaned;leap leapt/leaped leapt/leaped;learn learnt/learned learnt/learned;leave left left;lend lent lent
-let let let;lie lay lain;light lit/lighted lit/lighted;lose lost lost;make made made;mean meant meant;meet met met;mow mowed mown/mowed
+let let let;lie lay/lied lain/lied;light lit/lighted lit/lighted;lose lost lost;make made made;mean meant meant;meet met met;mow mowed mown/mowed
 pay paid paid;plead pleaded/pled pleaded/pled;prove proved proved/proven;put put put;quit quit/quitted quit/quitted;read read read
 rid rid/ridded rid/ridded;ride rode ridden;ring rang rung;rise rose risen;run ran run;saw sawed sawn/sawed;say said said;see saw seen
 seek sought sought;sell sold sold;send sent sent;set set set;sew sewed sewn/sewed;shake shook shaken;shed shed shed;shine shone/shined shone/shined
@@ -44,13 +44,13 @@ formula formulas/formulae;antenna antennae/antennas;index indexes/indices;append
 stimulus stimuli;nucleus nuclei;fungus fungi;alumnus alumni;cactus cacti/cactuses;focus focuses/foci;radius radii/radiuses;syllabus syllabuses/syllabi
 terminus termini;genus genera;sheep sheep;deer deer;fish fish/fishes;series series;species species;means means;aircraft aircraft;spacecraft spacecraft
 offspring offspring;salmon salmon;crossroads crossroads;headquarters headquarters;barracks barracks;quiz quizzes;bus buses/busses;gas gases/gasses
-passer-by passers-by;dice dice`)
+passer-by passers-by;dice dice;prey prey`)
 
 const irregularDegrees = table(`
 good better best;well better best;bad worse worst;badly worse worst;ill worse worst;far farther/further farthest/furthest;little less least
 many more most;much more most;old older/elder oldest/eldest;late later/latter latest/last`)
 
-const prefixes = /^(?:fore|inter|mis|out|over|re|under|un|up|with)(?=..)/
+const prefixes = /^(?:fore|inter|mis|out|over|re|under|un|up|with|off)(?=..)/
 
 function table(text: string): Map<string, string[][]> {
   const rows = text.trim().split(/[;\n]/)
@@ -67,7 +67,7 @@ const spelledVowelGroups = (word: string) => word.replace(/e$/, '').match(/[aeio
 /** Whether the last consonant is doubled before -ed, -ing, -er: stop, prefer, travel, but not open. */
 function doubles(word: string, stressedEnd: boolean): boolean {
   if (!/(?:^|[^aeiou]|qu)[aeiouy][^aeiouwxy]$/.test(word)) return false
-  return stressedEnd || /[^aeiou][aeiou]l$/.test(word)
+  return stressedEnd || /(?:[^aeiou]|qu)[aeiou]l$/.test(word)
 }
 
 /** Whether the main stress is on the last syllable; without a transcription, whether there is only one. */
@@ -117,7 +117,12 @@ export const nounForms = (word: string): Forms => {
 }
 
 /** Nouns that are not counted. */
-const uncounted = new Set('advice information'.split(' '))
+const uncounted = new Set(
+  `advice attention baggage blame courage decay education electricity envy equipment evidence furniture happiness health homework humour
+  information knowledge luggage patience peace pollution poverty progress research safety scenery traffic violence wealth worth`.split(
+    /\s+/,
+  ),
+)
 
 /** policeman, grandchild, bookshelf: the plural of the last part. */
 function lastPart(word: string): string[][] | undefined {
@@ -127,7 +132,10 @@ function lastPart(word: string): string[][] | undefined {
 }
 
 /** Short adjectives that are not compared, or only with “more”. */
-const ungraded = new Set('main whole dead real right wrong own'.split(' '))
+const ungraded = new Set('main whole dead real right wrong own hurt worth spare blank'.split(' '))
+
+/** Of two syllables, but compared with -er. */
+const longGraded = new Set('clever narrow quiet'.split(' '))
 
 export function irregularDegreeForms(word: string): Forms {
   const irregular = irregularDegrees.get(word)
@@ -139,7 +147,7 @@ export function degreeForms(word: string, ipa?: string): Forms {
   if (irregularDegrees.has(word)) return irregularDegreeForms(word)
   if (ungraded.has(word)) return {}
   const count = ipa ? syllables('us', ipa) : spelledVowelGroups(word)
-  if (count > 1 && !(count === 2 && /[^aeiou]y$/.test(word))) return {}
+  if (count > 2 || (count === 2 && !/[^aeiou](?:y|le)$/.test(word) && !longGraded.has(word))) return {}
   return { comparative: [withEnding(word, 'er', count === 1)], superlative: [withEnding(word, 'est', count === 1)] }
 }
 

@@ -21,9 +21,14 @@ export function ipaSigns(accent: Accent, ipa: string): string[] | { unknown: str
 
 export const isVowel = (sign: string) => vowels.us.includes(sign) || vowels.uk.includes(sign)
 
+/** Vowels, and the l, m or n that is a syllable of its own, as in ˈbɜːrdn. */
 export function syllables(accent: Accent, ipa: string): number {
   const signs = ipaSigns(accent, ipa)
-  return Array.isArray(signs) ? signs.filter(isVowel).length : 0
+  if (!Array.isArray(signs)) return 0
+  const isSyllable = (sign: string, at: number) =>
+    isVowel(sign) ||
+    (/[lmn]/.test(sign) && /^[pbtdkɡfvszθðʃʒ]|^tʃ|^dʒ/.test(signs[at - 1] ?? '') && at > 1 && !isVowel(signs[at + 1] ?? ''))
+  return signs.filter(isSyllable).length
 }
 
 /** What is wrong with a transcription, or nothing. */
@@ -36,8 +41,8 @@ export function ipaFault(accent: Accent, ipa: string): string | undefined {
   for (let at = 0; at < signs.length; at++) {
     const next = signs[at + 1]
     if ('ˈˌ'.includes(signs[at]!) && (!next || !signs.slice(at).some(isVowel))) return 'a stress mark without a syllable'
-    if (accent === 'uk' && signs[at] === 'r' && (!next || !(isVowel(next) || next === 'j')))
-      return 'an r that British English does not speak'
+    const following = signs.slice(at + 1).find(sign => !'ˈˌ '.includes(sign))
+    if (accent === 'uk' && signs[at] === 'r' && !(following && isVowel(following))) return 'an r that British English does not speak'
     if (accent === 'us' && signs[at] === 'ɜː' && next !== 'r') return 'ɜː without r'
   }
 }

@@ -183,7 +183,7 @@ function addForms(entry: Entry, given: Forms, fault: (reason: string) => void) {
     { pos: 'adjective', is: parts.has('adj.') || parts.has('det.'), make: () => degreeForms(word, entry.us) },
     { pos: 'adverb', is: parts.has('adv.') && !parts.has('adj.'), make: () => irregularDegreeForms(word) },
   ] as const
-  const unused = new Set(formTypes.filter(type => given[type]))
+  const unused = new Set(formTypes.filter(type => given[type]?.length))
   for (const kind of kinds) {
     if (!kind.is) continue
     const known = kind.make()
@@ -229,6 +229,8 @@ const standIns: Record<string, RegExp> = {
   "one's": /^(?:my|your|his|her|its|our|their|one's|\w+'s|\w+s')$/,
   oneself: /^(?:myself|yourself|himself|herself|itself|ourselves|yourselves|themselves|oneself)$/,
   be: /^(?:be|am|is|are|was|were|been|being|'m|'s|'re|\w+'(?:m|s|re))$/,
+  a: /^an?$/,
+  an: /^an?$/,
   sb: /./,
   sth: /./,
   doing: /ing$/,

@@ -132,11 +132,9 @@ function addWord(tables: Tables, key: string, entries: { entry: Entry; book: Boo
     }
     for (const [index, example] of entry.examples.entries()) {
       if (!once('example', example.en)) continue
-      const sentence_id = idOf('sentence', `${book.about.exam}:${example.en}`)
-      if (!tables.exam_sentences.some(row => row.id === sentence_id)) {
-        const source_id = idOf('source', book.about.exam!)
-        tables.exam_sentences.push({ id: sentence_id, source_id, sentence_en: example.en, sentence_zh: example.zh })
-      }
+      const sentence_id = idOf('sentence', `${book.code}:${key}:${example.en}`)
+      const source_id = idOf('source', book.about.exam!)
+      tables.exam_sentences.push({ id: sentence_id, source_id, sentence_en: example.en, sentence_zh: example.zh })
       const target_form = usedForm(entry, example.en) ?? null
       tables.word_examples.push({ word_id, example_key: `${book.code}:${index + 1}`, example_rank: index + 1, sentence_id, target_form })
     }
@@ -250,16 +248,21 @@ function addPhraseBook(
 
 /** A word's own collocations come first, then the other phrases in which it occurs. */
 function linkPhrases(tables: Tables, phrases: Map<string, { id: string }>, words: Map<string, { entry: Entry }[]>) {
+  const phrasesWith = new Map<string, string[]>()
+  for (const phrase of phrases.keys()) {
+    for (const word of phrase.split(' ')) phrasesWith.set(word, [...(phrasesWith.get(word) ?? []), phrase])
+  }
   for (const [key, entries] of words) {
     const word_id = idOf('word', key)
     const own = new Set(entries.flatMap(({ entry }) => entry.collocations.map(({ en }) => keyOf(en))))
     const forms = new Set([key, ...entries.flatMap(({ entry }) => entry.forms.map(form => form.text))])
+    const others = new Set([...forms].flatMap(form => phrasesWith.get(form) ?? []))
     let core_rank = 0
     for (const phrase of own)
       tables.word_phrases.push({ word_id, phrase_id: phrases.get(phrase)!.id, role: 'primary', core_rank: ++core_rank })
-    for (const [phrase, { id }] of phrases) {
-      if (own.has(phrase) || phrase === key || !phrase.split(' ').some(word => forms.has(word))) continue
-      tables.word_phrases.push({ word_id, phrase_id: id, role: 'component', core_rank: ++core_rank })
+    for (const phrase of others) {
+      if (own.has(phrase) || phrase === key) continue
+      tables.word_phrases.push({ word_id, phrase_id: phrases.get(phrase)!.id, role: 'component', core_rank: ++core_rank })
     }
   }
 }

@@ -1,0 +1,107 @@
+import { expect, test } from 'vitest'
+import { sensesAreTooSimilar } from '../src/engine/meaning.ts'
+import { generateQuestion, seededRandom } from '../src/engine/question.ts'
+import { isKnownPronunciation } from './cmu.ts'
+import { guestFiles, seedSql } from './files.ts'
+import { readBook, readLists } from './lists.ts'
+import { contentTables } from './tables.ts'
+
+const { books, faults } = readLists()
+
+const about = '# name: Test\n# exam: cet4\n\n'
+const wander = `wander
+us ˈwɑːndər | uk ˈwɒndə
+v. 漫步；徘徊
+> We wandered through the old town. | 我们在老城里闲逛。
++ wander off | 走散`
+const write = `write
+us raɪt | uk raɪt
+v. 写
+> She wrote to me. | 她给我写信。
++ write a letter | 写信
+forms past wrote | participle written`
+
+test('an entry that is right is read with its regular forms', () => {
+  const { book, faults } = readBook('cet4', `${about}${wander}\n\n${write}`)
+  expect(faults).toEqual([])
+  expect(book.entries[0]!.forms.map(form => form.text)).toEqual(['wanders', 'wandering', 'wandered', 'wandered'])
+  expect(book.entries[1]!.forms.map(form => [form.text, form.irregular])).toEqual([
+    ['writes', false],
+    ['writing', false],
+    ['wrote', true],
+    ['written', true],
+  ])
+})
+
+test.each([
+  [`${wander}\n\n${wander.replace('wander', 'Wander')}`, 10, 'stands in this book already, in line 4'],
+  [wander.replace('wandered through', 'walked through'), 4, "doesn't use “wander”"],
+  [wander.replace('漫步；徘徊', 'walk about'), 6, 'no Chinese characters'],
+  [wander.replace('漫步；徘徊', '漫步, 徘徊'), 6, 'divided by “；”'],
+  [wander.replace('ˈwɑːndər', 'ˈwɒndər'), 5, '“ɒn” is no US sound'],
+  [wander.replace('uk ˈwɒndə', 'uk ˈwɒndər'), 5, 'an r that British English does not speak'],
+  [wander.replace('us ˈwɑːndər', 'us wɑːndər'), 5, 'no main stress'],
+  [wander.replace(/us.*\n/, ''), 4, 'has no pronunciation'],
+  [wander.replace(/>.*\n/, ''), 4, 'has no example'],
+  [wander.replace(/v\..*\n/, ''), 4, 'has no meaning'],
+  [wander.replace(/\n\+.*/, ''), 4, 'has no collocation'],
+  [wander.replace(' | 走散', ''), 8, 'not “English | 中文”'],
+  [`${wander}\nforms past wandred`, 9, '“wandred” is not the past form'],
+  [`${wander}\nforms plural wanders`, 9, 'has no plural form'],
+  [write.replace(/\nforms.*/, ''), 4, '“write” is irregular'],
+  [`${wander}\nsee also roam`, 9, 'begins with no known sign'],
+])('an entry that can’t be right is refused: %#', (entries, line, reason) => {
+  const { faults } = readBook('cet4', about + entries)
+  expect(faults.find(fault => fault.reason.includes(reason)) ?? faults).toMatchObject({ line })
+})
+
+test('all lists that we ship are right and large enough', () => {
+  expect(faults).toEqual([])
+  const least = { cet4: 400, ielts: 400, zhongkao: 400, phrase_cet4_core: 120 }
+  for (const [code, count] of Object.entries(least))
+    expect(books.find(book => book.code === code)?.entries.length, code).toBeGreaterThanOrEqual(count)
+})
+
+/** Words of which we give another pronunciation than the dictionary, which is right as well. */
+const otherwise = new Set('luxury comfortable refugee withstand threshold intrinsic'.split(' '))
+
+test('American pronunciations agree with the CMU dictionary', () => {
+  const words = books.filter(book => book.kind === 'word').flatMap(book => book.entries)
+  expect(
+    words.filter(word => !otherwise.has(word.text) && !isKnownPronunciation(word.text, word.us)).map(word => `${word.text} ${word.us}`),
+  ).toEqual([])
+})
+
+test('the same lists give the same files, a changed meaning a new content version', () => {
+  const built = (from = books) => [...guestFiles(contentTables(from)), seedSql(contentTables(from))]
+  expect(built()).toEqual(built(readLists().books.toReversed()))
+
+  const version = (from: typeof books) => contentTables(from).content_versions.map(row => row.content_version)
+  const changed = structuredClone(books)
+  changed.find(book => book.code === 'zhongkao')!.entries[0]!.meanings[0]!.senses.push('做到')
+  expect(version(changed)[0]).not.toBe(version(books)[0])
+  expect(version(changed)[1]).toBe(version(books)[1])
+})
+
+test('questions about the books have wrong options that are wrong', () => {
+  const files = guestFiles(contentTables(books))
+  const random = seededRandom('books')
+  for (const [name, text] of files) {
+    if (name === 'index.json') continue
+    const contentType = name.split('-')[0]!
+    const items = (JSON.parse(text).rows as Record<string, string>[]).map((row, index) => ({
+      ...{ contentType, entityType: contentType, sourceOrder: index + 1 },
+      ...{ id: row.word_id ?? row.phrase_id, word: row.lemma ?? row.display, meaning: row.raw_meaning ?? row.meaning_zh },
+    }))
+    const senses = (item: { meaning: string }) => item.meaning.replace(/^[a-z./]+ /gm, '').split(/[；\n]/)
+    for (let count = 0; count < 250; count++) {
+      const target = items[Math.floor(random() * items.length)]!
+      const { options } = generateQuestion(target, items, count % 2 ? 'en_to_zh' : 'zh_to_en', { random })
+      expect(options.length, target.word).toBe(4)
+      for (const { content, correct } of options) {
+        const shared = correct ? [] : senses(content).filter(sense => senses(target).some(own => sensesAreTooSimilar(sense, own)))
+        expect(shared, `${target.word} and ${content.word}`).toEqual([])
+      }
+    }
+  }
+})
