@@ -1,0 +1,139 @@
+-- What devices send and ask when they bring learning records together. Everything may arrive twice.
+
+create function private.counted(p_counts jsonb, p_name text) returns integer
+language sql immutable set search_path = '' as $$
+  select coalesce(greatest(round((p_counts ->> p_name)::numeric), 0), 0)::integer
+$$;
+
+-- Adds what a device counted since its last increment to the caller's day, once for each batch id. `p_floor` is what the day must
+-- reach at least, `p_snapshot` the day as the device sees it.
+create function private.add_to_day(p_batch_id text, p_study_date date, p_delta jsonb, p_floor jsonb, p_snapshot jsonb, p_book_delta jsonb,
+  p_book_floor jsonb, p_reset_at timestamptz) returns jsonb
+language plpgsql security definer set search_path = '' as $$
+declare
+  owner uuid := auth.uid();
+  snapshot_at timestamptz := coalesce((p_snapshot ->> 'updated_at')::timestamptz, '-infinity');
+  day public.study_daily;
+begin
+  if coalesce(p_batch_id, '') = '' or p_study_date is null then
+    raise exception '学习统计缺少批次或日期' using errcode = '22023';
+  end if;
+  -- Counts from before a reset hold what the reset removed: the device must first take the new history.
+  if exists (select from public.learning_history_resets where user_id = owner and reset_at > coalesce(p_reset_at, '-infinity') for share) then
+    raise exception '学习记录已更新，请重新同步' using errcode = 'PT409';
+  end if;
+
+  insert into public.study_daily (user_id, study_date) values (owner, p_study_date) on conflict do nothing;
+  select * into day from public.study_daily where user_id = owner and study_date = p_study_date for update;
+  insert into public.study_daily_batches (user_id, batch_id, study_date) values (owner, p_batch_id, p_study_date) on conflict do nothing;
+  if found then
+    update public.study_daily set
+      study_seconds = greatest(day.study_seconds, private.counted(p_floor, 'study_seconds')) + private.counted(p_delta, 'study_seconds'),
+      phrase_study_seconds = greatest(day.phrase_study_seconds, private.counted(p_floor, 'phrase_study_seconds'))
+        + private.counted(p_delta, 'phrase_study_seconds'),
+      total_actions = greatest(day.total_actions, private.counted(p_floor, 'total_actions')) + private.counted(p_delta, 'total_actions'),
+      correct_answers = greatest(day.correct_answers, private.counted(p_floor, 'correct_answers'))
+        + private.counted(p_delta, 'correct_answers'),
+      wrong_answers = greatest(day.wrong_answers, private.counted(p_floor, 'wrong_answers')) + private.counted(p_delta, 'wrong_answers'),
+      phrase_total_actions = greatest(day.phrase_total_actions, private.counted(p_floor, 'phrase_total_actions'))
+        + private.counted(p_delta, 'phrase_total_actions'),
+      phrase_correct_answers = greatest(day.phrase_correct_answers, private.counted(p_floor, 'phrase_correct_answers'))
+        + private.counted(p_delta, 'phrase_correct_answers'),
+      phrase_wrong_answers = greatest(day.phrase_wrong_answers, private.counted(p_floor, 'phrase_wrong_answers'))
+        + private.counted(p_delta, 'phrase_wrong_answers'),
+      new_words = greatest(day.new_words, private.counted(p_snapshot, 'new_words')),
+      reviewed_words = greatest(day.reviewed_words, private.counted(p_snapshot, 'reviewed_words')),
+      new_phrases = greatest(day.new_phrases, private.counted(p_snapshot, 'new_phrases')),
+      reviewed_phrases = greatest(day.reviewed_phrases, private.counted(p_snapshot, 'reviewed_phrases'))
+    where user_id = owner and study_date = p_study_date;
+    -- The plan and the totals by stage are states, not counts: the newest snapshot has them.
+    update public.study_daily set
+      target_new = private.counted(p_snapshot, 'target_new'),
+      mastered_words = private.counted(p_snapshot, 'mastered_words'),
+      fuzzy_words = private.counted(p_snapshot, 'fuzzy_words'),
+      unknown_words = private.counted(p_snapshot, 'unknown_words'),
+      client_state_updated_at = nullif(snapshot_at, '-infinity')
+    where user_id = owner and study_date = p_study_date and snapshot_at >= coalesce(client_state_updated_at, '-infinity');
+
+    -- Time in the learner's own and assigned word books; books that are gone are passed over.
+    insert into public.user_wordbook_study_time as present (user_id, wordbook_id, study_date, study_seconds, phrase_study_seconds)
+    select owner, book, p_study_date,
+      private.counted(p_book_floor -> book::text, 'study_seconds') + private.counted(p_book_delta -> book::text, 'study_seconds'),
+      private.counted(p_book_floor -> book::text, 'phrase_study_seconds')
+        + private.counted(p_book_delta -> book::text, 'phrase_study_seconds')
+    from (select distinct unnest(private.own_wordbooks() || private.assigned_wordbooks()) as book) books
+    where p_book_delta ? book::text or p_book_floor ? book::text
+    on conflict (user_id, wordbook_id, study_date) do update set
+      study_seconds = greatest(present.study_seconds, private.counted(p_book_floor -> excluded.wordbook_id::text, 'study_seconds'))
+        + private.counted(p_book_delta -> excluded.wordbook_id::text, 'study_seconds'),
+      phrase_study_seconds = greatest(present.phrase_study_seconds,
+        private.counted(p_book_floor -> excluded.wordbook_id::text, 'phrase_study_seconds'))
+        + private.counted(p_book_delta -> excluded.wordbook_id::text, 'phrase_study_seconds');
+  end if;
+
+  return jsonb_build_object(
+    'daily', (select to_jsonb(d) from public.study_daily d where user_id = owner and study_date = p_study_date),
+    'book_times', (
+      select coalesce(jsonb_agg(to_jsonb(t) order by wordbook_id), '[]') from (
+        select wordbook_id, study_seconds, phrase_study_seconds from public.user_wordbook_study_time
+        where user_id = owner and study_date = p_study_date
+      ) t
+    )
+  );
+end $$;
+
+create function public.apply_study_daily_increment(p_batch_id text, p_study_date date, p_delta jsonb = null, p_floor jsonb = null,
+  p_snapshot jsonb = null, p_book_delta jsonb = null, p_book_floor jsonb = null, p_reset_at timestamptz = null) returns jsonb
+language sql set search_path = '' as $$
+  select private.add_to_day(p_batch_id, p_study_date, p_delta, p_floor, p_snapshot, p_book_delta, p_book_floor, p_reset_at)
+$$;
+
+-- Progress, answers and the day's increment together, all or nothing. It runs with the caller's own rights.
+create function public.apply_learning_sync_batch(p_progress jsonb, p_events jsonb, p_daily jsonb) returns jsonb
+language plpgsql set search_path = '' as $$
+declare
+  owner jsonb := jsonb_build_object('user_id', auth.uid());
+  -- What an answer has when its device didn't say.
+  plain_event public.learning_events := jsonb_populate_record(null::public.learning_events,
+    '{"session_id": "", "direction": "", "correct_option_word_id": "", "first_clicked_option_word_id": "", "question_result": "",
+      "presented_distractor_word_ids": [], "explored_wrong_option_ids": [], "response_time_ms": 0, "viewed_correct_detail": false}');
+begin
+  if jsonb_array_length(p_progress) > 100 or jsonb_array_length(p_events) > 100 then
+    raise exception '一次最多同步 100 条学习记录' using errcode = '22023';
+  end if;
+
+  insert into public.user_word_progress
+  select distinct on (word_id) sent.*
+  from jsonb_array_elements(p_progress) item, jsonb_populate_record(null::public.user_word_progress, item || owner) sent
+  order by word_id, client_state_updated_at desc nulls last
+  on conflict (user_id, word_id) do update set
+    word_key = excluded.word_key, status = excluded.status, book_id = excluded.book_id,
+    source_user_entry_id = excluded.source_user_entry_id, source_user_wordbook_id = excluded.source_user_wordbook_id,
+    source_revision_id = excluded.source_revision_id, source_revision_item_id = excluded.source_revision_item_id,
+    learning_stage = excluded.learning_stage, day0_pass1_completed = excluded.day0_pass1_completed,
+    day0_pass2_completed = excluded.day0_pass2_completed, day0_pass3_completed = excluded.day0_pass3_completed,
+    review_stage = excluded.review_stage, review_correct_streak = excluded.review_correct_streak, lapse_count = excluded.lapse_count,
+    day0_lapse_count = excluded.day0_lapse_count, relearning_step = excluded.relearning_step, review_count = excluded.review_count,
+    correct_count = excluded.correct_count, wrong_count = excluded.wrong_count, weakness_score = excluded.weakness_score,
+    last_weak_reason = excluded.last_weak_reason, last_weak_event_at = excluded.last_weak_event_at,
+    weak_entered_at = excluded.weak_entered_at, last_result = excluded.last_result, last_direction = excluded.last_direction,
+    first_studied_at = excluded.first_studied_at, last_reviewed_at = excluded.last_reviewed_at,
+    actual_reviewed_at = excluded.actual_reviewed_at, next_review_at = excluded.next_review_at, next_due_at = excluded.next_due_at,
+    mastery_stage = excluded.mastery_stage, scheduler_schema_version = excluded.scheduler_schema_version,
+    client_state_updated_at = excluded.client_state_updated_at;
+
+  insert into public.learning_events
+  select sent.* from jsonb_array_elements(p_events) item, jsonb_populate_record(plain_event, item || owner) sent
+  on conflict (event_id) do nothing;
+
+  return private.add_to_day(p_daily ->> 'p_batch_id', (p_daily ->> 'p_study_date')::date, p_daily -> 'p_delta', p_daily -> 'p_floor',
+    p_daily -> 'p_snapshot', p_daily -> 'p_book_delta', p_daily -> 'p_book_floor', (p_daily ->> 'p_reset_at')::timestamptz);
+end $$;
+
+create function public.get_learning_history_reset() returns jsonb
+language sql stable security definer set search_path = '' as $$
+  select jsonb_build_object('reset_at', (select reset_at from public.learning_history_resets where user_id = auth.uid()))
+$$;
+
+grant execute on function public.apply_study_daily_increment, public.apply_learning_sync_batch, public.get_learning_history_reset
+  to authenticated;

@@ -1,0 +1,186 @@
+-- Answers to entries of user word books that no official word or phrase stood for when they were learned.
+
+-- An entry as one readable revision has it, with what it matches now.
+create view private.wordbook_items as
+  select item.id as revision_item_id, item.revision_id, revision.wordbook_id as user_wordbook_id, revision.version_no, item.source_order,
+    item.user_entry_id, entry.input_text, item.display_text, item.meaning_zh, item.matched_word_id, item.matched_phrase_id,
+    item.match_status, entry.matched_word_id as current_matched_word_id, entry.matched_phrase_id as current_matched_phrase_id,
+    entry.match_status as current_match_status, entry.association_version as current_association_version,
+    entry.matched_at as current_matched_at, coalesce(word.normalized_lemma, phrase.phrase_key) as official_key,
+    coalesce(word.lemma, phrase.display) as official_text, item.source_metadata
+  from public.user_wordbook_revision_items item
+  join public.user_wordbook_revisions revision on revision.id = item.revision_id
+  join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
+  left join public.words word on word.id = coalesce(item.matched_word_id, entry.matched_word_id)
+  left join public.phrases phrase on phrase.id = coalesce(item.matched_phrase_id, entry.matched_phrase_id) and word.id is null;
+
+-- Entries that the caller has learned, from the revision last answered or else the newest that the caller may read.
+create function public.get_unmatched_learning_items(p_entry_ids uuid[]) returns jsonb
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  if cardinality(p_entry_ids) > 100 then
+    raise exception '一次最多读取 100 个词条' using errcode = '22023';
+  end if;
+  return (
+    select coalesce(jsonb_agg(to_jsonb(found) - 'version_no'), '[]')
+    from (
+      select distinct on (item.user_entry_id) item.*
+      from private.wordbook_items item
+      left join lateral (
+        select max(created_at) as answered_at from public.user_unmatched_learning_events
+        where user_id = auth.uid() and user_entry_id = item.user_entry_id and revision_id = item.revision_id
+      ) answers on true
+      where item.user_entry_id = any (p_entry_ids)
+        and (
+          exists (select from public.user_unmatched_word_progress where user_id = auth.uid() and user_entry_id = item.user_entry_id)
+          or exists (select from public.user_word_progress where user_id = auth.uid() and source_user_entry_id = item.user_entry_id)
+          or exists (select from public.user_phrase_progress where user_id = auth.uid() and source_user_entry_id = item.user_entry_id)
+        )
+        and (item.user_wordbook_id = any ((select private.own_wordbooks())::uuid[])
+          or item.revision_id = any ((select private.assigned_revisions())::uuid[]))
+      order by item.user_entry_id, answers.answered_at desc nulls last, item.version_no desc
+    ) found
+  );
+end $$;
+
+-- Joins two records of one item's progress, with the columns of the progress tables: counts add up, the newest state stands.
+create function private.merge_progress(p_present jsonb, p_added jsonb) returns jsonb
+language sql immutable set search_path = '' as $$
+  select case when p_present is null then p_added else
+    case when (p_added ->> 'client_state_updated_at')::timestamptz
+        >= coalesce((p_present ->> 'client_state_updated_at')::timestamptz, '-infinity')
+      then p_present || p_added else p_added || p_present end
+    || jsonb_build_object(
+      'lapse_count', private.counted(p_present, 'lapse_count') + private.counted(p_added, 'lapse_count'),
+      'day0_lapse_count', private.counted(p_present, 'day0_lapse_count') + private.counted(p_added, 'day0_lapse_count'),
+      'review_count', private.counted(p_present, 'review_count') + private.counted(p_added, 'review_count'),
+      'correct_count', private.counted(p_present, 'correct_count') + private.counted(p_added, 'correct_count'),
+      'wrong_count', private.counted(p_present, 'wrong_count') + private.counted(p_added, 'wrong_count'),
+      'first_studied_at', least((p_present ->> 'first_studied_at')::timestamptz, (p_added ->> 'first_studied_at')::timestamptz)
+    )
+  end
+$$;
+
+-- Joins progress, if there is any, into the caller's row of one item and gives the row as it then is.
+create function private.add_progress(p_table regclass, p_item text, p_item_id uuid, p_added jsonb) returns jsonb
+language plpgsql set search_path = '' as $$
+declare
+  present jsonb;
+  stored jsonb;
+  columns text;
+begin
+  execute format('select to_jsonb(p) from %s p where user_id = $1 and %I = $2 for update', p_table, p_item)
+    into present using auth.uid(), p_item_id;
+  if p_added is null then
+    return present;
+  end if;
+  stored := private.merge_progress(present, p_added || jsonb_build_object('user_id', auth.uid(), p_item, p_item_id));
+  select string_agg(quote_ident(attname), ', ') into columns from pg_catalog.pg_attribute
+  where attrelid = p_table and attnum > 0 and not attisdropped and stored ? attname::text;
+  execute format('insert into %1$s as p (%2$s) select %2$s from jsonb_populate_record(null::%1$s, $1)
+    on conflict (user_id, %3$I) do update set (%2$s) = (select %4$s) returning to_jsonb(p)',
+    p_table, columns, p_item, 'excluded.' || replace(columns, ', ', ', excluded.')) into stored using stored;
+  return stored;
+end $$;
+
+-- Stores one answer. When an official word or phrase matches the entry by now, all that the caller learned of it moves there.
+create function public.submit_user_vocabulary_answer(p_event_id text, p_entry_id uuid, p_session_id text, p_payload jsonb,
+  p_revision_id uuid = null) returns jsonb
+language plpgsql security definer set search_path = '' as $$
+declare
+  owner uuid := auth.uid();
+  entry public.user_vocabulary_entries;
+  correct boolean := coalesce((p_payload ->> 'first_attempt_correct')::boolean, false);
+  state jsonb := coalesce(p_payload -> 'progress', '{}');
+  answered_at timestamptz := coalesce((p_payload ->> 'event_created_at')::timestamptz, now());
+  book_id uuid;
+  kept public.user_unmatched_word_progress;
+  progress jsonb;
+  is_new boolean;
+begin
+  select * into entry from public.user_vocabulary_entries where id = p_entry_id;
+  if not found or not (entry.owner_id = owner or private.may_read_entry(p_entry_id)) then
+    raise exception '词条不存在或没有学习权限' using errcode = '42501';
+  end if;
+  select revision.wordbook_id into book_id
+  from public.user_wordbook_revisions revision
+  join public.user_wordbook_revision_items item on item.revision_id = revision.id and item.user_entry_id = p_entry_id
+  where revision.id = p_revision_id limit 1;
+
+  insert into public.user_unmatched_learning_events (event_id, user_id, user_entry_id, revision_id, session_id, mode, direction, pass_number,
+    selected_word_id, selected_user_entry_id, first_attempt_correct, response_time_ms, error_type, created_at)
+  values (p_event_id, owner, p_entry_id, case when book_id is not null then p_revision_id end, p_session_id,
+    coalesce(p_payload ->> 'mode', 'new'), coalesce(p_payload ->> 'direction', ''), (p_payload ->> 'pass_number')::integer,
+    (p_payload ->> 'selected_word_id')::uuid, (p_payload ->> 'selected_user_entry_id')::uuid, correct,
+    private.counted(p_payload, 'response_time_ms'), p_payload ->> 'error_type', answered_at)
+  on conflict (event_id) do nothing;
+  is_new := found;
+  if not is_new and not exists (select from public.user_unmatched_learning_events where event_id = p_event_id and user_id = owner) then
+    raise exception '学习记录标识已被使用' using errcode = 'PT409';
+  end if;
+
+  -- The answer as a record of progress: the device sends the state after it, and how many lapses it added.
+  progress := case when is_new then
+    (state - array['lapse_increment', 'day0_lapse_increment', 'updated_at']) || jsonb_build_object(
+      'lapse_count', private.counted(state, 'lapse_increment'),
+      'day0_lapse_count', private.counted(state, 'day0_lapse_increment'),
+      'review_count', 1, 'correct_count', correct::integer, 'wrong_count', (not correct)::integer,
+      'last_result', case when correct then 'correct' else 'wrong' end, 'last_direction', p_payload ->> 'direction',
+      'client_state_updated_at', coalesce((state ->> 'updated_at')::timestamptz, answered_at))
+  end;
+
+  if entry.matched_word_id is null and entry.matched_phrase_id is null then
+    return jsonb_build_object('route', 'unmatched', 'target_id', p_entry_id,
+      'progress', private.add_progress('public.user_unmatched_word_progress', 'user_entry_id', p_entry_id, progress));
+  end if;
+
+  update public.user_unmatched_word_progress
+  set merged_to_word_id = entry.matched_word_id, merged_to_phrase_id = entry.matched_phrase_id, merged_at = now()
+  where user_id = owner and user_entry_id = p_entry_id and merged_at is null
+  returning * into kept;
+  if found then
+    progress := private.merge_progress(
+      to_jsonb(kept) || jsonb_build_object('review_count', kept.correct_count + kept.wrong_count), coalesce(progress, '{}'));
+  end if;
+  if progress is not null then
+    progress := progress || jsonb_build_object('source_user_entry_id', p_entry_id, 'source_user_wordbook_id', book_id,
+      'source_revision_id', case when book_id is not null then p_revision_id end);
+  end if;
+  if entry.matched_word_id is not null then
+    insert into public.learning_events (event_id, user_id, word_id, session_id, mode, direction, pass_number, correct_option_word_id,
+      first_clicked_option_word_id, first_attempt_correct, question_result, response_time_ms, source_user_wordbook_id, source_revision_id,
+      voided_at, created_at)
+    select event_id, owner, entry.matched_word_id, session_id, mode, direction, pass_number, entry.matched_word_id::text,
+      case when first_attempt_correct then entry.matched_word_id::text else coalesce(coalesce(selected_word_id, selected_user_entry_id)::text, '') end,
+      first_attempt_correct, case when first_attempt_correct then 'correct' else 'wrong' end, response_time_ms, revision.wordbook_id,
+      revision_id, voided_at, event.created_at
+    from public.user_unmatched_learning_events event
+    left join public.user_wordbook_revisions revision on revision.id = event.revision_id
+    where user_id = owner and user_entry_id = p_entry_id and merged_word_id is null and merged_phrase_id is null
+    on conflict (event_id) do nothing;
+  else
+    insert into public.phrase_learning_events (event_id, user_id, phrase_id, session_id, mode, direction, pass_number,
+      correct_option_phrase_id, first_clicked_option_phrase_id, first_attempt_correct, question_result, response_time_ms,
+      source_user_wordbook_id, source_revision_id, voided_at, created_at)
+    select event_id, owner, entry.matched_phrase_id, session_id, mode, direction, pass_number, entry.matched_phrase_id::text,
+      case when first_attempt_correct then entry.matched_phrase_id::text else coalesce(coalesce(selected_word_id, selected_user_entry_id)::text, '') end,
+      first_attempt_correct, case when first_attempt_correct then 'correct' else 'wrong' end, response_time_ms, revision.wordbook_id,
+      revision_id, voided_at, event.created_at
+    from public.user_unmatched_learning_events event
+    left join public.user_wordbook_revisions revision on revision.id = event.revision_id
+    where user_id = owner and user_entry_id = p_entry_id and merged_word_id is null and merged_phrase_id is null
+    on conflict (event_id) do nothing;
+  end if;
+  update public.user_unmatched_learning_events
+  set merged_word_id = entry.matched_word_id, merged_phrase_id = entry.matched_phrase_id
+  where user_id = owner and user_entry_id = p_entry_id and merged_word_id is null and merged_phrase_id is null;
+
+  if entry.matched_word_id is not null then
+    return jsonb_build_object('route', 'official_word', 'target_id', entry.matched_word_id,
+      'progress', private.add_progress('public.user_word_progress', 'word_id', entry.matched_word_id, progress));
+  end if;
+  return jsonb_build_object('route', 'official_phrase', 'target_id', entry.matched_phrase_id,
+    'progress', private.add_progress('public.user_phrase_progress', 'phrase_id', entry.matched_phrase_id, progress));
+end $$;
+
+grant execute on function public.get_unmatched_learning_items, public.submit_user_vocabulary_answer to authenticated;

@@ -1,0 +1,211 @@
+import { beforeAll, expect, test } from 'vitest'
+import { openDatabase } from './testing.ts'
+
+let base: Awaited<ReturnType<typeof openDatabase>>
+const people: Record<string, string | null> = { guest: null }
+
+/** One row in every table. What belongs to somebody belongs to the student `owner`; `word` and the like are rows of content. */
+const rows = `
+insert into user_custom_ai_access values ('$owner');
+insert into teacher_student_assignments (student_id, teacher_id) values ('$owner', '$teacher');
+insert into teacher_invitations (teacher_id, student_id) values ('$teacher', '$owner');
+insert into teacher_invitation_attempts (teacher_id) values ('$teacher');
+insert into legal_acceptances values ('$owner', '1', '1', true);
+insert into account_deletion_jobs (user_id) values ('$owner');
+insert into content_versions values ('vocabulary', '1');
+insert into wordbooks (id, code, name) values ('$1', 'ielts', 'IELTS');
+insert into words (id, lemma, normalized_lemma) values ('$1', 'Apple', 'apple');
+insert into wordbook_entries (wordbook_id, book_code, source_order, sequence_order, word_id, raw_word) values ('$1', 'ielts', 1, 1, '$1', 'apple');
+insert into word_pronunciations (word_id, accent, ipa) values ('$1', 'US', 'x');
+insert into word_inflections (word_id, pos, form_type, form_text) values ('$1', 'noun', 'plural', 'apples');
+insert into word_senses (id, sense_key, word_id, meaning_zh) values ('$1', 'apple:1', '$1', '苹果');
+insert into exam_example_sources (id, exam_scope) values ('$1', 'ielts');
+insert into exam_sentences values ('$1', '$1', 'An apple.', '一个苹果。');
+insert into word_examples (word_id, example_key, sentence_id) values ('$1', 'a', '$1');
+insert into phrase_books (id, code, name) values ('$1', 'phrase_x', 'X');
+insert into phrases (id, phrase_key, display, normalized) values ('$1', 'phr_0123456789abcdef', 'take off', 'take off');
+insert into phrase_book_items values ('$1', 'phrase_x', 1, '$1');
+insert into word_phrases (word_id, phrase_id) values ('$1', '$1');
+insert into word_derivations (source_word_id, target_word) values ('$1', 'appley');
+insert into word_families (word_id, related_word) values ('$1', 'pineapple');
+insert into word_synonyms (word_id, synonym) values ('$1', 'fruit');
+insert into word_parts (word_id, position, part) values ('$1', 1, 'apple');
+insert into user_vocabulary_entries (id, owner_id, input_text, normalized_text) values ('$1', '$owner', 'zyx', 'zyx');
+insert into user_wordbooks (id, owner_id, title) values ('$1', '$owner', 'Mine');
+insert into user_wordbook_revisions (id, wordbook_id, version_no) values ('$1', '$1', 1);
+insert into user_wordbook_revision_items (id, revision_id, source_order, user_entry_id, display_text) values ('$1', '$1', 1, '$1', 'zyx');
+insert into user_wordbook_assignments (revision_id, teacher_id, student_id, start_date, daily_new_words) values ('$1', '$teacher', '$owner', '2026-01-01', 9);
+insert into dictation_papers (id, owner_id, title, direction, answer_policy) values ('$1', '$owner', 'Paper', 'en_to_zh', 'manual');
+insert into dictation_assignments (paper_id, teacher_id, student_id) values ('$1', '$teacher', '$owner');
+insert into user_word_progress (user_id, word_id) values ('$owner', '$1');
+insert into user_phrase_progress (user_id, phrase_id) values ('$owner', '$1');
+insert into user_unmatched_word_progress (user_id, user_entry_id) values ('$owner', '$1');
+insert into learning_events (event_id, user_id, word_id, mode, first_attempt_correct, created_at) values ('e', '$owner', '$1', 'new', true, now());
+insert into phrase_learning_events (event_id, user_id, phrase_id, mode, first_attempt_correct, created_at) values ('e', '$owner', '$1', 'new', true, now());
+insert into user_unmatched_learning_events (event_id, user_id, user_entry_id, mode, first_attempt_correct, created_at) values ('e', '$owner', '$1', 'new', true, now());
+insert into study_events (client_event_id, user_id, word_id, to_status, event_type, occurred_at) values ('e', '$owner', '$1', 'mastered', 'status_change', now());
+insert into study_daily (user_id, study_date) values ('$owner', '2026-01-01');
+insert into user_wordbook_study_time (user_id, wordbook_id, study_date) values ('$owner', '$1', '2026-01-01');
+insert into study_daily_batches (user_id, batch_id, study_date) values ('$owner', 'b', '2026-01-01');
+insert into learning_history_resets values ('$owner', now());
+insert into user_word_marks (user_id, word_id, updated_at) values ('$owner', '$1', now());
+insert into user_phrase_marks (user_id, phrase_id, updated_at) values ('$owner', '$1', now());
+insert into user_unmatched_marks (user_id, user_entry_id, updated_at) values ('$owner', '$1', now());
+insert into user_settings (user_id) values ('$owner');
+insert into book_review_rounds (id, user_id, scope_key) values ('$1', '$owner', 'ielts');
+insert into book_review_item_states (round_id, user_id, content_key) values ('$1', '$owner', 'word:1');
+insert into audio_training_progress values ('$owner', 'listening', '{}', 1);
+insert into article_reading_progress values ('$owner', repeat('a', 64), now());
+insert into learning_tasks (student_id, teacher_id, book_id, daily_new_words, start_date, due_date) values ('$owner', '$teacher', '$1', 9, '2026-01-01', '2026-01-02');
+insert into report_teacher_notes (student_id, teacher_id, report_type, period_start, period_end) values ('$owner', '$teacher', 'daily', '2026-01-01', '2026-01-01');
+insert into vocabulary_test_sessions (user_id, test_type, status, algorithm_version) values ('$owner', 'x', 'completed', '1');
+insert into word_error_reports (user_id, word_text, feedback_type, handled_by) values ('$owner', 'apple', 'other', '$admin');
+insert into personal_wordbooks (id, owner_id, name) values ('$1', '$owner', 'Mine');
+insert into personal_wordbook_items (wordbook_id, word_id, owner_id) values ('$1', '$1', '$owner');`
+
+const everybody = 'stranger owner teacher rival admin'
+/** Who may read, add, change and remove the row above. Tables that stand nowhere here fail the test. */
+const rights: [tables: string, read: string, add?: string, change?: string, remove?: string][] = [
+  [
+    `content_versions wordbooks words wordbook_entries word_pronunciations word_inflections word_senses exam_example_sources exam_sentences
+    word_examples phrase_books phrases phrase_book_items word_phrases word_derivations word_families word_synonyms word_parts
+    wordbook_learning_items wordbook_active_sequence_items phrase_book_learning_items word_phrase_details word_derivation_details
+    word_family_details`,
+    everybody,
+  ],
+  ['profiles', 'owner teacher admin', '', 'owner admin'],
+  ['user_custom_ai_access', 'owner admin'],
+  ['teacher_student_assignments', 'owner teacher admin', 'admin', 'admin', 'admin'],
+  ['user_word_progress user_phrase_progress study_daily user_settings', 'owner teacher admin', 'owner', 'owner'],
+  ['learning_events phrase_learning_events', 'owner teacher admin', 'owner', 'owner'],
+  ['user_unmatched_word_progress user_unmatched_learning_events', 'owner teacher admin'],
+  ['user_word_marks user_phrase_marks user_unmatched_marks', 'owner', 'owner', 'owner'],
+  ['study_events article_reading_progress', 'owner', 'owner'],
+  ['user_wordbook_study_time book_review_rounds book_review_item_states audio_training_progress vocabulary_test_sessions', 'owner'],
+  ['personal_wordbooks personal_wordbook_items', 'owner'],
+  ['user_vocabulary_entries user_wordbooks user_wordbook_revisions dictation_papers', 'owner'],
+  ['user_wordbook_assignments dictation_assignments', 'owner teacher admin'],
+  ['learning_tasks', 'owner teacher admin', 'teacher admin', 'teacher admin'],
+  ['report_teacher_notes', 'owner teacher admin', 'teacher admin', 'teacher'],
+  ['word_error_reports', 'owner admin', 'owner', 'admin'],
+  [
+    `teacher_invitations teacher_invitation_attempts legal_acceptances account_deletion_jobs user_wordbook_revision_items
+    study_daily_batches learning_history_resets`,
+    '',
+  ],
+]
+
+beforeAll(async () => {
+  base = await openDatabase()
+  const roles = { stranger: 'user', owner: 'student', teacher: 'teacher', rival: 'teacher', admin: 'admin' }
+  for (const [name, role] of Object.entries(roles)) people[name] = await base.person(`${name}@example.com`, role)
+  const sql = rows.replaceAll('$1', '00000000-0000-4000-8000-000000000001')
+  await base.db.exec(sql.replace(/\$([a-z]+)/g, (_, name) => people[name]!))
+})
+
+/** The people whom a statement is allowed and for whom it touches a row. */
+async function able(statement: (person: string) => string, touches = true) {
+  const names: string[] = []
+  for (const [name, id] of Object.entries(people)) {
+    const allowed = await base.as(id!, statement(id!), [], false).then(
+      ({ affected }) => !touches || affected > 0,
+      fault => {
+        // No right, or a joined view that nobody writes.
+        if (fault.code !== '42501' && fault.code !== '55000') throw fault
+      },
+    )
+    if (allowed) names.push(name)
+  }
+  return names.join(' ')
+}
+
+test('every table is open to exactly those who need it', async () => {
+  const { rows: tables } = await base.db.query<{ name: string; add: string | null; change: string | null }>(`
+    select relname as name,
+      string_agg(attname, ', ') filter (where has_column_privilege('authenticated', c.oid, attnum, 'insert')) as add,
+      min(attname::text) filter (where has_column_privilege('authenticated', c.oid, attnum, 'update')) as change
+    from pg_class c join pg_attribute on attrelid = c.oid and attnum > 0 and not attisdropped
+    where relnamespace = 'public'::regnamespace and relkind in ('r', 'v', 'm', 'p', 'f') group by relname`)
+  const found: Record<string, string[]> = {}
+  for (const { name, add, change } of tables) {
+    const where = name === 'profiles' ? `where id = '${people.owner}'` : ''
+    const { rows } = await base.db.query<{ row: string }>(`select to_jsonb(t)::text as row from (select * from ${name} ${where}) t`)
+    expect(rows.length, name).toBe(1)
+    // The row stands already, so that only the right to add it is asked. Teachers write under their own name.
+    const row = (person: string) => rows[0]!.row.replace(/("teacher_id": )"[^"]+"/, `$1"${person}"`)
+    const copy = (person: string) => `select ${add} from jsonb_populate_record(null::${name}, '${row(person)}')`
+    found[name] = [
+      await able(() => `select from ${name} ${where}`),
+      add ? await able(id => `insert into ${name} (${add}) ${copy(id)} on conflict do nothing`, false) : '',
+      change ? await able(() => `update ${name} set ${change} = ${change} ${where}`) : '',
+      await able(() => `delete from ${name} ${where}`),
+    ]
+  }
+  const expected = rights.flatMap(([names, ...who]) => names.split(/\s+/).map(name => [name, [0, 1, 2, 3].map(i => who[i] ?? '')]))
+  expect(found).toEqual(Object.fromEntries(expected))
+})
+
+test('nobody raises their own role or decides what is not theirs', async () => {
+  const { admin, owner, stranger, teacher } = people
+  const attempts: [person: string, sql: string][] = [
+    [stranger!, `update profiles set role = 'admin'`],
+    [teacher!, `update profiles set role = 'admin'`],
+    [admin!, `update profiles set role = 'user' where id = '${admin}'`],
+    [admin!, `update profiles set display_name = 'x' where id = '${owner}'`],
+    [owner!, `update profiles set email = 'a@b.c'`],
+    [owner!, 'update learning_events set first_attempt_correct = false'],
+    [teacher!, `update learning_tasks set student_id = '${stranger}'`],
+    [owner!, `insert into word_error_reports (user_id, word_text, feedback_type, status) values ('${owner}', 'x', 'other', 'resolved')`],
+    [owner!, `insert into storage.objects (bucket_id, name) values ('avatars', '${teacher}/avatar.jpg')`],
+    [owner!, `insert into storage.objects (bucket_id, name) values ('app-releases', '${owner}/x')`],
+  ]
+  for (const [person, sql] of attempts) {
+    const outcome = await base.as(person, sql).then(
+      ({ affected }) => affected,
+      fault => fault.code,
+    )
+    expect([0, '42501'], sql).toContain(outcome)
+  }
+  await expect(base.call(stranger!, 'set_my_role', { p_role: 'admin' })).rejects.toMatchObject({ code: '22023' })
+  expect((await base.call(admin!, 'set_my_role', { p_role: 'student' })).role).toBe('admin')
+
+  const data = JSON.stringify({ role: 'admin', display_name: ' Ann ' })
+  await base.db.query(`insert into auth.users (email, raw_user_meta_data) values ('ann@example.com', $1)`, [data])
+  const { rows } = await base.db.query(`select role, display_name from profiles where email = 'ann@example.com'`)
+  expect(rows).toEqual([{ role: 'user', display_name: 'Ann' }])
+
+  await base.as(admin!, `update profiles set role = 'teacher' where email = 'ann@example.com'`)
+  await base.as(owner!, `insert into storage.objects (bucket_id, name) values ('avatars', '${owner}/avatar.jpg')`)
+  expect((await base.db.query(`select role from profiles where email = 'ann@example.com'`)).rows).toEqual([{ role: 'teacher' }])
+})
+
+test('a student reads what a teacher assigned, and no other student does', async () => {
+  const id = '00000000-0000-4000-8000-000000000002'
+  await base.db.exec(`
+    insert into user_vocabulary_entries (id, owner_id, input_text, normalized_text) values ('${id}', '${people.teacher}', 'abc', 'abc');
+    insert into user_wordbooks (id, owner_id, title) values ('${id}', '${people.teacher}', 'Class');
+    insert into user_wordbook_revisions (id, wordbook_id, version_no) values ('${id}', '${id}', 1);
+    insert into user_wordbook_revision_items (revision_id, source_order, user_entry_id, display_text) values ('${id}', 1, '${id}', 'abc');
+    insert into dictation_papers (id, owner_id, title, direction, answer_policy) values ('${id}', '${people.teacher}', 'P', 'en_to_zh', 'manual')`)
+  const tables = ['user_wordbooks', 'user_wordbook_revisions', 'user_vocabulary_entries', 'dictation_papers']
+  const readers = () => Promise.all(tables.map(table => able(() => `select from ${table} where id = '${id}'`)))
+  expect(await readers()).toEqual(tables.map(() => 'teacher'))
+
+  await base.db.exec(`
+    insert into user_wordbook_assignments (revision_id, teacher_id, student_id, start_date, daily_new_words)
+      values ('${id}', '${people.teacher}', '${people.owner}', '2026-01-01', 9);
+    insert into dictation_assignments (paper_id, teacher_id, student_id) values ('${id}', '${people.teacher}', '${people.owner}')`)
+  expect(await readers()).toEqual(tables.map(() => 'owner teacher'))
+
+  // Answers still name a cancelled word book; a cancelled paper is gone.
+  await base.db.exec(`update user_wordbook_assignments set status = 'cancelled'; update dictation_assignments set status = 'cancelled'`)
+  expect(await readers()).toEqual(['owner teacher', 'owner teacher', 'owner teacher', 'teacher'])
+})
+
+test('procedures are closed to guests and look names up nowhere but where they say', async () => {
+  const { rows } = await base.db.query(`
+    select oid::regprocedure::text as open from pg_proc
+    where pronamespace in ('public'::regnamespace, 'private'::regnamespace)
+      and (has_function_privilege('anon', oid, 'execute') or not coalesce(proconfig::text like '%search_path=%', false))`)
+  expect(rows).toEqual([])
+})

@@ -1,0 +1,48 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { PGlite } from '@electric-sql/pglite'
+
+const folder = new URL('./', import.meta.url)
+
+/** What a procedure answers: looked into freely, compared as it is. */
+export interface Answer {
+  [name: string]: Answer
+}
+
+/** A database with the migrations applied, and a way to ask it as somebody. */
+export async function openDatabase() {
+  const db = new PGlite()
+  await db.exec(readFileSync(new URL('prelude.sql', folder), 'utf8'))
+  for (const name of readdirSync(new URL('migrations/', folder)).sort()) {
+    await db.exec(readFileSync(new URL(`migrations/${name}`, folder), 'utf8'))
+  }
+
+  /** Runs a statement with the rights of a person, or of a guest; `keep` false takes its changes back. */
+  async function as<T = Record<string, unknown>>(person: string | null, sql: string, values: unknown[] = [], keep = true) {
+    return db.transaction(async tx => {
+      const role = person ? 'authenticated' : 'anon'
+      const claims = JSON.stringify(person ? { sub: person, role } : { role })
+      await tx.query(`select set_config('role', $1, true), set_config('request.jwt.claims', $2, true)`, [role, claims])
+      const { rows, affectedRows } = await tx.query<T>(sql, values)
+      if (!keep) await tx.rollback()
+      return Object.assign(rows, { affected: Math.max(rows.length, affectedRows ?? 0) })
+    })
+  }
+
+  /** Calls a procedure as the client does and gives its one value. */
+  async function call(person: string | null, name: string, parameters: Record<string, unknown> = {}) {
+    const names = Object.keys(parameters)
+    const list = names.map((parameter, i) => `${parameter} => $${i + 1}`).join(', ')
+    const [row] = await as(person, `select ${name}(${list}) as answer`, Object.values(parameters))
+    return row?.answer as Answer
+  }
+
+  /** Makes an account, as a sign-up does, and gives it a role. */
+  async function person(email: string, role = 'user') {
+    const { rows } = await db.query<{ id: string }>('insert into auth.users (email) values ($1) returning id', [email])
+    const id = rows[0]!.id
+    await db.query('update profiles set role = $2 where id = $1', [id, role])
+    return id
+  }
+
+  return { db, as, call, person }
+}
