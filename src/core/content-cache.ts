@@ -122,16 +122,16 @@ export async function peek<T>(key: string): Promise<PublicContentRecord<T> | nul
   return stored
 }
 
-async function keep<T>(key: string, data: T, contentVersion: string | null, cachedAt: number): Promise<PublicContentRecord<T>> {
+function keep<T>(key: string, data: T, contentVersion: string | null, cachedAt: number): PublicContentRecord<T> {
   const record = { cacheKey: key, schemaVersion: SCHEMA, contentVersion, cachedAt, data }
   records.set(key, record)
-  await withContentStore('public_content', 'readwrite', store => store.put(record))
+  void withContentStore('public_content', 'readwrite', store => store.put(record))
   return record
 }
 
 /** Gives a key its first record; an existing one stays. */
 export async function seed(key: string, data: unknown, options: { version?: string | null; cachedAt?: number } = {}): Promise<void> {
-  if (!(await peek(key))) await keep(key, data, options.version ?? null, options.cachedAt ?? 0)
+  if (!(await peek(key))) keep(key, data, options.version ?? null, options.cachedAt ?? 0)
 }
 
 function refresh<T>(key: string, loader: () => Promise<T>, version: string | null): Promise<PublicContentRecord<T>> {
@@ -142,7 +142,7 @@ function refresh<T>(key: string, loader: () => Promise<T>, version: string | nul
       const data = await loader()
       if (data === null || data === undefined) throw new Error('词库数据为空')
       retryAt.delete(key)
-      return await keep(key, data, version, Date.now())
+      return keep(key, data, version, Date.now())
     } catch (error) {
       retryAt.set(key, Date.now() + RETRY_DELAY)
       throw error
@@ -150,7 +150,7 @@ function refresh<T>(key: string, loader: () => Promise<T>, version: string | nul
       refreshes.delete(key)
     }
   }
-  const started = run()
+  const started = Promise.resolve().then(run)
   refreshes.set(key, started)
   // Who shows the cached record needn't wait for the new one.
   started.catch(() => {})

@@ -1,0 +1,91 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type * as Store from '../core/learning-store.ts'
+import { clearOwner } from '../core/learning-store.ts'
+import type * as Persist from '../core/persist.ts'
+import type * as Save from '../core/save.ts'
+import type * as State from '../core/state.ts'
+import { normalizeProgress } from '../engine/progress.ts'
+import type { ContentMark, LearningEvent } from '../engine/types.ts'
+import type * as Dates from '../learning/daily-record.ts'
+import type * as Local from './local-state.ts'
+import type * as Other from './other-pages.ts'
+
+type Tab = typeof Store & typeof State & typeof Persist & typeof Save & typeof Dates & typeof Local & typeof Other
+const FILES = [
+  'core/learning-store',
+  'core/state',
+  'core/persist',
+  'core/save',
+  'learning/daily-record',
+  'study/local-state',
+  'study/other-pages',
+]
+let frames: HTMLIFrameElement[] = []
+
+/** A page of its own, with its own copy of the whole program. */
+async function open(): Promise<Tab> {
+  const frame = document.createElement('iframe')
+  document.body.append(frame)
+  frames.push(frame)
+  const page = frame.contentWindow as Window & { load?: (file: string) => Promise<object> }
+  page.document.body.innerHTML = '<main id="content"></main><nav id="bottomNav"></nav><div id="toast" hidden></div>'
+  const script = page.document.createElement('script')
+  script.textContent = `window.load = file => import('${location.origin}/src/' + file + '.ts')`
+  page.document.head.append(script)
+  const modules = await Promise.all(FILES.map(file => page.load!(file)))
+  const tab = new Proxy({} as Tab, {
+    get: (_, name) => modules.map(module => Reflect.get(module, name)).find(value => value !== undefined),
+  })
+  tab.state.cloudProfile = { id: 'ann' } as never
+  tab.state.route = 'study'
+  await tab.hydrateLocalLearningState('ann')
+  return tab
+}
+
+async function answer({ state, dailyRecord, commitLearningAnswer, durableRuntimeStateSnapshot }: Tab, id: string) {
+  const event = { event_id: `e-${id}`, user_id: 'ann', created_at: new Date().toISOString() } as LearningEvent
+  const daily = dailyRecord()
+  const progress = normalizeProgress({ wordId: id, updatedAt: Date.now() })
+  daily.totalActions += 1
+  state.progress[`id:${id}`] = progress
+  state.pendingSync.learningEvents.push(event)
+  const dailyDate = Object.keys(state.activity)[0]
+  await commitLearningAnswer('ann', { event, progressKey: `id:${id}`, progress, dailyDate, daily, runtime: durableRuntimeStateSnapshot() })
+}
+
+const view = ({ state, dailyRecord }: Tab) => ({
+  words: Object.keys(state.progress).sort(),
+  unsent: state.pendingSync.learningEvents.map(event => event.event_id).sort(),
+  answers: dailyRecord().totalActions,
+})
+
+beforeEach(() => clearOwner('ann'))
+afterEach(() => {
+  for (const frame of frames) frame.remove()
+  frames = []
+})
+
+it('shows what another page of the account has learned, changed and sent', async () => {
+  const [one, two] = [await open(), await open()]
+  await answer(one, 'a')
+  await answer(two, 'b')
+  two.state.marks.words.b = { isMasteredOverride: true, updatedAt: 5 } as ContentMark
+  Object.assign(two.state.settings, { dailyNew: 45, updatedAt: 5 })
+  await answer(two, 'c')
+  const all = { words: ['id:a', 'id:b', 'id:c'], unsent: ['e-a', 'e-b', 'e-c'], answers: 3 }
+  await vi.waitFor(() => expect([view(one), view(two)]).toEqual([all, all]))
+  expect([one.state.marks.words.b.updatedAt, one.state.settings.dailyNew]).toEqual([5, 45])
+
+  await one.markOutboxSynced('ann', ['e-a', 'e-b'])
+  await answer(two, 'd')
+  const then = { words: [...all.words, 'id:d'], unsent: ['e-c', 'e-d'], answers: 4 }
+  await vi.waitFor(() => expect(view(two)).toEqual(then))
+})
+
+it('forgets a history that another page has replaced', async () => {
+  const [one, two] = [await open(), await open()]
+  await answer(one, 'a')
+  await vi.waitFor(() => expect(view(two).answers).toBe(1))
+  await one.replaceOwner('ann', { progress: { 'id:new': normalizeProgress({ wordId: 'new' }) } })
+  await vi.waitFor(() => expect(view(two)).toEqual({ words: ['id:new'], unsent: [], answers: 0 }))
+})
