@@ -1,9 +1,8 @@
 import type { DailyActivityRecord } from '../core/state.ts'
+import { clone } from './clone.ts'
+import { timestampOf } from './study-day.ts'
 import type { StudyDay } from './types.ts'
 
-const todo = (): never => {
-  throw new Error('not yet')
-}
 /** The counters that devices add up, with their columns. */
 export const COUNTERS = [
   ['studySeconds', 'study_seconds'],
@@ -61,32 +60,209 @@ export interface DailyAcknowledgement {
   book_times?: readonly BookTimeRow[] | null
 }
 
-export function ensureRecord(_existing: DailyActivityRecord | number | null | undefined, _legacyPending = false): DailyActivityRecord {
-  return todo()
+const TIMES = [
+  ['studySeconds', 'study_seconds'],
+  ['phraseStudySeconds', 'phrase_study_seconds'],
+] as const
+
+const countsOf = (record: DailyActivityRecord): Counts => Object.fromEntries(COUNTERS.map(([name]) => [name, record[name] || 0]))
+
+const emptyRecord = (): DailyActivityRecord => ({
+  newLearned: 0,
+  reviewActions: 0,
+  totalActions: 0,
+  studySeconds: 0,
+  correctAnswers: 0,
+  wrongAnswers: 0,
+  newPhrases: 0,
+  phraseReviewActions: 0,
+  phraseTotalActions: 0,
+  phraseStudySeconds: 0,
+  phraseCorrectAnswers: 0,
+  phraseWrongAnswers: 0,
+  newWordIds: [],
+  reviewWordIds: [],
+  newPhraseIds: [],
+  reviewPhraseIds: [],
+  updatedAt: 0,
+})
+
+type Tracked = DailyActivityRecord & { syncV1: DailySyncState }
+
+/**
+ * The record itself, with its bookkeeping. What it holds when it gets that counts as known to the backend;
+ * `legacyPending`, the day waits for upload: then the backend has to reach those values.
+ */
+export function ensureRecord(existing: DailyActivityRecord | number | null | undefined, legacyPending = false): Tracked {
+  const record = typeof existing === 'object' && existing ? existing : { ...emptyRecord(), totalActions: existing || 0 }
+  if (!record.syncV1) {
+    const observed = countsOf(record)
+    const observedBooks = clone(record.wordbookStudySeconds ?? {})
+    record.syncV1 = {
+      observed,
+      observedBooks,
+      delta: {},
+      bookDelta: {},
+      floor: legacyPending ? { ...observed } : {},
+      bookFloor: legacyPending ? clone(observedBooks) : {},
+      batch: null,
+    }
+  }
+  return record as Tracked
 }
-export function captureChanges(_record: DailyActivityRecord): void {
-  return todo()
+
+/** Takes what was counted since the last look into the growth to send. An undone answer lowers it again. */
+export function captureChanges(record: DailyActivityRecord): void {
+  const sync = record.syncV1
+  if (!sync) return
+  for (const [name] of COUNTERS) {
+    const value = record[name] || 0
+    sync.delta[name] = Math.max(0, (sync.delta[name] || 0) + value - (sync.observed[name] || 0))
+    sync.observed[name] = value
+  }
+  for (const [book, time] of Object.entries(record.wordbookStudySeconds ?? {})) {
+    const observed = sync.observedBooks[book]
+    const delta = (sync.bookDelta[book] ??= { studySeconds: 0, phraseStudySeconds: 0 })
+    for (const [name] of TIMES) delta[name] = Math.max(0, (delta[name] || 0) + (time[name] || 0) - (observed?.[name] || 0))
+    sync.observedBooks[book] = { ...time }
+  }
 }
-export function hasPending(_record: DailyActivityRecord | null | undefined): boolean {
-  return todo()
+
+/** Whether the day has something to send, or sent something that isn't acknowledged. */
+export function hasPending(record: DailyActivityRecord | null | undefined): boolean {
+  const sync = record?.syncV1
+  if (!sync) return false
+  return (
+    Boolean(sync.batch) ||
+    COUNTERS.some(
+      ([name]) => (sync.delta[name] || 0) > 0 || (sync.floor[name] || 0) > 0 || (record[name] || 0) > (sync.observed[name] || 0),
+    ) ||
+    Object.values(sync.bookDelta).some(time => time.studySeconds > 0 || time.phraseStudySeconds > 0)
+  )
 }
+
+/** The day's record with the backend's row taken in; growth that the row can't hold yet stays on top. */
 export function mergeRemoteRecord(
-  _local: DailyActivityRecord | null | undefined,
-  _row: RemoteDailyRow,
-  _legacyPending = false,
+  local: DailyActivityRecord | null | undefined,
+  row: RemoteDailyRow,
+  legacyPending = false,
 ): DailyActivityRecord {
-  return todo()
+  if (local) captureChanges(ensureRecord(local, legacyPending))
+  const remoteClock = timestampOf(row.updated_at)
+  const merged = !local || remoteClock > (local.updatedAt || 0) ? recordFromRow(row, local, remoteClock) : local
+  if (!local) return ensureRecord(merged, legacyPending)
+
+  for (const name of ['newLearned', 'newPhrases', 'reviewActions', 'phraseReviewActions'] as const) {
+    merged[name] = Math.max(merged[name] || 0, local[name] || 0)
+  }
+  const sync = local.syncV1!
+  for (const [name, column] of COUNTERS) {
+    const own = local[name] || 0
+    const remote = row[column] || 0
+    const pending = sync.delta[name] || 0
+    // A batch under way may be in the row or not: its acknowledgement will tell the exact total.
+    merged[name] = sync.batch ? Math.max(own, remote) : Math.max(remote, own - pending, sync.floor[name] || 0) + pending
+    sync.observed[name] = merged[name]
+  }
+  return merged
 }
-export function mergeBookTime(_record: DailyActivityRecord, _row: BookTimeRow): void {
-  return todo()
+
+function recordFromRow(row: RemoteDailyRow, local: DailyActivityRecord | null | undefined, updatedAt: number): DailyActivityRecord {
+  const list = (ids: string[] | undefined) => (Array.isArray(ids) ? ids : [])
+  return {
+    newLearned: row.new_words || 0,
+    reviewActions: row.reviewed_words || 0,
+    totalActions: row.total_actions || 0,
+    studySeconds: row.study_seconds || 0,
+    correctAnswers: row.correct_answers || 0,
+    wrongAnswers: row.wrong_answers || 0,
+    // Older backends have no columns for phrases.
+    newPhrases: row.new_phrases ?? local?.newPhrases ?? 0,
+    phraseReviewActions: row.reviewed_phrases ?? local?.phraseReviewActions ?? 0,
+    phraseTotalActions: row.phrase_total_actions ?? local?.phraseTotalActions ?? 0,
+    phraseStudySeconds: row.phrase_study_seconds ?? local?.phraseStudySeconds ?? 0,
+    phraseCorrectAnswers: row.phrase_correct_answers ?? local?.phraseCorrectAnswers ?? 0,
+    phraseWrongAnswers: row.phrase_wrong_answers ?? local?.phraseWrongAnswers ?? 0,
+    newWordIds: list(local?.newWordIds),
+    reviewWordIds: list(local?.reviewWordIds),
+    newPhraseIds: list(local?.newPhraseIds),
+    reviewPhraseIds: list(local?.reviewPhraseIds),
+    newQueueWordIds: list(local?.newQueueWordIds),
+    newQueueWordScope: local?.newQueueWordScope ?? '',
+    newQueuePhraseIds: list(local?.newQueuePhraseIds),
+    newQueuePhraseScope: local?.newQueuePhraseScope ?? '',
+    wordbookStudySeconds: local?.wordbookStudySeconds ?? {},
+    syncV1: local?.syncV1,
+    updatedAt,
+  }
 }
+
+/** Takes in the backend's study time of one user word book. */
+export function mergeBookTime(record: DailyActivityRecord, row: BookTimeRow): void {
+  captureChanges(record)
+  const sync = record.syncV1!
+  const books = (record.wordbookStudySeconds ??= {})
+  const merged: BookTime = { studySeconds: 0, phraseStudySeconds: 0 }
+  for (const [name, column] of TIMES) {
+    const own = books[row.wordbook_id]?.[name] || 0
+    const remote = row[column] || 0
+    const pending = sync.bookDelta[row.wordbook_id]?.[name] || 0
+    merged[name] = sync.batch ? Math.max(own, remote) : Math.max(own - pending, remote) + pending
+  }
+  books[row.wordbook_id] = merged
+  sync.observedBooks[row.wordbook_id] = { ...merged }
+}
+
+/** The batch to send: the one that still waits for its acknowledgement, else a new one with all growth. */
 export function prepareBatch<Snapshot extends object>(
-  _record: DailyActivityRecord,
-  _options: { day: StudyDay; snapshot: Snapshot; resetAt?: number },
-  _newId: () => string,
+  record: DailyActivityRecord,
+  options: { day: StudyDay; snapshot: Snapshot; resetAt?: number },
+  newId: () => string,
 ): DailyIncrementBatch<Snapshot> {
-  return todo()
+  captureChanges(record)
+  const sync = record.syncV1!
+  if (!sync.batch) {
+    const { delta, floor, bookDelta, bookFloor } = sync
+    sync.batch = clone({
+      id: newId(),
+      day: options.day,
+      snapshot: options.snapshot,
+      delta,
+      floor,
+      bookDelta,
+      bookFloor,
+      resetAt: options.resetAt || 0,
+    })
+    sync.delta = {}
+    sync.bookDelta = {}
+  }
+  return clone(sync.batch) as DailyIncrementBatch<Snapshot>
 }
-export function acknowledgeBatch(_record: DailyActivityRecord, _batch: DailyIncrementBatch, _result: DailyAcknowledgement): boolean {
-  return todo()
+
+/** Takes over the backend's totals after a batch, plus what was counted meanwhile. False when the record holds another batch. */
+export function acknowledgeBatch(record: DailyActivityRecord, batch: DailyIncrementBatch, result: DailyAcknowledgement): boolean {
+  const sync = record.syncV1
+  if (!sync?.batch || sync.batch.id !== batch.id) return false
+  const row = result?.daily
+  if (!row || String(row.study_date) !== batch.day) throw new Error('学习统计同步结果无效')
+  captureChanges(record)
+  sync.batch = null
+  sync.floor = {}
+  sync.bookFloor = {}
+  for (const [name, column] of COUNTERS) {
+    record[name] = (row[column] || 0) + (sync.delta[name] || 0)
+    sync.observed[name] = record[name]
+  }
+  for (const times of result.book_times ?? []) {
+    const pending = sync.bookDelta[times.wordbook_id]
+    const total = {
+      studySeconds: (times.study_seconds || 0) + (pending?.studySeconds || 0),
+      phraseStudySeconds: (times.phrase_study_seconds || 0) + (pending?.phraseStudySeconds || 0),
+    }
+    const books = (record.wordbookStudySeconds ??= {})
+    books[times.wordbook_id] = total
+    sync.observedBooks[times.wordbook_id] = { ...total }
+  }
+  record.updatedAt = Math.max(record.updatedAt || 0, timestampOf(row.updated_at))
+  return true
 }

@@ -1,33 +1,265 @@
-const todo = (): never => {
-  throw new Error('not yet')
-}
+import { fieldOf, textOf } from './items.ts'
+import { meaningOf, PART_OF_SPEECH } from './rare-meanings.ts'
+
+/** Synonyms of a word in one of its senses. */
 export interface SynonymGroup {
-  meaning?: string
-  partOfSpeech?: string
-  items?: readonly { word?: string; meaning?: string }[]
+  meaning?: string | null
+  /** Full names or abbreviations, joined by `+` or `/`. */
+  partOfSpeech?: string | null
+  items?: readonly { word?: string | null; meaning?: string | null }[] | null
 }
+
+const NAME = `(?:${PART_OF_SPEECH})`
+// An abbreviation ends with a dot or before a blank: "NBA" or "n次方" at the beginning of a sense is no label.
+const PREFIX = new RegExp(`^(?:${NAME}(?:\\.|(?=[\\s/+]|$))(?:\\s*[/+]\\s*)?)+\\s*`, 'i')
+const BOUNDARY = new RegExp(`[;；\\n]+\\s*(?=${NAME}\\.)`, 'gi')
+const FIRST = new RegExp(`(?:^|[;；\\n])\\s*(${NAME})\\.`, 'i')
+const ABBREVIATIONS = new RegExp(NAME, 'gi')
+
+/** Forms of characters that some documents carry in place of the characters themselves. */
+const RADICALS: Record<string, string> = Object.fromEntries(
+  '⺠民 ⺟母 ⻅见 ⻆角 ⻉贝 ⻋车 ⻓长 ⻔门 ⻘青 ⻚页 ⻛风 ⻜飞 ⻝食 ⻢马 ⻣骨 ⻤鬼 ⻥鱼 ⻦鸟 ⻨麦 ⻩黄 ⻬齐 ⻮齿 ⻰龙'
+    .split(' ')
+    .map(pair => [...pair]),
+)
+const RADICAL = new RegExp(`[${Object.keys(RADICALS).join('')}]`, 'g')
+const FILLERS = /表示|指的是|意思是/g
+
+/** Senses that contain one of a row's words mean the same; the first row that fits counts. */
+const CONCEPTS = [
+  ['边界', '国界', '边境', '国境', '疆界', '边疆', '边陲'],
+  ['开始', '开端', '起始', '着手'],
+  ['结束', '完成', '终止', '完毕'],
+  ['购买', '买', '购置'],
+  ['影响', '作用'],
+  ['帮助', '协助', '援助'],
+  ['选择', '挑选', '选取'],
+  ['改变', '变化', '变更'],
+  ['基础', '基本'],
+  ['惊讶', '惊奇', '吃惊', '大吃一惊', '震惊', '惊愕', '诧异'],
+  ['疲惫', '筋疲力尽', '精疲力竭', '精疲力尽', '疲惫不堪', '疲倦', '劳累', '耗尽'],
+  ['奖项', '奖', '奖品', '奖赏', '奖励'],
+]
+
+/** A sense as it is compared. */
+interface SenseKey {
+  key: string
+  concept: string
+  /** Without the words that only make a verb or an adjective of it. */
+  concise: string
+  characters: Set<string>
+}
+interface Sense extends SenseKey {
+  text: string
+}
+interface MeaningEntry {
+  label: string
+  senses: Sense[]
+}
+interface Meaning {
+  raw: string
+  entries: MeaningEntry[]
+  senses: SenseKey[]
+  representative?: string
+}
+
+export function normalizedSense(text: string): string {
+  return text
+    .normalize('NFKC')
+    .toLowerCase()
+    .replace(RADICAL, character => RADICALS[character])
+    .replace(PREFIX, '')
+    .replace(/^僻\s*:/, '')
+    .replace(FILLERS, '')
+    .replace(/[\s\p{P}\p{S}]/gu, '')
+}
+
+function senseKeyOf(text: string): SenseKey {
+  const key = normalizedSense(text)
+  const concise = key.replace(/^(?:使人|使|令人|令|让人|让|感到|变得)/, '').replace(/的$/, '')
+  return {
+    key,
+    concept: CONCEPTS.find(words => words.some(word => key.includes(word)))?.[0] ?? key,
+    concise,
+    characters: new Set(concise),
+  }
+}
+
+/** The item's meaning as its book has it, with the rare senses of listed words. */
+export function rawMeaningOf(item: object): string {
+  const raw = fieldOf(item, ['meaning', 'meaningZh', 'meaning_zh', 'raw_meaning', 'sourceMeaningRaw', 'source_meaning_raw'])
+  const text = String(raw ?? '').trim()
+  return meaningOf(item, text) || text
+}
+
+const labelOf = (prefix: string) => (prefix.toLowerCase().match(ABBREVIATIONS) ?? []).map(name => `${name}.`).join('/')
+
+function entriesOf(raw: string): MeaningEntry[] {
+  const entries: MeaningEntry[] = []
+  const lines = raw.normalize('NFKC').replace(/\r/g, '\n').trim().replace(BOUNDARY, '\n').split(/\n+/)
+  for (const written of lines) {
+    const line = written.trim().replace(/^[;；，,、/]+|[;；，,、/]+$/g, '')
+    const prefix = PREFIX.exec(line)?.[0] ?? ''
+    const label = labelOf(prefix)
+    const known = label ? entries.find(entry => entry.label === label) : undefined
+    const senses = known?.senses ?? []
+    for (const piece of line.slice(prefix.length).split(/[;；，,、/]+/)) {
+      const text = piece
+        .trim()
+        .replace(PREFIX, '')
+        .replace(/^[。；，,、/]+|[。；，,、/]+$/g, '')
+        .trim()
+      const sense = { text, ...senseKeyOf(text) }
+      if (sense.key && !senses.some(({ key }) => key === sense.key)) senses.push(sense)
+    }
+    if (!known && senses.length) entries.push({ label, senses })
+  }
+  return entries
+}
+
+/** An item's meaning never changes once it is read. */
+const meanings = new WeakMap<object, Meaning>()
+
+function read(item: object): Meaning {
+  let meaning = meanings.get(item)
+  if (!meaning) {
+    const raw = rawMeaningOf(item)
+    const entries = entriesOf(raw)
+    const senses = new Map(entries.flatMap(entry => entry.senses.map(sense => [sense.key, sense])))
+    meaning = { raw, entries, senses: [...senses.values()] }
+    meanings.set(item, meaning)
+  }
+  return meaning
+}
+
+const written = (label: string, senses: readonly Sense[]) => `${label} ${senses.map(({ text }) => text).join('；')}`.trim()
+
 /** One text for each part of speech: its label and its senses. */
-export function meaningGroups(_item: object): string[] {
-  return todo()
+export function meaningGroups(item: object): string[] {
+  return read(item).entries.map(({ label, senses }) => written(label, senses))
 }
 export const meaningParts = meaningGroups
-export function coreMeaning(_item: object): string {
-  return todo()
+
+/** The senses without their parts of speech. */
+export function coreMeaning(item: object): string {
+  const { raw, entries } = read(item)
+  return entries.length ? entries.map(({ senses }) => written('', senses)).join('\n') : raw
 }
-/** The short label that questions show for a meaning. */
-export function representativeMeaning(_item: object, _maxLines = 2, _maxSenses = 4): string {
-  return todo()
+
+/** The short label that questions show for a meaning: its first parts of speech, each with evenly spread senses. */
+export function representativeMeaning(item: object, maxLines = 2, maxSenses = 4): string {
+  const meaning = read(item)
+  const usual = maxLines === 2 && maxSenses === 4
+  if (usual && meaning.representative !== undefined) return meaning.representative
+  const label = shorten(meaning, Math.max(1, maxLines), maxSenses)
+  if (usual) meaning.representative = label
+  return label
 }
-export function partOfSpeech(_item: object): string {
-  return todo()
+
+function shorten({ raw, entries }: Meaning, maxLines: number, maxSenses: number): string {
+  if (!entries.length) return raw
+  const shown = entries.slice(0, maxLines)
+  const share = Math.max(1, Math.floor(maxSenses / shown.length))
+  const picked = shown.map(({ senses }) => {
+    if (senses.length <= share) return senses
+    if (share === 1) return senses.slice(0, 1)
+    return Array.from({ length: share }, (_, index) => senses[Math.round((index * (senses.length - 1)) / (share - 1))])
+  })
+  const lines = shown.map(({ label }, index) => written(label, picked[index]))
+  if (shown.length < entries.length || shown.some(({ senses }, index) => picked[index].length < senses.length)) {
+    lines[lines.length - 1] = `${lines[lines.length - 1].replace(/(?:\.\.\.|…)+$/, '')}...`
+  }
+  return lines.join('\n')
 }
-export function meaningsConflict(_left: object, _right: object, _strictSemantic = false): boolean {
-  return todo()
+
+const shortVerb = (name: string) => (name === 'vi' || name === 'vt' || name === 'vlink' ? 'v' : name)
+
+/** The first part of speech of an item's meaning, as an abbreviation without its dot; empty when it names none. */
+export function partOfSpeech(item: object): string {
+  const raw = rawMeaningOf(item)
+  const first = FIRST.exec(raw)
+  // Only a text that doesn't begin with one can have it in other forms of the letters.
+  const found = first?.index === 0 ? first : FIRST.exec(raw.normalize('NFKC'))
+  return found ? shortVerb(found[1].toLowerCase()) : ''
 }
-export function synonymMeaningsConflict(
-  _target: object,
-  _candidate: object,
-  _synonymGroups: readonly SynonymGroup[] | null | undefined = [],
-): boolean {
-  return todo()
+
+/** Whether a learner could take one sense for the other. */
+function tooSimilar(left: SenseKey, right: SenseKey): boolean {
+  if (!left.key || !right.key) return false
+  if (left.concept === right.concept) return true
+  const [short, long] = left.concise.length <= right.concise.length ? [left, right] : [right, left]
+  if (short.concise.length >= 2 && long.concise.includes(short.concise)) return true
+  if (short.concise.length < 3) return false
+  let shared = 0
+  for (const character of short.characters) if (long.characters.has(character)) shared += 1
+  return shared / Math.min(short.characters.size, long.characters.size) >= 0.8
+}
+
+export const sensesAreTooSimilar = (left: string, right: string) => tooSimilar(senseKeyOf(left), senseKeyOf(right))
+
+const anyTooSimilar = (left: readonly SenseKey[], right: readonly SenseKey[]) => left.some(a => right.some(b => tooSimilar(a, b)))
+
+/** Whether two items mean nearly the same. Strict: in any of their senses. */
+export function meaningsConflict(left: object, right: object, strictSemantic = false): boolean {
+  const a = read(left).senses
+  const b = read(right).senses
+  if (!a.length || !b.length) return false
+  if (strictSemantic) return anyTooSimilar(a, b)
+  const keys = new Set(b.map(({ key }) => key))
+  const shared = a.filter(({ key }) => keys.has(key)).length
+  if (shared && (shared / Math.min(a.length, b.length) >= 0.5 || shared / (a.length + b.length - shared) >= 0.4)) return true
+  const share = (senses: readonly SenseKey[], concept: string) => senses.filter(sense => sense.concept === concept).length / senses.length
+  return a.some(({ concept }) => share(a, concept) >= 0.5 && share(b, concept) >= 0.5)
+}
+
+const ABBREVIATED: Record<string, string> = {
+  noun: 'n',
+  verb: 'v',
+  adjective: 'adj',
+  adverb: 'adv',
+  preposition: 'prep',
+  conjunction: 'conj',
+  pronoun: 'pron',
+  determiner: 'det',
+  numeral: 'num',
+  ordinal: 'ord',
+  interjection: 'int',
+  linking_verb: 'v',
+  modal_verb: 'modal',
+  prefix: 'pref',
+  suffix: 'suff',
+  abbreviation: 'abbr',
+  usage: '',
+  idiom_usage: '',
+}
+
+const partsOf = (names: string) =>
+  names
+    .split(/[+/]/)
+    .map(name => name.trim().toLowerCase())
+    .map(name => ABBREVIATED[name] ?? shortVerb(name.replaceAll('.', '')))
+    .filter(Boolean)
+
+/** Whether an item has a sense of this meaning in one of these parts of speech. */
+function hasSense(item: object, meaning: string, parts: readonly string[]): boolean {
+  const senses = read({ meaning }).senses
+  return read(item).entries.some(entry => {
+    const own = partsOf(entry.label)
+    const fits = !own.length || !parts.length || own.some(part => parts.includes(part))
+    return fits && anyTooSimilar(entry.senses, senses)
+  })
+}
+
+const wordKey = (word: string) => word.normalize('NFKC').trim().toLowerCase()
+
+/** Whether a synonym group names the candidate as a synonym of the target, in senses that both have. */
+export function synonymMeaningsConflict(target: object, candidate: object, synonymGroups?: readonly SynonymGroup[] | null): boolean {
+  const word = wordKey(textOf(candidate))
+  if (!word || !Array.isArray(synonymGroups)) return false
+  return (synonymGroups as readonly SynonymGroup[]).some(group => {
+    const members = (group.items ?? []).filter(member => wordKey(member.word ?? '') === word)
+    if (!members.length) return false
+    const parts = partsOf(group.partOfSpeech ?? '')
+    return hasSense(target, group.meaning ?? '', parts) && members.some(member => hasSense(candidate, member.meaning ?? '', parts))
+  })
 }

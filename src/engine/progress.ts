@@ -1,36 +1,206 @@
-import type { MasteryStage, ProgressEntry } from './types.ts'
+import { clone } from './clone.ts'
+import { entityIdOf, entityTypeOf, fieldOf } from './items.ts'
+import { nextNaturalDay, timestampOf } from './study-day.ts'
+import type { ContentType, LearningStage, LearningStatus, MasteryStage, ProgressEntry } from './types.ts'
 
+/** The generation of the scheduler, written into every entry. */
 export const SCHEDULER_SCHEMA_VERSION = 6
+/** An item with this weakness score is weak. */
 export const WEAKNESS_THRESHOLD = 3
+/** Words first studied before this moment had no separate passes. */
+const PASSES_INTRODUCED_AT = Date.parse('2026-08-20T18:04:16Z')
 
-const todo = (): never => {
-  throw new Error('not yet')
+export const OWN_ID = { word: 'wordId', phrase: 'phraseId', unmatched: 'userEntryId' } as const satisfies Record<ContentType, string>
+
+const PASSES = {
+  day0Pass1Completed: ['day0Pass1Completed', 'day0_pass1_completed'],
+  day0Pass2Completed: ['day0Pass2Completed', 'day0_pass2_completed'],
+  day0Pass3Completed: ['day0Pass3Completed', 'day0_pass3_completed'],
 }
-export function day0Passed(_progress: Partial<ProgressEntry> | null | undefined): boolean {
-  return todo()
+const COUNTS = {
+  reviewStage: ['reviewStage', 'review_stage'],
+  reviewCorrectStreak: ['reviewCorrectStreak', 'review_correct_streak'],
+  lapseCount: ['lapseCount', 'lapse_count'],
+  day0LapseCount: ['day0LapseCount', 'day0_lapse_count'],
+  weaknessScore: ['weaknessScore', 'weakness_score'],
 }
-export function nextIncompletePass(_progress: Partial<ProgressEntry> | null | undefined): 1 | 2 | 3 | null {
-  return todo()
+const TIMES = {
+  nextDue: ['nextDue', 'next_due_at', 'nextReview'],
+  lastReviewed: ['lastReviewed', 'last_reviewed_at'],
+  firstStudied: ['firstStudied', 'first_studied_at'],
+  lastAttemptAt: ['lastAttemptAt', 'last_attempt_at'],
+  actualReviewedAt: ['actualReviewedAt', 'actual_reviewed_at'],
 }
-export function deriveMasteryStage(_progress: Partial<ProgressEntry> | null | undefined): MasteryStage {
-  return todo()
+const VERSION = ['schedulerSchemaVersion', 'scheduler_schema_version']
+const PASS_NAMES = Object.keys(PASSES) as (keyof typeof PASSES)[]
+const COUNT_NAMES = Object.keys(COUNTS) as (keyof typeof COUNTS)[]
+const TIME_NAMES = Object.keys(TIMES) as (keyof typeof TIMES)[]
+
+/** The three passes of the first day are done; what follows are reviews. */
+export function day0Passed(progress: Partial<ProgressEntry> | null | undefined): boolean {
+  return Boolean(progress?.day0Pass1Completed && progress.day0Pass2Completed && progress.day0Pass3Completed)
 }
-/** A valid entry made from any stored shape, or from nothing. Without `cloneNested` an entry that is already valid is returned itself. */
-export function normalizeProgress(_progress?: object | null, _now = Date.now(), _cloneNested = true): ProgressEntry {
-  return todo()
+
+export function nextIncompletePass(progress: Partial<ProgressEntry> | null | undefined): 1 | 2 | 3 | null {
+  if (!progress?.day0Pass1Completed) return 1
+  if (!progress.day0Pass2Completed) return 2
+  return progress.day0Pass3Completed ? null : 3
 }
-export function completeInitialLearning(_progress?: object | null, _now = Date.now()): ProgressEntry {
-  return todo()
+
+export function deriveMasteryStage(progress: Partial<ProgressEntry> | null | undefined): MasteryStage {
+  if (!progress?.firstStudied) return 'unseen'
+  if (!day0Passed(progress) || (progress.relearningStep ?? 0) > 0) return 'learning'
+  return (progress.reviewStage ?? 0) >= 4 && progress.lastResult !== 'wrong' ? 'mastered' : 'consolidating'
 }
-export function manualMasterProgress(_previous?: object | null, _now = Date.now()): ProgressEntry {
-  return todo()
+
+export function learningStageOf(progress: ProgressEntry): LearningStage {
+  if (progress.masteryStage === 'unseen') return 'new'
+  return day0Passed(progress) ? 'review' : 'day0'
 }
-export function localProgressStateClock(_progress: object | null | undefined): number {
-  return todo()
+
+export function statusOfStage(stage: MasteryStage): LearningStatus {
+  if (stage === 'mastered') return 'mastered'
+  return stage === 'consolidating' ? 'fuzzy' : 'unknown'
 }
-export function remoteProgressStateClock(_row: object, _fallback = 0, _allowLegacyUpdatedAt = true): number {
-  return todo()
+
+const numberOf = (value: unknown) => {
+  const number = Number(value ?? 0)
+  return Number.isFinite(number) ? number : 0
 }
-export function excludeFromNew(_progress: object | null | undefined, _options: { enabled: boolean; keepUnfinished?: boolean }): boolean {
-  return todo()
+const countOf = (value: unknown) => Math.max(0, numberOf(value))
+
+function isNormalized(progress: Partial<ProgressEntry>): progress is ProgressEntry {
+  if (!Number.isFinite(progress.schedulerSchemaVersion) || progress.schedulerSchemaVersion! < SCHEDULER_SCHEMA_VERSION) return false
+  if (!progress.masteryStage || !Number.isFinite(progress.relearningStep)) return false
+  for (const name of PASS_NAMES) if (typeof progress[name] !== 'boolean') return false
+  for (const name of COUNT_NAMES) if (!Number.isFinite(progress[name]) || progress[name]! < 0) return false
+  for (const name of TIME_NAMES) if (progress[name] !== null && !Number.isFinite(progress[name])) return false
+  if (progress.learningStage !== learningStageOf(progress as ProgressEntry)) return false
+  const type = entityTypeOf(progress)
+  const id = entityIdOf(progress, type) || null
+  return progress.contentType === type && progress.contentId === id && (!id || progress[OWN_ID[type]] === id)
+}
+
+/**
+ * A valid entry made from any stored shape, or from nothing: older clients' fields, backend columns, texts for numbers.
+ * Without `cloneNested` an entry that is valid already is returned itself, so that reading a whole progress map copies nothing.
+ */
+export function normalizeProgress(progress?: object | null, now = Date.now(), cloneNested = true): ProgressEntry {
+  if (!cloneNested && progress && isNormalized(progress)) return progress
+  const source = progress ?? {}
+  const entry = (cloneNested ? clone(source) : { ...source }) as ProgressEntry
+
+  const type = entityTypeOf(entry)
+  const id = entityIdOf(entry, type) || null
+  entry.contentType = type
+  entry.contentId = id
+  if (id) entry[OWN_ID[type]] = id
+  if (type === 'unmatched') entry.revisionId = (fieldOf(source, ['revisionId', 'revision_id']) as string | undefined) ?? null
+
+  for (const name of PASS_NAMES) entry[name] = Boolean(fieldOf(source, PASSES[name]))
+  for (const name of COUNT_NAMES) entry[name] = countOf(fieldOf(source, COUNTS[name]))
+  for (const name of TIME_NAMES) entry[name] = timestampOf(fieldOf(source, TIMES[name]))
+  entry.relearningStep = numberOf(entry.relearningStep)
+  const version = countOf(fieldOf(source, VERSION))
+  // The columns have been read. Left in the entry, they would come back when a field is set to none.
+  for (const [, column] of [...Object.values(PASSES), ...Object.values(COUNTS), ...Object.values(TIMES), VERSION]) {
+    delete (entry as unknown as Record<string, unknown>)[column]
+  }
+
+  const early = type === 'word' && entry.firstStudied && entry.firstStudied < PASSES_INTRODUCED_AT && version < SCHEDULER_SCHEMA_VERSION
+  if (early && !day0Passed(entry)) {
+    for (const name of PASS_NAMES) entry[name] = true
+    if (!entry.masteryStage || entry.masteryStage === 'unseen' || entry.masteryStage === 'learning') entry.masteryStage = 'consolidating'
+  }
+  entry.schedulerSchemaVersion = Math.max(version, SCHEDULER_SCHEMA_VERSION)
+
+  if (!entry.masteryStage) {
+    if (!entry.firstStudied) entry.masteryStage = 'unseen'
+    else if (String(entry.status ?? '').toLowerCase() === 'mastered') {
+      entry.masteryStage = 'consolidating'
+      entry.nextDue ||= nextNaturalDay(now)
+    } else entry.masteryStage = 'learning'
+  }
+  entry.learningStage = learningStageOf(entry)
+  return entry
+}
+
+/** The entry with its first day done at once. */
+export function completeInitialLearning(progress?: object | null, now = Date.now()): ProgressEntry {
+  const entry = normalizeProgress(progress, now)
+  if (day0Passed(entry)) return entry
+  entry.firstStudied ||= now
+  for (const name of PASS_NAMES) entry[name] = true
+  entry.reviewStage = 0
+  entry.reviewCorrectStreak = 0
+  entry.relearningStep = 0
+  entry.masteryStage = deriveMasteryStage(entry)
+  entry.learningStage = 'review'
+  entry.status = statusOfStage(entry.masteryStage)
+  entry.nextDue = nextNaturalDay(now)
+  entry.lastReviewed = now
+  entry.updatedAt = now
+  return entry
+}
+
+/** The entry of an item that the learner marks as known: never due, never weak. */
+export function manualMasterProgress(previous?: object | null, now = Date.now()): ProgressEntry {
+  const entry = normalizeProgress(previous, now)
+  const studied = Boolean(entry.firstStudied)
+  return {
+    ...entry,
+    status: studied ? 'mastered' : 'unknown',
+    masteryStage: studied ? 'mastered' : 'unseen',
+    learningStage: studied ? 'review' : 'new',
+    day0Pass1Completed: studied,
+    day0Pass2Completed: studied,
+    day0Pass3Completed: studied,
+    reviewStage: studied ? Math.max(4, entry.reviewStage) : 0,
+    relearningStep: 0,
+    firstStudied: entry.firstStudied || null,
+    nextDue: null,
+    nextReview: null,
+    lastResult: null,
+    weaknessScore: 0,
+    lastWeakReason: null,
+    lastWeakEventAt: null,
+    weakEnteredAt: null,
+    clientStateUpdatedAt: now,
+    updatedAt: now,
+  }
+}
+
+const clockOf = (value: unknown) => Math.max(0, timestampOf(value))
+const CLOCKS = [
+  ['clientStateUpdatedAt', 'client_state_updated_at'],
+  ['updatedAt', 'updated_at'],
+  ['lastAttemptAt', 'last_attempt_at'],
+  ['actualReviewedAt', 'actual_reviewed_at'],
+  ['lastReviewed', 'last_reviewed_at'],
+]
+
+/** When this device last changed the entry: of two copies the later one wins. */
+export function localProgressStateClock(progress: object | null | undefined): number {
+  if (!progress) return 0
+  const record = progress as Record<string, unknown>
+  return Math.max(...CLOCKS.map(([name, column]) => clockOf(record[name]) || clockOf(record[column])))
+}
+
+/**
+ * The same clock of a backend row. `updated_at` is the backend's own clock, except in the rows of older
+ * backends, which lack `client_state_updated_at`.
+ */
+export function remoteProgressStateClock(row: object | null | undefined, fallback = 0, allowLegacyUpdatedAt = true): number {
+  const columns = (row ?? {}) as Record<string, unknown>
+  const first =
+    'client_state_updated_at' in columns ? columns.client_state_updated_at : allowLegacyUpdatedAt ? columns.updated_at : undefined
+  return clockOf(first) || clockOf(columns.actual_reviewed_at) || clockOf(columns.last_reviewed_at) || fallback
+}
+
+/** Whether a studied item stays out of new learning. `keepUnfinished`: not while its first day is unfinished. */
+export function excludeFromNew(progress: object | null | undefined, options: { enabled: boolean; keepUnfinished?: boolean }): boolean {
+  if (!options.enabled) return false
+  const entry = normalizeProgress(progress, Date.now(), false)
+  if (options.keepUnfinished && entry.firstStudied && !day0Passed(entry) && !entry.actualReviewedAt) return false
+  return Boolean(entry.firstStudied || entry.actualReviewedAt || entry.lastReviewed)
 }

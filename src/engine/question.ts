@@ -1,24 +1,27 @@
-import type { SynonymGroup } from './meaning.ts'
+import {
+  bounded,
+  type Distractor,
+  type DistractorOptions,
+  type DistractorSignal,
+  distractorsFor,
+  isPersonal,
+  keyOfCandidate,
+  weightedDistractorSelection,
+} from './distractors.ts'
+import { entityIdOf, entityTypeOf, textOf } from './items.ts'
+import { meaningGroups, meaningsConflict, representativeMeaning, type SynonymGroup, synonymMeaningsConflict } from './meaning.ts'
+import { poolOf } from './pool.ts'
 import type { ContentType, ItemIdentityKey, QuestionDirection } from './types.ts'
 
-const todo = (): never => {
-  throw new Error('not yet')
-}
-/** Values by a candidate's id, identity key or lower-case text. */
-export type ByCandidate<Value> = Readonly<Record<string, Value>> | ReadonlyMap<string, Value>
-
-export interface QuestionOptions {
+export interface QuestionOptions extends DistractorOptions {
   /** The target's type when it names none. */
   contentType?: string
+  /** With a seeded source the same target, pool and options give the same question. */
   random?(): number
-  previousDistractorIds?: readonly string[]
-  excludedDistractorIds?: readonly string[]
-  confusionWords?: readonly string[]
-  confusionRelations?: ByCandidate<object> | null
-  personalConfusionStats?: ByCandidate<object> | null
+  /** The target's synonyms, which are no wrong options. */
   synonymGroups?: readonly SynonymGroup[] | null
+  /** Share of the personal questions that try out another distractor. */
   explorationRate?: number
-  now?: number
 }
 export interface GeneratedOption<Item = object> {
   content: Item
@@ -29,17 +32,6 @@ export interface GeneratedOption<Item = object> {
   /** The option's meaning, whatever the direction. */
   meaningLabel: string
   correct: boolean
-}
-export interface DistractorSignal {
-  excluded: boolean
-  baseWeight: number
-  relationTypes: string[]
-  personalWeight: number
-  recentWrongScore: number
-  cumulativeWrongCount: number
-  consecutiveCorrectCount: number
-  inCooldown: boolean
-  hasSignal: boolean
 }
 export interface GeneratedQuestion<Item = object> {
   contentType: ContentType
@@ -53,30 +45,105 @@ export interface GeneratedQuestion<Item = object> {
   optionGeneratorVersion: 'personalized-static-v1' | 'legacy-static-v1'
 }
 
+const DISTRACTORS = 3
+/** As many fair distractors as a personal question draws from. */
+const SAFE_LIST = 24
+const EXPLORATION_RATE = 0.16
+
 /** Numbers from 0 to 1; the same seed gives the same ones on every machine. */
-export function seededRandom(_seed?: unknown): () => number {
-  return todo()
+export function seededRandom(seed?: unknown): () => number {
+  const text = String(seed ?? 'quillora')
+  let state = 2166136261
+  for (let index = 0; index < text.length; index += 1) state = Math.imul(state ^ text.charCodeAt(index), 16777619)
+  return () => {
+    state = (state + 0x6d2b79f5) | 0
+    let mixed = Math.imul(state ^ (state >>> 15), state | 1)
+    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61)
+    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296
+  }
 }
-export function personalizedDistractorSignal(
-  _relation: object | null | undefined,
-  _statistic: object | null | undefined,
-  _direction: QuestionDirection,
-  _now: number,
-): DistractorSignal {
-  return todo()
+
+/** A label as it is compared. */
+const labelKey = (label: string) =>
+  label
+    .toLowerCase()
+    .replace(/[\s\p{P}\p{S}]/gu, '')
+    .replace(/表示|指的是|意思是/g, '')
+
+function ambiguousLabels(left: string, right: string): boolean {
+  return !left || !right || left === right || (left.length >= 4 && right.length >= 4 && (left.includes(right) || right.includes(left)))
 }
-/**
- * The pool of a question's options: of all sources, in order, the items that fit a target of this type, each identity once.
- * Remembered while the sources hold the same items, so that asking for it before every question costs next to nothing.
- */
-export function optionPool<Item extends object>(_type: ContentType, _sources: readonly (readonly Item[])[]): readonly Item[] {
-  return todo()
-}
+
+/** A multiple-choice question: hard to guess, and with only one right answer. */
 export function generateQuestion<Item extends object>(
-  _target: Item,
-  _pool: readonly Item[],
-  _direction: QuestionDirection,
-  _options: QuestionOptions = {},
+  item: Item,
+  pool: readonly Item[],
+  wantedDirection: QuestionDirection,
+  options: QuestionOptions = {},
 ): GeneratedQuestion<Item> {
-  return todo()
+  const { random = Math.random, synonymGroups } = options
+  const direction = wantedDirection === 'zh_to_en' ? 'zh_to_en' : 'en_to_zh'
+  const type = entityTypeOf(item, options.contentType)
+  const target = { item, type, id: entityIdOf(item, type), text: textOf(item) }
+  const labelOf = (content: object) => (direction === 'zh_to_en' ? textOf(content) : representativeMeaning(content))
+  const correctLabel = labelOf(item)
+  const prompt = direction === 'zh_to_en' ? meaningGroups(item).join('\n') : target.text
+  if (!target.id || !correctLabel || !prompt) {
+    throw new Error(type === 'phrase' ? '当前词组缺少可用于出题的内容' : '当前词缺少可用于出题的内容')
+  }
+
+  const personal = isPersonal(target, options)
+  const strict = type === 'word'
+  const correctKey = labelKey(correctLabel)
+  const safe: (Distractor & { label: string; labelKey: string })[] = []
+  for (const distractor of distractorsFor(target, poolOf(pool, type), direction, options, random)) {
+    const content = distractor.candidate.item
+    if (meaningsConflict(item, content, strict) || (strict && synonymMeaningsConflict(item, content, synonymGroups))) continue
+    const label = labelOf(content)
+    const key = labelKey(label)
+    if (ambiguousLabels(key, correctKey)) continue
+    if (safe.some(other => ambiguousLabels(key, other.labelKey) || meaningsConflict(content, other.candidate.item, strict))) continue
+    safe.push({ ...distractor, label, labelKey: key })
+    if (safe.length === (personal ? SAFE_LIST : DISTRACTORS)) break
+  }
+  if (!safe.length) throw new Error('当前词暂时无法生成无歧义选项')
+
+  const rate = Math.min(1, Math.max(0, options.explorationRate ?? EXPLORATION_RATE))
+  const distractors = personal ? weightedDistractorSelection(safe, DISTRACTORS, random, rate) : safe
+  const shown: GeneratedOption<Item>[] = [
+    {
+      content: item,
+      contentType: type,
+      contentId: target.id,
+      label: correctLabel,
+      meaningLabel: representativeMeaning(item),
+      correct: true,
+    },
+    ...distractors.map(({ candidate, label }) => ({
+      content: candidate.item as Item,
+      contentType: candidate.type,
+      contentId: candidate.id,
+      label,
+      meaningLabel: representativeMeaning(candidate.item),
+      correct: false,
+    })),
+  ]
+  for (let last = shown.length - 1; last > 0; last -= 1) {
+    const other = Math.floor(bounded(random()) * (last + 1))
+    ;[shown[last], shown[other]] = [shown[other], shown[last]]
+  }
+  return {
+    contentType: type,
+    contentId: target.id,
+    direction,
+    prompt,
+    options: shown,
+    distractorIds: distractors.map(({ candidate }) => candidate.id),
+    distractorIdentityKeys: distractors.map(({ candidate }) => keyOfCandidate(candidate)),
+    distractorSignals: distractors.map(({ candidate, signal: { excluded, hasSignal, ...signal } }) => ({
+      entityId: candidate.id,
+      ...signal,
+    })),
+    optionGeneratorVersion: personal ? 'personalized-static-v1' : 'legacy-static-v1',
+  }
 }

@@ -1,10 +1,106 @@
-import type { EntryMode, ProgressEntry, QuestionDirection, StudyDay, StudyQueueItem, StudySession } from './types.ts'
+import { clone } from './clone.ts'
+import { entityIdOf, entityTypeOf, fieldOf, studyItemCacheKey } from './items.ts'
+import { day0Passed, nextIncompletePass, normalizeProgress } from './progress.ts'
+import { addStudyDays, getCurrentStudyDay, studyDayOf, timestampOf } from './study-day.ts'
+import type {
+  ContentType,
+  EntryMode,
+  ItemIdentityKey,
+  ProgressEntry,
+  QuestionDirection,
+  StudyDay,
+  StudyQueueItem,
+  StudySession,
+} from './types.ts'
 
-const todo = (): never => {
-  throw new Error('not yet')
-}
 /** Progress entries under an item's identity key or its bare id. */
-export type ProgressMap = Record<string, ProgressEntry>
+export type ProgressMap = Readonly<Record<string, object | null | undefined>>
+
+export const directionForPass = (passNumber: number | null | undefined): QuestionDirection => (passNumber === 3 ? 'zh_to_en' : 'en_to_zh')
+
+export const randomText = () => Math.random().toString(36).slice(2, 9)
+
+/** What a queue entry tells about its item besides the id. */
+export interface ItemReferences {
+  contentType: ContentType
+  bookId?: string | null
+  phraseBookId?: string | null
+  revisionId?: string | null
+  lexicalType?: string
+}
+export interface QueueItemDetails extends ItemReferences {
+  itemId?: string
+  direction?: QuestionDirection
+  passNumber?: number | null
+  relearnStep?: number | null
+  quickOnly?: boolean
+  attempt?: number
+}
+
+export function makeQueueItem(id: string, mode: EntryMode, details: QueueItemDetails): StudyQueueItem {
+  const { contentType, passNumber = null, relearnStep = null } = details
+  const review = mode === 'review' || mode === 'weak'
+  return {
+    itemId: details.itemId || `${id}:${mode}:${passNumber || relearnStep || 'base'}:${randomText()}`,
+    entityType: contentType,
+    contentType,
+    entityId: id,
+    contentId: id,
+    ...(contentType === 'word' && { wordId: id, bookId: details.bookId ?? null }),
+    ...(contentType === 'phrase' && { phraseId: id, phraseBookId: details.phraseBookId ?? null }),
+    ...(contentType === 'unmatched' && {
+      userEntryId: id,
+      revisionId: details.revisionId ?? null,
+      lexicalType: details.lexicalType || 'word',
+    }),
+    mode,
+    direction: details.direction ?? (review ? 'zh_to_en' : directionForPass(passNumber)),
+    passNumber,
+    relearnStep,
+    quickOnly: details.quickOnly ?? false,
+    attempt: details.attempt ?? 1,
+  }
+}
+
+/** The item's progress: under its identity key, its bare id, or carried by the item itself. */
+function progressForContent(item: object, type: ContentType, id: string, progressById: ProgressMap | undefined): object | undefined {
+  for (const key of [`${type}:${id}`, id]) {
+    const found = progressById && Object.hasOwn(progressById, key) && progressById[key]
+    if (found) return found
+  }
+  return (item as { progress?: object }).progress
+}
+
+const readProgress = (item: object, type: ContentType, id: string, progressById: ProgressMap | undefined, now: number) =>
+  normalizeProgress(progressForContent(item, type, id, progressById), now, false)
+
+function referencesOf(item: object, contentType: ContentType): ItemReferences {
+  const text = (...names: string[]) => fieldOf(item, names) as string | undefined
+  return {
+    contentType,
+    bookId: text('bookId', 'book_id'),
+    phraseBookId: text('phraseBookId', 'phrase_book_id'),
+    revisionId: text('revisionId', 'revision_id'),
+    lexicalType: text('lexicalType', 'lexical_type'),
+  }
+}
+
+/** The item's first question in a session of this mode; none when the mode has nothing to ask. */
+function firstEntry(item: object, id: string, mode: string, references: ItemReferences, progress: ProgressEntry): StudyQueueItem | null {
+  if (mode === 'quick-preview') return makeQueueItem(id, mode, references)
+  if (mode === 'book-review') return makeQueueItem(id, mode, { ...references, direction: 'en_to_zh' })
+  if (mode === 'review' || mode === 'weak') {
+    const relearnStep = progress.relearningStep > 0 ? progress.relearningStep : null
+    const wanted = fieldOf(item, ['diagnosticDirection', 'diagnostic_direction']) as QuestionDirection | undefined
+    return makeQueueItem(id, mode, { ...references, relearnStep, direction: wanted ?? (relearnStep === 1 ? 'en_to_zh' : 'zh_to_en') })
+  }
+  if (mode === 'quick') {
+    return progress.day0Pass1Completed ? null : makeQueueItem(id, mode, { ...references, passNumber: 1, quickOnly: true })
+  }
+  const passNumber = nextIncompletePass(progress)
+  return passNumber && makeQueueItem(id, 'new', { ...references, passNumber })
+}
+
 export interface SessionOptions {
   mode?: string
   items?: readonly object[]
@@ -13,59 +109,157 @@ export interface SessionOptions {
   contentType?: string
   now?: number
   sessionId?: string
-  /** Makes the session's id. */
-  uuid?(): string
 }
-export interface QueueItemDetails extends Partial<Omit<StudyQueueItem, 'mode' | 'contentId' | 'entityId'>> {}
 
-export function directionForPass(_passNumber: number | null | undefined): QuestionDirection {
-  return todo()
+export function createSession(options: SessionOptions = {}): StudySession {
+  const { mode = 'new', items = [], progressById, contentType, now = Date.now() } = options
+  const queue: StudyQueueItem[] = []
+  for (const item of items) {
+    const type = entityTypeOf(item, contentType)
+    const id = entityIdOf(item, type)
+    if (!id) continue
+    const entry = firstEntry(item, id, mode, referencesOf(item, type), readProgress(item, type, id, progressById, now))
+    if (entry) queue.push(entry)
+  }
+  return {
+    sessionId: options.sessionId || `session-${now}-${randomText()}`,
+    mode,
+    queue,
+    taskItemIds: identitiesOf(queue),
+    completedTaskItemIds: [],
+    cursor: 0,
+    completedItems: 0,
+    answeredItems: 0,
+    startedAt: now,
+    previousDistractors: {},
+    pendingAdvance: false,
+  }
 }
-export function makeQueueItem(_contentId: string, _mode: EntryMode, _details: QueueItemDetails = {}): StudyQueueItem {
-  return todo()
+
+const distinct = (ids: Iterable<unknown>): ItemIdentityKey[] => [...new Set(Array.from(ids, String))]
+const identitiesOf = (queue: readonly StudyQueueItem[]) => distinct(queue.map(item => studyItemCacheKey(item)))
+
+/** The distinct items of the visible task. */
+export function taskItemsOf(session: StudySession): ItemIdentityKey[] {
+  return Array.isArray(session.taskItemIds) && session.taskItemIds.length
+    ? distinct(session.taskItemIds)
+    : identitiesOf(session.queue ?? [])
 }
-export function createSession(_options: SessionOptions = {}): StudySession {
-  return todo()
+
+/** Those that are done; a session saved before they were counted has passed everything in front of `cursor`. */
+export function completedItemsOf(session: StudySession, cursor = session.cursor): ItemIdentityKey[] {
+  return Array.isArray(session.completedTaskItemIds)
+    ? distinct(session.completedTaskItemIds)
+    : identitiesOf((session.queue ?? []).slice(0, cursor))
 }
-/** A deep copy; `reuseContentPool` shares the content pool, which can hold a whole book. */
-export function cloneSession<Session extends StudySession>(_session: Session, _reuseContentPool = false): Session {
-  return todo()
+
+/** A deep copy. With `reuseContentPool` it shares the pool, which can hold a whole book, and the queue's entries, which never change. */
+export function cloneSession<Session extends StudySession>(session: Session, reuseContentPool = false): Session {
+  if (!reuseContentPool || !session) return clone(session)
+  const { queue, contentPool, ...rest } = session
+  const copy = clone(rest) as Session
+  copy.queue = Array.isArray(queue) ? [...queue] : clone(queue)
+  if (contentPool) copy.contentPool = contentPool
+  return copy
 }
-export function advanceSession<Session extends StudySession>(_session: Session, _options: { reuseContentPool?: boolean } = {}): Session {
-  return todo()
+
+/** Goes on to the next question once the current one is answered. */
+export function advanceSession<Session extends StudySession>(session: Session, options: { reuseContentPool?: boolean } = {}): Session {
+  const copy = cloneSession(session, options.reuseContentPool)
+  if (copy?.pendingAdvance !== true) return copy
+  copy.pendingAdvance = false
+  copy.cursor += 1
+  copy.completedItems += 1
+  return copy
 }
-export function insertLater(_session: StudySession, _item: StudyQueueItem, _gap: number): void {
-  return todo()
+
+/** Queues an entry again behind `gap` distinct other items, or at the end when fewer follow. */
+export function insertLater(session: StudySession, item: StudyQueueItem, gap: number): void {
+  const own = studyItemCacheKey(item)
+  const between = new Set<ItemIdentityKey>()
+  for (let index = session.cursor + 1; index < session.queue.length; index += 1) {
+    const identity = studyItemCacheKey(session.queue[index])
+    if (identity !== own) between.add(identity)
+    if (between.size >= gap) {
+      session.queue.splice(index + 1, 0, item)
+      return
+    }
+  }
+  session.queue.push(item)
 }
-export function sessionRemaining(_session: StudySession | null | undefined): number {
-  return todo()
+
+/** The entries from the current one on. */
+export function sessionRemaining(session: StudySession | null | undefined): number {
+  return session ? Math.max(0, (session.queue?.length ?? 0) - session.cursor) : 0
 }
-export function sessionTaskProgress(_session: StudySession | null | undefined): { completed: number; total: number; remaining: number } {
-  return todo()
+
+export function sessionTaskProgress(session: StudySession | null | undefined): { completed: number; total: number; remaining: number } {
+  if (!session) return { completed: 0, total: 0, remaining: 0 }
+  const task = new Set(taskItemsOf(session))
+  const completed = completedItemsOf(session, session.cursor + (session.pendingAdvance ? 1 : 0)).filter(id => task.has(id)).length
+  return { completed, total: task.size, remaining: task.size - completed }
 }
-export function firstStudiedOnStudyDay(_progress: object | null | undefined, _studyDay?: StudyDay): boolean {
-  return todo()
+
+export function firstStudiedOnStudyDay(progress: object | null | undefined, studyDay: StudyDay = getCurrentStudyDay()): boolean {
+  const first = timestampOf(fieldOf(progress, ['firstStudied', 'first_studied_at']))
+  return first !== 0 && getCurrentStudyDay(first) === studyDay
 }
+
+/** Today's new items: first those whose first day was interrupted, whatever the quota, then unseen ones up to it. */
 export function newItemsForStudyDay<Item extends object>(
-  _items: readonly Item[],
-  _progressById: ProgressMap,
-  _remainingNew: number,
-  _studyDay?: StudyDay,
-  _maximumItems?: number,
+  items: readonly Item[],
+  progressById: ProgressMap = {},
+  remainingNew = 0,
+  maximumItems = Number.POSITIVE_INFINITY,
 ): Item[] {
-  return todo()
+  const now = Date.now()
+  const interrupted: Item[] = []
+  const unseen: Item[] = []
+  for (const item of items) {
+    const type = entityTypeOf(item)
+    const progress = readProgress(item, type, entityIdOf(item, type), progressById, now)
+    if (!progress.firstStudied) {
+      if (unseen.length < remainingNew) unseen.push(item)
+    } else if (!day0Passed(progress)) interrupted.push(item)
+  }
+  return [...interrupted, ...unseen].slice(0, Math.max(0, maximumItems))
 }
-export function reviewDueStudyDay(_progress: ProgressEntry): StudyDay | null {
-  return todo()
+
+/** The study day on which a normalised entry is due; none when it never is. */
+export function reviewDueStudyDay(progress: ProgressEntry): StudyDay | null {
+  const scheduled = progress.nextDue ? getCurrentStudyDay(progress.nextDue) : null
+  const awaitsFirstReview = progress.firstStudied && day0Passed(progress) && progress.reviewStage === 0 && !progress.actualReviewedAt
+  if (!awaitsFirstReview) return scheduled
+  const earliest = addStudyDays(progress.firstStudied, 1)
+  return scheduled && scheduled > earliest ? scheduled : earliest
 }
-export function isDue(_progress: object | null | undefined, _asOf: StudyDay | number = Date.now()): boolean {
-  return todo()
+
+function isDueOn(progress: ProgressEntry, day: StudyDay): boolean {
+  if (progress.firstStudied && getCurrentStudyDay(progress.firstStudied) >= day) return false
+  const due = reviewDueStudyDay(progress)
+  return due !== null && due <= day
 }
+
+/** Whether an item is due on a study day, or on that of a moment. */
+export function isDue(progress: object | null | undefined, asOf: StudyDay | number = Date.now()): boolean {
+  return isDueOn(normalizeProgress(progress, typeof asOf === 'number' ? asOf : Date.now(), false), studyDayOf(asOf))
+}
+
+/** The due items, earliest first. */
 export function dueItems<Item extends object>(
-  _items: readonly Item[],
-  _progressById: ProgressMap,
-  _now: StudyDay | number = Date.now(),
+  items: readonly Item[],
+  progressById: ProgressMap = {},
+  now: StudyDay | number = Date.now(),
 ): Item[] {
-  return todo()
+  const day = studyDayOf(now)
+  const time = typeof now === 'number' ? now : Date.now()
+  const due: { item: Item; day: StudyDay; time: number }[] = []
+  for (const item of items) {
+    const type = entityTypeOf(item)
+    const progress = readProgress(item, type, entityIdOf(item, type), progressById, time)
+    if (isDueOn(progress, day)) due.push({ item, day: reviewDueStudyDay(progress)!, time: progress.nextDue ?? 0 })
+  }
+  due.sort((a, b) => (a.day === b.day ? a.time - b.time : a.day < b.day ? -1 : 1))
+  return due.map(({ item }) => item)
 }
 export const sortDueItems = dueItems
