@@ -1,9 +1,11 @@
+import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import { sensesAreTooSimilar } from '../src/engine/meaning.ts'
 import { generateQuestion, seededRandom } from '../src/engine/question.ts'
 import { isKnownPronunciation } from './cmu.ts'
 import { guestFiles, seedSql } from './files.ts'
 import { readBook, readLists } from './lists.ts'
+import { readGroups, relationsFile } from './relations.ts'
 import { contentTables } from './tables.ts'
 
 const { books, faults } = readLists()
@@ -104,4 +106,31 @@ test('questions about the books have wrong options that are wrong', () => {
       }
     }
   }
+})
+
+test('near-synonyms are told apart for each of them, other mix-ups apart from these', () => {
+  const { book } = readBook('cet4', `${about}${wander}\nparts wand 转 + -er 反复`)
+  const read = (text: string) => readGroups(text, [book])
+  const { groups, faults } = read(
+    'v.\nwander 漫步 | 没有目的\nstroll 散步 | 悠闲地\n\n≠ v.\nwander 徘徊 | 走来走去\nwonder 想知道 | 心里想',
+  )
+  expect(faults).toEqual([])
+  expect(JSON.parse(relationsFile([book], groups)).entries).toEqual([
+    {
+      word: 'wander',
+      reviewStatus: 'agent_checked',
+      synonyms: [{ partOfSpeech: 'verb', meaning: '漫步', items: [{ word: 'stroll', meaning: '散步', distinction: '悠闲地' }] }],
+      roots: {
+        parts: [
+          { form: 'wand', meaning: '转' },
+          { form: '-er', meaning: '反复' },
+        ],
+        meaning: '漫步；徘徊',
+        relatedWords: [],
+      },
+      confusions: [{ word: 'wonder', ownMeaning: '徘徊', meaning: '想知道', distinction: '心里想' }],
+    },
+  ])
+  expect(read('v.\nwander 飞行 | 错').faults).toMatchObject([{ line: 2, reason: expect.stringContaining("don't teach “wander”") }])
+  expect(readGroups(readFileSync(new URL('synonyms.txt', import.meta.url), 'utf8'), books).faults).toEqual([])
 })

@@ -41,7 +41,7 @@ const english = /^[A-Za-z][A-Za-z'’.-]*(?: [A-Za-z'’.-]+)*$/
 /** All word lists, and what can't be right in them, with file and line. */
 export function readLists(folder = fileURLToPath(new URL('.', import.meta.url))): { books: Book[]; faults: string[] } {
   const faults: string[] = []
-  const files = readdirSync(folder).filter(name => name.endsWith('.txt'))
+  const files = readdirSync(folder).filter(name => name.endsWith('.txt') && name !== 'synonyms.txt')
   const books = files.sort().map(file => {
     const read = readBook(file.replace('.txt', ''), readFileSync(folder + file, 'utf8'))
     faults.push(...read.faults.map(({ line, reason }) => `content/${file}:${line}: ${reason}`))

@@ -69,7 +69,7 @@ export function idOf(kind: string, text: string): string {
 }
 
 const versionOf = (value: unknown) => digest(JSON.stringify(value)).slice(0, 16)
-const longPos = (pos: string) => [...new Set(pos.split('/').map(part => posNames[part.replace('.', '')]!))].join('+')
+export const longPos = (pos: string) => [...new Set(pos.split('/').map(part => posNames[part.replace('.', '')]!))].join('+')
 const meaningText = (entry: Entry) => entry.meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`.trim()).join('\n')
 
 /** The books' content as rows of the backend's tables. */
