@@ -74,6 +74,14 @@ test('American pronunciations agree with the CMU dictionary', () => {
   ).toEqual([])
 })
 
+test('the files that we ship are those of the lists', () => {
+  const shipped = (path: string) => readFileSync(new URL(`../${path}`, import.meta.url), 'utf8')
+  const tables = contentTables(books)
+  const stale = [...guestFiles(tables)].filter(([name, text]) => shipped(`public/guest-library/${name}`) !== text).map(([name]) => name)
+  if (shipped('supabase/seed.sql') !== seedSql(tables)) stale.push('seed.sql')
+  expect(stale, 'run `npm run content`').toEqual([])
+})
+
 test('the same lists give the same files, a changed meaning a new content version', () => {
   const built = (from = books) => [...guestFiles(contentTables(from)), seedSql(contentTables(from))]
   expect(built()).toEqual(built(readLists().books.toReversed()))
