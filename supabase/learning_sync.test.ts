@@ -258,6 +258,13 @@ test('answers to an own entry move to the official word that matches it later', 
   const [old] = await base.as(learner, 'select merged_to_word_id, merged_at is not null as merged from user_unmatched_word_progress')
   expect(old).toEqual({ merged_to_word_id: id(50), merged: true })
 
+  // What was deleted meanwhile must not hold up the rest.
+  const deleted = { p_event_id: 'y', p_entry_id: id(99), p_session_id: 's', p_payload: {} }
+  expect(await base.call(learner, 'submit_user_vocabulary_answer', deleted)).toMatchObject({ route: 'unmatched', progress: null })
+  const mark = 'insert into user_unmatched_marks (user_id, user_entry_id, updated_at) values ($1, $2, now())'
+  expect((await base.as(learner, mark, [learner, id(99)])).affected).toBe(0)
+  expect((await base.as(learner, mark, [learner, entry])).affected).toBe(1)
+
   const stranger = await base.person('stranger@example.com')
   const foreign = { p_event_id: 'x', p_entry_id: entry, p_session_id: 's', p_payload: {} }
   await expect(base.call(stranger, 'submit_user_vocabulary_answer', foreign)).rejects.toMatchObject({ code: '42501' })

@@ -12,6 +12,7 @@ insert into teacher_invitations (teacher_id, student_id) values ('$teacher', '$o
 insert into teacher_invitation_attempts (teacher_id) values ('$teacher');
 insert into legal_acceptances values ('$owner', '1', '1', true);
 insert into account_deletion_jobs (user_id) values ('$owner');
+insert into account_password_tries (user_id) values ('$owner');
 insert into content_versions values ('vocabulary', '1');
 insert into wordbooks (id, code, name) values ('$1', 'ielts', 'IELTS');
 insert into words (id, lemma, normalized_lemma) values ('$1', 'Apple', 'apple');
@@ -89,7 +90,7 @@ const rights: [tables: string, read: string, add?: string, change?: string, remo
   ['report_teacher_notes', 'owner teacher admin', 'teacher admin', 'teacher'],
   ['word_error_reports', 'owner admin', 'owner', 'admin'],
   [
-    `teacher_invitations teacher_invitation_attempts legal_acceptances account_deletion_jobs user_wordbook_revision_items
+    `teacher_invitations teacher_invitation_attempts legal_acceptances account_deletion_jobs account_password_tries user_wordbook_revision_items
     study_daily_batches learning_history_resets`,
     '',
   ],
@@ -208,4 +209,8 @@ test('procedures are closed to guests and look names up nowhere but where they s
     where pronamespace in ('public'::regnamespace, 'private'::regnamespace)
       and (has_function_privilege('anon', oid, 'execute') or not coalesce(proconfig::text like '%search_path=%', false))`)
   expect(rows).toEqual([])
+  const closed = await base.db.query(`
+    select proname from pg_proc where pronamespace = 'public'::regnamespace and not has_function_privilege('authenticated', oid, 'execute')
+    order by proname`)
+  expect(closed.rows).toEqual(['begin_account_deletion', 'finish_account_deletion', 'take_password_try'].map(proname => ({ proname })))
 })

@@ -83,12 +83,17 @@ create table public.account_deletion_jobs (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null unique,
   requested_by uuid,
-  phase text not null default 'library' check (phase in ('library', 'storage', 'records', 'account', 'done')),
-  status text not null default 'running' check (status in ('running', 'failed', 'completed')),
-  last_error text,
+  phase text not null default 'files' check (phase in ('files', 'completed')),
+  status text not null default 'pending' check (status in ('pending', 'completed')),
   created_at timestamptz not null default now(),
-  updated_at timestamptz not null default now(),
   completed_at timestamptz
+);
+
+-- Passwords tried to confirm a deletion, since when.
+create table public.account_password_tries (
+  user_id uuid primary key references auth.users (id) on delete cascade,
+  tries integer not null default 1,
+  since timestamptz not null default now()
 );
 
 -- Rights. All are asked as `(select …)`, once for a statement and not once for a row.
@@ -187,6 +192,7 @@ alter table public.teacher_invitations enable row level security;
 alter table public.teacher_invitation_attempts enable row level security;
 alter table public.legal_acceptances enable row level security;
 alter table public.account_deletion_jobs enable row level security;
+alter table public.account_password_tries enable row level security;
 
 grant select on public.profiles, public.user_custom_ai_access, public.teacher_student_assignments to authenticated;
 grant update (display_name, avatar_url, role, updated_at) on public.profiles to authenticated;

@@ -376,6 +376,21 @@ end $$;
 create trigger keep_reset_clock before insert or update on public.learning_history_resets
   for each row execute function private.keep_reset_clock();
 
+-- Records go with the entry or word book that they are about, which may be somebody else's: then the learner's devices must take
+-- their history anew, or they would go on sending what has no place any more.
+create function private.move_reset_clock() returns trigger
+language plpgsql security definer set search_path = '' as $$
+begin
+  insert into public.learning_history_resets (user_id, reset_at)
+  select id, clock_timestamp() from public.profiles where id in (select user_id from removed)
+  on conflict (user_id) do update set reset_at = excluded.reset_at;
+  return null;
+end $$;
+create trigger move_reset_clock after delete on public.user_unmatched_word_progress referencing old table as removed
+  for each statement execute function private.move_reset_clock();
+create trigger move_reset_clock after delete on public.user_wordbook_study_time referencing old table as removed
+  for each statement execute function private.move_reset_clock();
+
 -- Marks. `updated_at` is the learner's clock and stays as it was sent.
 create table public.user_word_marks (
   user_id uuid not null references public.profiles (id) on delete cascade,
@@ -418,6 +433,14 @@ create index user_unmatched_marks_entry on public.user_unmatched_marks (user_ent
 create trigger keep_newest before update on public.user_word_marks for each row execute function private.keep_newest_mark();
 create trigger keep_newest before update on public.user_phrase_marks for each row execute function private.keep_newest_mark();
 create trigger keep_newest before update on public.user_unmatched_marks for each row execute function private.keep_newest_mark();
+
+-- A mark of an entry that was deleted meanwhile is passed over: refusing it would hold up all that the device sends after it.
+create function private.skip_deleted_entry() returns trigger
+language plpgsql security definer set search_path = '' as $$
+begin
+  return case when exists (select from public.user_vocabulary_entries where id = new.user_entry_id) then new end;
+end $$;
+create trigger skip_deleted_entry before insert on public.user_unmatched_marks for each row execute function private.skip_deleted_entry();
 
 -- The last upsert stands; `updated_at` is the learner's clock.
 create table public.user_settings (

@@ -6,11 +6,11 @@ values ('avatars', 'avatars', true, 1024 * 1024 - 1, array['image/jpeg']),
 on conflict (id) do update set public = excluded.public, file_size_limit = excluded.file_size_limit,
   allowed_mime_types = excluded.allowed_mime_types;
 
--- A picture is replaced in place, for which it must also be readable.
+-- Everybody has one picture. It is replaced in place, for which it must also be readable.
 create policy "own picture: read" on storage.objects for select to authenticated
-  using (bucket_id = 'avatars' and (storage.foldername(name))[1] = (select auth.uid())::text);
+  using (bucket_id = 'avatars' and name = (select auth.uid()) || '/avatar.jpg');
 create policy "own picture: add" on storage.objects for insert to authenticated
-  with check (bucket_id = 'avatars' and (storage.foldername(name))[1] = (select auth.uid())::text);
+  with check (bucket_id = 'avatars' and name = (select auth.uid()) || '/avatar.jpg');
 create policy "own picture: replace" on storage.objects for update to authenticated
-  using (bucket_id = 'avatars' and (storage.foldername(name))[1] = (select auth.uid())::text)
-  with check (bucket_id = 'avatars' and (storage.foldername(name))[1] = (select auth.uid())::text);
+  using (bucket_id = 'avatars' and name = (select auth.uid()) || '/avatar.jpg')
+  with check (bucket_id = 'avatars' and name = (select auth.uid()) || '/avatar.jpg');

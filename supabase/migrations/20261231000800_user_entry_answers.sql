@@ -92,15 +92,19 @@ declare
   entry public.user_vocabulary_entries;
   correct boolean := coalesce((p_payload ->> 'first_attempt_correct')::boolean, false);
   state jsonb := coalesce(p_payload -> 'progress', '{}');
-  answered_at timestamptz := coalesce((p_payload ->> 'event_created_at')::timestamptz, now());
+  answered_at timestamptz := coalesce((p_payload ->> 'event_created_at')::timestamptz, date_trunc('milliseconds', now()));
   book_id uuid;
   kept public.user_unmatched_word_progress;
   progress jsonb;
   is_new boolean;
 begin
   select * into entry from public.user_vocabulary_entries where id = p_entry_id;
-  if not found or not (entry.owner_id = owner or private.may_read_entry(p_entry_id)) then
-    raise exception '词条不存在或没有学习权限' using errcode = '42501';
+  if not found then
+    -- Deleted meanwhile. The answer has no place any more, and a refusal would hold up all that the device sends after it.
+    return jsonb_build_object('route', 'unmatched', 'target_id', p_entry_id, 'progress', null);
+  end if;
+  if entry.owner_id <> owner and not private.may_read_entry(p_entry_id) then
+    raise exception '没有学习这个词条的权限' using errcode = '42501';
   end if;
   select revision.wordbook_id into book_id
   from public.user_wordbook_revisions revision
@@ -111,7 +115,7 @@ begin
     selected_word_id, selected_user_entry_id, first_attempt_correct, response_time_ms, error_type, created_at)
   values (p_event_id, owner, p_entry_id, case when book_id is not null then p_revision_id end, p_session_id,
     coalesce(p_payload ->> 'mode', 'new'), coalesce(p_payload ->> 'direction', ''), (p_payload ->> 'pass_number')::integer,
-    (p_payload ->> 'selected_word_id')::uuid, (p_payload ->> 'selected_user_entry_id')::uuid, correct,
+    nullif(p_payload ->> 'selected_word_id', '')::uuid, nullif(p_payload ->> 'selected_user_entry_id', '')::uuid, correct,
     private.counted(p_payload, 'response_time_ms'), p_payload ->> 'error_type', answered_at)
   on conflict (event_id) do nothing;
   is_new := found;

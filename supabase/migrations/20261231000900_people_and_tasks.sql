@@ -42,6 +42,7 @@ begin
     where teacher_id = auth.uid() and attempted_at > now() - interval '1 hour') >= 60 then
     raise exception '邀请次数过多，请一小时后再试' using errcode = 'PT429';
   end if;
+  delete from public.teacher_invitation_attempts where teacher_id = auth.uid() and attempted_at <= now() - interval '1 hour';
   insert into public.teacher_invitation_attempts (teacher_id) values (auth.uid());
   insert into public.teacher_invitations (teacher_id, student_id)
   select auth.uid(), id from public.profiles
