@@ -1,13 +1,13 @@
 import { localProgressStateClock } from '../engine/progress.ts'
-import type { LearningEvent, ProgressEntry, StudyItem } from '../engine/types.ts'
+import type { LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { mergeDailyRecords } from './daily-merge.ts'
 import { ALL, connect, result, STORES, type StoreChanges, type StoreName, tell, transact } from './learning-database.ts'
-import type { DailyActivityRecord, State } from './state.ts'
+import { type Afterwards, deleteRuntime, putRuntime, type RuntimeSnapshot, readRuntime } from './learning-runtime.ts'
+import type { DailyActivityRecord } from './state.ts'
+
+export type { RuntimeSnapshot } from './learning-runtime.ts'
 
 /** Every account's learning data in this browser. Knows nothing of the page: each call names the owner and is checked against it. */
-
-/** The state record without what has rows of its own here. */
-export type RuntimeSnapshot = Partial<State>
 
 export interface StoredLearning {
   ownerId: string
@@ -75,16 +75,9 @@ interface OutboxRow {
   value: LearningEvent
   createdAt: number
 }
-interface RuntimeRow {
-  value: RuntimeSnapshot
-  updatedAt: number
-}
 
 /** The day records, as text, that this page has taken in or written: what another page changes since is told apart from its own changes. */
 const knownDays = new Map<string, string>()
-
-/** Applied when the transaction has ended well. */
-type Afterwards = () => void
 
 function putProgressRow(transaction: IDBTransaction, ownerId: string, key: string, value: ProgressEntry, updatedAt: number) {
   transaction.objectStore(STORES.progress).put({ recordId: recordId(ownerId, key), ownerId, key, value, updatedAt })
@@ -106,10 +99,12 @@ async function putDaily(
 ): Promise<Afterwards> {
   const id = recordId(ownerId, day)
   const store = transaction.objectStore(STORES.daily)
+  // As it is now: the study time goes on counting.
   const written = JSON.stringify(mine)
+  const record: DailyActivityRecord = JSON.parse(written)
   const stored = (await result<DailyRow | undefined>(store.get(id)))?.value
   const known = knownDays.get(id)
-  const value = stored && JSON.stringify(stored) !== known ? mergeDailyRecords(known ? JSON.parse(known) : null, mine, stored) : mine
+  const value = stored && JSON.stringify(stored) !== known ? mergeDailyRecords(known ? JSON.parse(known) : null, record, stored) : record
   store.put({ recordId: id, ownerId, day, value, updatedAt })
   return () => knownDays.set(id, written)
 }
@@ -119,80 +114,6 @@ function putEvent(transaction: IDBTransaction, ownerId: string, event: LearningE
   if (!eventId) return
   const createdAt = Date.parse(event.created_at) || time
   transaction.objectStore(STORES.outbox).put({ recordId: recordId(ownerId, eventId), ownerId, eventId, value: event, createdAt })
-}
-
-// The runtime, and the content of the running session beside it
-
-/** From this size on a session's items have a row of their own, written once. */
-const POOL_SIZE = 64
-const poolKey = (ownerId: string) => `study-content:${ownerId}`
-const markerKey = (ownerId: string) => `study-content-meta:${ownerId}`
-
-interface PoolMarker {
-  ownerId: string
-  contentOwnerId: string
-  sessionId: string
-  version: string
-}
-interface PoolRow extends PoolMarker {
-  items: StudyItem[]
-}
-/** The list that the stored pool was written from or read into. */
-let storedPool: { ownerId: string; sessionId: string; version: string; items: readonly StudyItem[] } | null = null
-
-const newVersion = () => `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`
-
-type StoredSession = NonNullable<State['study']['session']> & { contentPoolReference?: string }
-
-/** `later`: a pool that isn't stored yet waits for a quiet moment instead of being written now. */
-async function putRuntime(
-  transaction: IDBTransaction,
-  ownerId: string,
-  runtime: RuntimeSnapshot,
-  updatedAt: number,
-  later = false,
-): Promise<Afterwards> {
-  const store = transaction.objectStore(STORES.runtime)
-  const session = runtime.study?.session
-  const items = session?.contentPool
-  if (!session?.sessionId || !Array.isArray(items) || items.length < POOL_SIZE) {
-    store.put({ ownerId, value: runtime, updatedAt })
-    store.delete(poolKey(ownerId))
-    store.delete(markerKey(ownerId))
-    return () => {
-      if (storedPool?.ownerId === ownerId) storedPool = null
-    }
-  }
-  const { sessionId } = session
-  const marker = await result<PoolMarker | undefined>(store.get(markerKey(ownerId)), '学习内容缓存读取失败')
-  const matches = marker?.contentOwnerId === ownerId && marker.sessionId === sessionId
-  const unchanged = matches && storedPool?.ownerId === ownerId && storedPool.version === marker.version && storedPool.items === items
-  const write = !unchanged && !later
-  const version = write ? newVersion() : matches ? marker.version : undefined
-  if (write) {
-    const row = { contentOwnerId: ownerId, sessionId, version }
-    store.put({ ...row, ownerId: poolKey(ownerId), items })
-    store.put({ ...row, ownerId: markerKey(ownerId) })
-  }
-  const stored: StoredSession = { ...session, contentPool: [], ...(version && { contentPoolReference: version }) }
-  store.put({ ownerId, value: { ...runtime, study: { ...runtime.study, session: stored } }, updatedAt })
-  return () => {
-    if (write) storedPool = { ownerId, sessionId, version: version!, items }
-  }
-}
-
-/** Gives the session its items back. Without them it goes on with what the page finds elsewhere. */
-function joinPool(ownerId: string, runtime: RuntimeSnapshot, pool: PoolRow | undefined) {
-  const session = runtime.study?.session as StoredSession | null | undefined
-  const version = session?.contentPoolReference
-  if (!session || !version) return
-  delete session.contentPoolReference
-  if (pool?.contentOwnerId !== ownerId || pool.sessionId !== session.sessionId || pool.version !== version || !Array.isArray(pool.items)) {
-    console.warn('The content of the saved study session is missing')
-    return
-  }
-  session.contentPool = pool.items
-  storedPool = { ownerId, sessionId: session.sessionId, version, items: pool.items }
 }
 
 // Reading
@@ -213,26 +134,23 @@ function collected(ownerId: string, progress: ProgressRow[], daily: DailyRow[], 
 export async function hydrate(owner: unknown): Promise<StoredLearning> {
   const ownerId = ownerOf(owner)
   connect()
-  const [progress, daily, outbox, row, pool] = await transact(ALL, 'readonly', transaction => {
+  const [progress, daily, outbox, runtime] = await transact(ALL, 'readonly', transaction => {
     const rows = <T>(store: StoreName) => result<T[]>(transaction.objectStore(store).index('ownerId').getAll(ownerId))
-    const runtime = transaction.objectStore(STORES.runtime)
     return Promise.all([
       rows<ProgressRow>(STORES.progress),
       rows<DailyRow>(STORES.daily),
       rows<OutboxRow>(STORES.outbox),
-      result<RuntimeRow | undefined>(runtime.get(ownerId)),
-      result<PoolRow | undefined>(runtime.get(poolKey(ownerId))),
+      readRuntime(transaction, ownerId),
     ])
   })
   for (const { day, value } of daily) knownDays.set(recordId(ownerId, day), JSON.stringify(value))
-  if (row) joinPool(ownerId, row.value, pool)
-  return { ...collected(ownerId, progress, daily, outbox), runtime: row?.value ?? null, runtimeUpdatedAt: row?.updatedAt ?? 0 }
+  return { ...collected(ownerId, progress, daily, outbox), ...runtime }
 }
 
-/** The rows that other pages have changed, and the runtime without its session's content. Call `takeDay` for each day. */
+/** The rows that other pages have changed. Call `takeDay` for each day. */
 export async function readChanges(changes: StoreChanges): Promise<StoredLearning> {
   const ownerId = ownerOf(changes.ownerId)
-  const [progress, daily, outbox, row] = await transact(ALL, 'readonly', transaction => {
+  const [progress, daily, outbox, runtime] = await transact(ALL, 'readonly', transaction => {
     const rows = async <T>(store: StoreName, keys: readonly string[]) =>
       (await Promise.all(keys.map(key => result<T | undefined>(transaction.objectStore(store).get(recordId(ownerId, key)))))).filter(
         found => found !== undefined,
@@ -241,10 +159,10 @@ export async function readChanges(changes: StoreChanges): Promise<StoredLearning
       rows<ProgressRow>(STORES.progress, changes.progress),
       rows<DailyRow>(STORES.daily, changes.days),
       rows<OutboxRow>(STORES.outbox, changes.events),
-      changes.runtime ? result<RuntimeRow | undefined>(transaction.objectStore(STORES.runtime).get(ownerId)) : undefined,
+      changes.runtime ? readRuntime(transaction, ownerId, false) : { runtime: null, runtimeUpdatedAt: 0 },
     ])
   })
-  return { ...collected(ownerId, progress, daily, outbox), runtime: row?.value ?? null, runtimeUpdatedAt: row?.updatedAt ?? 0 }
+  return { ...collected(ownerId, progress, daily, outbox), ...runtime }
 }
 
 /** This page's record of a day with what other pages have stored since. From then on the stored record counts as known. */
@@ -389,11 +307,11 @@ async function removeOwner(transaction: IDBTransaction, ownerId: string): Promis
       for (const key of await result(store.index('ownerId').getAllKeys(ownerId), failure)) store.delete(key)
     }),
   )
-  for (const key of [ownerId, poolKey(ownerId), markerKey(ownerId)]) transaction.objectStore(STORES.runtime).delete(key)
+  const forgetRuntime = deleteRuntime(transaction, ownerId)
   return () => {
+    forgetRuntime()
     const prefix = recordId(ownerId, '')
     for (const id of [...knownDays.keys()]) if (id.startsWith(prefix)) knownDays.delete(id)
-    if (storedPool?.ownerId === ownerId) storedPool = null
   }
 }
 

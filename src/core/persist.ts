@@ -52,22 +52,27 @@ export function persistNativeProgressItem(key: string, progress: ProgressEntry |
   queueWebLearningWrite(() => saveProgress(owner, String(key), entry)).catch(() => {})
 }
 
-/** Stores the given entries, or all of them, in quiet moments; each as it is when its turn comes. */
-export async function persistNativeProgressSnapshot(changedKeys: readonly string[] | null = null): Promise<void> {
-  if (!webStoreReady()) return
+/**
+ * Stores the given entries, or all of them, in quiet moments; each as it is when its turn comes.
+ * True when all are stored: what was pulled from the backend counts as received only then.
+ */
+export async function persistNativeProgressSnapshot(changedKeys: readonly string[] | null = null): Promise<boolean> {
+  if (!webStoreReady()) return false
   const owner = learningStoreOwnerId()
   const keys = [...new Set(changedKeys ?? Object.keys(state.progress))]
   try {
     for (let from = 0; from < keys.length; from += PAGE) {
-      if (!(await yieldBackgroundWork(owner))) return
+      if (!(await yieldBackgroundWork(owner))) return false
       await queueWebLearningWrite(async () => {
-        if (learningStoreOwnerId() !== owner) return
+        if (learningStoreOwnerId() !== owner) throw new Error('账号已切换')
         const page = keys.slice(from, from + PAGE).filter(key => Object.hasOwn(state.progress, key))
         await mergeSnapshot(owner, { progress: clone(Object.fromEntries(page.map(key => [key, state.progress[key]]))) })
       })
     }
+    return true
   } catch (error) {
     console.warn('Progress cache refresh deferred', error)
+    return false
   }
 }
 

@@ -1,7 +1,8 @@
 import { hasPending } from '../engine/daily-sync.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
-import type { ContentMark, LearningEvent, StatusEvent } from '../engine/types.ts'
+import type { LearningEvent, StatusEvent } from '../engine/types.ts'
 import { mergeDailyRecords } from './daily-merge.ts'
+import { mergeMarks } from './learning-runtime.ts'
 import type { LearningSnapshot, StoredLearning } from './learning-store.ts'
 import { normalizeActivity, normalizeProgressMap, stateFrom } from './load.ts'
 import { defaultState, type State } from './state.ts'
@@ -14,20 +15,6 @@ const markers = (a: Record<string, number>, b: Record<string, number>) => {
   for (const [key, time] of Object.entries(b)) if (!(all[key] >= time)) all[key] = time
   return all
 }
-
-function newerMarks(live: Record<string, ContentMark>, stored: Record<string, ContentMark>) {
-  const all = { ...stored }
-  for (const [id, mark] of Object.entries(live)) {
-    if (!Object.hasOwn(all, id) || (mark.updatedAt || 0) >= (all[id].updatedAt || 0)) all[id] = mark
-  }
-  return all
-}
-
-const allMarks = (live: State['marks'], stored: State['marks']): State['marks'] => ({
-  words: newerMarks(live.words, stored.words),
-  phrases: newerMarks(live.phrases, stored.phrases),
-  unmatched: newerMarks(live.unmatched, stored.unmatched),
-})
 
 /** Live answers keep their places; the stored copy of an answer is the better one. */
 function allEvents(live: readonly LearningEvent[], stored: readonly LearningEvent[]) {
@@ -52,7 +39,7 @@ const allStatusEvents = (live: readonly StatusEvent[], stored: readonly StatusEv
 /** What has clocks of its own doesn't depend on who saved last. `settings` come from `from`. */
 export const clockedFields = (live: State, stored: State, from: State): Pick<State, 'settings' | 'marks' | 'pendingSync'> => ({
   settings: from.settings,
-  marks: allMarks(live.marks, stored.marks),
+  marks: mergeMarks(live.marks, stored.marks),
   pendingSync: {
     ...live.pendingSync,
     progress: markers(live.pendingSync.progress, stored.pendingSync.progress),
@@ -62,6 +49,8 @@ export const clockedFields = (live: State, stored: State, from: State): Pick<Sta
     settingsDirty: from.pendingSync.settingsDirty,
   },
 })
+
+const earlier = (a: number | null, b: number | null) => (a && b ? Math.min(a, b) : null)
 
 /** The runtime of the record: everything but progress, days and answers. */
 function runtimeOf(live: State, stored: State | null, storedAt: number, ownerId: string): State {
@@ -85,6 +74,9 @@ function runtimeOf(live: State, stored: State | null, storedAt: number, ownerId:
       routeContexts: live.ui.routeContexts,
       routeParents: live.ui.routeParents,
       studentId: live.ui.studentId,
+      // What was pulled after the store's last write may not have reached it: it is pulled again.
+      lastSuccessfulSyncAt: earlier(live.ui.lastSuccessfulSyncAt, stored.ui.lastSuccessfulSyncAt),
+      lastFullSyncAt: earlier(live.ui.lastFullSyncAt, stored.ui.lastFullSyncAt),
     },
     library: own ? { ...merged.library, wordbookSection: live.library.wordbookSection } : merged.library,
     installDate: live.installDate,

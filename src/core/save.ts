@@ -85,7 +85,19 @@ function writeCopy(copy: RuntimeSnapshot) {
   }
 }
 
-/** The small copy from which the next page starts: it has everything that isn't sent yet, but no session content. */
+const BUCKETS = { words: 'word', phrases: 'phrase', unmatched: 'unmatched' } as const
+
+/** The marks that the backend doesn't have yet. */
+function unsentMarks({ marks, pendingSync }: Pick<State, 'marks' | 'pendingSync'>): State['marks'] {
+  const unsent = { words: {}, phrases: {}, unmatched: {} }
+  for (const [bucket, type] of Object.entries(BUCKETS) as [keyof typeof BUCKETS, string][]) {
+    const waiting = Object.entries(marks[bucket]).filter(([id]) => Object.hasOwn(pendingSync.marks, `${type}:${id}`))
+    unsent[bucket] = Object.fromEntries(waiting)
+  }
+  return unsent
+}
+
+/** The small copy from which the next page starts until the learning store is loaded, with everything that isn't sent yet. */
 export function storeWebRuntimeCache() {
   const copy = durableRuntimeStateSnapshot()
   const { session, ...study } = copy.study!
@@ -95,7 +107,7 @@ export function storeWebRuntimeCache() {
     completedItems: session.completedItems,
     pendingAdvance: session.pendingAdvance,
   }
-  writeCopy({ ...copy, study: { ...study, session: null, sessionCheckpoint }, runtimeInLearningStore: true })
+  writeCopy({ ...copy, marks: unsentMarks(state), study: { ...study, session: null, sessionCheckpoint }, runtimeInLearningStore: true })
 }
 
 // Saving

@@ -3,9 +3,10 @@ import { cloud } from '../cloud/cloud.ts'
 import { reconcileStartupAccount, resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { clearOwner, commitLearningAnswer, hydrate, mergeSnapshot } from '../core/learning-store.ts'
 import { loadState } from '../core/load.ts'
+import { openTestPage } from '../core/page.fixture.ts'
 import { setWebLearningHydratedOwner, webLearningWritesSettled } from '../core/persist.ts'
 import { durableRuntimeStateSnapshot, saveState, storeWebRuntimeCache } from '../core/save.ts'
-import { type CloudProfile, defaultState, replaceState, state } from '../core/state.ts'
+import { type CloudProfile, replaceState, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import type { ContentMark, LearningEvent, StudySession } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
@@ -55,14 +56,16 @@ async function answer(id: string) {
     runtime: durableRuntimeStateSnapshot(),
   })
 }
-const mark = (updatedAt: number) => ({ isMasteredOverride: true, updatedAt }) as ContentMark
+function master(id: string) {
+  state.marks.words[id] = { isMasteredOverride: true, updatedAt: 5 } as ContentMark
+  state.pendingSync.marks[`word:${id}`] = 5
+}
 
 beforeEach(async () => {
   localStorage.clear()
-  document.body.innerHTML = '<main id="content"></main><nav id="bottomNav"></nav><div id="toast" hidden></div>'
+  openTestPage()
   vi.spyOn(cloud, 'sessionUserId').mockImplementation(() => session)
   vi.spyOn(console, 'debug').mockReturnValue()
-  replaceState(defaultState())
   setWebLearningHydratedOwner(null)
   for (const owner of OWNERS) await clearOwner(owner)
 })
@@ -104,8 +107,7 @@ it('starts from the learning store when the small copy is damaged', async () => 
 it('keeps two accounts of one browser apart, and gives each back what it has not sent', async () => {
   await signIn('ann')
   await answer('a')
-  state.marks.words.a = mark(5)
-  state.pendingSync.marks['word:a'] = 5
+  master('a')
   state.settings.dailyNew = 45
   state.settings.updatedAt = state.pendingSync.settingsDirty = 5
   await signOut()
@@ -126,7 +128,7 @@ it('keeps two accounts of one browser apart, and gives each back what it has not
 
 it('keeps the changes of an account whose session ended while the page was closed', async () => {
   await signIn('ann')
-  state.marks.words.a = mark(5)
+  master('a')
   saveState()
   await reload()
   session = ''

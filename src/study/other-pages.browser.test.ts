@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type * as Store from '../core/learning-store.ts'
 import { clearOwner } from '../core/learning-store.ts'
+import type * as Fixture from '../core/page.fixture.ts'
 import type * as Persist from '../core/persist.ts'
 import type * as Save from '../core/save.ts'
 import type * as State from '../core/state.ts'
@@ -10,8 +11,9 @@ import type * as Dates from '../learning/daily-record.ts'
 import type * as Local from './local-state.ts'
 import type * as Other from './other-pages.ts'
 
-type Tab = typeof Store & typeof State & typeof Persist & typeof Save & typeof Dates & typeof Local & typeof Other
+type Tab = typeof Fixture & typeof Store & typeof State & typeof Persist & typeof Save & typeof Dates & typeof Local & typeof Other
 const FILES = [
+  'core/page.fixture',
   'core/learning-store',
   'core/state',
   'core/persist',
@@ -28,7 +30,6 @@ async function open(): Promise<Tab> {
   document.body.append(frame)
   frames.push(frame)
   const page = frame.contentWindow as Window & { load?: (file: string) => Promise<object> }
-  page.document.body.innerHTML = '<main id="content"></main><nav id="bottomNav"></nav><div id="toast" hidden></div>'
   const script = page.document.createElement('script')
   script.textContent = `window.load = file => import('${location.origin}/src/' + file + '.ts')`
   page.document.head.append(script)
@@ -36,8 +37,8 @@ async function open(): Promise<Tab> {
   const tab = new Proxy({} as Tab, {
     get: (_, name) => modules.map(module => Reflect.get(module, name)).find(value => value !== undefined),
   })
+  tab.openTestPage()
   tab.state.cloudProfile = { id: 'ann' } as never
-  tab.state.route = 'study'
   await tab.hydrateLocalLearningState('ann')
   return tab
 }
@@ -71,10 +72,11 @@ it('shows what another page of the account has learned, changed and sent', async
   await answer(two, 'b')
   two.state.marks.words.b = { isMasteredOverride: true, updatedAt: 5 } as ContentMark
   Object.assign(two.state.settings, { dailyNew: 45, updatedAt: 5 })
+  two.saveState()
   await answer(two, 'c')
   const all = { words: ['id:a', 'id:b', 'id:c'], unsent: ['e-a', 'e-b', 'e-c'], answers: 3 }
   await vi.waitFor(() => expect([view(one), view(two)]).toEqual([all, all]))
-  expect([one.state.marks.words.b.updatedAt, one.state.settings.dailyNew]).toEqual([5, 45])
+  await vi.waitFor(() => expect([one.state.marks.words.b?.updatedAt, one.state.settings.dailyNew]).toEqual([5, 45]))
 
   await one.markOutboxSynced('ann', ['e-a', 'e-b'])
   await answer(two, 'd')

@@ -1,0 +1,68 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { cloud } from '../cloud/cloud.ts'
+import { openContentDatabase, withContentStore } from '../core/content-cache.ts'
+import { hydrate, mergeSnapshot } from '../core/learning-store.ts'
+import { openTestPage } from '../core/page.fixture.ts'
+import { type CloudProfile, state } from '../core/state.ts'
+import { normalizeProgress } from '../engine/progress.ts'
+import { finishDeletedAccount, onProfileChanged } from './wipe.ts'
+
+const progress = { 'id:a': normalizeProgress({ wordId: 'a' }) }
+
+beforeEach(async () => {
+  localStorage.clear()
+  sessionStorage.clear()
+  openTestPage()
+  state.cloudProfile = { id: 'ann', role: 'user', display_name: 'Ann' } as CloudProfile
+  state.cloudOwnerId = 'ann'
+  state.progress = { ...progress }
+  for (const owner of ['ann', 'bob']) await mergeSnapshot(owner, { progress })
+  await withContentStore('study_items', 'readwrite', store => {
+    store.put({ cacheKey: 'word:a', ownerId: null })
+    return store.put({ cacheKey: 'user:ann:word:a', ownerId: 'ann' })
+  })
+  for (const key of ['quillora_lookup_history_v1:ann', 'quillora_lookup_history_v1:bob', 'other:ann']) localStorage.setItem(key, '1')
+  sessionStorage.setItem('quillora-word-note-draft:ann|word:a', '1')
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+const left = async () => ({
+  progress: [Object.keys((await hydrate('ann')).progress), Object.keys((await hydrate('bob')).progress)],
+  items: await withContentStore('study_items', 'readonly', store => store.getAllKeys()),
+  keys: [...Object.keys(localStorage), ...Object.keys(sessionStorage)].sort(),
+})
+
+it('leaves nothing of a deleted account, and everything of the others', async () => {
+  const signedOut = vi.spyOn(cloud, 'saveSession').mockReturnValue()
+  await finishDeletedAccount('bob')
+  expect(state.cloudProfile?.id).toBe('ann')
+  await finishDeletedAccount('ann')
+  expect(await left()).toEqual({
+    progress: [[], ['id:a']],
+    items: ['word:a'],
+    keys: ['other:ann', 'quillora_lookup_history_v1:bob', 'quillora_state'],
+  })
+  expect(localStorage.getItem('quillora_state')).not.toContain('ann')
+  expect(signedOut).toHaveBeenCalledWith(null)
+  expect(state).toMatchObject({ cloudProfile: null, cloudOwnerId: null, progress: {} })
+})
+
+it('tells of a step that failed after it has done the others', async () => {
+  const database = await openContentDatabase()
+  vi.spyOn(database!, 'transaction').mockImplementation(() => {
+    throw new Error('本机缓存清理失败')
+  })
+  await expect(finishDeletedAccount('ann')).rejects.toThrow('本机缓存清理失败')
+  expect((await hydrate('ann')).progress).toEqual({})
+  expect(Object.keys(sessionStorage)).toEqual([])
+  expect(state.cloudProfile).toBeNull()
+})
+
+it("takes over changes of the signed-in profile, and of nobody else's", () => {
+  onProfileChanged({ id: 'bob', display_name: 'Bob' })
+  expect(state.cloudProfile?.display_name).toBe('Ann')
+  onProfileChanged({ id: 'ann', display_name: 'Anna' })
+  expect(state.cloudProfile).toMatchObject({ display_name: 'Anna', role: 'user' })
+})
