@@ -21,7 +21,7 @@ export function renderDisplay() {
   const { themeKey, studyFontLevel } = state.settings
   const levels = Object.entries(GLOBAL_FONT_LEVELS)
   drawPage(html`<header class="page-head"><h1 class="page-title">显示设置</h1></header>
-    <div class="list display-list">
+    <div class="list">
       <button class="row" type="button" data-route="theme-settings">
         <span class="label">界面皮肤</span><span class="value">${APP_THEMES[themeKey].name}</span>${icon('next', 'small')}
       </button>
@@ -89,5 +89,5 @@ export const displayCommands: Command[] = [
   { on: '[data-action="save-theme"]', run: saveTheme },
   { on: '[data-action="reset-theme"]', run: () => tryOn('clear-blue') },
   { on: '[data-action="cancel-theme"]', run: () => handleNavigationBack('ui') },
-  { on: '[data-font-level]', run: button => setFontLevel(normalizedFontLevel(Number(button.dataset.fontLevel))) },
+  { on: 'button[data-font-level]', run: button => setFontLevel(normalizedFontLevel(Number(button.dataset.fontLevel))) },
 ]
