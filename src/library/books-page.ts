@@ -1,0 +1,5 @@
+import type { Command } from '../core/commands.ts'
+
+export function renderBooks() {}
+
+export const bookCommands: Command[] = []
