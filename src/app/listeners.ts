@@ -1,6 +1,9 @@
+import { cloud } from '../cloud/cloud.ts'
 import { syncDesktopToolbar } from '../core/dialogs.ts'
+import { features } from '../core/features.ts'
 import { noteInteraction } from '../core/idle.ts'
 import { handleNavigationBack } from '../core/navigate.ts'
+import { hasPendingCloudChanges } from '../core/save.ts'
 import { state } from '../core/state.ts'
 import { dropPendingView, followGrowingPage, rememberVisiblePosition } from '../core/view-position.ts'
 import { scheduleStudyWordFit, updateKeyboardLayout } from '../core/viewport.ts'
@@ -40,17 +43,37 @@ export function installListeners() {
 
   window.addEventListener('online', comeOnline)
   document.addEventListener('visibilitychange', () => (document.hidden ? hide() : show()))
-  window.addEventListener('pagehide', rememberVisiblePosition)
+  window.addEventListener('pagehide', leave)
 }
 
-function comeOnline() {}
+const account = () => state.cloudProfile ?? cloud.session?.access_token
+
+/** The network is back: what waited for it goes on. */
+function comeOnline() {
+  if (account()) features.profileRefresh?.refreshCloudProfileIfNeeded({ forceRequest: true })
+}
 
 function hide() {
   rememberVisiblePosition()
   document.body.classList.remove('keyboard-open')
   cancelStudyDayBoundaryRefresh()
+  features.studyTimer?.syncStudyTimer(false)
+  sendPending()
 }
 
 function show() {
   refreshStudyDayOnForeground()
+  if (state.cloudProfile) features.profileRefresh?.refreshCloudProfileIfNeeded()
+  features.studyTimer?.syncStudyTimer(features.studyTimer.shouldRunStudyTimer())
+  sendPending()
+}
+
+function sendPending() {
+  if (state.cloudProfile && hasPendingCloudChanges()) features.flush?.flushCloudSync()
+}
+
+/** The page may end here. */
+function leave() {
+  features.studyTimer?.recordStudyTime(true)
+  rememberVisiblePosition()
 }

@@ -1,48 +1,87 @@
 import { cloud } from '../cloud/cloud.ts'
 import { reconcileStartupAccount } from '../core/account-switch.ts'
-import { setAuthLoading } from '../core/gate.ts'
+import { openContentDatabase } from '../core/content-cache.ts'
+import { toast } from '../core/display.ts'
+import { features } from '../core/features.ts'
+import { renderLaunchScreen, setAuthLoading } from '../core/gate.ts'
 import { installBrowserBackGuard } from '../core/history.ts'
+import { yieldStudyFeedbackFrame } from '../core/idle.ts'
 import { loadState } from '../core/load.ts'
 import { forgetWay } from '../core/navigate.ts'
 import { render } from '../core/render.ts'
+import { isGuestMode } from '../core/routes.ts'
 import { saveState } from '../core/save.ts'
-import { markStartup } from '../core/startup.ts'
+import { beginStartupActivation, markStartup, startupMarks, startupNavigationChosen } from '../core/startup.ts'
 import { replaceState, state } from '../core/state.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../core/themes.ts'
 import { processCurrentStudyDay, scheduleStudyDayBoundaryRefresh } from '../learning/study-day.ts'
+import { hydrateLocalLearningState, localLearningHydrated } from '../study/local-state.ts'
 import { installListeners } from './listeners.ts'
 
 const signedIn = () => cloud.configured() && Boolean(cloud.session?.access_token)
 
+/** Everything up to the first frame happens in one go: no click and no answer can come in between. */
 export function start() {
   markStartup('app_process_start')
   replaceState(loadState())
-  installListeners()
-  reconcileStartupAccount()
-  processCurrentStudyDay()
-  scheduleStudyDayBoundaryRefresh()
   applyGlobalTextScale()
   applyAppTheme()
+  installListeners()
+  reconcileStartupAccount()
   if (!signedIn()) state.cloudProfile = null
+  processCurrentStudyDay()
+  scheduleStudyDayBoundaryRefresh()
   markStartup('local_session_ready')
+  if (state.homeSnapshot.updatedAt) markStartup('home_snapshot_ready')
+  openContentDatabase().then(
+    () => markStartup('local_db_ready'),
+    () => {},
+  )
   bootstrapApplication().catch(error => {
     console.warn('Application startup failed', error)
     render()
   })
 }
 
-/** From the stored record to the first page that can be used; what needs the network comes after it. */
+/** From the saved record to a page that can be used. Nothing here waits for the network. */
 async function bootstrapApplication() {
   setAuthLoading(signedIn() && !state.cloudProfile)
+  const activation = beginStartupActivation()
   land()
   installBrowserBackGuard()
+  if (signedIn() && !isGuestMode()) {
+    renderLaunchScreen()
+    try {
+      await hydrateLocalLearningState()
+    } catch (error) {
+      console.warn('Web learning state hydration failed', error)
+      if (activation.request > 0) toast('本机记录读取失败，请重试')
+      activation.complete(error)
+    }
+  }
+  if (!startupNavigationChosen()) land()
+  activation.complete()
   render()
-  saveState()
+  afterFirstFrame()
 }
 
-/** Every start begins on the home page. */
+/** Every start begins on the home page, unless the reader has picked another one meanwhile. */
 function land() {
   state.route = 'home'
   forgetWay()
   Object.assign(state.ui, { studentId: null, resumeView: null })
+}
+
+/** What the first frame can do without. */
+async function afterFirstFrame() {
+  await yieldStudyFeedbackFrame()
+  markStartup('first_frame')
+  await new Promise(resolve => setTimeout(resolve))
+  markStartup('first_interactive')
+  state.ui.startupMetrics = { ...startupMarks }
+  saveState()
+  if (!isGuestMode() && !localLearningHydrated()) {
+    await hydrateLocalLearningState().catch(error => console.warn('Local learning state hydration failed', error))
+  }
+  if (signedIn()) features.profileRefresh?.refreshCloudProfileIfNeeded({ forceRequest: true })
 }
