@@ -175,15 +175,15 @@ export async function readRuntime(transaction: IDBTransaction, ownerId: string, 
   if (!row) return { runtime: null, runtimeUpdatedAt: 0 }
   const runtime = row.value
   if (marks) runtime.marks = marks.marks
+  if (content) storedMarks = marks ? { ownerId, state: stateOf(marks.marks) } : null
   if (content) await joinPool(store, ownerId, runtime)
   return { runtime, runtimeUpdatedAt: row.updatedAt }
 }
 
-export function deleteRuntime(transaction: IDBTransaction, ownerId: string): Afterwards {
+export function deleteRuntime(transaction: IDBTransaction, ownerId: string) {
   const store = transaction.objectStore(STORES.runtime)
   for (const key of [ownerId, poolKey(ownerId), markerKey(ownerId), marksKey(ownerId)]) store.delete(key)
-  return () => {
-    forgetPool(ownerId)
-    if (storedMarks?.ownerId === ownerId) storedMarks = null
-  }
+  // At once: what follows in the same transaction has to be written.
+  forgetPool(ownerId)
+  storedMarks = null
 }

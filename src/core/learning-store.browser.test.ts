@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { ensureRecord } from '../engine/daily-sync.ts'
 import { normalizeProgress } from '../engine/progress.ts'
-import type { LearningEvent, StudyItem } from '../engine/types.ts'
+import type { ContentMark, LearningEvent, StudyItem } from '../engine/types.ts'
 import * as store from './learning-store.ts'
 import { defaultState } from './state.ts'
 
@@ -107,10 +107,26 @@ it("removes or replaces one owner's records and no other's", async () => {
   await store.saveProgress('ann:id', 'x', entry)
   await store.saveProgress('ann', 'id:x', entry)
   await store.commitLearningAnswer('ann', answer('a'))
-  await store.replaceOwner('ann', { progress: { 'id:new': entry } })
-  expect(await store.hydrate('ann')).toMatchObject({ ...empty, progress: { 'id:new': entry } })
+  const marked = { ...runtime(), marks: { words: { x: { updatedAt: 5 } as ContentMark }, phrases: {}, unmatched: {} } }
+  await store.saveRuntime('ann', marked)
+  await store.replaceOwner('ann', { progress: { 'id:new': entry }, runtime: marked })
+  expect(await store.hydrate('ann')).toMatchObject({
+    progress: { 'id:new': entry },
+    activity: {},
+    outbox: [],
+    runtime: { marks: marked.marks },
+  })
   await store.clearOwner('ann')
   expect(await store.hydrate('ann')).toMatchObject(empty)
   expect(Object.keys((await store.hydrate('ann:id')).progress)).toEqual(['x'])
   await store.clearOwner('ann:id')
+})
+
+it('opens its database again after the browser has cleared its data', async () => {
+  await store.commitLearningAnswer('ann', answer('a'))
+  await new Promise(resolve => {
+    indexedDB.deleteDatabase('quillora_learning_v1').onsuccess = resolve
+  })
+  await store.commitLearningAnswer('ann', answer('b'))
+  expect(Object.keys((await store.hydrate('ann')).progress)).toEqual(['id:b'])
 })

@@ -307,9 +307,8 @@ async function removeOwner(transaction: IDBTransaction, ownerId: string): Promis
       for (const key of await result(store.index('ownerId').getAllKeys(ownerId), failure)) store.delete(key)
     }),
   )
-  const forgetRuntime = deleteRuntime(transaction, ownerId)
+  deleteRuntime(transaction, ownerId)
   return () => {
-    forgetRuntime()
     const prefix = recordId(ownerId, '')
     for (const id of [...knownDays.keys()]) if (id.startsWith(prefix)) knownDays.delete(id)
   }

@@ -41,7 +41,7 @@ it('reads the oldest format: bare counts for days, and no account', () => {
 })
 
 it.each<[string, object, object]>([
-  ['text size 1 of the older scale', { settings: { studyFontLevel: 1, fontScaleVersion: 1 } }, { settings: { studyFontLevel: 2 } }],
+  ['text size 1 of the older scale', { settings: { studyFontLevel: 1 } }, { settings: { studyFontLevel: 2 } }],
   ['text size 1 of the present scale', { settings: { studyFontLevel: 1, fontScaleVersion: 2 } }, { settings: { studyFontLevel: 1 } }],
   [
     'unknown choices',

@@ -50,6 +50,17 @@ export const clockedFields = (live: State, stored: State, from: State): Pick<Sta
   },
 })
 
+/** The page that is open stays open. */
+const VIEW = [
+  'routeStack',
+  'routeContexts',
+  'routeParents',
+  'studentId',
+  'bookCatalogContentType',
+  'personalWordbookId',
+  'resumeView',
+] as const
+
 const earlier = (a: number | null, b: number | null) => (a && b ? Math.min(a, b) : null)
 
 /** The runtime of the record: everything but progress, days and answers. */
@@ -65,15 +76,11 @@ function runtimeOf(live: State, stored: State | null, storedAt: number, ownerId:
     ...clockedFields(live, stored, ownSettings ? live : stored),
     dailyPlans: newer ? { ...live.dailyPlans, ...stored.dailyPlans } : { ...stored.dailyPlans, ...live.dailyPlans },
     cloudProfile: [live.cloudProfile, stored.cloudProfile].find(profile => profile?.id === ownerId) ?? null,
-    // The page that is open stays open.
     accessMode: live.accessMode,
     route: live.route,
     ui: {
       ...merged.ui,
-      routeStack: live.ui.routeStack,
-      routeContexts: live.ui.routeContexts,
-      routeParents: live.ui.routeParents,
-      studentId: live.ui.studentId,
+      ...Object.fromEntries(VIEW.map(name => [name, live.ui[name]])),
       // What was pulled after the store's last write may not have reached it: it is pulled again.
       lastSuccessfulSyncAt: earlier(live.ui.lastSuccessfulSyncAt, stored.ui.lastSuccessfulSyncAt),
       lastFullSyncAt: earlier(live.ui.lastFullSyncAt, stored.ui.lastFullSyncAt),

@@ -67,7 +67,7 @@ export function normalizeSettings(saved: Partial<Record<keyof Settings, unknown>
     dailyNew: number('dailyNew'),
     extraBatch: number('extraBatch'),
     reviewHistoryDays: normalizedReviewHistoryDays(saved.reviewHistoryDays),
-    studyFontLevel: normalizedFontLevel(saved.studyFontLevel, saved.fontScaleVersion),
+    studyFontLevel: normalizedFontLevel(saved.studyFontLevel, saved.fontScaleVersion ?? 1),
     fontScaleVersion: 2,
     themeKey: normalizedThemeKey(saved.themeKey),
     themeVersion: 1,

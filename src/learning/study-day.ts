@@ -1,4 +1,5 @@
 import { cloud } from '../cloud/cloud.ts'
+import { studyPreviewReturnStack } from '../core/borrowed.ts'
 import { features } from '../core/features.ts'
 import { latest } from '../core/pin.ts'
 import { render } from '../core/render.ts'
@@ -23,9 +24,11 @@ export const studyStart = latest()
 /** True when a new day has begun. Yesterday's session and allocation are dropped then. */
 export function processCurrentStudyDay(time: number = Date.now()): boolean {
   const day = currentStudyDay(time)
-  const { study } = state
+  // Under a word that is being looked at lies the learner's own study.
+  const [study, ...previews] = [...studyPreviewReturnStack.map(frame => frame.study), state.study]
   if (study.lastProcessedStudyDay === day) return false
   studyStart()
+  for (const preview of previews) preview.lastProcessedStudyDay = day
   Object.assign(study, {
     lastProcessedStudyDay: day,
     session: null,

@@ -1,12 +1,18 @@
 import { cloud } from '../cloud/cloud.ts'
-import { webLearningStoreAvailable } from '../core/learning-database.ts'
-import { hydrate, mergeSnapshot } from '../core/learning-store.ts'
+import { yieldBackgroundWork } from '../core/idle.ts'
+import { onOtherPageWrite, type StoreChanges, webLearningStoreAvailable } from '../core/learning-database.ts'
+import { hydrate, mergeSnapshot, readChanges, type StoredLearning, takeDay } from '../core/learning-store.ts'
+import { normalizeProgressMap, stateFrom } from '../core/load.ts'
 import { queueWebLearningWrite, setWebLearningHydratedOwner, webLearningHydratedOwnerId, webStoreReady } from '../core/persist.ts'
-import { reconcileWithStore } from '../core/reconcile.ts'
+import { clockedFields, reconcileWithStore } from '../core/reconcile.ts'
+import { render } from '../core/render.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { durableRuntimeStateSnapshot, saveState } from '../core/save.ts'
 import { markStartup } from '../core/startup.ts'
-import { learningStoreOwnerId, onAccountSwitch, replaceState, state } from '../core/state.ts'
+import { defaultState, learningStoreOwnerId, onAccountSwitch, replaceState, runLearningResets, state } from '../core/state.ts'
+import { applyAppTheme, applyGlobalTextScale } from '../core/themes.ts'
+import { hasPending } from '../engine/daily-sync.ts'
+import { localProgressStateClock } from '../engine/progress.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { hydrateRestoredCompleteStudyContent } from './restored-content.ts'
 
@@ -46,6 +52,8 @@ async function load(ownerId: string) {
   const { state: loaded, changes } = reconcileWithStore(state, stored)
   replaceState(loaded)
   setWebLearningHydratedOwner(ownerId)
+  applyGlobalTextScale()
+  applyAppTheme()
   // The store may have brought back the day on which it was written.
   processCurrentStudyDay()
   try {
@@ -59,4 +67,99 @@ async function load(ownerId: string) {
   markStartup('local_learning_hydrated')
   saveState()
   await hydrateRestoredCompleteStudyContent(ownerId)
+}
+
+// Other pages of this browser
+
+/** What other pages of the same account have written and this one hasn't taken in. */
+let news: StoreChanges | null = null
+let adopting: Promise<void> = Promise.resolve()
+onAccountSwitch(() => {
+  news = null
+})
+
+onOtherPageWrite(changes => {
+  if (changes.ownerId !== webLearningHydratedOwnerId) return
+  const waits = news
+  news = waits ? joined(waits, changes) : changes
+  if (!waits) void adoptWhenQuiet(changes.ownerId)
+})
+
+async function adoptWhenQuiet(ownerId: string) {
+  if (await yieldBackgroundWork(ownerId)) await adoptOtherPages()
+}
+
+const joined = (a: StoreChanges, b: StoreChanges): StoreChanges => ({
+  ownerId: a.ownerId,
+  progress: [...new Set([...a.progress, ...b.progress])],
+  days: [...new Set([...a.days, ...b.days])],
+  events: [...new Set([...a.events, ...b.events])],
+  sent: [...new Set([...a.sent, ...b.sent])],
+  runtime: a.runtime || b.runtime,
+  replaced: a.replaced || b.replaced,
+})
+
+/** Takes in what other pages have stored: their answers, counters, marks and settings. Happens by itself in quiet moments; wait for it before sending. */
+export function adoptOtherPages(): Promise<void> {
+  if (news) {
+    const changes = news
+    news = null
+    adopting = adopting.then(() => adopt(changes)).catch(error => console.warn('Changes of another page were not read', error))
+  }
+  return adopting
+}
+
+async function adopt(changes: StoreChanges) {
+  const { ownerId } = changes
+  const current = () => webLearningHydratedOwnerId === ownerId
+  if (!current()) return
+  if (changes.replaced) return startAnew(ownerId)
+  // In the queue, so that no write of this page lies between reading and taking.
+  await queueWebLearningWrite(async () => {
+    const stored = await readChanges(changes)
+    if (current()) take(stored, changes)
+  })
+  if (state.route === 'home') render()
+}
+
+function take(stored: StoredLearning, changes: StoreChanges) {
+  const { progress, activity, pendingSync } = state
+  normalizeProgressMap(stored.progress)
+  for (const key of changes.progress) {
+    const entry = Object.hasOwn(stored.progress, key) ? stored.progress[key] : null
+    if (!entry) delete progress[key]
+    else if (!Object.hasOwn(progress, key) || localProgressStateClock(entry) >= localProgressStateClock(progress[key]))
+      progress[key] = entry
+  }
+  for (const [day, record] of Object.entries(stored.activity)) {
+    // The record stays the same object: an answer may be working on it.
+    activity[day] = Object.assign(activity[day] ?? {}, takeDay(stored.ownerId, day, activity[day], record))
+    if (hasPending(activity[day])) pendingSync.daily[day] ??= activity[day].updatedAt || 1
+  }
+  const sent = new Set(changes.sent)
+  const known = new Set(pendingSync.learningEvents.map(event => event.event_id))
+  pendingSync.learningEvents = [
+    ...pendingSync.learningEvents.filter(event => !sent.has(event.event_id)),
+    ...stored.outbox.filter(event => !known.has(event.event_id) && !sent.has(event.event_id)),
+  ]
+  if (!stored.runtime) return
+  const runtime = stateFrom({ ...stored.runtime })
+  const settings = runtime.settings.updatedAt > state.settings.updatedAt
+  const { pendingSync: pending, ...fields } = clockedFields(state, runtime, settings ? runtime : state)
+  Object.assign(state, fields)
+  Object.assign(pendingSync, pending)
+  Object.assign(state.dailyPlans, runtime.dailyPlans)
+  if (!settings) return
+  applyGlobalTextScale()
+  applyAppTheme()
+}
+
+/** The history was rebuilt or removed: nothing that this page remembers of it counts any more. */
+async function startAnew(ownerId: string) {
+  setWebLearningHydratedOwner(null)
+  runLearningResets()
+  const { progress, activity, dailyPlans, marks, pendingSync, study, homeSnapshot } = defaultState()
+  Object.assign(state, { progress, activity, dailyPlans, marks, pendingSync, study, homeSnapshot, runtimeOwnerId: null })
+  await hydrateLocalLearningState(ownerId)
+  render()
 }

@@ -9,9 +9,8 @@ import { normalizeProgress } from '../engine/progress.ts'
 import type { ContentMark, LearningEvent } from '../engine/types.ts'
 import type * as Dates from '../learning/daily-record.ts'
 import type * as Local from './local-state.ts'
-import type * as Other from './other-pages.ts'
 
-type Tab = typeof Fixture & typeof Store & typeof State & typeof Persist & typeof Save & typeof Dates & typeof Local & typeof Other
+type Tab = typeof Fixture & typeof Store & typeof State & typeof Persist & typeof Save & typeof Dates & typeof Local
 const FILES = [
   'core/page.fixture',
   'core/learning-store',
@@ -20,7 +19,6 @@ const FILES = [
   'core/save',
   'learning/daily-record',
   'study/local-state',
-  'study/other-pages',
 ]
 let frames: HTMLIFrameElement[] = []
 
