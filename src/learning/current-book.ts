@@ -1,0 +1,125 @@
+import type { PhraseBookRow, WordbookRow } from '../cloud/content-rows.ts'
+import { type ContentKind, onAccountSwitch, state } from '../core/state.ts'
+import { keyOf } from '../engine/items.ts'
+import type { StudyItem } from '../engine/types.ts'
+import { processedStudyDay } from './study-day.ts'
+
+export type PublishedBook = WordbookRow | PhraseBookRow
+export type LibraryStatus = 'idle' | 'loading' | 'ready' | 'error'
+
+// The book in study. Its items are replaced together and never edited, so that whoever holds the list sees a newer one by identity.
+
+export let WORDS: readonly StudyItem[] = []
+/** By text key; of two items with the same word the later one. */
+export let WORD_MAP: ReadonlyMap<string, StudyItem> = new Map()
+export let WORD_ID_MAP: ReadonlyMap<string, StudyItem> = new Map()
+
+export function setStudyItems(items: readonly StudyItem[]) {
+  WORDS = items
+  WORD_MAP = new Map(items.map(item => [keyOf(item.word), item]))
+  WORD_ID_MAP = new Map(items.map(item => [String(item.id), item]))
+}
+
+// The published books, sorted
+
+export let BOOKS: readonly WordbookRow[] = []
+export let PHRASE_BOOKS: readonly PhraseBookRow[] = []
+export function setBooks(books: readonly WordbookRow[]) {
+  BOOKS = books
+}
+export function setPhraseBooks(books: readonly PhraseBookRow[]) {
+  PHRASE_BOOKS = books
+}
+
+// The versions of the published content; null while unknown
+
+export let wordContentVersion: string | null = null
+export let phraseContentVersion: string | null = null
+export function setContentVersion(kind: ContentKind, version: string | null) {
+  if (kind === 'phrase') phraseContentVersion = version
+  else wordContentVersion = version
+}
+
+// Loading
+
+export let libraryStatus: LibraryStatus = 'idle'
+/** Why loading failed. */
+export let libraryError = ''
+export function setLibraryStatus(status: LibraryStatus, error = '') {
+  libraryStatus = status
+  libraryError = error
+}
+
+onAccountSwitch(() => {
+  setStudyItems([])
+  setLibraryStatus('idle')
+})
+
+// Names
+
+const ownerId = () => String(state.cloudProfile?.id ?? state.cloudOwnerId ?? '')
+
+/** A user word book is in study, and it belongs to this account. */
+export const hasActiveUserWordbookStudy = () =>
+  Boolean(state.library.activeUserWordbookId) && String(state.library.activeUserOwnerId ?? '') === ownerId()
+
+export const catalogBooks = (kind: ContentKind): readonly PublishedBook[] => (kind === 'phrase' ? PHRASE_BOOKS : BOOKS)
+
+/** The chosen official book, once the catalogue is loaded. */
+export function currentBook(): PublishedBook | null {
+  const { contentType, selectedPhraseBookCode, selectedBookCode } = state.library
+  const code = contentType === 'phrase' ? selectedPhraseBookCode : selectedBookCode
+  return catalogBooks(contentType).find(book => book.code === code) ?? null
+}
+
+export function currentBookTitle(): string {
+  if (hasActiveUserWordbookStudy()) return state.library.activeUserWordbookTitle || '我的词书'
+  return currentBook()?.name || '当前词书'
+}
+
+export function currentBookCode(): string {
+  const { library } = state
+  if (hasActiveUserWordbookStudy()) return `user_${String(library.activeUserWordbookId).slice(0, 12)}`
+  return currentBook()?.code || (library.contentType === 'phrase' ? library.selectedPhraseBookCode : library.selectedBookCode) || ''
+}
+
+/** Which book, of whom, on which day: a session built under another key is not resumed. */
+export function currentStudyContextKey(): string {
+  const { library } = state
+  const book = hasActiveUserWordbookStudy()
+    ? ['user-wordbook', String(library.activeUserWordbookId), String(library.activeUserRevisionId ?? '')]
+    : [library.contentType, String(currentBook()?.id ?? ''), currentBookCode()]
+  return JSON.stringify([ownerId(), ...book, processedStudyDay()])
+}
+
+const BADGES: readonly (readonly [RegExp, string])[] = [
+  [/zhongkao|中考/, '中考'],
+  [/gaokao|高考/, '高考'],
+  [/postgrad|kaoyan|考研/, '考研'],
+  [/cet4/, 'CET4'],
+  [/cet6/, 'CET6'],
+  [/ielts|雅思/, 'IELTS'],
+]
+
+/** What stands on a book's cover; without a book, on that of the one in study. */
+export function bookBadge(book?: PublishedBook | null): string {
+  if (!book && hasActiveUserWordbookStudy()) return '自建'
+  const shown = book ?? currentBook()
+  const code = shown?.code || 'BOOK'
+  const exam = shown && 'exam' in shown ? shown.exam : ''
+  const hint = `${code} ${exam ?? ''} ${shown?.name ?? ''}`.toLowerCase()
+  const known = BADGES.find(([pattern]) => pattern.test(hint))
+  if (known) return known[1]
+  if (/^mba(_|$)/i.test(code)) return 'MBA'
+  return code
+    .replace(/^phrase_/, '')
+    .slice(0, 6)
+    .toUpperCase()
+}
+
+/** A book's name as it is shown: shorter, where the catalogue's is long-winded. */
+export const officialBookDisplayName = (name: unknown) =>
+  String(name ?? '')
+    .replaceAll('考研英语词汇', '考研词汇')
+    .replaceAll('雅思备考词汇', '雅思词汇')
+    .replace(/(中考|高考|四级|六级|考研|雅思)(?:真题|备考)(?=(?:核心|拓展)词组)/g, '$1')

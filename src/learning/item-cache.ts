@@ -1,0 +1,211 @@
+import { withContentStore } from '../core/content-cache.ts'
+import { yieldBackgroundWork } from '../core/idle.ts'
+import { completeStudyContentFields } from '../core/save.ts'
+import { onLearningReset, state } from '../core/state.ts'
+import { normalizeStudyItemDisplayIpa } from '../engine/ipa.ts'
+import {
+  entityIdOf,
+  entityTypeOf,
+  privateStudyItemCacheKey,
+  privateWordbookSourceFromProgress,
+  studyItemCacheKey,
+} from '../engine/items.ts'
+import type { ContentType, ItemIdentityKey, StudyItem } from '../engine/types.ts'
+import { phraseContentVersion, WORDS, wordContentVersion } from './current-book.ts'
+import { allDueProgressEntries } from './lists.ts'
+import { isPrivateStudyContent, progressFor } from './progress.ts'
+
+/** An item as the device keeps it. Official content serves every account; that of user word books only its owner. */
+export interface StudyItemCacheRecord {
+  /** The item's identity; for private content behind `user:` and the owner. */
+  cacheKey: string
+  ownerId: string | null
+  contentType: ContentType
+  contentId: string
+  contentVersion: string | null
+  item: StudyItem
+  updatedAt: number
+}
+
+const BATCH = 25
+
+// In memory
+
+/** The content of items that may belong to other books than the current one. */
+export const dueStudyItemCache = new Map<ItemIdentityKey, StudyItem>()
+/** Content of user word books by `privateStudyItemCacheKey`: the same word can stand in several. */
+export const privateDueStudyItemCache = new Map<string, StudyItem>()
+/** The last record written or read of each item. */
+export const dueStudyItemCacheRecords = new Map<ItemIdentityKey, StudyItemCacheRecord>()
+/** Items that were looked up on the device, found or not. */
+const keysRead = new Set<ItemIdentityKey>()
+onLearningReset(() => {
+  for (const cache of [dueStudyItemCache, privateDueStudyItemCache, dueStudyItemCacheRecords, keysRead]) cache.clear()
+})
+
+/** Keeps an item's content; gives the key under which it is found, empty when it has none. `normalized`: its IPA is as it is shown. */
+export function rememberDueStudyItem(item: StudyItem, identity?: ItemIdentityKey, normalized = false): ItemIdentityKey {
+  const key = identity || studyItemCacheKey(item)
+  if (!key || !item.word) return ''
+  const shown = normalized ? item : normalizeStudyItemDisplayIpa(item)
+  dueStudyItemCache.set(key, shown)
+  const privateKey = privateStudyItemCacheKey(shown)
+  if (privateKey) privateDueStudyItemCache.set(privateKey, shown)
+  return key
+}
+
+const ownerId = () => String(state.cloudProfile?.id ?? '')
+const ownerStillIs = (owner: string) => () => ownerId() === owner
+
+// From the device
+
+type Stored = StudyItemCacheRecord | StudyItem
+/** Older records are the item itself. */
+const itemOf = (stored: Stored): StudyItem => ('item' in stored ? stored.item : stored)
+
+function isAccessible(stored: Stored, owner: string): boolean {
+  const item = itemOf(stored)
+  if (!item.word) return false
+  return !isPrivateStudyContent(item) || (owner !== '' && 'item' in stored && stored.ownerId === owner)
+}
+
+/** Reads the items' content into memory, by default that of all due ones. Each is looked up once. */
+export async function hydrateDueStudyItemCache(keys?: readonly ItemIdentityKey[]): Promise<void> {
+  const owner = ownerId()
+  const current = ownerStillIs(owner)
+  const wanted = keys ?? allDueProgressEntries().map(({ identity }) => identity.cacheKey)
+  const missing = wanted.filter(key => !dueStudyItemCache.has(key) && !keysRead.has(key))
+  if (missing.length === 0) return
+
+  const reads: [ItemIdentityKey, IDBRequest<Stored | undefined>[]][] = []
+  await withContentStore('study_items', 'readonly', store => {
+    for (const key of missing) {
+      const places = [`user:${owner}:${key}`, ...(key.startsWith('unmatched:') ? [] : [key])]
+      reads.push([key, places.map(place => store.get(place))])
+    }
+    return undefined
+  })
+  if (!current()) return
+  for (const [key, requests] of reads) {
+    if (requests.some(request => request.readyState !== 'done')) continue
+    keysRead.add(key)
+    const found = requests
+      .map(request => (request.error ? undefined : request.result))
+      .find(stored => stored && isAccessible(stored, owner))
+    if (!found) continue
+    rememberDueStudyItem(itemOf(found), key)
+    if ('item' in found) dueStudyItemCacheRecords.set(key, found)
+  }
+}
+
+/** Reads more items of the given types from the device until there are enough of each to make wrong options from. */
+export async function hydrateCachedStudyCandidates(types: readonly unknown[], limit = 16): Promise<void> {
+  const owner = ownerId()
+  const current = ownerStillIs(owner)
+  const short = new Map<ContentType, Set<ItemIdentityKey>>(types.map(type => [entityTypeOf({ contentType: type }), new Set()]))
+  for (const item of [...WORDS, ...dueStudyItemCache.values()]) short.get(entityTypeOf(item))?.add(studyItemCacheKey(item))
+  const enough = () => [...short.values()].every(found => found.size >= limit)
+  if (enough()) return
+
+  await withContentStore('study_items', 'readonly', store => {
+    const walk = store.openCursor()
+    walk.onsuccess = () => {
+      const cursor = walk.result
+      if (!cursor || !current()) return
+      const stored: Stored = cursor.value
+      const item = itemOf(stored)
+      const found = short.get(entityTypeOf(item))
+      const key = studyItemCacheKey(item)
+      if (found && found.size < limit && key && !dueStudyItemCache.has(key) && isAccessible(stored, owner)) {
+        rememberDueStudyItem(item, key)
+        found.add(key)
+      }
+      if (!enough()) cursor.continue()
+    }
+    return undefined
+  })
+}
+
+// To the device
+
+function recordOf(item: StudyItem, owner: string): StudyItemCacheRecord {
+  const contentType = entityTypeOf(item)
+  const identity = studyItemCacheKey(item)
+  const isPrivate = isPrivateStudyContent(item)
+  const versions = { word: wordContentVersion, phrase: phraseContentVersion, unmatched: item.revisionId || 'user-wordbook-v1' }
+  return {
+    cacheKey: isPrivate ? `user:${owner}:${identity}` : identity,
+    ownerId: isPrivate ? owner : null,
+    contentType,
+    contentId: entityIdOf(item),
+    contentVersion: versions[contentType],
+    item,
+    updatedAt: Date.now(),
+  }
+}
+
+const differs = (a: StudyItemCacheRecord, b: StudyItemCacheRecord | undefined) =>
+  a.cacheKey !== b?.cacheKey || a.contentVersion !== b.contentVersion || JSON.stringify(a.item) !== JSON.stringify(b.item)
+
+/** Takes the items into memory and tells which of them the device doesn't have yet. */
+function remember(items: readonly StudyItem[], owner: string): StudyItemCacheRecord[] {
+  const records = new Map<ItemIdentityKey, StudyItemCacheRecord>()
+  for (const item of items) {
+    if (!owner && isPrivateStudyContent(item)) continue
+    const shown = normalizeStudyItemDisplayIpa(item)
+    const key = rememberDueStudyItem(shown, undefined, true)
+    if (key) records.set(key, recordOf(shown, owner))
+  }
+  refreshStudySessionContentPool([...records.values()].map(({ item }) => item))
+  const changed = [...records].filter(([key, record]) => differs(record, dueStudyItemCacheRecords.get(key)))
+  for (const [key, record] of records) dueStudyItemCacheRecords.set(key, record)
+  return changed.map(([, record]) => record)
+}
+
+function* batchesOf<T>(list: readonly T[], size: number) {
+  for (let from = 0; from < list.length; from += size) yield list.slice(from, from + size)
+}
+
+/** Keeps items in memory and on the device. In the `background` it goes on only in quiet moments; another account or a newer book ends it. */
+export async function cacheStudyItems(items: readonly StudyItem[], { background = false } = {}): Promise<void> {
+  const owner = ownerId()
+  const ofBook = items === WORDS
+  const current = () => ownerId() === owner && (!ofBook || items === WORDS)
+  for (const page of batchesOf(items, background ? BATCH : items.length)) {
+    if (background && !(await yieldBackgroundWork(owner))) return
+    if (!current()) return
+    for (const batch of batchesOf(remember(page, owner), BATCH)) {
+      await withContentStore('study_items', 'readwrite', store => {
+        for (const record of batch) store.put(record)
+        return undefined
+      })
+      if (!current()) return
+    }
+  }
+}
+
+// The running session
+
+/** Puts newly loaded content of user word books into the session that asks for exactly this. True when it changed. */
+export function refreshStudySessionContentPool(items: readonly StudyItem[]): boolean {
+  const { session } = state.study
+  if (!session?.contentPool?.length) return false
+  const candidates = new Map<string, StudyItem>()
+  for (const item of items) {
+    if (item.revisionItemId && privateWordbookSourceFromProgress(item)) candidates.set(privateStudyItemCacheKey(item), item)
+  }
+  if (candidates.size === 0) return false
+  let changed = false
+  const pool = session.contentPool.map(item => {
+    const type = entityTypeOf(item)
+    const id = entityIdOf(item)
+    const found =
+      candidates.get(privateStudyItemCacheKey(item)) ??
+      candidates.get(privateStudyItemCacheKey(progressFor({ contentType: type, contentId: id }), type, id))
+    if (!found || found === item) return item
+    changed = true
+    return item.completeEntry && !found.completeEntry ? { ...found, ...completeStudyContentFields(item) } : found
+  })
+  if (changed) session.contentPool = pool
+  return changed
+}

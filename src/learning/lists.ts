@@ -1,0 +1,176 @@
+import { state } from '../core/state.ts'
+import { studyItemCacheKey } from '../engine/items.ts'
+import { deriveMasteryStage, WEAKNESS_THRESHOLD } from '../engine/progress.ts'
+import { reviewDueStudyDay } from '../engine/session.ts'
+import { addStudyDays, DAY_MS, getCurrentStudyDay, studyDayStart } from '../engine/study-day.ts'
+import type { ItemIdentityKey, ProgressEntry, StudyDay, StudySession } from '../engine/types.ts'
+import { isProgressManuallyMastered } from './mastery.ts'
+import type { ProgressEntryRecord } from './progress.ts'
+import { progressRecords } from './roster.ts'
+import { processedStudyDay } from './study-day.ts'
+
+export interface DueRecord extends ProgressEntryRecord {
+  /** When it is due; 0 when only the day is known. */
+  dueAt: number
+  dueStudyDay: StudyDay
+}
+
+/** From when to before when a study day lasts. */
+export function spanOf(day: StudyDay): [start: number, end: number] {
+  return [studyDayStart(day), studyDayStart(addStudyDays(day, 1))]
+}
+
+// The review-history window
+
+export function reviewHistoryRangeLabel(): string {
+  const days = state.settings.reviewHistoryDays
+  return days === 0 ? '不限制' : `最近${days}天`
+}
+
+const latestActivity = ({ actualReviewedAt, lastReviewed, firstStudied }: ProgressEntry) =>
+  Math.max(actualReviewedAt ?? 0, lastReviewed ?? 0, firstStudied ?? 0)
+
+/** The study day on which an entry was last worked on; empty when never. */
+export function reviewActivityStudyDay(progress: ProgressEntry): StudyDay | '' {
+  const time = latestActivity(progress)
+  return time ? getCurrentStudyDay(time) : ''
+}
+
+/** A test whether entries lie in the window that ends with the day. */
+function windowOn(day: StudyDay): (progress: ProgressEntry) => boolean {
+  const days = state.settings.reviewHistoryDays
+  if (days === 0) return () => true
+  const start = studyDayStart(addStudyDays(day, 1 - days))
+  return progress => latestActivity(progress) >= start
+}
+
+export const isWithinReviewHistoryRange = (progress: ProgressEntry, day: StudyDay = processedStudyDay()) => windowOn(day)(progress)
+
+// Due items
+
+/** When the device last changed an entry; one that waits to be sent counts as changed at its marker. */
+const stateClock = ({ key, progress }: ProgressEntryRecord) =>
+  Math.max(
+    progress.clientStateUpdatedAt ||
+      progress.updatedAt ||
+      progress.lastAttemptAt ||
+      progress.actualReviewedAt ||
+      progress.lastReviewed ||
+      0,
+    state.pendingSync.progress[key] ?? 0,
+  )
+
+/** One record for each item. Older copies can hold an item under a second key; then the entry that changed last counts. */
+function distinctRecords(): readonly ProgressEntryRecord[] {
+  const records = progressRecords()
+  const doubled = new Set(records.filter(record => record.stray).map(({ identity }) => identity.cacheKey))
+  if (doubled.size === 0) return records
+  const kept = new Map<ItemIdentityKey, ProgressEntryRecord>()
+  for (const record of records) {
+    const { cacheKey } = record.identity
+    if (!doubled.has(cacheKey)) continue
+    const other = kept.get(cacheKey)
+    const later = other ? stateClock(record) - stateClock(other) : 1
+    if (later > 0 || (later === 0 && other?.stray && !record.stray)) kept.set(cacheKey, record)
+  }
+  return records.filter(record => (kept.get(record.identity.cacheKey) ?? record) === record)
+}
+
+/** The day on which an item is due, if that has come by the given day. */
+export function dueBy(day: StudyDay): (progress: ProgressEntry) => StudyDay | null {
+  const [start, end] = spanOf(day)
+  return progress => {
+    const { firstStudied, nextDue } = progress
+    if (!firstStudied || firstStudied >= start || (nextDue && nextDue >= end)) return null
+    const due = reviewDueStudyDay(progress)
+    return due !== null && due <= day ? due : null
+  }
+}
+
+/** Everything that is due, earliest first, whatever the window. */
+export function unfilteredDueProgressEntries(day: StudyDay = processedStudyDay()): DueRecord[] {
+  const due: DueRecord[] = []
+  const dueDay = dueBy(day)
+  for (const record of distinctRecords()) {
+    const dueStudyDay = dueDay(record.progress)
+    if (!dueStudyDay || isProgressManuallyMastered(record.identity)) continue
+    due.push({ ...record, dueAt: record.progress.nextDue ?? 0, dueStudyDay })
+  }
+  return due.sort((a, b) => (a.dueStudyDay === b.dueStudyDay ? a.dueAt - b.dueAt : a.dueStudyDay < b.dueStudyDay ? -1 : 1))
+}
+
+/** Today's review: what is due and lies in the window. */
+export function allDueProgressEntries(day: StudyDay = processedStudyDay()): DueRecord[] {
+  const inWindow = windowOn(day)
+  return unfilteredDueProgressEntries(day).filter(({ progress }) => inWindow(progress))
+}
+
+/** The backlog: what is due and lies outside the window. */
+export function historicalDueProgressEntries(day: StudyDay = processedStudyDay()): DueRecord[] {
+  const inWindow = windowOn(day)
+  return unfilteredDueProgressEntries(day).filter(({ progress }) => !inWindow(progress))
+}
+
+export const globalDueCount = (day: StudyDay = processedStudyDay()): number => allDueProgressEntries(day).length
+
+// What was learnt
+
+/** Items first studied on the day, in that order. */
+export function todayLearnedProgressEntries(day: StudyDay = processedStudyDay()): ProgressEntryRecord[] {
+  const [start, end] = spanOf(day)
+  return progressRecords()
+    .filter(
+      ({ progress: { firstStudied }, identity }) =>
+        firstStudied && firstStudied >= start && firstStudied < end && !isProgressManuallyMastered(identity),
+    )
+    .sort((a, b) => a.progress.firstStudied! - b.progress.firstStudied!)
+}
+
+/** The records of a session's items that have progress, in the session's order. */
+export function studySessionProgressEntries(session: StudySession | null = state.study.session): ProgressEntryRecord[] {
+  const found = new Map<ItemIdentityKey, ProgressEntryRecord | null>()
+  for (const item of [...(session?.contentPool ?? []), ...(session?.queue ?? [])]) found.set(studyItemCacheKey(item), null)
+  found.delete('')
+  if (found.size === 0) return []
+  for (const record of progressRecords()) {
+    if (found.get(record.identity.cacheKey) === null) found.set(record.identity.cacheKey, record)
+  }
+  return [...found.values()].filter(record => record !== null)
+}
+
+// Weak words
+
+const RECENT_DAYS = 90
+
+/** How much an item needs attention: how often and how lately it went wrong, and whether it is due. */
+export function weakAttention(now = Date.now(), day: StudyDay = processedStudyDay()): (progress: ProgressEntry) => number {
+  const dueDay = dueBy(day)
+  return progress => {
+    const wrong = progress.wrongCount ?? 0
+    // Without a mistake in its history nothing reaches the threshold.
+    if (wrong === 0 && progress.weaknessScore === 0) return 0
+    if (deriveMasteryStage(progress) === 'mastered' || progress.reviewCorrectStreak >= 3) return 0
+    const activity = progress.lastWeakEventAt || progress.lastAttemptAt || progress.lastReviewed
+    const ageDays = activity ? Math.max(0, (now - activity) / DAY_MS) : 0
+    const recency = Math.max(0.25, 0.95 ** Math.min(60, ageDays))
+    const errorRate = Math.min(1, wrong / Math.max(1, progress.reviewCount ?? 0))
+    const stubborn = ageDays >= RECENT_DAYS || wrong < 2 ? 0 : wrong === 2 ? 2 : 2.5
+    const due = dueDay(progress) ? 0.8 : 0
+    const slipped = progress.lastResult === 'wrong' ? 0.8 : 0
+    const score = progress.weaknessScore * recency + 2 * errorRate + due + slipped + stubborn
+    // What went wrong twice of late is always weak.
+    return stubborn ? Math.max(WEAKNESS_THRESHOLD, score) : score
+  }
+}
+export const weakAttentionScore = (progress: ProgressEntry): number => weakAttention()(progress)
+
+/** One record for each weak item. */
+export function allWeakProgressEntries(records: readonly ProgressEntryRecord[] = progressRecords()): ProgressEntryRecord[] {
+  const weak = new Map<ItemIdentityKey, ProgressEntryRecord>()
+  const attention = weakAttention()
+  for (const record of records) {
+    if (attention(record.progress) < WEAKNESS_THRESHOLD || isProgressManuallyMastered(record.identity)) continue
+    weak.set(record.identity.cacheKey, record)
+  }
+  return [...weak.values()]
+}

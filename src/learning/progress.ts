@@ -1,0 +1,133 @@
+import { state } from '../core/state.ts'
+import { entityIdOf, entityTypeOf, keyOf, privateWordbookSourceFromProgress } from '../engine/items.ts'
+import { deriveMasteryStage, OWN_ID } from '../engine/progress.ts'
+import type { ContentType, ItemIdentityKey, LearningStatus, MasteryStage, ProgressEntry, StudyItem } from '../engine/types.ts'
+import { WORD_MAP, WORDS } from './current-book.ts'
+import { isManualMastered } from './mastery.ts'
+
+export { privateWordbookSourceFromProgress }
+
+/** Whatever names one piece of content: a study item, a progress entry, a queue item, a record of the backend, or a typed text. */
+export type AnyItem = object | string | null | undefined
+
+export interface ProgressIdentity {
+  type: ContentType
+  id: string
+  cacheKey: ItemIdentityKey
+}
+
+/** An entry of the progress map. Lists of them keep the map's order where nothing else decides. */
+export interface ProgressEntryRecord {
+  key: string
+  progress: ProgressEntry
+  identity: ProgressIdentity
+  /** Kept under an older key: the map can hold the item a second time. */
+  stray: boolean
+}
+
+/** The text under which an item can be found: in lower case. */
+export function wordKeyOf(item: AnyItem): string {
+  if (typeof item === 'string' || !item) return keyOf(item)
+  const { normalizedLemma, normalized_lemma, word, lemma } = item as Record<string, unknown>
+  return keyOf(normalizedLemma || normalized_lemma || word || lemma)
+}
+
+/** The content id. A text has one only while a book with it is loaded. */
+export function wordIdOf(item: AnyItem): string | null {
+  const named = typeof item === 'string' ? WORD_MAP.get(keyOf(item)) : item
+  return (named && entityIdOf(named)) || null
+}
+
+const PREFIX = { word: ['id:', 'key:'], phrase: ['phrase:', 'phrase-key:'], unmatched: ['unmatched:', 'unmatched-key:'] } as const
+
+/** The key of an item's entry in the progress map. */
+export function progressStateKey(item: AnyItem): string {
+  const type = entityTypeOf(item)
+  const id = wordIdOf(item)
+  return id ? progressKeyOf(type, id) : PREFIX[type][1] + wordKeyOf(item)
+}
+export const progressKeyOf = (type: ContentType, id: string) => PREFIX[type][0] + id
+
+const entryAt = (key: string): ProgressEntry | null => (Object.hasOwn(state.progress, key) ? state.progress[key] : null)
+
+/** What the learner has achieved with an item; also under the keys of older copies. Null when it was never studied. */
+export function progressFor(item: AnyItem): ProgressEntry | null {
+  const type = entityTypeOf(item)
+  const id = wordIdOf(item)
+  const canonical = id && type !== 'unmatched' ? entryAt(PREFIX[type][0] + id) : null
+  if (canonical) return canonical
+  const text = wordKeyOf(item)
+  const own = (id && entryAt(`unmatched:${id}`)) || entryAt(`unmatched-key:${text}`)
+  if (own?.mergedAt) return entryAt(own.mergedToWordId ? `id:${own.mergedToWordId}` : `phrase:${own.mergedToPhraseId}`)
+  if (own || type === 'unmatched') return own
+  return type === 'phrase' ? entryAt(`phrase-key:${text}`) : (entryAt(`key:${text}`) ?? entryAt(text))
+}
+
+/** Which item an entry of the map belongs to. None for entries that only name an official one, and for those without an id. */
+export function progressIdentity(key: string, progress: ProgressEntry | null | undefined): ProgressIdentity | null {
+  if (progress?.mergedAt) return null
+  const type = progress
+    ? entityTypeOf(progress)
+    : key.startsWith('unmatched:')
+      ? 'unmatched'
+      : key.startsWith('phrase:')
+        ? 'phrase'
+        : 'word'
+  const prefix = PREFIX[type][0]
+  const named = progress && (progress.contentId || progress.userEntryId || progress.phraseId || progress.wordId)
+  const id = String(named || (key.startsWith(prefix) ? key.slice(prefix.length) : '')).trim()
+  return id ? { type, id, cacheKey: `${type}:${id}` } : null
+}
+
+export const statusOf = (item: AnyItem): LearningStatus => progressFor(item)?.status ?? 'unknown'
+export const stageOf = (item: AnyItem): MasteryStage => (isManualMastered(item) ? 'mastered' : deriveMasteryStage(progressFor(item)))
+export const hasStudied = (item: AnyItem): boolean => Boolean(progressFor(item)?.firstStudied)
+
+/** Content of a user word book, which belongs to its owner alone. */
+export function isPrivateStudyContent(item: object): boolean {
+  const { userEntryId, userWordbookId } = item as Partial<StudyItem>
+  return Boolean(userEntryId || userWordbookId) || entityTypeOf(item) === 'unmatched'
+}
+
+/** Whether an item is exactly the content that an entry came from: the same word can stand in several books and revisions. */
+export function privateStudyItemMatchesProgress(item: StudyItem, progress: ProgressEntry): boolean {
+  const source = privateWordbookSourceFromProgress(progress)
+  if (!source || !isPrivateStudyContent(item)) return false
+  const same = (own: unknown, wanted: string) => String(own ?? '').trim() === wanted
+  return (
+    same(item.userEntryId, source.userEntryId) &&
+    same(item.userWordbookId, source.wordbookId) &&
+    same(item.revisionId, source.revisionId) &&
+    (!source.revisionItemId || same(item.revisionItemId, source.revisionItemId))
+  )
+}
+
+/** Older copies keep words under their text. Once a book tells the word's id, its progress moves there. */
+export function reconcileProgressWithWords() {
+  const { progress, pendingSync } = state
+  for (const item of WORDS) {
+    const key = progressStateKey(item)
+    const type = entityTypeOf(item)
+    const text = wordKeyOf(item)
+    const older = type === 'word' ? [`key:${text}`, text].filter(old => old !== key && Object.hasOwn(progress, old)) : []
+    const entry = entryAt(key) ?? (older.length > 0 ? progress[older[0]] : null)
+    if (entry) progress[key] = withIdentity(entry, item, type, text)
+    for (const old of older) {
+      delete progress[old]
+      if (!Object.hasOwn(pendingSync.progress, old)) continue
+      pendingSync.progress[key] ??= pendingSync.progress[old]
+      delete pendingSync.progress[old]
+    }
+  }
+}
+
+/** The entry with the ids of its item; itself when it has them. */
+function withIdentity(entry: ProgressEntry, item: StudyItem, type: ContentType, text: string): ProgressEntry {
+  const id = wordIdOf(item) as string
+  const identity: Partial<ProgressEntry> = { contentType: type, entityType: type, contentId: id, [OWN_ID[type]]: id }
+  if (type === 'word') identity.wordKey = text
+  else if (type === 'phrase') identity.phraseKey = text
+  else identity.revisionId = item.revisionId ?? entry.revisionId ?? null
+  const complete = Object.entries(identity).every(([field, value]) => entry[field as keyof ProgressEntry] === value)
+  return complete ? entry : { ...entry, ...identity }
+}
