@@ -1,3 +1,4 @@
+import type { HomeFirstFrame } from '../account/home.ts'
 import type { DailySyncState } from '../engine/daily-sync.ts'
 import type { ContentMark, LearningEvent, ProgressEntry, StatusEvent, StudyItem, StudyQuestion, StudySession } from '../engine/types.ts'
 import {
@@ -196,14 +197,6 @@ const accountUi = () => ({
   resumeView: null as ViewPosition | null,
   homeFirstFrame: null as HomeFirstFrame | null,
 })
-
-/** What the home page showed last: enough to draw it again before anything is loaded. */
-export interface HomeFirstFrame {
-  ownerId: string
-  studyDay: string
-  bookKey: string
-  [field: string]: unknown
-}
 
 /** Stays with the device. */
 const deviceDefaults = () => ({

@@ -1,0 +1,7 @@
+import type { HomeShortcutId } from './choices.ts'
+
+export interface ShortcutSorter {
+  /** Ends a running drag; the cards go back. */
+  cancel(): void
+  destroy(): void
+}
