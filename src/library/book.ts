@@ -1,4 +1,38 @@
-import type { ContentKind } from '../core/state.ts'
+import { cloud } from '../cloud/cloud.ts'
+import { AppError } from '../cloud/errors.ts'
+import { load, type PublicContentRecord } from '../core/content-cache.ts'
+import { toast } from '../core/display.ts'
+import { navigateTo } from '../core/navigate.ts'
+import { latest, pinAccount, pinPage } from '../core/pin.ts'
+import { render } from '../core/render.ts'
+import { isGuestMode } from '../core/routes.ts'
+import { saveState, scheduleCloudSync } from '../core/save.ts'
+import { type ContentKind, state } from '../core/state.ts'
+import {
+  BOOKS,
+  catalogBooks,
+  currentBook,
+  libraryStatus,
+  PHRASE_BOOKS,
+  phraseContentVersion,
+  setLibraryStatus,
+  wordContentVersion,
+} from '../learning/current-book.ts'
+import { applyPublishedBookCatalog, loadPublishedBookCatalog } from './catalogue.ts'
+import { readVocabularyCache } from './device-copy.ts'
+import { failureText, within } from './failure.ts'
+import { loadGuestLibrary } from './guest.ts'
+import {
+  type BookContent,
+  chosenKey,
+  isShown,
+  type LibraryCacheState,
+  libraryCacheState,
+  libraryLoad,
+  setLibraryCacheState,
+  showBook,
+  showNoBook,
+} from './install.ts'
 
 export interface LoadOptions {
   /** Ask the backend, however young the device's copy is. */
@@ -8,7 +42,140 @@ export interface LoadOptions {
 }
 
 /** Loads the chosen book: the device's copy at once, a newer one behind it. Fails only when no usable book is left. */
-export async function loadLibrary(_force = false, _options: LoadOptions = {}): Promise<void> {}
+export async function loadLibrary(force = false, { refresh = false, waitForRefresh = false }: LoadOptions = {}): Promise<void> {
+  if (isGuestMode()) return loadGuestLibrary(force)
+  if (!state.cloudProfile || (!force && isShown(chosenKey()))) return
+  const { usable, updated } = await begin(refresh)
+  if (usable && !waitForRefresh) return
+  const failure = await updated
+  if (failure && libraryStatus === 'error') throw failure
+}
+
+/** Looks for a newer version of the chosen book because the reader asked for it. Fails also when the older one stays in use. */
+export async function updateLibrary(): Promise<void> {
+  if (isGuestMode()) return loadGuestLibrary(true)
+  if (!state.cloudProfile) return
+  const failure = await (await begin(true)).updated
+  if (failure) throw failure
+}
+
+/** Shows the device's copy and asks the backend. `updated` resolves with what went wrong, if anything did. */
+async function begin(refresh: boolean): Promise<{ usable: boolean; updated: Promise<unknown> }> {
+  const [account, newest] = [pinAccount(), libraryLoad()]
+  const current = () => account() && newest()
+  const copy = await readVocabularyCache()
+  if (!current()) return { usable: true, updated: Promise.resolve() }
+  const usable = copy !== null && use(copy, 'refreshing')
+  if (!usable && libraryStatus !== 'loading') {
+    setLibraryCacheState('')
+    setLibraryStatus('loading')
+    render()
+  }
+  const updated = update(current, refresh).then(
+    () => undefined,
+    error => {
+      if (!current()) return undefined
+      if (isShown(chosenKey())) tell('offline')
+      else {
+        showNoBook(failureText(error, '词书加载失败'))
+        render()
+      }
+      return error
+    },
+  )
+  return { usable, updated }
+}
+
+function use(record: PublicContentRecord<BookContent>, source: LibraryCacheState) {
+  const before = libraryCacheState
+  const done = showBook(record, source)
+  if (done === 'new') render()
+  else if (libraryCacheState !== before) drawStatus()
+  return done !== false
+}
+
+function tell(next: LibraryCacheState) {
+  if (next === libraryCacheState) return
+  setLibraryCacheState(next)
+  drawStatus()
+}
+/** Only these pages say how old the book is. */
+const drawStatus = () => (state.route === 'books' || state.route === 'quick') && render()
+
+async function update(current: () => boolean, force: boolean) {
+  const { contentType } = state.library
+  const catalogue = await loadPublishedBookCatalog({ force, requireType: contentType })
+  if (!current()) return
+  applyPublishedBookCatalog(catalogue)
+  if (state.route === 'books') render()
+  const book = currentBook()
+  if (!book) throw new AppError(contentType === 'phrase' ? '当前词组词书不可用' : '当前单词词书不可用')
+  const key = chosenKey()
+  const version = contentType === 'phrase' ? phraseContentVersion : wordContentVersion
+  const { record, source, refresh } = await load(key, () => fetchBook(contentType, book.code, key), { version, force })
+  if (!current()) return
+  use(record, refresh ? 'refreshing' : source === 'cache' ? 'cached' : 'fresh')
+  if (!refresh) return
+  const newer = await refresh
+  if (current()) use(newer, 'fresh')
+}
+
+async function fetchBook(contentType: ContentKind, bookCode: string, key: string): Promise<BookContent> {
+  const { sequenceMode } = state.library
+  const book = { code: bookCode }
+  const request: Promise<object[]> =
+    contentType === 'phrase' ? cloud.getPhraseBookEntries(book) : cloud.getWordbookEntries(book, sequenceMode)
+  const rows = await within(request)
+  const sound = rows.filter(isSound)
+  if (sound.length === 0) throw new AppError('当前词书没有可用词条')
+  // Without a good copy, the rest of the book is better than none.
+  if (sound.length < rows.length && isShown(key)) throw new AppError('词书数据不完整，继续使用本机的版本')
+  return { contentType, bookCode, sequenceMode, books: BOOKS, phraseBooks: PHRASE_BOOKS, rows: sound }
+}
+
+/** An item needs its id and its text. */
+function isSound(row: object | null) {
+  const { word_id, lemma, raw_word, phrase_id, display } = (row ?? {}) as Record<string, unknown>
+  return Boolean(phrase_id ? display : word_id && (lemma || raw_word))
+}
+
+const selection = latest()
 
 /** Makes a published book the one in study and opens it for browsing. */
-export async function selectStudyBook(_kind: ContentKind, _code: string): Promise<void> {}
+export async function selectStudyBook(kind: ContentKind, code: string): Promise<void> {
+  const books = catalogBooks(kind)
+  if (books.length > 0 && !books.some(book => book.code === code)) return
+  const field = kind === 'phrase' ? 'selectedPhraseBookCode' : 'selectedBookCode'
+  const [page, newest] = [pinPage(), selection()]
+  const current = () => page() && newest() && state.library.contentType === kind && state.library[field] === code
+  Object.assign(state.library, { wordbookSection: 'official', contentType: kind, [field]: code, sequenceMode: 'smart' })
+  state.ui.bookCatalogContentType = kind
+  const { settings, pendingSync, study } = state
+  settings.updatedAt = Date.now()
+  if (kind === 'word') {
+    Object.assign(settings, { selectedBookCode: code, sequenceMode: 'smart' })
+    pendingSync.settingsDirty = settings.updatedAt
+  }
+  Object.assign(state.quick, { search: '', page: 0 })
+  Object.assign(study, {
+    index: 0,
+    session: null,
+    question: null,
+    feedback: null,
+    undo: null,
+    phase: 'QUESTION',
+    questionStartedAt: 0,
+  } satisfies Partial<typeof study>)
+  saveState()
+  if (kind === 'word') scheduleCloudSync()
+  setLibraryStatus('loading')
+  render()
+  try {
+    await loadLibrary(true)
+    if (current()) navigateTo('quick')
+  } catch (error) {
+    if (!current()) return
+    toast(`词书加载失败：${failureText(error, '请稍后重试')}`)
+    render()
+  }
+}

@@ -1,15 +1,144 @@
-import type { PhraseItemRow } from '../cloud/content-rows.ts'
-import type { WordRow } from '../learning/study-items.ts'
+import type { PhraseBookRow, WordbookRow } from '../cloud/content-rows.ts'
+import { bookKey, type PublicContentRecord } from '../core/content-cache.ts'
+import { latest } from '../core/pin.ts'
+import { isGuestMode } from '../core/routes.ts'
+import { saveState } from '../core/save.ts'
+import { type ContentKind, onAccountSwitch, state } from '../core/state.ts'
+import type { StudyItem } from '../engine/types.ts'
+import {
+  BOOKS,
+  currentBook,
+  libraryStatus,
+  PHRASE_BOOKS,
+  phraseContentVersion,
+  setBooks,
+  setContentVersion,
+  setLibraryStatus,
+  setPhraseBooks,
+  setStudyItems,
+  WORDS,
+  wordContentVersion,
+} from '../learning/current-book.ts'
+import { cacheStudyItems } from '../learning/item-cache.ts'
+import { reconcileProgressWithWords } from '../learning/progress.ts'
+import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../learning/study-items.ts'
+
+type WordRow = Parameters<typeof wordStudyItemFromRow>[0]
+type PhraseRow = Parameters<typeof phraseStudyItemFromRow>[0]
+
+// Items
+
+/** Makes a book's words the items in study. The place in the list stays when the same book is shown again. */
+export const setCurrentWords = (rows: readonly WordRow[], preservePosition = false) =>
+  install(rows.map(wordStudyItemFromRow), preservePosition)
+
+/** The same for a phrase book. */
+export const setCurrentPhrases = (rows: readonly PhraseRow[], preservePosition = false) =>
+  install(rows.map(phraseStudyItemFromRow), preservePosition)
+
+function install(items: StudyItem[], preservePosition: boolean) {
+  setStudyItems(items.filter(item => item.wordId && item.word))
+  reconcileProgressWithWords()
+  if (!preservePosition) {
+    state.study.index = 0
+    state.quick.page = 0
+  }
+  saveState()
+  if (!isGuestMode()) cacheStudyItems(WORDS, { background: true }).catch(error => console.warn('Study items were not cached', error))
+}
+
+// Which content is shown
+
+/** One book as the device keeps it, with the catalogue of its time. */
+export interface BookContent {
+  contentType: ContentKind
+  bookCode: string
+  sequenceMode: string
+  books: readonly WordbookRow[]
+  phraseBooks: readonly PhraseBookRow[]
+  rows: readonly object[]
+}
 
 /** Where the shown items came from; empty for guests and while there are none. */
 export type LibraryCacheState = '' | 'cached' | 'refreshing' | 'fresh' | 'offline'
 export let libraryCacheState: LibraryCacheState = ''
+
 export function setLibraryCacheState(next: LibraryCacheState) {
   libraryCacheState = next
 }
 
-/** Makes a book's words the items in study. The place in the list stays when the same book is shown again. */
-export function setCurrentWords(_rows: readonly WordRow[], _preservePosition = false) {}
+interface Shown {
+  key: string
+  version: string | null
+  /** What the items' book fields were made from. */
+  book: string
+  rows: readonly object[]
+}
+let shown: Shown | null = null
 
-/** The same for a phrase book. */
-export function setCurrentPhrases(_rows: readonly Partial<PhraseItemRow>[], _preservePosition = false) {}
+/** A new load ends the ones before it, whatever they were for. */
+export const libraryLoad = latest()
+onAccountSwitch(() => {
+  libraryLoad()
+  libraryCacheState = ''
+  shown = null
+})
+
+/** Whether the items in use are those of this content. */
+export const isShown = (key: string) => libraryStatus === 'ready' && shown?.key === key
+
+/** The device's key of the chosen book. */
+export function chosenKey(): string {
+  const { contentType, selectedPhraseBookCode, selectedBookCode, sequenceMode } = state.library
+  return bookKey(contentType, contentType === 'phrase' ? selectedPhraseBookCode : selectedBookCode, sequenceMode)
+}
+
+const sameRow = (a: object, b: object) => {
+  const fields = Object.entries(a)
+  return fields.length === Object.keys(b).length && fields.every(([name, value]) => (b as Record<string, unknown>)[name] === value)
+}
+const sameRows = (a: readonly object[], b: readonly object[]) =>
+  a === b || (a.length === b.length && a.every((row, i) => sameRow(row, b[i])))
+
+/**
+ * Makes a book from the device or the backend the one in use. False when it isn't the chosen one, or is empty. Content that is in
+ * use already is left alone: the learner may be about to answer.
+ */
+export function showBook(
+  { cacheKey, contentVersion, data }: PublicContentRecord<BookContent>,
+  source: LibraryCacheState,
+  samePlace = shown?.key === cacheKey,
+): false | 'same' | 'new' {
+  if (cacheKey !== chosenKey() || !Array.isArray(data.rows) || data.rows.length === 0) return false
+  if (BOOKS.length === 0) setBooks(data.books ?? [])
+  if (PHRASE_BOOKS.length === 0) setPhraseBooks(data.phraseBooks ?? [])
+  const phrases = state.library.contentType === 'phrase'
+  if ((phrases ? phraseContentVersion : wordContentVersion) === null) setContentVersion(state.library.contentType, contentVersion)
+  const next = { key: cacheKey, version: contentVersion, book: JSON.stringify(currentBook()), rows: data.rows }
+  const same = isShown(cacheKey) && shown?.version === next.version && shown.book === next.book && sameRows(shown.rows, next.rows)
+  if (!same) {
+    if (phrases) setCurrentPhrases(data.rows as PhraseRow[], samePlace)
+    else setCurrentWords(data.rows as WordRow[], samePlace)
+    setLibraryStatus('ready')
+  }
+  shown = next
+  libraryCacheState = source
+  return same ? 'same' : 'new'
+}
+
+/** The same for a guest's book, which has no versions. */
+export function showGuestBook(key: string, contentType: ContentKind, rows: readonly object[]) {
+  if (contentType === 'phrase') setCurrentPhrases(rows as PhraseRow[])
+  else setCurrentWords(rows as WordRow[])
+  shown = { key, version: null, book: '', rows }
+  libraryCacheState = ''
+  setLibraryStatus('ready')
+}
+
+/** Loading has failed, and nothing usable is left. */
+export function showNoBook(message: string) {
+  setStudyItems([])
+  shown = null
+  libraryCacheState = ''
+  setLibraryStatus('error', message)
+}

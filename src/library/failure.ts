@@ -1,0 +1,24 @@
+import { AppError } from '../cloud/errors.ts'
+
+/** A backend that hasn't answered by then won't: the reader can try again. */
+const PATIENCE_MS = 90_000
+
+/** The result of `work`, or a failure when it takes too long. */
+export async function within<T>(work: Promise<T>, limit = PATIENCE_MS): Promise<T> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new AppError('网络太慢，请稍后重试')), limit)
+  })
+  try {
+    return await Promise.race([work, late])
+  } finally {
+    clearTimeout(timer)
+  }
+}
+
+/** What went wrong, in words for the reader. Browsers and servers tell it in English. */
+export function failureText(error: unknown, fallback: string): string {
+  const message = error instanceof Error ? error.message : ''
+  if (error instanceof TypeError && /fetch|network|load failed/i.test(message)) return '网络连接失败，请检查网络后重试'
+  return /\p{Script=Han}/u.test(message) ? message : fallback
+}
