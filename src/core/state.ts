@@ -1,6 +1,15 @@
 import type { HomeFirstFrame } from '../account/home.ts'
 import type { DailySyncState } from '../engine/daily-sync.ts'
-import type { ContentMark, LearningEvent, ProgressEntry, StatusEvent, StudyItem, StudyQuestion, StudySession } from '../engine/types.ts'
+import type {
+  ContentMark,
+  ContentType,
+  LearningEvent,
+  ProgressEntry,
+  StatusEvent,
+  StudyItem,
+  StudyQuestion,
+  StudySession,
+} from '../engine/types.ts'
 import {
   DEFAULT_WORDBOOK_PROMPT,
   type DetailReadAloudMode,
@@ -29,7 +38,8 @@ export interface CloudProfile {
 }
 
 export type ContentKind = 'word' | 'phrase'
-export type StudyMode = 'new' | 'extra' | 'review' | 'weak' | 'all' | 'quick' | 'backlog'
+/** What a session is made of. `history` is the backlog, `quick-preview` an item that is only looked at. */
+export type StudyMode = 'new' | 'review' | 'history' | 'weak' | 'quick' | 'fuzzy' | 'all' | 'quick-preview'
 export type StudyPhase = 'QUESTION' | 'FEEDBACK' | 'ITEM_STUDY'
 export type SyncStatus = 'local' | 'syncing' | 'synced' | 'error'
 
@@ -60,12 +70,27 @@ export interface DailyActivityRecord {
   syncV1?: DailySyncState
 }
 
-/** What the learner chose on the answer, kept for the feedback screen. */
+/** The answer to the current question. */
 export interface StudyFeedback {
+  eventId: string
+  /** The first choice was right. */
   correct: boolean
-  selectedOptionId: string
-  correctOptionId: string
-  [field: string]: unknown
+  firstClickedOptionWordId: string
+  firstClickedOptionContentType: ContentType
+  /** The wrong options that were looked at: content type, colon, id. */
+  viewedOptionIds: string[]
+  /** The option whose detail is shown. */
+  detailWordId: string
+  detailContentType: ContentType
+  lockedAt: number
+}
+
+/** The item that was studied before the current one. */
+export interface PreviousStudyItem {
+  contentType: ContentType
+  wordId: string
+  item: StudyItem
+  viewedAt: number
 }
 
 /** How far the session was when the small start-up copy was written; the session itself is in the learning store. */
@@ -125,7 +150,7 @@ const accountDefaults = () => ({
     phase: 'QUESTION' as StudyPhase,
     question: null as StudyQuestion | null,
     feedback: null as StudyFeedback | null,
-    undo: null as unknown,
+    undo: null as PreviousStudyItem | null,
     previewOnly: false,
     questionStartedAt: 0,
     detailViewedAt: 0,
