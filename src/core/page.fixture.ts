@@ -1,14 +1,19 @@
+import '../styles/index.css'
 import page from '../../index.html?raw'
-import { type Features, features } from './features.ts'
-import { defaultState, replaceState } from './state.ts'
+import { features, type Page } from './features.ts'
+import { drawPage, html } from './markup.ts'
+import { render } from './render.ts'
+import { type Route, routes } from './routes.ts'
+import { defaultState, replaceState, state } from './state.ts'
 
-/** For tests: the page as `index.html` has it, with a fresh record and pages that draw nothing. */
-export function openTestPage() {
+/** The page's own body, with a guest on the home page and a title for each route. `pages` replaces some of them. */
+export function openTestPage(pages: Partial<Record<Route, Partial<Page>>> = {}) {
   document.body.innerHTML = new DOMParser().parseFromString(page, 'text/html').body.innerHTML
-  const drawsNothing = { draw() {} }
-  Object.assign(features, {
-    pages: new Proxy({} as Features['pages'], { get: () => drawsNothing }),
-    studyTimer: { syncStudyTimer() {}, shouldRunStudyTimer: () => false } as unknown as Features['studyTimer'],
-  })
-  replaceState(defaultState())
+  replaceState({ ...defaultState(), accessMode: 'guest' })
+  const titled = (route: string): Page => ({ draw: () => drawPage(html`<h1>${route}</h1>`) })
+  features.pages = Object.fromEntries(
+    Object.keys(routes).map(route => [route, { ...titled(route), ...pages[route as Route] }]),
+  ) as unknown as Record<Route, Page>
+  render()
+  return state
 }
