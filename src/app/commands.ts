@@ -6,6 +6,8 @@ import { backCommands, routeCommands } from '../core/navigate.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { speechCommands } from '../core/speech.ts'
 import { waitForStartupClick } from '../core/startup.ts'
+import { bookCommands } from '../library/books-page.ts'
+import { libraryCommands } from '../library/page-parts.ts'
 
 /*
  * Which table comes first matters only where a click can fit several rows: an element inside another one's command, or two rows
@@ -22,7 +24,16 @@ const NEEDS_ACCOUNT = [
   ...['quick-open-study', 'quick-toggle-master', 'continue-learning', 'add-more'].map(action => `[data-action="${action}"]`),
 ].join()
 
-const clicks: Command[] = [...routeCommands, ...backCommands, ...displayCommands, ...speechCommands, ...closeCommands, ...backdropCommands]
+const clicks: Command[] = [
+  ...routeCommands,
+  ...backCommands,
+  ...displayCommands,
+  ...bookCommands,
+  ...libraryCommands,
+  ...speechCommands,
+  ...closeCommands,
+  ...backdropCommands,
+]
 
 const guestGate: Command = { on: NEEDS_ACCOUNT, when: isGuestMode, run: showGuestLoginPrompt }
 

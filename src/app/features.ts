@@ -1,6 +1,7 @@
 import { cancelPreview, renderDisplay, renderTheme } from '../core/display-settings.ts'
 import { type Features, features, type Page } from '../core/features.ts'
 import { drawPage, html } from '../core/markup.ts'
+import { renderBooks } from '../library/books-page.ts'
 
 /** Replaced by the page's own line when it is written; none is left in the end. */
 const soon: Page = { draw: () => drawPage(html`<h1 class="page-title">词屿</h1>`) }
@@ -8,7 +9,7 @@ const soon: Page = { draw: () => drawPage(html`<h1 class="page-title">词屿</h1
 /** One line for each page: what draws it, what leaving it ends, what on it takes a step back. */
 const pages: Features['pages'] = {
   home: soon,
-  books: soon,
+  books: { draw: renderBooks },
   me: soon,
   study: soon,
   quick: soon,

@@ -1,7 +1,62 @@
+import type { Command } from '../core/commands.ts'
+import { toast } from '../core/display.ts'
+import { icon } from '../core/icons.ts'
 import { html, type Markup } from '../core/markup.ts'
+import { pinPage } from '../core/pin.ts'
+import { render } from '../core/render.ts'
+import { libraryError, libraryStatus, setLibraryStatus } from '../learning/current-book.ts'
+import { loadLibrary, updateLibrary } from './book.ts'
+import { failureText } from './failure.ts'
+import { libraryCacheState } from './install.ts'
+
+export const loadingMarkup = (text: string): Markup =>
+  html`<p class="muted" role="status">${text}</p>
+    <div class="placeholder" aria-hidden="true"><i class="skeleton"></i><i class="skeleton"></i><i class="skeleton"></i></div>`
+
+/** Something could not be read; `retry` is a button. */
+export const failureMarkup = (title: string, reason: string, retry: Markup): Markup =>
+  html`<div class="empty" role="alert">${icon('books')}<b>${title}</b><p>${reason}</p>${retry}</div>`
 
 /** What a page shows while the book in study is being read, or when that failed. */
-export const libraryUnavailableMarkup = (): Markup => html``
+export function libraryUnavailableMarkup(): Markup {
+  if (libraryStatus !== 'error') return loadingMarkup('正在读取词书数据...')
+  const retry = html`<button class="button secondary" type="button" data-action="retry-library">重试</button>`
+  return failureMarkup('词书加载失败', libraryError, retry)
+}
 
 /** Whether the shown book is up to date; empty when there is nothing to say. */
-export const vocabularyCacheStatusMarkup = (_showRefresh = false): Markup => html``
+export function vocabularyCacheStatusMarkup(showRefresh = false): Markup {
+  if (!libraryCacheState) return html``
+  const offline = !navigator.onLine || libraryCacheState === 'offline'
+  const text = offline ? '离线查看 · 已缓存' : libraryCacheState === 'refreshing' ? '已缓存 · 后台更新中' : '已缓存 · 自动更新'
+  return html`<p class="cache" role="status">${text}</p>${
+    showRefresh &&
+    html`<button class="icon-button" type="button" data-action="refresh-vocabulary-cache" aria-label="更新缓存">${icon('refresh', 'small')}</button>`
+  }`
+}
+
+async function retry() {
+  const current = pinPage()
+  setLibraryStatus('loading')
+  render()
+  try {
+    await loadLibrary(true, { refresh: true })
+  } catch (error) {
+    if (current()) toast(`词书加载失败：${failureText(error, '请稍后重试')}`)
+  }
+}
+
+async function refresh() {
+  const current = pinPage()
+  toast('正在检查词库更新')
+  try {
+    await updateLibrary()
+  } catch (error) {
+    if (current()) toast(`更新失败：${failureText(error, '请稍后重试')}`)
+  }
+}
+
+export const libraryCommands: Command[] = [
+  { on: '[data-action="retry-library"]', run: retry },
+  { on: '[data-action="refresh-vocabulary-cache"]', run: refresh },
+]
