@@ -1,5 +1,5 @@
 import { fieldOf, textOf } from './items.ts'
-import { meaningOf, PART_OF_SPEECH } from './rare-meanings.ts'
+import { meaningOf, PART_OF_SPEECH, RARE_MARKER, splitOutsideBrackets } from './rare-meanings.ts'
 
 /** Synonyms of a word in one of its senses. */
 export interface SynonymGroup {
@@ -23,6 +23,7 @@ const RADICALS: Record<string, string> = Object.fromEntries(
     .map(pair => [...pair]),
 )
 const RADICAL = new RegExp(`[${Object.keys(RADICALS).join('')}]`, 'g')
+
 const FILLERS = /表示|指的是|意思是/g
 
 /** Senses that contain one of a row's words mean the same; the first row that fits counts. */
@@ -54,6 +55,8 @@ interface Sense extends SenseKey {
 }
 interface MeaningEntry {
   label: string
+  /** Its senses are marked as rare: they stay apart from the ordinary ones of the same part of speech. */
+  rare: boolean
   senses: Sense[]
 }
 interface Meaning {
@@ -69,7 +72,7 @@ export function normalizedSense(text: string): string {
     .toLowerCase()
     .replace(RADICAL, character => RADICALS[character])
     .replace(PREFIX, '')
-    .replace(/^僻\s*:/, '')
+    .replace(RARE_MARKER, '')
     .replace(FILLERS, '')
     .replace(/[\s\p{P}\p{S}]/gu, '')
 }
@@ -101,9 +104,11 @@ function entriesOf(raw: string): MeaningEntry[] {
     const line = written.trim().replace(/^[;；，,、/]+|[;；，,、/]+$/g, '')
     const prefix = PREFIX.exec(line)?.[0] ?? ''
     const label = labelOf(prefix)
-    const known = label ? entries.find(entry => entry.label === label) : undefined
+    const body = line.slice(prefix.length)
+    const rare = RARE_MARKER.test(body)
+    const known = label ? entries.find(entry => entry.label === label && entry.rare === rare) : undefined
     const senses = known?.senses ?? []
-    for (const piece of line.slice(prefix.length).split(/[;；，,、/]+/)) {
+    for (const piece of splitOutsideBrackets(body, ';；，,、/')) {
       const text = piece
         .trim()
         .replace(PREFIX, '')
@@ -112,7 +117,7 @@ function entriesOf(raw: string): MeaningEntry[] {
       const sense = { text, ...senseKeyOf(text) }
       if (sense.key && !senses.some(({ key }) => key === sense.key)) senses.push(sense)
     }
-    if (!known && senses.length) entries.push({ label, senses })
+    if (!known && senses.length) entries.push({ label, rare, senses })
   }
   return entries
 }

@@ -69,16 +69,34 @@ const numberOf = (value: unknown) => {
 }
 const countOf = (value: unknown) => Math.max(0, numberOf(value))
 
-function isNormalized(progress: Partial<ProgressEntry>): progress is ProgressEntry {
-  if (!Number.isFinite(progress.schedulerSchemaVersion) || progress.schedulerSchemaVersion! < SCHEDULER_SCHEMA_VERSION) return false
-  if (!progress.masteryStage || !Number.isFinite(progress.relearningStep)) return false
-  for (const name of PASS_NAMES) if (typeof progress[name] !== 'boolean') return false
-  for (const name of COUNT_NAMES) if (!Number.isFinite(progress[name]) || progress[name]! < 0) return false
-  for (const name of TIME_NAMES) if (progress[name] !== null && !Number.isFinite(progress[name])) return false
-  if (progress.learningStage !== learningStageOf(progress as ProgressEntry)) return false
-  const type = entityTypeOf(progress)
-  const id = entityIdOf(progress, type) || null
-  return progress.contentType === type && progress.contentId === id && (!id || progress[OWN_ID[type]] === id)
+const isCount = (value: unknown) => typeof value === 'number' && value >= 0 && value < Number.POSITIVE_INFINITY
+const isTime = (value: unknown) => value === null || Number.isFinite(value)
+
+/** Whether the entry is as `normalizeProgress` leaves it. Lists ask this of the whole progress map: each field by its name is fastest. */
+function isNormalized(entry: Partial<ProgressEntry>): entry is ProgressEntry {
+  const { contentType: type, contentId: id } = entry
+  return (
+    isCount(entry.schedulerSchemaVersion) &&
+    entry.schedulerSchemaVersion! >= SCHEDULER_SCHEMA_VERSION &&
+    Boolean(entry.masteryStage) &&
+    typeof entry.day0Pass1Completed === 'boolean' &&
+    typeof entry.day0Pass2Completed === 'boolean' &&
+    typeof entry.day0Pass3Completed === 'boolean' &&
+    isCount(entry.reviewStage) &&
+    isCount(entry.reviewCorrectStreak) &&
+    isCount(entry.lapseCount) &&
+    isCount(entry.day0LapseCount) &&
+    isCount(entry.weaknessScore) &&
+    Number.isFinite(entry.relearningStep) &&
+    isTime(entry.nextDue) &&
+    isTime(entry.lastReviewed) &&
+    isTime(entry.firstStudied) &&
+    isTime(entry.lastAttemptAt) &&
+    isTime(entry.actualReviewedAt) &&
+    entry.learningStage === learningStageOf(entry as ProgressEntry) &&
+    type === entityTypeOf(entry) &&
+    (id ? typeof id === 'string' && id === entry[OWN_ID[type]] : id === null && !entityIdOf(entry, type))
+  )
 }
 
 /**

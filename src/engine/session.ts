@@ -1,7 +1,7 @@
 import { clone } from './clone.ts'
 import { entityIdOf, entityTypeOf, fieldOf, studyItemCacheKey } from './items.ts'
 import { day0Passed, nextIncompletePass, normalizeProgress } from './progress.ts'
-import { addStudyDays, getCurrentStudyDay, studyDayOf, timestampOf } from './study-day.ts'
+import { addStudyDays, getCurrentStudyDay, studyDaySpan, timestampOf } from './study-day.ts'
 import type {
   ContentType,
   EntryMode,
@@ -62,17 +62,14 @@ export function makeQueueItem(id: string, mode: EntryMode, details: QueueItemDet
   }
 }
 
-/** The item's progress: under its identity key, its bare id, or carried by the item itself. */
-function progressForContent(item: object, type: ContentType, id: string, progressById: ProgressMap | undefined): object | undefined {
-  for (const key of [`${type}:${id}`, id]) {
-    const found = progressById && Object.hasOwn(progressById, key) && progressById[key]
-    if (found) return found
-  }
-  return (item as { progress?: object }).progress
-}
+const UNSEEN = normalizeProgress()
+const under = (progressById: ProgressMap, key: string) => (Object.hasOwn(progressById, key) ? progressById[key] : undefined)
 
-const readProgress = (item: object, type: ContentType, id: string, progressById: ProgressMap | undefined, now: number) =>
-  normalizeProgress(progressForContent(item, type, id, progressById), now, false)
+/** The item's progress, to be read only: under its identity key, its bare id, or carried by the item itself. */
+function progressForContent(item: object, type: ContentType, id: string, progressById: ProgressMap, now: number): ProgressEntry {
+  const stored = under(progressById, `${type}:${id}`) || under(progressById, id) || (item as { progress?: object }).progress
+  return stored ? normalizeProgress(stored, now, false) : UNSEEN
+}
 
 function referencesOf(item: object, contentType: ContentType): ItemReferences {
   const text = (...names: string[]) => fieldOf(item, names) as string | undefined
@@ -112,13 +109,13 @@ export interface SessionOptions {
 }
 
 export function createSession(options: SessionOptions = {}): StudySession {
-  const { mode = 'new', items = [], progressById, contentType, now = Date.now() } = options
+  const { mode = 'new', items = [], progressById = {}, contentType, now = Date.now() } = options
   const queue: StudyQueueItem[] = []
   for (const item of items) {
     const type = entityTypeOf(item, contentType)
     const id = entityIdOf(item, type)
     if (!id) continue
-    const entry = firstEntry(item, id, mode, referencesOf(item, type), readProgress(item, type, id, progressById, now))
+    const entry = firstEntry(item, id, mode, referencesOf(item, type), progressForContent(item, type, id, progressById, now))
     if (entry) queue.push(entry)
   }
   return {
@@ -217,7 +214,7 @@ export function newItemsForStudyDay<Item extends object>(
   const unseen: Item[] = []
   for (const item of items) {
     const type = entityTypeOf(item)
-    const progress = readProgress(item, type, entityIdOf(item, type), progressById, now)
+    const progress = progressForContent(item, type, entityIdOf(item, type), progressById, now)
     if (!progress.firstStudied) {
       if (unseen.length < remainingNew) unseen.push(item)
     } else if (!day0Passed(progress)) interrupted.push(item)
@@ -225,25 +222,30 @@ export function newItemsForStudyDay<Item extends object>(
   return [...interrupted, ...unseen].slice(0, Math.max(0, maximumItems))
 }
 
+/** The first review comes on the day after the first day, whatever its time says. */
+const awaitsFirstReview = (progress: ProgressEntry) =>
+  Boolean(progress.firstStudied) && day0Passed(progress) && progress.reviewStage === 0 && !progress.actualReviewedAt
+
 /** The study day on which a normalised entry is due; none when it never is. */
 export function reviewDueStudyDay(progress: ProgressEntry): StudyDay | null {
   const scheduled = progress.nextDue ? getCurrentStudyDay(progress.nextDue) : null
-  const awaitsFirstReview = progress.firstStudied && day0Passed(progress) && progress.reviewStage === 0 && !progress.actualReviewedAt
-  if (!awaitsFirstReview) return scheduled
+  if (!awaitsFirstReview(progress)) return scheduled
   const earliest = addStudyDays(progress.firstStudied, 1)
   return scheduled && scheduled > earliest ? scheduled : earliest
 }
 
-function isDueOn(progress: ProgressEntry, day: StudyDay): boolean {
-  if (progress.firstStudied && getCurrentStudyDay(progress.firstStudied) >= day) return false
-  const due = reviewDueStudyDay(progress)
-  return due !== null && due <= day
+/** The test whether an item is due on a study day, or on that of a moment. For whole lists: it works out the day once. */
+export function dueOn(asOf: StudyDay | number): (progress: object | null | undefined) => boolean {
+  const { start, end } = studyDaySpan(asOf)
+  const now = typeof asOf === 'number' ? asOf : Date.now()
+  return stored => {
+    const progress = normalizeProgress(stored, now, false)
+    if (progress.firstStudied && progress.firstStudied >= start) return false
+    return progress.nextDue ? progress.nextDue < end : awaitsFirstReview(progress)
+  }
 }
 
-/** Whether an item is due on a study day, or on that of a moment. */
-export function isDue(progress: object | null | undefined, asOf: StudyDay | number = Date.now()): boolean {
-  return isDueOn(normalizeProgress(progress, typeof asOf === 'number' ? asOf : Date.now(), false), studyDayOf(asOf))
-}
+export const isDue = (progress: object | null | undefined, asOf: StudyDay | number = Date.now()): boolean => dueOn(asOf)(progress)
 
 /** The due items, earliest first. */
 export function dueItems<Item extends object>(
@@ -251,15 +253,15 @@ export function dueItems<Item extends object>(
   progressById: ProgressMap = {},
   now: StudyDay | number = Date.now(),
 ): Item[] {
-  const day = studyDayOf(now)
+  const due = dueOn(now)
   const time = typeof now === 'number' ? now : Date.now()
-  const due: { item: Item; day: StudyDay; time: number }[] = []
+  const found: { item: Item; day: StudyDay; time: number }[] = []
   for (const item of items) {
     const type = entityTypeOf(item)
-    const progress = readProgress(item, type, entityIdOf(item, type), progressById, time)
-    if (isDueOn(progress, day)) due.push({ item, day: reviewDueStudyDay(progress)!, time: progress.nextDue ?? 0 })
+    const progress = progressForContent(item, type, entityIdOf(item, type), progressById, time)
+    if (due(progress)) found.push({ item, day: reviewDueStudyDay(progress)!, time: progress.nextDue ?? 0 })
   }
-  due.sort((a, b) => (a.day === b.day ? a.time - b.time : a.day < b.day ? -1 : 1))
-  return due.map(({ item }) => item)
+  found.sort((a, b) => (a.day === b.day ? a.time - b.time : a.day < b.day ? -1 : 1))
+  return found.map(({ item }) => item)
 }
 export const sortDueItems = dueItems

@@ -20,8 +20,8 @@ function levenshteinDistance(left: string, right: string): number {
     for (let j = 1; j <= right.length; j += 1) {
       const above = row[j]
       const replaced = letter === right.charCodeAt(j - 1) ? diagonal : diagonal + 1
-      const moved = (above < row[j - 1] ? above : row[j - 1]) + 1
-      row[j] = replaced < moved ? replaced : moved
+      const moved = Math.min(above, row[j - 1]) + 1
+      row[j] = Math.min(replaced, moved)
       diagonal = above
     }
   }

@@ -42,14 +42,18 @@ export function studyDayOf(value: unknown): StudyDay {
 
 /** The local time of a study day's date, some days later. */
 function at(day: StudyDay, hour: number, days = 0): Date {
-  const date = new Date(2000, 0, 1, hour)
-  date.setFullYear(Number(day.slice(0, 4)), Number(day.slice(5, 7)) - 1, Number(day.slice(8, 10)) + days)
-  return date
+  return new Date(Number(day.slice(0, 4)), Number(day.slice(5, 7)) - 1, Number(day.slice(8, 10)) + days, hour)
 }
 
 /** 04:00 local time of the study day. */
 export function studyDayStart(value: unknown = Date.now()): number {
   return at(studyDayOf(value), STUDY_DAY_START_HOUR).getTime()
+}
+
+/** When the study day begins, and when the next one does. */
+export function studyDaySpan(value: unknown): { start: number; end: number } {
+  const day = studyDayOf(value)
+  return { start: at(day, STUDY_DAY_START_HOUR).getTime(), end: at(day, STUDY_DAY_START_HOUR, 1).getTime() }
 }
 
 export function addStudyDays(value: unknown, days = 0): StudyDay {

@@ -1,0 +1,107 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { applyAnswer } from './answer.ts'
+import { studyItemCacheKey } from './items.ts'
+import { day0Passed } from './progress.ts'
+import { seededRandom } from './question.ts'
+import { sampleBook } from './sample-book.ts'
+import { advanceSession, createSession, dueItems, isDue, newItemsForStudyDay, sessionRemaining, sessionTaskProgress } from './session.ts'
+import { addStudyDays, getCurrentStudyDay, studyDayStart } from './study-day.ts'
+import type { ProgressEntry, StudyItem } from './types.ts'
+
+const DAYS = 365
+const RIGHT = 0.85
+const DAILY_NEW = 12
+
+const zone = process.env.TZ
+beforeAll(() => {
+  process.env.TZ = 'Europe/London'
+})
+afterAll(() => {
+  if (zone === undefined) delete process.env.TZ
+  else process.env.TZ = zone
+})
+
+/** Fails with what was going on; `expect` would take most of the time of so many checks. */
+function hold(condition: boolean, rule: string, ...facts: unknown[]) {
+  if (!condition) throw new Error(`${rule}: ${JSON.stringify(facts)}`)
+}
+
+it('a year of learning loses no item and asks none twice', () => {
+  const book = sampleBook(3000)
+  const random = seededRandom('a learner')
+  const progress: Record<string, ProgressEntry> = {}
+  let answers = 0
+
+  function study(mode: 'new' | 'review', items: StudyItem[], begun: number) {
+    let now = begun
+    let session = createSession({ mode, items, progressById: progress, now })
+    const task = new Set(items.map(({ id }) => id))
+    hold(session.queue.length === task.size, 'each item of the task is asked first once', session.queue.length, task.size)
+    const counted = { answers: 0, right: 0, wrong: 0, new: 0, reviewed: new Set<string>() }
+
+    while (sessionRemaining(session)) {
+      now += 3000 + Math.floor(random() * 6000)
+      const item = session.queue[session.cursor]
+      const key = studyItemCacheKey(item)
+      const before = progress[key]
+      const firstAttemptCorrect = random() < RIGHT
+      const result = applyAnswer({ session, progress: before, firstAttemptCorrect, now, random, reuseContentPool: true })
+      const after = result.progress
+      progress[key] = after
+
+      const lapsed = mode === 'review' && !item.relearnStep && !firstAttemptCorrect
+      hold(lapsed || after.reviewStage >= (before?.reviewStage ?? 0), 'a stage falls only by a lapse', before, after)
+      hold(!before || !day0Passed(before) || day0Passed(after), 'a pass stays completed', before, after)
+      for (const clock of ['firstStudied', 'lastAttemptAt', 'lastReviewed', 'actualReviewedAt', 'updatedAt', 'nextDue'] as const) {
+        hold((after[clock] ?? 0) >= (before?.[clock] ?? 0), 'a clock never runs backwards', clock, before, after)
+      }
+      hold(!before?.firstStudied || after.firstStudied === before.firstStudied, 'an item is met once', before, after)
+      const ahead = result.session.queue.slice(session.cursor + 1).filter(({ contentId }) => contentId === item.contentId).length
+      const settled = day0Passed(after) && after.relearningStep === 0
+      hold(ahead === (settled ? 0 : 1), 'an item comes again until it is settled, and only then', ahead, after)
+      hold(!isDue(after, now) === (settled || mode === 'new'), 'a settled item is done for today', after)
+
+      counted.answers += result.dailyDelta.totalActions
+      counted.right += result.dailyDelta.correctAnswers
+      counted.wrong += result.dailyDelta.wrongAnswers
+      counted.new += result.dailyDelta.newWords
+      if (result.dailyDelta.reviewedWordId) counted.reviewed.add(result.dailyDelta.reviewedWordId)
+      session = advanceSession(result.session, { reuseContentPool: true })
+    }
+    answers += session.answeredItems
+    hold(
+      counted.answers === session.answeredItems && counted.right + counted.wrong === counted.answers,
+      'every answer counts once',
+      counted,
+    )
+    hold(
+      mode === 'new' ? counted.reviewed.size === 0 : counted.new === 0 && counted.reviewed.size === task.size,
+      'reviews and new items add up',
+      counted,
+    )
+    const { completed, total } = sessionTaskProgress(session)
+    hold(completed === total && total === task.size, 'the task is complete', completed, total)
+    return counted.new
+  }
+
+  let learnt = 0
+  for (let index = 0, day = '2026-01-05'; index < DAYS; index += 1, day = addStudyDays(day, 1)) {
+    // Late on some evenings, after midnight on others, and now and then not at all.
+    if (random() < 0.1) continue
+    const now = studyDayStart(day) + Math.floor(random() * 20) * 3_600_000
+    hold(getCurrentStudyDay(now) === day, 'the day', day, now)
+    const due = dueItems(book, progress, now)
+    hold(new Set(due).size === due.length, 'no item is due twice', due.length)
+    study('review', due, now)
+    const fresh = newItemsForStudyDay(book, progress, DAILY_NEW)
+    learnt += study('new', fresh, now + 3_600_000)
+    hold(dueItems(book, progress, now + 2 * 3_600_000).length === 0, 'nothing is due any more', day)
+  }
+
+  const entries = Object.values(progress)
+  expect([entries.length, learnt]).toEqual([3000, 3000])
+  expect(entries.every(entry => day0Passed(entry) && entry.nextDue)).toBe(true)
+  const mastered = entries.filter(({ masteryStage }) => masteryStage === 'mastered').length
+  expect(mastered / entries.length).toBeGreaterThan(0.5)
+  expect(answers).toBeGreaterThan(20_000)
+})

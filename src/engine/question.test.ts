@@ -1,0 +1,146 @@
+import { describe, expect, it } from 'vitest'
+import { personalizedDistractorSignal } from './distractors.ts'
+import { meaningsConflict, partOfSpeech } from './meaning.ts'
+import { optionPool } from './pool.ts'
+import { generateQuestion, type QuestionOptions, seededRandom } from './question.ts'
+import { sampleBook } from './sample-book.ts'
+import { spellingSimilarity } from './spelling.ts'
+import type { StudyItem } from './types.ts'
+
+const book = sampleBook(2000)
+const directions = ['en_to_zh', 'zh_to_en'] as const
+const item = (id: string, word: string, meaning: string, more = {}) => ({ id, word, meaning, contentType: 'word', ...more })
+
+describe('every question', () => {
+  it.each(['word', 'phrase', 'unmatched'] as const)('about a %s has one right answer and options that can be told apart', type => {
+    const items = sampleBook(1500, type)
+    const pool = optionPool(type, [items.slice(0, 50), items, book])
+    for (const target of items.slice(0, 400)) {
+      for (const direction of directions) {
+        const { options, prompt } = generateQuestion(target, pool, direction, { random: seededRandom(target.id) })
+        expect(options.filter(({ correct }) => correct).map(({ content }) => content)).toEqual([target])
+        expect([options.length, new Set(options.map(({ label }) => label)).size, prompt.length > 0]).toEqual([4, 4, true])
+        for (const left of options) {
+          for (const right of options) {
+            if (left !== right) expect(meaningsConflict(left.content, right.content, type === 'word')).toBe(false)
+          }
+        }
+      }
+    }
+  })
+
+  it('is the same for the same seed, on every machine', () => {
+    const random = seededRandom('词屿')
+    expect([random(), random()]).toEqual([0.43629545415751636, 0.886093984125182])
+    expect(seededRandom()()).toBe(seededRandom('quillora')())
+    const question = generateQuestion(book[7], book, 'en_to_zh', { random: seededRandom('session:item:1') })
+    expect(question.options.map(({ contentId }) => contentId)).toEqual(['word-2', 'word-7', 'word-17', 'word-11'])
+  })
+
+  it('has the distractors that a comparison of all candidates finds', () => {
+    const all = book.slice(0, 600)
+    for (const target of all.slice(100, 160)) {
+      const previous = generateQuestion(target, all, 'zh_to_en', { random: () => 0.5 }).distractorIds
+      const confusionWords = [all[3].word, ` ${all[500].word.toUpperCase()}`]
+      const excludedDistractorIds = [`word:${all[target.sourceOrder].id}`]
+      const draw = seededRandom(target.id)
+      const tier = (candidate: StudyItem) => {
+        if (candidate === all[3] || candidate === all[500]) return 0
+        if (spellingSimilarity(candidate.word, target.word) >= 0.58) return 1
+        return partOfSpeech(candidate) === partOfSpeech(target) ? 2 : 3
+      }
+      const expected = all
+        .map(candidate => ({ candidate, jitter: draw(), tier: tier(candidate), old: previous.includes(candidate.id) ? 1 : 0 }))
+        .filter(({ candidate }) => candidate !== target && candidate !== all[target.sourceOrder])
+        .sort((a, b) => {
+          const similarity = ({ candidate }: typeof a) => (a.tier === 1 ? spellingSimilarity(candidate.word, target.word) : 0)
+          const distance = ({ candidate }: typeof a) => Math.abs(candidate.sourceOrder - target.sourceOrder)
+          return a.tier - b.tier || a.old - b.old || similarity(b) - similarity(a) || distance(a) - distance(b) || a.jitter - b.jitter
+        })
+        .map(({ candidate }) => candidate)
+      const contains = (left: string, right: string) =>
+        left.length >= 4 && right.length >= 4 && (left.includes(right) || right.includes(left))
+      const fair = [target]
+      for (const next of expected) {
+        const clash = fair.some(other => contains(other.word, next.word) || meaningsConflict(other, next, true))
+        if (!clash && fair.length < 4) fair.push(next)
+      }
+      const options = { random: seededRandom(target.id), previousDistractorIds: previous, confusionWords, excludedDistractorIds }
+      expect(generateQuestion(target, all, 'zh_to_en', options).distractorIds).toEqual(fair.slice(1).map(({ id }) => id))
+    }
+  })
+})
+
+describe('a wrong option', () => {
+  const target = item('t', 'steer', 'v. 带领')
+  const far = item('far', 'kelp', 'n. 海带')
+
+  it.each([
+    ['means the same', item('x', 'guide', 'v. 带领；引导')],
+    ['is another entry of the same word', item('x', 'Steer', 'n. 阉牛')],
+    ['has no meaning', item('x', 'steel', '')],
+    ['is a phrase', { phraseId: 'x', display: 'steel up', meaning: '装载' }],
+    ['was found ambiguous', item('bad', 'steel', 'v. 装载')],
+  ])('is never an item that %s', (_name, other) => {
+    const { options, distractorIds } = generateQuestion(target, [target, other, far], 'en_to_zh', { excludedDistractorIds: ['word:bad'] })
+    expect([options.length, distractorIds]).toEqual([2, ['far']])
+  })
+
+  it('is never a longer or shorter form of the right one', () => {
+    const options = [item('a', 'steering', 'n. 海带'), item('b', 'oversteer', 'n. 石头'), item('c', 'steed', 'n. 草地')]
+    expect(generateQuestion(target, options, 'zh_to_en').distractorIds).toEqual(['c'])
+  })
+
+  it('must exist', () => {
+    expect(() => generateQuestion(target, [target, item('x', 'guide', 'v. 带领')], 'en_to_zh')).toThrow('当前词暂时无法生成无歧义选项')
+    expect(() => generateQuestion(item('t', 'steer', ''), book, 'en_to_zh')).toThrow('当前词缺少可用于出题的内容')
+    expect(() => generateQuestion<object>({ phraseId: 'p', meaning: '放弃' }, book, 'zh_to_en')).toThrow('当前词组缺少可用于出题的内容')
+  })
+})
+
+describe('a personal question', () => {
+  const NOW = Date.UTC(2026, 8, 1)
+  const statistic = { recent_wrong_score: 2, updated_at: new Date(NOW - 30 * 86_400_000).toISOString(), cumulative_wrong_count: 3 }
+
+  it('weighs what the learner confused', () => {
+    const signal = personalizedDistractorSignal({ base_weight: 0.5, relationType: 'form' }, statistic, 'en_to_zh', NOW)
+    expect(signal).toMatchObject({ recentWrongScore: 1, baseWeight: 0.5, relationTypes: ['form'], excluded: false, hasSignal: true })
+    expect(signal.personalWeight).toBeCloseTo(1.35 + 0.38 * Math.log(4))
+    const recovered = personalizedDistractorSignal(null, { ...statistic, consecutiveCorrectCount: 7 }, 'en_to_zh', NOW)
+    expect(recovered.personalWeight).toBeCloseTo(0.12 * signal.personalWeight)
+    const other = { ...statistic, direction: 'zh_to_en', cooldownUntil: NOW + 1 }
+    expect(personalizedDistractorSignal({ baseWeight: 1 }, other, 'en_to_zh', NOW)).toMatchObject({
+      personalWeight: 0,
+      inCooldown: false,
+      baseWeight: 1,
+    })
+    expect(personalizedDistractorSignal({ distractor_eligible: false }, null, 'en_to_zh', NOW).excluded).toBe(true)
+  })
+
+  it('draws them more often, explores as much as it is told, and leaves out variants', () => {
+    const target = book[50]
+    const tempting = book[1500]
+    const drawn = (options: QuestionOptions) =>
+      Array.from({ length: 200 }, (_, index) =>
+        generateQuestion(target, book, 'en_to_zh', { random: seededRandom(index), now: NOW, ...options }),
+      )
+    const personalConfusionStats = { [tempting.word]: { recentWrongScore: 9, updatedAt: NOW } }
+    const share = (questions: ReturnType<typeof drawn>) =>
+      questions.filter(({ distractorIds }) => distractorIds.includes(tempting.id)).length
+    expect(share(drawn({}))).toBe(0)
+    const personal = drawn({ personalConfusionStats, explorationRate: 0 })
+    expect(share(personal)).toBeGreaterThan(60)
+    expect(personal[0].optionGeneratorVersion).toBe('personalized-static-v1')
+    expect(share(drawn({ personalConfusionStats, confusionRelations: new Map([[tempting.id, { equivalentVariant: true }]]) }))).toBe(0)
+    expect(drawn({ personalConfusionStats, explorationRate: 1 }).some(({ distractorIds }) => distractorIds[0] === tempting.id)).toBe(false)
+  })
+})
+
+it('joins a pool once for the same sources', () => {
+  const entry = { ...book[1], meaning: 'n. 另一个' }
+  const pool = optionPool('word', [[entry], book])
+  expect([pool.length, pool[0], pool.includes(book[1])]).toEqual([book.length, entry, false])
+  expect(optionPool('word', [[entry], [...book]])).toBe(pool)
+  expect(optionPool('word', [[book[1]], book])).not.toBe(pool)
+  expect(optionPool('phrase', [book])).toEqual([])
+})

@@ -1,0 +1,153 @@
+import { describe, expect, it } from 'vitest'
+import { normalizeProgress } from './progress.ts'
+import {
+  advanceSession,
+  cloneSession,
+  createSession,
+  dueItems,
+  firstStudiedOnStudyDay,
+  insertLater,
+  isDue,
+  makeQueueItem,
+  newItemsForStudyDay,
+  sessionRemaining,
+  sessionTaskProgress,
+} from './session.ts'
+
+const at = (day: number, hour = 12) => new Date(2026, 8, day, hour).getTime()
+const word = (id: string) => ({ id, contentType: 'word' })
+const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, masteryStage: 'consolidating' }
+const interrupted = { firstStudied: at(1), day0Pass1Completed: true, masteryStage: 'learning', schedulerSchemaVersion: 6 }
+
+describe('a new session', () => {
+  it.each([
+    [
+      'new',
+      [
+        ['a', 'new', 1, null, 'en_to_zh'],
+        ['b', 'new', 2, null, 'en_to_zh'],
+      ],
+    ],
+    [
+      'extra',
+      [
+        ['a', 'new', 1, null, 'en_to_zh'],
+        ['b', 'new', 2, null, 'en_to_zh'],
+      ],
+    ],
+    ['quick', [['a', 'quick', 1, null, 'en_to_zh']]],
+    [
+      'review',
+      [
+        ['a', 'review', null, null, 'zh_to_en'],
+        ['b', 'review', null, null, 'zh_to_en'],
+        ['c', 'review', null, 1, 'en_to_zh'],
+      ],
+    ],
+    [
+      'book-review',
+      [
+        ['a', 'book-review', null, null, 'en_to_zh'],
+        ['b', 'book-review', null, null, 'en_to_zh'],
+        ['c', 'book-review', null, null, 'en_to_zh'],
+      ],
+    ],
+  ])('of mode %s asks what its items need', (mode, entries) => {
+    const progressById = { 'word:b': interrupted, b: {}, c: { ...passed, firstStudied: at(1), relearningStep: 1 } }
+    const session = createSession({ mode, items: [word('a'), word('b'), { ...word('c') }, { word: 'no id' }], progressById, now: at(9) })
+    expect(session.queue.map(item => [item.wordId, item.mode, item.passNumber, item.relearnStep, item.direction])).toEqual(entries)
+    expect(session).toMatchObject({ mode, cursor: 0, startedAt: at(9), pendingAdvance: false })
+    expect(session.taskItemIds).toEqual(entries.map(([id]) => `word:${id}`))
+  })
+
+  it('takes no progress from the names that every object has', () => {
+    expect(createSession({ items: [word('constructor')] }).queue).toHaveLength(1)
+  })
+
+  it('lets an item name its direction, and carries its references', () => {
+    const items = [
+      { user_entry_id: 'e', revision_id: 'r', diagnostic_direction: 'en_to_zh' },
+      { phraseId: 'p', phraseBookId: 'pb' },
+    ]
+    const [entry, phrase] = createSession({ mode: 'weak', items }).queue
+    expect(entry).toMatchObject({ direction: 'en_to_zh', userEntryId: 'e', revisionId: 'r', lexicalType: 'word', relearnStep: null })
+    expect(phrase).toMatchObject({ direction: 'zh_to_en', phraseId: 'p', phraseBookId: 'pb', attempt: 1 })
+  })
+})
+
+describe('a running session', () => {
+  const session = (ids: string) => createSession({ mode: 'review', items: [...ids].map(word) })
+
+  it.each([
+    ['XAABCD', 3, 'XAABCXD'],
+    ['XAB', 3, 'XABX'],
+    ['XAXXB', 2, 'XAXXBX'],
+    ['XAB', 0, 'XAXB'],
+  ])('in %s queues X again behind %i others: %s', (queue, gap, result) => {
+    const running = session(queue)
+    insertLater(running, makeQueueItem('X', 'review', { contentType: 'word' }), gap)
+    expect(running.queue.map(item => item.contentId).join('')).toBe(result)
+  })
+
+  it('advances only after an answer, and counts its task', () => {
+    const running = session('ABCDE')
+    expect(advanceSession(running)).toEqual(running)
+    expect([sessionRemaining(running), sessionRemaining(null)]).toEqual([5, 0])
+    const next = advanceSession({ ...running, pendingAdvance: true, completedTaskItemIds: ['word:A', 'word:gone'] })
+    expect(next).toMatchObject({ cursor: 1, completedItems: 1, pendingAdvance: false })
+    expect(sessionTaskProgress(next)).toEqual({ completed: 1, total: 5, remaining: 4 })
+    // Saved before the completed items were listed.
+    const old = { ...running, cursor: 1, pendingAdvance: true, completedTaskItemIds: undefined as never, taskItemIds: [] }
+    expect(sessionTaskProgress(old)).toEqual({ completed: 2, total: 5, remaining: 3 })
+  })
+
+  it('is copied without its pool', () => {
+    const running = { ...session('AB'), contentPool: [word('A') as never], preGeneratedQuestions: {} }
+    const copy = cloneSession(running, true)
+    expect(copy).toEqual(running)
+    expect(copy.contentPool).toBe(running.contentPool)
+    expect([copy.queue === running.queue, copy.taskItemIds === running.taskItemIds]).toEqual([false, false])
+    expect(cloneSession(running).contentPool).not.toBe(running.contentPool)
+  })
+})
+
+it('learns interrupted items first, then new ones up to the quota', () => {
+  const items = ['A', 'B', 'C', 'D', 'done'].map(word)
+  const progress = { B: interrupted, done: { ...passed, firstStudied: at(1) } }
+  const ids = (quota: number, maximum?: number) =>
+    newItemsForStudyDay(items, progress, quota, maximum)
+      .map(({ id }) => id)
+      .join('')
+  expect([ids(2), ids(2, 2), ids(0), ids(-1)]).toEqual(['BAC', 'BA', 'B', 'B'])
+})
+
+describe('an item is due', () => {
+  const studied = { ...passed, firstStudied: at(9), actualReviewedAt: 0 }
+  it.each([
+    ['not on the day it was first studied', { ...studied, firstStudied: at(10, 5), nextDue: at(1) }, false],
+    ['after its first day even without a time', studied, true],
+    ['not before its time', { ...studied, nextDue: at(13) }, false],
+    ['on the study day of its time, even at a later hour', { ...studied, reviewStage: 2, nextDue: at(11, 3) }, true],
+    ['never without a time once it was reviewed', { ...studied, reviewStage: 2 }, false],
+    ['not before it is studied', {}, false],
+    ['from a row of the backend', { first_studied_at: '2026-09-01T12:00:00Z', next_due_at: '2026-09-02T12:00:00Z' }, true],
+  ])('%s', (_name, progress, due) => {
+    expect([isDue(progress, '2026-09-10'), isDue(progress, at(10, 4)), isDue(progress, at(11, 3))]).toEqual([due, due, due])
+  })
+
+  it('in the order of days, times and places', () => {
+    const due = (nextDue: number) => normalizeProgress({ ...studied, firstStudied: at(1), reviewStage: 1, nextDue })
+    const progress = { A: due(at(9, 9)), B: due(at(8)), C: due(at(9, 5)), D: due(at(9, 5)), E: due(at(11)) }
+    expect(
+      dueItems(['A', 'B', 'C', 'D', 'E'].map(word), progress, '2026-09-10')
+        .map(({ id }) => id)
+        .join(''),
+    ).toBe('BCDA')
+  })
+})
+
+it('knows the study day of the first answer', () => {
+  expect(firstStudiedOnStudyDay({ firstStudied: at(10, 3) }, '2026-09-09')).toBe(true)
+  expect(firstStudiedOnStudyDay({ first_studied_at: new Date(at(10, 4)).toISOString() }, '2026-09-09')).toBe(false)
+  expect(firstStudiedOnStudyDay({})).toBe(false)
+})
