@@ -1,3 +1,4 @@
+import { reviewHistoryCommands } from '../account/review-history.ts'
 import { type Command, match } from '../core/commands.ts'
 import { backdropCommands, closeCommands } from '../core/dialogs.ts'
 import { displayCommands } from '../core/display-settings.ts'
@@ -8,14 +9,13 @@ import { speechCommands } from '../core/speech.ts'
 import { waitForStartupClick } from '../core/startup.ts'
 import { bookCommands } from '../library/books-page.ts'
 import { libraryCommands } from '../library/page-parts.ts'
+import { swipeClickCommands } from '../study/quick-swipe.ts'
+import { studyStartCommands } from '../study/start-commands.ts'
 
 /*
  * Which table comes first matters only where a click can fit several rows: an element inside another one's command, or two rows
  * with the same selector and different conditions. One line for each table.
  */
-
-/** Clicks that also guests may make, and that come before everything else. */
-const openToGuests: Command[] = []
 
 /** Guests are asked to sign in instead. */
 const NEEDS_ACCOUNT = [
@@ -25,17 +25,19 @@ const NEEDS_ACCOUNT = [
 ].join()
 
 const clicks: Command[] = [
+  { on: NEEDS_ACCOUNT, when: isGuestMode, run: showGuestLoginPrompt },
+  ...swipeClickCommands,
   ...routeCommands,
   ...backCommands,
+  ...reviewHistoryCommands,
   ...displayCommands,
   ...bookCommands,
   ...libraryCommands,
+  ...studyStartCommands,
   ...speechCommands,
   ...closeCommands,
   ...backdropCommands,
 ]
-
-const guestGate: Command = { on: NEEDS_ACCOUNT, when: isGuestMode, run: showGuestLoginPrompt }
 
 /** Runs the first command that fits a click. While the account is still being read, the click may have to wait. */
 export async function handleClick(event: MouseEvent) {
@@ -46,7 +48,7 @@ export async function handleClick(event: MouseEvent) {
     event.preventDefault()
     if (!(await held)) return
   }
-  const found = match([...openToGuests, guestGate, ...clicks], event)
+  const found = match(clicks, event)
   await found?.command.run(found.element, event)
 }
 

@@ -1,22 +1,27 @@
+import { cachedHomeFirstFrame, renderHome } from '../account/home.ts'
+import { renderReviewBacklog } from '../account/review-history.ts'
 import { cancelPreview, renderDisplay, renderTheme } from '../core/display-settings.ts'
 import { type Features, features, type Page } from '../core/features.ts'
 import { drawPage, html } from '../core/markup.ts'
+import { startupPending } from '../core/startup.ts'
 import { renderBooks } from '../library/books-page.ts'
+import * as homeSnapshot from '../study/home-snapshot.ts'
+import * as studyTimer from '../study/timer.ts'
 
 /** Replaced by the page's own line when it is written; none is left in the end. */
 const soon: Page = { draw: () => drawPage(html`<h1 class="page-title">词屿</h1>`) }
 
 /** One line for each page: what draws it, what leaving it ends, what on it takes a step back. */
 const pages: Features['pages'] = {
-  home: soon,
+  home: { draw: () => renderHome(startupPending() ? cachedHomeFirstFrame() : null) },
   books: { draw: renderBooks },
   me: soon,
   study: soon,
   quick: soon,
-  'review-backlog': soon,
+  'review-backlog': { draw: renderReviewBacklog },
   'account-profile': soon,
   'display-settings': { draw: renderDisplay },
   'theme-settings': { draw: renderTheme, leave: cancelPreview },
 }
 
-Object.assign(features, { pages } satisfies Partial<Features>)
+Object.assign(features, { pages, homeSnapshot, studyTimer } satisfies Partial<Features>)

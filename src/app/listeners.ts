@@ -4,10 +4,12 @@ import { features } from '../core/features.ts'
 import { noteInteraction } from '../core/idle.ts'
 import { handleNavigationBack } from '../core/navigate.ts'
 import { hasPendingCloudChanges } from '../core/save.ts'
+import { installShortcutSorter } from '../core/shortcut-sorter.ts'
 import { state } from '../core/state.ts'
 import { dropPendingView, followGrowingPage, rememberVisiblePosition } from '../core/view-position.ts'
 import { scheduleStudyWordFit, updateKeyboardLayout } from '../core/viewport.ts'
 import { cancelStudyDayBoundaryRefresh, refreshStudyDayOnForeground } from '../learning/study-day.ts'
+import { beginQuickSwipeGesture, finishQuickSwipeGesture, moveQuickSwipeGesture } from '../study/quick-swipe.ts'
 import { handleChange, handleClick, handleInput, handleSubmit } from './commands.ts'
 import { handleDocumentKeydown } from './keys.ts'
 
@@ -25,6 +27,13 @@ export function installListeners() {
   document.addEventListener('auxclick', event => {
     if (event.button === 3 && handleNavigationBack('mouse')) event.preventDefault()
   })
+
+  document.addEventListener('pointerdown', beginQuickSwipeGesture)
+  document.addEventListener('pointermove', moveQuickSwipeGesture, { passive: false })
+  document.addEventListener('pointerup', event => finishQuickSwipeGesture(event))
+  document.addEventListener('pointercancel', event => finishQuickSwipeGesture(event, true))
+
+  installShortcutSorter()
 
   document.addEventListener('focusin', updateKeyboardLayout)
   document.addEventListener('focusout', () => setTimeout(updateKeyboardLayout, KEYBOARD_MS))

@@ -1,3 +1,4 @@
+import { cachedHomeFirstFrame } from '../account/home.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { reconcileStartupAccount } from '../core/account-switch.ts'
 import { openContentDatabase } from '../core/content-cache.ts'
@@ -14,7 +15,11 @@ import { saveState } from '../core/save.ts'
 import { beginStartupActivation, markStartup, startupMarks, startupNavigationChosen } from '../core/startup.ts'
 import { replaceState, state } from '../core/state.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../core/themes.ts'
+import { libraryStatus, setBooks, setPhraseBooks } from '../learning/current-book.ts'
 import { processCurrentStudyDay, scheduleStudyDayBoundaryRefresh } from '../learning/study-day.ts'
+import { hydrateLibraryFromCache } from '../library/device-copy.ts'
+import { loadGuestLibrary } from '../library/guest.ts'
+import { updateHomeSnapshot } from '../study/home-snapshot.ts'
 import { hydrateLocalLearningState, localLearningHydrated } from '../study/local-state.ts'
 import { installListeners } from './listeners.ts'
 
@@ -50,7 +55,7 @@ async function bootstrapApplication() {
   land()
   installBrowserBackGuard()
   if (signedIn() && !isGuestMode()) {
-    renderLaunchScreen()
+    await showFirstFrame()
     try {
       await hydrateLocalLearningState()
     } catch (error) {
@@ -59,10 +64,23 @@ async function bootstrapApplication() {
       activation.complete(error)
     }
   }
+  if (state.cloudProfile) await hydrateLibraryFromCache()
+  else if (isGuestMode()) void loadGuestLibrary()
   if (!startupNavigationChosen()) land()
   activation.complete()
   render()
   afterFirstFrame()
+}
+
+/** The home page as it was drawn last, or the launch screen, while the learning records are being read. */
+async function showFirstFrame() {
+  const frame = cachedHomeFirstFrame()
+  if (!frame) return renderLaunchScreen()
+  setBooks(frame.books)
+  setPhraseBooks(frame.phraseBooks)
+  render()
+  await yieldStudyFeedbackFrame()
+  markStartup('cached_home_frame')
 }
 
 /** Every start begins on the home page, unless the reader has picked another one meanwhile. */
@@ -83,5 +101,6 @@ async function afterFirstFrame() {
   if (!isGuestMode() && !localLearningHydrated()) {
     await hydrateLocalLearningState().catch(error => console.warn('Local learning state hydration failed', error))
   }
+  if (libraryStatus === 'ready') updateHomeSnapshot(true)
   if (signedIn()) features.profileRefresh?.refreshCloudProfileIfNeeded({ forceRequest: true })
 }
