@@ -1,25 +1,187 @@
 import type { PhraseBookRow, WordbookRow } from '../cloud/content-rows.ts'
-import type { BookMetrics } from '../learning/counts.ts'
-import type { TodayTaskMetrics } from '../study/today.ts'
+import { availableShortcuts, shortcutsMarkup } from '../core/home-shortcuts.ts'
+import { icon } from '../core/icons.ts'
+import { drawPage, html, type Markup } from '../core/markup.ts'
+import { webStoreReady } from '../core/persist.ts'
+import { isGuestMode } from '../core/routes.ts'
+import { startupPending } from '../core/startup.ts'
+import { state } from '../core/state.ts'
+import { type BookMetrics, bookProgressMetrics } from '../learning/counts.ts'
+import { BOOKS, bookBadge, currentBookTitle, libraryStatus, PHRASE_BOOKS } from '../learning/current-book.ts'
+import {
+  allWeakProgressEntries,
+  isWithinReviewHistoryRange,
+  reviewHistoryRangeLabel,
+  unfilteredDueProgressEntries,
+} from '../learning/lists.ts'
+import { countingOnce } from '../learning/roster.ts'
+import { processedStudyDay } from '../learning/study-day.ts'
+import { libraryUnavailableMarkup } from '../library/page-parts.ts'
+import { remainingEstimate, type TodayTaskMetrics, todayTaskMetrics } from '../study/today.ts'
 
-/** What the page showed last: the next start draws it before the learning records are read. */
-export interface HomeFirstFrame {
-  /** For whom, which day and which book: `homePreviewKey` then. */
-  key: string
+/** What the page tells; numbers and short texts only. */
+interface Figures {
   book: BookMetrics
   task: Omit<TodayTaskMetrics, 'daily'>
   bookTitle: string
   badge: string
   weakCount: number
   backlogCount: number
+}
+
+/** What the page showed last: the next start draws it before the learning records are read. */
+export interface HomeFirstFrame extends Figures {
+  /** For whom, which day and which book: `homePreviewKey` then. */
+  key: string
   /** The catalogues, which the start puts back first. */
   books: readonly WordbookRow[]
   phraseBooks: readonly PhraseBookRow[]
 }
 
-export const homePreviewKey = (): string => ''
-/** The stored first frame while it is still the right one. */
-export const cachedHomeFirstFrame = (): HomeFirstFrame | null => null
+export function homePreviewKey(): string {
+  const { library, cloudProfile } = state
+  const { contentType, selectedBookCode, selectedPhraseBookCode, activeUserWordbookId, activeUserRevisionId } = library
+  const book = [contentType, selectedBookCode, selectedPhraseBookCode, activeUserWordbookId, activeUserRevisionId]
+  return JSON.stringify([cloudProfile?.id, processedStudyDay(), ...book].map(part => part ?? ''))
+}
 
-/** Draws the home page; at start from the stored frame. */
-export function renderHome(frame: HomeFirstFrame | null = null) {}
+/** The stored first frame while it is still the right one. */
+export function cachedHomeFirstFrame(): HomeFirstFrame | null {
+  const frame = state.ui.homeFirstFrame
+  return state.cloudProfile && frame?.key === homePreviewKey() && frame.book?.total > 0 && frame.task ? frame : null
+}
+
+/** Draws the home page; from the first frame while the account's records are still being read. */
+export function renderHome(frame: HomeFirstFrame | null = null) {
+  if (frame) return drawPage(homeMarkup(frame))
+  if (libraryStatus !== 'ready') return drawPage(html`<h1 class="page-title">学习词书</h1>${libraryUnavailableMarkup()}`)
+  const figures = countingOnce(countFigures)
+  drawPage(homeMarkup(figures))
+  if (state.cloudProfile && webStoreReady() && !startupPending())
+    state.ui.homeFirstFrame = { ...figures, key: homePreviewKey(), books: BOOKS, phraseBooks: PHRASE_BOOKS }
+}
+
+function countFigures(): Figures {
+  const book = bookProgressMetrics()
+  const allDue = unfilteredDueProgressEntries()
+  const due = allDue.filter(({ progress }) => isWithinReviewHistoryRange(progress))
+  const { daily, ...task } = todayTaskMetrics({ due, book })
+  return {
+    book,
+    task,
+    bookTitle: currentBookTitle(),
+    badge: bookBadge(),
+    weakCount: allWeakProgressEntries().length,
+    backlogCount: allDue.length - due.length,
+  }
+}
+
+// The parts of the page
+
+const homeMarkup = (figures: Figures): Markup => html`<div class="home">
+  <div class="home-main">
+    ${greetingMarkup(figures)}
+    ${taskMarkup(figures)}
+  </div>
+  <div class="home-side">
+    ${bookMarkup(figures)}
+    ${entriesMarkup(figures)}
+  </div>
+  ${toolsMarkup()}
+</div>`
+
+function greeting(): string {
+  const hour = new Date().getHours()
+  if (hour < 6) return '夜深了'
+  if (hour < 11) return '早上好'
+  if (hour < 14) return '中午好'
+  return hour < 18 ? '下午好' : '晚上好'
+}
+
+function nickname(): string {
+  const { display_name: name, email } = state.cloudProfile ?? {}
+  return (name || email?.split('@')[0] || '').trim()
+}
+
+const figureMarkup = (label: string, value: number | string, of?: number) =>
+  html`<p class="figure"><span>${label}</span><b>${value}</b>${of !== undefined && html`<small>/${of}</small>`}</p>`
+
+function greetingMarkup({ book, task, bookTitle }: Figures): Markup {
+  const name = nickname()
+  const hello = name ? `${name}，${greeting()}` : greeting()
+  const today = `今天稳稳向前，${task.newLabel}${task.newCount}/${task.target}，待复习（含逾期）${task.due}`
+  return html`<section aria-label="${hello}，${task.bookComplete ? `${bookTitle}初学已经完成` : today}">
+    <h1 class="page-title">${name ? `${hello}！` : hello}</h1>
+    <div class="today">
+      ${
+        task.bookComplete
+          ? [figureMarkup('整本初学', book.learned, book.total), figureMarkup('待复习', task.due)]
+          : [figureMarkup('今日新学', task.newCount, task.target), figureMarkup('待复习', task.due)]
+      }
+      ${!task.bookComplete && newButtonMarkup(task)}
+      <button class="button ${task.bookComplete ? 'primary' : 'secondary'}" type="button" data-home-study="review"${
+        task.due === 0 && !isGuestMode() && html` disabled`
+      }>复习</button>
+    </div>
+  </section>`
+}
+
+/** New items while the day's task has some; then an extra batch. */
+function newButtonMarkup({ newCount, target, remainingNew, pendingNewQueue, newLabel }: Figures['task']): Markup {
+  const unfinished = Math.max(0, pendingNewQueue - remainingNew)
+  if (newCount < target || remainingNew > 0 || unfinished > 0)
+    return html`<button class="button primary" type="button" data-home-study="new">新学</button>`
+  const batch = state.settings.extraBatch
+  return html`<button class="button primary" type="button" data-action="add-more" data-count="${batch}">
+    再学 ${batch} ${newLabel === '新词组' ? '组' : '个'}
+  </button>`
+}
+
+const sectionHead = (title: string, note: string) => html`<div class="section-head"><h2>${title}</h2><span>${note}</span></div>`
+
+function taskMarkup({ book, task }: Figures): Markup {
+  const { bookComplete, complete, due, percent } = task
+  const head = complete ? '今日任务已完成 ✓' : bookComplete ? '继续完成今天的复习' : '继续完成今天的目标'
+  const entry = (label: string, value: number, of?: number) =>
+    html`<div><dt>${label}</dt><dd>${value}${of !== undefined && html`<small>/${of}</small>`}</dd></div>`
+  return html`${sectionHead('今日任务', `${percent}%`)}
+    <section class="card task">
+      <p class="head"><b>${head}</b><span>${remainingEstimate(task)}</span></p>
+      <i class="bar" style="--value:${percent}%"></i>
+      <dl class="figures">
+        ${bookComplete ? entry('整本初学', book.learned, book.total) : entry('今日新学', task.newCount, task.target)}
+        ${entry('今日复习', task.reviewCompletedCount, task.reviewTarget)}
+        ${bookComplete ? entry('待复习', due) : entry('剩余任务', task.remainingNew + due)}
+      </dl>
+      ${due > 0 && html`<p class="note">待复习含今日到期 ${task.dueToday} · 逾期 ${task.overdue}</p>`}
+    </section>`
+}
+
+const bookMarkup = ({ book, bookTitle, badge }: Figures): Markup =>
+  html`${sectionHead(state.library.contentType === 'phrase' ? '当前词组书' : '当前词书', `${book.percent}%`)}
+    <button class="card book" type="button" data-route="quick">
+      <span class="cover">${badge}</span>
+      <b>${bookTitle}</b>
+      <small><span>初学 ${book.learned}/${book.total} ·</span> <span>已掌握 ${book.mastered} ·</span> <span>待复习${book.due}</span></small>
+      <i class="bar thin" style="--value:${book.percent}%"></i>
+    </button>`
+
+/** Weak words and the backlog, when there are any. */
+function entriesMarkup({ weakCount, backlogCount }: Figures): Markup | false {
+  const entry = (opens: Markup, title: string, note: string, count: number) =>
+    count > 0 &&
+    html`<button class="row" type="button" ${opens}>
+      <span class="label">${title}<small>${note}</small></span><span class="value">${count} 词</span>${icon('next', 'small')}
+    </button>`
+  if (weakCount + backlogCount === 0) return false
+  return html`<div class="list">
+    ${entry(html`data-start-study="weak"`, '重点加强', '按近期错误、掌握状态和复习进度自动更新', weakCount)}
+    ${entry(html`data-route="review-backlog"`, '历史积压', `超出${reviewHistoryRangeLabel()}的到期词，学习记录仍保留`, backlogCount)}
+  </div>`
+}
+
+/** A single tool needs no grid of its own: the book's card opens it. */
+function toolsMarkup(): Markup | false {
+  const shortcuts = availableShortcuts(state.settings.homeShortcutOrder)
+  return shortcuts.length > 1 && html`<div class="home-tools">${sectionHead('快捷工具', '长按拖动')}${shortcutsMarkup(shortcuts)}</div>`
+}

@@ -1,7 +1,41 @@
 import type { HomeShortcutId } from './choices.ts'
+import { type IconName, icon } from './icons.ts'
+import { html, type Markup } from './markup.ts'
+import { isRoute } from './routes.ts'
 
-export interface ShortcutSorter {
-  /** Ends a running drag; the cards go back. */
-  cancel(): void
-  destroy(): void
+interface Shortcut {
+  title: string
+  icon: IconName
+}
+/** Each opens the page of its own name. */
+const SHORTCUTS: Record<HomeShortcutId, Shortcut> = {
+  'ai-assistant': { title: 'AI助手', icon: 'spark' },
+  quick: { title: '快速筛词', icon: 'filter' },
+  export: { title: '默写导出', icon: 'export' },
+  confusion: { title: '易错辨析', icon: 'compare' },
+  listening: { title: '随身听', icon: 'listen' },
+  'audio-dictation': { title: '随手拼', icon: 'spell' },
+  'ai-story': { title: 'AI编故事背单词', icon: 'story' },
+  'knowledge-class': { title: '构词规律', icon: 'parts' },
+  'grammar-learning': { title: '语法学习', icon: 'grammar' },
+  'common-appendices': { title: '常用附录', icon: 'table' },
+  'article-library': { title: '个人文章', icon: 'article' },
+}
+
+/** Those of the order whose page this build has. */
+export const availableShortcuts = (order: readonly HomeShortcutId[]): HomeShortcutId[] => order.filter(id => isRoute(id))
+
+/** The grid of the given shortcuts. */
+export const shortcutsMarkup = (shortcuts: readonly HomeShortcutId[]): Markup =>
+  html`<div class="shortcut-grid" data-home-shortcuts>${shortcuts.map(id => {
+    const { title, icon: name } = SHORTCUTS[id]
+    return html`<button class="shortcut-card" type="button" data-route="${id}" data-shortcut-id="${id}" aria-label="${title}，长按拖动排序">
+      ${icon(name)}<b>${title}</b>
+    </button>`
+  })}</div>`
+
+/** The whole order after the visible ones were put into a new one: the others keep their places. */
+export function withVisibleOrder(order: readonly HomeShortcutId[], visible: readonly HomeShortcutId[]): HomeShortcutId[] {
+  const next = [...visible]
+  return order.map(id => (visible.includes(id) ? (next.shift() as HomeShortcutId) : id))
 }

@@ -209,6 +209,7 @@ const accountUi = () => ({
   personalWordbookId: null as string | null,
   commonAppendixId: null as string | null,
   bookCatalogContentType: null as ContentKind | null,
+  reviewBacklogPage: 0,
   routeParents: {} as Partial<Record<Route, Route>>,
   routeStack: [] as Route[],
   routeContexts: [] as (RouteContext | null)[],
@@ -217,6 +218,8 @@ const accountUi = () => ({
   lastSuccessfulSyncAt: null as number | null,
   lastFullSyncAt: null as number | null,
   learningHistoryResetAt: 0,
+  /** Rises whenever progress, days or marks of other devices have arrived: what was built before is looked at again. */
+  studyProgressRefreshRevision: 0,
   itemStudyTabs: {} as Record<string, string>,
   itemStudyExpanded: {} as Record<string, boolean>,
   resumeView: null as ViewPosition | null,

@@ -1,6 +1,6 @@
 import { state } from '../core/state.ts'
 import { day0Passed, deriveMasteryStage, excludeFromNew } from '../engine/progress.ts'
-import type { ContentType, ItemIdentityKey, MasteryStage, ProgressEntry } from '../engine/types.ts'
+import type { MasteryStage, ProgressEntry } from '../engine/types.ts'
 import { WORDS } from './current-book.ts'
 import { dueBy, isWithinReviewHistoryRange } from './lists.ts'
 import { isManualMastered, isProgressManuallyMastered } from './mastery.ts'
@@ -69,13 +69,11 @@ export function currentBookCompletionMetrics(): { total: number; completed: numb
   return { total, completed, complete: total > 0 && completed === total }
 }
 
-/** Counts over all books, each item once, whatever the review-history window. */
-export function progressSummary(type?: ContentType, records: readonly ProgressEntryRecord[] = progressRecords()): StageCounts {
-  const items = new Map<ItemIdentityKey, ProgressEntryRecord>()
-  for (const record of records) if (!type || record.identity.type === type) items.set(record.identity.cacheKey, record)
+/** Counts over all books, whatever the review-history window. */
+export function progressSummary(records: readonly ProgressEntryRecord[] = progressRecords()): StageCounts {
   const all = noCounts()
   const dueDay = dueBy(processedStudyDay())
-  for (const { progress, identity } of items.values()) {
+  for (const { progress, identity } of records) {
     const mastered = isProgressManuallyMastered(identity)
     all[mastered ? 'mastered' : deriveMasteryStage(progress)] += 1
     if (!progress.firstStudied) continue

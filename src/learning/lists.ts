@@ -48,34 +48,6 @@ export const isWithinReviewHistoryRange = (progress: ProgressEntry, day: StudyDa
 
 // Due items
 
-/** When the device last changed an entry; one that waits to be sent counts as changed at its marker. */
-const stateClock = ({ key, progress }: ProgressEntryRecord) =>
-  Math.max(
-    progress.clientStateUpdatedAt ||
-      progress.updatedAt ||
-      progress.lastAttemptAt ||
-      progress.actualReviewedAt ||
-      progress.lastReviewed ||
-      0,
-    state.pendingSync.progress[key] ?? 0,
-  )
-
-/** One record for each item. Older copies can hold an item under a second key; then the entry that changed last counts. */
-function distinctRecords(): readonly ProgressEntryRecord[] {
-  const records = progressRecords()
-  const doubled = new Set(records.filter(record => record.stray).map(({ identity }) => identity.cacheKey))
-  if (doubled.size === 0) return records
-  const kept = new Map<ItemIdentityKey, ProgressEntryRecord>()
-  for (const record of records) {
-    const { cacheKey } = record.identity
-    if (!doubled.has(cacheKey)) continue
-    const other = kept.get(cacheKey)
-    const later = other ? stateClock(record) - stateClock(other) : 1
-    if (later > 0 || (later === 0 && other?.stray && !record.stray)) kept.set(cacheKey, record)
-  }
-  return records.filter(record => (kept.get(record.identity.cacheKey) ?? record) === record)
-}
-
 /** The day on which an item is due, if that has come by the given day. */
 export function dueBy(day: StudyDay): (progress: ProgressEntry) => StudyDay | null {
   const [start, end] = spanOf(day)
@@ -91,7 +63,7 @@ export function dueBy(day: StudyDay): (progress: ProgressEntry) => StudyDay | nu
 export function unfilteredDueProgressEntries(day: StudyDay = processedStudyDay()): DueRecord[] {
   const due: DueRecord[] = []
   const dueDay = dueBy(day)
-  for (const record of distinctRecords()) {
+  for (const record of progressRecords()) {
     const dueStudyDay = dueDay(record.progress)
     if (!dueStudyDay || isProgressManuallyMastered(record.identity)) continue
     due.push({ ...record, dueAt: record.progress.nextDue ?? 0, dueStudyDay })
@@ -164,13 +136,8 @@ export function weakAttention(now = Date.now(), day: StudyDay = processedStudyDa
 }
 export const weakAttentionScore = (progress: ProgressEntry): number => weakAttention()(progress)
 
-/** One record for each weak item. */
+/** The weak items. */
 export function allWeakProgressEntries(records: readonly ProgressEntryRecord[] = progressRecords()): ProgressEntryRecord[] {
-  const weak = new Map<ItemIdentityKey, ProgressEntryRecord>()
   const attention = weakAttention()
-  for (const record of records) {
-    if (attention(record.progress) < WEAKNESS_THRESHOLD || isProgressManuallyMastered(record.identity)) continue
-    weak.set(record.identity.cacheKey, record)
-  }
-  return [...weak.values()]
+  return records.filter(({ progress, identity }) => attention(progress) >= WEAKNESS_THRESHOLD && !isProgressManuallyMastered(identity))
 }

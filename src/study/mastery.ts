@@ -1,16 +1,16 @@
 import { studyPreviewReturnStack } from '../core/borrowed.ts'
 import { persistNativeProgressItem } from '../core/persist.ts'
 import { saveState, scheduleCloudSync } from '../core/save.ts'
-import { type AppStudySession, type State, state } from '../core/state.ts'
+import { type State, state } from '../core/state.ts'
 import { clone } from '../engine/clone.ts'
 import { entityTypeOf, studyItemCacheKey } from '../engine/items.ts'
-import { deriveMasteryStage, manualMasterProgress as masteredProgress, normalizeProgress } from '../engine/progress.ts'
+import { deriveMasteryStage, manualMasterProgress, normalizeProgress, OWN_ID, statusOfStage } from '../engine/progress.ts'
 import { taskItemsOf } from '../engine/session.ts'
-import type { ContentType, ItemIdentityKey, LearningStatus, ProgressEntry, StudyItem } from '../engine/types.ts'
+import type { ItemIdentityKey, LearningStatus, ProgressEntry, StudyItem, StudyQueueItem } from '../engine/types.ts'
 import { currentBook, currentBookCode } from '../learning/current-book.ts'
 import { markFor, updateContentMark } from '../learning/marks.ts'
-import { isManualMastered, isProgressManuallyMastered } from '../learning/mastery.ts'
-import { progressFor, progressStateKey, wordIdOf, wordKeyOf } from '../learning/progress.ts'
+import { isManualMastered } from '../learning/mastery.ts'
+import { progressFor, progressKeyOf, progressStateKey, wordIdOf, wordKeyOf } from '../learning/progress.ts'
 import { markNaturalBookCompletion } from './completion.ts'
 import { updateHomeSnapshot } from './home-snapshot.ts'
 
@@ -18,110 +18,179 @@ type Study = State['study']
 
 // Marking an item as known
 
-/** The ids that an item's own entry carries. */
-function identityFields(item: StudyItem, previous: ProgressEntry | null): Partial<ProgressEntry> {
+/** Where an item's progress is kept, with the ids that its entry carries. That of a user entry may have moved to the official item. */
+function homeOf(item: StudyItem, previous: ProgressEntry | null): { key: string; ids: Partial<ProgressEntry> } {
+  const key = progressStateKey(item)
+  const own = Object.hasOwn(state.progress, key) ? state.progress[key] : null
+  if (own?.mergedAt) {
+    const contentType = own.mergedToWordId ? 'word' : 'phrase'
+    const id = String(own.mergedToWordId ?? own.mergedToPhraseId)
+    return { key: progressKeyOf(contentType, id), ids: { contentType, contentId: id, [OWN_ID[contentType]]: id } }
+  }
   const contentType = entityTypeOf(item)
-  const id = wordIdOf(item) as string
-  const base = { contentType, contentId: id }
+  const contentId = wordIdOf(item) as string
+  const ids: Partial<ProgressEntry> = { contentType, contentId, [OWN_ID[contentType]]: contentId }
   if (contentType === 'unmatched') {
-    return {
-      ...base,
-      userEntryId: id,
-      revisionId: item.revisionId ?? previous?.revisionId ?? null,
-      userWordbookId: item.userWordbookId ?? previous?.userWordbookId ?? null,
-    }
+    ids.revisionId = item.revisionId ?? previous?.revisionId ?? null
+    ids.userWordbookId = item.userWordbookId ?? previous?.userWordbookId ?? null
+  } else if (contentType === 'phrase') {
+    ids.phraseKey = item.phraseKey || wordKeyOf(item)
+    ids.phraseBookId = item.phraseBookId ?? previous?.phraseBookId ?? null
+  } else {
+    ids.wordKey = wordKeyOf(item)
+    ids.bookId = item.bookId ?? previous?.bookId ?? currentBook()?.id ?? null
   }
-  if (contentType === 'phrase') {
-    return {
-      ...base,
-      phraseId: id,
-      phraseKey: item.phraseKey || wordKeyOf(item),
-      phraseBookId: item.phraseBookId ?? previous?.phraseBookId ?? null,
-    }
-  }
-  return { ...base, wordId: id, wordKey: wordKeyOf(item), bookId: item.bookId ?? previous?.bookId ?? currentBook()?.id ?? null }
+  return { key, ids }
 }
 
-export const manualMasterProgress = (item: StudyItem, previous: ProgressEntry | null, now = Date.now()): ProgressEntry => ({
-  ...masteredProgress(previous, now),
-  ...identityFields(item, previous),
-})
-
-/** The entry as it was before the mark, with fresh clocks, so that it wins over copies of the marked one. */
-export function restoredProgressAfterManualMaster(item: StudyItem, kept: ProgressEntry | null, now = Date.now()): ProgressEntry {
-  const entry = { ...normalizeProgress(kept, now), ...identityFields(item, kept), clientStateUpdatedAt: now, updatedAt: now }
+/** The entry as it was before the mark; its fresh clocks let it win over copies of the marked one. */
+function restoredProgress(kept: ProgressEntry | null, ids: Partial<ProgressEntry>, now: number): ProgressEntry {
+  const entry = { ...normalizeProgress(kept, now), ...ids, clientStateUpdatedAt: now, updatedAt: now }
   entry.masteryStage = deriveMasteryStage(entry)
-  entry.status ??= 'unknown'
+  entry.status ??= statusOfStage(entry.masteryStage)
   return entry
 }
 
 const MAX_EVENTS = 500
 
-/** Tells the backend of a word's change; phrases and user entries tell it with their mark. */
-export function recordManualMasterEvent(
-  item: StudyItem,
-  from: LearningStatus | null,
-  to: LearningStatus | null,
-  active: boolean,
-  now = Date.now(),
-) {
+/** Tells the backend of a word's change. Phrases and user entries tell it with their mark. */
+function recordStatusEvent(item: StudyItem, from: LearningStatus | null, to: LearningStatus, active: boolean, now: number) {
   if (entityTypeOf(item) !== 'word') return
   const { pendingSync } = state
+  const source = item.userWordbookId && { user_wordbook_id: item.userWordbookId, revision_id: item.revisionId ?? null }
   pendingSync.events.push({
     client_event_id: crypto.randomUUID(),
     word_id: wordIdOf(item) as string,
     word_key: wordKeyOf(item),
     book_code: item.bookCode || currentBookCode(),
     from_status: from,
-    to_status: to ?? 'unknown',
+    to_status: to,
     event_type: 'status_change',
     occurred_at: new Date(now).toISOString(),
-    metadata: {
-      source: 'manual_master',
-      active,
-      ...(item.userWordbookId && { user_wordbook_id: item.userWordbookId, revision_id: item.revisionId ?? null }),
-    },
+    metadata: { source: 'manual_master', active, ...source },
   })
-  pendingSync.events = pendingSync.events.slice(-MAX_EVENTS)
+  pendingSync.events.splice(0, pendingSync.events.length - MAX_EVENTS)
 }
 
 export interface MasterOptions {
-  /** Marks or unmarks; without it the state is turned round. */
+  /** Marks or unmarks; without it the mark is turned round. */
   desiredActive?: boolean
   /** The study screen goes on to its next item. */
   advanceStudy?: boolean
 }
 
-/** Marks an item as known, so that it is neither taught nor reviewed, or takes that back. Tells which it is now. */
+/** Marks an item as known, so that it is neither taught nor reviewed, or takes that back. Tells whether it is marked now. */
 export function toggleManualMaster(item: StudyItem | null | undefined, { desiredActive, advanceStudy }: MasterOptions = {}): boolean {
   if (!item || !wordIdOf(item)) return false
   const active = isManualMastered(item)
   const marking = desiredActive ?? !active
-  const leaveSession = () => (advanceStudy ? advanceAfterManualMaster(item) : reconcileRetainedStudyMastery())
+  const leaveSessions = () => (advanceStudy ? advanceAfterManualMaster(item) : reconcileRetainedStudyMastery())
   if (marking === active) {
-    if (active) {
-      leaveSession()
-      saveState()
-    }
-    return active
+    if (!active) return false
+    leaveSessions()
+    saveState()
+    return true
   }
-  // TODO
-  void [marking, clone, studyItemCacheKey, progressFor, progressStateKey, markFor, updateContentMark, persistNativeProgressItem]
+
+  const now = Date.now()
+  const previous = progressFor(item)
+  const { key, ids } = homeOf(item, previous)
+  const kept = marking ? previous : (markFor(item)?.previousProgress ?? null)
+  const entry = marking ? { ...manualMasterProgress(previous, now), ...ids } : restoredProgress(kept, ids, now)
+  state.progress[key] = entry
+  // The mark carries the progress of a user entry to the backend; every other entry goes there itself.
+  const inMark = ids.contentType === 'unmatched'
+  updateContentMark(
+    item,
+    {
+      isMasteredOverride: marking,
+      previousProgress: marking ? clone(previous) : null,
+      ...(inMark && { progressSnapshot: clone(entry) }),
+    },
+    false,
+  )
+  if (!inMark) state.pendingSync.progress[key] = now
+  persistNativeProgressItem(key, entry)
+  if (marking) {
+    recordStatusEvent(item, previous?.status ?? null, 'mastered', true, now)
+    leaveSessions()
+  } else recordStatusEvent(item, 'mastered', entry.status ?? 'unknown', false, now)
+  updateHomeSnapshot(true)
+  saveState()
+  scheduleCloudSync()
   return marking
 }
 
 /** Moves the open session past the item that was marked. */
-export function advanceAfterManualMaster(item: StudyItem) {}
-
-/** The item to which the study screen can step back. */
-export function rememberPreviousStudyItem(item: StudyItem) {}
-
-/** Takes marked items out of one study. `dropCurrent`: also the one whose feedback is shown. True when anything changed. */
-export function reconcileStudySessionMastery(study: Study = state.study, { dropCurrent = false } = {}): boolean {
-  return false
+export function advanceAfterManualMaster(item: StudyItem) {
+  const { study } = state
+  if (!study.session) return
+  reconcileRetainedStudyMastery({ dropCurrent: true })
+  study.session.pendingAdvance = false
+  askAnew(study)
+  rememberPreviousStudyItem(item)
+  markNaturalBookCompletion(study.session)
 }
 
-/** The same for the study on the screen and those that previews have replaced. */
+/** The item to which the study screen can step back. */
+export function rememberPreviousStudyItem(item: StudyItem) {
+  state.study.undo = { contentType: entityTypeOf(item), wordId: wordIdOf(item) as string, item: clone(item), viewedAt: Date.now() }
+}
+
+function askAnew(study: Study) {
+  study.feedback = null
+  study.question = null
+  study.questionStartedAt = 0
+  study.phase = 'QUESTION'
+}
+
+// Sessions without the items that are known
+
+/** Takes marked items out of one study. An item whose feedback is shown stays until that ends, unless `dropCurrent`. True when anything changed. */
+export function reconcileStudySessionMastery(study: Study = state.study, { dropCurrent = false } = {}): boolean {
+  const { session } = study
+  if (!session || study.previewOnly || session.mode === 'quick-preview') return false
+  const { queue, contentPool = [] } = session
+  const cursor = Math.min(Math.max(0, session.cursor), queue.length)
+  const current: StudyQueueItem | undefined = queue[cursor]
+  const keepsFeedback = !dropCurrent && study.feedback !== null && study.phase !== 'QUESTION'
+  const kept = current && keepsFeedback ? studyItemCacheKey(current) : ''
+
+  const leaves = (item: object) => isManualMastered(item)
+  const removed = queue.filter(item => leaves(item) && !(item === current && kept))
+  const pool = contentPool.filter(item => !leaves(item) || studyItemCacheKey(item) === kept)
+  const done = new Set(session.mode === 'review' ? session.reviewTaskCompletedIds : session.completedTaskItemIds)
+  const dropped = new Set(taskItemsOf(session).filter(key => key !== kept && !done.has(key) && leaves(itemOfKey(key))))
+  if (removed.length === 0 && dropped.size === 0 && pool.length === contentPool.length) return false
+
+  const gone = new Set(removed)
+  const stays = (key: ItemIdentityKey) => !dropped.has(key)
+  session.taskItemIds = taskItemsOf(session).filter(stays)
+  session.completedTaskItemIds = session.completedTaskItemIds?.filter(stays)
+  session.queue = queue.filter(item => !gone.has(item))
+  session.cursor = cursor - queue.slice(0, cursor).filter(item => gone.has(item)).length
+  session.contentPool = pool
+  if (session.mode === 'review' && typeof session.reviewTaskTarget === 'number') {
+    session.reviewTaskTarget = Math.max(0, session.reviewTaskTarget - dropped.size)
+    session.reviewTaskCompletedCount = Math.min(Math.max(0, session.reviewTaskCompletedCount ?? 0), session.reviewTaskTarget)
+    session.reviewTaskCompletedIds = session.reviewTaskCompletedIds?.filter(stays)
+  }
+  if (current && gone.has(current)) {
+    session.pendingAdvance = false
+    askAnew(study)
+  }
+  for (const { itemId } of removed) delete session.preGeneratedQuestions?.[itemId]
+  return true
+}
+
+function itemOfKey(key: ItemIdentityKey) {
+  const at = key.indexOf(':')
+  return { contentType: key.slice(0, at), contentId: key.slice(at + 1) }
+}
+
+/** The same for the study on the screen and for those that previews have replaced. */
 export function reconcileRetainedStudyMastery(options: { dropCurrent?: boolean } = {}): boolean {
-  return false
+  const shown = reconcileStudySessionMastery(state.study, options)
+  const below = studyPreviewReturnStack.map(({ study }) => reconcileStudySessionMastery(study))
+  return shown || below.includes(true)
 }

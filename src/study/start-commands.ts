@@ -1,7 +1,55 @@
 import type { Command } from '../core/commands.ts'
+import { closeDialog } from '../core/dialogs.ts'
+import { toast } from '../core/display.ts'
+import { currentBookCompletionMetrics } from '../learning/counts.ts'
+import { beginStudySession } from './begin.ts'
+import { setTodayTarget, todayTarget } from './today.ts'
 
-/** Runs the start of a session for a button, once at a time. */
-export async function runStudyButton(button: HTMLElement | null, action: () => Promise<unknown>): Promise<void> {}
+const SLOW_MS = 120
 
-export const studyStartCommands: Command[] = []
-export const addMoreCommands: Command[] = []
+/** Runs the start of a session for a button: once at a time, and with a word when it takes long. */
+export async function runStudyButton(button: HTMLElement | null, start: () => Promise<unknown>): Promise<void> {
+  if (!(button instanceof HTMLButtonElement) || button.dataset.studyStarting) return
+  const label = [...button.childNodes]
+  button.dataset.studyStarting = 'true'
+  button.disabled = true
+  const slow = setTimeout(() => button.replaceChildren('正在准备…'), SLOW_MS)
+  try {
+    await start()
+  } catch (error) {
+    toast(`学习启动失败：${(error as Error)?.message || '请稍后重试'}`)
+  } finally {
+    clearTimeout(slow)
+    button.replaceChildren(...label)
+    button.disabled = false
+    delete button.dataset.studyStarting
+  }
+}
+
+/** How many items "再学" adds when its button doesn't say. */
+const DEFAULT_BATCH = 10
+
+async function addMore(button: HTMLElement) {
+  if (currentBookCompletionMetrics().complete) {
+    toast('当前词书初学已完成，临时加量已暂停')
+    return
+  }
+  setTodayTarget(todayTarget() + (Number(button.dataset.count) || DEFAULT_BATCH))
+  toast('今日目标已加量')
+  await beginStudySession('new')
+}
+
+/** Every button that starts a session names its mode. */
+const MODES = ['new', 'review', 'history', 'weak'] as const
+const modeOf = ({ dataset }: HTMLElement) => MODES.find(mode => mode === (dataset.startStudy ?? dataset.homeStudy)) ?? 'new'
+
+export const studyStartCommands: Command[] = [
+  {
+    on: '[data-start-study], [data-home-study]',
+    run(button) {
+      closeDialog()
+      return runStudyButton(button, () => beginStudySession(modeOf(button)))
+    },
+  },
+  { on: '[data-action="add-more"]', run: button => runStudyButton(button, () => addMore(button)) },
+]

@@ -19,7 +19,7 @@ const MAX_TARGET = 1000
 /** The counters follow the progress once everything that other devices did is here. Before that they could only lose. */
 const progressIsWhole = () => webStoreReady() && Boolean(state.ui.lastFullSyncAt)
 
-const studiesPhrases = () => !hasActiveUserWordbookStudy() && state.library.contentType === 'phrase'
+export const studiesPhrases = () => !hasActiveUserWordbookStudy() && state.library.contentType === 'phrase'
 
 // New items
 
