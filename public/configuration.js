@@ -1,0 +1,14 @@
+// Where this deployment's services are, and who runs it. `npm start` serves its own version of this file, with the same legal details.
+window.QUILLORA_SUPABASE = {
+  url: 'https://your-project.supabase.co',
+  publishableKey: 'sb_publishable_replace_with_the_key_of_your_project',
+
+  legal: {
+    operatorName: 'QARN',
+    contactEmail: 'contact@quillora.example',
+    supabaseRegion: 'ap-south-1（印度孟买，2026-10-15 核实）',
+    r2Region: 'WNAM（北美西部区域，2026-10-15 核实；不代表固定国家或机房）',
+    termsVersion: '2026-10-15-r3',
+    policyVersion: '2026-10-15-r3',
+  },
+}

@@ -1,0 +1,85 @@
+// Postgres in a thread of its own, so that a long statement doesn't keep the page waiting. It works through whole transactions, one
+// after the other.
+import fs from 'node:fs'
+import { parentPort, workerData } from 'node:worker_threads'
+import { PGlite } from '@electric-sql/pglite'
+import { NodeFS } from '@electric-sql/pglite/nodefs'
+
+const CHECKPOINT_MS = 5 * 60_000
+const VACUUM_EVERY = 288
+
+/** PGlite's own file system leaves out the wait for the disk, on which an acknowledged write rests. */
+class DurableFS extends NodeFS {
+  async init(pg, options) {
+    const { emscriptenOpts } = await super.init(pg, options)
+    const syncToDisk = module => {
+      module.NODEFS.stream_ops.fsync = stream => {
+        fs.fsyncSync(stream.nfd)
+        return 0
+      }
+    }
+    return { emscriptenOpts: { ...emscriptenOpts, preRun: [...emscriptenOpts.preRun, syncToDisk] } }
+  }
+}
+
+const { folder, snapshot } = workerData
+const db = await PGlite.create(
+  folder
+    ? {
+        fs: new DurableFS(folder),
+        startParams: [...PGlite.defaultStartParams.filter(word => word !== '-F'), '-c', 'wal_sync_method=fsync'],
+      }
+    : { loadDataDir: snapshot && new Blob([snapshot]) },
+)
+await db.exec(`set timezone = 'UTC'`)
+
+const work = {
+  async transaction({ statements, readOnly }) {
+    await db.exec(readOnly ? 'begin read only' : 'begin')
+    try {
+      const results = []
+      for (const { text, values } of statements) results.push((await db.query(text, values)).rows)
+      await db.exec('commit')
+      return results
+    } catch (error) {
+      await db.exec('rollback')
+      throw error
+    }
+  },
+  async script({ text }) {
+    await db.exec(text)
+  },
+  async snapshot() {
+    return new Uint8Array(await (await db.dumpDataDir('none')).arrayBuffer())
+  },
+  async close() {
+    await db.close()
+  },
+}
+
+let queue = Promise.resolve()
+let changed = false
+parentPort.on('message', ({ id, kind, ...request }) => {
+  queue = queue.then(async () => {
+    changed ||= !request.readOnly
+    try {
+      parentPort.postMessage({ id, result: await work[kind](request) })
+    } catch (error) {
+      const { message, code, detail, hint } = error
+      parentPort.postMessage({ id, error: { message, code, detail, hint } })
+    }
+    if (kind === 'close') process.exit(0)
+  })
+})
+
+// Postgres in one process has no helpers of its own: the log would grow for ever, and dead rows would stay.
+if (folder) {
+  let ticks = 0
+  setInterval(() => {
+    ticks += 1
+    if (!changed) return
+    changed = false
+    queue = queue.then(() => db.exec(ticks % VACUUM_EVERY === 1 ? 'vacuum analyze; checkpoint' : 'checkpoint')).catch(console.error)
+  }, CHECKPOINT_MS).unref()
+}
+parentPort.postMessage({ ready: true })

@@ -1,0 +1,113 @@
+import type { IncomingMessage, ServerResponse } from 'node:http'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+
+/** A request as the interfaces read it. */
+export interface Call {
+  method: string
+  /** Decoded, without the query. */
+  path: string
+  /** The address as it came. */
+  url: string
+  query: URLSearchParams
+  headers: IncomingMessage['headers']
+  body: Buffer
+}
+
+export interface Reply {
+  status: number
+  headers?: Record<string, string>
+  body?: string | Uint8Array | ReadableStream<Uint8Array> | null
+}
+
+/** Ends a request with this status and body. */
+export class Refusal extends Error {
+  readonly status: number
+  readonly body: object
+  constructor(status: number, body: object) {
+    super(`Refused with ${status}`)
+    this.status = status
+    this.body = body
+  }
+}
+
+export const json = (value: unknown, status = 200, headers: Record<string, string> = {}): Reply => ({
+  status,
+  headers: { 'Content-Type': 'application/json; charset=utf-8', ...headers },
+  body: JSON.stringify(value),
+})
+
+const MAX_BODY = 24 * 1024 * 1024
+
+export async function readCall(request: IncomingMessage): Promise<Call> {
+  const url = request.url ?? '/'
+  const [path, query = ''] = split(url, '?')
+  let decoded: string
+  try {
+    decoded = decodeURIComponent(path)
+  } catch {
+    throw new Refusal(400, { message: 'The address is malformed' })
+  }
+  return {
+    method: request.method ?? 'GET',
+    path: decoded,
+    url,
+    query: new URLSearchParams(query),
+    headers: request.headers,
+    body: await readBody(request),
+  }
+}
+
+function split(text: string, sign: string): [string, string?] {
+  const at = text.indexOf(sign)
+  return at < 0 ? [text] : [text.slice(0, at), text.slice(at + 1)]
+}
+
+async function readBody(request: IncomingMessage): Promise<Buffer> {
+  const tooLarge = new Refusal(413, { message: 'The request is too large' })
+  if (Number(request.headers['content-length'] ?? 0) > MAX_BODY) throw tooLarge
+  const parts: Buffer[] = []
+  let size = 0
+  for await (const part of request) {
+    size += part.length
+    if (size > MAX_BODY) throw tooLarge
+    parts.push(part)
+  }
+  return Buffer.concat(parts)
+}
+
+/** The body's JSON record or list; nothing for an empty body. */
+export function readJson(call: Call): unknown {
+  if (call.body.length === 0) return undefined
+  try {
+    return JSON.parse(call.body.toString('utf8'))
+  } catch {
+    throw new Refusal(400, { code: 'PGRST102', message: 'Empty or invalid json', details: null, hint: null })
+  }
+}
+
+/** Any page may call the backend: what counts is the token, which no browser sends by itself. */
+const CORS = {
+  'Access-Control-Allow-Origin': '*',
+  'Access-Control-Expose-Headers': 'Content-Range, Content-Location, Content-Type, Date, Location, Retry-After',
+}
+
+export const allowed = (call: IncomingMessage): Reply => ({
+  status: 204,
+  headers: {
+    ...CORS,
+    'Access-Control-Allow-Methods': 'GET, POST, PUT, PATCH, DELETE, HEAD, OPTIONS',
+    'Access-Control-Allow-Headers': String(call.headers['access-control-request-headers'] ?? '*'),
+    'Access-Control-Max-Age': '86400',
+  },
+})
+
+export async function send(response: ServerResponse, { status, headers = {}, body = null }: Reply, method: string | undefined) {
+  if (body instanceof ReadableStream) {
+    response.writeHead(status, { ...CORS, ...headers })
+    return pipeline(Readable.fromWeb(body as Parameters<typeof Readable.fromWeb>[0]), response)
+  }
+  const bytes = typeof body === 'string' ? Buffer.from(body) : body
+  response.writeHead(status, { ...CORS, ...(bytes && { 'Content-Length': String(bytes.byteLength) }), ...headers })
+  response.end(method === 'HEAD' ? undefined : (bytes ?? undefined))
+}

@@ -1,0 +1,30 @@
+import { relative, resolve } from 'node:path'
+import { makeDemonstrationAccounts } from './demonstration.ts'
+import { StartError } from './folder.ts'
+import { ROOT, startServer } from './server.ts'
+
+const dev = process.argv.includes('--dev')
+
+try {
+  const port = Number(process.env.PORT || 4173)
+  if (!Number.isInteger(port) || port < 0 || port > 65535)
+    throw new StartError(`PORT must be a number up to 65535, not "${process.env.PORT}".`)
+  if (!dev) {
+    const { build } = await import('vite')
+    await build({ root: ROOT, logLevel: 'warn' })
+  }
+  const dataDir = resolve(process.env.DATA_DIR || resolve(ROOT, '.data'))
+  const server = await startServer({ port, dataDir, page: dev ? 'dev' : 'built' })
+  await makeDemonstrationAccounts(server.db, accounts => {
+    console.log('\nAccounts to try it with (their passwords are shown only now):')
+    for (const { email, password } of accounts) console.log(`  ${email.padEnd(26)} ${password}`)
+  })
+  console.log(`\n词屿 runs at ${server.url}  (data: ${relative(process.cwd(), dataDir) || '.'})`)
+
+  const stop = () => void server.close().then(() => process.exit(0))
+  process.once('SIGINT', stop)
+  process.once('SIGTERM', stop)
+} catch (error) {
+  console.error(error instanceof StartError ? error.message : error)
+  process.exit(1)
+}

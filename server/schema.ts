@@ -1,0 +1,77 @@
+import { createHash } from 'node:crypto'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { Database } from './database.ts'
+
+const PRELUDE = readFileSync(new URL('./prelude.sql', import.meta.url), 'utf8')
+
+export interface SqlFile {
+  name: string
+  text: string
+  digest: string
+}
+
+export interface Schema {
+  prelude: SqlFile
+  migrations: SqlFile[]
+  seed: SqlFile | null
+}
+
+const sqlFile = (name: string, text: string): SqlFile => ({ name, text, digest: createHash('sha256').update(text).digest('hex') })
+
+/** The SQL files of a folder that has the form of `supabase/`. */
+export function readSchema(folder: string): Schema {
+  const migrations = join(folder, 'migrations')
+  const seed = join(folder, 'seed.sql')
+  const names = existsSync(migrations) ? readdirSync(migrations).filter(name => name.endsWith('.sql')) : []
+  return {
+    prelude: sqlFile('prelude.sql', PRELUDE),
+    migrations: names.sort().map(name => sqlFile(name, readFileSync(join(migrations, name), 'utf8'))),
+    seed: existsSync(seed) ? sqlFile('seed.sql', readFileSync(seed, 'utf8')) : null,
+  }
+}
+
+/** Brings a database up to date: every migration once, the seed whenever it changed. */
+export async function prepareSchema(db: Database, { prelude, migrations, seed }: Schema) {
+  const [[found]] = (await db.transaction([
+    { text: `select to_regclass('supabase_migrations.schema_migrations') is not null as there` },
+  ])) as [[{ there: boolean }]]
+  if (!found.there) await whole(db, prelude, '')
+
+  const [applied, seeds] = (await db.transaction([
+    { text: 'select version, digest from supabase_migrations.schema_migrations' },
+    { text: 'select hash from supabase_migrations.seed_files' },
+  ])) as [{ version: string; digest: string }[], { hash: string }[]]
+  const digests = new Map(applied.map(row => [row.version, row.digest]))
+  for (const migration of migrations) {
+    const version = migration.name.split('_')[0]!
+    const digest = digests.get(version)
+    if (digest === undefined) {
+      const values = [version, migration.name, migration.digest].map(quoted).join(', ')
+      await whole(db, migration, `insert into supabase_migrations.schema_migrations values (${values})`)
+    } else if (digest !== migration.digest) {
+      console.warn(`${migration.name} was changed after this data folder had taken it: what changed is not in the database.`)
+    }
+  }
+  if (seed && seeds[0]?.hash !== seed.digest) {
+    const values = `'seed.sql', '${seed.digest}'`
+    await whole(
+      db,
+      seed,
+      `insert into supabase_migrations.seed_files values (${values}) on conflict (path) do update set hash = excluded.hash`,
+    )
+    await db.script('vacuum analyze')
+  }
+}
+
+/** Runs a file and its record together, or neither. */
+async function whole(db: Database, { name, text }: SqlFile, record: string) {
+  try {
+    await db.script(`begin;\n${text}\n;${record};\ncommit`)
+  } catch (error) {
+    await db.script('rollback')
+    throw new Error(`${name}: ${(error as Error).message}`, { cause: error })
+  }
+}
+
+const quoted = (text: string) => `'${text.replaceAll("'", "''")}'`
