@@ -62,6 +62,13 @@ describe('the first day', () => {
     expect(again(missed)).toEqual([3, 'new', 2, 'en_to_zh', 2])
   })
 
+  it('takes nothing back that another device did meanwhile', () => {
+    const session = createSession({ items: [{ id: 'x' }], now: NOW })
+    const ahead = { ...reviewed, reviewStage: 3, nextDue: at(20), reviewCount: '4' }
+    const { progress } = applyAnswer({ session, progress: ahead, firstAttemptCorrect: true, now: NOW })
+    expect(progress).toMatchObject({ reviewStage: 3, nextDue: at(20), lastAttemptAt: NOW, reviewCount: 5 })
+  })
+
   it('ends a first screening after one pass', () => {
     const screened = answer('quick', true)
     expect([again(screened), screened.session.completedTaskItemIds]).toEqual([null, ['word:x']])

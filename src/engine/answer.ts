@@ -73,7 +73,7 @@ function rangeRandom([low, high]: readonly [number, number], random: () => numbe
   return low + Math.floor(drawn * (high - low + 1))
 }
 
-const stageOf = (progress: ProgressEntry) => Math.min(LAST_STAGE, Math.max(0, Math.trunc(progress.reviewStage)))
+const oneMore = (count: unknown, more: boolean) => (Number(count) || 0) + (more ? 1 : 0)
 
 /** Moves the score by one answer outside of initial learning and relearning, or by any wrong one. */
 function applyWeakness(progress: ProgressEntry, correct: boolean, now: number, wasStable: boolean, repeatedWrong: boolean): WeaknessChange {
@@ -88,27 +88,31 @@ function applyWeakness(progress: ProgressEntry, correct: boolean, now: number, w
   return { before, after, delta, entered }
 }
 
+interface Answer {
+  /** Changed by what the answer does to it. */
+  progress: ProgressEntry
+  item: StudyQueueItem
+  id: string
+  references: ItemReferences
+  correct: boolean
+  now: number
+}
 /** An entry to ask again, and how many other items come first. */
 interface Requeued {
   entry: StudyQueueItem
   gap: readonly [number, number]
 }
 
-function answerPass(
-  progress: ProgressEntry,
-  item: StudyQueueItem,
-  correct: boolean,
-  now: number,
-  references: ItemReferences,
-): Requeued | null {
+function answerPass({ progress, item, id, references, correct, now }: Answer): Requeued | null {
   const pass = item.passNumber || nextIncompletePass(progress) || 1
   progress.lastReviewed = now
   if (!correct) {
     progress.day0LapseCount += 1
-    const { mode, quickOnly, attempt } = item
-    const retry = { ...references, passNumber: pass, quickOnly, attempt: (attempt || 1) + 1 }
-    return { entry: makeQueueItem(entityIdOf(item), mode, retry), gap: WRONG_RETRY_GAP }
+    const retry = { ...references, passNumber: pass, quickOnly: item.quickOnly, attempt: (item.attempt || 1) + 1 }
+    return { entry: makeQueueItem(id, item.mode, retry), gap: WRONG_RETRY_GAP }
   }
+  // Done meanwhile on another device, which may have reviewed it since: that stays.
+  if (day0Passed(progress)) return null
   if (pass === 1) progress.day0Pass1Completed = true
   else if (pass === 2) progress.day0Pass2Completed = true
   else progress.day0Pass3Completed = true
@@ -121,25 +125,16 @@ function answerPass(
     return null
   }
   if (item.quickOnly) return null
-  return {
-    entry: makeQueueItem(entityIdOf(item), 'new', { ...references, passNumber: next }),
-    gap: pass === 1 ? DAY0_PASS1_GAP : DAY0_PASS2_GAP,
-  }
+  const entry = makeQueueItem(id, 'new', { ...references, passNumber: next })
+  return { entry, gap: pass === 1 ? DAY0_PASS1_GAP : DAY0_PASS2_GAP }
 }
 
-function answerRelearning(
-  progress: ProgressEntry,
-  item: StudyQueueItem,
-  correct: boolean,
-  now: number,
-  references: ItemReferences,
-): Requeued | null {
+function answerRelearning({ progress, item, id, references, correct, now }: Answer): Requeued | null {
   const step = item.relearnStep!
   progress.relearningStep = step
   if (correct && step === 1) {
     progress.relearningStep = 2
-    const confirm = { ...references, relearnStep: 2, direction: 'zh_to_en' as const }
-    return { entry: makeQueueItem(entityIdOf(item), item.mode, confirm), gap: RELEARN_CONFIRM_GAP }
+    return { entry: makeQueueItem(id, item.mode, { ...references, relearnStep: 2, direction: 'zh_to_en' }), gap: RELEARN_CONFIRM_GAP }
   }
   if (correct && step === 2) {
     progress.relearningStep = 0
@@ -149,19 +144,13 @@ function answerRelearning(
     progress.nextDue = nextNaturalDay(now)
     return null
   }
-  const direction = step === 1 ? ('en_to_zh' as const) : ('zh_to_en' as const)
-  const retry = { ...references, relearnStep: step, direction, attempt: (item.attempt || 1) + 1 }
-  return { entry: makeQueueItem(entityIdOf(item), item.mode, retry), gap: WRONG_RETRY_GAP }
+  const direction = step === 1 ? 'en_to_zh' : 'zh_to_en'
+  const retry = makeQueueItem(id, item.mode, { ...references, relearnStep: step, direction, attempt: (item.attempt || 1) + 1 })
+  return { entry: retry, gap: WRONG_RETRY_GAP }
 }
 
-function answerReview(
-  progress: ProgressEntry,
-  item: StudyQueueItem,
-  correct: boolean,
-  now: number,
-  references: ItemReferences,
-): Requeued | null {
-  const stage = stageOf(progress)
+function answerReview({ progress, item, id, references, correct, now }: Answer): Requeued | null {
+  const stage = Math.min(LAST_STAGE, Math.trunc(progress.reviewStage))
   const review = item.mode === 'review'
   if (correct) {
     if (review) progress.reviewCorrectStreak += 1
@@ -182,8 +171,7 @@ function answerReview(
     progress.reviewCorrectStreak = 0
     progress.nextDue ||= now
   }
-  const relearn = { ...references, relearnStep: 1, direction: 'en_to_zh' as const }
-  return { entry: makeQueueItem(entityIdOf(item), item.mode, relearn), gap: WRONG_RETRY_GAP }
+  return { entry: makeQueueItem(id, item.mode, { ...references, relearnStep: 1, direction: 'en_to_zh' }), gap: WRONG_RETRY_GAP }
 }
 
 /** The spaced repetition: what a first click on the current question changes. Changes no argument. */
@@ -226,9 +214,9 @@ export function applyAnswer(options: AnswerOptions): AnswerResult {
   progress.updatedAt = now
   progress.lastResult = correct ? 'correct' : 'wrong'
   progress.lastDirection = item.direction
-  progress.reviewCount = (progress.reviewCount || 0) + 1
-  progress.correctCount = (progress.correctCount || 0) + (correct ? 1 : 0)
-  progress.wrongCount = (progress.wrongCount || 0) + (correct ? 0 : 1)
+  progress.reviewCount = oneMore(progress.reviewCount, true)
+  progress.correctCount = oneMore(progress.correctCount, correct)
+  progress.wrongCount = oneMore(progress.wrongCount, !correct)
 
   const score = progress.weaknessScore
   let weakness: WeaknessChange = { before: score, after: score, delta: 0, entered: false }
@@ -240,7 +228,7 @@ export function applyAnswer(options: AnswerOptions): AnswerResult {
   }
 
   const answer = day0 ? answerPass : item.relearnStep ? answerRelearning : answerReview
-  const requeued = answer(progress, item, correct, now, references)
+  const requeued = answer({ progress, item, id, references, correct, now })
   if (requeued) insertLater(session, requeued.entry, rangeRandom(requeued.gap, options.random ?? Math.random))
 
   progress.masteryStage = deriveMasteryStage(progress)

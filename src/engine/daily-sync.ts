@@ -147,15 +147,15 @@ export function mergeRemoteRecord(
   row: RemoteDailyRow,
   legacyPending = false,
 ): DailyActivityRecord {
-  if (local) captureChanges(ensureRecord(local, legacyPending))
   const remoteClock = timestampOf(row.updated_at)
-  const merged = !local || remoteClock > (local.updatedAt || 0) ? recordFromRow(row, local, remoteClock) : local
-  if (!local) return ensureRecord(merged, legacyPending)
+  if (!local) return ensureRecord(recordFromRow(row, null, remoteClock), legacyPending)
+  const { syncV1: sync } = ensureRecord(local, legacyPending)
+  captureChanges(local)
 
+  const merged = remoteClock > (local.updatedAt || 0) ? recordFromRow(row, local, remoteClock) : local
   for (const name of ['newLearned', 'newPhrases', 'reviewActions', 'phraseReviewActions'] as const) {
     merged[name] = Math.max(merged[name] || 0, local[name] || 0)
   }
-  const sync = local.syncV1!
   for (const [name, column] of COUNTERS) {
     const own = local[name] || 0
     const remote = row[column] || 0
@@ -167,7 +167,7 @@ export function mergeRemoteRecord(
   return merged
 }
 
-function recordFromRow(row: RemoteDailyRow, local: DailyActivityRecord | null | undefined, updatedAt: number): DailyActivityRecord {
+function recordFromRow(row: RemoteDailyRow, local: DailyActivityRecord | null, updatedAt: number): DailyActivityRecord {
   const list = (ids: string[] | undefined) => (Array.isArray(ids) ? ids : [])
   return {
     newLearned: row.new_words || 0,
@@ -199,8 +199,8 @@ function recordFromRow(row: RemoteDailyRow, local: DailyActivityRecord | null | 
 
 /** Takes in the backend's study time of one user word book. */
 export function mergeBookTime(record: DailyActivityRecord, row: BookTimeRow): void {
+  const { syncV1: sync } = ensureRecord(record)
   captureChanges(record)
-  const sync = record.syncV1!
   const books = (record.wordbookStudySeconds ??= {})
   const merged: BookTime = { studySeconds: 0, phraseStudySeconds: 0 }
   for (const [name, column] of TIMES) {
@@ -219,8 +219,8 @@ export function prepareBatch<Snapshot extends object>(
   options: { day: StudyDay; snapshot: Snapshot; resetAt?: number },
   newId: () => string,
 ): DailyIncrementBatch<Snapshot> {
+  const { syncV1: sync } = ensureRecord(record)
   captureChanges(record)
-  const sync = record.syncV1!
   if (!sync.batch) {
     const { delta, floor, bookDelta, bookFloor } = sync
     sync.batch = clone({

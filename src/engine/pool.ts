@@ -91,7 +91,7 @@ function preparePool(items: readonly object[], fallback: string): Pool {
 
 const prepared = new WeakMap<readonly object[], { pool: Pool; fallback: string }>()
 
-/** `fallback`: the type of items that name none. */
+/** `fallback`: the type of items that name none. A list that was prepared once must not change its items. */
 export function poolOf(items: readonly object[], fallback: string): Pool {
   const known = prepared.get(items)
   if (known?.fallback === fallback && known.pool.candidates.length === items.length) return known.pool
@@ -103,7 +103,7 @@ export function poolOf(items: readonly object[], fallback: string): Pool {
 const joined = new Map<ContentType, { sources: (readonly object[])[]; items: readonly object[] }>()
 
 const sameItems = (left: readonly object[], right: readonly object[]) =>
-  left === right || (left.length === right.length && left.every((item, index) => item === right[index]))
+  left.length === right.length && left.every((item, index) => item === right[index])
 
 /**
  * The pool of a question's options: of all sources, in order, the items that fit a target of this type, each identity once.
@@ -123,6 +123,6 @@ export function optionPool<Item extends object>(type: ContentType, sources: read
     if (id && !found.has(key)) found.set(key, item)
   }
   const items = [...found.values()]
-  joined.set(type, { sources: [...sources], items })
+  joined.set(type, { sources: sources.map(source => [...source]), items })
   return items
 }
