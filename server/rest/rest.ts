@@ -86,12 +86,9 @@ export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Sett
       if (from === source.name) for (const column of fromColumns) wanted.add(column)
       if (to === source.name) for (const column of toColumns) wanted.add(column)
     }
-    return wanted.has('*')
-      ? '*'
-      : [...wanted]
-          .filter(column => source.columns.has(column))
-          .map(quote)
-          .join(', ')
+    if (wanted.has('*')) return 't.*'
+    const known = [...wanted].filter(column => source.columns.has(column))
+    return known.map(column => `t.${quote(column)}`).join(', ')
   }
 
   function changeOf(call: Call, source: Source, query: Query, builder: StatementBuilder, prefer: string, primaryKey: string[]) {
