@@ -67,8 +67,8 @@ export class ReportsLayer extends PeopleLayer {
     return { ...row, pending_email: user.new_email || null }
   }
 
-  /** The address changes when the user confirms it by mail. */
-  async requestEmailChange(email: string): Promise<AuthUser & { email: string; pending_email: string }> {
+  /** The address changes when the user confirms it by mail; where the service sends no mail, at once. */
+  async requestEmailChange(email: string): Promise<AuthUser & { email: string; pending_email: string | null }> {
     const address = String(email ?? '')
       .trim()
       .toLowerCase()
@@ -77,6 +77,7 @@ export class ReportsLayer extends PeopleLayer {
     const user = await this.#signedInUser(identity)
     if (user.email?.toLowerCase() === address) throw new AppError('新邮箱不能与当前邮箱相同')
     const answer = await this.#updateUser({ email: address }, identity)
-    return { ...answer, email: answer.email || user.email || '', pending_email: answer.new_email || address }
+    const pending_email = answer.new_email || (answer.email?.toLowerCase() === address ? null : address)
+    return { ...answer, email: answer.email || user.email || '', pending_email }
   }
 }
