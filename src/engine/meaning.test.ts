@@ -21,7 +21,7 @@ describe('a meaning', () => {
     ['上面\n下面', ['上面', '下面'], ''],
     ['modal v. 会', ['modal. 会'], ''],
     ['n. NBA联赛；n次方', ['n. NBA联赛；n次方'], 'n'],
-    ['n. 书（大的，厚的）；卷', ['n. 书(大的,厚的)；卷'], 'n'],
+    ['n. 书（大的，厚的……）；卷', ['n. 书（大的，厚的……）；卷'], 'n'],
     ['', [], ''],
     ['；，', [], ''],
   ])('%j has its groups', (meaning, groups, part) => {
@@ -114,7 +114,7 @@ describe('rare meanings', () => {
 
   it('show in the questions of a listed word', () => {
     const address = { word: 'address', meaning: 'n. 地址\nv. 写地址；致辞；应对' }
-    expect(meaningGroups(address)).toEqual(['v. 僻:处理；对付', 'n. 地址', 'v. 写地址；致辞'])
-    expect(representativeMeaning(address)).toBe('v. 僻:处理；对付\nn. 地址...')
+    expect(meaningGroups(address)).toEqual(['v. 僻：处理；对付', 'n. 地址', 'v. 写地址；致辞'])
+    expect(representativeMeaning(address)).toBe('v. 僻：处理；对付\nn. 地址...')
   })
 })

@@ -97,9 +97,12 @@ export function rawMeaningOf(item: object): string {
 
 const labelOf = (prefix: string) => (prefix.toLowerCase().match(ABBREVIATIONS) ?? []).map(name => `${name}.`).join('/')
 
+/** Letters, digits and blanks in their usual forms; Chinese punctuation stays as the book has it. */
+const normalized = (text: string) => text.replace(/[^，；：！？（）…]+/g, part => part.normalize('NFKC'))
+
 function entriesOf(raw: string): MeaningEntry[] {
   const entries: MeaningEntry[] = []
-  const lines = raw.normalize('NFKC').replace(/\r/g, '\n').trim().replace(BOUNDARY, '\n').split(/\n+/)
+  const lines = normalized(raw).replace(/\r/g, '\n').trim().replace(BOUNDARY, '\n').split(/\n+/)
   for (const written of lines) {
     const line = written.trim().replace(/^[;；，,、/]+|[;；，,、/]+$/g, '')
     const prefix = PREFIX.exec(line)?.[0] ?? ''

@@ -15,7 +15,7 @@ affect: v. 假装，佯装
 agency: n. 能动作用
 alien: adj. 陌生的，不相容的
 anchor: n. 主持人，支柱
-anticipate: v. 抢在…之前行动
+anticipate: v. 抢在……之前行动
 appeal: v. 上诉
 appreciate: v. 增值，涨价 = 升值
 apprehend: v. 逮捕，拘押
@@ -26,7 +26,6 @@ assume: v. 承担，就任 = 担任
 august: adj. 威严的，令人敬畏的
 author: v. 撰写，创作
 badger: v. 纠缠，烦扰
-balance: n. 余额，结余
 bark: n. 树皮
 base: adj. 卑鄙的，低劣的
 battery: n. 一系列，一组
@@ -35,13 +34,12 @@ bill: n. 法案，议案
 blanket: adj. 全面的，总括的
 bond: n. 债券
 bow: n. 船头
-bridge: v. 弥合，消除（分歧）
-brief: v. 向…介绍情况
+brief: v. 向……介绍情况
 brook: v. 容忍，忍受
 brush: n. 灌木丛
 buckle: v. 屈服，垮掉
 budget: adj. 廉价的
-buff: n. 爱好者，…迷
+buff: n. 爱好者，……迷
 bug: v. 窃听，使烦恼
 bumper: adj. 特大的，丰盛的
 butt: n. 笑柄
@@ -51,11 +49,10 @@ cardinal: adj. 首要的，基本的
 cast: v. 投（票）
 cause: n. 事业，奋斗目标
 cell: n. 电池，单人牢房
-challenge: v. 质疑
 champion: v. 捍卫，拥护
-channel: v. 引导，把…投入
+channel: v. 引导，把……投入
 charge: v. 指控，控告
-chart: v. 记录，绘制…的图
+chart: v. 记录，绘制……的图
 check: v. 制止，抑制
 cite: v. 传讯，嘉奖
 civil: adj. 有礼貌的 = 文明的
@@ -73,7 +70,6 @@ compromise: v. 危及，损害
 concern: n. 公司，企业
 concert: n. 协作，一致
 conclude: v. 缔结，达成（协议）
-condition: v. 制约，使习惯于
 conduct: n. 品行，行为
 confer: v. 授予（学位） = 授予
 confidence: n. 心腹话，秘密
@@ -89,15 +85,12 @@ court: v. 招致，讨好
 crack: v. 破解
 craft: n. 船，飞行器
 crane: v. 伸长（脖子）
-credit: v. 相信，把…归功于
+credit: v. 相信，把……归功于
 crush: n. 迷恋
 cultivate: v. 结交，拉拢
-culture: n. （细菌的）培养
-custom: adj. 定做的
 deck: v. 装饰，打扮
 decline: v. 婉拒，谢绝 = 拒绝
 default: n. 违约，拖欠
-deliver: v. 发表（演说），接生
 demonstrate: v. 示威
 deposit: n. 矿藏，沉积物
 depress: v. 按下，压低
@@ -108,7 +101,6 @@ discipline: n. 学科
 discount: v. 不重视，不全信
 discriminate: v. 辨别，区分
 dismiss: v. 不予考虑，驳回
-distance: v. 使疏远
 divine: v. 猜测，推断
 doctor: v. 篡改，伪造
 document: v. 记录，用文件证明
@@ -118,8 +110,7 @@ dwarf: v. 使相形见绌
 eclipse: v. 使黯然失色
 edge: n. 优势
 embrace: v. 欣然接受，采纳
-employ: v. 使用，运用
-engage: v. 吸引（注意），与…交战
+engage: v. 吸引（注意），与……交战
 engineer: v. 策划，密谋
 enterprise: n. 进取心，事业心
 entertain: v. 怀有（想法），考虑
@@ -130,7 +121,6 @@ exercise: v. 行使，运用（权力）
 exhaust: n. 废气
 expire: v. 断气，去世
 exploit: n. 功绩，英勇行为
-express: adj. 明确的
 extract: n. 选段，提取物
 fabric: n. （社会的）结构 = 结构
 faculty: n. 才能，官能
@@ -148,7 +138,6 @@ fit: n. （病的）发作，一阵
 flag: v. 衰退，疲乏
 fleet: adj. 敏捷的，快速的
 flight: n. 逃跑，一段楼梯
-float: v. 提出（想法）
 floor: v. 难倒，击倒
 flourish: v. 挥舞
 foil: v. 挫败，阻止
@@ -160,7 +149,6 @@ frame: v. 陷害，表达 = 诬陷
 fuel: v. 加剧，刺激
 function: n. 宴会，社交聚会
 furnish: v. 提供，供应
-gather: v. 推断，猜想
 gear: v. 使适合
 grace: v. 使增光
 grant: v. 承认
@@ -190,7 +178,6 @@ initial: n. 首字母
 institute: v. 制定，开始实行
 interest: n. 利息，股份
 intimate: v. 暗示
-invite: v. 招致，引来
 issue: v. 发布，发行
 jar: v. 不一致，刺激（神经）
 lame: adj. （借口）站不住脚的
@@ -245,28 +232,23 @@ pregnant: adj. 意味深长的
 preserve: n. 蜜饯，禁猎区
 prime: v. 使准备好
 principal: n. 本金
-private: n. 列兵
 prize: v. 珍视，重视
 produce: n. 农产品
 project: v. 预计，伸出
-proof: adj. 能抵挡的，防…的
+proof: adj. 能抵挡的，防……的
 property: n. 特性，性质
 prospect: v. 勘探
 province: n. （学问的）范围
 provision: n. 条款，规定
 pupil: n. 瞳孔
-purse: v. 噘起（嘴）
 qualify: v. 对（陈述）加以限定
-quote: v. 报价
 rack: v. 使受折磨
 rail: v. 怒斥，抱怨
 rank: adj. 极端的，难闻的
 rate: v. 认为，评价
-realize: v. 变卖，变现
 rear: v. 抚养，饲养
 reason: v. 推理，推断
 recall: v. 召回（产品）
-reduce: v. 使沦为，使陷入
 reference: n. 推荐信，推荐人
 reflect: v. 沉思，深思
 refrain: n. 副歌，老调
@@ -283,17 +265,17 @@ retire: v. 就寝，撤退
 return: n. 收益，申报表
 reverse: n. 挫折，失败
 rifle: v. 迅速翻找
-rival: v. 与…匹敌
+rival: v. 与……匹敌
 rocket: v. 飞涨
 sack: v. 解雇，洗劫
 saddle: v. 使承担（重任）
 sanction: v. 批准，认可
-sandwich: v. 把…夹在中间
+sandwich: v. 把……夹在中间
 scale: v. 攀登
 score: n. 二十，乐谱
 scrap: v. 废弃，取消
 screen: v. 筛查，审查
-season: v. 给…调味
+season: v. 给……调味
 secure: v. 争取到，获得
 sentence: v. 判决，宣判
 service: v. 检修，保养
@@ -312,9 +294,9 @@ sound: adj. 合理的，可靠的 = 健全的
 spare: v. 使免受，饶恕
 spell: n. 一段时间，咒语
 spot: v. 发现，认出
-square: v. 与…相符，使一致
+square: v. 与……相符，使一致
 stable: n. 马厩
-staff: v. 给…配备职员
+staff: v. 给……配备职员
 stage: v. 举行，组织
 stall: v. 拖延，熄火
 staple: adj. 主要的，基本的
@@ -343,7 +325,6 @@ thread: n. 思路，线索
 till: v. 耕种
 trace: n. 微量
 trail: v. 落后
-trust: n. 信托，托管
 uniform: adj. 一致的，统一的
 utter: adj. 完全的，彻底的
 vehicle: n. 媒介，手段
@@ -351,7 +332,7 @@ vein: n. 风格，方式
 vessel: n. 血管，容器
 virtual: adj. 实质上的
 wage: v. 发动（战争） = 发动；开展
-warrant: v. 使有必要，证明…正当
+warrant: v. 使有必要，证明……正当
 wax: v. （月亮）渐圆，增强
 weather: v. 经受住，渡过（难关）
 yield: v. 屈服，让步
