@@ -1,4 +1,198 @@
-import type { ContentType } from '../engine/types.ts'
+import { toast } from '../core/display.ts'
+import { learningCommitInFlight, takeLearningCommit, yieldStudyFeedbackFrame } from '../core/idle.ts'
+import { content } from '../core/markup.ts'
+import { persistNativeDailyActivity } from '../core/persist.ts'
+import { render } from '../core/render.ts'
+import { holdSavedCopy, saveState, scheduleCloudSync } from '../core/save.ts'
+import { learningStoreOwnerId, type StudyFeedback, state } from '../core/state.ts'
+import { clone } from '../engine/clone.ts'
+import { meaningsConflict, synonymMeaningsConflict } from '../engine/meaning.ts'
+import type { ContentType, StudyItem, StudyQuestion, StudyQuestionOption, StudyQueueItem, StudySession } from '../engine/types.ts'
+import { isManualMastered } from '../learning/mastery.ts'
+import { hasStudied, progressStateKey } from '../learning/progress.ts'
+import { currentStudyDay, refreshStudyDayOnForeground } from '../learning/study-day.ts'
+import { enterItemStudy } from './advance.ts'
+import { todayNewWords } from './allocation.ts'
+import { type Asked, answerResult, countAnswer, feedbackOf } from './answer-result.ts'
+import { type AnswerTrace, rollbackAnswerTransactionFields, takeAnswerSnapshot } from './answer-undo.ts'
+import { persistLearningTransaction } from './commit.ts'
+import { studyContentById, studyContentForQueueItem } from './content.ts'
+import { updateHomeSnapshot } from './home-snapshot.ts'
+import { hydrateLocalLearningState, localLearningHydrated } from './local-state.ts'
+import { advanceAfterManualMaster } from './mastery.ts'
+import { distractorKey, scheduleNextStudyQuestion } from './question.ts'
+import { currentStudyItem, ensureStudySession, recordReviewTaskAnswer } from './session.ts'
+import { reconcileDailyReviewFromProgress } from './today.ts'
+import { wordRelationsOf } from './word-relations.ts'
+
+const optionOf = (question: StudyQuestion | null, type: ContentType, id: string) =>
+  question?.options.find(({ wordId, contentType }) => wordId === id && contentType === type)
+const isCorrect = (question: StudyQuestion, { wordId, contentType }: StudyQuestionOption) =>
+  wordId === question.correctOptionWordId && contentType === question.correctOptionContentType
 
 /** A tap on an option: an answer, or with the feedback on the screen a look at that option. Never fails. */
-export async function answerCurrentQuestion(optionId: string, optionType: ContentType = 'word'): Promise<void> {}
+export async function answerCurrentQuestion(optionId: string, optionType: ContentType = 'word'): Promise<void> {
+  if (learningCommitInFlight() || refreshStudyDayOnForeground()) return
+  const { phase, feedback, session, question } = state.study
+  if (phase === 'FEEDBACK' && feedback) return lookAtOption(feedback, optionOf(question, optionType, optionId))
+  const entry = currentStudyItem()
+  const target = studyContentForQueueItem(entry)
+  if (phase !== 'QUESTION' || !session || !entry || !target || question?.itemId !== entry.itemId) return
+
+  if (isTakenElsewhere(session, entry, target)) {
+    ensureStudySession('new', { force: true })
+    return render()
+  }
+  if (isManualMastered(target)) {
+    // Marked on another device while the question was open.
+    advanceAfterManualMaster(target)
+    saveState()
+    return render()
+  }
+  const option = optionOf(question, optionType, optionId)
+  if (!option) return
+  const correct = isCorrect(question, option)
+  if (!correct && isAmbiguous(target, option)) return askAgainWithout(session, distractorKey(target, entry), option)
+  await answer({ session, entry, target, question, option, correct })
+}
+
+/** Another device or a teacher has used up today's new items, this one among them. */
+function isTakenElsewhere(session: StudySession, entry: StudyQueueItem, target: StudyItem): boolean {
+  if (entry.mode !== 'new' || session.newValidationRevision === state.ui.studyProgressRefreshRevision || hasStudied(target)) return false
+  return !todayNewWords().some(({ contentType, contentId }) => contentType === target.contentType && contentId === target.contentId)
+}
+
+// Options that could be right as well
+
+function isAmbiguous(target: StudyItem, { contentType, wordId }: StudyQuestionOption): boolean {
+  const content = target.contentType === 'word' && contentType === 'word' ? studyContentById('word', wordId) : null
+  if (!content) return false
+  return meaningsConflict(target, content, true) || synonymMeaningsConflict(target, content, wordRelationsOf(target)?.synonyms)
+}
+
+function askAgainWithout(session: StudySession, key: string, { wordId }: StudyQuestionOption) {
+  const excluded = (session.distinctionExcluded ??= {})
+  excluded[key] = [...new Set([...(excluded[key] ?? []), wordId])]
+  session.preGeneratedQuestions = {}
+  state.study.question = null
+  state.study.questionStartedAt = 0
+  saveState()
+  toast('选项有歧义，请重新作答')
+  render()
+}
+
+// Feedback
+
+/** After a wrong answer the other options can be looked at; after a right one any tap goes on. */
+function lookAtOption(feedback: StudyFeedback, option: StudyQuestionOption | undefined) {
+  const { question } = state.study
+  if (!question || !option) return
+  if (feedback.correct) return enterItemStudy()
+  const right = isCorrect(question, option)
+  const identity = `${option.contentType}:${option.wordId}`
+  if (!right && !feedback.viewedOptionIds.includes(identity)) feedback.viewedOptionIds.push(identity)
+  feedback.detailWordId = option.wordId
+  feedback.detailContentType = option.contentType
+  const event = state.pendingSync.learningEvents.find(({ event_id }) => event_id === feedback.eventId)
+  if (event) {
+    event.explored_wrong_option_ids = feedback.viewedOptionIds.map(viewed => viewed.slice(viewed.indexOf(':') + 1))
+    if (right) event.viewed_correct_detail = true
+  }
+  saveState()
+  render()
+}
+
+/** Shows the choice on the buttons as they stand, before anything is worked out. False when the question isn't on the screen. */
+function paintPendingStudyAnswer(question: StudyQuestion, chosen: StudyQuestionOption): boolean {
+  const screen = content().querySelector('[data-study-phase="QUESTION"]')
+  const buttons = [...(screen?.querySelectorAll<HTMLButtonElement>('button[data-study-option]') ?? [])]
+  if (!screen || buttons.length === 0) return false
+  screen.setAttribute('aria-busy', 'true')
+  for (const button of buttons) {
+    const { studyOption: id = '', studyOptionType: type = 'word' } = button.dataset
+    const option = optionOf(question, type as ContentType, id)
+    const correct = option !== undefined && isCorrect(question, option)
+    button.classList.toggle('correct', correct)
+    button.classList.toggle('wrong', option === chosen && !correct)
+    if (correct || option === chosen) button.classList.remove('neutral')
+    button.disabled = true
+  }
+  return true
+}
+
+// The answer
+
+/** Paints the choice, works out what it changes, stores all of that on the device, and only then shows the feedback. */
+async function answer(asked: Asked) {
+  const release = takeLearningCommit()
+  if (!release) return
+  const owner = learningStoreOwnerId()
+  const now = Date.now()
+  const { session, question } = asked
+  const isShown = () =>
+    learningStoreOwnerId() === owner && state.route === 'study' && state.study.session === session && state.study.question === question
+  let stored: { session: StudySession; feedback: StudyFeedback } | null = null
+  try {
+    if (paintPendingStudyAnswer(question, asked.option)) await yieldStudyFeedbackFrame()
+    if (!localLearningHydrated()) await hydrateLocalLearningState(owner)
+    if (isShown()) stored = await store(asked, owner, now)
+  } catch (error) {
+    if (learningStoreOwnerId() === owner) toast((error as Error)?.message || '本题保存失败，请重试')
+  } finally {
+    release()
+  }
+  if (learningStoreOwnerId() !== owner) return
+  const { study } = state
+  if (!stored) {
+    // The buttons still show the choice.
+    if (state.route === 'study') render()
+    return
+  }
+  scheduleCloudSync()
+  updateHomeSnapshot(true)
+  if (state.route !== 'study' || study.session !== stored.session || study.feedback !== stored.feedback) return
+  if (asked.correct) enterItemStudy()
+  else render()
+  void scheduleNextStudyQuestion()
+}
+
+/** Changes the record and commits it. When anything fails, everything is as it was before. */
+async function store(asked: Asked, owner: string, now: number) {
+  const { study, progress, pendingSync } = state
+  const { questionStartedAt } = study
+  const { entry, target, question } = asked
+  const progressKey = progressStateKey(target)
+  const day = currentStudyDay(now)
+  const before = takeAnswerSnapshot(progressKey, day)
+  const result = answerResult(asked, owner, now, questionStartedAt)
+  const { event } = result
+  // What the learner has confused by now decides on the next ones.
+  result.session.preGeneratedQuestions = {}
+  const feedback = feedbackOf(asked, event.event_id, now)
+  const after: AnswerTrace = { progress: result.progress, event, daily: before.daily, now }
+  try {
+    progress[progressKey] = result.progress
+    if (entry.mode === 'review') recordReviewTaskAnswer(result.session, entry, result.progress)
+    reconcileDailyReviewFromProgress(day, before.record)
+    countAnswer(before.record, result.dailyDelta, entry, now)
+    after.daily = clone(before.record)
+    pendingSync.daily[day] = now
+    pendingSync.progress[progressKey] = now
+    pendingSync.learningEvents.push(event)
+    Object.assign(study, { session: result.session, feedback, phase: 'FEEDBACK' } satisfies Partial<typeof study>)
+    const committed = persistLearningTransaction(event, progressKey, result.progress, now)
+    // Until then the start-up copy doesn't know of the answer either.
+    holdSavedCopy(committed)
+    await committed
+  } catch (error) {
+    if (learningStoreOwnerId() !== owner) throw error
+    rollbackAnswerTransactionFields(before, after)
+    if (state.study.session === result.session && state.study.feedback === feedback) {
+      Object.assign(state.study, { session: asked.session, question, questionStartedAt, feedback: null, phase: 'QUESTION' })
+    }
+    persistNativeDailyActivity(day)
+    saveState()
+    throw error
+  }
+  return { session: result.session, feedback }
+}

@@ -1,5 +1,29 @@
-import type { StudyMode } from '../core/state.ts'
-import type { StudyItem } from '../engine/types.ts'
+import { toast } from '../core/display.ts'
+import { showGuestLoginPrompt } from '../core/gate.ts'
+import { navigateTo } from '../core/navigate.ts'
+import { pinPage } from '../core/pin.ts'
+import { render } from '../core/render.ts'
+import { isGuestMode } from '../core/routes.ts'
+import { saveState } from '../core/save.ts'
+import { type StudyMode, state } from '../core/state.ts'
+import { entityTypeOf, studyItemCacheKey } from '../engine/items.ts'
+import type { ContentType, ItemIdentityKey, StudyItem } from '../engine/types.ts'
+import { WORDS } from '../learning/current-book.ts'
+import { dueStudyItemCache } from '../learning/item-cache.ts'
+import {
+  allDueProgressEntries,
+  allWeakProgressEntries,
+  type DueRecord,
+  historicalDueProgressEntries,
+  studySessionProgressEntries,
+} from '../learning/lists.ts'
+import { refreshStudyDayOnForeground, studyStart } from '../learning/study-day.ts'
+import { hydrateProgressStudyItems, warmDueStudyItems } from './hydrate.ts'
+import { hydrateLocalLearningState } from './local-state.ts'
+import { studyQueueForMode } from './modes.ts'
+import { warmWeakStudyItems } from './review-items.ts'
+import { canResumeSession, ensureStudySession } from './session.ts'
+import { type TodayTaskMetrics, todayTaskMetrics } from './today.ts'
 
 export interface StudyStart {
   /** In place of the mode's own queue. */
@@ -9,4 +33,88 @@ export interface StudyStart {
 }
 
 /** Opens the study screen on a session of the mode. Tells the learner when content is missing; fails when the account's records can't be read. */
-export async function beginStudySession(mode: StudyMode, start: StudyStart = {}): Promise<void> {}
+export async function beginStudySession(
+  mode: StudyMode,
+  { items: supplied, current: wanted = () => true }: StudyStart = {},
+): Promise<void> {
+  if (isGuestMode()) return showGuestLoginPrompt()
+  const page = pinPage()
+  await hydrateLocalLearningState()
+  if (!page() || !wanted()) return
+  refreshStudyDayOnForeground()
+  const newest = studyStart()
+  const current = () => page() && newest() && wanted()
+  const { study } = state
+  if (state.route !== 'study') study.originRoute = state.route
+  study.previewOnly = false
+
+  const prepared = supplied ? { items: supplied } : await prepare(mode, current)
+  if (!prepared || !current()) return
+  const { items, task, resume = false } = prepared
+  ensureStudySession(mode, { force: !resume, items, task })
+  if (state.route !== 'study') return navigateTo('study')
+  saveState()
+  render()
+}
+
+interface Prepared {
+  items?: readonly StudyItem[]
+  task?: TodayTaskMetrics
+  /** The running session goes on. */
+  resume?: boolean
+}
+
+/** Null when there is nothing to ask, which the learner has been told. */
+async function prepare(mode: StudyMode, current: () => boolean): Promise<Prepared | null> {
+  if (mode === 'review' || mode === 'history') return prepareReview(mode, current)
+  if (canResumeSession(mode)) return { resume: true }
+  if (mode !== 'weak') return {}
+  const items = await warmWeakStudyItems().catch(error => {
+    console.warn('Weak items were not loaded', error)
+    return studyQueueForMode('weak')
+  })
+  if (items.length > 0 || allWeakProgressEntries().length === 0) return { items }
+  if (current()) toast('错词内容尚未缓存，请联网后重试')
+  return null
+}
+
+async function prepareReview(mode: 'review' | 'history', current: () => boolean): Promise<Prepared | null> {
+  const entries = () => (mode === 'history' ? historicalDueProgressEntries() : allDueProgressEntries())
+  const taskOf = (due: readonly DueRecord[]) => (mode === 'review' ? todayTaskMetrics({ due }) : undefined)
+  let due = entries()
+  let task = taskOf(due)
+  if (canResumeSession(mode, task, due)) {
+    await hydrateProgressStudyItems(studySessionProgressEntries()).catch(error => console.warn('Review content was not loaded', error))
+    return { resume: true, task }
+  }
+  let items: readonly StudyItem[]
+  for (;;) {
+    const { studyProgressRefreshRevision: revision } = state.ui
+    items = await warmDueStudyItems(undefined, mode === 'history', due).catch(error => {
+      console.warn('Due items were not loaded', error)
+      return studyQueueForMode(mode)
+    })
+    if (!current()) return null
+    if (revision === state.ui.studyProgressRefreshRevision) break
+    // Other devices' reviews have arrived meanwhile.
+    due = entries()
+    task = taskOf(due)
+  }
+  const askable = items.filter(canBeAsked())
+  if (askable.length < items.length) toast(`${items.length - askable.length} 个到期项缺少离线出题内容，联网后可继续`)
+  if (askable.length > 0 || due.length === 0) return { items: askable, task }
+  toast(`${mode === 'history' ? '历史积压' : '到期'}内容尚未缓存，请联网后重试`)
+  return null
+}
+
+/** A question needs at least one other item of its kind for a wrong option. Entries of user word books are asked with official words. */
+function canBeAsked(): (item: StudyItem) => boolean {
+  const known: Record<ContentType, Set<ItemIdentityKey>> = { word: new Set(), phrase: new Set(), unmatched: new Set() }
+  for (const item of [...WORDS, ...dueStudyItemCache.values()]) known[entityTypeOf(item)].add(studyItemCacheKey(item))
+  const enough: Record<ContentType, boolean> = {
+    word: known.word.size >= 2,
+    phrase: known.phrase.size >= 2,
+    unmatched: known.word.size + known.unmatched.size >= 2,
+  }
+  return item => enough[entityTypeOf(item)]
+}

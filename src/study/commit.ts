@@ -1,4 +1,11 @@
+import { webLearningStoreAvailable } from '../core/learning-database.ts'
+import { commitLearningAnswer } from '../core/learning-store.ts'
+import { queueWebLearningWrite, webStoreReady } from '../core/persist.ts'
+import { durableRuntimeStateSnapshot, storeWebRuntimeCache } from '../core/save.ts'
+import { learningStoreOwnerId, STATE_SCHEMA_VERSION, state } from '../core/state.ts'
 import type { LearningEvent, ProgressEntry } from '../engine/types.ts'
+import { dailyRecord } from '../learning/daily-record.ts'
+import { currentStudyDay } from '../learning/study-day.ts'
 
 /** Stores an answer on the device with everything that it changed in `state`: all of it, or nothing and an error. */
 export async function persistLearningTransaction(
@@ -6,4 +13,25 @@ export async function persistLearningTransaction(
   progressKey: string,
   progress: ProgressEntry,
   now: number,
-): Promise<void> {}
+): Promise<void> {
+  const owner = learningStoreOwnerId()
+  if (!owner || owner !== event.user_id) throw new Error('学习记录与当前账号不匹配')
+  if (!webLearningStoreAvailable()) throw new Error('当前浏览器无法安全保存学习记录')
+  // Counted without the stored records, the answer would overwrite them.
+  if (!webStoreReady()) throw new Error('本机学习记录尚未读取，请稍后重试')
+  state.schemaVersion = STATE_SCHEMA_VERSION
+  state.stateSavedAt = now
+  const dailyDate = currentStudyDay(now)
+  // Taken now: an account switch while earlier writes run leaves it whole.
+  const answer = {
+    event,
+    progressKey,
+    progress,
+    dailyDate,
+    daily: dailyRecord(dailyDate),
+    runtime: durableRuntimeStateSnapshot(),
+    updatedAt: now,
+  }
+  await queueWebLearningWrite(() => commitLearningAnswer(owner, answer))
+  if (learningStoreOwnerId() === owner) storeWebRuntimeCache()
+}

@@ -1,15 +1,105 @@
-import type { AppStudySession } from '../core/state.ts'
+import { yieldBackgroundWork } from '../core/idle.ts'
+import { saveState } from '../core/save.ts'
 import { state } from '../core/state.ts'
-import type { StudyQuestion, StudyQueueItem } from '../engine/types.ts'
+import { entityIdOf, entityTypeOf, textOf } from '../engine/items.ts'
+import { optionPool } from '../engine/pool.ts'
+import { generateQuestion, seededRandom } from '../engine/question.ts'
+import type { StudyItem, StudyQuestion, StudyQueueItem, StudySession } from '../engine/types.ts'
+import { WORD_ID_MAP, WORDS } from '../learning/current-book.ts'
+import { dueStudyItemCache } from '../learning/item-cache.ts'
+import { studyContentForQueueItem } from './content.ts'
+import { currentStudyItem, OPTION_GENERATOR_VERSION } from './session.ts'
+import { wordRelationsOf } from './word-relations.ts'
+
+const isCurrent = (question: StudyQuestion | null | undefined): question is StudyQuestion =>
+  question?.clientOptionGeneratorVersion === OPTION_GENERATOR_VERSION
 
 /** The question on the screen. Null without a current entry or when its content is missing; fails when no fair question can be made. */
 export function prepareCurrentQuestion(): StudyQuestion | null {
-  return null
+  const { study } = state
+  const entry = currentStudyItem()
+  if (!entry) return null
+  const { question } = study
+  // One that was answered stays as it was asked.
+  if (question?.itemId === entry.itemId && (study.phase === 'FEEDBACK' || isCurrent(question))) return question
+  study.question = generateStudyQuestion(entry)
+  if (!study.question) return null
+  study.questionStartedAt = Date.now()
+  saveState()
+  return study.question
 }
 
-export function generateStudyQuestion(entry: StudyQueueItem, session: AppStudySession | null = state.study.session): StudyQuestion | null {
-  return null
+/** Under this key a session remembers which wrong options a target had. */
+export const distractorKey = (target: StudyItem, { direction }: Pick<StudyQueueItem, 'direction'>) =>
+  `${entityTypeOf(target)}:${entityIdOf(target)}:${direction}`
+
+/** Where wrong options come from: the session, the book, and what else was loaded. */
+function optionsFor(target: StudyItem, session: StudySession): readonly StudyItem[] {
+  const elsewhere = [...dueStudyItemCache.values()].filter(item => !WORD_ID_MAP.has(item.id))
+  return optionPool(entityTypeOf(target), [session.contentPool ?? [], WORDS, elsewhere])
 }
 
-/** Makes the next question while the learner reads. Call it when an item's detail is shown. */
-export function scheduleNextStudyQuestion() {}
+/** The entry's question, made once. The same session and entry give the same options. */
+export function generateStudyQuestion(entry: StudyQueueItem, session: StudySession | null = state.study.session): StudyQuestion | null {
+  if (!session) return null
+  const made = session.preGeneratedQuestions?.[entry.itemId]
+  if (isCurrent(made)) return made
+  const target = studyContentForQueueItem(entry)
+  if (!target) return null
+  const key = distractorKey(target, entry)
+  const generated = generateQuestion(target, optionsFor(target, session), entry.direction, {
+    synonymGroups: wordRelationsOf(target)?.synonyms,
+    excludedDistractorIds: session.distinctionExcluded?.[key],
+    previousDistractorIds: session.previousDistractors[key],
+    random: seededRandom(`${session.sessionId}:${entry.itemId}:${OPTION_GENERATOR_VERSION}`),
+  })
+  session.previousDistractors[key] = generated.distractorIds
+  const question: StudyQuestion = {
+    itemId: entry.itemId,
+    contentType: generated.contentType,
+    targetWordId: generated.contentId,
+    direction: generated.direction,
+    prompt: generated.prompt,
+    correctOptionWordId: generated.contentId,
+    correctOptionContentType: generated.contentType,
+    options: generated.options.map(({ content, contentType, contentId, label, meaningLabel }) => ({
+      contentType,
+      wordId: contentId,
+      word: textOf(content),
+      label,
+      meaningLabel,
+    })),
+    distractorWordIds: generated.options
+      .filter(({ correct, contentType }) => !correct && contentType === 'word')
+      .map(option => option.contentId),
+    optionGeneratorVersion: generated.optionGeneratorVersion,
+    clientOptionGeneratorVersion: OPTION_GENERATOR_VERSION,
+  }
+  session.preGeneratedQuestions ??= {}
+  session.preGeneratedQuestions[entry.itemId] = question
+  return question
+}
+
+// The next question
+
+/** The entry that is being prepared. */
+let preparing: { session: StudySession; itemId: string } | null = null
+
+/** Makes the next question while the learner reads, so that going on paints it at once. Call it when an item's detail is shown. */
+export async function scheduleNextStudyQuestion() {
+  const { session, phase, previewOnly } = state.study
+  const next = session?.queue[session.cursor + 1]
+  if (!state.cloudProfile || !session || !next || phase !== 'ITEM_STUDY' || previewOnly) return
+  if (isCurrent(session.preGeneratedQuestions?.[next.itemId])) return
+  if (preparing?.session === session && preparing.itemId === next.itemId) return
+  const mine = { session, itemId: next.itemId }
+  preparing = mine
+  const current = () => preparing === mine && state.study.session === session && state.study.phase === 'ITEM_STUDY'
+  try {
+    if ((await yieldBackgroundWork(state.cloudProfile.id)) && current()) generateStudyQuestion(next, session)
+  } catch (error) {
+    console.warn('Next study question preparation deferred', error)
+  } finally {
+    if (preparing === mine) preparing = null
+  }
+}

@@ -1,0 +1,133 @@
+import type { DailyActivityRecord, StudyFeedback } from '../core/state.ts'
+import { applyAnswer } from '../engine/answer.ts'
+import { clone } from '../engine/clone.ts'
+import type {
+  AnswerResult,
+  DailyDelta,
+  ProgressEntry,
+  StudyItem,
+  StudyQuestion,
+  StudyQuestionOption,
+  StudyQueueItem,
+  StudySession,
+  UserWordbookSource,
+} from '../engine/types.ts'
+import { currentBook } from '../learning/current-book.ts'
+import { progressFor, progressStateKey, wordKeyOf } from '../learning/progress.ts'
+
+/** A question, and the option that was tapped. */
+export interface Asked {
+  session: StudySession
+  entry: StudyQueueItem
+  target: StudyItem
+  question: StudyQuestion
+  option: StudyQuestionOption
+  correct: boolean
+}
+
+/** The book or revision in which the item is studied. */
+function placeOf(entry: StudyQueueItem, target: StudyItem, progress: ProgressEntry | null) {
+  const places = [progress, entry, target]
+  const first = (name: 'bookId' | 'phraseBookId') => places.map(place => place?.[name]).find(Boolean) ?? null
+  return {
+    bookId: first('bookId') ?? (target.userWordbookId ? null : (currentBook()?.id ?? null)),
+    phraseBookId: first('phraseBookId'),
+    revisionId: target.revisionId ?? entry.revisionId ?? null,
+  }
+}
+
+const SOURCE = [
+  'userEntryId',
+  'userWordbookId',
+  'revisionId',
+  'revisionItemId',
+  'userWordbookOwnerId',
+  'userWordbookAudience',
+  'userWordbookTitle',
+] as const satisfies (keyof UserWordbookSource)[]
+
+/** Everything that the answer changes, complete as it is kept and sent. Changes nothing itself. */
+export function answerResult(asked: Asked, owner: string, now: number, startedAt: number): AnswerResult {
+  const { session, entry, target, question, option, correct } = asked
+  const stored = progressFor(target)
+  const place = placeOf(entry, target, stored)
+  const result = applyAnswer({
+    session,
+    item: entry,
+    progress: stored,
+    firstAttemptCorrect: correct,
+    now,
+    reuseContentPool: true,
+    eventId: crypto.randomUUID(),
+    userId: owner,
+    ...place,
+    firstClickedOptionId: option.wordId,
+    firstClickedOptionType: option.contentType,
+    presentedDistractorWordIds: target.contentType === 'word' ? question.distractorWordIds : [],
+    responseTimeMs: startedAt ? Math.max(0, now - startedAt) : 0,
+  })
+  const { event, progress } = result
+  const ownBook = Boolean(target.userWordbookId)
+  const type = target.contentType
+  Object.assign(progress, { entityType: type, clientStateUpdatedAt: progress.updatedAt ?? now })
+  for (const name of SOURCE) progress[name] = ownBook ? (target[name] ?? null) : null
+  if (type === 'word') Object.assign(progress, { wordKey: wordKeyOf(target), bookId: place.bookId })
+  else if (type === 'phrase')
+    Object.assign(progress, { phraseKey: target.phraseKey || wordKeyOf(target), phraseBookId: place.phraseBookId })
+  else {
+    Object.assign(progress, { userEntryId: target.contentId, revisionId: place.revisionId, userWordbookId: target.userWordbookId ?? null })
+    event._progress_key = progressStateKey(target)
+    event._progress_snapshot = clone(progress)
+    event._previous_progress = clone(stored ?? {})
+  }
+  if (ownBook && type !== 'unmatched') {
+    event.source_user_wordbook_id = target.userWordbookId
+    event.source_revision_id = target.revisionId ?? null
+  }
+  return result
+}
+
+export const feedbackOf = ({ option, correct, question }: Asked, eventId: string, now: number): StudyFeedback => ({
+  eventId,
+  correct,
+  firstClickedOptionWordId: option.wordId,
+  firstClickedOptionContentType: option.contentType,
+  viewedOptionIds: correct ? [] : [`${option.contentType}:${option.wordId}`],
+  detailWordId: correct ? question.targetWordId : option.wordId,
+  detailContentType: correct ? question.contentType : option.contentType,
+  lockedAt: now,
+})
+
+const COUNTERS = {
+  word: {
+    learned: ['newWordIds', 'newLearned'],
+    reviewed: ['reviewWordIds', 'reviewActions'],
+    answers: 'totalActions',
+    right: 'correctAnswers',
+    wrong: 'wrongAnswers',
+  },
+  phrase: {
+    learned: ['newPhraseIds', 'newPhrases'],
+    reviewed: ['reviewPhraseIds', 'phraseReviewActions'],
+    answers: 'phraseTotalActions',
+    right: 'phraseCorrectAnswers',
+    wrong: 'phraseWrongAnswers',
+  },
+} as const
+
+/** Counts an answer in the day's record. An item is learnt and reviewed once a day. */
+export function countAnswer(record: DailyActivityRecord, delta: DailyDelta, { contentType, contentId }: StudyQueueItem, now: number) {
+  const counters = COUNTERS[contentType === 'phrase' ? 'phrase' : 'word']
+  const id = contentType === 'unmatched' ? `unmatched:${contentId}` : contentId
+  const once = ([list, count]: (typeof counters)['learned' | 'reviewed']) => {
+    if (record[list].includes(id)) return
+    record[list].push(id)
+    record[count] += 1
+  }
+  if (delta.newItems) once(counters.learned)
+  if (delta.reviewedItemId) once(counters.reviewed)
+  record[counters.answers] += delta.totalActions
+  record[counters.right] += delta.correctAnswers
+  record[counters.wrong] += delta.wrongAnswers
+  record.updatedAt = now
+}
