@@ -104,7 +104,7 @@ export class ProgressLayer extends ContentLayer {
         method: 'POST',
         prefer: MERGE,
         // A backend without the state clock keeps that time as the row's own.
-        body: list.map(row => known(columns, { ...row, updated_at: row.updated_at ?? row.client_state_updated_at, user_id: user.id })),
+        body: list.map(row => known(columns, { ...row, updated_at: row.updated_at || row.client_state_updated_at, user_id: user.id })),
         sessionIdentity,
       }),
     )
