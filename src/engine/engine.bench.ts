@@ -1,10 +1,10 @@
 import { applyAnswer } from './answer.ts'
+import { sampleBook } from './book.fixture.ts'
 import { optionPool } from './pool.ts'
 import { normalizeProgress } from './progress.ts'
 import { generateQuestion, seededRandom } from './question.ts'
-import { sampleBook } from './sample-book.ts'
 import { advanceSession, createSession, dueItems } from './session.ts'
-import type { ProgressEntry } from './types.ts'
+import type { ProgressEntry, StudySession } from './types.ts'
 
 const BOOK = 20_000
 
@@ -34,13 +34,13 @@ export const benches: { name: string; run(): Promise<{ label: string; value: num
       const questions: number[] = []
       const answers: number[] = []
       const task = book.filter((_, index) => index % 40 === 0)
-      let session = { ...createSession({ items: task }), contentPool: book }
+      let session: StudySession = { ...createSession({ items: task }), contentPool: book }
       while (session.cursor < session.queue.length) {
         const item = session.queue[session.cursor]
         const target = book[Number(item.contentId.slice('word-'.length))]
         const key = `${item.contentId}:${item.direction}`
         timed(questions, () => {
-          const pool = optionPool('word', [session.contentPool, book])
+          const pool = optionPool('word', [session.contentPool ?? [], book])
           const options = { random: seededRandom(item.itemId), previousDistractorIds: session.previousDistractors[key] }
           session.previousDistractors[key] = generateQuestion(target, pool, item.direction, options).distractorIds
         })
@@ -48,7 +48,7 @@ export const benches: { name: string; run(): Promise<{ label: string; value: num
           const firstAttemptCorrect = random() < 0.85
           const result = applyAnswer({ session, progress: progress.get(item.contentId), firstAttemptCorrect, reuseContentPool: true })
           progress.set(item.contentId, result.progress)
-          session = { ...advanceSession(result.session, { reuseContentPool: true }), contentPool: book }
+          session = advanceSession(result.session, { reuseContentPool: true })
         })
       }
       return [...figures('preparing the next question', questions, 2, 8), ...figures('applying an answer', answers, 2, 8)]

@@ -1,9 +1,9 @@
 import { describe, expect, it } from 'vitest'
+import { sampleBook } from './book.fixture.ts'
 import { personalizedDistractorSignal } from './distractors.ts'
 import { meaningsConflict, partOfSpeech } from './meaning.ts'
 import { optionPool } from './pool.ts'
 import { generateQuestion, type QuestionOptions, seededRandom } from './question.ts'
-import { sampleBook } from './sample-book.ts'
 import { spellingSimilarity } from './spelling.ts'
 import type { StudyItem } from './types.ts'
 
