@@ -9,6 +9,7 @@ import { speechCommands } from '../core/speech.ts'
 import { waitForStartupClick } from '../core/startup.ts'
 import { bookCommands } from '../library/books-page.ts'
 import { libraryCommands } from '../library/page-parts.ts'
+import { quickChanges, quickCommands, quickInputs } from '../study/quick-page.ts'
 import { swipeClickCommands } from '../study/quick-swipe.ts'
 import { studyStartCommands } from '../study/start-commands.ts'
 
@@ -25,8 +26,8 @@ const NEEDS_ACCOUNT = [
 ].join()
 
 const clicks: Command[] = [
-  { on: NEEDS_ACCOUNT, when: isGuestMode, run: showGuestLoginPrompt },
   ...swipeClickCommands,
+  { on: NEEDS_ACCOUNT, when: isGuestMode, run: showGuestLoginPrompt },
   ...routeCommands,
   ...backCommands,
   ...reviewHistoryCommands,
@@ -34,6 +35,7 @@ const clicks: Command[] = [
   ...bookCommands,
   ...libraryCommands,
   ...studyStartCommands,
+  ...quickCommands,
   ...speechCommands,
   ...closeCommands,
   ...backdropCommands,
@@ -53,9 +55,9 @@ export async function handleClick(event: MouseEvent) {
 }
 
 /** Typing. */
-const inputs: Command[] = []
+const inputs: Command[] = [...quickInputs]
 /** A value that was settled: a choice, a ticked box, a file. */
-const changes: Command[] = []
+const changes: Command[] = [...quickChanges]
 const submits: Command<SubmitEvent>[] = []
 
 export const handleInput = (event: Event) => run(inputs, event)

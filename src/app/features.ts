@@ -6,6 +6,7 @@ import { drawPage, html } from '../core/markup.ts'
 import { startupPending } from '../core/startup.ts'
 import { renderBooks } from '../library/books-page.ts'
 import * as homeSnapshot from '../study/home-snapshot.ts'
+import { renderQuick } from '../study/quick-page.ts'
 import * as studyTimer from '../study/timer.ts'
 
 /** Replaced by the page's own line when it is written; none is left in the end. */
@@ -17,7 +18,7 @@ const pages: Features['pages'] = {
   books: { draw: renderBooks },
   me: soon,
   study: soon,
-  quick: soon,
+  quick: { draw: renderQuick },
   'review-backlog': { draw: renderReviewBacklog },
   'account-profile': soon,
   'display-settings': { draw: renderDisplay },

@@ -1,5 +1,6 @@
 import { dismissTopLayer } from '../core/dialogs.ts'
 import { handleNavigationBack } from '../core/navigate.ts'
+import { handleQuickKey } from '../study/quick-page.ts'
 
 const EDITABLE = 'input, textarea, select, [contenteditable="true"]'
 const editing = ({ target }: KeyboardEvent) => target instanceof Element && target.matches(EDITABLE)
@@ -9,6 +10,7 @@ const rows: ((event: KeyboardEvent) => boolean)[] = [
   event => event.key === 'Escape' && dismissTopLayer('keyboard'),
   event =>
     ((event.altKey && event.key === 'ArrowLeft' && !editing(event)) || event.key === 'BrowserBack') && handleNavigationBack('keyboard'),
+  handleQuickKey,
   moveInGroup,
   clickByKey,
 ]

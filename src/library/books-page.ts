@@ -42,11 +42,12 @@ const codeOf = (kind: ContentKind) => (kind === 'phrase' ? state.library.selecte
 /** `metrics` only for the book in study. */
 function bookMarkup(book: PublishedBook, kind: ContentKind, metrics: BookMetrics | null | false): Markup {
   const { unit, select } = NAMES[kind]
+  const waits = libraryStatus === 'loading' && kind === state.library.contentType && book.code === codeOf(kind)
   const size = metrics ? metrics.total : 'unique_count' in book ? book.unique_count : book.source_count
-  return html`<button class="row book" type="button" ${select}="${book.code}" aria-current="${String(Boolean(metrics))}">
+  return html`<button class="row book" type="button" ${select}="${book.code}" ${metrics && html`aria-current="true"`}>
     <span class="cover">${bookBadge(book)}</span><b>${book.name}</b><small>${size ?? 0}${unit}</small>
     ${metrics && html`<i class="bar thin" style="--value:${metrics.percent}%"></i>`}
-    ${metrics ? icon('check') : icon('next', 'small')}
+    ${waits ? html`<i class="spinner" role="status" aria-label="正在读取"></i>` : metrics ? icon('check') : icon('next', 'small')}
   </button>`
 }
 
@@ -75,14 +76,14 @@ function missingMarkup(kind: ContentKind): Markup {
 function statusMarkup(kind: ContentKind, metrics: BookMetrics): Markup {
   const { book } = NAMES[kind]
   const figures = { 未学习: metrics.unseen, 学习中: metrics.learning, 巩固中: metrics.consolidating, 已掌握: metrics.mastered }
-  return html`<section class="book-status">
+  return html`<section>
     <div class="section-head"><h2>当前${book}状态</h2><span>覆盖 ${metrics.percent}%</span></div>
-    <div class="card">
-      <p>已学 ${metrics.learned} / ${metrics.total}</p>
+    <div class="card task">
+      <p class="head">已学 ${metrics.learned} / ${metrics.total}</p>
       <i class="bar" style="--value:${metrics.percent}%"></i>
       <dl class="figures">${Object.entries(figures).map(([label, count]) => html`<div><dt>${label}</dt><dd>${count}</dd></div>`)}</dl>
     </div>
-    <button class="button primary wide" type="button" data-route="quick">打开当前${book}</button>
+    <button class="button secondary wide leave" type="button" data-route="quick">打开当前${book}</button>
   </section>`
 }
 
