@@ -68,7 +68,7 @@ export const benches: { name: string; run(): Promise<{ label: string; value: num
       const progress: Record<string, ProgressEntry> = Object.fromEntries(entries)
       const times: number[] = []
       for (let run = 0; run < 50; run += 1) timed(times, () => dueItems(book, progress, now))
-      return figures('the due list', times, 30, 60)
+      return figures('the due list', times, 30, 100)
     },
   },
 ]

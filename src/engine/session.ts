@@ -150,13 +150,17 @@ export function completedItemsOf(session: StudySession, cursor = session.cursor)
     : identitiesOf((session.queue ?? []).slice(0, cursor))
 }
 
-/** A deep copy. With `reuseContentPool` it shares the pool, which can hold a whole book, and the queue's entries, which never change. */
+/**
+ * A deep copy. With `reuseContentPool` it shares what never changes once it is made: the pool, which can hold a whole book,
+ * the entries of the queue and the questions.
+ */
 export function cloneSession<Session extends StudySession>(session: Session, reuseContentPool = false): Session {
   if (!reuseContentPool || !session) return clone(session)
-  const { queue, contentPool, ...rest } = session
+  const { queue, contentPool, preGeneratedQuestions, ...rest } = session
   const copy = clone(rest) as Session
   copy.queue = Array.isArray(queue) ? [...queue] : clone(queue)
   if (contentPool) copy.contentPool = contentPool
+  if (preGeneratedQuestions) copy.preGeneratedQuestions = { ...preGeneratedQuestions }
   return copy
 }
 

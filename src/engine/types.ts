@@ -237,7 +237,7 @@ export interface StudyQuestionOption {
   meaningLabel: string
 }
 
-/** A question as the session stores it and the screen shows it. `GeneratedQuestion` is what the generator returns. */
+/** A question as the session stores it and the screen shows it; never changed once made. `GeneratedQuestion` is what the generator returns. */
 export interface StudyQuestion {
   /** The queue item that it belongs to. */
   itemId: string
