@@ -122,6 +122,11 @@ function paintPendingStudyAnswer(question: StudyQuestion, chosen: StudyQuestionO
 
 // The answer
 
+interface Stored {
+  session: StudySession
+  feedback: StudyFeedback
+}
+
 /** Paints the choice, works out what it changes, stores all of that on the device, and only then shows the feedback. */
 async function answer(asked: Asked) {
   const release = takeLearningCommit()
@@ -131,7 +136,7 @@ async function answer(asked: Asked) {
   const { session, question } = asked
   const isShown = () =>
     learningStoreOwnerId() === owner && state.route === 'study' && state.study.session === session && state.study.question === question
-  let stored: { session: StudySession; feedback: StudyFeedback } | null = null
+  let stored: Stored | null = null
   try {
     if (paintPendingStudyAnswer(question, asked.option)) await yieldStudyFeedbackFrame()
     if (!localLearningHydrated()) await hydrateLocalLearningState(owner)
@@ -148,16 +153,26 @@ async function answer(asked: Asked) {
     if (state.route === 'study') render()
     return
   }
+  try {
+    showFeedback(stored, asked.correct)
+  } catch (error) {
+    // It is stored: nothing is undone any more.
+    console.error('The feedback of an answer was not shown', error)
+  }
+}
+
+function showFeedback({ session, feedback }: Stored, correct: boolean) {
   scheduleCloudSync()
   updateHomeSnapshot(true)
-  if (state.route !== 'study' || study.session !== stored.session || study.feedback !== stored.feedback) return
-  if (asked.correct) enterItemStudy()
+  const { study, route } = state
+  if (route !== 'study' || study.session !== session || study.feedback !== feedback) return
+  if (correct) enterItemStudy()
   else render()
   void scheduleNextStudyQuestion()
 }
 
 /** Changes the record and commits it. When anything fails, everything is as it was before. */
-async function store(asked: Asked, owner: string, now: number) {
+async function store(asked: Asked, owner: string, now: number): Promise<Stored> {
   const { study, progress, pendingSync } = state
   const { questionStartedAt } = study
   const { entry, target, question } = asked

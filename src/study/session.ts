@@ -2,7 +2,7 @@ import { saveState } from '../core/save.ts'
 import { type StudyMode, state } from '../core/state.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { nextIncompletePass } from '../engine/progress.ts'
-import { createSession, isDue, sessionRemaining, taskItemsOf } from '../engine/session.ts'
+import { advanceSession, createSession, isDue, sessionRemaining, taskItemsOf } from '../engine/session.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyItem, StudyQueueItem, StudySession } from '../engine/types.ts'
 import { currentStudyContextKey } from '../learning/current-book.ts'
 import { allDueProgressEntries, type DueRecord } from '../learning/lists.ts'
@@ -103,8 +103,14 @@ export function ensureStudySession(mode: StudyMode = state.study.filter, choice:
   if (preview && session?.mode === mode && !choice.force) return session
   if (!preview && !localLearningHydrated()) return null
   reconcileRetainedStudyMastery()
-  if (session && !choice.force && isOfNow(session, mode) && staysValid(session, choice)) return kept(session)
+  if (session && !choice.force && isOfNow(session, mode) && staysValid(session, choice)) return kept(pastAnswer(session))
   return built(mode, choice, session)
+}
+
+/** An entry that was answered isn't asked again, though its feedback was lost. */
+function pastAnswer(session: StudySession): StudySession {
+  if (!session.pendingAdvance || showsFeedback()) return session
+  return (state.study.session = advanceSession(session, { reuseContentPool: true }))
 }
 
 const revision = () => state.ui.studyProgressRefreshRevision

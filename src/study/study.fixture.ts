@@ -1,0 +1,60 @@
+import { vi } from 'vitest'
+import { cloud } from '../cloud/cloud.ts'
+import { features } from '../core/features.ts'
+import { clearOwner } from '../core/learning-store.ts'
+import { loadState } from '../core/load.ts'
+import { drawPage, html } from '../core/markup.ts'
+import { openTestPage } from '../core/page.fixture.ts'
+import { setWebLearningHydratedOwner, webLearningWritesSettled } from '../core/persist.ts'
+import { type CloudProfile, replaceState, state } from '../core/state.ts'
+import { sampleBook } from '../engine/book.fixture.ts'
+import type { StudyItem } from '../engine/types.ts'
+import { setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
+import { answerCurrentQuestion } from './answer.ts'
+import * as homeSnapshot from './home-snapshot.ts'
+import { hydrateLocalLearningState } from './local-state.ts'
+import { prepareCurrentQuestion } from './question.ts'
+import { ensureStudySession } from './session.ts'
+
+/** The question's buttons, which is all that answering needs of the screen. */
+function drawStudy() {
+  ensureStudySession()
+  const question = prepareCurrentQuestion()
+  drawPage(html`<section data-study-phase="${state.study.phase}">
+    ${question?.options.map(({ wordId, label }) => html`<button type="button" data-study-option="${wordId}">${label}</button>`)}
+  </section>`)
+}
+
+/** A signed-in learner with an empty history and a book of made-up words, on the home page. */
+export async function openLearner({ owner = 'ann', words = 40, dailyNew = 3, book = sampleBook(words) as StudyItem[] } = {}) {
+  localStorage.clear()
+  openTestPage({ study: { draw: drawStudy } })
+  features.homeSnapshot = homeSnapshot
+  setWebLearningHydratedOwner(null)
+  await clearOwner(owner)
+  vi.spyOn(cloud, 'sessionUserId').mockReturnValue(owner)
+  signIn(owner)
+  setStudyItems(book)
+  setLibraryStatus('ready')
+  await hydrateLocalLearningState()
+  state.settings.dailyNew = dailyNew
+}
+
+function signIn(owner: string) {
+  Object.assign(state, { cloudProfile: { id: owner, role: 'user' } as CloudProfile, cloudOwnerId: owner, accessMode: 'auth' })
+}
+
+/** The page is closed and opened again: only what the browser keeps is left. */
+export async function reopen() {
+  await webLearningWritesSettled()
+  setWebLearningHydratedOwner(null)
+  replaceState(loadState())
+  await hydrateLocalLearningState()
+}
+
+/** Taps the right option, or a wrong one. */
+export function tap(right = true) {
+  const { question } = state.study
+  const option = question?.options.find(({ wordId }) => (wordId === question.correctOptionWordId) === right)
+  return answerCurrentQuestion(option?.wordId ?? '', option?.contentType)
+}
