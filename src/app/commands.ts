@@ -9,9 +9,13 @@ import { speechCommands } from '../core/speech.ts'
 import { waitForStartupClick } from '../core/startup.ts'
 import { bookCommands } from '../library/books-page.ts'
 import { libraryCommands } from '../library/page-parts.ts'
+import { studyAnswerCommands, studyCardCommands } from '../study/card-commands.ts'
 import { quickChanges, quickCommands, quickInputs } from '../study/quick-page.ts'
 import { swipeClickCommands } from '../study/quick-swipe.ts'
+import { studyScreenCommands } from '../study/screen.ts'
+import { studySettingsChanges, studySettingsCommands } from '../study/settings.ts'
 import { studyStartCommands } from '../study/start-commands.ts'
+import { studyToolbarCommands } from '../study/toolbar.ts'
 
 /*
  * Which table comes first matters only where a click can fit several rows: an element inside another one's command, or two rows
@@ -36,7 +40,12 @@ const clicks: Command[] = [
   ...libraryCommands,
   ...studyStartCommands,
   ...quickCommands,
+  ...studyCardCommands,
   ...speechCommands,
+  ...studyAnswerCommands,
+  ...studyToolbarCommands,
+  ...studyScreenCommands,
+  ...studySettingsCommands,
   ...closeCommands,
   ...backdropCommands,
 ]
@@ -57,7 +66,7 @@ export async function handleClick(event: MouseEvent) {
 /** Typing. */
 const inputs: Command[] = [...quickInputs]
 /** A value that was settled: a choice, a ticked box, a file. */
-const changes: Command[] = [...quickChanges]
+const changes: Command[] = [...quickChanges, ...studySettingsChanges]
 const submits: Command<SubmitEvent>[] = []
 
 export const handleInput = (event: Event) => run(inputs, event)

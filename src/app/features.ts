@@ -5,8 +5,10 @@ import { type Features, features, type Page } from '../core/features.ts'
 import { drawPage, html } from '../core/markup.ts'
 import { startupPending } from '../core/startup.ts'
 import { renderBooks } from '../library/books-page.ts'
+import * as studyCard from '../study/card.ts'
 import * as homeSnapshot from '../study/home-snapshot.ts'
 import { renderQuick } from '../study/quick-page.ts'
+import { studyPage } from '../study/screen.ts'
 import * as studyTimer from '../study/timer.ts'
 
 /** Replaced by the page's own line when it is written; none is left in the end. */
@@ -17,7 +19,7 @@ const pages: Features['pages'] = {
   home: { draw: () => renderHome(startupPending() ? cachedHomeFirstFrame() : null) },
   books: { draw: renderBooks },
   me: soon,
-  study: soon,
+  study: studyPage,
   quick: { draw: renderQuick },
   'review-backlog': { draw: renderReviewBacklog },
   'account-profile': soon,
@@ -25,4 +27,4 @@ const pages: Features['pages'] = {
   'theme-settings': { draw: renderTheme, leave: cancelPreview },
 }
 
-Object.assign(features, { pages, homeSnapshot, studyTimer } satisfies Partial<Features>)
+Object.assign(features, { pages, homeSnapshot, studyCard, studyTimer } satisfies Partial<Features>)

@@ -1,12 +1,15 @@
 import { dismissTopLayer } from '../core/dialogs.ts'
 import { handleNavigationBack } from '../core/navigate.ts'
 import { handleQuickKey } from '../study/quick-page.ts'
+import { handleDesktopStudyEnter, handleStudyOptionShortcut } from '../study/shortcuts.ts'
 
 const EDITABLE = 'input, textarea, select, [contenteditable="true"]'
 const editing = ({ target }: KeyboardEvent) => target instanceof Element && target.matches(EDITABLE)
 
 /** What a key does, in this order; the first that answers true has used it. */
 const rows: ((event: KeyboardEvent) => boolean)[] = [
+  handleDesktopStudyEnter,
+  handleStudyOptionShortcut,
   event => event.key === 'Escape' && dismissTopLayer('keyboard'),
   event =>
     ((event.altKey && event.key === 'ArrowLeft' && !editing(event)) || event.key === 'BrowserBack') && handleNavigationBack('keyboard'),

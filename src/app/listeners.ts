@@ -2,6 +2,7 @@ import { cloud } from '../cloud/cloud.ts'
 import { syncDesktopToolbar } from '../core/dialogs.ts'
 import { features } from '../core/features.ts'
 import { noteInteraction } from '../core/idle.ts'
+import { content } from '../core/markup.ts'
 import { handleNavigationBack } from '../core/navigate.ts'
 import { hasPendingCloudChanges } from '../core/save.ts'
 import { installShortcutSorter } from '../core/shortcut-sorter.ts'
@@ -10,6 +11,8 @@ import { dropPendingView, followGrowingPage, rememberVisiblePosition } from '../
 import { scheduleStudyWordFit, updateKeyboardLayout } from '../core/viewport.ts'
 import { cancelStudyDayBoundaryRefresh, refreshStudyDayOnForeground } from '../learning/study-day.ts'
 import { beginQuickSwipeGesture, finishQuickSwipeGesture, moveQuickSwipeGesture } from '../study/quick-swipe.ts'
+import { handleStudyWheelAdvance } from '../study/shortcuts.ts'
+import { installStudySwipe } from '../study/swipe.ts'
 import { handleChange, handleClick, handleInput, handleSubmit } from './commands.ts'
 import { handleDocumentKeydown } from './keys.ts'
 
@@ -34,6 +37,8 @@ export function installListeners() {
   document.addEventListener('pointercancel', event => finishQuickSwipeGesture(event, true))
 
   installShortcutSorter()
+  installStudySwipe(content())
+  document.addEventListener('wheel', handleStudyWheelAdvance, { passive: false })
 
   document.addEventListener('focusin', updateKeyboardLayout)
   document.addEventListener('focusout', () => setTimeout(updateKeyboardLayout, KEYBOARD_MS))

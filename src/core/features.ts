@@ -16,6 +16,7 @@ export interface Features {
   flush: typeof import('../sync/flush.ts')
   homeSnapshot: typeof import('../study/home-snapshot.ts')
   studyTimer: typeof import('../study/timer.ts')
+  studyCard: typeof import('../study/card.ts')
   signIn: typeof import('../account/sign-in.ts')
 }
 export const features = {} as Features

@@ -17,6 +17,7 @@ const drawings = {
   next: html`<path d="m9.5 6 6 6-6 6"/>`,
   back: html`<path d="m14.5 6-6 6 6 6"/>`,
   eye: html`<path d="M3.5 12c2-3.8 4.9-5.7 8.5-5.7s6.5 1.9 8.5 5.7c-2 3.8-4.9 5.7-8.5 5.7S5.5 15.8 3.5 12z"/><circle cx="12" cy="12" r="2.7"/>`,
+  handle: html`<path d="M5 9.5h14M5 14.5h14"/>`,
   search: html`<circle cx="10.5" cy="10.5" r="6"/><path d="m15 15 5 5"/>`,
   import: html`<path d="M12 4v10.5M7.5 10l4.5 4.5 4.5-4.5M4.5 15v4a1 1 0 0 0 1 1h13a1 1 0 0 0 1-1v-4"/>`,
   spark: html`<path d="M12 4c.6 4.8 3.2 7.4 8 8-4.8.6-7.4 3.2-8 8-.6-4.8-3.2-7.4-8-8 4.8-.6 7.4-3.2 8-8z"/>`,

@@ -1,7 +1,58 @@
-import { html, type Markup } from '../core/markup.ts'
+import { meaningMarkup } from '../core/display.ts'
+import { content, html, type Markup, put } from '../core/markup.ts'
+import { state } from '../core/state.ts'
 import type { StudyItem } from '../engine/types.ts'
+import { wordExamplesMarkup } from './card-examples.ts'
+import { detailMeaning } from './card-meaning.ts'
+import { extensionMarkup, refreshPanel } from './card-tabs.ts'
+import { studyContentForQueueItem } from './content.ts'
+import { currentStudyItem } from './session.ts'
+import { pronunciationMarkup, studyAdvanceHintMarkup, studyPassProgressMarkup, studyWordMarkup } from './word-markup.ts'
 
-export const cardMarkup = (_item: StudyItem): Markup => html``
+const coreMarkup = (item: StudyItem) => meaningMarkup({ ...item, meaning: detailMeaning(item) })
 
-/** Brings the card on the screen up to date when it shows one of these words. */
-export function refreshCard(_wordIds?: ReadonlySet<string>) {}
+/** Everything about one item, and the way on. */
+export function cardMarkup(item: StudyItem): Markup {
+  const { previewOnly } = state.study
+  return html`<article class="word-card" data-item-study="${item.contentId}">
+    <header class="prompt">
+      ${studyWordMarkup(item, true)}
+      ${pronunciationMarkup(item)}
+      ${studyPassProgressMarkup(item)}
+    </header>
+    <p class="meaning item-study-core">${coreMarkup(item)}</p>
+    <div class="item-study-examples">${wordExamplesMarkup(item)}</div>
+    <div class="item-study-more">${extensionMarkup(item)}</div>
+    <footer class="next">
+      <button class="button primary wide" type="button" data-action="next-study-item">${
+        previewOnly ? '完成查看' : item.contentType === 'phrase' ? '下一词组' : '下一词'
+      }</button>
+      ${studyAdvanceHintMarkup()}
+    </footer>
+  </article>`
+}
+
+/** The item whose card is on the screen. */
+export function cardItem(): StudyItem | null {
+  if (state.route !== 'study' || state.study.phase !== 'ITEM_STUDY') return null
+  return studyContentForQueueItem(currentStudyItem())
+}
+
+/** What was written last into a part of the card: the same isn't written again, so that a selection in it stays. */
+const written = new WeakMap<Element, string>()
+
+function update(part: string, markup: Markup) {
+  const element = content().querySelector(`.word-card ${part}`)
+  if (!element || written.get(element) === markup.text) return
+  put(element, markup)
+  written.set(element, markup.text)
+}
+
+/** Brings the card on the screen up to date; with ids only when it shows one of these words. */
+export function refreshCard(wordIds?: readonly string[]) {
+  const item = cardItem()
+  if (!item || (wordIds && !wordIds.includes(item.wordId ?? ''))) return
+  update('.item-study-core', coreMarkup(item))
+  update('.item-study-examples', wordExamplesMarkup(item))
+  refreshPanel(item)
+}

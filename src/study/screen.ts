@@ -1,2 +1,198 @@
+import type { Command } from '../core/commands.ts'
+import { meaningMarkup, toast } from '../core/display.ts'
+import type { Page } from '../core/features.ts'
+import { icon } from '../core/icons.ts'
+import { learningCommitInFlight } from '../core/idle.ts'
+import { drawPage, html, type Markup } from '../core/markup.ts'
+import { pinPage } from '../core/pin.ts'
+import { render } from '../core/render.ts'
+import { type StudyFeedback, state } from '../core/state.ts'
+import { scheduleStudyWordFit } from '../core/viewport.ts'
+import type { ContentType, StudyItem, StudyQuestion, StudyQuestionOption, StudyQueueItem } from '../engine/types.ts'
+import { libraryStatus, setLibraryStatus } from '../learning/current-book.ts'
+import { warmWordStudyDetails, wordDetailsNeedRefresh } from '../learning/word-details.ts'
+import { loadLibrary } from '../library/book.ts'
+import { failureMarkup, libraryUnavailableMarkup, loadingMarkup } from '../library/page-parts.ts'
+import { enterItemStudy } from './advance.ts'
+import { beginStudySession } from './begin.ts'
+import { cardMarkup, refreshCard } from './card.ts'
+import { completionMarkup, forgetBookCompletion } from './completion.ts'
+import { studyContentById, studyContentForQueueItem } from './content.ts'
+import { hydrateLocalLearningState, localLearningHydrated } from './local-state.ts'
+import { leaveStudyPreview } from './preview.ts'
+import { ensurePronunciations } from './pronunciations.ts'
+import { prepareCurrentQuestion, scheduleNextStudyQuestion } from './question.ts'
+import { autoSpeakStudyWord, scheduleItemStudyReadAloud, stopItemStudyReadAloud } from './read-aloud.ts'
+import { loadItemWordRelations } from './relations.ts'
+import { currentStudyItem, ensureStudySession } from './session.ts'
+import { renderStudyToolbar } from './toolbar.ts'
+import { pronunciationMarkup, studyDetailMarkup, studyPassProgressMarkup, studyWordMarkup } from './word-markup.ts'
+
 /** Draws the question, its feedback, the word's card, or the end of the session. */
-export function renderStudy() {}
+export function renderStudy() {
+  const { study } = state
+  if (!study.previewOnly) {
+    if (libraryStatus !== 'ready') return drawScreen(libraryUnavailableMarkup())
+    if (!localLearningHydrated()) return readRecords()
+  }
+  const session = ensureStudySession(study.filter)
+  const entry = currentStudyItem()
+  if (!entry) return drawScreen(html`${renderStudyToolbar(session, null)}${completionMarkup(session)}`)
+  // The feedback of a right answer is the card.
+  if (study.phase === 'FEEDBACK' && study.feedback?.correct && !learningCommitInFlight()) return enterItemStudy()
+  const item = studyContentForQueueItem(entry)
+  if (item && study.phase === 'ITEM_STUDY') return renderCard(item)
+  renderQuestion(entry, item)
+}
+
+const drawScreen = (markup: Markup) => drawPage(html`<section class="study-screen">${markup}</section>`)
+
+// The account's records
+
+let recordsError = ''
+
+/** Nothing is studied before the account's records are here. */
+async function readRecords() {
+  if (recordsError) {
+    const retry = html`<button class="button secondary" type="button" data-action="retry-study-records">重试</button>`
+    return drawScreen(failureMarkup('学习记录读取失败', recordsError, retry))
+  }
+  drawScreen(loadingMarkup('正在读取学习记录...'))
+  const current = pinPage()
+  try {
+    await hydrateLocalLearningState()
+    if (!localLearningHydrated()) recordsError = '请稍后重试'
+  } catch (error) {
+    recordsError = (error as Error).message
+  }
+  if (current()) render()
+}
+
+function retryRecords() {
+  recordsError = ''
+  render()
+}
+
+// The card
+
+function renderCard(item: StudyItem) {
+  drawPage(html`<section class="study-screen item-study-screen" data-study-phase="ITEM_STUDY">
+    ${renderStudyToolbar(state.study.session, item)}${cardMarkup(item)}
+  </section>`)
+  scheduleStudyWordFit()
+  scheduleItemStudyReadAloud(item)
+  void scheduleNextStudyQuestion()
+  void ensurePronunciations(item)
+  void loadItemWordRelations().then(() => refreshCard())
+  if (item.contentType !== 'word' || !wordDetailsNeedRefresh(item.wordId ?? '')) return
+  warmWordStudyDetails([item]).catch(error => console.warn('Word detail warm failed', error))
+}
+
+// The question and its feedback
+
+function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
+  const { session, phase, feedback } = state.study
+  const toolbar = renderStudyToolbar(session, item)
+  let question: StudyQuestion | null = null
+  let problem = '词条内容暂时无法读取'
+  try {
+    question = item && prepareCurrentQuestion()
+  } catch (error) {
+    problem = (error as Error).message
+  }
+  if (!item || !question) {
+    const next = html`<button class="button secondary" type="button" data-action="${phase === 'ITEM_STUDY' ? 'next-study-item' : 'skip-question'}">换一题</button>`
+    return drawScreen(html`${toolbar}${failureMarkup('这道题暂时无法生成', problem, next)}`)
+  }
+  const answered = phase === 'FEEDBACK' ? feedback : null
+  const spoken = entry.direction === 'en_to_zh'
+  drawPage(html`<section class="study-screen" data-study-phase="${answered ? 'FEEDBACK' : 'QUESTION'}">
+    ${toolbar}
+    <div class="question">
+      <div class="prompt">
+        ${spoken ? html`${studyWordMarkup(item)}${pronunciationMarkup(item)}` : html`<h1 class="study-meaning meaning">${meaningMarkup(question.prompt)}</h1>`}
+        ${studyPassProgressMarkup(item)}
+      </div>
+      <div class="options">${question.options.map(option => optionMarkup(option, question, answered))}</div>
+      ${answered && feedbackMarkup(item, question, answered)}
+    </div>
+    ${!answered && question.options.length === 4 && sideAnswersMarkup(question)}
+  </section>`)
+  scheduleStudyWordFit()
+  void ensurePronunciations(item)
+  void loadItemWordRelations()
+  if (!answered && spoken) autoSpeakStudyWord(item.word)
+}
+
+const isCorrect = (question: StudyQuestion, type: ContentType, id: string) =>
+  type === question.correctOptionContentType && id === question.correctOptionWordId
+
+function optionMarkup(
+  { wordId, contentType, label, meaningLabel }: StudyQuestionOption,
+  question: StudyQuestion,
+  answered: StudyFeedback | null,
+): Markup {
+  const correct = answered && isCorrect(question, contentType, wordId)
+  const wrong = answered?.viewedOptionIds.includes(`${contentType}:${wordId}`)
+  return html`<button class="option ${correct ? 'correct' : wrong ? 'wrong' : 'neutral'}" type="button" data-study-option="${wordId}" data-study-option-type="${contentType}">
+    ${
+      question.direction === 'en_to_zh'
+        ? html`<span class="meaning">${meaningMarkup(label)}</span>`
+        : html`<span class="english"><b lang="en">${label}</b>${answered && meaningLabel && html`<span class="meaning">${meaningMarkup(meaningLabel)}</span>`}</span>`
+    }
+    ${correct ? html`<span class="verdict">正确答案${icon('check', 'small')}</span>` : wrong && html`<span class="verdict"><span class="visually-hidden">错误选项</span>${icon('close', 'small')}</span>`}
+  </button>`
+}
+
+/** After a wrong choice: what the option that was looked at last really means. */
+function feedbackMarkup(item: StudyItem, question: StudyQuestion, { correct, detailContentType, detailWordId }: StudyFeedback): Markup {
+  const detail = studyContentById(detailContentType, detailWordId)
+  return html`<section class="feedback ${correct ? 'correct' : 'wrong'}" aria-label="答题反馈">
+    ${!correct && html`<div class="card detail">${studyDetailMarkup(detail, isCorrect(question, detailContentType, detailWordId))}</div>`}
+    <button class="button primary wide" type="button" data-action="enter-item-study">${item.contentType === 'phrase' ? '学习本词组' : '学习本词'}</button>
+  </section>`
+}
+
+/** A wide screen numbers the options for the keys 1 to 4. */
+const sideAnswersMarkup = ({ options }: StudyQuestion) =>
+  html`<div class="side-answers" role="group" aria-label="侧边答题">${options.map(
+    ({ label }, i) => html`<button type="button" data-study-option-proxy="${i}" aria-label="选择第 ${i + 1} 项，${label}"></button>`,
+  )}</div>`
+
+// The page
+
+export const studyPage: Page = {
+  draw: renderStudy,
+  leave() {
+    stopItemStudyReadAloud()
+    forgetBookCompletion()
+  },
+  back() {
+    if (!state.study.previewOnly) return false
+    leaveStudyPreview()
+    return true
+  },
+}
+
+/** The book ran out of new items before the day's task was done: it is read anew. */
+async function retryNewStudy() {
+  const current = pinPage()
+  toast('正在重新读取当前词书...')
+  setLibraryStatus('loading')
+  render()
+  try {
+    await loadLibrary(true, { refresh: true, waitForRefresh: true })
+    if (!current()) return
+    state.study.session = null
+    await beginStudySession('new')
+  } catch (error) {
+    if (!current()) return
+    toast(`词书加载失败：${(error as Error).message}`)
+    render()
+  }
+}
+
+export const studyScreenCommands: Command[] = [
+  { on: '[data-action="retry-study-records"]', run: retryRecords },
+  { on: '[data-action="retry-new-study"]', run: retryNewStudy },
+]

@@ -1,0 +1,58 @@
+import type { Command } from '../core/commands.ts'
+import { dialogOpen } from '../core/dialogs.ts'
+import { state } from '../core/state.ts'
+import type { ContentType, StudyItem } from '../engine/types.ts'
+import { warmWordStudyDetails } from '../learning/word-details.ts'
+import { advanceStudyQuestion, enterItemStudy, showPreviousStudyReview, skipCurrentQuestion } from './advance.ts'
+import { answerCurrentQuestion } from './answer.ts'
+import { cardItem, refreshCard } from './card.ts'
+import { chooseTab, toggleExpanded } from './card-tabs.ts'
+import { loadItemWordRelations } from './relations.ts'
+
+/** Runs on the item whose card is shown now, whatever it was when the control was drawn. */
+const onCard = (run: (item: StudyItem, control: HTMLElement) => unknown) => (control: HTMLElement) => {
+  const item = cardItem()
+  return item && run(item, control)
+}
+
+async function retryRelations() {
+  const loaded = loadItemWordRelations(true)
+  refreshCard()
+  await loaded
+  refreshCard()
+}
+
+async function retryDetails(item: StudyItem, button: HTMLElement) {
+  ;(button as HTMLButtonElement).disabled = true
+  try {
+    await warmWordStudyDetails([item], { force: true, waitForFresh: true })
+  } catch (error) {
+    console.warn('Word detail retry failed', error)
+  }
+}
+
+/** The numbered buttons beside a question stand for its options. */
+function clickOption(button: HTMLElement) {
+  if (state.route !== 'study' || state.study.phase !== 'QUESTION' || dialogOpen()) return
+  const options = button.closest('.study-screen')?.querySelectorAll<HTMLElement>('[data-study-option]')
+  options?.[Number(button.dataset.studyOptionProxy)]?.click()
+}
+
+export const studyCardCommands: Command[] = [
+  { on: '[data-action="retry-word-relations"]', run: onCard(retryRelations) },
+  { on: '[data-action="retry-word-details"]', run: onCard(retryDetails) },
+  { on: '[data-item-study-tab]', run: onCard((item, tab) => chooseTab(item, tab.dataset.itemStudyTab)) },
+  { on: '[data-item-study-expand]', run: onCard((item, button) => toggleExpanded(item, button.dataset.itemStudyExpand)) },
+]
+
+export const studyAnswerCommands: Command[] = [
+  { on: '[data-study-option-proxy]', run: clickOption },
+  {
+    on: '[data-study-option]',
+    run: ({ dataset }) => answerCurrentQuestion(dataset.studyOption ?? '', dataset.studyOptionType as ContentType | undefined),
+  },
+  { on: '[data-action="enter-item-study"]', run: enterItemStudy },
+  { on: '[data-action="next-study-item"]', run: advanceStudyQuestion },
+  { on: '[data-action="review-previous"]', run: showPreviousStudyReview },
+  { on: '[data-action="skip-question"]', run: skipCurrentQuestion },
+]

@@ -1,0 +1,42 @@
+import { learningCommitInFlight } from '../core/idle.ts'
+import { render } from '../core/render.ts'
+import { state } from '../core/state.ts'
+import { synonymMeaningsConflict } from '../engine/meaning.ts'
+import { studyContentById, studyContentForQueueItem } from './content.ts'
+import { currentStudyItem } from './session.ts'
+import { loadWordRelations, wordRelationsOf } from './word-relations.ts'
+
+/** Whether near-synonyms and word parts are at hand. */
+export let relationsStatus: 'idle' | 'loading' | 'ready' | 'error' = 'idle'
+
+/** Loads near-synonyms and word parts, once for the page. `force`: again after a failure. Never fails. */
+export async function loadItemWordRelations(force = false): Promise<void> {
+  if (relationsStatus !== 'idle' && !(force && relationsStatus === 'error')) return
+  relationsStatus = 'loading'
+  try {
+    await loadWordRelations(force)
+    relationsStatus = 'ready'
+    replaceUnfairQuestion()
+  } catch (error) {
+    relationsStatus = 'error'
+    console.warn('Word relation data load failed', error)
+  }
+}
+
+/** Questions were made without knowing which options mean the same. */
+function replaceUnfairQuestion() {
+  const { study, route } = state
+  const { session, question, phase } = study
+  if (route !== 'study' || !session || learningCommitInFlight()) return
+  session.preGeneratedQuestions = {}
+  const target = studyContentForQueueItem(currentStudyItem())
+  const synonyms = target && wordRelationsOf(target)?.synonyms
+  if (phase !== 'QUESTION' || !question || !synonyms) return
+  const unfair = question.options.some(({ wordId, contentType }) => {
+    const option = wordId === question.correctOptionWordId ? null : studyContentById(contentType, wordId)
+    return option && synonymMeaningsConflict(target, option, synonyms)
+  })
+  if (!unfair) return
+  study.question = null
+  render()
+}
