@@ -1,6 +1,7 @@
 import { cloud } from '../cloud/cloud.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { openContentDatabase } from '../core/content-cache.ts'
+import { toast } from '../core/display.ts'
 import { webLearningStoreAvailable } from '../core/learning-database.ts'
 import { clearOwner } from '../core/learning-store.ts'
 import { queueWebLearningWrite, removeOwnerKeys } from '../core/persist.ts'
@@ -8,7 +9,7 @@ import { render } from '../core/render.ts'
 import { saveState } from '../core/save.ts'
 import { type CloudProfile, state } from '../core/state.ts'
 
-/** The account dialogs have changed the profile. */
+/** Takes over what has changed of the signed-in profile. */
 export function onProfileChanged(profile: Partial<CloudProfile>) {
   if (!state.cloudProfile || profile.id !== state.cloudProfile.id) return
   Object.assign(state.cloudProfile, profile)
@@ -44,9 +45,29 @@ const STEPS: ((ownerId: string) => unknown)[] = [
   ownerId => removeOwnerKeys(sessionStorage, ownerId),
 ]
 
+/** Carries the id of a deleted account to the browser's other tabs, which hold its records as well. */
+const DELETED_KEY = 'quillora_deleted_account_v1'
+
 /** The backend has deleted the account: nothing of it stays on the device. Fails with the first step that failed, after all of them. */
 export async function finishDeletedAccount(ownerId: string): Promise<void> {
   if (state.cloudProfile?.id !== ownerId) return
+  try {
+    localStorage.setItem(DELETED_KEY, ownerId)
+    localStorage.removeItem(DELETED_KEY)
+  } catch {
+    // Without storage there is nothing to share.
+  }
+  await removeAccount(ownerId)
+}
+
+/** Another tab has deleted the account that this one shows. */
+export async function followDeletion({ key, newValue }: Pick<StorageEvent, 'key' | 'newValue'>) {
+  if (key !== DELETED_KEY || !newValue || state.cloudProfile?.id !== newValue) return
+  await removeAccount(newValue).catch(error => console.warn('Local records of the deleted account remain', error))
+  toast('账号已注销')
+}
+
+async function removeAccount(ownerId: string): Promise<void> {
   resetLearningForAccountSwitch()
   const failures: unknown[] = []
   for (const step of STEPS) {

@@ -1,4 +1,8 @@
+import { consentChanges } from '../account/consent.ts'
+import { accountCommands, accountSubmits } from '../account/dialogs.ts'
+import { profileChanges, profileCommands, profileSubmits } from '../account/profile.ts'
 import { reviewHistoryCommands } from '../account/review-history.ts'
+import { signInCommands, signInSubmits } from '../account/sign-in.ts'
 import { type Command, match } from '../core/commands.ts'
 import { backdropCommands, closeCommands } from '../core/dialogs.ts'
 import { displayCommands } from '../core/display-settings.ts'
@@ -30,6 +34,7 @@ const NEEDS_ACCOUNT = [
 ].join()
 
 const clicks: Command[] = [
+  ...accountCommands,
   ...swipeClickCommands,
   { on: NEEDS_ACCOUNT, when: isGuestMode, run: showGuestLoginPrompt },
   ...routeCommands,
@@ -47,6 +52,8 @@ const clicks: Command[] = [
   ...studyScreenCommands,
   ...studySettingsCommands,
   ...closeCommands,
+  ...signInCommands,
+  ...profileCommands,
   ...backdropCommands,
 ]
 
@@ -66,8 +73,8 @@ export async function handleClick(event: MouseEvent) {
 /** Typing. */
 const inputs: Command[] = [...quickInputs]
 /** A value that was settled: a choice, a ticked box, a file. */
-const changes: Command[] = [...quickChanges, ...studySettingsChanges]
-const submits: Command<SubmitEvent>[] = []
+const changes: Command[] = [...quickChanges, ...studySettingsChanges, ...profileChanges, ...consentChanges]
+const submits: Command<SubmitEvent>[] = [...accountSubmits, ...profileSubmits, ...signInSubmits]
 
 export const handleInput = (event: Event) => run(inputs, event)
 export const handleChange = (event: Event) => run(changes, event)

@@ -1,5 +1,7 @@
 import { cachedHomeFirstFrame, renderHome } from '../account/home.ts'
+import { renderAccountProfile } from '../account/profile.ts'
 import { renderReviewBacklog } from '../account/review-history.ts'
+import * as signIn from '../account/sign-in.ts'
 import { cancelPreview, renderDisplay, renderTheme } from '../core/display-settings.ts'
 import { type Features, features, type Page } from '../core/features.ts'
 import { drawPage, html } from '../core/markup.ts'
@@ -22,7 +24,7 @@ const pages: Features['pages'] = {
   study: studyPage,
   quick: { draw: renderQuick },
   'review-backlog': { draw: renderReviewBacklog },
-  'account-profile': soon,
+  'account-profile': { draw: renderAccountProfile },
   'display-settings': { draw: renderDisplay },
   'theme-settings': { draw: renderTheme, leave: cancelPreview },
 }

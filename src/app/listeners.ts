@@ -1,3 +1,5 @@
+import { followOtherTabs } from '../account/sign-in.ts'
+import { followDeletion } from '../account/wipe.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { syncDesktopToolbar } from '../core/dialogs.ts'
 import { features } from '../core/features.ts'
@@ -55,6 +57,8 @@ export function installListeners() {
   for (const type of ['pointerdown', 'touchstart', 'wheel']) document.addEventListener(type, dropPendingView, { passive: true })
   followGrowingPage()
 
+  window.addEventListener('storage', followOtherTabs)
+  window.addEventListener('storage', followDeletion)
   window.addEventListener('online', comeOnline)
   document.addEventListener('visibilitychange', () => (document.hidden ? hide() : show()))
   window.addEventListener('pagehide', leave)

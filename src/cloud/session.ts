@@ -9,7 +9,8 @@ import {
   sessionChangedError,
 } from './errors.ts'
 
-const SESSION_KEY = 'quillora_supabase_session_v1'
+/** Where the browser's tabs share the session. */
+export const SESSION_KEY = 'quillora_supabase_session_v1'
 /** A token that ends sooner is renewed before it is used. */
 const EXPIRY_MARGIN_MS = 60_000
 /** No tab keeps the others waiting for longer. */
@@ -103,6 +104,8 @@ export class SessionLayer {
   readonly url: string
   readonly key: string
   session: CloudSession | null
+  /** Runs when the backend has ended the session. */
+  onExpired?: () => void
 
   #generation = 1
   #storage: SessionStorage | undefined
@@ -197,6 +200,7 @@ export class SessionLayer {
 
   #expire() {
     this.saveSession(null)
+    this.onExpired?.()
     return expiredSessionError()
   }
 

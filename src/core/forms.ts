@@ -35,6 +35,9 @@ export function pinForm(form: HTMLFormElement) {
   return () => account() && dialog()
 }
 
+/** What was typed into a field; empty when the form has none of that name. */
+export const typedIn = (form: HTMLFormElement, name: string) => String(new FormData(form).get(name) ?? '')
+
 /** Disables the submit button under another label; the result gives it back. */
 export function busyButton(form: HTMLFormElement, label: string) {
   const button = form.querySelector<HTMLButtonElement>('button[type="submit"], button:not([type])')

@@ -33,6 +33,8 @@ export interface CloudProfile {
   email: string
   display_name: string
   avatar_url: string | null
+  /** An address that waits for confirmation. */
+  pending_email?: string | null
   created_at?: string
   custom_ai_enabled?: boolean
 }

@@ -1,0 +1,162 @@
+import { APP_THEMES, GLOBAL_FONT_LEVELS } from '../core/choices.ts'
+import type { Command } from '../core/commands.ts'
+import { avatarMarkup, toast } from '../core/display.ts'
+import { icon } from '../core/icons.ts'
+import { yieldBackgroundWork } from '../core/idle.ts'
+import { drawPage, html, type Markup } from '../core/markup.ts'
+import { pinPage } from '../core/pin.ts'
+import { render } from '../core/render.ts'
+import { isGuestMode, normalizedProfileRole, ROLE } from '../core/routes.ts'
+import { saveStudyPreferenceChanges } from '../core/settings.ts'
+import { startupPending } from '../core/startup.ts'
+import { onAccountSwitch, state } from '../core/state.ts'
+import { historicalDueProgressEntries, reviewHistoryRangeLabel } from '../learning/lists.ts'
+import { setGlobalDailyTarget } from '../study/today.ts'
+import { syncStatusLabel } from '../sync/outbox.ts'
+
+/** The signature of the page as it was drawn last; null when it wasn't for this account. */
+export let meRenderedView: string | null = null
+onAccountSwitch(() => {
+  meRenderedView = null
+})
+
+/** Everything that the rows show. While it stays the same, the page need not be drawn again. */
+export function meViewSignature(): string {
+  const { id, display_name, email, avatar_url } = state.cloudProfile ?? {}
+  const { dailyNew, extraBatch, accent, reviewHistoryDays, excludeMastered, studyFontLevel, themeKey } = state.settings
+  const person = [id, display_name || email, email, avatar_url].map(part => part ?? '')
+  const preferences = [dailyNew, extraBatch, accent, reviewHistoryDays, excludeMastered, studyFontLevel, themeKey]
+  return JSON.stringify([...person, normalizedProfileRole(), ...preferences])
+}
+
+export function renderMe() {
+  meRenderedView = meViewSignature()
+  const guest = isGuestMode()
+  drawPage(html`<h1 class="visually-hidden">我的</h1>
+    ${cloudAccountCard()}
+    ${!guest && html`<p class="sync" id="syncStatus" data-state="${state.ui.syncStatus}">${syncStatusLabel()}</p>`}
+    <div class="columns me-section-list">
+      ${section('学习偏好', preferencesMarkup())}
+      ${section('界面与设备', displayMarkup())}
+      ${section('帮助与反馈', html`<button class="row" type="button" data-account-action="security"><span class="label">账号与安全</span>${next}</button>`)}
+    </div>
+    <button class="button text wide leave" type="button" data-action="${guest ? 'leave-guest' : 'logout'}">${guest ? '退出游客模式' : '退出登录'}</button>
+    <p class="colophon">词屿 Quillora</p>`)
+  void refreshMeBacklogCount()
+}
+
+// The parts of the page
+
+const next = icon('next', 'small')
+const section = (title: string, rows: Markup) =>
+  html`<section><div class="section-head"><h2>${title}</h2></div><div class="list">${rows}</div></section>`
+
+/** Whose page it is; empty without an account. */
+export function cloudAccountCard(): Markup {
+  const profile = state.cloudProfile
+  if (isGuestMode())
+    return html`<section class="account"><span class="avatar" aria-hidden="true">游</span><p><b>游客</b></p>
+      <button class="button secondary compact" type="button" data-action="login">登录</button></section>`
+  if (!profile) return html``
+  return html`<section class="account">
+    <button class="person" type="button" data-route="account-profile">
+      ${avatarMarkup(profile)}<span><b>${profile.display_name || profile.email || '词屿用户'}</b><small>${profile.email}</small></span>
+    </button>
+    <button class="button secondary compact" type="button" data-account-action="identity" aria-label="查看身份">${ROLE[normalizedProfileRole(profile)]} ›</button>
+  </section>`
+}
+
+function preferencesMarkup(): Markup {
+  const { dailyNew, extraBatch, accent, excludeMastered } = state.settings
+  // What is typed while the records are still being read would be lost.
+  const disabled = startupPending() && html`disabled`
+  const number = (id: string, label: string, value: number, max: number, action: string) =>
+    html`<div class="row"><label class="label" for="${id}">${label}</label>
+      <input class="field" id="${id}" type="number" inputmode="numeric" min="1" max="${max}" value="${value}" ${disabled}>
+      <button class="button text compact" type="button" data-action="${action}" aria-label="保存${label}">保存</button></div>`
+  const choice = (value: string, label: string) =>
+    html`<button type="button" role="radio" aria-checked="${String(value === accent)}" data-default-accent="${value}" ${disabled}>${label}</button>`
+  return html`${number('dailyNewInput', '每日新词', dailyNew, 1000, 'save-daily-new')}
+    ${number('extraBatchInput', '临时加量', extraBatch, 200, 'save-extra-batch')}
+    <div class="row"><span class="label" id="accentLabel">默认发音</span>
+      <div class="segmented" id="accentSelect" role="radiogroup" aria-labelledby="accentLabel">${choice('en-US', '美音')}${choice('en-GB', '英音')}</div></div>
+    <button class="row" type="button" data-action="review-history-settings">
+      <span class="label">复习历史范围</span><span class="value">${reviewHistoryRangeLabel()}</span>${next}</button>
+    <button class="row" type="button" data-route="review-backlog">
+      <span class="label">历史积压<small>范围外的到期词仍会保留</small></span><span class="value" id="backlogCount">${backlogLabel()}</span>${next}</button>
+    <button class="row" type="button" role="switch" aria-checked="${String(excludeMastered)}" data-action="toggle-mastered">
+      <span class="label">新学排除已学词</span><i class="switch"></i></button>`
+}
+
+function displayMarkup(): Markup {
+  const { studyFontLevel, themeKey } = state.settings
+  return html`<button class="row" type="button" data-route="display-settings"><span class="label">显示设置</span>
+    <span class="value">${GLOBAL_FONT_LEVELS[studyFontLevel].label} · ${APP_THEMES[themeKey].name}</span>${next}</button>`
+}
+
+/** As the home page counted it last. */
+function backlogLabel() {
+  const count = state.cloudProfile ? state.ui.homeFirstFrame?.backlogCount : undefined
+  return Number.isInteger(count) ? `${count} 词` : '—'
+}
+
+/** Counts the backlog in a quiet moment. */
+export async function refreshMeBacklogCount() {
+  const owner = state.cloudProfile?.id
+  if (!owner || startupPending() || !document.getElementById('backlogCount')) return
+  const current = pinPage()
+  if (!(await yieldBackgroundWork(owner)) || !current()) return
+  const value = document.getElementById('backlogCount')
+  if (value) value.textContent = `${historicalDueProgressEntries().length} 词`
+}
+
+// Preferences
+
+/** A whole number from a field, which then shows it; the default for anything that is none. */
+function typed(id: string, usual: number, max: number) {
+  const field = document.getElementById(id) as HTMLInputElement
+  const value = Math.min(max, Math.max(1, Math.round(Number(field.value)) || usual))
+  field.value = String(value)
+  return value
+}
+
+function saveDailyNew() {
+  setGlobalDailyTarget(typed('dailyNewInput', 30, 1000))
+  toast('每日默认目标已保存')
+  render()
+}
+
+function saveExtraBatch() {
+  state.settings.extraBatch = typed('extraBatchInput', 10, 200)
+  saveStudyPreferenceChanges()
+  toast('临时加量已保存')
+  render()
+}
+
+function setAccent(accent: string | undefined) {
+  state.settings.accent = accent === 'en-GB' ? 'en-GB' : 'en-US'
+  saveStudyPreferenceChanges()
+  toast(`默认已切换为${state.settings.accent === 'en-GB' ? '英音' : '美音'}`)
+  render()
+}
+
+function toggleMastered() {
+  state.settings.excludeMastered = !state.settings.excludeMastered
+  saveStudyPreferenceChanges()
+  render()
+}
+
+export const meCommands: Command[] = [
+  { on: '[data-action="save-daily-new"]', run: saveDailyNew },
+  { on: '[data-action="save-extra-batch"]', run: saveExtraBatch },
+  { on: '[data-default-accent]', run: choice => setAccent(choice.dataset.defaultAccent) },
+  { on: '[data-action="toggle-mastered"]', run: toggleMastered },
+]
+
+/** The Enter key saves a number as its button does. */
+export function handleMeKey({ key, target, isComposing }: KeyboardEvent) {
+  if (key !== 'Enter' || isComposing || !(target instanceof HTMLElement) || !target.matches('#dailyNewInput, #extraBatchInput'))
+    return false
+  ;(target.nextElementSibling as HTMLElement).click()
+  return true
+}

@@ -1,0 +1,176 @@
+import { cloud } from '../cloud/cloud.ts'
+import { type CloudSession, SESSION_KEY, SessionLayer } from '../cloud/session.ts'
+import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
+import type { Command } from '../core/commands.ts'
+import { closeDialog, openDialog, pinDialog } from '../core/dialogs.ts'
+import { toast } from '../core/display.ts'
+import { features } from '../core/features.ts'
+import { runForm, typedIn } from '../core/forms.ts'
+import { setAuthLoading } from '../core/gate.ts'
+import { html } from '../core/markup.ts'
+import { render } from '../core/render.ts'
+import { saveState } from '../core/save.ts'
+import { state } from '../core/state.ts'
+import { loadGuestLibrary } from '../library/guest.ts'
+import {
+  assertAuthConsent,
+  type ConsentOutcome,
+  consentBoxes,
+  consentMarkup,
+  type LegalConsentReceipt,
+  recordAuthConsent,
+} from './consent.ts'
+
+// What a failure is called
+
+const AUTH_ERRORS: [RegExp, string][] = [
+  [/invalid login credentials/, '邮箱或密码不正确'],
+  [/email not confirmed/, '请先到邮箱完成验证'],
+  [/user already registered/, '这个邮箱已经注册'],
+  [/email address.*invalid|invalid.*email address/, '请输入有效的邮箱地址'],
+  [/email.*(already|exists)|(already|exists).*email/, '这个邮箱已被使用'],
+  [/rate limit|too many/, '发送过于频繁，请稍后再试'],
+  [/password.*least|least.*password/, '密码至少需要 6 位'],
+  [/jwt issued at future|token used before issued/, '登录服务时钟同步中，请稍后重试'],
+  [/failed to fetch|load failed|network/, '网络连接失败，请稍后重试'],
+  [/different from the old password/, '新密码不能与当前密码相同'],
+  [/password.*(at most|longer than)/, '密码过长，请缩短后重试'],
+]
+
+/** What went wrong, in Chinese: a refusal in words of the application's own is shown as it is. */
+export function authErrorMessage(error: unknown, otherwise = '请稍后重试'): string {
+  const message = String((error as Error | null)?.message ?? '').trim()
+  const known = AUTH_ERRORS.find(([pattern]) => pattern.test(message.toLowerCase()))
+  if (known) return known[1]
+  return /\p{Script=Han}/u.test(message) ? message : otherwise
+}
+
+// Signing in and up
+
+/** Opens the sheet for signing up (`register`) or in. */
+export function showAuth(mode: string) {
+  const register = mode === 'register'
+  const password = register ? 'new-password' : 'current-password'
+  openDialog(
+    register ? '创建账号' : '登录',
+    html`<form class="form" id="authForm" data-mode="${register ? 'register' : 'login'}">
+      ${register && html`<label>昵称<input class="field" name="displayName" required maxlength="30" autocomplete="nickname" placeholder="你的昵称"></label>`}
+      <label>邮箱<input class="field" name="email" type="email" required autocomplete="email" placeholder="name@example.com"></label>
+      <label>密码<input class="field" name="password" type="password" required minlength="6" autocomplete="${password}" placeholder="至少 6 位"></label>
+      ${consentMarkup()}
+      <button class="button primary wide" type="submit" disabled>${register ? '注册' : '登录'}</button>
+    </form>`,
+  )
+}
+
+async function submitAuth(form: HTMLFormElement) {
+  let receipt: LegalConsentReceipt
+  try {
+    receipt = assertAuthConsent(form)
+  } catch (error) {
+    return toast((error as Error).message)
+  }
+  const current = pinDialog(form)
+  const boxes = consentBoxes(form)
+  for (const box of boxes) box.disabled = true
+  await runForm(form, {
+    busy: '处理中...',
+    current,
+    work: () => authenticate(form, receipt, current),
+    done: answer => answer && enter(form, ...answer),
+    failed: error => toast(authErrorMessage(error)),
+  })
+  for (const box of boxes) box.disabled = false
+}
+
+/** Nobody stays signed in through a sheet that was closed meanwhile, or without the record of consent being kept. */
+async function authenticate(form: HTMLFormElement, receipt: LegalConsentReceipt, current: () => boolean) {
+  const [email, password, displayName] = ['email', 'password', 'displayName'].map(name => typedIn(form, name))
+  const answer =
+    form.dataset.mode === 'register'
+      ? await cloud.signUp(email.trim(), password, displayName.trim())
+      : await cloud.signIn(email.trim(), password)
+  let consent: ConsentOutcome | undefined
+  try {
+    if (current()) consent = await recordAuthConsent(answer, receipt)
+    if (consent && current()) return [answer, consent] as const
+  } finally {
+    const abandoned = !consent || !current()
+    if (abandoned && answer.access_token && cloud.session?.access_token === answer.access_token) cloud.saveSession(null)
+  }
+}
+
+async function enter(form: HTMLFormElement, { access_token }: CloudSession, consent: ConsentOutcome) {
+  closeDialog(form)
+  if (!access_token) return toast('注册成功，请到邮箱完成验证后登录')
+  const identity = cloud.sessionIdentity()
+  state.accessMode = 'auth'
+  state.route = 'home'
+  await features.profileRefresh.refreshCloudProfile(true)
+  if (!cloud.isSessionIdentityCurrent(identity)) return
+  if (!state.cloudProfile) return toast('账号资料读取失败，请稍后重试')
+  toast(consent.pending ? '登录成功，协议记录等待同步' : '登录成功')
+}
+
+// Leaving
+
+/** Nothing of the account stays on the page. What it hasn't sent is kept for it on the device. */
+function leaveAccount(accessMode: 'auth' | 'guest' = 'auth') {
+  resetLearningForAccountSwitch()
+  Object.assign(state, { cloudProfile: null, cloudOwnerId: null, accessMode, route: 'home' })
+  setAuthLoading(false)
+  render()
+}
+
+/** The page is at the gate before the server has heard of it. */
+async function signOut() {
+  const told = cloud.signOut()
+  leaveAccount()
+  saveState()
+  toast('已退出登录')
+  await told
+}
+
+async function enterGuest() {
+  const told = cloud.signOut()
+  leaveAccount('guest')
+  saveState()
+  await Promise.all([told, loadGuestLibrary()])
+}
+
+function leaveGuest() {
+  state.accessMode = 'auth'
+  state.route = 'home'
+  saveState()
+  render()
+}
+
+/** The backend has ended the session. */
+function leaveLostSession() {
+  if (!state.cloudProfile && !state.cloudOwnerId) return
+  leaveAccount()
+  saveState()
+  toast('登录已失效，请重新登录')
+}
+cloud.onExpired = leaveLostSession
+
+/**
+ * The tabs of a browser share one session: what another one has ended or changed ends here as well. The saved record is left
+ * alone, for it is the other tab's by now.
+ */
+export function followOtherTabs({ key }: Pick<StorageEvent, 'key'>) {
+  if ((key !== null && key !== SESSION_KEY) || !cloud.session) return
+  if (new SessionLayer().sessionUserId() === cloud.sessionUserId()) return
+  cloud.saveSession(null)
+  leaveAccount()
+  toast('已退出登录')
+}
+
+export const signInCommands: Command[] = [
+  { on: '[data-action="enter-guest"]', run: enterGuest },
+  { on: '[data-action="leave-guest"]', run: leaveGuest },
+  { on: '[data-action="login"]', run: () => showAuth('login') },
+  { on: '[data-action="register"]', run: () => showAuth('register') },
+  { on: '[data-action="logout"]', run: signOut },
+]
+export const signInSubmits: Command<SubmitEvent>[] = [{ on: '#authForm', run: form => submitAuth(form as HTMLFormElement) }]
