@@ -11,7 +11,7 @@ export interface Answer {
 /** A database with the migrations applied, and a way to ask it as somebody. */
 export async function openDatabase() {
   const db = new PGlite()
-  await db.exec(readFileSync(new URL('prelude.sql', folder), 'utf8'))
+  await db.exec(readFileSync(new URL('../server/prelude.sql', folder), 'utf8'))
   for (const name of readdirSync(new URL('migrations/', folder)).sort()) {
     await db.exec(readFileSync(new URL(`migrations/${name}`, folder), 'utf8'))
   }
