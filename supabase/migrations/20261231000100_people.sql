@@ -118,11 +118,6 @@ language sql stable security definer set search_path = '' as $$
   where link.teacher_id = auth.uid()
 $$;
 
-create function private.teaches(p_student_id uuid) returns boolean
-language sql stable security definer set search_path = '' as $$
-  select p_student_id = any (private.students())
-$$;
-
 -- Whose learning records the caller may read, besides an administrator: the own ones and those of the own students.
 create function private.learners() returns uuid[]
 language sql stable security definer set search_path = '' as $$

@@ -203,7 +203,8 @@ begin
   end loop;
   foreach progress in array array['user_word_progress', 'user_phrase_progress'] loop
     execute format('create trigger b_check_source before insert or update on public.%I for each row
-      when (coalesce(new.source_user_entry_id, new.source_user_wordbook_id, new.source_revision_id, new.source_revision_item_id) is not null)
+      when (coalesce(new.source_user_entry_id, new.source_user_wordbook_id, new.source_revision_id, new.source_revision_item_id)
+        is not null)
       execute function private.check_progress_source()', progress);
     -- For the deletion of a source.
     foreach source in array array['source_user_entry_id', 'source_user_wordbook_id', 'source_revision_id', 'source_revision_item_id'] loop

@@ -19,7 +19,8 @@ begin
     raise exception '学习统计缺少批次或日期' using errcode = '22023';
   end if;
   -- Counts from before a reset hold what the reset removed: the device must first take the new history.
-  if exists (select from public.learning_history_resets where user_id = owner and reset_at > coalesce(p_reset_at, '-infinity') for share) then
+  perform from public.learning_history_resets where user_id = owner and reset_at > coalesce(p_reset_at, '-infinity') for share;
+  if found then
     raise exception '学习记录已更新，请重新同步' using errcode = 'PT409';
   end if;
 

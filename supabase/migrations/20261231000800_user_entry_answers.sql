@@ -98,6 +98,8 @@ declare
   progress jsonb;
   is_new boolean;
 begin
+  -- One answer of a person after the other: what a new row holds is worked out from what was there.
+  perform from public.profiles where id = owner for no key update;
   select * into entry from public.user_vocabulary_entries where id = p_entry_id;
   if not found then
     -- Deleted meanwhile. The answer has no place any more, and a refusal would hold up all that the device sends after it.
@@ -111,8 +113,8 @@ begin
   join public.user_wordbook_revision_items item on item.revision_id = revision.id and item.user_entry_id = p_entry_id
   where revision.id = p_revision_id limit 1;
 
-  insert into public.user_unmatched_learning_events (event_id, user_id, user_entry_id, revision_id, session_id, mode, direction, pass_number,
-    selected_word_id, selected_user_entry_id, first_attempt_correct, response_time_ms, error_type, created_at)
+  insert into public.user_unmatched_learning_events (event_id, user_id, user_entry_id, revision_id, session_id, mode, direction,
+    pass_number, selected_word_id, selected_user_entry_id, first_attempt_correct, response_time_ms, error_type, created_at)
   values (p_event_id, owner, p_entry_id, case when book_id is not null then p_revision_id end, p_session_id,
     coalesce(p_payload ->> 'mode', 'new'), coalesce(p_payload ->> 'direction', ''), (p_payload ->> 'pass_number')::integer,
     nullif(p_payload ->> 'selected_word_id', '')::uuid, nullif(p_payload ->> 'selected_user_entry_id', '')::uuid, correct,
@@ -155,7 +157,8 @@ begin
       first_clicked_option_word_id, first_attempt_correct, question_result, response_time_ms, source_user_wordbook_id, source_revision_id,
       voided_at, created_at)
     select event_id, owner, entry.matched_word_id, session_id, mode, direction, pass_number, entry.matched_word_id::text,
-      case when first_attempt_correct then entry.matched_word_id::text else coalesce(coalesce(selected_word_id, selected_user_entry_id)::text, '') end,
+      case when first_attempt_correct then entry.matched_word_id::text
+        else coalesce(selected_word_id::text, selected_user_entry_id::text, '') end,
       first_attempt_correct, case when first_attempt_correct then 'correct' else 'wrong' end, response_time_ms, revision.wordbook_id,
       revision_id, voided_at, event.created_at
     from public.user_unmatched_learning_events event
@@ -167,7 +170,8 @@ begin
       correct_option_phrase_id, first_clicked_option_phrase_id, first_attempt_correct, question_result, response_time_ms,
       source_user_wordbook_id, source_revision_id, voided_at, created_at)
     select event_id, owner, entry.matched_phrase_id, session_id, mode, direction, pass_number, entry.matched_phrase_id::text,
-      case when first_attempt_correct then entry.matched_phrase_id::text else coalesce(coalesce(selected_word_id, selected_user_entry_id)::text, '') end,
+      case when first_attempt_correct then entry.matched_phrase_id::text
+        else coalesce(selected_word_id::text, selected_user_entry_id::text, '') end,
       first_attempt_correct, case when first_attempt_correct then 'correct' else 'wrong' end, response_time_ms, revision.wordbook_id,
       revision_id, voided_at, event.created_at
     from public.user_unmatched_learning_events event
