@@ -29,4 +29,4 @@ const pages: Features['pages'] = {
   'theme-settings': { draw: renderTheme, leave: cancelPreview },
 }
 
-Object.assign(features, { pages, homeSnapshot, studyCard, studyTimer } satisfies Partial<Features>)
+Object.assign(features, { pages, homeSnapshot, signIn, studyCard, studyTimer } satisfies Partial<Features>)
