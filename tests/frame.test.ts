@@ -1,0 +1,89 @@
+import axe from 'axe-core'
+import type { Page } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { APP_THEMES } from '../src/core/choices.ts'
+import { DESKTOP, PHONE, startPage } from './page.ts'
+
+let site: Awaited<ReturnType<typeof startPage>>
+beforeAll(async () => {
+  site = await startPage()
+})
+afterAll(() => site?.close())
+
+const title = (page: Page) => page.locator('h1').first()
+const control = (page: Page, name: string) => page.getByRole('button', { name }).first()
+
+async function enterAsGuest(options = PHONE as object) {
+  const page = await site.open(options)
+  await control(page, '游客模式').click()
+  await control(page, '当前词书').or(page.getByText('雅思核心词汇')).first().waitFor()
+  return page
+}
+
+test('a step back leads to the same page, whatever asks for it', async () => {
+  const page = await enterAsGuest(DESKTOP)
+  const ways: Record<string, () => Promise<unknown>> = {
+    browser: () => page.goBack(),
+    keyboard: () => page.keyboard.press('Alt+ArrowLeft'),
+    mouse: () => page.evaluate(() => document.dispatchEvent(new MouseEvent('auxclick', { button: 3, bubbles: true, cancelable: true }))),
+    screen: () => control(page, '返回上一级').click(),
+  }
+  for (const [way, back] of Object.entries(ways)) {
+    await control(page, '我的').click()
+    await page.getByText('显示设置').click()
+    await page.getByText('界面皮肤').click()
+    await page.getByRole('radio', { name: '星海夜航' }).click()
+    expect(await page.locator('html').getAttribute('data-theme')).toBe('night-study')
+    await (way === 'screen' ? control(page, '取消').click() : back())
+    await expect.poll(() => title(page).textContent(), { message: way }).toBe('显示设置')
+    expect(await page.locator('html').getAttribute('data-theme')).toBe('clear-blue')
+    await back()
+    await page.locator('.nav-btn.active', { hasText: '我的' }).waitFor()
+  }
+  // Forward again, and a sheet that the browser's step back closes.
+  await page.goForward()
+  await expect.poll(() => title(page).textContent()).toBe('显示设置')
+  await control(page, '返回上一级').click()
+  await control(page, '首页').click()
+  await control(page, '新学').click()
+  await page.getByRole('dialog', { name: '登录后可使用' }).waitFor()
+  await page.goBack()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(await page.locator('.nav-btn.active').textContent()).toBe('首页')
+  await page.context().close()
+})
+
+test.each([
+  ['phone', PHONE],
+  ['desktop', DESKTOP],
+])('nothing stands in the way of anybody, in any theme (%s)', async (_, size) => {
+  const page = await enterAsGuest(size)
+  await page.addScriptTag({ content: axe.source })
+  const found = new Set<string>()
+  const check = async (place: string) => {
+    const violations = await page.evaluate(async () => {
+      await Promise.all(document.getAnimations().map(animation => animation.finished.catch(() => {})))
+      return (await (window as unknown as { axe: typeof axe }).axe.run()).violations.map(({ id, nodes }) => `${id} ${nodes[0].html}`)
+    })
+    for (const violation of violations) found.add(`${place}: ${violation}`)
+  }
+  for (const { name } of Object.values(APP_THEMES)) {
+    await control(page, '我的').click()
+    await page.getByText('显示设置').click()
+    await page.getByText('界面皮肤').click()
+    await page.getByRole('radio', { name }).click()
+    await check(`${name}, themes`)
+    await control(page, '保存皮肤').click()
+    await check(`${name}, settings`)
+    await control(page, '返回上一级').click()
+    for (const tab of ['我的', '词书', '首页']) {
+      await control(page, tab).click()
+      await check(`${name}, ${tab}`)
+    }
+    await control(page, '新学').click()
+    await check(`${name}, sheet`)
+    await control(page, '关闭').click()
+  }
+  expect([...found]).toEqual([])
+  await page.context().close()
+})

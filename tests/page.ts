@@ -1,0 +1,60 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type BrowserContextOptions, chromium, type Page } from 'playwright'
+import { build } from 'vite'
+import { inject } from 'vitest'
+import { send } from '../server/http.ts'
+import { createPage } from '../server/page.ts'
+import type { Account } from './accounts.ts'
+import { findChromium } from './chromium.mjs'
+
+export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true } satisfies BrowserContextOptions
+export const DESKTOP = { viewport: { width: 1280, height: 800 } } satisfies BrowserContextOptions
+
+export interface OpenOptions extends BrowserContextOptions {
+  /** Signed in already, as if by an earlier visit. */
+  account?: Account
+}
+
+/** The built page beside the shared backend, and a browser to visit it with. Every visitor has a browser profile of its own. */
+export async function startPage() {
+  const folder = mkdtempSync(join(tmpdir(), 'quillora-page-'))
+  await build({ logLevel: 'error', build: { outDir: folder, emptyOutDir: true } })
+  const page = createPage(folder)
+  const settings = JSON.stringify({ url: inject('backendUrl'), publishableKey: inject('publishableKey') })
+  const server = createServer(async (request, response) => {
+    const configuration = request.url === '/configuration.js'
+    const reply = configuration
+      ? { status: 200, headers: { 'Content-Type': 'text/javascript' }, body: `window.QUILLORA_SUPABASE = ${settings}` }
+      : await page(request)
+    await send(response, reply, request.method)
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+
+  return {
+    url,
+    async open({ account, ...options }: OpenOptions = PHONE): Promise<Page> {
+      const context = await browser.newContext({ locale: 'zh-CN', ...options })
+      if (account) {
+        const session = JSON.stringify(account.session)
+        await context.addInitScript(text => {
+          if (!sessionStorage.visited) localStorage.quillora_supabase_session_v1 = text
+          sessionStorage.visited = '1'
+        }, session)
+      }
+      const visitor = await context.newPage()
+      await visitor.goto(url)
+      return visitor
+    },
+    async close() {
+      await browser.close()
+      server.close()
+      rmSync(folder, { recursive: true, force: true })
+    },
+  }
+}
