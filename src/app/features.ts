@@ -12,6 +12,8 @@ import * as homeSnapshot from '../study/home-snapshot.ts'
 import { renderQuick } from '../study/quick-page.ts'
 import { studyPage } from '../study/screen.ts'
 import * as studyTimer from '../study/timer.ts'
+import * as flush from '../sync/flush.ts'
+import * as profileRefresh from './profile-refresh.ts'
 
 /** Replaced by the page's own line when it is written; none is left in the end. */
 const soon: Page = { draw: () => drawPage(html`<h1 class="page-title">词屿</h1>`) }
@@ -29,4 +31,4 @@ const pages: Features['pages'] = {
   'theme-settings': { draw: renderTheme, leave: cancelPreview },
 }
 
-Object.assign(features, { pages, homeSnapshot, signIn, studyCard, studyTimer } satisfies Partial<Features>)
+Object.assign(features, { pages, flush, homeSnapshot, profileRefresh, signIn, studyCard, studyTimer } satisfies Partial<Features>)
