@@ -56,9 +56,10 @@ export function advanceStudyQuestion() {
 
 /** Puts the current question off to the end of the session. One that can't be asked is left out: it would come back for ever. */
 export function skipCurrentQuestion() {
-  const { session, question, phase } = state.study
+  const { session, question } = state.study
   const entry = currentStudyItem()
-  if (!session || !entry || phase !== 'QUESTION' || learningCommitInFlight()) return
+  if (!session || !entry || learningCommitInFlight()) return
+  if (session.pendingAdvance) return askNext(advanceSession(session, { reuseContentPool: true }))
   const next = cloneSession(session, true)
   next.cursor += 1
   if (question?.itemId === entry.itemId) next.queue.push({ ...entry, itemId: `${entry.itemId}:retry` })

@@ -29,7 +29,7 @@ afterEach(() => {
 it('paints the choice at once and takes no second answer while the first is being stored', async () => {
   const first = tap(false)
   const buttons = [...document.querySelectorAll<HTMLButtonElement>('[data-study-option]')]
-  expect(buttons.map(button => button.className).sort()).toEqual(['', '', 'correct', 'wrong'])
+  expect(buttons.map(({ classList }) => [...classList][1]).sort()).toEqual(['correct', 'neutral', 'neutral', 'wrong'])
   expect(buttons.every(button => button.disabled)).toBe(true)
   await Promise.all([first, tap(true), tap(false)])
   expect(dailyRecord()).toMatchObject({ totalActions: 1, wrongAnswers: 1 })

@@ -22,7 +22,6 @@ import { hydrateLocalLearningState, localLearningHydrated } from './local-state.
 import { advanceAfterManualMaster } from './mastery.ts'
 import { distractorKey, scheduleNextStudyQuestion } from './question.ts'
 import { currentStudyItem, ensureStudySession, recordReviewTaskAnswer } from './session.ts'
-import { reconcileDailyReviewFromProgress } from './today.ts'
 import { wordRelationsOf } from './word-relations.ts'
 
 const optionOf = (question: StudyQuestion | null, type: ContentType, id: string) =>
@@ -147,7 +146,6 @@ async function answer(asked: Asked) {
     release()
   }
   if (learningStoreOwnerId() !== owner) return
-  const { study } = state
   if (!stored) {
     // The buttons still show the choice.
     if (state.route === 'study') render()
@@ -188,7 +186,6 @@ async function store(asked: Asked, owner: string, now: number): Promise<Stored> 
   try {
     progress[progressKey] = result.progress
     if (entry.mode === 'review') recordReviewTaskAnswer(result.session, entry, result.progress)
-    reconcileDailyReviewFromProgress(day, before.record)
     countAnswer(before.record, result.dailyDelta, entry, now)
     after.daily = clone(before.record)
     pendingSync.daily[day] = now

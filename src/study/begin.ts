@@ -21,6 +21,7 @@ import { refreshStudyDayOnForeground, studyStart } from '../learning/study-day.t
 import { hydrateProgressStudyItems, warmDueStudyItems } from './hydrate.ts'
 import { hydrateLocalLearningState } from './local-state.ts'
 import { studyQueueForMode } from './modes.ts'
+import { loadItemWordRelations } from './relations.ts'
 import { warmWeakStudyItems } from './review-items.ts'
 import { canResumeSession, ensureStudySession } from './session.ts'
 import { type TodayTaskMetrics, todayTaskMetrics } from './today.ts'
@@ -39,6 +40,7 @@ export async function beginStudySession(
 ): Promise<void> {
   if (isGuestMode()) return showGuestLoginPrompt()
   const page = pinPage()
+  void loadItemWordRelations()
   await hydrateLocalLearningState()
   if (!page() || !wanted()) return
   refreshStudyDayOnForeground()

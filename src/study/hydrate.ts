@@ -15,6 +15,7 @@ import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../
 import { allDueProgressEntries, historicalDueProgressEntries } from '../learning/lists.ts'
 import { isPrivateStudyContent, type ProgressEntryRecord } from '../learning/progress.ts'
 import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../learning/study-items.ts'
+import { warmWordStudyDetails } from '../learning/word-details.ts'
 
 type Entries = readonly ProgressEntryRecord[]
 
@@ -93,6 +94,8 @@ async function refreshCachedProgressContent(entries: Entries) {
 
 /** With fewer items of a type at hand there aren't enough wrong options. */
 const ENOUGH = 4
+/** So many are prepared for the detail card before the session begins. */
+const FIRST_WORDS = 12
 
 /**
  * The due items with their content, and enough others to make wrong options from; none when another account signs in meanwhile.
@@ -117,7 +120,9 @@ export async function warmDueStudyItems(
     }
     if (!current()) return []
   }
-  return studyItemsForProgressEntries(entries)
+  const ready = studyItemsForProgressEntries(entries)
+  warmWordStudyDetails(ready.slice(0, FIRST_WORDS)).catch(error => console.warn('Due word detail warm failed', error))
+  return ready
 }
 
 const countOf = (type: string) =>

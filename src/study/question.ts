@@ -7,6 +7,7 @@ import { generateQuestion, seededRandom } from '../engine/question.ts'
 import type { StudyItem, StudyQuestion, StudyQueueItem, StudySession } from '../engine/types.ts'
 import { WORD_ID_MAP, WORDS } from '../learning/current-book.ts'
 import { dueStudyItemCache } from '../learning/item-cache.ts'
+import { warmWordStudyDetails } from '../learning/word-details.ts'
 import { studyContentForQueueItem } from './content.ts'
 import { currentStudyItem, OPTION_GENERATOR_VERSION } from './session.ts'
 import { wordRelationsOf } from './word-relations.ts'
@@ -85,7 +86,7 @@ export function generateStudyQuestion(entry: StudyQueueItem, session: StudySessi
 /** The entry that is being prepared. */
 let preparing: { session: StudySession; itemId: string } | null = null
 
-/** Makes the next question while the learner reads, so that going on paints it at once. Call it when an item's detail is shown. */
+/** Prepares what comes next while the learner reads, so that going on paints it at once. Call it when an item's detail is shown. */
 export async function scheduleNextStudyQuestion() {
   const { session, phase, previewOnly } = state.study
   const next = session?.queue[session.cursor + 1]
@@ -96,7 +97,10 @@ export async function scheduleNextStudyQuestion() {
   preparing = mine
   const current = () => preparing === mine && state.study.session === session && state.study.phase === 'ITEM_STUDY'
   try {
-    if ((await yieldBackgroundWork(state.cloudProfile.id)) && current()) generateStudyQuestion(next, session)
+    if (!(await yieldBackgroundWork(state.cloudProfile.id)) || !current()) return
+    const coming = session.queue.slice(session.cursor + 1, session.cursor + 3).flatMap(entry => studyContentForQueueItem(entry) ?? [])
+    warmWordStudyDetails(coming).catch(() => {})
+    generateStudyQuestion(next, session)
   } catch (error) {
     console.warn('Next study question preparation deferred', error)
   } finally {

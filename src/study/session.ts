@@ -13,7 +13,7 @@ import { todayNewWords } from './allocation.ts'
 import { localLearningHydrated } from './local-state.ts'
 import { reconcileRetainedStudyMastery } from './mastery.ts'
 import { progressByStudyItem, studyQueueForMode } from './modes.ts'
-import { type TodayTaskMetrics, todayTaskMetrics } from './today.ts'
+import { reconcileDailyReviewFromProgress, type TodayTaskMetrics, todayTaskMetrics } from './today.ts'
 
 /** A session that was queued by other rules isn't kept. */
 export const STUDY_QUEUE_VERSION = 'v21-uncapped-study-queue-1'
@@ -147,6 +147,8 @@ function kept(session: StudySession): StudySession {
 }
 
 function built(mode: StudyMode, choice: SessionChoice, previous: StudySession | null): StudySession {
+  // From here on every answer counts itself.
+  if (mode !== 'quick-preview') reconcileDailyReviewFromProgress()
   const items = (choice.items ?? studyQueueForMode(mode)).filter(item => mode === 'quick-preview' || !isManualMastered(item))
   const session: StudySession = {
     ...createSession({

@@ -3,7 +3,6 @@ import { cloud } from '../cloud/cloud.ts'
 import { features } from '../core/features.ts'
 import { clearOwner } from '../core/learning-store.ts'
 import { loadState } from '../core/load.ts'
-import { drawPage, html } from '../core/markup.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { setWebLearningHydratedOwner, webLearningWritesSettled } from '../core/persist.ts'
 import { type CloudProfile, replaceState, state } from '../core/state.ts'
@@ -13,23 +12,15 @@ import { setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
 import { answerCurrentQuestion } from './answer.ts'
 import * as homeSnapshot from './home-snapshot.ts'
 import { hydrateLocalLearningState } from './local-state.ts'
-import { prepareCurrentQuestion } from './question.ts'
-import { ensureStudySession } from './session.ts'
-
-/** The question's buttons, which is all that answering needs of the screen. */
-function drawStudy() {
-  ensureStudySession()
-  const question = prepareCurrentQuestion()
-  drawPage(html`<section data-study-phase="${state.study.phase}">
-    ${question?.options.map(({ wordId, label }) => html`<button type="button" data-study-option="${wordId}">${label}</button>`)}
-  </section>`)
-}
+import { studyPage } from './screen.ts'
 
 /** A signed-in learner with an empty history and a book of made-up words, on the home page. */
 export async function openLearner({ owner = 'ann', words = 40, dailyNew = 3, book = sampleBook(words) as StudyItem[] } = {}) {
   localStorage.clear()
-  openTestPage({ study: { draw: drawStudy } })
+  openTestPage({ study: studyPage })
   features.homeSnapshot = homeSnapshot
+  // Nothing is sent.
+  features.flush = { async flushCloudSync() {} } as unknown as typeof features.flush
   setWebLearningHydratedOwner(null)
   await clearOwner(owner)
   vi.spyOn(cloud, 'sessionUserId').mockReturnValue(owner)
