@@ -10,7 +10,11 @@ const CONVENTION: [RegExp, string][] = [
   [/ᵻ/g, 'ɪ'],
 ]
 
+const OTHER = /[ɹɚɝɛɐɾᵻ]/
+
 export function normalizeEnglishDisplayIpa(ipa: unknown): string {
+  // Whole books pass here, and most of their IPA needs no change.
+  if (typeof ipa === 'string' && !OTHER.test(ipa)) return ipa
   return CONVENTION.reduce((text, [found, becomes]) => text.replace(found, becomes), String(ipa ?? ''))
 }
 

@@ -33,6 +33,7 @@ import {
   showBook,
   showNoBook,
 } from './install.ts'
+import { packRows } from './packed-rows.ts'
 
 export interface LoadOptions {
   /** Ask the backend, however young the device's copy is. */
@@ -130,7 +131,7 @@ async function fetchBook(contentType: ContentKind, bookCode: string, key: string
   if (sound.length === 0) throw new AppError('当前词书没有可用词条')
   // Without a good copy, the rest of the book is better than none.
   if (sound.length < rows.length && isShown(key)) throw new AppError('词书数据不完整，继续使用本机的版本')
-  return { contentType, bookCode, sequenceMode, books: BOOKS, phraseBooks: PHRASE_BOOKS, rows: sound }
+  return { contentType, bookCode, sequenceMode, books: BOOKS, phraseBooks: PHRASE_BOOKS, rows: packRows(sound) }
 }
 
 /** An item needs its id and its text. */

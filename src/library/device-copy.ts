@@ -24,8 +24,7 @@ async function carryOver() {
 /** The device's copy of the chosen book, or null. Every book that was opened once has one. */
 export async function readVocabularyCache(): Promise<PublicContentRecord<BookContent> | null> {
   await carryOver()
-  const record = await peek<BookContent>(chosenKey())
-  return record && Array.isArray(record.data.rows) && record.data.rows.length > 0 ? record : null
+  return peek<BookContent>(chosenKey())
 }
 
 /** At start, for a signed-in account: makes the device's copy of the chosen book the one in use. False without one. Never fails. */

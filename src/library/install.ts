@@ -22,6 +22,7 @@ import {
 import { cacheStudyItems } from '../learning/item-cache.ts'
 import { reconcileProgressWithWords } from '../learning/progress.ts'
 import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../learning/study-items.ts'
+import { type PackedRows, packRows, sameRows, unpackRows } from './packed-rows.ts'
 
 type WordRow = Parameters<typeof wordStudyItemFromRow>[0]
 type PhraseRow = Parameters<typeof phraseStudyItemFromRow>[0]
@@ -56,7 +57,8 @@ export interface BookContent {
   sequenceMode: string
   books: readonly WordbookRow[]
   phraseBooks: readonly PhraseBookRow[]
-  rows: readonly object[]
+  /** Older copies have the backend's list. */
+  rows: PackedRows | readonly object[]
 }
 
 /** Where the shown items came from; empty for guests and while there are none. */
@@ -72,7 +74,7 @@ interface Shown {
   version: string | null
   /** What the items' book fields were made from. */
   book: string
-  rows: readonly object[]
+  rows: PackedRows | null
 }
 let shown: Shown | null = null
 
@@ -93,13 +95,6 @@ export function chosenKey(): string {
   return bookKey(contentType, contentType === 'phrase' ? selectedPhraseBookCode : selectedBookCode, sequenceMode)
 }
 
-const sameRow = (a: object, b: object) => {
-  const fields = Object.entries(a)
-  return fields.length === Object.keys(b).length && fields.every(([name, value]) => (b as Record<string, unknown>)[name] === value)
-}
-const sameRows = (a: readonly object[], b: readonly object[]) =>
-  a === b || (a.length === b.length && a.every((row, i) => sameRow(row, b[i])))
-
 /**
  * Makes a book from the device or the backend the one in use. False when it isn't the chosen one, or is empty. Content that is in
  * use already is left alone: the learner may be about to answer.
@@ -109,16 +104,17 @@ export function showBook(
   source: LibraryCacheState,
   samePlace = shown?.key === cacheKey,
 ): false | 'same' | 'new' {
-  if (cacheKey !== chosenKey() || !Array.isArray(data.rows) || data.rows.length === 0) return false
+  const rows = Array.isArray(data.rows) ? packRows(data.rows) : (data.rows as PackedRows)
+  if (cacheKey !== chosenKey() || !rows?.count) return false
   if (BOOKS.length === 0) setBooks(data.books ?? [])
   if (PHRASE_BOOKS.length === 0) setPhraseBooks(data.phraseBooks ?? [])
   const phrases = state.library.contentType === 'phrase'
   if ((phrases ? phraseContentVersion : wordContentVersion) === null) setContentVersion(state.library.contentType, contentVersion)
-  const next = { key: cacheKey, version: contentVersion, book: JSON.stringify(currentBook()), rows: data.rows }
-  const same = isShown(cacheKey) && shown?.version === next.version && shown.book === next.book && sameRows(shown.rows, next.rows)
+  const next = { key: cacheKey, version: contentVersion, book: JSON.stringify(currentBook()), rows }
+  const same = isShown(cacheKey) && shown?.version === next.version && shown.book === next.book && shown.rows && sameRows(shown.rows, rows)
   if (!same) {
-    if (phrases) setCurrentPhrases(data.rows as PhraseRow[], samePlace)
-    else setCurrentWords(data.rows as WordRow[], samePlace)
+    if (phrases) setCurrentPhrases(unpackRows(rows), samePlace)
+    else setCurrentWords(unpackRows(rows) as WordRow[], samePlace)
     setLibraryStatus('ready')
   }
   shown = next
@@ -130,7 +126,7 @@ export function showBook(
 export function showGuestBook(key: string, contentType: ContentKind, rows: readonly object[]) {
   if (contentType === 'phrase') setCurrentPhrases(rows as PhraseRow[])
   else setCurrentWords(rows as WordRow[])
-  shown = { key, version: null, book: '', rows }
+  shown = { key, version: null, book: '', rows: null }
   libraryCacheState = ''
   setLibraryStatus('ready')
 }

@@ -4,7 +4,7 @@ import { icon } from '../core/icons.ts'
 import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
 import { saveState } from '../core/save.ts'
 import { state } from '../core/state.ts'
-import { keepPlace } from '../core/view-position.ts'
+import { keepFocus, keepPlace } from '../core/view-position.ts'
 import { cleanEnglishDisplayIpa } from '../engine/ipa.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { getCurrentStudyDay, weekBounds } from '../engine/study-day.ts'
@@ -58,13 +58,19 @@ function testOf(filter: QuickFilter): (item: StudyItem) => boolean {
 }
 export const quickFilterMatches = (item: StudyItem, filter = normalizedQuickFilter()) => testOf(filter)(item)
 
+/** What the search looks through, made once for a book. */
+let searched: { items: readonly StudyItem[]; texts: string[] } = { items: [], texts: [] }
+function searchTexts() {
+  if (searched.items !== WORDS) searched = { items: WORDS, texts: WORDS.map(item => `${item.word}\n${item.meaning}`.toLowerCase()) }
+  return searched.texts
+}
+
 /** The book's items that pass the filter and the search. */
 export function filteredQuickWords(): StudyItem[] {
   const search = state.quick.search.trim().toLowerCase()
+  const texts = search ? searchTexts() : []
   const passes = testOf(normalizedQuickFilter())
-  return WORDS.filter(
-    item => (!search || item.word.toLowerCase().includes(search) || item.meaning.toLowerCase().includes(search)) && passes(item),
-  )
+  return WORDS.filter((item, i) => (!search || texts[i].includes(search)) && passes(item))
 }
 
 /** An item of the list by its content id. */
@@ -170,11 +176,15 @@ function choose(filter: string | undefined) {
   redraw()
 }
 
+/** Another page begins at its first row. */
 function turnTo(page: number) {
   Object.assign(state.quick, { page: Math.max(0, page), openActionKey: null })
-  redraw()
+  const returnFocus = keepFocus()
+  renderQuick()
+  if (!returnFocus()) content().focus({ preventScroll: true })
+  const results = document.getElementById('quickResults')
+  if (results && results.getBoundingClientRect().top < 0) results.scrollIntoView({ behavior: 'instant' })
   saveState()
-  content().querySelector('#quickResults')?.scrollIntoView({ block: 'start', behavior: 'instant' })
 }
 
 /** Opens the page whose number was typed. */
