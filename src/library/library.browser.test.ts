@@ -1,0 +1,139 @@
+import { afterEach, beforeEach, describe, expect, inject, it, vi } from 'vitest'
+import { type Account, makeAccount } from '../../tests/accounts.ts'
+import { cloud } from '../cloud/cloud.ts'
+import { content } from '../core/markup.ts'
+import { openTestPage } from '../core/page.fixture.ts'
+import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
+import { BOOKS, libraryError, libraryStatus, PHRASE_BOOKS, type PublishedBook, WORDS } from '../learning/current-book.ts'
+import { loadLibrary, selectStudyBook } from './book.ts'
+import { renderBooks } from './books-page.ts'
+import { sortWordbooks } from './catalogue.ts'
+import { hydrateLibraryFromCache } from './device-copy.ts'
+import { loadGuestLibrary } from './guest.ts'
+import { libraryCacheState } from './install.ts'
+import { libraryCommands } from './page-parts.ts'
+
+const book = (code: string, rest: object = {}) => ({ code, name: code, sort_order: 1, ...rest }) as PublishedBook
+
+it('sorts books by exam, the core book first, under shorter names', () => {
+  const sorted = sortWordbooks([
+    book('mba', { name: 'MBA备考词汇', sort_order: 0 }),
+    book('phrase_kaoyan_core', { name: '考研真题核心词组', sort_order: 9 }),
+    book('phrase_cet4_extended', { name: '四级备考拓展词组' }),
+    book('phrase_cet4_core', { name: '四级真题核心词组', sort_order: 5 }),
+    book('gaokao', { name: '高考真题词汇' }),
+  ])
+  expect(sorted.map(({ name }) => name)).toEqual(['高考真题词汇', '四级核心词组', '四级拓展词组', '考研核心词组', 'MBA备考词汇'])
+})
+
+describe('a signed-in learner', () => {
+  let account: Account
+  beforeEach(async () => {
+    account ??= await makeAccount()
+    Object.assign(cloud, { url: inject('backendUrl'), key: inject('publishableKey') })
+    cloud.saveSession(account.session)
+    clearAccountState()
+    openTestPage({ books: { draw: renderBooks } })
+    Object.assign(state, { cloudProfile: { id: account.id, role: 'user' } as CloudProfile, route: 'books' })
+  })
+  afterEach(() => vi.restoreAllMocks())
+
+  const text = () => (content().textContent ?? '').replace(/\s+/g, '')
+  const toast = () => document.getElementById('toast')?.textContent
+  const press = (action: string) => libraryCommands.find(({ on }) => on.includes(`"${action}"`))?.run(document.body, new Event('click'))
+
+  it('finds the published books, opens one, and has it again without the backend', async () => {
+    await loadLibrary()
+    renderBooks()
+    expect([libraryStatus, libraryCacheState, BOOKS.length > 1, PHRASE_BOOKS.length > 0]).toEqual(['ready', 'fresh', true, true])
+    expect(content().querySelector('[aria-current] b')?.textContent).toBe(BOOKS.find(({ code }) => code === 'ielts')?.name)
+
+    await selectStudyBook('phrase', 'phrase_cet4_core')
+    expect([state.route, WORDS[0].contentType, WORDS.length]).toEqual(['quick', 'phrase', PHRASE_BOOKS[0].source_count])
+
+    vi.spyOn(cloud, 'request').mockRejectedValue(new TypeError('Failed to fetch'))
+    state.quick.page = 2
+    clearAccountState()
+    Object.assign(state.library, { contentType: 'phrase' })
+    expect([WORDS.length, await hydrateLibraryFromCache(), WORDS.length, libraryStatus]).toEqual([
+      0,
+      true,
+      PHRASE_BOOKS[0].source_count,
+      'ready',
+    ])
+  })
+
+  const row = { word_id: 'w1', lemma: 'isle', raw_meaning: 'n. 岛' }
+  const failing = (answer: () => Promise<object[]>) => vi.spyOn(cloud, 'getWordbookEntries').mockImplementation(answer as never)
+
+  it.each<[string, () => Promise<object[]>, string]>([
+    ['is out of reach', () => Promise.reject(new TypeError('Failed to fetch')), '网络连接失败，请检查网络后重试'],
+    ['breaks off in the middle', () => Promise.reject(new Error('502 Bad Gateway')), '请稍后重试'],
+    ['has a damaged row', async () => [row, { word_id: 'w2' }], '词书数据不完整，继续使用本机的版本'],
+    ['has lost the words', async () => [], '当前词书没有可用词条'],
+  ])('keeps the last good copy when the backend %s, and says so', async (_, answer, message) => {
+    await loadLibrary()
+    const items = WORDS
+    const failure = failing(answer)
+    press('refresh-vocabulary-cache')
+    await expect.poll(toast).toBe(`更新失败：${message}`)
+    expect([WORDS === items, libraryStatus, libraryCacheState]).toEqual([true, 'ready', 'offline'])
+    expect(text()).toContain('离线查看·已缓存')
+
+    failure.mockRestore()
+    press('refresh-vocabulary-cache')
+    await expect.poll(() => libraryCacheState).toBe('fresh')
+    expect(WORDS).toBe(items)
+  })
+
+  it('can try again when a book could not be read at all; what is sound of it is better than nothing', async () => {
+    const failure = failing(() => Promise.reject(new TypeError('Failed to fetch')))
+    await selectStudyBook('word', 'zhongkao')
+    expect([state.route, libraryStatus, WORDS.length]).toEqual(['books', 'error', 0])
+    expect(text()).toContain('词书加载失败网络连接失败，请检查网络后重试')
+    failure.mockImplementation((async () => [row, { word_id: 'w2' }]) as never)
+    press('retry-library')
+    await expect.poll(() => WORDS.map(({ word }) => word)).toEqual(['isle'])
+    expect(libraryStatus).toBe('ready')
+  })
+
+  it('shows the device’s copy while a newer one is on its way, and keeps the place', async () => {
+    await loadLibrary()
+    state.quick.page = 2
+    let arrive = (_: object[]) => {}
+    failing(() => new Promise(resolve => (arrive = resolve)))
+    await loadLibrary(true, { refresh: true })
+    expect([WORDS.length > 100, libraryCacheState]).toEqual([true, 'refreshing'])
+    await expect.poll(() => vi.mocked(cloud.getWordbookEntries).mock.calls.length).toBe(1)
+    arrive([row])
+    await expect.poll(() => WORDS.map(({ word }) => word)).toEqual(['isle'])
+    expect([libraryCacheState, state.quick.page]).toEqual(['fresh', 2])
+  })
+
+  it('opens only the book that was chosen last', async () => {
+    const first = selectStudyBook('word', 'cet4')
+    await Promise.all([first, selectStudyBook('word', 'ielts')])
+    expect([state.route, WORDS[0].bookCode, state.settings.selectedBookCode]).toEqual(['quick', 'ielts', 'ielts'])
+  })
+})
+
+describe('a guest', () => {
+  const files: Record<string, unknown> = {
+    'index.json': { books: [book('cet4', { id: 'b1' })], phraseBooks: [book('phrase_cet4_core', { id: 'b2' })] },
+    'word-cet4.json': { rows: [{ word_id: 'w1', lemma: 'isle' }] },
+  }
+
+  it('reads the books beside the page, and without a network those from the last time', async () => {
+    clearAccountState()
+    openTestPage({ books: { draw: renderBooks } })
+    const network = vi.spyOn(window, 'fetch').mockImplementation(async url => Response.json(files[String(url).split('guest-library/')[1]]))
+    await loadGuestLibrary()
+    expect([libraryStatus, WORDS[0].word, state.library.selectedBookCode]).toEqual(['ready', 'isle', 'cet4'])
+
+    network.mockRejectedValue(new TypeError('Failed to fetch'))
+    await loadGuestLibrary(true)
+    expect(libraryStatus).toBe('ready')
+    await selectStudyBook('phrase', 'phrase_cet4_core')
+    expect([libraryStatus, libraryError]).toEqual(['error', '网络连接失败，请检查网络后重试'])
+  })
+})
