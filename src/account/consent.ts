@@ -37,15 +37,14 @@ const versions = () => {
 const link = (kind: string, title: string) =>
   html`<button type="button" data-account-action="legal" data-legal-kind="${kind}">《${title}》</button>`
 
+const box = (name: string, text: string, links: Markup) => html`<p class="consent" id="${name}Text">
+    <label><input type="checkbox" id="${name}" name="${name}" required aria-labelledby="${name}Text">${text}</label>${links}
+  </p>`
+
 /** The two boxes of the sign-in form. Nothing is ticked beforehand. */
-export const consentMarkup = (): Markup => html`<div class="consent">
-    <input type="checkbox" id="authConsent" name="authConsent" required aria-labelledby="authConsentText">
-    <p id="authConsentText"><label for="authConsent">我已阅读并同意</label>${link('terms', '用户协议')}和${link('privacy', '隐私政策')}</p>
-  </div>
-  <div class="consent">
-    <input type="checkbox" id="crossBorderConsent" name="crossBorderConsent" required aria-labelledby="crossBorderConsentText">
-    <p id="crossBorderConsentText"><label for="crossBorderConsent">我已阅读并单独同意</label>${link('cross-border', '境外处理说明')}</p>
-  </div>`
+export const consentMarkup = (): Markup =>
+  html`${box('authConsent', '我已阅读并同意', html`${link('terms', '用户协议')}和${link('privacy', '隐私政策')}`)}
+    ${box('crossBorderConsent', '我已阅读并单独同意', link('cross-border', '境外处理说明'))}`
 
 export const consentBoxes = (form: HTMLFormElement) => [...form.querySelectorAll<HTMLInputElement>('.consent input')]
 

@@ -58,11 +58,12 @@ export function cloudAccountCard(): Markup {
     return html`<section class="account"><span class="avatar" aria-hidden="true">游</span><p><b>游客</b></p>
       <button class="button secondary compact" type="button" data-action="login">登录</button></section>`
   if (!profile) return html``
+  const role = ROLE[normalizedProfileRole(profile)]
   return html`<section class="account">
     <button class="person" type="button" data-route="account-profile">
       ${avatarMarkup(profile)}<span><b>${profile.display_name || profile.email || '词屿用户'}</b><small>${profile.email}</small></span>
     </button>
-    <button class="button secondary compact" type="button" data-account-action="identity" aria-label="查看身份">${ROLE[normalizedProfileRole(profile)]} ›</button>
+    <button class="button secondary compact" type="button" data-account-action="identity" aria-label="${role}，查看身份">${role} ›</button>
   </section>`
 }
 

@@ -36,10 +36,10 @@ function profileMarkup(): Markup {
     </button>`
   return html`<header class="page-head"><h1 class="page-title">账户资料</h1></header>
     <div class="list details">
-      <button class="row" type="button" data-action="choose-avatar" aria-label="上传头像">
-        <span class="picker">${avatarMarkup(state.cloudProfile)}<i>${icon('plus', 'small')}</i></span>
-        <span class="label"><b>更换头像</b><small>原图最大 15MB，自动压缩</small></span>
-      </button>
+      <div class="row" data-action="choose-avatar">
+        <button class="picker" type="button" aria-label="上传头像">${avatarMarkup(state.cloudProfile)}<i>${icon('plus', 'small')}</i></button>
+        <p class="label"><b>更换头像</b><small>原图最大 15MB，自动压缩</small></p>
+      </div>
       ${row('edit-display-name', '昵称', shownName())}
       ${row('edit-email', '邮箱', email || '-', pending?.trim() && `待验证 ${pending}`)}
       <div class="row"><span class="label">身份</span><span class="value">${ROLE[normalizedProfileRole()]}</span></div>

@@ -1,5 +1,6 @@
 import { consentChanges } from '../account/consent.ts'
 import { accountCommands, accountSubmits } from '../account/dialogs.ts'
+import { meCommands } from '../account/me.ts'
 import { profileChanges, profileCommands, profileSubmits } from '../account/profile.ts'
 import { reviewHistoryCommands } from '../account/review-history.ts'
 import { signInCommands, signInSubmits } from '../account/sign-in.ts'
@@ -54,6 +55,7 @@ const clicks: Command[] = [
   ...closeCommands,
   ...signInCommands,
   ...profileCommands,
+  ...meCommands,
   ...backdropCommands,
 ]
 

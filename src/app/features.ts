@@ -1,10 +1,10 @@
 import { cachedHomeFirstFrame, renderHome } from '../account/home.ts'
+import { renderMe } from '../account/me.ts'
 import { renderAccountProfile } from '../account/profile.ts'
 import { renderReviewBacklog } from '../account/review-history.ts'
 import * as signIn from '../account/sign-in.ts'
 import { cancelPreview, renderDisplay, renderTheme } from '../core/display-settings.ts'
-import { type Features, features, type Page } from '../core/features.ts'
-import { drawPage, html } from '../core/markup.ts'
+import { type Features, features } from '../core/features.ts'
 import { startupPending } from '../core/startup.ts'
 import { renderBooks } from '../library/books-page.ts'
 import * as studyCard from '../study/card.ts'
@@ -15,14 +15,11 @@ import * as studyTimer from '../study/timer.ts'
 import * as flush from '../sync/flush.ts'
 import * as profileRefresh from './profile-refresh.ts'
 
-/** Replaced by the page's own line when it is written; none is left in the end. */
-const soon: Page = { draw: () => drawPage(html`<h1 class="page-title">词屿</h1>`) }
-
 /** One line for each page: what draws it, what leaving it ends, what on it takes a step back. */
 const pages: Features['pages'] = {
   home: { draw: () => renderHome(startupPending() ? cachedHomeFirstFrame() : null) },
   books: { draw: renderBooks },
-  me: soon,
+  me: { draw: renderMe },
   study: studyPage,
   quick: { draw: renderQuick },
   'review-backlog': { draw: renderReviewBacklog },

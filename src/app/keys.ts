@@ -1,3 +1,4 @@
+import { handleMeKey } from '../account/me.ts'
 import { dismissTopLayer } from '../core/dialogs.ts'
 import { handleNavigationBack } from '../core/navigate.ts'
 import { handleQuickKey } from '../study/quick-page.ts'
@@ -14,6 +15,7 @@ const rows: ((event: KeyboardEvent) => boolean)[] = [
   event =>
     ((event.altKey && event.key === 'ArrowLeft' && !editing(event)) || event.key === 'BrowserBack') && handleNavigationBack('keyboard'),
   handleQuickKey,
+  handleMeKey,
   moveInGroup,
   clickByKey,
 ]
