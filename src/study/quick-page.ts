@@ -135,6 +135,9 @@ const pagerMarkup = (page: number, pages: number) => html`<nav class="pager" ari
   <button class="button secondary compact" type="button" data-action="quick-next" ${page === pages - 1 && html`disabled`}>下一页</button>
 </nav>`
 
+/** The row whose detail was opened: the reader comes back to it. */
+let lookedAt = ''
+
 export function renderQuick() {
   if (libraryStatus !== 'ready') return drawPage(libraryUnavailableMarkup())
   const chosen = normalizedQuickFilter()
@@ -152,6 +155,14 @@ export function renderQuick() {
         html`<button type="button" role="tab" aria-selected="${String(filter === chosen)}" data-quick-filter="${filter}">${label}</button>`,
     )}</div>
     <div id="quickResults">${resultsMarkup()}</div>`)
+  if (lookedAt) returnToRow()
+}
+
+/** After the new page was put at its top. */
+function returnToRow() {
+  const row = [...content().querySelectorAll<HTMLElement>('[data-quick-item]')].find(({ dataset }) => dataset.quickItem === lookedAt)
+  lookedAt = ''
+  requestAnimationFrame(() => row?.scrollIntoView({ block: 'center', behavior: 'instant' }))
 }
 
 /** Draws the page anew; the reader keeps the place. */
@@ -214,7 +225,9 @@ function master(button: HTMLElement) {
 function openDetail(id: string | undefined) {
   closeQuickActions()
   const item = quickWordById(id)
-  return item && openQuickStudy(item, 'quick')
+  if (!item) return
+  lookedAt = studyItemCacheKey(item)
+  openQuickStudy(item, 'quick')
 }
 
 const toggleActions = (key: string) => openQuickActions(state.quick.openActionKey === key ? null : key)
