@@ -1,17 +1,18 @@
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Keys } from './auth.ts'
 import { type Database, openDatabase } from './database.ts'
-import { claimFolder, moveDurably, writeDurably } from './folder.ts'
+import { claimFolder, moveDurably } from './folder.ts'
 import { prepareSchema, readSchema, type Schema } from './schema.ts'
 import { randomToken } from './tokens.ts'
 
 export interface Data {
   db: Database
   keys: Keys
-  release(): Promise<void>
+  close(): Promise<void>
 }
 
 const newKeys = (): Keys => ({
@@ -23,7 +24,7 @@ const newKeys = (): Keys => ({
 /** Opens what a data folder holds, or a system in memory, with the schema of the folder `supabase`. */
 export async function openData(dataDir: string | null, supabase: string): Promise<Data> {
   const schema = readSchema(supabase)
-  if (dataDir === null) return { db: await openInMemory(schema), keys: newKeys(), release: async () => {} }
+  if (dataDir === null) return { ...(await openPassing(schema)), keys: newKeys() }
 
   const { memory: keys, release } = await claimFolder(dataDir, newKeys)
   const folder = join(dataDir, 'database')
@@ -31,29 +32,53 @@ export async function openData(dataDir: string | null, supabase: string): Promis
     // Postgres can't go on with half a beginning, so that a new database gets its name only when it is whole.
     const draft = join(dataDir, 'database.new')
     rmSync(draft, { recursive: true, force: true })
-    await (await openDatabase({ folder: draft })).close()
+    await (await openDatabase(draft)).close()
     moveDurably(draft, folder, dataDir)
   }
-  const db = await openDatabase({ folder })
-  await prepareSchema(db, schema)
-  return { db, keys, release }
+  const db = await openDatabase(folder)
+  const close = () => db.close().finally(release)
+  await prepareSchema(db, schema).catch(error => close().finally(() => Promise.reject(error)))
+  return { db, keys, close }
 }
 
-/** Tests start often: the prepared database is kept as an archive until the schema, the seed or Postgres change. */
-async function openInMemory(schema: Schema): Promise<Database> {
+/** A database that ends with the process. Tests start often: a prepared one is kept, to be copied, until what it is made of changes. */
+async function openPassing(schema: Schema): Promise<Omit<Data, 'keys'>> {
   const cache = fileURLToPath(new URL('../node_modules/.cache/quillora/', import.meta.url))
   const postgres = readFileSync(new URL('../node_modules/@electric-sql/pglite/package.json', import.meta.url), 'utf8')
   const digests = [schema.prelude, ...schema.migrations, ...(schema.seed ? [schema.seed] : [])].map(file => file.name + file.digest)
-  const name = `${createHash('sha256')
+  const name = createHash('sha256')
     .update([postgres, ...digests].join('\n'))
     .digest('hex')
-    .slice(0, 32)}.tar`
-  if (existsSync(join(cache, name))) return openDatabase({ snapshot: readFileSync(join(cache, name)) })
+    .slice(0, 32)
+  const prepared = join(cache, name)
+  if (!existsSync(prepared)) {
+    mkdirSync(cache, { recursive: true })
+    const old = readdirSync(cache).filter(entry => !entry.startsWith('draft-'))
+    const draft = mkdtempSync(join(cache, 'draft-'))
+    const db = await openDatabase(draft, { durable: false })
+    await prepareSchema(db, schema).finally(() => db.close())
+    // Somebody else may have been faster.
+    if (existsSync(prepared)) rmSync(draft, { recursive: true })
+    else renameSync(draft, prepared)
+    for (const entry of old) rmSync(join(cache, entry), { recursive: true, force: true })
+  }
 
-  const db = await openDatabase()
-  await prepareSchema(db, schema)
-  mkdirSync(cache, { recursive: true })
-  for (const old of readdirSync(cache)) rmSync(join(cache, old), { force: true })
-  writeDurably(cache, name, await db.snapshot())
-  return db
+  const folder = join(tmpdir(), `quillora-${process.pid}-${randomToken(6)}`)
+  removeOrphans()
+  cpSync(prepared, folder, { recursive: true })
+  const db = await openDatabase(folder, { durable: false })
+  return { db, close: () => db.close().finally(() => rmSync(folder, { recursive: true, force: true })) }
+}
+
+/** Removes what processes left that were ended by force. */
+function removeOrphans() {
+  for (const name of readdirSync(tmpdir())) {
+    const pid = /^quillora-(\d+)-/.exec(name)?.[1]
+    if (!pid) continue
+    try {
+      process.kill(Number(pid), 0)
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code === 'ESRCH') rmSync(join(tmpdir(), name), { recursive: true, force: true })
+    }
+  }
 }

@@ -22,14 +22,14 @@ class DurableFS extends NodeFS {
   }
 }
 
-const { folder, snapshot } = workerData
+const { folder, durable } = workerData
 const db = await PGlite.create(
-  folder
+  durable
     ? {
         fs: new DurableFS(folder),
         startParams: [...PGlite.defaultStartParams.filter(word => word !== '-F'), '-c', 'wal_sync_method=fsync'],
       }
-    : { loadDataDir: snapshot && new Blob([snapshot]) },
+    : { dataDir: folder },
 )
 await db.exec(`set timezone = 'UTC'`)
 
@@ -48,9 +48,6 @@ const work = {
   },
   async script({ text }) {
     await db.exec(text)
-  },
-  async snapshot() {
-    return new Uint8Array(await (await db.dumpDataDir('none')).arrayBuffer())
   },
   async close() {
     await db.close()
@@ -73,7 +70,7 @@ parentPort.on('message', ({ id, kind, ...request }) => {
 })
 
 // Postgres in one process has no helpers of its own: the log would grow for ever, and dead rows would stay.
-if (folder) {
+if (durable) {
   let ticks = 0
   setInterval(() => {
     ticks += 1

@@ -25,14 +25,12 @@ export interface Database {
   transaction(statements: Statement[], readOnly?: boolean): Promise<Row[][]>
   /** Runs a text of several statements as it is. */
   script(text: string): Promise<void>
-  /** The whole database as an archive, from which another can be opened in memory. */
-  snapshot(): Promise<Uint8Array>
   close(): Promise<void>
 }
 
-/** Opens the database of a folder, or one in memory. */
-export async function openDatabase({ folder, snapshot }: { folder?: string; snapshot?: Uint8Array } = {}): Promise<Database> {
-  const worker = new Worker(new URL('./database-worker.mjs', import.meta.url), { workerData: { folder, snapshot }, execArgv: [] })
+/** Opens the database of a folder. `durable` false doesn't wait for the disk: for data that nobody will miss. */
+export async function openDatabase(folder: string, { durable = true } = {}): Promise<Database> {
+  const worker = new Worker(new URL('./database-worker.mjs', import.meta.url), { workerData: { folder, durable }, execArgv: [] })
   const waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
   let last = 0
   let failure: Error | null = null
@@ -67,9 +65,9 @@ export async function openDatabase({ folder, snapshot }: { folder?: string; snap
   return {
     transaction: (statements, readOnly = false) => ask('transaction', { statements, readOnly }),
     script: text => ask('script', { text }),
-    snapshot: () => ask('snapshot'),
     close: async () => {
-      if (!failure) await ask('close')
+      if (durable && !failure) await ask('close')
+      else await worker.terminate()
     },
   }
 }

@@ -7,14 +7,13 @@ import { type Call, Refusal, type Reply } from './http.ts'
 type Handler = (request: Request, env: Record<string, string>) => Response | Promise<Response>
 
 /** The functions of a folder, below `/functions/v1`: each has a `handler.ts`, which the hosted service's `index.ts` serves as well. */
-export function createFunctions(folder: string, { publishableKey, serviceKey }: Keys, address: () => string) {
+export function createFunctions(folder: string, { publishableKey, serviceKey }: Keys, url: string) {
   return async function callFunction(call: Call): Promise<Reply> {
     const [, name = ''] = /^\/functions\/v1\/([a-z0-9-]+)(?:\/|$)/.exec(call.path) ?? []
     const file = join(folder, name, 'handler.ts')
     if (!name || !existsSync(file)) throw new Refusal(404, { code: 'NOT_FOUND', message: 'Requested function was not found' })
     const { default: handler } = (await import(pathToFileURL(file).href)) as { default: Handler }
 
-    const url = address()
     const headers = new Headers()
     for (const [key, value] of Object.entries(call.headers)) if (value !== undefined) headers.set(key, String(value))
     const body = call.method === 'GET' || call.method === 'HEAD' || call.body.length === 0 ? undefined : new Uint8Array(call.body)

@@ -10,7 +10,7 @@ export interface Call {
   /** The address as it came. */
   url: string
   query: URLSearchParams
-  headers: IncomingMessage['headers']
+  headers: IncomingMessage['headers'] & { apikey?: string }
   body: Buffer
 }
 
@@ -41,26 +41,23 @@ const MAX_BODY = 24 * 1024 * 1024
 
 export async function readCall(request: IncomingMessage): Promise<Call> {
   const url = request.url ?? '/'
-  const [path, query = ''] = split(url, '?')
-  let decoded: string
-  try {
-    decoded = decodeURIComponent(path)
-  } catch {
-    throw new Refusal(400, { message: 'The address is malformed' })
-  }
+  const at = url.indexOf('?')
   return {
     method: request.method ?? 'GET',
-    path: decoded,
+    path: decodedPath(url),
     url,
-    query: new URLSearchParams(query),
+    query: new URLSearchParams(at < 0 ? '' : url.slice(at)),
     headers: request.headers,
     body: await readBody(request),
   }
 }
 
-function split(text: string, sign: string): [string, string?] {
-  const at = text.indexOf(sign)
-  return at < 0 ? [text] : [text.slice(0, at), text.slice(at + 1)]
+export function decodedPath(url: string): string {
+  try {
+    return decodeURIComponent(url.split('?')[0]!)
+  } catch {
+    throw new Refusal(400, { message: 'The address is malformed' })
+  }
 }
 
 async function readBody(request: IncomingMessage): Promise<Buffer> {

@@ -1,4 +1,5 @@
 import { relative, resolve } from 'node:path'
+import { build } from 'vite'
 import { makeDemonstrationAccounts } from './demonstration.ts'
 import { StartError } from './folder.ts'
 import { ROOT, startServer } from './server.ts'
@@ -9,12 +10,9 @@ try {
   const port = Number(process.env.PORT || 4173)
   if (!Number.isInteger(port) || port < 0 || port > 65535)
     throw new StartError(`PORT must be a number up to 65535, not "${process.env.PORT}".`)
-  if (!dev) {
-    const { build } = await import('vite')
-    await build({ root: ROOT, logLevel: 'warn' })
-  }
   const dataDir = resolve(process.env.DATA_DIR || resolve(ROOT, '.data'))
   const server = await startServer({ port, dataDir, page: dev ? 'dev' : 'built' })
+  if (!dev) await build({ root: ROOT, logLevel: 'warn' })
   await makeDemonstrationAccounts(server.db, accounts => {
     console.log('\nAccounts to try it with (their passwords are shown only now):')
     for (const { email, password } of accounts) console.log(`  ${email.padEnd(26)} ${password}`)

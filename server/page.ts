@@ -4,7 +4,7 @@ import type { IncomingMessage } from 'node:http'
 import { extname, join, sep } from 'node:path'
 import { promisify } from 'node:util'
 import { brotliCompress, constants, gzip } from 'node:zlib'
-import type { Reply } from './http.ts'
+import { decodedPath, type Reply } from './http.ts'
 
 const TYPES: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -55,7 +55,8 @@ export function createPage(folder: string) {
     return file
   }
 
-  return async function page(path: string, request: IncomingMessage): Promise<Reply> {
+  return async function page(request: IncomingMessage): Promise<Reply> {
+    const path = decodedPath(request.url ?? '/')
     const name = path.endsWith('/') ? `${path}index.html` : path
     const file = await find(name)
     if (!file) return { status: 404, headers: { 'Content-Type': 'text/plain; charset=utf-8' }, body: 'Not found' }

@@ -1,21 +1,16 @@
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { createAuth, type Keys } from './auth.ts'
+import { createBackend } from './backend.ts'
 import { localConfiguration } from './configuration.ts'
 import { openData } from './data.ts'
 import type { Database } from './database.ts'
-import { createFunctions } from './functions.ts'
-import { allowed, type Call, Refusal, type Reply, readCall, send } from './http.ts'
+import { StartError } from './folder.ts'
+import { allowed, json, Refusal, type Reply, readCall, send } from './http.ts'
 import { createPage } from './page.ts'
-import { readCatalogue } from './rest/catalogue.ts'
-import { type Caller, createRest } from './rest/rest.ts'
-import { readSettings } from './settings.ts'
-import { createStorage } from './storage.ts'
-import { type Claims, readToken } from './tokens.ts'
 
-export const ROOT = fileURLToPath(new URL('../', import.meta.url)).replace(/[/\\]$/, '')
+export const ROOT = resolve(fileURLToPath(new URL('../', import.meta.url)))
 
 /** A running system: the page and its backend behind one address. */
 export interface RunningServer {
@@ -32,55 +27,36 @@ export interface RunningServer {
 export interface ServerOptions {
   /** 0 picks a free port. */
   port: number
-  /** null keeps everything in memory. */
+  /** null keeps nothing. */
   dataDir: string | null
   /** `built` serves dist/, `dev` the sources with hot reload. */
   page?: 'built' | 'dev' | 'none'
 }
 
+type Answer = (request: IncomingMessage, response: ServerResponse) => Promise<Reply | null>
+
+/** Starts to listen before anything is touched: a port that somebody else has must not cost more than a message. */
 export async function startServer({ port, dataDir, page = 'none' }: ServerOptions): Promise<RunningServer> {
-  const supabase = join(ROOT, 'supabase')
-  const { db, keys, release } = await openData(dataDir, supabase)
-  let url = ''
-  const backend = createBackend(db, keys, await readCatalogue(db), supabase, () => url)
-  const files = createPage(join(ROOT, 'dist'))
-  const configuration = localConfiguration(keys.publishableKey)
-
-  async function answer(request: IncomingMessage, response: ServerResponse): Promise<Reply | null> {
-    const path = (request.url ?? '/').split('?')[0]!
-    if (/^\/(auth|rest|storage|functions)\/v1\//.test(path)) {
-      return request.method === 'OPTIONS' ? allowed(request) : backend(await readCall(request))
-    }
-    if (path === '/configuration.js') return configuration
-    if (vite) {
-      vite.middlewares(request, response)
-      return null
-    }
-    if (page === 'built') return files(decode(path), request)
-    return { status: 404 }
-  }
-
+  let answer: Promise<Answer>
   const server = createServer(async (request, response) => {
     try {
-      const reply = await answer(request, response).catch(refusal => {
-        if (!(refusal instanceof Refusal)) console.error(refusal)
-        const { status, body } = refusal instanceof Refusal ? refusal : { status: 500, body: { message: 'The server failed' } }
-        return { status, headers: { 'Content-Type': 'application/json; charset=utf-8' }, body: JSON.stringify(body) }
-      })
+      const reply = await (await answer)(request, response).catch(refusalReply)
       if (reply) await send(response, reply, request.method)
-    } catch (error) {
+    } catch {
       // Who asked has gone, or the answer broke off.
-      response.destroy(error as Error)
+      response.destroy()
     }
   })
-  const vite = page === 'dev' ? await (await import('./dev.ts')).startVite(ROOT, server) : null
+  const url = await listen(server, port)
+  const stopListening = () => {
+    server.closeAllConnections()
+    return new Promise<void>(done => server.close(() => done()))
+  }
 
-  await new Promise<void>((resolve, reject) => {
-    server.once('error', reject)
-    server.listen(port, '127.0.0.1', resolve)
-  })
-  url = `http://localhost:${(server.address() as AddressInfo).port}`
-
+  const opening = open(server, url, dataDir, page)
+  answer = opening.then(system => system.answer)
+  answer.catch(() => undefined)
+  const { db, keys, close } = await opening.catch(error => stopListening().then(() => Promise.reject(error)))
   return {
     url,
     db,
@@ -88,62 +64,53 @@ export async function startServer({ port, dataDir, page = 'none' }: ServerOption
     serviceKey: keys.serviceKey,
     serviceRequest: async (path, { method, body, prefer } = {}) => {
       const headers = { apikey: keys.serviceKey, 'Content-Type': 'application/json', ...(prefer && { Prefer: prefer }) }
-      const reply = await fetch(url + path, {
-        method: method ?? (body ? 'POST' : 'GET'),
-        headers,
-        body: body === undefined ? undefined : JSON.stringify(body),
-      })
-      const text = await reply.text()
-      if (!reply.ok) throw new Error(`${path}: ${reply.status} ${text}`)
-      return text ? JSON.parse(text) : null
+      const text = body === undefined ? undefined : JSON.stringify(body)
+      const reply = await fetch(url + path, { method: method ?? (text ? 'POST' : 'GET'), headers, body: text })
+      const found = await reply.text()
+      if (!reply.ok) throw new Error(`${path}: ${reply.status} ${found}`)
+      return found ? JSON.parse(found) : null
     },
-    close: async () => {
-      await vite?.close()
-      server.closeAllConnections()
-      await new Promise(resolve => server.close(resolve))
-      await db.close()
-      await release()
-    },
+    close: () => stopListening().then(close),
   }
 }
 
-function decode(path: string): string {
-  try {
-    return decodeURIComponent(path)
-  } catch {
-    throw new Refusal(400, { message: 'The address is malformed' })
-  }
-}
+async function open(server: Server, url: string, dataDir: string | null, page: ServerOptions['page']) {
+  const supabase = join(ROOT, 'supabase')
+  const { db, keys, close } = await openData(dataDir, supabase)
+  const backend = await createBackend(db, keys, supabase, url)
+  const configuration = localConfiguration(keys.publishableKey)
+  const vite = page === 'dev' ? await (await import('./dev.ts')).startVite(ROOT, server) : null
+  const files = page === 'built' ? createPage(join(ROOT, 'dist')) : null
 
-/** The interfaces of the hosted service. */
-function createBackend(db: Database, keys: Keys, catalogue: Awaited<ReturnType<typeof readCatalogue>>, folder: string, url: () => string) {
-  const settings = readSettings(folder)
-  const auth = createAuth(db, keys, settings)
-  const rest = createRest(db, catalogue, settings)
-  const storage = createStorage(db)
-  const functions = createFunctions(join(folder, 'functions'), keys, url)
-
-  return async function backend(call: Call): Promise<Reply> {
-    const open = call.path.startsWith('/storage/v1/object/public/') || settings.openFunctions.has(call.path.split('/')[3]!)
-    if (open) return call.path.startsWith('/functions/') ? functions(call) : storage(call, { role: 'anon', claims: {} })
-
-    const key = String(call.headers.apikey ?? '')
-    if (key !== keys.publishableKey && key !== keys.serviceKey) {
-      throw new Refusal(401, { message: key ? 'Invalid API key' : 'No API key found in request', hint: 'Send the `apikey` header.' })
+  const answer: Answer = async (request, response) => {
+    const path = request.url?.split('?')[0] ?? '/'
+    if (/^\/(auth|rest|storage|functions)\/v1\//.test(path)) {
+      return request.method === 'OPTIONS' ? allowed(request) : backend(await readCall(request))
     }
-    const bearer = /^Bearer (.+)$/i.exec(String(call.headers.authorization ?? ''))?.[1]
-    const claims = bearer && bearer !== key ? readToken(bearer, keys.tokenKey) : null
-    const caller = callerOf(claims, key === keys.serviceKey)
-    if (call.path.startsWith('/auth/')) return auth(call, claims)
-    if (call.path.startsWith('/rest/')) return rest(call, caller)
-    if (call.path.startsWith('/storage/')) return storage(call, caller)
-    if (caller.role === 'anon') throw new Refusal(401, { code: 401, message: 'Missing authorization header' })
-    return functions(call)
+    if (path === '/configuration.js') return configuration
+    if (files) return files(request)
+    if (!vite) return { status: 404 }
+    vite.middlewares(request, response)
+    return null
   }
+  return { answer, db, keys, close: () => Promise.resolve(vite?.close()).then(close) }
 }
 
-function callerOf(claims: Claims | null, service: boolean): Caller {
-  if (claims) return { role: 'authenticated', claims }
-  const role = service ? 'service_role' : 'anon'
-  return { role, claims: { role } }
+/** Only this machine is let in. */
+async function listen(server: Server, port: number): Promise<string> {
+  await new Promise<void>((done, fail) => {
+    server.once('error', error => {
+      const taken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE'
+      const reason = taken ? `Port ${port} is in use` : `Port ${port} cannot be used (${error.message})`
+      fail(new StartError(`${reason}: set PORT to another one.`))
+    })
+    server.listen(port, '127.0.0.1', done)
+  })
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+}
+
+function refusalReply(error: unknown): Reply {
+  if (error instanceof Refusal) return json(error.body, error.status)
+  console.error(error)
+  return json({ message: 'The server failed' }, 500)
 }

@@ -1,0 +1,46 @@
+import { join } from 'node:path'
+import { createAuth, type Keys } from './auth.ts'
+import type { Database } from './database.ts'
+import { createFunctions } from './functions.ts'
+import { type Call, Refusal, type Reply } from './http.ts'
+import { readCatalogue } from './rest/catalogue.ts'
+import { type Caller, createRest } from './rest/rest.ts'
+import { readSettings } from './settings.ts'
+import { createStorage } from './storage.ts'
+import { type Claims, readToken } from './tokens.ts'
+
+export type Backend = (call: Call) => Promise<Reply>
+
+/** The interfaces of the hosted service, for the schema and the functions of the folder `supabase`. `url` is where they are reached. */
+export async function createBackend(db: Database, keys: Keys, supabase: string, url: string): Promise<Backend> {
+  const settings = readSettings(supabase)
+  const auth = createAuth(db, keys, settings)
+  const rest = createRest(db, await readCatalogue(db), settings)
+  const storage = createStorage(db)
+  const functions = createFunctions(join(supabase, 'functions'), keys, url)
+
+  return async call => {
+    const [, service, , name = ''] = call.path.split('/')
+    if (service === 'functions' && settings.openFunctions.has(name)) return functions(call)
+    if (call.path.startsWith('/storage/v1/object/public/')) return storage(call, { role: 'anon', claims: {} })
+
+    const key = call.headers.apikey
+    if (key !== keys.publishableKey && key !== keys.serviceKey) {
+      throw new Refusal(401, { message: key ? 'Invalid API key' : 'No API key found in request' })
+    }
+    const bearer = /^Bearer (.+)$/i.exec(call.headers.authorization ?? '')?.[1]
+    const claims = bearer && bearer !== key ? readToken(bearer, keys.tokenKey) : null
+    if (service === 'auth') return auth(call, claims)
+    const caller = callerOf(claims, key === keys.serviceKey)
+    if (service === 'rest') return rest(call, caller)
+    if (service === 'storage') return storage(call, caller)
+    if (caller.role === 'anon') throw new Refusal(401, { code: 401, message: 'Missing authorization header' })
+    return functions(call)
+  }
+}
+
+function callerOf(claims: Claims | null, service: boolean): Caller {
+  if (claims) return { role: 'authenticated', claims }
+  const role = service ? 'service_role' : 'anon'
+  return { role, claims: { role } }
+}
