@@ -22,7 +22,7 @@ begin
     raise exception '一次最多读取 100 个词条' using errcode = '22023';
   end if;
   return (
-    select coalesce(jsonb_agg(to_jsonb(found) - 'version_no'), '[]')
+    select coalesce(jsonb_agg(to_jsonb(known) - 'version_no'), '[]')
     from (
       select distinct on (item.user_entry_id) item.*
       from private.wordbook_items item
@@ -39,7 +39,7 @@ begin
         and (item.user_wordbook_id = any ((select private.own_wordbooks())::uuid[])
           or item.revision_id = any ((select private.assigned_revisions())::uuid[]))
       order by item.user_entry_id, answers.answered_at desc nulls last, item.version_no desc
-    ) found
+    ) known
   );
 end $$;
 
