@@ -1,5 +1,6 @@
 import type { PhraseBookRow, WordbookRow } from '../cloud/content-rows.ts'
-import { availableShortcuts, shortcutsMarkup } from '../core/home-shortcuts.ts'
+import type { HomeShortcutId } from '../core/choices.ts'
+import { availableShortcuts, shortcutRowMarkup, shortcutsMarkup } from '../core/home-shortcuts.ts'
 import { icon } from '../core/icons.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { webStoreReady } from '../core/persist.ts'
@@ -8,12 +9,7 @@ import { startupPending } from '../core/startup.ts'
 import { state } from '../core/state.ts'
 import { type BookMetrics, bookProgressMetrics } from '../learning/counts.ts'
 import { BOOKS, bookBadge, currentBookTitle, libraryStatus, PHRASE_BOOKS } from '../learning/current-book.ts'
-import {
-  allWeakProgressEntries,
-  isWithinReviewHistoryRange,
-  reviewHistoryRangeLabel,
-  unfilteredDueProgressEntries,
-} from '../learning/lists.ts'
+import { allWeakProgressEntries, reviewHistoryRangeLabel, reviewWindow, unfilteredDueProgressEntries } from '../learning/lists.ts'
 import { countingOnce } from '../learning/roster.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { libraryUnavailableMarkup } from '../library/page-parts.ts'
@@ -64,7 +60,8 @@ export function renderHome(frame: HomeFirstFrame | null = null) {
 function countFigures(): Figures {
   const book = bookProgressMetrics()
   const allDue = unfilteredDueProgressEntries()
-  const due = allDue.filter(({ progress }) => isWithinReviewHistoryRange(progress))
+  const inWindow = reviewWindow()
+  const due = allDue.filter(({ progress }) => inWindow(progress))
   const { daily, ...task } = todayTaskMetrics({ due, book })
   return {
     book,
@@ -78,17 +75,20 @@ function countFigures(): Figures {
 
 // The parts of the page
 
-const homeMarkup = (figures: Figures): Markup => html`<div class="home">
-  <div class="home-main">
-    ${greetingMarkup(figures)}
-    ${taskMarkup(figures)}
-  </div>
-  <div class="home-side">
-    ${bookMarkup(figures)}
-    ${entriesMarkup(figures)}
-  </div>
-  ${toolsMarkup()}
-</div>`
+function homeMarkup(figures: Figures): Markup {
+  const shortcuts = availableShortcuts(state.settings.homeShortcutOrder)
+  return html`<div class="home">
+    <div class="home-main">
+      ${greetingMarkup(figures)}
+      ${taskMarkup(figures)}
+    </div>
+    <div class="home-side">
+      ${bookMarkup(figures)}
+      ${entriesMarkup(figures, shortcuts)}
+    </div>
+    ${toolsMarkup(shortcuts)}
+  </div>`
+}
 
 function greeting(): string {
   const hour = new Date().getHours()
@@ -166,22 +166,20 @@ const bookMarkup = ({ book, bookTitle, badge }: Figures): Markup =>
       <i class="bar thin" style="--value:${book.percent}%"></i>
     </button>`
 
-/** Weak words and the backlog, when there are any. */
-function entriesMarkup({ weakCount, backlogCount }: Figures): Markup | false {
+/** Weak words and the backlog, when there are any; and a tool that would be alone in its grid. */
+function entriesMarkup({ weakCount, backlogCount }: Figures, shortcuts: readonly HomeShortcutId[]): Markup | false {
   const entry = (opens: Markup, title: string, note: string, count: number) =>
-    count > 0 &&
     html`<button class="row" type="button" ${opens}>
       <span class="label">${title}<small>${note}</small></span><span class="value">${count} 词</span>${icon('next', 'small')}
     </button>`
-  if (weakCount + backlogCount === 0) return false
-  return html`<div class="list">
-    ${entry(html`data-start-study="weak"`, '重点加强', '按近期错误、掌握状态和复习进度自动更新', weakCount)}
-    ${entry(html`data-route="review-backlog"`, '历史积压', `超出${reviewHistoryRangeLabel()}的到期词，学习记录仍保留`, backlogCount)}
-  </div>`
+  const rows = [
+    weakCount > 0 && entry(html`data-start-study="weak"`, '重点加强', '按近期错误、掌握状态和复习进度自动更新', weakCount),
+    backlogCount > 0 &&
+      entry(html`data-route="review-backlog"`, '历史积压', `超出${reviewHistoryRangeLabel()}的到期词，学习记录仍保留`, backlogCount),
+    shortcuts.length === 1 && shortcutRowMarkup(shortcuts[0]),
+  ]
+  return rows.some(Boolean) && html`<div class="list">${rows}</div>`
 }
 
-/** A single tool needs no grid of its own: the book's card opens it. */
-function toolsMarkup(): Markup | false {
-  const shortcuts = availableShortcuts(state.settings.homeShortcutOrder)
-  return shortcuts.length > 1 && html`<div class="home-tools">${sectionHead('快捷工具', '长按拖动')}${shortcutsMarkup(shortcuts)}</div>`
-}
+const toolsMarkup = (shortcuts: readonly HomeShortcutId[]): Markup | false =>
+  shortcuts.length > 1 && html`<div class="home-tools">${sectionHead('快捷工具', '长按拖动')}${shortcutsMarkup(shortcuts)}</div>`

@@ -1,7 +1,7 @@
 import { REVIEW_HISTORY_DAYS, type ReviewHistoryDays } from '../core/choices.ts'
 import type { Command } from '../core/commands.ts'
 import { closeDialog, openDialog } from '../core/dialogs.ts'
-import { meaningLines, toast } from '../core/display.ts'
+import { meaningMarkup, toast } from '../core/display.ts'
 import { icon } from '../core/icons.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { latest, pinPage } from '../core/pin.ts'
@@ -89,12 +89,12 @@ const FAILURE = html`<p class="muted" role="alert">部分词条资料暂不可�
 
 const backlogMarkup = (total: number, entries: readonly DueRecord[], pages: number, status: Markup | false): Markup =>
   html`<header class="page-head"><h1 class="page-title">历史积压</h1><p>${total} 个范围外的到期词</p></header>
-    <section class="card summary">
+    <div class="backlog"><section class="card summary">
       <b>当前主复习：${reviewHistoryRangeLabel()}</b>
       <p>这些词不会挤进今日主复习，学习记录始终保留。</p>
       <button class="button text compact" type="button" data-action="review-history-settings">调整复习历史范围 ›</button>
     </section>
-    ${total > 0 ? listMarkup(entries, pages, status) : emptyMarkup()}`
+    ${total > 0 ? listMarkup(entries, pages, status) : emptyMarkup()}</div>`
 
 const emptyMarkup = () =>
   html`<div class="empty">${icon('check')}<b>${
@@ -105,7 +105,7 @@ function listMarkup(entries: readonly DueRecord[], pages: number, status: Markup
   const page = state.ui.reviewBacklogPage
   const turn = (to: number, label: string) =>
     html`<button class="button secondary compact" type="button" data-review-backlog-page="${to}" ${(to < 0 || to >= pages) && html`disabled`}>${label}</button>`
-  return html`<p class="actions"><button class="button primary wide" type="button" data-start-study="history">复习历史积压</button></p>
+  return html`<button class="button primary" type="button" data-start-study="history">复习历史积压</button>
     ${status}
     <div class="list">${entries.map(entryMarkup)}</div>
     ${pages > 1 && html`<nav class="pager" aria-label="分页">${turn(page - 1, '上一页')}<span>${page + 1} / ${pages}</span>${turn(page + 1, '下一页')}</nav>`}`
@@ -114,9 +114,11 @@ function listMarkup(entries: readonly DueRecord[], pages: number, status: Markup
 function entryMarkup(record: DueRecord): Markup {
   const item = contentOf(record)
   return html`<div class="row">
-    <p class="label">${item ? html`<b lang="en">${item.word}</b>` : '词条资料待加载'}
-      <small>${item ? meaningLines(item).join('；') : '学习记录已保留，联网后可查看'}</small>
-      <small>上次学习 ${reviewActivityStudyDay(record.progress)}</small></p>
+    <div class="label">
+      ${item ? html`<b lang="en">${item.word}</b>` : '词条资料待加载'}
+      ${item ? html`<span class="meaning">${meaningMarkup(item)}</span>` : html`<small>学习记录已保留，联网后可查看</small>`}
+      <small>上次学习 ${reviewActivityStudyDay(record.progress)}</small>
+    </div>
     ${item && html`<button class="icon-button" type="button" data-speak="${item.word}" aria-label="朗读${item.word}">${icon('speaker', 'small')}</button>`}
   </div>`
 }

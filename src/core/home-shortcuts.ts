@@ -34,6 +34,10 @@ export const shortcutsMarkup = (shortcuts: readonly HomeShortcutId[]): Markup =>
     </button>`
   })}</div>`
 
+/** A shortcut as a row of a list. */
+export const shortcutRowMarkup = (id: HomeShortcutId): Markup =>
+  html`<button class="row" type="button" data-route="${id}"><span class="label">${SHORTCUTS[id].title}</span>${icon('next', 'small')}</button>`
+
 /** The whole order after the visible ones were put into a new one: the others keep their places. */
 export function withVisibleOrder(order: readonly HomeShortcutId[], visible: readonly HomeShortcutId[]): HomeShortcutId[] {
   const next = [...visible]

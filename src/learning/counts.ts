@@ -2,10 +2,10 @@ import { state } from '../core/state.ts'
 import { day0Passed, deriveMasteryStage, excludeFromNew } from '../engine/progress.ts'
 import type { MasteryStage, ProgressEntry } from '../engine/types.ts'
 import { WORDS } from './current-book.ts'
-import { dueBy, isWithinReviewHistoryRange } from './lists.ts'
+import { dueBy, reviewWindow } from './lists.ts'
 import { isManualMastered, isProgressManuallyMastered } from './mastery.ts'
-import { type AnyItem, type ProgressEntryRecord, progressFor } from './progress.ts'
-import { progressRecords } from './roster.ts'
+import { type AnyItem, progressFor } from './progress.ts'
+import { type ProgressRow, progressRecords } from './roster.ts'
 import { processedStudyDay } from './study-day.ts'
 
 /** How many items stand at each stage, were studied at all, and are due. */
@@ -28,6 +28,7 @@ export const hasCompletedInitialLearning = (item: AnyItem): boolean => isComplet
 export function counts(): StageCounts & { completed: number } {
   const all = { ...noCounts(), completed: 0 }
   const dueDay = dueBy(processedStudyDay())
+  const inWindow = reviewWindow()
   for (const item of WORDS) {
     const progress = progressFor(item)
     const mastered = isManualMastered(item)
@@ -35,7 +36,7 @@ export function counts(): StageCounts & { completed: number } {
     if (isCompleted(progress, mastered)) all.completed += 1
     if (!progress?.firstStudied) continue
     all.learned += 1
-    if (!mastered && dueDay(progress) && isWithinReviewHistoryRange(progress)) all.due += 1
+    if (!mastered && dueDay(progress) && inWindow(progress)) all.due += 1
   }
   return all
 }
@@ -70,10 +71,10 @@ export function currentBookCompletionMetrics(): { total: number; completed: numb
 }
 
 /** Counts over all books, whatever the review-history window. */
-export function progressSummary(records: readonly ProgressEntryRecord[] = progressRecords()): StageCounts {
+export function progressSummary(rows: readonly ProgressRow[] = progressRecords()): StageCounts {
   const all = noCounts()
   const dueDay = dueBy(processedStudyDay())
-  for (const { progress, identity } of records) {
+  for (const { progress, identity } of rows) {
     const mastered = isProgressManuallyMastered(identity)
     all[mastered ? 'mastered' : deriveMasteryStage(progress)] += 1
     if (!progress.firstStudied) continue

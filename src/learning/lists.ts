@@ -6,7 +6,7 @@ import { addStudyDays, DAY_MS, getCurrentStudyDay, studyDayStart } from '../engi
 import type { ItemIdentityKey, ProgressEntry, StudyDay, StudySession } from '../engine/types.ts'
 import { isProgressManuallyMastered } from './mastery.ts'
 import type { ProgressEntryRecord } from './progress.ts'
-import { progressRecords } from './roster.ts'
+import { type ProgressRow, progressRecords } from './roster.ts'
 import { processedStudyDay } from './study-day.ts'
 
 export interface DueRecord extends ProgressEntryRecord {
@@ -36,15 +36,13 @@ export function reviewActivityStudyDay(progress: ProgressEntry): StudyDay | '' {
   return time ? getCurrentStudyDay(time) : ''
 }
 
-/** A test whether entries lie in the window that ends with the day. */
-function windowOn(day: StudyDay): (progress: ProgressEntry) => boolean {
+/** A test whether an entry was last worked on in the window that ends with the day. */
+export function reviewWindow(day: StudyDay = processedStudyDay()): (progress: ProgressEntry) => boolean {
   const days = state.settings.reviewHistoryDays
   if (days === 0) return () => true
   const start = studyDayStart(addStudyDays(day, 1 - days))
   return progress => latestActivity(progress) >= start
 }
-
-export const isWithinReviewHistoryRange = (progress: ProgressEntry, day: StudyDay = processedStudyDay()) => windowOn(day)(progress)
 
 // Due items
 
@@ -63,23 +61,24 @@ export function dueBy(day: StudyDay): (progress: ProgressEntry) => StudyDay | nu
 export function unfilteredDueProgressEntries(day: StudyDay = processedStudyDay()): DueRecord[] {
   const due: DueRecord[] = []
   const dueDay = dueBy(day)
-  for (const record of progressRecords()) {
-    const dueStudyDay = dueDay(record.progress)
-    if (!dueStudyDay || isProgressManuallyMastered(record.identity)) continue
-    due.push({ ...record, dueAt: record.progress.nextDue ?? 0, dueStudyDay })
+  const [start, end] = spanOf(day)
+  for (const { key, progress, identity, started, due: dueAt } of progressRecords()) {
+    if (started === 0 || started >= start || dueAt >= end) continue
+    const dueStudyDay = dueDay(progress)
+    if (dueStudyDay && !isProgressManuallyMastered(identity)) due.push({ key, progress, identity, dueAt, dueStudyDay })
   }
   return due.sort((a, b) => (a.dueStudyDay === b.dueStudyDay ? a.dueAt - b.dueAt : a.dueStudyDay < b.dueStudyDay ? -1 : 1))
 }
 
 /** Today's review: what is due and lies in the window. */
 export function allDueProgressEntries(day: StudyDay = processedStudyDay()): DueRecord[] {
-  const inWindow = windowOn(day)
+  const inWindow = reviewWindow(day)
   return unfilteredDueProgressEntries(day).filter(({ progress }) => inWindow(progress))
 }
 
 /** The backlog: what is due and lies outside the window. */
 export function historicalDueProgressEntries(day: StudyDay = processedStudyDay()): DueRecord[] {
-  const inWindow = windowOn(day)
+  const inWindow = reviewWindow(day)
   return unfilteredDueProgressEntries(day).filter(({ progress }) => !inWindow(progress))
 }
 
@@ -91,11 +90,8 @@ export const globalDueCount = (day: StudyDay = processedStudyDay()): number => a
 export function todayLearnedProgressEntries(day: StudyDay = processedStudyDay()): ProgressEntryRecord[] {
   const [start, end] = spanOf(day)
   return progressRecords()
-    .filter(
-      ({ progress: { firstStudied }, identity }) =>
-        firstStudied && firstStudied >= start && firstStudied < end && !isProgressManuallyMastered(identity),
-    )
-    .sort((a, b) => a.progress.firstStudied! - b.progress.firstStudied!)
+    .filter(({ started, identity }) => started >= start && started < end && !isProgressManuallyMastered(identity))
+    .sort((a, b) => a.started - b.started)
 }
 
 /** The records of a session's items that have progress, in the session's order. */
@@ -119,8 +115,6 @@ export function weakAttention(now = Date.now(), day: StudyDay = processedStudyDa
   const dueDay = dueBy(day)
   return progress => {
     const wrong = progress.wrongCount ?? 0
-    // Without a mistake in its history nothing reaches the threshold.
-    if (wrong === 0 && progress.weaknessScore === 0) return 0
     if (deriveMasteryStage(progress) === 'mastered' || progress.reviewCorrectStreak >= 3) return 0
     const activity = progress.lastWeakEventAt || progress.lastAttemptAt || progress.lastReviewed
     const ageDays = activity ? Math.max(0, (now - activity) / DAY_MS) : 0
@@ -137,7 +131,10 @@ export function weakAttention(now = Date.now(), day: StudyDay = processedStudyDa
 export const weakAttentionScore = (progress: ProgressEntry): number => weakAttention()(progress)
 
 /** The weak items. */
-export function allWeakProgressEntries(records: readonly ProgressEntryRecord[] = progressRecords()): ProgressEntryRecord[] {
+export function allWeakProgressEntries(rows: readonly ProgressRow[] = progressRecords()): ProgressEntryRecord[] {
   const attention = weakAttention()
-  return records.filter(({ progress, identity }) => attention(progress) >= WEAKNESS_THRESHOLD && !isProgressManuallyMastered(identity))
+  // Without a mistake in its history nothing reaches the threshold.
+  return rows.filter(
+    ({ slipped, progress, identity }) => slipped && attention(progress) >= WEAKNESS_THRESHOLD && !isProgressManuallyMastered(identity),
+  )
 }

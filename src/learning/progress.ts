@@ -21,8 +21,6 @@ export interface ProgressEntryRecord {
   key: string
   progress: ProgressEntry
   identity: ProgressIdentity
-  /** Kept under an older key: the map can hold the item a second time. */
-  stray: boolean
 }
 
 /** The text under which an item can be found: in lower case. */
@@ -50,12 +48,29 @@ export const progressKeyOf = (type: ContentType, id: string) => PREFIX[type][0] 
 
 const entryAt = (key: string): ProgressEntry | null => (Object.hasOwn(state.progress, key) ? state.progress[key] : null)
 
+/** Set while nothing changes the map: every item is then looked up once. `plain`: the map has no keys of older copies. */
+let still: { plain: boolean; found: Map<object, ProgressEntry | null> } | null = null
+export function holdProgressStill(hold: boolean, plain = false) {
+  still = hold ? { plain, found: new Map() } : null
+}
+
 /** What the learner has achieved with an item; also under the keys of older copies. Null when it was never studied. */
 export function progressFor(item: AnyItem): ProgressEntry | null {
+  if (!still || !item || typeof item === 'string') return lookUp(item)
+  let entry = still.found.get(item)
+  if (entry === undefined) {
+    entry = lookUp(item)
+    still.found.set(item, entry)
+  }
+  return entry
+}
+
+function lookUp(item: AnyItem): ProgressEntry | null {
   const type = entityTypeOf(item)
   const id = wordIdOf(item)
-  const canonical = id && type !== 'unmatched' ? entryAt(PREFIX[type][0] + id) : null
-  if (canonical) return canonical
+  const canonical = id && entryAt(progressKeyOf(type, id))
+  if (id && still?.plain) return canonical || null
+  if (canonical && type !== 'unmatched') return canonical
   const text = wordKeyOf(item)
   const own = (id && entryAt(`unmatched:${id}`)) || entryAt(`unmatched-key:${text}`)
   if (own?.mergedAt) return entryAt(own.mergedToWordId ? `id:${own.mergedToWordId}` : `phrase:${own.mergedToPhraseId}`)

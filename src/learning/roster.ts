@@ -1,11 +1,26 @@
 import { onLearningReset, state } from '../core/state.ts'
-import type { ItemIdentityKey } from '../engine/types.ts'
-import { type ProgressEntryRecord, progressIdentity, progressKeyOf } from './progress.ts'
+import type { ItemIdentityKey, ProgressEntry } from '../engine/types.ts'
+import { holdProgressStill, type ProgressEntryRecord, progressIdentity, progressKeyOf } from './progress.ts'
 
-/** Every entry that names an item, in the map's order. An entry that stays the same object keeps its record. */
-let entries: ProgressEntryRecord[] = []
+/** A record with what decides in which lists it can stand, so that a list costs little however long the map is. */
+export interface ProgressRow extends ProgressEntryRecord {
+  /** First studied; 0 when never. */
+  started: number
+  /** Last attempt or review. */
+  worked: number
+  due: number
+  /** Has mistakes in its history. */
+  slipped: boolean
+  /** Kept under an older key: the map can hold the item a second time. */
+  stray: boolean
+}
+
+/** Every entry that names an item, in the map's order. An entry that stays the same object keeps its row. */
+let entries: ProgressRow[] = []
 /** The same, each item once. */
-let items: readonly ProgressEntryRecord[] = []
+let items: readonly ProgressRow[] = []
+/** Every key names its item by type and id. */
+let plain = false
 let fixed = false
 onLearningReset(() => {
   entries = []
@@ -13,7 +28,7 @@ onLearningReset(() => {
 })
 
 /** The progress map as a list, each item once: what every list and count is made from. */
-export function progressRecords(): readonly ProgressEntryRecord[] {
+export function progressRecords(): readonly ProgressRow[] {
   if (!fixed) for (const _ of reading());
   return items
 }
@@ -23,17 +38,35 @@ export function countingOnce<Result>(work: () => Result): Result {
   if (fixed) return work()
   progressRecords()
   fixed = true
+  holdProgressStill(true, plain)
   try {
     return work()
   } finally {
     fixed = false
+    holdProgressStill(false)
   }
 }
 
-/** Reads the map ahead in small steps, so that the next count finds it read. False when `pause` said to stop. */
-export async function readProgressAhead(pause: () => Promise<boolean>): Promise<boolean> {
-  for (const _ of reading()) if (!(await pause())) return false
-  return true
+/** The same list, read in small steps; null when `pause` said to stop. The next count finds most of the map read. */
+export async function progressRecordsInSteps(pause: () => Promise<boolean>): Promise<readonly ProgressRow[] | null> {
+  for (const _ of reading()) if (!(await pause())) return null
+  return items
+}
+
+function rowOf(key: string, progress: ProgressEntry): ProgressRow | null {
+  const identity = progressIdentity(key, progress)
+  if (!identity) return null
+  const { firstStudied, lastAttemptAt, actualReviewedAt, lastReviewed, nextDue, wrongCount, weaknessScore } = progress
+  return {
+    key,
+    progress,
+    identity,
+    started: firstStudied ?? 0,
+    worked: Math.max(lastAttemptAt ?? 0, actualReviewedAt ?? 0, lastReviewed ?? 0),
+    due: nextDue ?? 0,
+    slipped: Boolean(wrongCount || weaknessScore),
+    stray: key !== progressKeyOf(identity.type, identity.id),
+  }
 }
 
 const STEP = 500
@@ -41,31 +74,33 @@ const STEP = 500
 function* reading() {
   const { progress } = state
   const known = entries
-  const read: ProgressEntryRecord[] = []
-  const strays: ProgressEntryRecord[] = []
+  const read: ProgressRow[] = []
+  const strays: ProgressRow[] = []
   let at = 0
   let fresh = 0
-  for (const key of Object.keys(progress)) {
-    // Both are in the map's order: the known record comes next, behind those whose entries are gone.
+  const keys = Object.keys(progress)
+  yield
+  for (const key of keys) {
+    // Both are in the map's order: the known row comes next, behind those whose entries are gone.
     while (at < known.length && known[at].key !== key && !Object.hasOwn(progress, known[at].key)) at += 1
-    let record: ProgressEntryRecord | null = known[at]?.key === key ? known[at++] : null
+    let row: ProgressRow | null = known[at]?.key === key ? known[at++] : null
     const entry = progress[key]
-    if (record?.progress !== entry) {
-      const identity = entry && progressIdentity(key, entry)
-      record = identity ? { key, progress: entry, identity, stray: key !== progressKeyOf(identity.type, identity.id) } : null
+    if (row?.progress !== entry) {
+      row = entry && rowOf(key, entry)
       fresh += 1
       if (fresh % STEP === 0) yield
     }
-    if (!record) continue
-    read.push(record)
-    if (record.stray) strays.push(record)
+    if (!row) continue
+    read.push(row)
+    if (row.stray) strays.push(row)
   }
   entries = read
+  plain = strays.length === 0 && read.length === keys.length
   items = strays.length > 0 ? withoutDoubles(read, strays) : read
 }
 
 /** When the device last changed an entry; one that waits to be sent counts as changed at its marker. */
-const clockOf = ({ key, progress }: ProgressEntryRecord) =>
+const clockOf = ({ key, progress }: ProgressRow) =>
   Math.max(
     progress.clientStateUpdatedAt ||
       progress.updatedAt ||
@@ -77,15 +112,15 @@ const clockOf = ({ key, progress }: ProgressEntryRecord) =>
   )
 
 /** Older copies can hold an item under a second key. The entry that changed last counts. */
-function withoutDoubles(records: readonly ProgressEntryRecord[], strays: readonly ProgressEntryRecord[]) {
+function withoutDoubles(rows: readonly ProgressRow[], strays: readonly ProgressRow[]) {
   const doubled = new Set(strays.map(({ identity }) => identity.cacheKey))
-  const kept = new Map<ItemIdentityKey, ProgressEntryRecord>()
-  for (const record of records) {
-    const { cacheKey } = record.identity
+  const kept = new Map<ItemIdentityKey, ProgressRow>()
+  for (const row of rows) {
+    const { cacheKey } = row.identity
     if (!doubled.has(cacheKey)) continue
     const other = kept.get(cacheKey)
-    const later = other ? clockOf(record) - clockOf(other) : 1
-    if (later > 0 || (later === 0 && other?.stray && !record.stray)) kept.set(cacheKey, record)
+    const later = other ? clockOf(row) - clockOf(other) : 1
+    if (later > 0 || (later === 0 && other?.stray && !row.stray)) kept.set(cacheKey, row)
   }
-  return records.filter(record => (kept.get(record.identity.cacheKey) ?? record) === record)
+  return rows.filter(row => (kept.get(row.identity.cacheKey) ?? row) === row)
 }

@@ -5,7 +5,7 @@ import { onAccountSwitch, state } from '../core/state.ts'
 import { progressSummary, type StageCounts } from '../learning/counts.ts'
 import { currentBook } from '../learning/current-book.ts'
 import { allWeakProgressEntries } from '../learning/lists.ts'
-import { countingOnce, progressRecords, readProgressAhead } from '../learning/roster.ts'
+import { countingOnce, progressRecordsInSteps } from '../learning/roster.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { dailyReviewCount, startedToday } from './today.ts'
 
@@ -46,13 +46,13 @@ async function countInBackground(current: () => boolean) {
   const owner = signedInId()
   const day = processedStudyDay()
   const goOn = async () => (await yieldBackgroundWork(owner)) && current() && processedStudyDay() === day
-  if (!(await goOn()) || !(await readProgressAhead(goOn))) return
-  const records = progressRecords()
+  const rows = (await goOn()) && (await progressRecordsInSteps(goOn))
+  if (!rows) return
   const totals: Totals = { due: 0, learned: 0, mastered: 0 }
   let weak = 0
-  for (let from = 0; from < records.length; from += PAGE) {
+  for (let from = 0; from < rows.length; from += PAGE) {
     if (!(await goOn())) return
-    const page = records.slice(from, from + PAGE)
+    const page = rows.slice(from, from + PAGE)
     const counts = progressSummary(page)
     for (const name of ['due', 'learned', 'mastered'] as const) totals[name] += counts[name]
     weak += allWeakProgressEntries(page).length

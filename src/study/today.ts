@@ -31,9 +31,8 @@ export function progressNewCountForStudyDay(day: StudyDay = currentStudyDay()): 
   const [start, end] = spanOf(day)
   const words = new Set<string>()
   const phrases = new Set<string>()
-  for (const { progress, identity } of progressRecords()) {
-    const first = progress.firstStudied
-    if (first && first >= start && first < end) (identity.type === 'phrase' ? phrases : words).add(listedId(identity))
+  for (const { started, identity } of progressRecords()) {
+    if (started >= start && started < end) (identity.type === 'phrase' ? phrases : words).add(listedId(identity))
   }
   if (day === currentStudyDay() && progressIsWhole()) {
     const record = dailyRecord(day)
@@ -74,11 +73,10 @@ export function reviewedProgressActivityForStudyDay(day: StudyDay = currentStudy
   const [start, end] = spanOf(day)
   const on = (time: number) => time >= start && time < end
   const activity: ReviewActivity = { cacheKeys: new Set(), wordIds: new Set(), phraseIds: new Set(), total: 0 }
-  for (const { progress, identity } of progressRecords()) {
-    const { firstStudied, lastAttemptAt, actualReviewedAt, lastReviewed } = progress
-    if (!firstStudied || !on(Math.max(lastAttemptAt ?? 0, actualReviewedAt ?? 0, lastReviewed ?? 0)) || on(firstStudied)) continue
-    const reviewed = actualReviewedAt || progress.reviewStage > 0 || progress.relearningStep > 0
-    if (!reviewed && (!day0Passed(progress) || (progress.nextDue ?? 0) >= end)) continue
+  for (const { progress, identity, started, worked, due } of progressRecords()) {
+    if (!on(worked) || started === 0 || on(started)) continue
+    const reviewed = progress.actualReviewedAt || progress.reviewStage > 0 || progress.relearningStep > 0
+    if (!reviewed && (!day0Passed(progress) || due >= end)) continue
     activity.cacheKeys.add(identity.cacheKey)
     if (identity.type === 'phrase') activity.phraseIds.add(identity.id)
     else activity.wordIds.add(listedId(identity))

@@ -1,0 +1,90 @@
+import { setWebLearningHydratedOwner } from '../core/persist.ts'
+import { type CloudProfile, state } from '../core/state.ts'
+import { normalizeProgress } from '../engine/progress.ts'
+import { DAY_MS } from '../engine/study-day.ts'
+import type { ProgressEntry } from '../engine/types.ts'
+import { setBooks, setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
+import { processCurrentStudyDay } from '../learning/study-day.ts'
+import { wordStudyItemFromRow } from '../learning/study-items.ts'
+import { updateHomeSnapshot } from '../study/home-snapshot.ts'
+import { renderHome } from './home.ts'
+
+/** For tests and measurements: a signed-in learner whose book holds `words`, with `studied` words of all books in the progress. */
+export function signInLearner({ words = 0, studied = 0 } = {}) {
+  state.cloudProfile = { id: 'ann', role: 'user', display_name: '林晓', email: 'lin@example.com' } as CloudProfile
+  state.cloudOwnerId = 'ann'
+  state.library.selectedBookCode = 'cet4'
+  setWebLearningHydratedOwner('ann')
+  processCurrentStudyDay()
+  setBooks([{ id: 'book', code: 'cet4', name: '四级核心词汇' } as never])
+  setStudyItems(
+    Array.from({ length: words }, (_, i) => wordStudyItemFromRow({ word_id: `w${i}`, lemma: `word${i}`, raw_meaning: `n. 词${i}` })),
+  )
+  setLibraryStatus('ready')
+  // One word in five belongs to the book at hand.
+  for (let i = 0; i < studied; i++) learnt(i % 5 === 0 && i / 5 < words ? `w${i / 5}` : `other${i}`, i)
+}
+
+/** A word met `days` ago and reviewed since; some of them are due, some went wrong. */
+function learnt(id: string, days: number) {
+  const now = Date.now()
+  const started = now - (1 + (days % 700)) * DAY_MS
+  const last = Math.max(started, now - (days % 200) * DAY_MS)
+  const wrong = days % 29 === 0 ? 3 : 0
+  studyWord(id, {
+    firstStudied: started,
+    lastAttemptAt: last,
+    lastReviewed: last,
+    actualReviewedAt: last,
+    reviewStage: 1 + (days % 5),
+    nextDue: last + (days % 10 === 0 ? 5 : 220) * DAY_MS,
+    reviewCount: 4 + (days % 5),
+    wrongCount: wrong,
+    weaknessScore: wrong,
+  })
+}
+
+/** Puts a word with its first day done into the progress; the fields tell the rest. */
+export function studyWord(id: string, fields: Partial<ProgressEntry>) {
+  const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
+  state.progress[`id:${id}`] = normalizeProgress({ contentType: 'word', contentId: id, wordId: id, ...passed, ...fields })
+}
+
+/** Milliseconds of each of so many drawings, with an answer before each. */
+export function timeDrawings(count: number): number[] {
+  const keys = Object.keys(state.progress)
+  return Array.from({ length: count }, (_, i) => {
+    const key = keys[(i * 997) % keys.length]
+    state.progress[key] = { ...state.progress[key], updatedAt: Date.now() }
+    const began = performance.now()
+    renderHome()
+    document.body.getBoundingClientRect()
+    return performance.now() - began
+  })
+}
+
+/** For how long each step of a count in the background holds the page. */
+export async function timeBackgroundSteps(): Promise<number[]> {
+  const steps: number[] = []
+  const { port1, port2 } = new MessageChannel()
+  const idle = window.requestIdleCallback
+  let began = 0
+  port1.onmessage = () => steps.push(performance.now() - began)
+  window.requestIdleCallback = (work, options) =>
+    idle.call(
+      window,
+      deadline => {
+        began = performance.now()
+        // Comes when the step has ended.
+        port2.postMessage(null)
+        work(deadline)
+      },
+      options,
+    )
+  const before = state.homeSnapshot
+  updateHomeSnapshot(true)
+  while (state.homeSnapshot === before) await new Promise(resolve => setTimeout(resolve, 5))
+  window.requestIdleCallback = idle
+  port1.close()
+  return steps
+}
