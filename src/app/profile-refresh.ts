@@ -1,3 +1,31 @@
+import { syncPendingConsent } from '../account/consent.ts'
+import { meRenderedView, meViewSignature, refreshMeBacklogCount } from '../account/me.ts'
+import { cloud } from '../cloud/cloud.ts'
+import { AppError, errorStatus } from '../cloud/errors.ts'
+import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
+import { setAuthLoading } from '../core/gate.ts'
+import { content, element } from '../core/markup.ts'
+import { persistNativeDailyActivity, persistNativeProgressSnapshot } from '../core/persist.ts'
+import { latest } from '../core/pin.ts'
+import { render } from '../core/render.ts'
+import { isGuestMode } from '../core/routes.ts'
+import { saveState, scheduleCloudSync } from '../core/save.ts'
+import { markStartup, startupMarks } from '../core/startup.ts'
+import { type CloudProfile, onAccountSwitch, state } from '../core/state.ts'
+import { currentStudyContextKey } from '../learning/current-book.ts'
+import { processCurrentStudyDay } from '../learning/study-day.ts'
+import { loadLibrary } from '../library/book.ts'
+import { studyContentForQueueItem } from '../study/content.ts'
+import { hydrateLocalLearningState } from '../study/local-state.ts'
+import { reconcileRetainedStudyMastery } from '../study/mastery.ts'
+import { currentStudyItem } from '../study/session.ts'
+import { renderStudyToolbar } from '../study/toolbar.ts'
+import { flushCloudSync } from '../sync/flush.ts'
+import { reconcileCloudLearningHistoryReset } from '../sync/history-reset.ts'
+import { hasSyncableCloudChanges, updateSyncIndicator } from '../sync/outbox.ts'
+import { type MergeResult, markWhatBackendLacks, mergeHistory, pullHistory, type RemoteHistory } from '../sync/pull.ts'
+import { mergeRemoteSettings } from '../sync/settings.ts'
+
 export interface RefreshOptions {
   /** Also when the last refresh began only a moment ago. */
   forceRequest?: boolean
@@ -7,8 +35,143 @@ export interface RefreshOptions {
   background?: boolean
 }
 
-/** Brings the page, the account and the backend together. Never fails. */
-export async function refreshCloudProfile(_pull = true, _options: Pick<RefreshOptions, 'forceFullSync'> = {}): Promise<void> {}
+const PAUSE_MS = 15_000
+const BACKGROUND_PAUSE_MS = 5 * 60_000
+const FULL_PULL_MS = 15 * 60_000
+/** What waits goes by itself when the refresh that would have sent it has failed. */
+const RETRY_MS = 15_000
 
-/** The same, but only one at a time and not too often. */
-export async function refreshCloudProfileIfNeeded(_options: RefreshOptions = {}): Promise<void> {}
+const newest = latest()
+let inFlight: Promise<void> | null = null
+let requestedAt = 0
+onAccountSwitch(({ preserveCloudRefresh }) => {
+  if (preserveCloudRefresh) return
+  newest()
+  inFlight = null
+  requestedAt = 0
+})
+
+/** So long ago; also when the device's clock has been put back since. */
+const isPast = (time: number | null, pause: number) => !time || Math.abs(Date.now() - time) >= pause
+
+/** Refreshes unless that was done a moment ago. Callers share a refresh that is under way. */
+export async function refreshCloudProfileIfNeeded({ forceRequest, forceFullSync, background }: RefreshOptions = {}): Promise<void> {
+  if (!cloud.configured() || !cloud.session?.access_token) return
+  if (inFlight) return inFlight
+  if (!forceRequest && !isPast(requestedAt, background ? BACKGROUND_PAUSE_MS : PAUSE_MS)) return
+  requestedAt = Date.now()
+  const mine = refreshCloudProfile(true, { forceFullSync })
+  inFlight = mine
+  await mine
+  if (inFlight === mine) inFlight = null
+}
+
+/** Brings the page, the account and the backend together. Never fails. */
+export async function refreshCloudProfile(pull = true, { forceFullSync = false }: Pick<RefreshOptions, 'forceFullSync'> = {}) {
+  const identity = cloud.sessionIdentity()
+  if (!cloud.configured() || !identity.userId) return leaveWithoutSession()
+  const latestRefresh = newest()
+  const isCurrent = () => latestRefresh() && cloud.isSessionIdentityCurrent(identity)
+  const first = !state.cloudProfile
+  if (first) setAuthLoading(true)
+  markStartup('sync_start')
+  state.ui.syncStatus = 'syncing'
+  updateSyncIndicator()
+  let failed = false
+  try {
+    await takeProfile(identity.userId, isCurrent)
+    if (isCurrent() && pull) await pullLearningData(identity.userId, isCurrent, forceFullSync)
+  } catch (error) {
+    if (!isCurrent()) return
+    console.warn('Cloud profile refresh failed', error)
+    if (errorStatus(error) === 401) {
+      cloud.saveSession(null)
+      cloud.onExpired?.()
+      return
+    }
+    if (state.cloudProfile) loadLibrary(true).catch(() => {})
+    state.ui.syncStatus = 'error'
+    failed = true
+  }
+  if (!isCurrent()) return
+  finish(first)
+  if (!failed) return flushCloudSync()
+  if (hasSyncableCloudChanges()) scheduleCloudSync(RETRY_MS)
+}
+
+/** Nobody is signed in. */
+function leaveWithoutSession() {
+  if (cloud.session) cloud.saveSession(null)
+  if (state.cloudOwnerId) resetLearningForAccountSwitch()
+  Object.assign(state, { cloudProfile: null, cloudOwnerId: null })
+  setAuthLoading(false)
+  saveState()
+  render()
+}
+
+/** Makes the record that of the signed-in account. */
+async function takeProfile(userId: string, isCurrent: () => boolean) {
+  const profile = await cloud.profile()
+  if (!isCurrent()) return
+  if (profile?.id !== userId) throw new AppError('无法读取账号')
+  if (isGuestMode() || (state.cloudOwnerId && state.cloudOwnerId !== profile.id)) {
+    resetLearningForAccountSwitch({ preserveCloudRefresh: true })
+    processCurrentStudyDay()
+  }
+  Object.assign(state, { cloudProfile: profile as CloudProfile, cloudOwnerId: profile.id, accessMode: 'auth' })
+  await hydrateLocalLearningState()
+}
+
+async function pullLearningData(ownerId: string, isCurrent: () => boolean, forceFullSync: boolean) {
+  await reconcileCloudLearningHistoryReset(ownerId)
+  if (!isCurrent()) return
+  const reset = state.ui.learningHistoryResetAt
+  const holds = () => isCurrent() && state.ui.learningHistoryResetAt === reset
+  const since = forceFullSync || isPast(state.ui.lastFullSyncAt, FULL_PULL_MS) ? null : state.ui.lastSuccessfulSyncAt
+  const [settings, history] = await Promise.all([cloud.getOwnSettings(), pullHistory(since)])
+  if (!holds()) return
+  if (settings) mergeRemoteSettings(settings)
+  // The settings name the book. What goes wrong with it is shown in its place.
+  loadLibrary(true).catch(error => console.warn('Wordbook data refresh failed', error))
+  const merged = await mergeHistory(history, holds)
+  if (!merged) return
+  if (since === null) {
+    markWhatBackendLacks(history)
+    if (!settings) state.pendingSync.settingsDirty = state.settings.updatedAt || Date.now()
+  }
+  if (merged.changed.length || merged.days.length || merged.marks) state.ui.studyProgressRefreshRevision += 1
+  void syncPendingConsent()
+  void keep(history, merged, since === null, holds)
+}
+
+/** Stores on the device what has come. Only then does the next pull go on from there. */
+async function keep({ cursor }: RemoteHistory, { changed, days, waiting }: MergeResult, full: boolean, holds: () => boolean) {
+  persistNativeDailyActivity(days)
+  const pulledAt = Date.now()
+  if (!(await persistNativeProgressSnapshot(changed)) || !holds()) return
+  if (waiting === 0) state.ui.lastSuccessfulSyncAt = cursor
+  if (full) state.ui.lastFullSyncAt = pulledAt
+  saveState()
+}
+
+/** Shows what has come, and draws as little as it can: the learner may be in the middle of a word. */
+function finish(first: boolean) {
+  setAuthLoading(false)
+  markStartup('sync_end')
+  state.ui.startupMetrics = { ...startupMarks }
+  saveState()
+  updateSyncIndicator()
+  const { route, study } = state
+  if (route === 'study' && study.session?.studyContextKey === currentStudyContextKey()) {
+    const toolbar = content().querySelector('[data-study-phase] .study-toolbar')
+    if (toolbar && !reconcileRetainedStudyMastery()) {
+      toolbar.replaceWith(element(renderStudyToolbar(study.session, studyContentForQueueItem(currentStudyItem()))))
+      return
+    }
+  }
+  if (!first && route === 'me' && content().querySelector('.me-section-list') && meRenderedView === meViewSignature()) {
+    void refreshMeBacklogCount()
+    return
+  }
+  render()
+}

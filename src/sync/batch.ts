@@ -1,3 +1,55 @@
-import type { WriteOptions } from '../cloud/rest.ts'
+import { cloud } from '../cloud/cloud.ts'
+import { AppError } from '../cloud/errors.ts'
+import type { WordProgressRow } from '../cloud/rows.ts'
+import { state } from '../core/state.ts'
+import { forgetAnswers } from './answers.ts'
+import { clearDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
+import { clearMarker, isDataRefusal, settingsWait, waitingAnswers, waitingKeys, waitingStatusEvents } from './outbox.ts'
+import { toCloudProgressRow } from './progress-rows.ts'
+import type { SyncRun } from './run.ts'
 
-export declare function syncWordLearningBatch(ownerId: string, isCurrent: () => boolean, options: WriteOptions): Promise<boolean | 'stale'>
+const BATCH = 100
+
+/** Of an official word, and not learned through a user word book. */
+const isPlainWord = (record: object | null): boolean => {
+  if (!record) return false
+  const { word_id, phrase_id, user_entry_id, ...others } = record as Record<string, unknown>
+  return (
+    Boolean(word_id) &&
+    !phrase_id &&
+    !user_entry_id &&
+    Object.entries(others).every(([name, value]) => !name.startsWith('source_') || value == null)
+  )
+}
+const fits = (list: readonly unknown[]) => list.length > 0 && list.length <= BATCH
+
+/** What mostly waits, the answers on some words of one day, goes in one request. False when it has to go in several. */
+export async function syncWordLearningBatch(run: SyncRun): Promise<boolean> {
+  await run.free()
+  const [keys, events, days] = [waitingKeys('progress'), waitingAnswers(), waitingKeys('daily')]
+  if (!fits(keys) || !fits(events) || days.length !== 1) return false
+  if (waitingStatusEvents().length || waitingKeys('marks').length || settingsWait()) return false
+  const sent = keys.map(key => ({ key, marker: state.pendingSync.progress[key], row: toCloudProgressRow(key) }))
+  const rows = sent.map(({ row }) => row)
+  if (![...rows, ...events].every(isPlainWord)) return false
+
+  const [day] = days
+  const marker = state.pendingSync.daily[day]
+  const stored = await run.after(
+    syncDailyIncrement(run.ownerId, day, studyDailyRow(day, wordStages()), run.isCurrent, run.options, async batch => {
+      try {
+        return await cloud.applyLearningSyncBatch(rows as WordProgressRow[], events, batch, run.options)
+      } catch (error) {
+        // One of them is not accepted. Nothing has been stored; on their own the others will be.
+        if (isDataRefusal(error)) return null
+        throw error
+      }
+    }),
+  )
+  if (stored === false) return false
+  if (!stored) throw new AppError('学习同步结果未确认')
+  await forgetAnswers(run, events)
+  for (const { key, marker } of sent) clearMarker('progress', key, marker)
+  clearDay(day, marker)
+  return true
+}

@@ -1,22 +1,153 @@
+import { cloud } from '../cloud/cloud.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
 import type { PastDayRow, Remote, StudyDailyRow, WordbookTimeRow } from '../cloud/rows.ts'
-import type { DailyAcknowledgement, DailyIncrementBatch } from '../engine/daily-sync.ts'
+import { webLearningStoreAvailable } from '../core/learning-database.ts'
+import { saveDaily } from '../core/learning-store.ts'
+import { queueWebLearningWrite } from '../core/persist.ts'
+import { type DailyActivityRecord, onLearningReset, state } from '../core/state.ts'
+import { clone } from '../engine/clone.ts'
+import {
+  acknowledgeBatch,
+  type DailyAcknowledgement,
+  type DailyIncrementBatch,
+  hasPending,
+  mergeBookTime,
+  mergeRemoteRecord,
+  prepareBatch,
+  type RemoteDailyRow,
+} from '../engine/daily-sync.ts'
+import { timestampOf } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
+import { progressSummary, type StageCounts } from '../learning/counts.ts'
+import { dailyRecord } from '../learning/daily-record.ts'
+import { progressRecords } from '../learning/roster.ts'
+import { currentStudyDay } from '../learning/study-day.ts'
+import { reconcileDailyReviewFromProgress } from '../study/today.ts'
+import { clearMarker } from './outbox.ts'
+import { isoTime } from './progress-rows.ts'
 
-/** The account's days as last pulled. */
+/** The account's days as the backend had them last, for the statistics. */
 export let remoteDailyHistory: readonly Remote<PastDayRow>[] = []
 export function setRemoteDailyHistory(rows: readonly Remote<PastDayRow>[]) {
   remoteDailyHistory = rows
 }
+onLearningReset(() => setRemoteDailyHistory([]))
 
-export declare function mergeRemoteDaily(rows?: readonly Remote<PastDayRow>[] | null): void
-export declare function mergeRemoteUserWordbookStudyTime(rows?: readonly WordbookTimeRow[] | null): void
-export declare function persistDailySyncState(ownerId: string, day: StudyDay): Promise<void>
-export declare function syncDailyIncrement(
+/**
+ * When a device last changed the day. The backend's own clock says nothing about that: compared with it, the plan of a device whose
+ * clock is behind would never count.
+ */
+const withDeviceClock = <Row extends object>(row: Row): Row & { updated_at: string | null } => {
+  const { client_state_updated_at: clock, updated_at } = row as Partial<PastDayRow>
+  return { ...row, updated_at: clock ?? updated_at ?? null }
+}
+
+const DISTINCT = [
+  ['newLearned', 'new_words'],
+  ['reviewActions', 'reviewed_words'],
+  ['newPhrases', 'new_phrases'],
+  ['phraseReviewActions', 'reviewed_phrases'],
+] as const
+
+const planOf = (row: Partial<PastDayRow>) => row.target_new || state.settings.dailyNew || 30
+
+/** Brings rows of `study_daily` into the record. Gives the days that have changed. */
+export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []): StudyDay[] {
+  const { activity, pendingSync, dailyPlans } = state
+  const changed: StudyDay[] = []
+  for (const row of rows ?? []) {
+    const day = String(row.study_date ?? '')
+    if (!day) continue
+    const local = Object.hasOwn(activity, day) ? dailyRecord(day) : null
+    const sent = withDeviceClock(row)
+    const [remoteClock, localClock] = [timestampOf(sent.updated_at), local?.updatedAt || 0]
+    const before = JSON.stringify(local)
+    const record = mergeRemoteRecord(local, sent as RemoteDailyRow, Object.hasOwn(pendingSync.daily, day))
+    activity[day] = record
+    if (!local || remoteClock > localClock) dailyPlans[day] = planOf(row)
+    // What this device has counted from the progress of all of them is news to the others.
+    const counted = DISTINCT.some(([field, column]) => record[field] > (row[column] ?? 0))
+    if (local && (localClock > remoteClock || counted)) pendingSync.daily[day] = localClock || 1
+    if (day === currentStudyDay()) reconcileDailyReviewFromProgress(day, record)
+    if (JSON.stringify(record) !== before) changed.push(day)
+  }
+  return changed
+}
+
+/** Brings the study time in user word books into the days. */
+export function mergeRemoteUserWordbookStudyTime(rows: readonly WordbookTimeRow[] | null = []) {
+  for (const row of rows ?? []) if (row.study_date && row.wordbook_id) mergeBookTime(dailyRecord(row.study_date), row)
+}
+
+/** How many words the learner has at each stage. */
+export const wordStages = (): StageCounts => progressSummary(progressRecords().filter(({ identity }) => identity.type === 'word'))
+
+/** A day as the backend gets it. `stages` counts all words of the learner. */
+export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow {
+  const record = dailyRecord(day)
+  if (day === currentStudyDay()) reconcileDailyReviewFromProgress(day, record)
+  return {
+    study_date: day,
+    target_new: state.dailyPlans[day] || state.settings.dailyNew || 30,
+    new_words: record.newLearned,
+    reviewed_words: record.reviewActions,
+    mastered_words: stages.mastered,
+    fuzzy_words: stages.consolidating,
+    unknown_words: stages.learning,
+    study_seconds: record.studySeconds,
+    total_actions: record.totalActions,
+    correct_answers: record.correctAnswers || 0,
+    wrong_answers: record.wrongAnswers || 0,
+    new_phrases: record.newPhrases,
+    reviewed_phrases: record.phraseReviewActions,
+    phrase_study_seconds: record.phraseStudySeconds,
+    phrase_total_actions: record.phraseTotalActions,
+    phrase_correct_answers: record.phraseCorrectAnswers,
+    phrase_wrong_answers: record.phraseWrongAnswers,
+    updated_at: isoTime(record.updatedAt) ?? isoTime(state.pendingSync.daily[day]) ?? new Date().toISOString(),
+  }
+}
+
+/** Stores a day with its bookkeeping on the device. */
+export async function persistDailySyncState(ownerId: string, day: StudyDay): Promise<void> {
+  if (!webLearningStoreAvailable()) throw new Error('当前设备无法安全保存学习统计')
+  const record = clone(dailyRecord(day))
+  await queueWebLearningWrite(() => saveDaily(ownerId, day, record))
+}
+
+/**
+ * Sends what this device has added to a day. It goes under an id that is stored first: whatever happens to the answer, the next
+ * attempt repeats the same amounts, and the backend counts them once. True when the backend has it; false when `submit` couldn't send it.
+ */
+export async function syncDailyIncrement(
   ownerId: string,
   day: StudyDay,
   snapshot: StudyDailyRow,
   isCurrent: () => boolean,
   options: WriteOptions,
-  submitBatch?: (batch: DailyIncrementBatch) => Promise<DailyAcknowledgement | null>,
-): Promise<boolean | undefined>
+  submit: (batch: DailyIncrementBatch) => Promise<DailyAcknowledgement | null> = batch => cloud.applyDailyIncrement(batch, options),
+): Promise<boolean | undefined> {
+  const resetAt = state.ui.learningHistoryResetAt || 0
+  const batch = prepareBatch(dailyRecord(day), { day, snapshot, resetAt }, () => crypto.randomUUID())
+  await persistDailySyncState(ownerId, day)
+  if (!isCurrent()) return undefined
+  const answer = await submit(batch)
+  if (!answer) return false
+  if (!isCurrent() || !acknowledge(dailyRecord(day), batch, answer)) return undefined
+  await persistDailySyncState(ownerId, day)
+  return true
+}
+
+function acknowledge(record: DailyActivityRecord, batch: DailyIncrementBatch, answer: DailyAcknowledgement): boolean {
+  const daily = answer.daily && withDeviceClock(answer.daily)
+  const planned = record.updatedAt || 0
+  if (!acknowledgeBatch(record, batch, { ...answer, daily })) return false
+  // Another device has planned the day since.
+  if (daily && timestampOf(daily.updated_at) > planned) state.dailyPlans[batch.day] = planOf(daily as Partial<PastDayRow>)
+  return true
+}
+
+/** The day no longer waits, unless more has been counted since. */
+export function clearDay(day: StudyDay, marker: number) {
+  if (!hasPending(dailyRecord(day))) clearMarker('daily', day, marker)
+}

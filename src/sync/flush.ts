@@ -1,2 +1,171 @@
-/** Sends everything that the outbox holds. Never fails: look at the outbox afterwards. */
-export async function flushCloudSync(): Promise<void> {}
+import { cloud } from '../cloud/cloud.ts'
+import { webStoreReady } from '../core/persist.ts'
+import { saveState, scheduleCloudSync } from '../core/save.ts'
+import { onAccountSwitch, state } from '../core/state.ts'
+import { hasPending } from '../engine/daily-sync.ts'
+import type { ContentType } from '../engine/types.ts'
+import { dailyRecord } from '../learning/daily-record.ts'
+import { markBucket } from '../learning/marks.ts'
+import { adoptOtherPages } from '../study/local-state.ts'
+import { sendAnswers } from './answers.ts'
+import { syncWordLearningBatch } from './batch.ts'
+import { clearDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
+import { reconcileCloudLearningHistoryReset } from './history-reset.ts'
+import { contentMarkCloudRow, tellsMastery } from './marks.ts'
+import {
+  clearMarker,
+  hasSyncableCloudChanges,
+  isDataRefusal,
+  refuseKey,
+  refuseSettings,
+  refuseStatusEvent,
+  sendAccepted,
+  settingsWait,
+  updateSyncIndicator,
+  waitingKeys,
+  waitingStatusEvents,
+} from './outbox.ts'
+import { sendProgress } from './progress-upload.ts'
+import { beginRun, type SyncRun } from './run.ts'
+import { cloudSettingsRow } from './settings.ts'
+
+const BATCH = 100
+const RETRY_MS = 2000
+const LONGEST_RETRY_MS = 60_000
+
+let running: { run: SyncRun; done: Promise<void> } | null = null
+/** Failures in a row: each makes the next pause longer. */
+let failures = 0
+onAccountSwitch(() => {
+  running = null
+  failures = 0
+})
+
+/** Sends everything that the outbox holds. Callers share a run that is under way. Never fails: look at the outbox afterwards. */
+export async function flushCloudSync(): Promise<void> {
+  if (running?.run.isCurrent()) return running.done
+  const ownerId = String(state.cloudProfile?.id ?? '')
+  // Before the account's records are loaded, its days would begin at nothing.
+  if (!ownerId || !cloud.configured() || cloud.sessionUserId() !== ownerId || !webStoreReady()) return
+  const run = beginRun(ownerId)
+  const mine = { run, done: flush(run) }
+  running = mine
+  await mine.done
+  if (running === mine) running = null
+}
+
+async function flush(run: SyncRun) {
+  tell('syncing')
+  try {
+    await oneAtATime(run.ownerId, () => sendAll(run))
+    if (!run.isCurrent()) return
+    failures = 0
+    state.ui.lastSyncedAt = Date.now()
+    tell('synced')
+    if (hasSyncableCloudChanges()) scheduleCloudSync()
+  } catch (error) {
+    if (!run.isCurrent()) return
+    console.warn('Learning records were not sent', error)
+    failures += 1
+    tell('error')
+    scheduleCloudSync(Math.min(LONGEST_RETRY_MS, RETRY_MS * 2 ** Math.min(failures, 5)))
+  } finally {
+    cloud.endLearningSync(run.options.syncScope)
+  }
+}
+
+function tell(status: typeof state.ui.syncStatus) {
+  state.ui.syncStatus = status
+  saveState()
+  updateSyncIndicator()
+}
+
+/** The pages of a browser share the account's outbox: what one has sent, the next finds gone. */
+async function oneAtATime(ownerId: string, work: () => Promise<void>) {
+  if (navigator.locks) await navigator.locks.request(`quillora_learning_sync:${ownerId}`, work)
+  else await work()
+}
+
+async function sendAll(run: SyncRun) {
+  if (!run.isCurrent()) return
+  await run.after(adoptOtherPages())
+  await run.after(reconcileCloudLearningHistoryReset(run.ownerId))
+  await syncWordLearningBatch(run)
+  await sendProgress(run)
+  await sendStatusEvents(run)
+  await sendAnswers(run)
+  await sendMarks(run)
+  await sendDays(run)
+  await sendSettings(run)
+}
+
+async function sendStatusEvents(run: SyncRun) {
+  for (;;) {
+    const batch = waitingStatusEvents().slice(0, BATCH)
+    if (batch.length === 0) return
+    const send = (events: typeof batch) => run.after(cloud.insertEvents(events, run.options))
+    const sent = new Set(await sendAccepted(batch, events => send([...events]), refuseStatusEvent))
+    const { pendingSync } = state
+    pendingSync.events = pendingSync.events.filter(event => !sent.has(event))
+  }
+}
+
+async function sendMarks(run: SyncRun) {
+  const keys = waitingKeys('marks')
+  for (let from = 0; from < keys.length; from += BATCH) {
+    const batch = keys.slice(from, from + BATCH).flatMap(key => {
+      const marker = state.pendingSync.marks[key]
+      const at = key.indexOf(':')
+      const [type, id] = [key.slice(0, at) as ContentType, key.slice(at + 1)]
+      const mark = markBucket(type)[id]
+      return marker === undefined
+        ? []
+        : [{ key, marker, type, row: id && mark && tellsMastery(mark) ? contentMarkCloudRow(type, id, mark) : null }]
+    })
+    const send = (marks: readonly (typeof batch)[number][]) => {
+      const rows = (wanted: ContentType) => marks.flatMap(({ type, row }) => (row && type === wanted ? [row] : []))
+      return run.after(cloud.upsertContentMarks(rows('word') as never, rows('phrase') as never, rows('unmatched') as never, run.options))
+    }
+    const sent = await sendAccepted(batch, send, ({ key, marker }, error) => refuseKey('marks', key, marker, error))
+    for (const { key, marker } of sent) clearMarker('marks', key, marker)
+  }
+}
+
+async function sendDays(run: SyncRun) {
+  const days = waitingKeys('daily')
+  if (days.length === 0) return
+  const stages = wordStages()
+  for (const day of days) {
+    // What an earlier attempt has left on its way goes first, by itself.
+    for (let again = true; again; ) {
+      // A day never counts an answer that the backend doesn't have.
+      await sendAnswers(run)
+      const marker = state.pendingSync.daily[day]
+      if (marker === undefined) break
+      again = Boolean(dailyRecord(day).syncV1?.batch)
+      try {
+        await run.after(syncDailyIncrement(run.ownerId, day, studyDailyRow(day, stages), run.isCurrent, run.options))
+        clearDay(day, marker)
+      } catch (error) {
+        if (!isDataRefusal(error)) throw error
+        refuseKey('daily', day, marker, error)
+      }
+      again &&= hasPending(dailyRecord(day))
+    }
+  }
+}
+
+async function sendSettings(run: SyncRun) {
+  if (!settingsWait()) return
+  const { settings, pendingSync } = state
+  const { settingsDirty } = pendingSync
+  const order = settings.homeShortcutOrderPending
+  try {
+    const saved = await run.after(cloud.upsertSettings(cloudSettingsRow(), run.options))
+    if (saved?.homeShortcutOrderSaved && state.settings.homeShortcutOrderPending === order) state.settings.homeShortcutOrderPending = 0
+    if (state.pendingSync.settingsDirty === settingsDirty) state.pendingSync.settingsDirty = 0
+  } catch (error) {
+    if (!isDataRefusal(error)) throw error
+    refuseSettings(settingsDirty, error)
+  }
+}

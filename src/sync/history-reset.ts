@@ -1,6 +1,244 @@
-import type { WriteOptions } from '../cloud/rest.ts'
+import { cloud } from '../cloud/cloud.ts'
+import { errorStatus } from '../cloud/errors.ts'
+import { claimLearningCommit } from '../core/idle.ts'
+import { replaceOwner } from '../core/learning-store.ts'
+import { queueWebLearningWrite, webStoreReady } from '../core/persist.ts'
+import { render } from '../core/render.ts'
+import { cancelScheduledCloudSync, durableRuntimeStateSnapshot, saveState } from '../core/save.ts'
+import { defaultState, onAccountSwitch, runLearningResets, type State, state } from '../core/state.ts'
+import { acknowledgeBatch, COUNTERS, type Counter, captureChanges, type DailySyncState } from '../engine/daily-sync.ts'
+import { getCurrentStudyDay, timestampOf } from '../engine/study-day.ts'
+import type { ContentMark, ContentType, LearningEvent, StudyDay } from '../engine/types.ts'
+import { dailyRecord } from '../learning/daily-record.ts'
+import { markBucket } from '../learning/marks.ts'
+import { processCurrentStudyDay } from '../learning/study-day.ts'
+import { adoptOtherPages } from '../study/local-state.ts'
+import { mergeHistoryAtOnce, pullHistory, type RemoteHistory } from './pull.ts'
+import { answeredAt, judgeAnswers, noVerdicts, replayAnswer, type Verdicts, visibleIds } from './replay.ts'
+import { beginRun, type SyncRun } from './run.ts'
 
-export declare function reconcileCloudLearningHistoryReset(
-  ownerId: string,
-  options?: WriteOptions & { forceSourceRepair?: boolean },
-): Promise<boolean>
+/**
+ * The backend rewrites an account's history when a word book is deleted: what came from it goes. Every total that a device holds may
+ * still contain it. The device then takes the history anew, and gives its unsent answers once more on top of that.
+ */
+
+let running: { run: SyncRun; result: Promise<boolean> } | null = null
+onAccountSwitch(() => {
+  running = null
+})
+
+/**
+ * True when the learning history was built anew. Callers share one run. `forceSourceRepair`: also without a newer reset, for the
+ * backend has refused progress whose source is gone.
+ */
+export function reconcileCloudLearningHistoryReset(ownerId: string, { forceSourceRepair = false } = {}): Promise<boolean> {
+  if (!ownerId || !webStoreReady()) return Promise.resolve(false)
+  if (running?.run.ownerId === ownerId && running.run.isCurrent()) return running.result
+  const run = beginRun(ownerId)
+  const mine = { run, result: reconcile(run, forceSourceRepair) }
+  running = mine
+  const end = () => {
+    cloud.endLearningSync(run.options.syncScope)
+    if (running === mine) running = null
+  }
+  mine.result.then(end, end)
+  return mine.result
+}
+
+async function readResetClock(run: SyncRun): Promise<number> {
+  try {
+    return timestampOf((await run.after(cloud.getLearningHistoryReset(run.options)))?.reset_at)
+  } catch (error) {
+    // An older backend never rewrites anything.
+    if (errorStatus(error) === 404) return 0
+    throw error
+  }
+}
+
+async function reconcile(run: SyncRun, forced: boolean): Promise<boolean> {
+  const resetAt = await readResetClock(run)
+  if (!forced && resetAt <= (state.ui.learningHistoryResetAt || 0)) return false
+  await run.after(adoptOtherPages())
+  await confirmDays(run)
+  const history = await run.after(pullHistory())
+  const verdicts = noVerdicts()
+  const books = await run.after(visibleIds('user_wordbooks', studiedBooks(), run.options))
+  const entries = await run.after(visibleIds('user_vocabulary_entries', markedEntries(), run.options))
+
+  for (;;) {
+    const release = await claimLearningCommit()
+    try {
+      run.assertCurrent()
+      const fresh = state.pendingSync.learningEvents.filter(event => !verdicts.judged.has(event.event_id))
+      if (fresh.length === 0 && !daysUnderWay().length) {
+        await rebuild(run, resetAt, history, verdicts, books, entries)
+        return true
+      }
+      // Given while the backend was asked.
+      release()
+      await confirmDays(run)
+      await run.after(judgeAnswers(run.ownerId, fresh, verdicts, run.options))
+    } finally {
+      release()
+    }
+  }
+}
+
+// Increments under way
+
+const daysUnderWay = (): StudyDay[] => Object.keys(state.activity).filter(day => state.activity[day].syncV1?.batch)
+
+/** Finds out whether increments whose answer was lost have been counted. What hasn't been goes back to the day's growth. */
+async function confirmDays(run: SyncRun) {
+  for (const day of daysUnderWay()) {
+    const batch = dailyRecord(day).syncV1!.batch!
+    try {
+      const answer = await run.after(cloud.applyDailyIncrement(batch, run.options))
+      acknowledgeBatch(dailyRecord(day), batch, answer)
+    } catch (error) {
+      if (errorStatus(error) !== 409) throw error
+      const sync = dailyRecord(day).syncV1!
+      if (sync.batch?.id === batch.id) takeBack(sync)
+    }
+  }
+}
+
+function takeBack(sync: DailySyncState) {
+  const { delta, bookDelta } = sync.batch!
+  for (const [counter] of COUNTERS) sync.delta[counter] = (sync.delta[counter] ?? 0) + (delta[counter] ?? 0)
+  for (const [book, time] of Object.entries(bookDelta)) {
+    const own = (sync.bookDelta[book] ??= { studySeconds: 0, phraseStudySeconds: 0 })
+    own.studySeconds += time.studySeconds
+    own.phraseStudySeconds += time.phraseStudySeconds
+  }
+  sync.batch = null
+}
+
+// What only this device has
+
+const studiedBooks = () => Object.values(state.activity).flatMap(record => Object.keys(record.syncV1?.bookDelta ?? {}))
+const markedEntries = () =>
+  Object.keys(state.pendingSync.marks).flatMap(key => (key.startsWith('unmatched:') ? [key.slice('unmatched:'.length)] : []))
+
+type Growth = Pick<DailySyncState, 'delta' | 'bookDelta'>
+
+/** Each day's growth without the answers that wait: those are counted again when they are given again. */
+function unsentGrowth(answers: readonly LearningEvent[]): Map<StudyDay, Growth> {
+  const days = new Map<StudyDay, Growth>()
+  for (const day of Object.keys(state.activity)) {
+    const record = dailyRecord(day)
+    captureChanges(record)
+    const { delta, bookDelta } = record.syncV1!
+    days.set(day, { delta: { ...delta }, bookDelta })
+  }
+  for (const event of answers) {
+    const delta = days.get(getCurrentStudyDay(answeredAt(event)))?.delta
+    if (!delta) continue
+    const phrase = Boolean(event.phrase_id)
+    const counters: Counter[] = event.first_attempt_correct
+      ? [phrase ? 'phraseTotalActions' : 'totalActions', phrase ? 'phraseCorrectAnswers' : 'correctAnswers']
+      : [phrase ? 'phraseTotalActions' : 'totalActions', phrase ? 'phraseWrongAnswers' : 'wrongAnswers']
+    for (const counter of counters) delta[counter] = Math.max(0, (delta[counter] ?? 0) - 1)
+  }
+  return days
+}
+
+/** Adds the growth to a day that the backend has just given; time in word books that are gone is left out. */
+function addGrowth(day: StudyDay, { delta, bookDelta }: Growth, books: ReadonlySet<string>) {
+  const growth = { ...delta }
+  const kept = Object.entries(bookDelta).filter(([book, time]) => {
+    if (books.has(book)) return time.studySeconds > 0 || time.phraseStudySeconds > 0
+    growth.studySeconds = (growth.studySeconds ?? 0) - time.studySeconds
+    growth.phraseStudySeconds = (growth.phraseStudySeconds ?? 0) - time.phraseStudySeconds
+    return false
+  })
+  if (kept.length === 0 && !COUNTERS.some(([counter]) => (growth[counter] ?? 0) > 0)) return
+  const record = dailyRecord(day)
+  for (const [counter] of COUNTERS) record[counter] += Math.max(0, growth[counter] ?? 0)
+  for (const [book, time] of kept) {
+    const own = ((record.wordbookStudySeconds ??= {})[book] ??= { studySeconds: 0, phraseStudySeconds: 0 })
+    own.studySeconds += time.studySeconds
+    own.phraseStudySeconds += time.phraseStudySeconds
+  }
+  record.updatedAt = Date.now()
+  state.pendingSync.daily[day] = record.updatedAt
+}
+
+interface UnsentMark {
+  key: string
+  marker: number
+  type: ContentType
+  id: string
+  mark: ContentMark
+}
+
+function unsentMarks(entries: ReadonlySet<string>): UnsentMark[] {
+  return Object.entries(state.pendingSync.marks).flatMap(([key, marker]) => {
+    const at = key.indexOf(':')
+    const [type, id] = [key.slice(0, at) as ContentType, key.slice(at + 1)]
+    const mark = markBucket(type)[id]
+    return mark && (type !== 'unmatched' || entries.has(id)) ? [{ key, marker, type, id, mark }] : []
+  })
+}
+
+function putMark({ key, marker, type, id, mark }: UnsentMark) {
+  const marks = markBucket(type)
+  const remote = Object.hasOwn(marks, id) ? marks[id].updatedAt : 0
+  if (remote > (mark.masterUpdatedAt || marker)) return
+  marks[id] = mark
+  state.pendingSync.marks[key] = marker
+}
+
+// The new history
+
+/** Builds the history in memory and puts it in the place of the stored one. Should that fail, everything is as it was. */
+async function rebuild(
+  run: SyncRun,
+  resetAt: number,
+  history: RemoteHistory,
+  { retained, books: revisions }: Verdicts,
+  books: ReadonlySet<string>,
+  entries: ReadonlySet<string>,
+) {
+  cancelScheduledCloudSync()
+  const before = { ...state, ui: { ...state.ui }, pendingSync: { ...state.pendingSync } }
+  const answers = state.pendingSync.learningEvents
+  const growth = unsentGrowth(answers)
+  const marks = unsentMarks(entries)
+
+  runLearningResets()
+  forgetHistory()
+  mergeHistoryAtOnce(history)
+  const unsent = answers.filter(event => retained.has(event.event_id)).sort((a, b) => answeredAt(a) - answeredAt(b))
+  for (const event of unsent) {
+    const key = event.user_entry_id
+      ? `unmatched:${event.user_entry_id}`
+      : event.phrase_id
+        ? `phrase:${event.phrase_id}`
+        : `id:${event.word_id}`
+    replayAnswer(event, before.progress[key] ?? event._progress_snapshot ?? {}, revisions)
+  }
+  for (const [day, added] of growth) addGrowth(day, added, books)
+  for (const mark of marks) putMark(mark)
+  Object.assign(state.ui, { learningHistoryResetAt: resetAt, lastFullSyncAt: null, lastSuccessfulSyncAt: null })
+
+  const { progress, activity, pendingSync } = state
+  const snapshot = { progress, activity, outbox: pendingSync.learningEvents, runtime: durableRuntimeStateSnapshot() }
+  try {
+    await run.after(queueWebLearningWrite(() => replaceOwner(run.ownerId, snapshot)))
+  } catch (error) {
+    if (run.isCurrent()) Object.assign(state, before)
+    throw error
+  }
+  saveState()
+  render()
+}
+
+function forgetHistory() {
+  const { progress, activity, dailyPlans, marks, study, homeSnapshot, pendingSync } = defaultState()
+  const { events, settingsDirty } = state.pendingSync
+  Object.assign(state, { progress, activity, dailyPlans, marks, study, homeSnapshot } satisfies Partial<State>)
+  state.pendingSync = { ...pendingSync, events, settingsDirty }
+  if (state.route === 'study') state.route = 'books'
+  processCurrentStudyDay()
+}

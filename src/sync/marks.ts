@@ -1,5 +1,105 @@
-import type { ContentMarkRow, ContentMarks } from '../cloud/rows.ts'
-import type { ContentMark, ContentType } from '../engine/types.ts'
+import type { ContentMarkRow, ContentMarks, Remote } from '../cloud/rows.ts'
+import { persistNativeProgressItem } from '../core/persist.ts'
+import { state } from '../core/state.ts'
+import { localProgressStateClock } from '../engine/progress.ts'
+import { timestampOf } from '../engine/study-day.ts'
+import type { ContentMark, ContentType, ProgressEntry } from '../engine/types.ts'
+import { markBucket } from '../learning/marks.ts'
+import { progressKeyOf } from '../learning/progress.ts'
+import { reconcileRetainedStudyMastery } from '../study/mastery.ts'
+import { entryAt, isoTime } from './progress-rows.ts'
 
-export declare function contentMarkCloudRow(type: ContentType, id: string, mark: ContentMark): ContentMarkRow
-export declare function mergeRemoteMarks(rows?: Partial<ContentMarks> | null): void
+/** A mark that tells of mastery. One that only tells of a favourite isn't sent: the private library keeps those. */
+export const tellsMastery = (mark: ContentMark) =>
+  Boolean(mark.masterUpdatedAt || mark.isMasteredOverride || mark.previousProgress || mark.progressSnapshot)
+
+const ID = { word: 'word_id', phrase: 'phrase_id', unmatched: 'user_entry_id' } as const
+/** The columns take so many characters. Half of a pair would be refused. */
+const cut = (text: string, length: number) => text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '')
+
+export function contentMarkCloudRow(type: ContentType, id: string, mark: ContentMark): ContentMarkRow {
+  return {
+    [ID[type]]: id,
+    is_favorite: Boolean(mark.legacyFavorite),
+    is_mastered_override: Boolean(mark.isMasteredOverride),
+    previous_progress: mark.previousProgress ?? null,
+    ...(type === 'unmatched' && { progress_snapshot: mark.progressSnapshot ?? null }),
+    display_text: cut(mark.displayText || '', type === 'phrase' ? 500 : 300),
+    meaning_zh: cut(mark.meaningZh || '', 3000),
+    updated_at: isoTime(mark.updatedAt) ?? new Date().toISOString(),
+  } as unknown as ContentMarkRow
+}
+
+type MarkColumns = Remote<{
+  is_favorite: boolean
+  is_mastered_override: boolean
+  previous_progress: object | null
+  progress_snapshot?: object | null
+  display_text: string
+  meaning_zh: string
+  updated_at: string
+}>
+
+/** The mark as the backend has it; what the private library keeps of a favourite stays. */
+function markFromRow(row: MarkColumns, local: ContentMark | undefined, updatedAt: number): ContentMark {
+  const { favoriteStorage = 'legacy', favoriteUpdatedAt = 0, favoriteTargetKey = '' } = local ?? {}
+  return {
+    isFavorite: favoriteStorage === 'r2' ? Boolean(local?.isFavorite) : Boolean(row.is_favorite),
+    favoriteStorage,
+    favoriteUpdatedAt,
+    favoriteTargetKey,
+    legacyFavorite: Boolean(row.is_favorite),
+    isMasteredOverride: Boolean(row.is_mastered_override),
+    previousProgress: (row.previous_progress as ProgressEntry | null) ?? null,
+    ...('progress_snapshot' in row && { progressSnapshot: (row.progress_snapshot as ProgressEntry | null) ?? null }),
+    displayText: row.display_text ?? '',
+    meaningZh: row.meaning_zh ?? '',
+    updatedAt,
+  }
+}
+
+/** Brings the backend's marks into the record. True when any has changed. */
+export function mergeRemoteMarks(rows: Partial<ContentMarks> | null = {}): boolean {
+  let changed = false
+  const merge = (type: ContentType, list: readonly MarkColumns[] = []) => {
+    for (const row of list) {
+      const id = String((row as Record<string, unknown>)[ID[type]] ?? '')
+      if (id && mergeMark(type, id, row)) changed = true
+    }
+  }
+  merge('word', rows?.words)
+  merge('phrase', rows?.phrases)
+  merge('unmatched', rows?.unmatched)
+  if (changed) reconcileRetainedStudyMastery()
+  return changed
+}
+
+function mergeMark(type: ContentType, id: string, row: MarkColumns): boolean {
+  const marks = markBucket(type)
+  const { marks: outbox } = state.pendingSync
+  const key = `${type}:${id}`
+  const local = Object.hasOwn(marks, id) ? marks[id] : undefined
+  const remoteClock = timestampOf(row.updated_at)
+  const localClock = local?.updatedAt || 0
+  // Two devices can have changed it in the same moment: what the backend kept then stands for both.
+  const differs = local && remoteClock === localClock && Boolean(row.is_mastered_override) !== local.isMasteredOverride
+  let changed = false
+  if (!local || remoteClock > localClock || (differs && !Object.hasOwn(outbox, key))) {
+    marks[id] = markFromRow(row, local, remoteClock)
+    changed = true
+  } else {
+    if ((local.masterUpdatedAt || localClock) > remoteClock && tellsMastery(local)) outbox[key] = localClock || 1
+    if (local.legacyFavorite !== Boolean(row.is_favorite)) marks[id] = { ...local, legacyFavorite: Boolean(row.is_favorite) }
+  }
+  if (type === 'unmatched') restoreSnapshot(id, marks[id].progressSnapshot)
+  return changed
+}
+
+/** A user entry's progress after a change of its mastery, which no answer carries. */
+function restoreSnapshot(id: string, snapshot: ProgressEntry | null | undefined) {
+  const key = progressKeyOf('unmatched', id)
+  if (!snapshot || localProgressStateClock(snapshot) <= localProgressStateClock(entryAt(key))) return
+  const entry: ProgressEntry = { ...snapshot, contentType: 'unmatched', contentId: id, userEntryId: id }
+  state.progress[key] = entry
+  persistNativeProgressItem(key, entry)
+}

@@ -1,0 +1,65 @@
+import { cloud } from '../cloud/cloud.ts'
+import { errorStatus } from '../cloud/errors.ts'
+import { markOutboxSynced } from '../core/learning-store.ts'
+import { queueWebLearningWrite } from '../core/persist.ts'
+import { state } from '../core/state.ts'
+import { takeOutboxBatch } from '../engine/answer.ts'
+import { localProgressStateClock } from '../engine/progress.ts'
+import type { LearningEvent } from '../engine/types.ts'
+import { progressKeyOf } from '../learning/progress.ts'
+import { clearMarker, refuseAnswer, sendAccepted, waitingAnswers } from './outbox.ts'
+import { applyUnmatchedSubmissionRoute, submitUnmatchedLearningEvent } from './progress-rows.ts'
+import type { SyncRun } from './run.ts'
+
+/** Sends every answer that waits. Each has an id of its own: the backend counts it once, however often it comes. */
+export async function sendAnswers(run: SyncRun) {
+  const { options } = run
+  for (;;) {
+    await run.free()
+    const batch = takeOutboxBatch(waitingAnswers())
+    if (batch.length === 0) return
+    const ownEntries = batch.filter(event => event.user_entry_id)
+    const phrases = batch.filter(event => event.phrase_id && !event.user_entry_id)
+    const words = batch.filter(event => !event.phrase_id && !event.user_entry_id)
+    const sent = [
+      ...(await sendAccepted(words, events => run.after(cloud.upsertLearningEvents(events, options)), refuseAnswer)),
+      ...(await sendAccepted(phrases, events => run.after(cloud.upsertPhraseLearningEvents(events, options)), refuseAnswer)),
+    ]
+    for (const event of ownEntries) {
+      sent.push(...(await sendAccepted([event], () => sendOwnEntry(run, event), refuseAnswer, isRefusal)))
+    }
+    await forgetAnswers(run, sent)
+    for (const event of sent) if (event.user_entry_id) releaseOwnEntry(event)
+  }
+}
+
+/** These are about the one answer, for the procedure takes no others. */
+const isRefusal = (error: unknown) => [400, 403, 409].includes(errorStatus(error) ?? 0)
+
+async function sendOwnEntry(run: SyncRun, event: LearningEvent) {
+  const answer = await run.after(submitUnmatchedLearningEvent(event, run.options))
+  await run.free()
+  applyUnmatchedSubmissionRoute(event, answer)
+}
+
+/** The answers are with the backend: the device need not keep them. */
+export function forgetAnswers(run: SyncRun, events: readonly LearningEvent[]) {
+  const sent = new Set(events.map(event => event.event_id))
+  if (sent.size === 0) return
+  // In one piece: a write that follows would store them again.
+  const forget = async () => {
+    await markOutboxSynced(run.ownerId, [...sent])
+    if (!run.isCurrent()) return
+    state.pendingSync.learningEvents = state.pendingSync.learningEvents.filter(event => !sent.has(event.event_id))
+  }
+  return run.after(queueWebLearningWrite(forget))
+}
+
+/** A user entry's progress went with its answers; its marker ends with the last of them. */
+function releaseOwnEntry({ user_entry_id, _progress_key, _progress_snapshot }: LearningEvent) {
+  const { progress, learningEvents } = state.pendingSync
+  const key = _progress_key || progressKeyOf('unmatched', user_entry_id ?? '')
+  const clock = localProgressStateClock(_progress_snapshot)
+  const more = learningEvents.some(event => event.user_entry_id === user_entry_id)
+  if (!more && clock > 0 && (progress[key] ?? 0) <= clock) clearMarker('progress', key, progress[key])
+}

@@ -1,0 +1,140 @@
+import { cloud } from '../cloud/cloud.ts'
+import { errorStatus } from '../cloud/errors.ts'
+import type { ContentMarks, PastDayRow, Remote, WordbookTimeRow } from '../cloud/rows.ts'
+import { claimLearningCommit } from '../core/idle.ts'
+import { state } from '../core/state.ts'
+import { timestampOf } from '../engine/study-day.ts'
+import { mergeRemoteDaily, mergeRemoteUserWordbookStudyTime, remoteDailyHistory, setRemoteDailyHistory } from './daily.ts'
+import { mergeRemoteMarks, tellsMastery } from './marks.ts'
+import { type Merged, mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
+import { type Columns, toCloudProgressRow } from './progress-rows.ts'
+
+/** What the backend has of an account's learning, or what has changed of it since a moment. */
+export interface RemoteHistory {
+  words: readonly Columns[]
+  phrases: readonly Columns[]
+  unmatched: readonly Columns[]
+  days: readonly Remote<PastDayRow>[]
+  marks: ContentMarks
+  times: readonly WordbookTimeRow[]
+  /** From where the next pull goes on, by the backend's clock. */
+  cursor: number | null
+}
+
+/** Older backends lack the table. */
+const orNone = <Row>(rows: Promise<Row[]>) =>
+  rows.catch((error: unknown) => {
+    if (errorStatus(error) === 404) return []
+    throw error
+  })
+
+/** Rows can become readable a little later than their time says. */
+const OVERLAP_MS = 120_000
+
+export async function pullHistory(since: number | null = null): Promise<RemoteHistory> {
+  const after = since ? new Date(since).toISOString() : null
+  const began = performance.now()
+  const [words, phrases, unmatched, days, marks, times] = await Promise.all([
+    cloud.getOwnProgress(after),
+    orNone(cloud.getOwnPhraseProgress(after)),
+    orNone(cloud.getOwnUnmatchedProgress(after)),
+    cloud.getOwnDaily(after),
+    cloud.getOwnContentMarks(),
+    orNone(cloud.getOwnUserWordbookStudyTime()),
+  ])
+  const newest = [words, phrases, unmatched, days].flat().reduce((time, row) => Math.max(time, timestampOf(row.updated_at)), 0)
+  const reached = newest && Math.floor(newest - OVERLAP_MS - (performance.now() - began))
+  return { words, phrases, unmatched, days, marks, times, cursor: Math.max(since ?? 0, reached) || null }
+}
+
+/** What a merge has changed. */
+export interface MergeResult extends Merged {
+  days: string[]
+  marks: boolean
+}
+
+const STEP = 400
+
+/** Merges in steps of a few milliseconds. Nothing may be committed during one. */
+function* merging(history: RemoteHistory, result: MergeResult) {
+  for (const [rows, merge] of [
+    [history.words, mergeRemoteProgress],
+    [history.phrases, mergeRemotePhraseProgress],
+    [history.unmatched, mergeRemoteUnmatchedProgress],
+  ] as const) {
+    for (let from = 0; from < rows.length; from += STEP) {
+      const { changed, waiting } = merge(rows.slice(from, from + STEP))
+      for (const key of changed) result.changed.push(key)
+      result.waiting += waiting
+      yield
+    }
+  }
+  const pulled = new Set(history.days.map(row => row.study_date))
+  setRemoteDailyHistory([...history.days, ...remoteDailyHistory.filter(row => !pulled.has(row.study_date))])
+  result.days = mergeRemoteDaily(history.days)
+  mergeRemoteUserWordbookStudyTime(history.times)
+  yield
+  result.marks = mergeRemoteMarks(history.marks)
+}
+
+const noResult = (): MergeResult => ({ changed: [], waiting: 0, days: [], marks: false })
+
+/** Brings the history into the record in one go. The caller holds the commit lock. */
+export function mergeHistoryAtOnce(history: RemoteHistory): MergeResult {
+  const result = noResult()
+  for (const _ of merging(history, result));
+  return result
+}
+
+const nextTask = () => new Promise<void>(resolve => setTimeout(resolve))
+
+/** The same between the learner's taps. Null when it no longer counts. */
+export async function mergeHistory(history: RemoteHistory, isCurrent: () => boolean): Promise<MergeResult | null> {
+  const result = noResult()
+  const steps = merging(history, result)
+  for (;;) {
+    const release = await claimLearningCommit()
+    try {
+      if (!isCurrent()) return null
+      if (steps.next().done) return result
+    } finally {
+      release()
+    }
+    await nextTask()
+  }
+}
+
+/** After everything has been pulled: what only this device has is sent. */
+export function markWhatBackendLacks({ words, phrases, unmatched, days, marks }: RemoteHistory) {
+  const { progress, activity, pendingSync } = state
+  const text = (value: unknown) => String(value ?? '').trim()
+  const known = new Set([
+    ...words.map(row => (text(row.word_id) ? `id:${text(row.word_id)}` : `key:${text(row.word_key).toLowerCase()}`)),
+    ...phrases.map(row => `phrase:${text(row.phrase_id)}`),
+    ...unmatched.map(row => `unmatched:${text(row.user_entry_id)}`),
+  ])
+  const answered = new Set(pendingSync.learningEvents.map(event => `unmatched:${event.user_entry_id}`))
+  for (const [key, entry] of Object.entries(progress)) {
+    if (!known.has(key) && (answered.has(key) || toCloudProgressRow(key))) {
+      pendingSync.progress[key] = entry.updatedAt || entry.lastReviewed || 1
+    }
+  }
+
+  const knownDays = new Set(days.map(row => row.study_date))
+  for (const [day, record] of Object.entries(activity)) {
+    const counted = record.updatedAt || record.totalActions || record.phraseTotalActions || record.studySeconds
+    if (!knownDays.has(day) && counted) pendingSync.daily[day] = record.updatedAt || 1
+  }
+
+  const buckets = [
+    ['word', state.marks.words, marks.words.map(row => row.word_id)],
+    ['phrase', state.marks.phrases, marks.phrases.map(row => row.phrase_id)],
+    ['unmatched', state.marks.unmatched, marks.unmatched.map(row => row.user_entry_id)],
+  ] as const
+  for (const [type, bucket, rows] of buckets) {
+    const ids = new Set(rows)
+    for (const [id, mark] of Object.entries(bucket)) {
+      if (!ids.has(id) && tellsMastery(mark)) pendingSync.marks[`${type}:${id}`] = mark.updatedAt || 1
+    }
+  }
+}
