@@ -94,7 +94,9 @@ export class RestLayer extends SessionLayer {
     for (;;) {
       const page = `${path}${path.includes('?') ? '&' : '?'}limit=${pageSize}&offset=${rows.length}`
       const answer = await this.rest<Row[]>(page, { ...options, sessionIdentity })
-      if (!Array.isArray(answer)) return rows
+      // Some network's own page in place of the rows: what was read so far would pass for everything.
+      if (answer && !Array.isArray(answer)) throw new AppError('服务器的回答不完整，请重试')
+      if (!answer) return rows
       rows.push(...answer)
       if (answer.length < pageSize) return rows
     }

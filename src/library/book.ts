@@ -20,7 +20,7 @@ import {
 } from '../learning/current-book.ts'
 import { applyPublishedBookCatalog, loadPublishedBookCatalog } from './catalogue.ts'
 import { readVocabularyCache } from './device-copy.ts'
-import { failureText, within } from './failure.ts'
+import { failureText, inTime } from './failure.ts'
 import { loadGuestLibrary } from './guest.ts'
 import {
   type BookContent,
@@ -113,9 +113,12 @@ async function update(current: () => boolean, force: boolean) {
   if (!book) throw new AppError(contentType === 'phrase' ? '当前词组词书不可用' : '当前单词词书不可用')
   const key = chosenKey()
   const version = contentType === 'phrase' ? phraseContentVersion : wordContentVersion
-  const { record, source, refresh } = await load(key, () => fetchBook(contentType, book.code, key), { version, force })
+  const ask = (forced: boolean) => load(key, () => fetchBook(contentType, book.code, key), { version, force: forced })
+  let { record, source, refresh } = await ask(force)
   if (!current()) return
-  use(record, refresh ? 'refreshing' : source === 'cache' ? 'cached' : 'fresh')
+  const usable = use(record, refresh ? 'refreshing' : source === 'cache' ? 'cached' : 'fresh')
+  // A damaged copy on the device.
+  if (!usable && !refresh) ({ refresh } = await ask(true))
   if (!refresh) return
   const newer = await refresh
   if (current()) use(newer, 'fresh')
@@ -124,9 +127,9 @@ async function update(current: () => boolean, force: boolean) {
 async function fetchBook(contentType: ContentKind, bookCode: string, key: string): Promise<BookContent> {
   const { sequenceMode } = state.library
   const book = { code: bookCode }
-  const request: Promise<object[]> =
-    contentType === 'phrase' ? cloud.getPhraseBookEntries(book) : cloud.getWordbookEntries(book, sequenceMode)
-  const rows = await within(request)
+  const rows = await inTime<object[]>(signal =>
+    contentType === 'phrase' ? cloud.getPhraseBookEntries(book, { signal }) : cloud.getWordbookEntries(book, sequenceMode, { signal }),
+  )
   const sound = rows.filter(isSound)
   if (sound.length === 0) throw new AppError('当前词书没有可用词条')
   // Without a good copy, the rest of the book is better than none.

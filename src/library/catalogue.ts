@@ -18,7 +18,7 @@ import {
   setContentVersion,
   setPhraseBooks,
 } from '../learning/current-book.ts'
-import { failureText, within } from './failure.ts'
+import { failureText, inTime } from './failure.ts'
 import { loadGuestLibrary } from './guest.ts'
 
 export interface Catalogue {
@@ -71,7 +71,7 @@ const VERSION = ['content_version', 'version', 'version_value', 'current_version
 const contentVersionOf = (row: ContentVersionRow | null) => String(fieldOf(row, VERSION) ?? '').trim() || null
 
 async function fetchCatalogue(): Promise<Catalogue> {
-  const [books, phraseBooks, wordVersion, phraseVersion] = await within(
+  const [books, phraseBooks, wordVersion, phraseVersion] = await inTime(() =>
     Promise.all([
       cloud.getPublishedWordbooks(),
       cloud.getPublishedPhraseBooks().catch(error => {

@@ -3,14 +3,18 @@ import { AppError } from '../cloud/errors.ts'
 /** A backend that hasn't answered by then won't: the reader can try again. */
 const PATIENCE_MS = 90_000
 
-/** The result of `work`, or a failure when it takes too long. */
-export async function within<T>(work: Promise<T>, limit = PATIENCE_MS): Promise<T> {
+/** The result of `work`, or a failure when it takes too long; the signal then ends it. */
+export async function inTime<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+  const abort = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
   const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new AppError('网络太慢，请稍后重试')), limit)
+    timer = setTimeout(() => {
+      reject(new AppError('网络太慢，请稍后重试'))
+      abort.abort()
+    }, PATIENCE_MS)
   })
   try {
-    return await Promise.race([work, late])
+    return await Promise.race([work(abort.signal), late])
   } finally {
     clearTimeout(timer)
   }

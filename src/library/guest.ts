@@ -3,26 +3,29 @@ import { AppError } from '../cloud/errors.ts'
 import { load } from '../core/content-cache.ts'
 import { render } from '../core/render.ts'
 import { isGuestMode } from '../core/routes.ts'
-import { state } from '../core/state.ts'
+import { onAccountSwitch, state } from '../core/state.ts'
 import { catalogBooks, setBooks, setLibraryStatus, setPhraseBooks } from '../learning/current-book.ts'
 import { sortWordbooks } from './catalogue.ts'
-import { failureText, within } from './failure.ts'
+import { failureText, inTime } from './failure.ts'
 import { isShown, libraryLoad, showGuestBook, showNoBook } from './install.ts'
 
 /** A file that ships with the page. Without a network the copy from the last time serves. */
 async function read<T>(name: string): Promise<T> {
-  const { record, refresh } = await load<T>(`guest:${name}`, () => within(fetchFile(name)), { force: true })
+  const { record, refresh } = await load<T>(`guest:${name}`, () => inTime(signal => fetchFile(name, signal)), { force: true })
   return ((await refresh?.catch(() => null)) ?? record).data
 }
 
-async function fetchFile(name: string) {
+async function fetchFile(name: string, signal: AbortSignal) {
   const url = new URL(`guest-library/${name}`, document.baseURI)
-  const response = await fetch(url, { cache: 'no-store', mode: 'cors', credentials: 'omit' })
+  const response = await fetch(url, { cache: 'no-store', mode: 'cors', credentials: 'omit', signal })
   if (!response.ok) throw new AppError('词书读取失败，请重试')
   return response.json()
 }
 
 let running: { key: string; result: Promise<void> } | null = null
+onAccountSwitch(() => {
+  running = null
+})
 
 /** The books that ship with the page, for visitors without an account. Never fails: `libraryStatus` tells how it went. */
 export function loadGuestLibrary(force = false): Promise<void> {

@@ -95,6 +95,12 @@ export function chosenKey(): string {
   return bookKey(contentType, contentType === 'phrase' ? selectedPhraseBookCode : selectedBookCode, sequenceMode)
 }
 
+/** Null when the copy is damaged. */
+function readRows({ rows }: Partial<BookContent>): PackedRows | null {
+  if (!rows || 'count' in rows) return rows ?? null
+  return rows.every(Boolean) ? packRows(rows) : null
+}
+
 /**
  * Makes a book from the device or the backend the one in use. False when it isn't the chosen one, or is empty. Content that is in
  * use already is left alone: the learner may be about to answer.
@@ -104,8 +110,8 @@ export function showBook(
   source: LibraryCacheState,
   samePlace = shown?.key === cacheKey,
 ): false | 'same' | 'new' {
-  const rows = Array.isArray(data.rows) ? packRows(data.rows) : (data.rows as PackedRows)
-  if (cacheKey !== chosenKey() || !rows?.count) return false
+  const rows = cacheKey === chosenKey() ? readRows(data) : null
+  if (!rows?.count) return false
   if (BOOKS.length === 0) setBooks(data.books ?? [])
   if (PHRASE_BOOKS.length === 0) setPhraseBooks(data.phraseBooks ?? [])
   const phrases = state.library.contentType === 'phrase'

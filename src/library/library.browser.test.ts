@@ -64,11 +64,18 @@ describe('a signed-in learner', () => {
   })
 
   const row = { word_id: 'w1', lemma: 'isle', raw_meaning: 'n. 岛' }
+  function readPages(first: object[], second: unknown) {
+    const pages = vi.spyOn(cloud, 'rest').mockResolvedValueOnce(first)
+    if (second instanceof Error) pages.mockRejectedValueOnce(second)
+    else pages.mockResolvedValueOnce(second)
+    return cloud.pagedRest<object>('book')
+  }
   const failing = (answer: () => Promise<object[]>) => vi.spyOn(cloud, 'getWordbookEntries').mockImplementation(answer as never)
 
   it.each<[string, () => Promise<object[]>, string]>([
     ['is out of reach', () => Promise.reject(new TypeError('Failed to fetch')), '网络连接失败，请检查网络后重试'],
-    ['breaks off in the middle', () => Promise.reject(new Error('502 Bad Gateway')), '请稍后重试'],
+    ['fails in the middle', () => readPages(Array(1000).fill(row), new Error('502 Bad Gateway')), '请稍后重试'],
+    ['answers nonsense in the middle', () => readPages(Array(1000).fill(row), '<html>'), '服务器的回答不完整，请重试'],
     ['has a damaged row', async () => [row, { word_id: 'w2' }], '词书数据不完整，继续使用本机的版本'],
     ['has lost the words', async () => [], '当前词书没有可用词条'],
   ])('keeps the last good copy when the backend %s, and says so', async (_, answer, message) => {
@@ -108,6 +115,22 @@ describe('a signed-in learner', () => {
     arrive([row])
     await expect.poll(() => WORDS.map(({ word }) => word)).toEqual(['isle'])
     expect([libraryCacheState, state.quick.page]).toEqual(['fresh', 2])
+  })
+
+  it('takes over the copy of an older version, and replaces it when it is damaged', async () => {
+    const older = { contentType: 'word', bookCode: 'older', sequenceMode: 'smart', books: [], savedAt: 1 }
+    const open = async (rows: unknown[]) => {
+      localStorage.setItem('quillora_vocab_cache_v1', JSON.stringify({ ...older, rows }))
+      return [await hydrateLibraryFromCache(), localStorage.getItem('quillora_vocab_cache_v1')]
+    }
+    state.library.selectedBookCode = 'older'
+    expect([await open([row]), WORDS.length]).toEqual([[true, null], 1])
+
+    Object.assign(older, { bookCode: 'cet4', savedAt: Date.now() })
+    state.library.selectedBookCode = 'cet4'
+    expect(await open([null])).toEqual([false, null])
+    await loadLibrary(true)
+    expect([libraryStatus, WORDS.length > 100]).toEqual(['ready', true])
   })
 
   it('opens only the book that was chosen last', async () => {
