@@ -53,21 +53,26 @@ test('a step back leads to the same page, whatever asks for it', async () => {
   await page.context().close()
 })
 
+const THEMES = Object.values(APP_THEMES)
+
 test.each([
-  ['phone', PHONE],
-  ['desktop', DESKTOP],
-])('nothing stands in the way of anybody, in any theme (%s)', async (_, size) => {
+  ['phone', PHONE, THEMES],
+  ['desktop', DESKTOP, THEMES.slice(0, 1)],
+])('nothing stands in the way of anybody, in any theme (%s)', async (_, size, themes) => {
   const page = await enterAsGuest(size)
   await page.addScriptTag({ content: axe.source })
   const found = new Set<string>()
+  // Another theme changes nothing but the colours.
+  let rules: string[] | undefined
   const check = async (place: string) => {
-    const violations = await page.evaluate(async () => {
-      await Promise.all(document.getAnimations().map(animation => animation.finished.catch(() => {})))
-      return (await (window as unknown as { axe: typeof axe }).axe.run()).violations.map(({ id, nodes }) => `${id} ${nodes[0].html}`)
-    })
+    const violations = await page.evaluate(async rules => {
+      for (const animation of document.getAnimations()) if (animation.effect?.getComputedTiming().iterations === 1) animation.finish()
+      const { violations } = await (window as unknown as { axe: typeof axe }).axe.run(document, rules ? { runOnly: rules } : {})
+      return violations.map(({ id, nodes }) => `${id} ${nodes[0].html}`)
+    }, rules)
     for (const violation of violations) found.add(`${place}: ${violation}`)
   }
-  for (const { name } of Object.values(APP_THEMES)) {
+  for (const { name } of themes) {
     await control(page, '我的').click()
     await page.getByText('显示设置').click()
     await page.getByText('界面皮肤').click()
@@ -83,6 +88,7 @@ test.each([
     await control(page, '新学').click()
     await check(`${name}, sheet`)
     await control(page, '关闭').click()
+    rules = ['color-contrast']
   }
   expect([...found]).toEqual([])
   await page.context().close()
