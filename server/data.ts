@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -53,14 +53,15 @@ async function openPassing(schema: Schema): Promise<Omit<Data, 'keys'>> {
   const prepared = join(cache, name)
   if (!existsSync(prepared)) {
     mkdirSync(cache, { recursive: true })
-    const old = readdirSync(cache).filter(entry => !entry.startsWith('draft-'))
     const draft = mkdtempSync(join(cache, 'draft-'))
     const db = await openDatabase(draft, { durable: false })
     await prepareSchema(db, schema).finally(() => db.close())
     // Somebody else may have been faster.
     if (existsSync(prepared)) rmSync(draft, { recursive: true })
     else renameSync(draft, prepared)
-    for (const entry of old) rmSync(join(cache, entry), { recursive: true, force: true })
+    // Others may still be copying the one before.
+    const old = (entry: string) => (statSync(join(cache, entry), { throwIfNoEntry: false })?.mtimeMs ?? 0) < Date.now() - 3_600_000
+    for (const entry of readdirSync(cache).filter(old)) rmSync(join(cache, entry), { recursive: true, force: true })
   }
 
   const folder = join(tmpdir(), `quillora-${process.pid}-${randomToken(6)}`)

@@ -65,9 +65,13 @@ async function readBody(request: IncomingMessage): Promise<Buffer> {
   if (Number(request.headers['content-length'] ?? 0) > MAX_BODY) throw tooLarge
   const parts: Buffer[] = []
   let size = 0
-  for await (const part of request) {
+  for await (const part of request.iterator({ destroyOnReturn: false })) {
     size += part.length
-    if (size > MAX_BODY) throw tooLarge
+    if (size > MAX_BODY) {
+      // Who sends on reads the answer only after the last part.
+      request.resume()
+      throw tooLarge
+    }
     parts.push(part)
   }
   return Buffer.concat(parts)

@@ -1,15 +1,120 @@
-import { expect, test } from 'vitest'
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import { type AddressInfo, connect } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, inject, test } from 'vitest'
 import { ask, makeAccount } from '../tests/accounts.ts'
+import { createPage } from './page.ts'
+import { startServer } from './server.ts'
 
-test('accounts with a role and a teacher', async () => {
-  const teacher = await makeAccount('teacher', { displayName: '林老师' })
-  const student = await makeAccount('student', { teacher })
-  expect(await ask(teacher, `/rest/v1/profiles?id=eq.${student.id}&select=role`)).toEqual([{ role: 'student' }])
-  expect(await ask(student, '/rest/v1/teacher_student_assignments?select=teacher_id')).toEqual([{ teacher_id: teacher.id }])
-  const patched = await ask(student, `/rest/v1/profiles?id=eq.${student.id}&select=display_name`, {
-    method: 'PATCH',
-    prefer: 'return=representation',
-    body: { display_name: '小雨' },
+const folder = mkdtempSync(join(tmpdir(), 'quillora-test-'))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+test('what cannot start says why and touches nothing', async () => {
+  const other = createServer().listen(0, '127.0.0.1')
+  await new Promise(done => other.once('listening', done))
+  const { port } = other.address() as AddressInfo
+  const dataDir = join(folder, 'data')
+  await expect(startServer({ port, dataDir })).rejects.toThrow(`Port ${port} is in use: set PORT to another one.`)
+  expect(existsSync(dataDir)).toBe(false)
+  other.close()
+
+  const foreign = join(folder, 'foreign')
+  mkdirSync(foreign)
+  writeFileSync(join(foreign, 'diary.txt'), 'mine')
+  await expect(startServer({ port: 0, dataDir: foreign })).rejects.toThrow(`The data folder ${foreign} holds files of something else.`)
+  expect(readdirSync(foreign)).toEqual(['diary.txt'])
+  await expect(startServer({ port: 0, dataDir: join(foreign, 'diary.txt') })).rejects.toThrow('cannot be used')
+})
+
+test('files: only those of the page, compressed, and kept by browsers as long as they hold', async () => {
+  const dist = join(folder, 'dist')
+  mkdirSync(join(dist, 'assets'), { recursive: true })
+  writeFileSync(join(folder, 'secret.txt'), 'secret')
+  mkdirSync(join(folder, 'dist-old'))
+  writeFileSync(join(folder, 'dist-old/secret.txt'), 'secret')
+  writeFileSync(join(dist, 'index.html'), '<!doctype html>')
+  writeFileSync(join(dist, 'assets/index-a1b2.js'), 'let a\n'.repeat(1000))
+  const page = createPage(dist)
+  const get = (url: string, headers = {}) => page({ url, method: 'GET', headers } as Parameters<typeof page>[0])
+
+  const index = await get('/?from=mail')
+  expect(index).toMatchObject({ status: 200, headers: { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-cache' } })
+  expect(await get('/', { 'if-none-match': index.headers!.ETag })).toMatchObject({ status: 304 })
+  const script = await get('/assets/index-a1b2.js', { 'accept-encoding': 'gzip, br' })
+  expect(script.headers).toMatchObject({ 'Content-Encoding': 'br', 'Cache-Control': 'public, max-age=31536000, immutable' })
+  expect((script.body as Buffer).length).toBeLessThan(100)
+  for (const url of [
+    '/../secret.txt',
+    '/%2e%2e/secret.txt',
+    '/..%2fdist-old%2fsecret.txt',
+    '/assets',
+    '/nothing',
+    '/%00',
+    '/index.html/',
+  ]) {
+    expect(await get(url), url).toMatchObject({ status: 404 })
+  }
+  await expect(get('/%')).rejects.toMatchObject({ status: 400 })
+})
+
+test('a picture is its owner’s to change and everybody’s to see', async () => {
+  const owner = await makeAccount()
+  const other = await makeAccount()
+  const url = inject('backendUrl')
+  const path = `avatars/${owner.id}/avatar.jpg`
+  const upload = async (who: typeof owner, body: Uint8Array<ArrayBuffer>, type = 'image/jpeg') => {
+    const headers = { apikey: inject('publishableKey'), Authorization: `Bearer ${who.session.access_token}`, 'Content-Type': type }
+    const answer = await fetch(`${url}/storage/v1/object/${path}`, {
+      method: 'POST',
+      headers: { ...headers, 'x-upsert': 'true', 'Cache-Control': '3600' },
+      body,
+    })
+    return { status: answer.status, ...(await answer.json()) }
+  }
+  expect(await upload(other, new Uint8Array(3))).toMatchObject({ status: 403, message: expect.any(String) })
+  expect(await upload(owner, new Uint8Array(3), 'image/png')).toMatchObject({ status: 415 })
+  expect(await upload(owner, new Uint8Array(1024 * 1024))).toMatchObject({ status: 413 })
+  expect(await upload(owner, new Uint8Array([1, 2]))).toMatchObject({ status: 200 })
+  expect(await upload(owner, new Uint8Array([3, 4, 255]))).toMatchObject({ status: 200 })
+
+  const seen = await fetch(`${url}/storage/v1/object/public/${path}?v=1`)
+  expect([seen.headers.get('content-type'), seen.headers.get('cache-control')]).toEqual(['image/jpeg', 'max-age=3600'])
+  expect([...new Uint8Array(await seen.arrayBuffer())]).toEqual([3, 4, 255])
+  const remove = { method: 'DELETE', body: { prefixes: [`${owner.id}/avatar.jpg`] } }
+  expect(await ask(other, '/storage/v1/object/avatars', remove)).toEqual([])
+  expect(await ask('service', '/storage/v1/object/avatars', remove)).toHaveLength(1)
+  expect((await fetch(`${url}/storage/v1/object/public/${path}`)).status).toBe(404)
+})
+
+test('an account deletes itself through its function', async () => {
+  const account = await makeAccount()
+  const remove = (password: string) => ask(account, '/functions/v1/account-management', { body: { action: 'delete_account', password } })
+  await expect(remove('wrong')).rejects.toThrow('403')
+  expect(await remove(account.password)).toEqual({ deleted: true, user_id: account.id })
+  await expect(ask(account, '/auth/v1/user')).rejects.toThrow('session_not_found')
+})
+
+test('requests that make no sense get an answer, and the next one too', async () => {
+  const url = inject('backendUrl')
+  const apikey = inject('publishableKey')
+  const status = async (path: string, init: RequestInit = {}) =>
+    (await fetch(url + path, { ...init, headers: { apikey, ...init.headers } })).status
+  expect(await status('/rest/v1/words', { headers: { apikey: 'x' } })).toBe(401)
+  expect(await status('/rest/v1/words', { headers: { Authorization: 'Bearer x' } })).toBe(401)
+  expect(await status('/rest/v1/%E0%A4%A')).toBe(400)
+  expect(await status('/functions/v1/..%2f..%2fserver')).toBe(401)
+  expect(await status('/auth/v1/signup', { method: 'POST', body: '[]' })).toBe(400)
+  expect(await status('/auth/v1/signup', { method: 'POST', body: new Uint8Array(25 * 1024 * 1024) }).catch(() => 413)).toBe(413)
+  const preflight = await fetch(`${url}/rest/v1/words`, {
+    method: 'OPTIONS',
+    headers: { 'Access-Control-Request-Headers': 'apikey,prefer' },
   })
-  expect(patched).toEqual([{ display_name: '小雨' }])
+  expect([preflight.status, preflight.headers.get('access-control-allow-headers')]).toEqual([204, 'apikey,prefer'])
+
+  const noise = connect(Number(new URL(url).port), '127.0.0.1')
+  noise.end('NONSENSE\r\n\r\n')
+  await new Promise(done => noise.on('data', () => {}).on('close', done))
+  expect(await status('/rest/v1/rpc/nothing')).toBe(404)
 })
