@@ -110,7 +110,7 @@ function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
     ${toolbar}
     <div class="question">
       <div class="prompt">
-        ${spoken ? html`${studyWordMarkup(item)}${pronunciationMarkup(item)}` : html`<h1 class="study-meaning meaning">${meaningMarkup(question.prompt)}</h1>`}
+        ${spoken ? html`${studyWordMarkup(item)}${pronunciationMarkup(item)}` : promptMarkup(question)}
         ${studyPassProgressMarkup(item)}
       </div>
       <div class="options">${question.options.map(option => optionMarkup(option, question, answered))}</div>
@@ -123,6 +123,10 @@ function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
   void loadItemWordRelations()
   if (!answered && spoken) autoSpeakStudyWord(item.word)
 }
+
+const LONG_PROMPT = 24
+const promptMarkup = ({ prompt }: StudyQuestion) =>
+  html`<h1 class="study-meaning meaning${prompt.length > LONG_PROMPT && ' long'}">${meaningMarkup(prompt)}</h1>`
 
 const isCorrect = (question: StudyQuestion, type: ContentType, id: string) =>
   type === question.correctOptionContentType && id === question.correctOptionWordId

@@ -10,14 +10,20 @@ import { compactPronunciationMarkup } from './pronunciations.ts'
 
 /** Markup that the question, its feedback and the word card share. */
 
-export const isPhrase = (item: StudyItem) => item.contentType === 'phrase' || /\s/.test(item.word.trim())
+const ONE_LINE = 12
 
-/** The English word in its full size: one line for a word; a phrase breaks between its words. */
-export function studyWordMarkup(item: StudyItem, small = false): Markup {
-  const phrase = isPhrase(item)
-  const longest = Math.max(...item.word.split(/\s+/).map(part => part.length))
-  return html`<h1 class="study-word${small && ' small'}${phrase && ' is-phrase'}" lang="en" style="--chars:${longest}"
-    data-current-word="${item.word}">${item.word}</h1>`
+/** So many characters have to fit into a line: all of a word, but half of a longer phrase, which then takes two lines. */
+function lineLength(text: string): number {
+  if (text.length <= ONE_LINE) return text.length
+  const longest = Math.max(...text.split(/\s+/).map(word => word.length))
+  return Math.max(longest, Math.ceil(text.length / 2) + 1)
+}
+
+/** The English text, as large as its place allows. */
+export function studyWordMarkup({ word }: StudyItem, small = false): Markup {
+  const phrase = /\s/.test(word.trim())
+  return html`<h1 class="study-word${small && ' small'}${phrase && ' is-phrase'}" lang="en" style="--chars:${phrase ? lineLength(word) : word.length}"
+    data-current-word="${word}">${word}</h1>`
 }
 
 /** How an item is heard: a word with its transcriptions, a phrase as a whole. */
