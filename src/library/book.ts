@@ -2,6 +2,7 @@ import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
 import { load, type PublicContentRecord } from '../core/content-cache.ts'
 import { toast } from '../core/display.ts'
+import { content } from '../core/markup.ts'
 import { navigateTo } from '../core/navigate.ts'
 import { latest, pinAccount, pinPage } from '../core/pin.ts'
 import { render } from '../core/render.ts'
@@ -24,6 +25,7 @@ import { failureText, inTime } from './failure.ts'
 import { loadGuestLibrary } from './guest.ts'
 import {
   type BookContent,
+  cacheStatusText,
   chosenKey,
   isShown,
   type LibraryCacheState,
@@ -100,15 +102,22 @@ function tell(next: LibraryCacheState) {
   setLibraryCacheState(next)
   drawStatus()
 }
-/** Only these pages say how old the book is. */
-const drawStatus = () => (state.route === 'books' || state.route === 'quick') && render()
+
+/** In place: the reader may be typing, or about to press something. */
+function drawStatus() {
+  const line = content().querySelector('.cache')
+  if (line) line.textContent = cacheStatusText()
+}
+
+const catalogue = () => JSON.stringify([BOOKS, PHRASE_BOOKS])
 
 async function update(current: () => boolean, force: boolean) {
   const { contentType } = state.library
-  const catalogue = await loadPublishedBookCatalog({ force, requireType: contentType })
+  const published = await loadPublishedBookCatalog({ force, requireType: contentType })
   if (!current()) return
-  applyPublishedBookCatalog(catalogue)
-  if (state.route === 'books') render()
+  const before = catalogue()
+  applyPublishedBookCatalog(published)
+  if (state.route === 'books' && catalogue() !== before) render()
   const book = currentBook()
   if (!book) throw new AppError(contentType === 'phrase' ? '当前词组词书不可用' : '当前单词词书不可用')
   const key = chosenKey()

@@ -69,6 +69,13 @@ export function setLibraryCacheState(next: LibraryCacheState) {
   libraryCacheState = next
 }
 
+/** Empty when there is nothing to say. */
+export function cacheStatusText(): string {
+  if (!libraryCacheState) return ''
+  if (!navigator.onLine || libraryCacheState === 'offline') return '离线查看 · 已缓存'
+  return libraryCacheState === 'refreshing' ? '已缓存 · 后台更新中' : '已缓存 · 自动更新'
+}
+
 interface Shown {
   key: string
   version: string | null

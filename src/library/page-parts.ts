@@ -7,7 +7,7 @@ import { render } from '../core/render.ts'
 import { libraryError, libraryStatus, setLibraryStatus } from '../learning/current-book.ts'
 import { loadLibrary, updateLibrary } from './book.ts'
 import { failureText } from './failure.ts'
-import { libraryCacheState } from './install.ts'
+import { cacheStatusText } from './install.ts'
 
 export const loadingMarkup = (text: string): Markup =>
   html`<p class="muted" role="status">${text}</p>
@@ -26,9 +26,8 @@ export function libraryUnavailableMarkup(): Markup {
 
 /** Whether the shown book is up to date; empty when there is nothing to say. */
 export function vocabularyCacheStatusMarkup(showRefresh = false): Markup {
-  if (!libraryCacheState) return html``
-  const offline = !navigator.onLine || libraryCacheState === 'offline'
-  const text = offline ? '离线查看 · 已缓存' : libraryCacheState === 'refreshing' ? '已缓存 · 后台更新中' : '已缓存 · 自动更新'
+  const text = cacheStatusText()
+  if (!text) return html``
   return html`<p class="cache" role="status">${text}</p>${
     showRefresh &&
     html`<button class="icon-button" type="button" data-action="refresh-vocabulary-cache" aria-label="更新缓存">${icon('refresh', 'small')}</button>`

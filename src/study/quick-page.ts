@@ -1,7 +1,7 @@
 import type { Command } from '../core/commands.ts'
 import { meaningMarkup, toast } from '../core/display.ts'
 import { icon } from '../core/icons.ts'
-import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
+import { content, drawPage, element, html, type Markup, put } from '../core/markup.ts'
 import { saveState } from '../core/save.ts'
 import { state } from '../core/state.ts'
 import { keepFocus, keepPlace } from '../core/view-position.ts'
@@ -158,9 +158,11 @@ export function renderQuick() {
   if (lookedAt) returnToRow()
 }
 
+const rowOf = (key: string) => content().querySelector(`[data-quick-item="${CSS.escape(key)}"]`)
+
 /** After the new page was put at its top. */
 function returnToRow() {
-  const row = [...content().querySelectorAll<HTMLElement>('[data-quick-item]')].find(({ dataset }) => dataset.quickItem === lookedAt)
+  const row = rowOf(lookedAt)
   lookedAt = ''
   requestAnimationFrame(() => row?.scrollIntoView({ block: 'center', behavior: 'instant' }))
 }
@@ -170,6 +172,13 @@ function redraw() {
   const settle = keepPlace()
   renderQuick()
   settle()
+}
+
+/** Draws one row anew; the others stay where they are. */
+function redrawRow(item: StudyItem) {
+  const returnFocus = keepFocus()
+  rowOf(studyItemCacheKey(item))?.replaceWith(element(rowMarkup(item)))
+  returnFocus()
 }
 
 // What the reader does
@@ -209,17 +218,19 @@ export function commitQuickPageInput(input: HTMLInputElement) {
 function reveal(key: string) {
   const { quick } = state
   quick.revealed = { ...quick.revealed, [key]: !quick.revealed[key] }
+  const item = quickWordById(key.slice(key.indexOf(':') + 1))
+  if (item) redrawRow(item)
   saveState()
-  redraw()
 }
 
 function master(button: HTMLElement) {
   const item = quickWordById(button.dataset.contentId)
   if (!item) return
-  state.quick.openActionKey = null
+  closeQuickActions()
   const mastered = toggleManualMaster(item, { desiredActive: button.getAttribute('aria-pressed') !== 'true' })
   toast(mastered ? '已掌握，不再安排学习或复习' : '已取消掌握，恢复原学习进度')
-  redraw()
+  if (quickFilterMatches(item)) redrawRow(item)
+  else redraw()
 }
 
 function openDetail(id: string | undefined) {
