@@ -164,15 +164,17 @@ function unlink(button: HTMLElement) {
   )
 }
 
-const invite = (form: HTMLFormElement) =>
-  change(
+function invite(form: HTMLFormElement) {
+  const email = typedIn(form, 'email')
+  return change(
     form,
-    () => cloud.inviteStudent(typedIn(form, 'email')),
+    () => cloud.inviteStudent(email),
     (_, dialog) => {
       form.reset()
       tell(dialog, '如该邮箱可接收邀请，学生确认后将建立关系。')
     },
   )
+}
 
 // Security, and the end of the account
 
@@ -200,10 +202,11 @@ function showDeletion() {
   )
 }
 
-const deleteAccount = (form: HTMLFormElement) =>
-  change(
+function deleteAccount(form: HTMLFormElement) {
+  const password = typedIn(form, 'password')
+  return change(
     form,
-    () => cloud.deleteMyAccount({ password: typedIn(form, 'password') }),
+    () => cloud.deleteMyAccount({ password }),
     async ({ deleted }, dialog) => {
       if (deleted !== true) throw new AppError('注销结果未确认，请重试')
       const id = state.cloudProfile!.id
@@ -217,6 +220,7 @@ const deleteAccount = (form: HTMLFormElement) =>
       }
     },
   )
+}
 
 export const accountCommands: Command[] = [
   { on: '[data-account-action="legal"]', run: link => showLegal(link.dataset.legalKind) },

@@ -4,7 +4,7 @@ import { saveState, scheduleCloudSync } from '../core/save.ts'
 import { type State, state } from '../core/state.ts'
 import { clone } from '../engine/clone.ts'
 import { entityTypeOf, studyItemCacheKey } from '../engine/items.ts'
-import { deriveMasteryStage, manualMasterProgress, normalizeProgress, OWN_ID, statusOfStage } from '../engine/progress.ts'
+import { deriveMasteryStage, manualMasterProgress, normalizeProgress, OWN_ID } from '../engine/progress.ts'
 import { taskItemsOf } from '../engine/session.ts'
 import type { ItemIdentityKey, LearningStatus, ProgressEntry, StudyItem, StudyQueueItem } from '../engine/types.ts'
 import { currentBook, currentBookCode } from '../learning/current-book.ts'
@@ -47,7 +47,7 @@ function homeOf(item: StudyItem, previous: ProgressEntry | null): { key: string;
 function restoredProgress(kept: ProgressEntry | null, ids: Partial<ProgressEntry>, now: number): ProgressEntry {
   const entry = { ...normalizeProgress(kept, now), ...ids, clientStateUpdatedAt: now, updatedAt: now }
   entry.masteryStage = deriveMasteryStage(entry)
-  entry.status ??= statusOfStage(entry.masteryStage)
+  entry.status ??= 'unknown'
   return entry
 }
 
@@ -114,7 +114,7 @@ export function toggleManualMaster(item: StudyItem | null | undefined, { desired
   if (marking) {
     recordStatusEvent(item, previous?.status ?? null, 'mastered', true, now)
     leaveSessions()
-  } else recordStatusEvent(item, 'mastered', entry.status ?? 'unknown', false, now)
+  } else recordStatusEvent(item, 'mastered', entry.status as LearningStatus, false, now)
   updateHomeSnapshot(true)
   saveState()
   scheduleCloudSync()

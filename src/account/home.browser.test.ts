@@ -1,0 +1,122 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { features } from '../core/features.ts'
+import { content } from '../core/markup.ts'
+import { navigateTo } from '../core/navigate.ts'
+import { render } from '../core/render.ts'
+import { state } from '../core/state.ts'
+import { DAY_MS, nextNaturalDay } from '../engine/study-day.ts'
+import type { StudyItem } from '../engine/types.ts'
+import { WORDS } from '../learning/current-book.ts'
+import { historicalDueProgressEntries } from '../learning/lists.ts'
+import { refreshStudyDayOnForeground } from '../learning/study-day.ts'
+import { advanceStudyQuestion, enterItemStudy } from '../study/advance.ts'
+import { beginStudySession } from '../study/begin.ts'
+import { toggleManualMaster } from '../study/mastery.ts'
+import { currentStudyItem } from '../study/session.ts'
+import { openLearner, reopen, tap } from '../study/study.fixture.ts'
+import { cachedHomeFirstFrame, renderHome } from './home.ts'
+import { studyWord } from './learner.fixture.ts'
+import { renderReviewBacklog, setReviewHistoryDays } from './review-history.ts'
+
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+async function open(options: Parameters<typeof openLearner>[0]) {
+  await openLearner(options)
+  features.pages.home = { draw: () => renderHome() }
+  features.pages['review-backlog'] = { draw: renderReviewBacklog }
+}
+
+/** The home page's texts, without the blanks between them. */
+function home() {
+  navigateTo('home')
+  const textsOf = (selector: string) => [...content().querySelectorAll(selector)].map(part => part.textContent?.replace(/\s+/g, ''))
+  return {
+    today: textsOf('.today .figure, .today button'),
+    task: textsOf('.section-head span')[0],
+    figures: textsOf('.figures div'),
+    book: textsOf('.book small')[0],
+    rows: textsOf('.list .row .value'),
+  }
+}
+
+/** Answers what the session asks; `wrong` items at their first question wrongly. */
+async function study(mode: 'new' | 'review', wrong: string[] = [], questions = 20) {
+  await beginStudySession(mode)
+  for (let entry = currentStudyItem(); entry && questions-- > 0; entry = currentStudyItem()) {
+    const right = !wrong.includes(entry.contentId)
+    wrong = wrong.filter(id => id !== entry.contentId)
+    await tap(right)
+    if (!right) enterItemStudy()
+    advanceStudyQuestion()
+  }
+}
+
+it('follows answers, marks, a reload and a new study day', async () => {
+  await open({ words: 10, dailyNew: 2 })
+  expect(home()).toEqual({
+    today: ['今日新学0/2', '待复习0', '新学', '复习'],
+    task: '0%',
+    figures: ['今日新学0/2', '今日复习0/0', '剩余任务2'],
+    book: '初学0/10·已掌握0·待复习0',
+    rows: [],
+  })
+
+  await study('new')
+  const evening = {
+    today: ['今日新学2/2', '待复习0', '再学10个', '复习'],
+    task: '100%',
+    figures: ['今日新学2/2', '今日复习0/0', '剩余任务0'],
+    book: '初学2/10·已掌握0·待复习0',
+    rows: [],
+  }
+  expect(home()).toEqual(evening)
+
+  const item = WORDS[5] as StudyItem
+  expect(toggleManualMaster(item)).toBe(true)
+  expect(home().book).toBe('初学3/10·已掌握1·待复习0')
+  expect(toggleManualMaster(item)).toBe(false)
+  expect(home()).toEqual(evening)
+  await reopen()
+  expect(home()).toEqual(evening)
+  expect(cachedHomeFirstFrame()?.task.newCount).toBe(2)
+
+  const tomorrow = nextNaturalDay()
+  vi.spyOn(Date, 'now').mockImplementation(() => tomorrow)
+  expect(cachedHomeFirstFrame()?.task.newCount).toBe(2)
+  expect(refreshStudyDayOnForeground()).toBe(true)
+  const morning = home()
+  expect(morning).toMatchObject({ today: ['今日新学0/2', '待复习2', '新学', '复习'], figures: ['今日新学0/2', '今日复习0/2', '剩余任务4'] })
+
+  // A wrong answer is one review done and one still due, and never makes the day longer.
+  await study('review', [state.study.session?.taskItemIds[0] ?? 'word-0'], 1)
+  expect(home().figures).toEqual(['今日新学0/2', '今日复习0/2', '剩余任务4'])
+  await study('review')
+  expect(home().figures).toEqual(['今日新学0/2', '今日复习2/2', '剩余任务2'])
+})
+
+it('keeps what lies outside the review-history window in the backlog', async () => {
+  await open({ words: 91 })
+  for (const { id } of WORDS.slice(0, 90)) studyWord(id, { firstStudied: Date.now() - 20 * DAY_MS })
+  expect(home()).toMatchObject({ today: [expect.anything(), '待复习90', expect.anything(), expect.anything()], rows: [] })
+
+  await beginStudySession('review')
+  navigateTo('review-backlog')
+  setReviewHistoryDays('45')
+  expect(state.study.session?.mode).toBe('review')
+  setReviewHistoryDays('7')
+  expect(state.study.session).toBe(null)
+  expect(state.pendingSync.settingsDirty).toBeGreaterThan(0)
+  expect(home()).toMatchObject({ today: [expect.anything(), '待复习0', expect.anything(), expect.anything()], rows: ['90词'] })
+
+  state.ui.reviewBacklogPage = 7
+  navigateTo('review-backlog')
+  expect(state.ui.reviewBacklogPage).toBe(2)
+  expect(content().querySelectorAll('.list .row')).toHaveLength(10)
+  expect(content().textContent).toContain(WORDS[89].word)
+  setReviewHistoryDays(0)
+  expect(historicalDueProgressEntries()).toEqual([])
+  render()
+  expect(content().textContent).toContain('已选择不限制，全部到期词都已纳入主复习')
+})
