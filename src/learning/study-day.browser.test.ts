@@ -49,3 +49,11 @@ it('shows the new day by itself, and a hidden page when it comes back', () => {
   expect(day.refreshStudyDayOnForeground()).toBe(false)
   expect(day.processedStudyDay()).toBe('2026-03-06')
 })
+
+it('shows the new day soon after the device has slept through its beginning', () => {
+  day.processCurrentStudyDay()
+  day.scheduleStudyDayBoundaryRefresh()
+  vi.setSystemTime(after + 4 * 3_600_000)
+  vi.advanceTimersByTime(60_000)
+  expect(day.processedStudyDay()).toBe('2026-03-05')
+})

@@ -9,7 +9,8 @@ import { addStudyDays, getCurrentStudyDay, studyDayStart } from '../engine/study
 import type { StudyDay } from '../engine/types.ts'
 import { libraryStatus } from './current-book.ts'
 
-const MAX_DELAY = 2_147_483_647
+/** A timer stands still while the device sleeps: the clock is looked at this often. */
+const LOOK_MS = 60_000
 
 export const currentStudyDay = (time: number = Date.now()): StudyDay => getCurrentStudyDay(time)
 
@@ -53,7 +54,7 @@ export const cancelStudyDayBoundaryRefresh = () => clearTimeout(boundary)
 export function scheduleStudyDayBoundaryRefresh(time: number = Date.now()): boolean {
   cancelStudyDayBoundaryRefresh()
   if (document.hidden) return false
-  const delay = Math.min(MAX_DELAY, Math.max(1, nextStudyDayBoundaryAt(time) - time))
+  const delay = Math.min(LOOK_MS, Math.max(1, nextStudyDayBoundaryAt(time) - time))
   boundary = setTimeout(() => refreshStudyDayOnForeground(), delay)
   return true
 }
