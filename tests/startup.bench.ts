@@ -1,0 +1,59 @@
+import { chromium } from 'playwright'
+import { build } from 'vite'
+import { startServer } from '../server/server.ts'
+import { findChromium } from './chromium.mjs'
+
+const SLOWER = 4
+const RELOADS = 7
+
+const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1]
+
+/** A learner's second visit with a phone: the built page, signed in, a word book opened before. */
+async function measure() {
+  await build({ logLevel: 'error' })
+  const server = await startServer({ port: 0, dataDir: null, page: 'built' })
+  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  try {
+    const answer = await fetch(`${server.url}/auth/v1/signup`, {
+      method: 'POST',
+      headers: { apikey: server.publishableKey, 'Content-Type': 'application/json' },
+      body: JSON.stringify({ email: 'learner@example.com', password: crypto.randomUUID() }),
+    })
+    const session = await answer.text()
+    const page = await browser.newPage({ viewport: { width: 390, height: 844 } })
+    await page.addInitScript(text => {
+      localStorage.quillora_supabase_session_v1 ??= text
+    }, session)
+    await page.goto(server.url)
+    await page.locator('.home .book').waitFor()
+    const scripts = await page.evaluate(() =>
+      (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
+        .filter(({ name }) => name.endsWith('.js'))
+        .reduce((bytes, { encodedBodySize }) => bytes + encodedBodySize, 0),
+    )
+    await page.waitForTimeout(2000)
+
+    await (await page.context().newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
+    const painted: number[] = []
+    const usable: number[] = []
+    for (let i = 0; i < RELOADS; i++) {
+      await page.reload()
+      await page.waitForFunction(() => performance.getEntriesByName('first_interactive').length > 0)
+      const [first, ready] = await page.evaluate(() =>
+        ['first-contentful-paint', 'first_interactive'].map(name => performance.getEntriesByName(name)[0].startTime),
+      )
+      painted.push(first)
+      usable.push(ready)
+    }
+    return [
+      { label: `first frame of a reload, processor ${SLOWER} times slower`, value: median(painted), limit: 500, unit: 'ms' },
+      { label: 'usable after a reload', value: median(usable), limit: 1000, unit: 'ms' },
+      { label: 'script of the first screen, compressed', value: scripts / 1024, limit: 150, unit: 'KB' },
+    ]
+  } finally {
+    await browser.close()
+    await server.close()
+  }
+}
+
+export const benches = [{ name: 'start', run: measure }]
