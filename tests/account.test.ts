@@ -1,0 +1,210 @@
+import axe from 'axe-core'
+import type { Page } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { APP_THEMES, GLOBAL_FONT_LEVELS } from '../src/core/choices.ts'
+import { ask, makeAccount } from './accounts.ts'
+import { DESKTOP, PHONE, startPage } from './page.ts'
+
+let site: Awaited<ReturnType<typeof startPage>>
+beforeAll(async () => {
+  site = await startPage()
+})
+afterAll(() => site?.close())
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const field = (page: Page, name: string) => page.getByLabel(name, { exact: true })
+const soon = { timeout: 10_000 }
+const notice = (page: Page, text: string) => expect.poll(() => page.locator('#toast').textContent(), soon).toBe(text)
+const sheet = (page: Page, name: string) => page.getByRole('dialog', { name })
+const close = (page: Page) => page.keyboard.press('Escape')
+const gate = (page: Page) => button(page, '游客模式').waitFor()
+
+const themes = Object.keys(APP_THEMES)
+const scales = Object.values(GLOBAL_FONT_LEVELS).map(({ scale }) => String(scale))
+
+/** What is wrong with a screen for anybody: in any theme, and in any text size on a phone and a desktop. */
+async function faults(page: Page): Promise<string[]> {
+  if (!(await page.evaluate(() => 'axe' in window))) await page.addScriptTag({ content: axe.source })
+  const found = await page.evaluate(async all => {
+    await Promise.all(document.getAnimations().map(animation => animation.finished.catch(() => {})))
+    const { dataset } = document.documentElement
+    const chosen = dataset.theme
+    const problems: string[] = []
+    for (const theme of all) {
+      dataset.theme = theme
+      const rules = theme === all[0] ? {} : { runOnly: ['color-contrast'] }
+      const { violations } = await (window as unknown as { axe: typeof axe }).axe.run(document, rules)
+      for (const { id, nodes } of violations) problems.push(`${theme} ${id} ${nodes[0].html}`)
+    }
+    dataset.theme = chosen
+    return problems
+  }, themes)
+  for (const { viewport } of [DESKTOP, PHONE]) {
+    await page.setViewportSize(viewport)
+    for (const scale of scales) {
+      const wide = await page.evaluate(size => {
+        const { style } = document.documentElement
+        const chosen = style.getPropertyValue('--app-text-scale')
+        style.setProperty('--app-text-scale', size)
+        const boxes = [document.documentElement, ...document.querySelectorAll('.sheet, .document')]
+        const wider = boxes.filter(box => box.scrollWidth > box.clientWidth).map(box => box.className || box.localName)
+        style.setProperty('--app-text-scale', chosen)
+        return wider
+      }, scale)
+      if (wide.length > 0) found.push(`${viewport.width} px, text ${scale}: ${wide} is too wide`)
+    }
+  }
+  return found
+}
+
+async function fillAuth(page: Page, { email, password, name }: { email: string; password: string; name?: string }) {
+  await button(page, name ? '创建账号' : '登录').click()
+  if (name) await field(page, '昵称').fill(name)
+  await field(page, '邮箱').fill(email)
+  await field(page, '密码').fill(password)
+  for (const box of await page.getByRole('checkbox').all()) await box.check()
+  await page.locator('#authForm [type=submit]').click()
+}
+
+test('an account from its first day to its last', async () => {
+  const page = await site.open(PHONE)
+  page.context().setDefaultTimeout(15_000)
+  const errors: string[] = []
+  page.on('pageerror', error => errors.push(error.message))
+  const screens: Record<string, string[]> = {}
+  const look = async (screen: string) => {
+    screens[screen] = await faults(page)
+  }
+
+  // What there is to read, before anything can be sent.
+  await gate(page)
+  await look('gate')
+  await button(page, '创建账号').click()
+  await look('register')
+  for (const [text, sections] of Object.entries({ 用户协议: 8, 隐私政策: 10, 境外处理说明: 2 })) {
+    await button(page, `《${text}》`).click()
+    expect(await sheet(page, text).getByRole('heading', { level: 3 }).count()).toBe(sections)
+    await look(text)
+    await close(page)
+  }
+  expect(await button(page, '注册').isDisabled()).toBe(true)
+  await page.getByRole('checkbox').first().check()
+  expect(await button(page, '注册').isDisabled()).toBe(true)
+  await close(page)
+
+  const email = `${crypto.randomUUID()}@example.com`
+  const name = '<b>小林</b>&amp;'
+  await fillAuth(page, { email, password: 'first-password', name })
+  await notice(page, '登录成功')
+  const [{ id }] = await ask<{ id: string }[]>('service', `/rest/v1/profiles?email=eq.${email}`)
+  expect(await ask('service', `/rest/v1/legal_acceptances?user_id=eq.${id}`)).toMatchObject([{ cross_border_consent: true }])
+  expect(await page.locator('h1').textContent()).toContain(name)
+
+  // The own page: name, picture, address, password; refusals in words.
+  await button(page, '我的').click()
+  await look('me')
+  await page.locator('.person').click()
+  await look('profile')
+  await page.locator('[data-action=edit-display-name]').click()
+  await look('nickname')
+  await field(page, '昵称').fill('  ')
+  await button(page, '保存昵称').click()
+  await notice(page, '昵称修改失败：昵称不能为空')
+  await field(page, '昵称').fill('林晓')
+  await page.keyboard.press('Enter')
+  await notice(page, '昵称已更新')
+
+  const other = await makeAccount('teacher', { displayName: '周老师' })
+  await page.locator('[data-action=edit-email]').click()
+  await look('address')
+  await field(page, '新邮箱').fill(other.email)
+  await button(page, '发送验证邮件').click()
+  await notice(page, '邮箱修改失败：这个邮箱已被使用')
+  await field(page, '新邮箱').fill(`new-${email}`)
+  await button(page, '发送验证邮件').click()
+  await notice(page, '邮箱已更新')
+
+  await field(page, '新密码').fill('first-password')
+  await button(page, '保存新密码').click()
+  await notice(page, '密码修改失败：新密码不能与当前密码相同')
+  await field(page, '新密码').fill('second-password')
+  await button(page, '保存新密码').click()
+  await notice(page, '密码已更新')
+
+  const picture = (mimeType: string, buffer: Buffer) => page.locator('#avatarInput').setInputFiles({ name: 'me', mimeType, buffer })
+  await picture('image/gif', Buffer.from('GIF89a'))
+  await notice(page, '头像上传失败：仅支持 JPG、PNG 或 WebP 图片')
+  await picture('image/png', await page.screenshot())
+  await notice(page, '头像已更新')
+  const shown = () => page.locator('.avatar img').evaluate((image: HTMLImageElement) => image.naturalWidth)
+  await expect.poll(shown, soon).toBeGreaterThan(300)
+
+  // A teacher's invitation.
+  await ask('service', `/rest/v1/profiles?id=eq.${id}`, { method: 'PATCH', body: { role: 'student' } })
+  const teacher = await site.open({ ...DESKTOP, account: other })
+  const identity = async (person: Page) => {
+    await button(person, '我的').click()
+    await person.getByRole('button', { name: '查看身份' }).click()
+  }
+  await identity(teacher)
+  await field(teacher, '学生邮箱').fill(`new-${email}`)
+  await button(teacher, '邀请').click()
+  await teacher.getByText('如该邮箱可接收邀请').waitFor()
+  await page.reload()
+  await page.getByText('林晓').first().waitFor()
+  await expect.poll(() => page.evaluate(() => localStorage.quillora_state), soon).toContain('"role":"student"')
+  await identity(page)
+  await page.getByText('周老师').waitFor()
+  await look('invitation')
+  await button(page, '同意').click()
+  await page.getByText('已建立师生关系').waitFor()
+  await close(teacher)
+  await identity(teacher)
+  await teacher.getByText('林晓').waitFor()
+  page.once('dialog', question => question.accept())
+  await button(page, '解除关系').click()
+  await page.getByText('师生关系已解除').waitFor()
+  await close(page)
+
+  // Signed out here, signed out in every tab.
+  const tab = await page.context().newPage()
+  await tab.goto(site.url)
+  await tab.getByText('林晓').first().waitFor()
+  await button(page, '退出登录').click()
+  await notice(page, '已退出登录')
+  for (const left of [page, tab]) {
+    await gate(left)
+    expect(await left.locator('body').innerHTML()).not.toContain('林晓')
+  }
+
+  await fillAuth(page, { email: `new-${email}`, password: 'first-password' })
+  await notice(page, '邮箱或密码不正确')
+  await field(page, '密码').fill('second-password')
+  await button(page, '登录').last().click()
+  await notice(page, '登录成功')
+  await button(page, '我的').click()
+  await expect.poll(shown, soon).toBeGreaterThan(300)
+
+  // The end.
+  await tab.reload()
+  await tab.getByText('林晓').first().waitFor()
+  await button(page, '账号与安全').click()
+  await look('security')
+  await button(page, '注销账号').click()
+  await look('deletion')
+  await field(page, '登录密码').fill('first-password')
+  await page.getByRole('checkbox').check()
+  await button(page, '注销账号').click()
+  await page.getByText('当前密码不正确').waitFor()
+  await field(page, '登录密码').fill('second-password')
+  await button(page, '注销账号').click()
+  await notice(page, '账号已注销')
+  await gate(page)
+  await gate(tab)
+  expect(await ask('service', `/rest/v1/profiles?id=eq.${id}`)).toEqual([])
+  const kept = (left: Page) => left.evaluate(() => JSON.stringify([{ ...localStorage }, { ...sessionStorage }]))
+  for (const left of [page, tab]) expect(await kept(left)).not.toContain(id)
+
+  expect(errors).toEqual([])
+  expect(Object.entries(screens).flatMap(([screen, found]) => found.map(fault => `${screen}: ${fault}`))).toEqual([])
+})
