@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Keys } from './auth.ts'
 import { type Database, openDatabase } from './database.ts'
-import { claimFolder, moveDurably } from './folder.ts'
+import { claimFolder, moveDurably, StartError } from './folder.ts'
 import { prepareSchema, readSchema, type Schema } from './schema.ts'
 import { randomToken } from './tokens.ts'
 
@@ -27,18 +27,28 @@ export async function openData(dataDir: string | null, supabase: string): Promis
   if (dataDir === null) return { ...(await openPassing(schema)), keys: newKeys() }
 
   const { memory: keys, release } = await claimFolder(dataDir, newKeys)
+  try {
+    const db = await openKept(dataDir)
+    await prepareSchema(db, schema).catch(error => db.close().then(() => Promise.reject(error)))
+    return { db, keys, close: () => db.close().finally(release) }
+  } catch (error) {
+    await release()
+    throw error
+  }
+}
+
+async function openKept(dataDir: string): Promise<Database> {
   const folder = join(dataDir, 'database')
   if (!existsSync(folder)) {
     // Postgres can't go on with half a beginning, so that a new database gets its name only when it is whole.
     const draft = join(dataDir, 'database.new')
     rmSync(draft, { recursive: true, force: true })
     await (await openDatabase(draft)).close()
-    moveDurably(draft, folder, dataDir)
+    moveDurably(draft, folder)
   }
-  const db = await openDatabase(folder)
-  const close = () => db.close().finally(release)
-  await prepareSchema(db, schema).catch(error => close().finally(() => Promise.reject(error)))
-  return { db, keys, close }
+  return openDatabase(folder).catch(error => {
+    throw new StartError(`The database in ${folder} cannot be opened and was left as it is: ${(error as Error).message}.`)
+  })
 }
 
 /** A database that ends with the process. Tests start often: a prepared one is kept, to be copied, until what it is made of changes. */

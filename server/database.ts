@@ -26,6 +26,8 @@ export interface Database {
   /** Runs a text of several statements as it is. */
   script(text: string): Promise<void>
   close(): Promise<void>
+  /** Settles when the database ended without being asked to: nothing can be read or written any more. */
+  lost: Promise<Error>
 }
 
 /** Opens the database of a folder. `durable` false doesn't wait for the disk: for data that nobody will miss. */
@@ -34,6 +36,11 @@ export async function openDatabase(folder: string, { durable = true } = {}): Pro
   const waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
   let last = 0
   let failure: Error | null = null
+  let closing = false
+  let lose: (error: Error) => void
+  const lost = new Promise<Error>(resolve => {
+    lose = resolve
+  })
 
   const opened = new Promise<void>((resolve, reject) => {
     worker.on('message', ({ id, result, error, ready }) => {
@@ -46,6 +53,7 @@ export async function openDatabase(folder: string, { durable = true } = {}): Pro
     const end = (error: Error) => {
       failure ??= error
       reject(failure)
+      if (!closing) lose(failure)
       for (const request of waiting.values()) request.reject(failure)
       waiting.clear()
     }
@@ -65,9 +73,10 @@ export async function openDatabase(folder: string, { durable = true } = {}): Pro
   return {
     transaction: (statements, readOnly = false) => ask('transaction', { statements, readOnly }),
     script: text => ask('script', { text }),
+    lost,
     close: async () => {
-      if (durable && !failure) await ask('close')
-      else await worker.terminate()
+      closing = true
+      if (!failure) await ask('close')
     },
   }
 }

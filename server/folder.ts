@@ -14,7 +14,7 @@ import {
 } from 'node:fs'
 import { connect, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 
 /** Something that the person who starts the system can put right: told in one sentence. */
 export class StartError extends Error {}
@@ -68,16 +68,25 @@ const answers = (address: string) =>
   })
 
 /** Writes a file that is there whole or not at all, even when the power goes. */
-export function writeDurably(folder: string, name: string, data: string | Uint8Array) {
+function writeDurably(folder: string, name: string, data: string) {
   const draft = join(folder, `${name}.new`)
-  writeFileSync(draft, data, { mode: 0o600, flush: true })
-  moveDurably(draft, join(folder, name), folder)
+  writeFileSync(draft, data, { mode: 0o600 })
+  moveDurably(draft, join(folder, name))
 }
 
-export function moveDurably(from: string, to: string, folder: string) {
+/** Gives a file or a whole folder its name once all of it is on the disk. */
+export function moveDurably(from: string, to: string) {
+  const below = statSync(from).isDirectory() ? readdirSync(from, { recursive: true, encoding: 'utf8' }) : []
+  for (const name of below) sync(join(from, name))
+  sync(from)
   renameSync(from, to)
-  if (process.platform === 'win32') return
-  const handle = openSync(folder, 'r')
+  sync(dirname(to))
+}
+
+function sync(path: string) {
+  // Windows has no such call for folders.
+  if (process.platform === 'win32' && statSync(path).isDirectory()) return
+  const handle = openSync(path, process.platform === 'win32' ? 'r+' : 'r')
   fsyncSync(handle)
   closeSync(handle)
 }

@@ -104,11 +104,11 @@ export const allowed = (call: IncomingMessage): Reply => ({
 })
 
 export async function send(response: ServerResponse, { status, headers = {}, body = null }: Reply, method: string | undefined) {
-  if (body instanceof ReadableStream) {
-    response.writeHead(status, { ...CORS, ...headers })
-    return pipeline(Readable.fromWeb(body as Parameters<typeof Readable.fromWeb>[0]), response)
-  }
+  response.statusCode = status
+  // One by one: a function writes its names in lower case, and a doubled header is none.
+  for (const [name, value] of Object.entries({ ...CORS, ...headers })) response.setHeader(name, value)
+  if (body instanceof ReadableStream) return pipeline(Readable.fromWeb(body as Parameters<typeof Readable.fromWeb>[0]), response)
   const bytes = typeof body === 'string' ? Buffer.from(body) : body
-  response.writeHead(status, { ...CORS, ...(bytes && { 'Content-Length': String(bytes.byteLength) }), ...headers })
+  if (bytes) response.setHeader('Content-Length', bytes.byteLength)
   response.end(method === 'HEAD' ? undefined : (bytes ?? undefined))
 }

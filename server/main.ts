@@ -19,6 +19,10 @@ try {
   })
   console.log(`\n词屿 runs at ${server.url}  (data: ${relative(process.cwd(), dataDir) || '.'})`)
 
+  server.db.lost.then(error => {
+    console.error(`The database stopped, and the system with it: ${error.message}`)
+    process.exit(1)
+  })
   const stop = () => void server.close().then(() => process.exit(0))
   process.once('SIGINT', stop)
   process.once('SIGTERM', stop)

@@ -1,0 +1,31 @@
+import { chromium } from '/work/main/node_modules/playwright/index.mjs'
+import { build } from '/work/main/node_modules/vite/dist/node/index.js'
+import { startServer } from '/work/main/server/server.ts'
+const server = await startServer({ port: 0, dataDir: null, page: 'built' })
+await build({ root: '/work/main', logLevel: 'error' })
+const answer = await fetch(`${server.url}/auth/v1/signup`, { method: 'POST', headers: { apikey: server.publishableKey, 'Content-Type': 'application/json' }, body: JSON.stringify({ email: 'learner@example.com', password: crypto.randomUUID() }) })
+const session = await answer.text()
+const browser = await chromium.launch({ executablePath: '/usr/bin/chromium', args: ['--no-sandbox'] })
+const page = await browser.newPage({ viewport: { width: 390, height: 844 } })
+page.on('console', (m: any) => m.type() !== 'debug' && console.log(m.text().slice(0, 200)))
+await page.addInitScript((text: string) => { localStorage.quillora_supabase_session_v1 ??= text }, session)
+await page.goto(server.url)
+await page.locator('.home .book').waitFor()
+await page.waitForTimeout(3000)
+const cdp = await page.context().newCDPSession(page)
+const rate = Number(process.argv[2] ?? 1)
+await cdp.send('Emulation.setCPUThrottlingRate', { rate })
+await cdp.send('Performance.enable', { timeDomain: 'threadTicks' })
+const metrics = async () => Object.fromEntries((await cdp.send('Performance.getMetrics') as any).metrics.map((m: any) => [m.name, m.value]))
+for (let i = 0; i < 8; i++) {
+  await page.reload({ waitUntil: 'commit' })
+  const started = await metrics()
+  await page.waitForFunction(() => performance.getEntriesByName('cached_home_frame').length > 0, null, { polling: 5 })
+  const early = await metrics()
+  await page.waitForFunction(() => performance.getEntriesByName('first_interactive').length > 0, null, { polling: 5 })
+  const m = await metrics()
+  const d = (x: any, n: string) => (1000 * (x[n] - (i < 0 ? 0 : 0))).toFixed(0)
+  console.log('early task', d(early, 'TaskDuration'), 'script', d(early, 'ScriptDuration'), 'layout', d(early, 'LayoutDuration'), 'style', d(early, 'RecalcStyleDuration'), '| usable task', d(m, 'TaskDuration'), 'script', d(m, 'ScriptDuration'), 'start', d(started, 'TaskDuration'))
+  await page.waitForTimeout(1200)
+}
+await browser.close(); await server.close(); process.exit(0)
