@@ -10,7 +10,7 @@ import { officialBookDisplayName } from '../learning/current-book.ts'
 import { wordDetailCache, wordDetailStatus } from '../learning/word-details.ts'
 import { partOfSpeechLabel } from './card-meaning.ts'
 import { type DetailRows, itemStudyDetailRows } from './card-rows.ts'
-import { loadItemWordRelations, relationsStatus } from './relations.ts'
+import { relationsStatus } from './relations.ts'
 import { publicWordKey, wordRelationsOf } from './word-relations.ts'
 
 /** The tabs of the word card. The order in which they stand is a setting. */
