@@ -30,17 +30,20 @@ export function wordKeyOf(item: AnyItem): string {
   return keyOf(normalizedLemma || normalized_lemma || word || lemma)
 }
 
-/** The content id. A text has one only while a book with it is loaded. */
+/** A typed text stands for the item of that text while a book with it is loaded. */
+const named = (item: AnyItem) => (typeof item === 'string' ? (WORD_MAP.get(keyOf(item)) ?? null) : item)
+
+/** The content id; a text that no loaded book holds has none. */
 export function wordIdOf(item: AnyItem): string | null {
-  const named = typeof item === 'string' ? WORD_MAP.get(keyOf(item)) : item
-  return (named && entityIdOf(named)) || null
+  const known = named(item)
+  return (known && entityIdOf(known)) || null
 }
 
 const PREFIX = { word: ['id:', 'key:'], phrase: ['phrase:', 'phrase-key:'], unmatched: ['unmatched:', 'unmatched-key:'] } as const
 
 /** The key of an item's entry in the progress map. */
 export function progressStateKey(item: AnyItem): string {
-  const type = entityTypeOf(item)
+  const type = entityTypeOf(named(item))
   const id = wordIdOf(item)
   return id ? progressKeyOf(type, id) : PREFIX[type][1] + wordKeyOf(item)
 }
@@ -66,7 +69,7 @@ export function progressFor(item: AnyItem): ProgressEntry | null {
 }
 
 function lookUp(item: AnyItem): ProgressEntry | null {
-  const type = entityTypeOf(item)
+  const type = entityTypeOf(named(item))
   const id = wordIdOf(item)
   const canonical = id && entryAt(progressKeyOf(type, id))
   if (id && still?.plain) return canonical || null
@@ -89,8 +92,8 @@ export function progressIdentity(key: string, progress: ProgressEntry | null | u
         ? 'phrase'
         : 'word'
   const prefix = PREFIX[type][0]
-  const named = progress && (progress.contentId || progress.userEntryId || progress.phraseId || progress.wordId)
-  const id = String(named || (key.startsWith(prefix) ? key.slice(prefix.length) : '')).trim()
+  const ownId = progress && (progress.contentId || progress.userEntryId || progress.phraseId || progress.wordId)
+  const id = String(ownId || (key.startsWith(prefix) ? key.slice(prefix.length) : '')).trim()
   return id ? { type, id, cacheKey: `${type}:${id}` } : null
 }
 

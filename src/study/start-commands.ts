@@ -10,17 +10,19 @@ const SLOW_MS = 120
 /** Runs the start of a session for a button: once at a time, and with a word when it takes long. */
 export async function runStudyButton(button: HTMLElement | null, start: () => Promise<unknown>): Promise<void> {
   if (!(button instanceof HTMLButtonElement) || button.dataset.studyStarting) return
-  const label = [...button.childNodes]
+  // A row of a list says it in its value.
+  const label = button.querySelector('.value') ?? button
+  const text = [...label.childNodes]
   button.dataset.studyStarting = 'true'
   button.disabled = true
-  const slow = setTimeout(() => button.replaceChildren('正在准备…'), SLOW_MS)
+  const slow = setTimeout(() => label.replaceChildren('正在准备…'), SLOW_MS)
   try {
     await start()
   } catch (error) {
     toast(`学习启动失败：${(error as Error)?.message || '请稍后重试'}`)
   } finally {
     clearTimeout(slow)
-    button.replaceChildren(...label)
+    label.replaceChildren(...text)
     button.disabled = false
     delete button.dataset.studyStarting
   }
