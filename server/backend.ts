@@ -7,7 +7,7 @@ import { readCatalogue } from './rest/catalogue.ts'
 import { type Caller, createRest } from './rest/rest.ts'
 import { readSettings } from './settings.ts'
 import { createStorage } from './storage.ts'
-import { type Claims, readToken } from './tokens.ts'
+import { readToken } from './tokens.ts'
 
 export type Backend = (call: Call) => Promise<Reply>
 
@@ -28,19 +28,14 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
     if (key !== keys.publishableKey && key !== keys.serviceKey) {
       throw new Refusal(401, { message: key ? 'Invalid API key' : 'No API key found in request' })
     }
-    const bearer = /^Bearer (.+)$/i.exec(call.headers.authorization ?? '')?.[1]
-    const claims = bearer && bearer !== key ? readToken(bearer, keys.tokenKey) : null
+    const credential = /^Bearer (.+)$/i.exec(call.headers.authorization ?? '')?.[1] ?? key
+    const role = credential === keys.serviceKey ? 'service_role' : credential === keys.publishableKey ? 'anon' : 'authenticated'
+    const claims = role === 'authenticated' ? readToken(credential, keys.tokenKey) : null
     if (service === 'auth') return auth(call, claims)
-    const caller = callerOf(claims, key === keys.serviceKey)
+    const caller: Caller = { role, claims: claims ?? { role } }
     if (service === 'rest') return rest(call, caller)
     if (service === 'storage') return storage(call, caller)
-    if (caller.role === 'anon') throw new Refusal(401, { code: 401, message: 'Missing authorization header' })
+    if (role === 'anon') throw new Refusal(401, { code: 401, message: 'Missing authorization header' })
     return functions(call)
   }
-}
-
-function callerOf(claims: Claims | null, service: boolean): Caller {
-  if (claims) return { role: 'authenticated', claims }
-  const role = service ? 'service_role' : 'anon'
-  return { role, claims: { role } }
 }

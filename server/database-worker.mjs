@@ -6,7 +6,7 @@ import { PGlite } from '@electric-sql/pglite'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
 
 const CHECKPOINT_MS = 5 * 60_000
-const VACUUM_EVERY = 288
+const DAY_MS = 24 * 3600_000
 
 /** PGlite's own file system leaves out the wait for the disk, on which an acknowledged write rests. */
 class DurableFS extends NodeFS {
@@ -70,13 +70,19 @@ parentPort.on('message', ({ id, kind, ...request }) => {
 })
 
 // Postgres in one process has no helpers of its own: the log would grow for ever, and dead rows would stay.
+async function maintain() {
+  if (Date.now() - vacuumed > DAY_MS) {
+    vacuumed = Date.now()
+    await db.exec('vacuum analyze')
+  }
+  await db.exec('checkpoint')
+}
+let vacuumed = 0
 if (durable) {
-  let ticks = 0
   setInterval(() => {
-    ticks += 1
     if (!changed) return
     changed = false
-    queue = queue.then(() => db.exec(ticks % VACUUM_EVERY === 1 ? 'vacuum analyze; checkpoint' : 'checkpoint')).catch(console.error)
+    queue = queue.then(maintain).catch(console.error)
   }, CHECKPOINT_MS).unref()
 }
 parentPort.postMessage({ ready: true })

@@ -34,7 +34,7 @@ export function ensurePackages() {
   if (packagesAreInstalled()) return
   console.log('Installing packages …')
   const npm = process.env.npm_execpath?.endsWith('npm-cli.js') ? [process.execPath, process.env.npm_execpath] : ['npm']
-  const [command, ...words] = [...npm, 'install', '--no-audit', '--no-fund', '--loglevel=error']
+  const [command, ...words] = [...npm, 'install', '--include=dev', '--no-audit', '--no-fund', '--loglevel=error']
   const options = { cwd: root, stdio: ['ignore', 'ignore', 'inherit'], shell: command === 'npm' && process.platform === 'win32' }
   if (spawnSync(command, words, options).status === 0) return
   console.error('The packages could not be installed: see the message of npm above.')

@@ -8,8 +8,9 @@ const dev = process.argv.includes('--dev')
 
 try {
   const port = Number(process.env.PORT || 4173)
-  if (!Number.isInteger(port) || port < 0 || port > 65535)
+  if (!Number.isInteger(port) || port < 0 || port > 65535) {
     throw new StartError(`PORT must be a number up to 65535, not "${process.env.PORT}".`)
+  }
   const dataDir = resolve(process.env.DATA_DIR || resolve(ROOT, '.data'))
   const server = await startServer({ port, dataDir, page: dev ? 'dev' : 'built' })
   if (!dev) await build({ root: ROOT, logLevel: 'warn' })

@@ -25,7 +25,6 @@ export interface Procedure {
   optional: number
   returnsSet: boolean
   returnsNothing: boolean
-  changes: boolean
   /** The columns of its rows; null for a plain value. */
   columns: Map<string, string> | null
 }
@@ -56,8 +55,7 @@ const FOREIGN_KEYS = `
   where k.contype = 'f' and f.relnamespace = 'public'::regnamespace and t.relnamespace = 'public'::regnamespace`
 
 const PROCEDURES = `
-  select p.proname as name, p.pronargdefaults as optional, p.proretset as returns_set, p.prorettype = 'void'::regtype as returns_nothing,
-    p.provolatile = 'v' as changes, c.relname as row_of,
+  select p.proname as name, p.pronargdefaults as optional, p.proretset as returns_set, p.prorettype = 'void'::regtype as returns_nothing, c.relname as row_of,
     (select coalesce(json_agg(json_build_array(p.proargnames[i], format_type(t, null), coalesce(p.proargmodes[i], 'i')) order by i), '[]')
       from unnest(coalesce(p.proallargtypes, p.proargtypes::oid[])) with ordinality u (t, i)) as parameters
   from pg_proc p join pg_type r on r.oid = p.prorettype
@@ -79,7 +77,6 @@ export async function readCatalogue(db: Database): Promise<Catalogue> {
       optional: number
       returns_set: boolean
       returns_nothing: boolean
-      changes: boolean
       row_of: string | null
       parameters: [name: string | null, type: string, mode: string][]
     }[],
@@ -99,7 +96,6 @@ export async function readCatalogue(db: Database): Promise<Catalogue> {
       optional: row.optional,
       returnsSet: row.returns_set,
       returnsNothing: row.returns_nothing,
-      changes: row.changes,
       columns: out.length ? pairs(out) : row.row_of ? (relations.get(row.row_of)?.columns ?? null) : null,
     })
   }

@@ -37,7 +37,7 @@ export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Sett
     }
   }
 
-  async function read(call: Call, caller: Caller, source: Source, query: Query, builder: StatementBuilder): Promise<Reply> {
+  async function read(call: Call, caller: Caller, source: Source, query: Query, builder: StatementBuilder, before = ''): Promise<Reply> {
     const [, first, last] = /^(\d+)-(\d*)$/.exec(String(call.headers.range ?? '')) ?? []
     if (first && query.limit === null) {
       query.offset += Number(first)
@@ -47,8 +47,8 @@ export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Sett
     const counted = /count=(exact|planned|estimated)/.test(String(call.headers.prefer ?? ''))
     const rows = builder.select(source, query)
     const total = counted ? builder.count(source, query) : 'null::bigint'
-    const text = `select coalesce(json_agg(r), '[]')::text as body, count(*)::int as length, (${total})::int as total from (${rows}) r`
-    const results = await db.transaction([asCaller(caller), { text, values: builder.values }], true)
+    const text = `${before} select coalesce(json_agg(r), '[]')::text as body, count(*)::int as length, (${total})::int as total from (${rows}) r`
+    const results = await db.transaction([asCaller(caller), { text, values: builder.values }], call.method !== 'POST')
     const { body, length, total: all } = results[1]![0] as { body: string; length: number; total: number | null }
     const range = length ? `${query.offset}-${query.offset + length - 1}` : '*'
     return {
@@ -167,9 +167,10 @@ export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Sett
     const invoked = `public.${quote(name)}(${passed.join(', ')})`
 
     if (procedure.returnsSet && procedure.columns) {
-      const text = record ? `(select f.* from ${record}lateral ${invoked} f)` : invoked
       const query = parseQuery(call.query, inQuery ? new Set(names) : undefined)
-      return read(call, caller, { name, text, columns: procedure.columns }, query, builder)
+      // Called once, however often its rows are looked at.
+      const called = `with called as materialized (select f.* from ${record}lateral ${invoked} f)`
+      return read(call, caller, { name, text: 'called', columns: procedure.columns }, query, builder, called)
     }
     const value = procedure.returnsNothing ? 'null' : procedure.returnsSet ? `coalesce(json_agg(f), '[]')` : 'to_json(f)'
     const text = `select ${value}::text as body from ${record}lateral ${invoked} f`
