@@ -1,7 +1,8 @@
 import axe from 'axe-core'
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { APP_THEMES } from '../src/core/choices.ts'
+import { makeAccount } from './accounts.ts'
 import { DESKTOP, PHONE, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
@@ -50,6 +51,20 @@ test('a step back leads to the same page, whatever asks for it', async () => {
   await page.goBack()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(await page.locator('.nav-btn.active').textContent()).toBe('首页')
+  await page.context().close()
+})
+
+test('the page starts with what it showed last, and is ready for studying, while the backend is silent', async () => {
+  const page = await site.open({ ...PHONE, account: await makeAccount('user', { displayName: '林晓' }) })
+  const book = page.getByRole('button', { name: '雅思核心词汇' })
+  await book.waitFor()
+  await expect.poll(() => page.evaluate(() => performance.getEntriesByName('sync_end').length), { timeout: 20_000 }).toBeGreaterThan(0)
+  await page.route(`${inject('backendUrl')}/**`, () => {})
+  await page.reload()
+  await book.waitFor()
+  await control(page, '新学').click()
+  await page.locator('[data-study-option]').first().waitFor()
+  expect(await page.evaluate(() => performance.getEntriesByName('cached_home_frame').length)).toBe(1)
   await page.context().close()
 })
 
