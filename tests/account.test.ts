@@ -177,6 +177,7 @@ test('an account from its first day to its last', async () => {
     expect(await left.locator('body').innerHTML()).not.toContain('林晓')
   }
 
+  await page.bringToFront()
   await fillAuth(page, { email: `new-${email}`, password: 'first-password' })
   await notice(page, '邮箱或密码不正确')
   await field(page, '密码').fill('second-password')
@@ -188,6 +189,7 @@ test('an account from its first day to its last', async () => {
   // The end.
   await tab.reload()
   await tab.getByText('林晓').first().waitFor()
+  await page.bringToFront()
   await button(page, '账号与安全').click()
   await look('security')
   await button(page, '注销账号').click()
@@ -207,4 +209,59 @@ test('an account from its first day to its last', async () => {
 
   expect(errors).toEqual([])
   expect(Object.entries(screens).flatMap(([screen, found]) => found.map(fault => `${screen}: ${fault}`))).toEqual([])
+})
+
+test('an account that ends while something is under way leaves nothing behind', async () => {
+  const [ann, bob] = [await makeAccount('user', { displayName: 'Ann' }), await makeAccount('user', { displayName: 'Bob' })]
+  const page = await site.open({ ...DESKTOP, account: ann })
+  page.context().setDefaultTimeout(15_000)
+  const names = async () =>
+    Promise.all([ann, bob].map(({ id }) => ask<{ display_name: string }[]>('service', `/rest/v1/profiles?id=eq.${id}`)))
+  const startRenaming = async () => {
+    await button(page, '我的').click()
+    await page.locator('.person').click()
+    await page.locator('[data-action=edit-display-name]').click()
+    await field(page, '昵称').fill('Anna')
+  }
+
+  // The answer comes when another tab has signed out, and somebody else in.
+  let answer = () => {}
+  const held = new Promise<void>(resolve => {
+    answer = resolve
+  })
+  await page.route('**/auth/v1/user', async route => {
+    await held
+    await route.continue()
+  })
+  await startRenaming()
+  await page.keyboard.press('Enter')
+  const tab = await page.context().newPage()
+  await tab.goto(site.url)
+  await button(tab, '我的').click()
+  await button(tab, '退出登录').click()
+  await gate(page)
+  // By keyboard alone: the sheet's close button comes first, then its fields.
+  await button(tab, '登录').focus()
+  for (const key of ['Enter', 'Tab', 'Tab', bob.email, 'Tab', bob.password, 'Tab', ' ', 'Tab', 'Tab', 'Tab', ' ', 'Tab', 'Tab', 'Enter'])
+    await (key.length > 5 ? tab.keyboard.type(key) : tab.keyboard.press(key))
+  await notice(tab, '登录成功')
+  answer()
+  await page.unroute('**/auth/v1/user')
+  expect(await page.getByRole('dialog').count()).toBe(0)
+  await page.reload()
+  await page.getByText('Bob').first().waitFor()
+  expect(await names()).toMatchObject([[{ display_name: 'Ann' }], [{ display_name: 'Bob' }]])
+
+  // The backend has ended the session.
+  const again = await ask<typeof bob.session>(null, '/auth/v1/token?grant_type=password', {
+    body: { email: bob.email, password: bob.password },
+  })
+  await tab.close()
+  await startRenaming()
+  await ask({ ...bob, session: again }, '/auth/v1/logout', { method: 'POST' })
+  await page.keyboard.press('Enter')
+  await notice(page, '登录已失效，请重新登录')
+  await gate(page)
+  expect(await page.evaluate(() => document.body.innerHTML + localStorage.quillora_state)).not.toContain('Bob')
+  expect(await names()).toMatchObject([[{ display_name: 'Ann' }], [{ display_name: 'Bob' }]])
 })

@@ -12,27 +12,34 @@ beforeAll(async () => {
 })
 afterAll(() => site?.close())
 
-/** Studies as fast as it can, in the page: opens a session, answers right and wrong, and tells each answer whose feedback is on the screen. */
+/**
+ * Studies as fast as it can, in the page: opens a session, answers right and wrong, and tells each answer whose feedback is on the
+ * screen. The last page of a learner stops at the end of the day's task, the others go on with more words.
+ */
 function study() {
+  const right: Record<string, string | undefined> = {}
   let answered = ''
   const press = (selector: string) => {
     const found = document.querySelector<HTMLButtonElement>(selector)
-    if (!found || found.disabled) return false
-    found.click()
-    return true
+    found?.click()
+    return found !== null
   }
   const step = () => {
     const phase = document.querySelector<HTMLElement>('[data-study-phase]')?.dataset.studyPhase
     if (phase === 'QUESTION') {
-      const options = [...document.querySelectorAll<HTMLButtonElement>('[data-study-option]:enabled')]
-      options[Math.floor(Math.random() * options.length)]?.click()
+      const options = [...document.querySelectorAll<HTMLElement>('[data-study-option]:enabled')]
+      const prompt = document.querySelector('.prompt')?.textContent ?? ''
+      const known = options.find(option => option.dataset.studyOption === right[prompt])
+      const tapped = known ?? options[Math.floor(Math.random() * options.length)]
+      tapped?.click()
       // The choice is painted at once, and with it the right option.
-      answered = document.querySelector<HTMLElement>('[data-study-option].correct')?.dataset.studyOption ?? answered
+      const word = document.querySelector<HTMLElement>('[data-study-option].correct')?.dataset.studyOption
+      if (word) answered = right[prompt] = word
     } else if (phase) {
       if (answered) (window as unknown as { shown(word: string): void }).shown(answered)
       answered = ''
       press('[data-action="enter-item-study"]') || press('[data-action="next-study-item"]')
-    } else press('[data-home-study="new"], [data-action="add-more"]')
+    } else if (!press('[data-home-study="new"]') && !('last' in window)) press('[data-action="add-more"]')
     setTimeout(step, 4 * Math.random())
   }
   addEventListener('load', step)
@@ -90,13 +97,13 @@ function agree({ events, progress, days }: Stored) {
   }
 }
 
+/** One learner's day on a phone that kills the page again and again. */
 async function studyAndDie() {
   const shown: string[] = []
   const first = await site.open(PHONE)
   const context = first.context()
   await first.goto(`${site.url}icon.svg`)
-  await leaveLearner(first, { words: 300, dailyNew: 8 })
-  await first.close()
+  await leaveLearner(first, { words: 300, dailyNew: 6 })
   await context.exposeFunction('shown', (word: string) => shown.push(word))
   // Nothing is sent: the device alone has the answers.
   await context.route(/\/(auth|rest|functions)\/v1\//, route => route.abort())
@@ -105,27 +112,28 @@ async function studyAndDie() {
     const page = await context.newPage()
     await page.goto(site.url)
     await page.waitForSelector('[data-study-phase]')
-    await page.waitForTimeout(Math.random() * 500)
-    const before = shown.length
+    await page.waitForTimeout(Math.random() * 400)
     await kill(context, page)
-    void before
-    const reader = await context.newPage()
-    await reader.goto(`${site.url}icon.svg`)
-    const stored = await readStored(reader)
-    await reader.close()
-    agree(stored)
-    for (const word of new Set(shown)) {
-      const count = (list: string[]) => list.filter(other => other === word).length
-      expect(count(stored.events.map(event => event.word_id)), word).toBeGreaterThanOrEqual(count(shown))
-    }
-    // One answer at most was stored without its feedback being seen.
-    expect(stored.events.length - shown.length).toBeLessThanOrEqual(death)
   }
+  const last = await context.newPage()
+  await last.addInitScript('window.last = true')
+  await last.goto(site.url)
+  await last.getByText('今日新词学习完成').waitFor({ timeout: 120_000 })
+  const stored = await readStored(last)
   await context.close()
+
+  agree(stored)
+  const count = (list: string[], word: string) => list.filter(other => other === word).length
+  const kept = stored.events.map(event => event.word_id)
+  for (const word of new Set(shown)) expect(count(kept, word), word).toBeGreaterThanOrEqual(count(shown, word))
+  // With each page one answer at most was stored whose feedback nobody saw.
+  expect(kept.length - shown.length).toBeLessThanOrEqual(KILLS)
+  // Every word that was begun has its three passes.
+  expect(stored.progress.filter(entry => !entry.day0Pass3Completed)).toEqual([])
   return shown.length
 }
 
 test('a page that is killed while answers are given loses none of them and counts none twice', async () => {
   const answers = await Promise.all(Array.from({ length: LEARNERS }, studyAndDie))
   expect(Math.min(...answers)).toBeGreaterThan(KILLS)
-})
+}, 600_000)

@@ -39,7 +39,10 @@ export async function leaveLearner(page: Page, { words, dailyNew, learnt = 0 }: 
       const wordId = `word-${words - 1 - i}`
       const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
       const clocks = { firstStudied: before, lastReviewed: before, lastAttemptAt: before, updatedAt: before }
-      return [`id:${wordId}`, { wordId, contentType: 'word', ...passed, ...clocks, reviewStage: 4, nextDue: Date.now() + 9e9, reviewCount: 5 }]
+      return [
+        `id:${wordId}`,
+        { wordId, contentType: 'word', ...passed, ...clocks, reviewStage: 4, nextDue: Date.now() + 9e9, reviewCount: 5 },
+      ]
     }),
   )
   const book = { id: 'ielts', code: 'ielts', name: '雅思词汇', unique_count: words, metadata: {}, is_active: true, sort_order: 1 }
@@ -71,7 +74,13 @@ export async function leaveLearner(page: Page, { words, dailyNew, learnt = 0 }: 
     },
     {
       session: { access_token: `e30.${token}.x`, refresh_token: 'r', user: { id: owner } },
-      state: { accessMode: 'auth', cloudProfile: profile, cloudOwnerId: owner, progress, settings: { dailyNew, selectedBookCode: 'ielts' } },
+      state: {
+        accessMode: 'auth',
+        cloudProfile: profile,
+        cloudOwnerId: owner,
+        progress,
+        settings: { dailyNew, selectedBookCode: 'ielts' },
+      },
       record: { cacheKey: 'book:word:ielts:smart', schemaVersion: 1, contentVersion: 'v1', cachedAt: Date.now(), data },
     },
   )

@@ -1,5 +1,5 @@
 import { setWebLearningHydratedOwner } from '../core/persist.ts'
-import { type CloudProfile, state } from '../core/state.ts'
+import { type CloudProfile, runLearningResets, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { DAY_MS } from '../engine/study-day.ts'
 import type { ProgressEntry } from '../engine/types.ts'
@@ -63,8 +63,9 @@ export function timeDrawings(count: number): number[] {
   })
 }
 
-/** For how long each step of a count in the background holds the page. */
+/** For how long each step of a count in the background holds the page, when nothing was read before. */
 export async function timeBackgroundSteps(): Promise<number[]> {
+  runLearningResets()
   const steps: number[] = []
   const { port1, port2 } = new MessageChannel()
   const idle = window.requestIdleCallback

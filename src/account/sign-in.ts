@@ -106,6 +106,8 @@ async function enter(form: HTMLFormElement, { access_token }: CloudSession, cons
   const identity = cloud.sessionIdentity()
   state.accessMode = 'auth'
   state.route = 'home'
+  setAuthLoading(true)
+  render()
   await features.profileRefresh.refreshCloudProfile(true)
   if (!cloud.isSessionIdentityCurrent(identity)) return
   if (!state.cloudProfile) return toast('账号资料读取失败，请稍后重试')

@@ -2,7 +2,6 @@ import { cachedHomeFirstFrame, renderHome } from '../account/home.ts'
 import { renderMe } from '../account/me.ts'
 import { renderAccountProfile } from '../account/profile.ts'
 import { renderReviewBacklog } from '../account/review-history.ts'
-import * as signIn from '../account/sign-in.ts'
 import { cancelPreview, renderDisplay, renderTheme } from '../core/display-settings.ts'
 import { type Features, features } from '../core/features.ts'
 import { startupPending } from '../core/startup.ts'
@@ -28,4 +27,4 @@ const pages: Features['pages'] = {
   'theme-settings': { draw: renderTheme, leave: cancelPreview },
 }
 
-Object.assign(features, { pages, flush, homeSnapshot, profileRefresh, signIn, studyCard, studyTimer } satisfies Partial<Features>)
+Object.assign(features, { pages, flush, homeSnapshot, profileRefresh, studyCard, studyTimer } satisfies Partial<Features>)

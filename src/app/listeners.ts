@@ -2,10 +2,10 @@ import { followOtherTabs } from '../account/sign-in.ts'
 import { followDeletion } from '../account/wipe.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { syncDesktopToolbar } from '../core/dialogs.ts'
-import { features } from '../core/features.ts'
 import { noteInteraction } from '../core/idle.ts'
 import { content } from '../core/markup.ts'
 import { handleNavigationBack } from '../core/navigate.ts'
+import { followComposition } from '../core/render.ts'
 import { hasPendingCloudChanges } from '../core/save.ts'
 import { installShortcutSorter } from '../core/shortcut-sorter.ts'
 import { state } from '../core/state.ts'
@@ -15,8 +15,11 @@ import { cancelStudyDayBoundaryRefresh, refreshStudyDayOnForeground } from '../l
 import { beginQuickSwipeGesture, finishQuickSwipeGesture, moveQuickSwipeGesture } from '../study/quick-swipe.ts'
 import { handleStudyWheelAdvance } from '../study/shortcuts.ts'
 import { installStudySwipe } from '../study/swipe.ts'
+import { recordStudyTime, shouldRunStudyTimer, syncStudyTimer } from '../study/timer.ts'
+import { flushCloudSync } from '../sync/flush.ts'
 import { handleChange, handleClick, handleInput, handleSubmit } from './commands.ts'
 import { handleDocumentKeydown } from './keys.ts'
+import { refreshCloudProfileIfNeeded } from './profile-refresh.ts'
 
 /** The focus moves in steps; the keyboard has followed after this time. */
 const KEYBOARD_MS = 120
@@ -42,6 +45,8 @@ export function installListeners() {
   installStudySwipe(content())
   document.addEventListener('wheel', handleStudyWheelAdvance, { passive: false })
 
+  document.addEventListener('compositionstart', followComposition)
+  document.addEventListener('compositionend', followComposition)
   document.addEventListener('focusin', updateKeyboardLayout)
   document.addEventListener('focusout', () => setTimeout(updateKeyboardLayout, KEYBOARD_MS))
   window.visualViewport?.addEventListener('resize', updateKeyboardLayout)
@@ -68,30 +73,29 @@ const account = () => state.cloudProfile ?? cloud.session?.access_token
 
 /** The network is back: what waited for it goes on. */
 function comeOnline() {
-  if (account()) features.profileRefresh?.refreshCloudProfileIfNeeded({ forceRequest: true })
+  if (account()) void refreshCloudProfileIfNeeded({ forceRequest: true })
 }
 
 function hide() {
   rememberVisiblePosition()
-  document.body.classList.remove('keyboard-open')
   cancelStudyDayBoundaryRefresh()
-  features.studyTimer?.syncStudyTimer(false)
+  syncStudyTimer(false)
   sendPending()
 }
 
 function show() {
   refreshStudyDayOnForeground()
-  if (state.cloudProfile) features.profileRefresh?.refreshCloudProfileIfNeeded()
-  features.studyTimer?.syncStudyTimer(features.studyTimer.shouldRunStudyTimer())
+  if (state.cloudProfile) void refreshCloudProfileIfNeeded()
+  syncStudyTimer(shouldRunStudyTimer())
   sendPending()
 }
 
 function sendPending() {
-  if (state.cloudProfile && hasPendingCloudChanges()) features.flush?.flushCloudSync()
+  if (state.cloudProfile && hasPendingCloudChanges()) void flushCloudSync()
 }
 
 /** The page may end here. */
 function leave() {
-  features.studyTimer?.recordStudyTime(true)
+  recordStudyTime(true)
   rememberVisiblePosition()
 }

@@ -24,6 +24,7 @@ import { flushCloudSync } from '../sync/flush.ts'
 import { reconcileCloudLearningHistoryReset } from '../sync/history-reset.ts'
 import { hasSyncableCloudChanges, updateSyncIndicator } from '../sync/outbox.ts'
 import { type MergeResult, markWhatBackendLacks, mergeHistory, pullHistory, type RemoteHistory } from '../sync/pull.ts'
+import { insist } from '../sync/run.ts'
 import { mergeRemoteSettings } from '../sync/settings.ts'
 
 export interface RefreshOptions {
@@ -111,7 +112,7 @@ function leaveWithoutSession() {
 
 /** Makes the record that of the signed-in account. */
 async function takeProfile(userId: string, isCurrent: () => boolean) {
-  const profile = await cloud.profile()
+  const profile = await insist(() => cloud.profile())
   if (!isCurrent()) return
   if (profile?.id !== userId) throw new AppError('无法读取账号')
   if (isGuestMode() || (state.cloudOwnerId && state.cloudOwnerId !== profile.id)) {
@@ -128,7 +129,7 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
   const reset = state.ui.learningHistoryResetAt
   const holds = () => isCurrent() && state.ui.learningHistoryResetAt === reset
   const since = forceFullSync || isPast(state.ui.lastFullSyncAt, FULL_PULL_MS) ? null : state.ui.lastSuccessfulSyncAt
-  const [settings, history] = await Promise.all([cloud.getOwnSettings(), pullHistory(since)])
+  const [settings, history] = await Promise.all([insist(() => cloud.getOwnSettings()), pullHistory(since)])
   if (!holds()) return
   if (settings) mergeRemoteSettings(settings)
   // The settings name the book. What goes wrong with it is shown in its place.

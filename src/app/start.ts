@@ -3,7 +3,6 @@ import { cloud } from '../cloud/cloud.ts'
 import { reconcileStartupAccount } from '../core/account-switch.ts'
 import { openContentDatabase } from '../core/content-cache.ts'
 import { toast } from '../core/display.ts'
-import { features } from '../core/features.ts'
 import { renderLaunchScreen, setAuthLoading } from '../core/gate.ts'
 import { installBrowserBackGuard } from '../core/history.ts'
 import { yieldStudyFeedbackFrame } from '../core/idle.ts'
@@ -22,6 +21,7 @@ import { loadGuestLibrary } from '../library/guest.ts'
 import { updateHomeSnapshot } from '../study/home-snapshot.ts'
 import { hydrateLocalLearningState, localLearningHydrated } from '../study/local-state.ts'
 import { installListeners } from './listeners.ts'
+import { refreshCloudProfileIfNeeded } from './profile-refresh.ts'
 
 const signedIn = () => cloud.configured() && Boolean(cloud.session?.access_token)
 
@@ -102,5 +102,5 @@ async function afterFirstFrame() {
     await hydrateLocalLearningState().catch(error => console.warn('Local learning state hydration failed', error))
   }
   if (libraryStatus === 'ready') updateHomeSnapshot(true)
-  if (signedIn()) features.profileRefresh?.refreshCloudProfileIfNeeded({ forceRequest: true })
+  if (signedIn()) void refreshCloudProfileIfNeeded({ forceRequest: true })
 }

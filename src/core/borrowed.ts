@@ -2,6 +2,7 @@ import { cloud } from '../cloud/cloud.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
 import type { Route } from './routes.ts'
 import { onAccountSwitch, type State, state } from './state.ts'
+import { returnToPlace } from './view-position.ts'
 
 /** What a preview on the study screen replaced. */
 export interface StudyPreviewFrame {
@@ -48,6 +49,7 @@ export function reclaimStudyScreen(): StudyPreviewFrame | null {
   if (frame?.ownerId !== ownerId() || !cloud.isSessionIdentityCurrent(frame.identity)) return null
   frame.preview = state.study
   state.study = frame.study
+  returnToPlace()
   return frame
 }
 

@@ -13,10 +13,9 @@ let hideToast: ReturnType<typeof setTimeout> | undefined
 export function toast(message: string) {
   const notice = document.getElementById('toast') as HTMLElement
   notice.textContent = message
-  notice.hidden = false
   clearTimeout(hideToast)
   hideToast = setTimeout(() => {
-    notice.hidden = true
+    notice.textContent = ''
   }, TOAST_MS)
 }
 

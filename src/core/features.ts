@@ -17,6 +17,5 @@ export interface Features {
   homeSnapshot: typeof import('../study/home-snapshot.ts')
   studyTimer: typeof import('../study/timer.ts')
   studyCard: typeof import('../study/card.ts')
-  signIn: typeof import('../account/sign-in.ts')
 }
 export const features = {} as Features

@@ -198,6 +198,8 @@ export function installBrowserBackGuard() {
     active = entry()
     armBrowserBackGuard()
   })
+  // The page itself knows where the reader was.
+  history.scrollRestoration = 'manual'
   active = entry()
   armBrowserBackGuard()
 }

@@ -9,6 +9,7 @@ import { leaveRoute, render } from './render.ts'
 import { isGuestMode, isRoute, type Route, roleCanOpenRoute, row } from './routes.ts'
 import { saveState } from './save.ts'
 import { type RouteContext, state } from './state.ts'
+import { returnToPlace } from './view-position.ts'
 
 const MAX_STACK = 40
 
@@ -32,6 +33,7 @@ export function navigateTo(wanted: string, { recordParent = true }: NavigateOpti
   if (row(target).main) forgetWay()
   if (!row(target).keepsStudent) state.ui.studentId = null
   noteMove(recordParent ? 'push' : 'collapse')
+  if (!recordParent) returnToPlace()
   saveState()
   render()
 }
@@ -97,6 +99,7 @@ export function exitStudyImmediately() {
   state.study.previewOnly = false
   state.route = target
   noteMove('collapse')
+  returnToPlace()
   saveState()
   render()
 }

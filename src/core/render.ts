@@ -3,6 +3,7 @@ import { renderNav } from './bottom-nav.ts'
 import { syncDesktopToolbar } from './dialogs.ts'
 import { features } from './features.ts'
 import { authLoading, renderAuthGate, renderLaunchScreen } from './gate.ts'
+import { content } from './markup.ts'
 import { leavePage } from './pin.ts'
 import { isGuestMode, isRoute, type Route, roleCanOpenRoute, row } from './routes.ts'
 import { saveState } from './save.ts'
@@ -26,7 +27,7 @@ export function leaveRoute(next: Route | null) {
 
 function renderGate(draw: () => void) {
   leaveRoute(null)
-  features.studyTimer?.syncStudyTimer(false)
+  features.studyTimer.syncStudyTimer(false)
   showNav(false)
   draw()
   syncDesktopToolbar()
@@ -48,15 +49,27 @@ function correctRoute() {
   saveState()
 }
 
+/** The field in which an input method is putting a word together. A redraw would break it off, and waits. */
+let composing: Element | null = null
+let missed = false
+
+export function followComposition({ type, target }: CompositionEvent) {
+  composing = type === 'compositionstart' ? (target as Element) : null
+  if (missed) setTimeout(render)
+}
+const midWord = () => shown === state.route && composing === document.activeElement && content().contains(composing)
+
 /** Draws the current page anew, from `state` alone. The reader keeps the place, and what was typed. */
 export function render() {
   if (authLoading) return renderGate(renderLaunchScreen)
   if (!state.cloudProfile && !isGuestMode()) return renderGate(renderAuthGate)
   correctRoute()
+  missed = midWord()
+  if (missed) return
   leaveRoute(state.route)
   const settle = keepPlace()
   shown = state.route
-  features.studyTimer?.syncStudyTimer(features.studyTimer.shouldRunStudyTimer())
+  features.studyTimer.syncStudyTimer(features.studyTimer.shouldRunStudyTimer())
   features.pages[shown].draw()
   showNav(Boolean(row(state.route).main))
   settle()

@@ -10,6 +10,7 @@ const epoch = performance.now()
 export function markStartup(name: string) {
   const elapsed = Math.round((performance.now() - epoch) * 10) / 10
   startupMarks[name] = elapsed
+  performance.mark(name)
   console.debug(`[Quillora startup] ${name}=${elapsed}ms`)
   return elapsed
 }

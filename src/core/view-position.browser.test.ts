@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { drawPage, html, put } from './markup.ts'
-import { navigateTo } from './navigate.ts'
+import { handleNavigationBack, navigateTo } from './navigate.ts'
 import { openTestPage } from './page.fixture.ts'
-import { render } from './render.ts'
+import { followComposition, render } from './render.ts'
 import { clearAccountState, state } from './state.ts'
 import { dropPendingView, followGrowingPage } from './view-position.ts'
 
@@ -10,6 +10,11 @@ vi.mock('./history.ts', () => ({ armBrowserBackGuard: vi.fn(), noteMove: vi.fn()
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement
 const frames = () => new Promise<void>(resolve => requestAnimationFrame(() => requestAnimationFrame(() => resolve())))
+const compositionOn = (target: Element, type: string) => {
+  const event = new CompositionEvent(type)
+  target.dispatchEvent(event)
+  return event
+}
 const tall = (height: number) => html`<div style="height: ${height}px"></div>`
 
 test('a redraw keeps the place, what was typed and the focus', async () => {
@@ -45,8 +50,26 @@ test('a redraw keeps the place, what was typed and the focus', async () => {
   render()
   expect([field('search').selectionStart, field('search').selectionEnd]).toEqual([2, 4])
 
-  navigateTo('books')
+  window.scrollTo(0, 700)
+  navigateTo('quick')
   expect(window.scrollY).toBe(0)
+  handleNavigationBack('ui')
+  expect(window.scrollY, 'a page that the reader comes back to').toBe(700)
+  navigateTo('home')
+  navigateTo('me')
+  expect(window.scrollY).toBe(0)
+})
+
+test('a word that an input method is putting together is not broken off', async () => {
+  const draw = vi.fn(() => drawPage(html`<input id="search">`))
+  openTestPage({ home: { draw } })
+  const input = field('search')
+  input.focus()
+  followComposition(compositionOn(input, 'compositionstart'))
+  render()
+  expect([draw.mock.calls.length, input.isConnected]).toEqual([1, true])
+  followComposition(compositionOn(input, 'compositionend'))
+  await vi.waitFor(() => expect(draw).toHaveBeenCalledTimes(2))
 })
 
 test('the place from before is reached when the page has grown, unless the reader scrolls', async () => {

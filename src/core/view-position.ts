@@ -29,8 +29,12 @@ let drawnKey = ''
 /** Waits until the page has grown enough to reach it. */
 let pending: ViewPosition | null = null
 let frame = 0
+/** Where the reader left each page, for the step back to it. */
+const left = new Map<string, ViewPosition>()
+let returning = false
 onAccountSwitch(() => {
   drawnKey = ''
+  left.clear()
   dropPendingView()
 })
 
@@ -88,6 +92,11 @@ export function rememberVisiblePosition() {
   if (!drawnKey || drawnKey !== currentViewKey()) return
   state.ui.resumeView = capture()
   saveState()
+}
+
+/** The page that is drawn next is one that the reader comes back to. */
+export function returnToPlace() {
+  returning = true
 }
 
 // What was typed, and where
@@ -152,15 +161,19 @@ function selectionOf(field: HTMLInputElement | HTMLTextAreaElement): [number, nu
 }
 
 /**
- * Call it before a page is drawn anew, and its result after. The same view keeps its place, what was typed and the focus;
- * another one begins at the top.
+ * Call it before a page is drawn anew, and its result after. The same view keeps its place, what was typed and the focus; one that
+ * the reader comes back to keeps its place; any other begins at the top.
  */
 export function keepPlace() {
   cancelAnimationFrame(frame)
   frame = 0
-  const same = drawnKey === currentViewKey()
-  const position = pending ?? (same ? capture() : drawnKey ? null : state.ui.resumeView)
-  if (!drawnKey && fits(position)) pending = position
+  const key = currentViewKey()
+  const same = drawnKey === key
+  if (drawnKey && !same && !drawnKey.startsWith('study:')) left.set(drawnKey, capture())
+  const known = returning ? left.get(key) : drawnKey ? null : state.ui.resumeView
+  const position = fits(pending) ? pending : same ? capture() : (known ?? null)
+  pending = !same && fits(position) ? position : null
+  returning = false
   const inputs = same ? keepInputs() : null
   const inContent = content().contains(document.activeElement)
   const focus = same ? keepFocus(document.activeElement, content()) : null

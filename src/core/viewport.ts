@@ -2,15 +2,12 @@ const EDITABLE = 'input:not([type=file], [type=checkbox], [type=radio], [type=bu
 /** Room that a field keeps above the soft keyboard and below the top edge. */
 const MARGIN = 16
 
-/** Fits the page to what the soft keyboard leaves of the screen, and keeps the field that is being edited in sight. */
+/** Tells the stylesheet how much of the screen the soft keyboard covers, and keeps the field that is being edited in sight. */
 export function updateKeyboardLayout() {
   const field = document.activeElement
   const editing = field?.matches(EDITABLE) ?? false
-  document.body.classList.toggle('keyboard-open', editing)
   const { height = innerHeight, offsetTop: top = 0 } = window.visualViewport ?? {}
-  const { style } = document.documentElement
-  style.setProperty('--keyboard-inset', `${editing ? Math.max(0, innerHeight - height - top) : 0}px`)
-  style.setProperty('--keyboard-viewport-height', `${height}px`)
+  document.documentElement.style.setProperty('--keyboard-inset', `${editing ? Math.max(0, innerHeight - height - top) : 0}px`)
   if (!editing || !field) return
   requestAnimationFrame(() => {
     if (document.activeElement !== field) return
@@ -33,13 +30,16 @@ function fitStudyWords() {
   const scale = Number(document.documentElement.style.getPropertyValue('--app-text-scale')) || 1
   const smallest = Math.max(14, 15 * scale)
   for (const word of document.querySelectorAll<HTMLElement>('.study-word')) {
-    word.style.fontSize = ''
-    word.style.whiteSpace = 'nowrap'
+    const { style } = word
+    style.fontSize = ''
+    style.overflowWrap = 'normal'
+    // A phrase may take several lines, but no word of it is cut.
+    style.whiteSpace = word.classList.contains('is-phrase') ? '' : 'nowrap'
     const available = word.clientWidth
     if (available > 0 && word.scrollWidth > available) {
       const size = (Number.parseFloat(getComputedStyle(word).fontSize) * available * 0.98) / word.scrollWidth
-      word.style.fontSize = `${Math.max(smallest, size).toFixed(2)}px`
+      style.fontSize = `${Math.max(smallest, size).toFixed(2)}px`
     }
-    if (word.scrollWidth > available + 1) word.style.whiteSpace = ''
+    if (word.scrollWidth > available + 1) style.whiteSpace = style.overflowWrap = ''
   }
 }

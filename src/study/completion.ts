@@ -52,9 +52,8 @@ const card = (mark: Markup, title: string, summary: string, actions: Markup) => 
 function bookCompletionMarkup(): Markup {
   const { completed, total } = currentBookCompletionMetrics()
   const due = globalDueCount()
-  return html`<section class="completion book" aria-label="词书学习完成">
-    <span class="confetti" aria-hidden="true"><i></i><i></i><i></i><i></i><i></i><i></i></span>
-    <i class="mark" aria-hidden="true">${icon('star')}</i>
+  return html`<section class="completion celebration" aria-label="词书学习完成">
+    <i class="mark" aria-hidden="true"><span class="confetti"><i></i><i></i><i></i><i></i><i></i><i></i></span>${icon('star')}</i>
     <h1 class="page-title">词书初学完成</h1>
     <p>《${currentBookTitle()}》</p>
     <p><b>${completed}</b> / ${total} 已完成</p>

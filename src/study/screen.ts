@@ -32,7 +32,7 @@ import { pronunciationMarkup, studyDetailMarkup, studyPassProgressMarkup, studyW
 export function renderStudy() {
   const { study } = state
   if (!study.previewOnly) {
-    if (libraryStatus !== 'ready') return drawScreen(libraryUnavailableMarkup())
+    if (libraryStatus !== 'ready') return drawNotice(libraryUnavailableMarkup())
     if (!localLearningHydrated()) return readRecords()
   }
   const session = ensureStudySession(study.filter)
@@ -46,6 +46,9 @@ export function renderStudy() {
 }
 
 const drawScreen = (markup: Markup) => drawPage(html`<section class="study-screen">${markup}</section>`)
+/** Something stands where the question would be. */
+const drawNotice = (notice: Markup, toolbar = html`<header class="study-toolbar"></header>`) =>
+  drawScreen(html`${toolbar}<div class="instead">${notice}</div>`)
 
 // The account's records
 
@@ -55,9 +58,9 @@ let recordsError = ''
 async function readRecords() {
   if (recordsError) {
     const retry = html`<button class="button secondary" type="button" data-action="retry-study-records">重试</button>`
-    return drawScreen(failureMarkup('学习记录读取失败', recordsError, retry))
+    return drawNotice(failureMarkup('学习记录读取失败', recordsError, retry))
   }
-  drawScreen(loadingMarkup('正在读取学习记录...'))
+  drawNotice(loadingMarkup('正在读取学习记录...'))
   const current = pinPage()
   try {
     await hydrateLocalLearningState()
@@ -102,7 +105,7 @@ function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
   }
   if (!item || !question) {
     const next = html`<button class="button secondary" type="button" data-action="${phase === 'ITEM_STUDY' ? 'next-study-item' : 'skip-question'}">换一题</button>`
-    return drawScreen(html`${toolbar}${failureMarkup('这道题暂时无法生成', problem, next)}`)
+    return drawNotice(failureMarkup('这道题暂时无法生成', problem, next), toolbar)
   }
   const answered = phase === 'FEEDBACK' ? feedback : null
   const spoken = entry.direction === 'en_to_zh'

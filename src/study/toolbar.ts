@@ -30,7 +30,7 @@ export function renderStudyToolbar(session: StudySession | null, item: StudyItem
   const { completed, total } = reviewTaskSnapshotForSession(session) ?? sessionTaskProgress(session)
   const asks = item && state.study.phase === 'QUESTION'
   return html`<header class="study-toolbar">
-    <p class="count"><b>${completed} / ${total}</b></p>
+    <p class="count">${total > 0 && html`<b>${completed} / ${total}</b>`}</p>
     <button class="icon-button" type="button" data-action="review-previous" aria-label="查看上一个单词详情" ${!state.study.undo && html`disabled`}>${icon('undo')}</button>
     ${asks && html`<button class="icon-button" type="button" data-action="skip-question">跳过</button>`}
     ${item && masterMarkup(item)}

@@ -64,6 +64,7 @@ export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []
     const before = JSON.stringify(local)
     const record = mergeRemoteRecord(local, sent as RemoteDailyRow, Object.hasOwn(pendingSync.daily, day))
     activity[day] = record
+    for (const [field, column] of DISTINCT) record[field] = Math.max(record[field], row[column] ?? 0)
     if (!local || remoteClock > localClock) dailyPlans[day] = planOf(row)
     // What this device has counted from the progress of all of them is news to the others.
     const counted = DISTINCT.some(([field, column]) => record[field] > (row[column] ?? 0))

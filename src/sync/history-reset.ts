@@ -15,7 +15,7 @@ import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { adoptOtherPages } from '../study/local-state.ts'
 import { mergeHistoryAtOnce, pullHistory, type RemoteHistory } from './pull.ts'
 import { answeredAt, judgeAnswers, noVerdicts, replayAnswer, type Verdicts, visibleIds } from './replay.ts'
-import { beginRun, type SyncRun } from './run.ts'
+import { beginRun, insist, type SyncRun } from './run.ts'
 
 /**
  * The backend rewrites an account's history when a word book is deleted: what came from it goes. Every total that a device holds may
@@ -47,7 +47,7 @@ export function reconcileCloudLearningHistoryReset(ownerId: string, { forceSourc
 
 async function readResetClock(run: SyncRun): Promise<number> {
   try {
-    return timestampOf((await run.after(cloud.getLearningHistoryReset(run.options)))?.reset_at)
+    return timestampOf((await run.after(insist(() => cloud.getLearningHistoryReset(run.options))))?.reset_at)
   } catch (error) {
     // An older backend never rewrites anything.
     if (errorStatus(error) === 404) return 0

@@ -8,6 +8,7 @@ import { mergeRemoteDaily, mergeRemoteUserWordbookStudyTime, remoteDailyHistory,
 import { mergeRemoteMarks, tellsMastery } from './marks.ts'
 import { type Merged, mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
 import { type Columns, toCloudProgressRow } from './progress-rows.ts'
+import { insist } from './run.ts'
 
 /** What the backend has of an account's learning, or what has changed of it since a moment. */
 export interface RemoteHistory {
@@ -35,12 +36,12 @@ export async function pullHistory(since: number | null = null): Promise<RemoteHi
   const after = since ? new Date(since).toISOString() : null
   const began = performance.now()
   const [words, phrases, unmatched, days, marks, times] = await Promise.all([
-    cloud.getOwnProgress(after),
-    orNone(cloud.getOwnPhraseProgress(after)),
-    orNone(cloud.getOwnUnmatchedProgress(after)),
-    cloud.getOwnDaily(after),
-    cloud.getOwnContentMarks(),
-    orNone(cloud.getOwnUserWordbookStudyTime()),
+    insist(() => cloud.getOwnProgress(after)),
+    insist(() => orNone(cloud.getOwnPhraseProgress(after))),
+    insist(() => orNone(cloud.getOwnUnmatchedProgress(after))),
+    insist(() => cloud.getOwnDaily(after)),
+    insist(() => cloud.getOwnContentMarks()),
+    insist(() => orNone(cloud.getOwnUserWordbookStudyTime())),
   ])
   const newest = [words, phrases, unmatched, days].flat().reduce((time, row) => Math.max(time, timestampOf(row.updated_at)), 0)
   const reached = newest && Math.floor(newest - OVERLAP_MS - (performance.now() - began))

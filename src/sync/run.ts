@@ -1,5 +1,5 @@
 import { cloud } from '../cloud/cloud.ts'
-import { sessionChangedError } from '../cloud/errors.ts'
+import { errorStatus, sessionChangedError } from '../cloud/errors.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
 import { learningCommitInFlight, learningCommitSettled } from '../core/idle.ts'
 import { pinAccount } from '../core/pin.ts'
@@ -47,4 +47,15 @@ export function beginRun(ownerId: string): SyncRun {
     },
   }
   return run
+}
+
+/** A read that a bad line has lost is tried again at once: whoever needs several would hardly ever get them all. */
+export async function insist<T>(read: () => Promise<T>, attempts = 3): Promise<T> {
+  try {
+    return await read()
+  } catch (error) {
+    const lost = error instanceof TypeError || (errorStatus(error) ?? 0) >= 500
+    if (!lost || attempts === 1) throw error
+    return insist(read, attempts - 1)
+  }
 }

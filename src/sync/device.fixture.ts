@@ -1,0 +1,102 @@
+import '../app/features.ts'
+import { refreshCloudProfile } from '../app/profile-refresh.ts'
+import { start } from '../app/start.ts'
+import { features } from '../core/features.ts'
+import { learningCommitSettled } from '../core/idle.ts'
+import { saveStudyPreferenceChanges } from '../core/settings.ts'
+import { startupPending } from '../core/startup.ts'
+import { type StudyMode, state } from '../core/state.ts'
+import { getCurrentStudyDay } from '../engine/study-day.ts'
+import { libraryStatus, WORDS } from '../learning/current-book.ts'
+import { selectStudyBook } from '../library/book.ts'
+import { advanceStudyQuestion, enterItemStudy } from '../study/advance.ts'
+import { answerCurrentQuestion } from '../study/answer.ts'
+import { beginStudySession } from '../study/begin.ts'
+import { localLearningHydrated } from '../study/local-state.ts'
+import { toggleManualMaster } from '../study/mastery.ts'
+import { currentStudyItem } from '../study/session.ts'
+import { setGlobalDailyTarget, setTodayTarget } from '../study/today.ts'
+import { flushCloudSync } from './flush.ts'
+import { syncStatusLabel } from './outbox.ts'
+import { toCloudProgressRow } from './progress-rows.ts'
+import { cloudSettingsRow } from './settings.ts'
+
+/** One device of a learner: the real page, which sends and asks only when it is told to. */
+
+const pause = (ms = 5) => new Promise(resolve => setTimeout(resolve, ms))
+
+/** The page is opened. */
+export async function open() {
+  features.flush = { async flushCloudSync() {} }
+  features.profileRefresh = { async refreshCloudProfile() {}, async refreshCloudProfileIfNeeded() {} }
+  start()
+  while (startupPending()) await pause()
+}
+
+export const refresh = () => refreshCloudProfile()
+export const flush = () => flushCloudSync()
+export const isReady = () => localLearningHydrated() && libraryStatus === 'ready'
+
+/** Answers up to so many questions, every third wrongly. Gives the study day of each answer that the page has taken. */
+export async function study(mode: StudyMode, count: number): Promise<string[]> {
+  const taken: string[] = []
+  await beginStudySession(mode)
+  for (let i = 0; i < count && state.route === 'study' && currentStudyItem(); i++) {
+    const { question } = state.study
+    if (!question) break
+    const right = Math.random() < 0.7
+    const option = question.options.find(({ wordId }) => (wordId === question.correctOptionWordId) === right)!
+    const known = state.pendingSync.learningEvents.length
+    const day = getCurrentStudyDay()
+    await answerCurrentQuestion(option.wordId, option.contentType)
+    await learningCommitSettled()
+    if (!state.study.feedback) continue
+    if (state.pendingSync.learningEvents.length > known) taken.push(day)
+    if (state.study.phase === 'FEEDBACK') enterItemStudy()
+    advanceStudyQuestion()
+  }
+  return taken
+}
+
+export const mark = () => toggleManualMaster(WORDS[Math.floor(Math.random() * 12)])
+
+export async function changeSetting() {
+  const choice = Math.floor(Math.random() * 5)
+  const number = 5 + Math.floor(Math.random() * 30)
+  if (choice === 0) setGlobalDailyTarget(number)
+  else if (choice === 1) setTodayTarget(number)
+  else if (choice === 2) {
+    const phrases = state.library.contentType === 'phrase'
+    await selectStudyBook(phrases ? 'word' : 'phrase', phrases ? state.library.selectedBookCode : state.library.selectedPhraseBookCode)
+  } else {
+    Object.assign(
+      state.settings,
+      choice === 3 ? { extraBatch: number } : { accent: number % 2 ? 'en-GB' : 'en-US', themeKey: 'paper-green' },
+    )
+    saveStudyPreferenceChanges()
+  }
+}
+
+const COUNTERS = [
+  ...['newLearned', 'reviewActions', 'newPhrases', 'phraseReviewActions', 'totalActions', 'correctAnswers', 'wrongAnswers'],
+  ...['phraseTotalActions', 'phraseCorrectAnswers', 'phraseWrongAnswers', 'studySeconds', 'phraseStudySeconds'],
+] as const
+
+/** What the device knows, as far as the backend does. */
+export function view() {
+  const { progress, marks, activity, pendingSync } = state
+  const sorted = <T>(record: Record<string, T>, of: (value: T, key: string) => unknown) =>
+    Object.fromEntries(
+      Object.keys(record)
+        .sort()
+        .map(key => [key, of(record[key], key)]),
+    )
+  return {
+    progress: sorted(progress, (_, key) => ({ ...toCloudProgressRow(key), updated_at: null })),
+    marks: sorted({ ...marks.words, ...marks.phrases }, ({ isMasteredOverride, updatedAt }) => [isMasteredOverride, updatedAt]),
+    settings: cloudSettingsRow(),
+    days: sorted(activity, record => Object.fromEntries(COUNTERS.map(name => [name, record[name as 'newLearned']]))),
+    waiting: structuredClone(pendingSync),
+    status: syncStatusLabel(),
+  }
+}

@@ -1,0 +1,210 @@
+import { type Browser, chromium, type Page } from 'playwright'
+import { createServer, type ViteDevServer } from 'vite'
+import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
+import { findChromium } from '../../tests/chromium.mjs'
+import { seededRandom } from '../engine/question.ts'
+import type * as Device from './device.fixture.ts'
+
+const HOUR = 3_600_000
+const DAY = 24 * HOUR
+/** The run that fails prints its seed: `SYNC_SEED=… npx vitest run --project node src/sync/devices` repeats it. */
+const SEED = Number(process.env.SYNC_SEED) || Math.floor(Math.random() * 1e9)
+const RUNS = Number(process.env.SYNC_RUNS) || 1
+
+/**
+ * What a page of a test gets before its first script: a clock and chance of its own, and a line on which one request in three fails.
+ * Which ones depends on the seed alone, whatever comes first.
+ */
+function prepare({ backend, key, session, name }: { backend: string; key: string; session: string; name: string }) {
+  const page = window as unknown as Record<string, unknown>
+  if (!localStorage.quillora_supabase_session_v1) localStorage.quillora_supabase_session_v1 = session
+  page.QUILLORA_SUPABASE = { url: backend, publishableKey: key }
+  page.__name = (named: unknown) => named
+
+  const RealDate = Date
+  let shift = 0
+  page.Date = class extends RealDate {
+    constructor(...parts: unknown[]) {
+      if (parts.length > 0) super(...(parts as []))
+      else super(RealDate.now() + shift)
+    }
+    static override now = () => RealDate.now() + shift
+  }
+
+  const hash = (text: string) => {
+    let value = 2166136261
+    for (const sign of text) value = Math.imul(value ^ sign.charCodeAt(0), 16777619)
+    value = Math.imul(value ^ (value >>> 15), 2246822519)
+    return (value ^ (value >>> 13)) >>> 0
+  }
+  let drawn = 0
+  let seed = ''
+  Math.random = () => hash(`${seed} ${drawn++}`) / 2 ** 32
+
+  const line = { good: true, online: true, requests: {} as Record<string, number>, held: [] as (() => void)[] }
+  page.line = line
+  page.step = (at: number, step: string) => {
+    shift = at - RealDate.now()
+    seed = `${name} ${step}`
+    drawn = 0
+    line.requests = {}
+  }
+  const realFetch = fetch
+  page.fetch = async (input: string, options: RequestInit) => {
+    if (!String(input).startsWith(backend)) return realFetch(input, options)
+    if (!line.online) throw new TypeError('Failed to fetch')
+    const path = new URL(input).pathname
+    line.requests[path] = (line.requests[path] ?? 0) + 1
+    const draw = hash(`${seed} ${path} ${line.requests[path]}`)
+    const fault = line.good || draw % 3 ? '' : ['lost', 'unanswered', 'refused', 'late'][(draw >> 8) % 4]
+    if (fault === 'lost') throw new TypeError('Failed to fetch')
+    if (fault === 'refused') return new Response('{"message":"Something went wrong"}', { status: 500 })
+    const response = await realFetch(input, options)
+    if (fault === 'unanswered') throw new TypeError('Failed to fetch')
+    if (fault === 'late') await new Promise<void>(resolve => line.held.push(resolve))
+    return response
+  }
+}
+
+const times: Record<string, [number, number]> = {}
+let server: ViteDevServer
+let browser: Browser
+beforeAll(async () => {
+  server = await createServer({ server: { port: 0, hmr: false, watch: null }, logLevel: 'error' })
+  await server.listen()
+  browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+})
+afterAll(async () => {
+  await browser?.close()
+  await server?.close()
+})
+
+/** A device of the account, with a browser profile of its own. */
+async function openDevice(account: Account, seed: number, name: string, ahead: number) {
+  const context = await browser.newContext({ viewport: { width: 390, height: 844 } })
+  const session = JSON.stringify(account.session)
+  const setting = { backend: inject('backendUrl'), key: inject('publishableKey'), session, name: `${seed} ${name}` }
+  await context.addInitScript(prepare, setting)
+  const page: Page = await context.newPage()
+  await page.route(/configuration\.js|app\/main\.ts/, route => route.fulfill({ contentType: 'text/javascript', body: '' }))
+  if (process.env.SYNC_LOG) page.on('console', message => console.log(name, message.text()))
+  page.on('pageerror', error => console.log(name, error))
+
+  const call = <Name extends keyof typeof Device>(action: Name, ...words: Parameters<(typeof Device)[Name]>) =>
+    timed(action, page.evaluate(`import('/src/sync/device.fixture.ts').then(device => device.${action}(...${JSON.stringify(words)}))`) as Promise<
+      Awaited<ReturnType<(typeof Device)[Name]>>
+    >)
+  const timed = async <T>(label: string, work: Promise<T>) => { const b = performance.now(); try { return await work } finally { const t = (times[label] ??= [0, 0]); t[0] += 1; t[1] += performance.now() - b } }
+  const setLine = (line: { good?: boolean; online?: boolean }) =>
+    page.evaluate(change => Object.assign((window as unknown as { line: Line }).line, change), line)
+
+  return {
+    name,
+    page,
+    call,
+    setLine,
+    close: () => context.close(),
+    at: (time: number, step: string) => page.evaluate(`step(${time + ahead}, '${step}')`),
+    /** The page is closed in the middle of whatever it does, and opened again. */
+    async reopen(time: number, step: string) {
+      await page.goto(server.resolvedUrls!.local[0])
+      await this.at(time, step)
+      await call('open')
+    },
+    release: () => page.evaluate('for (const answer of line.held.splice(0)) answer()'),
+    /** Goes on until the call has ended, or waits for an answer that is late. */
+    async until(work: Promise<unknown>) {
+      const held = page.waitForFunction('line.held.length > 0', null, { polling: 10, timeout: 0 })
+      held.catch(() => {})
+      await Promise.race([work, held])
+    },
+  }
+}
+
+async function simulate(seed: number) {
+  const random = seededRandom(seed)
+  const chance = (share: number) => random() < share
+  const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)]
+  const account = await makeAccount()
+  const began = Date.now() - 33 * DAY
+  const devices = await Promise.all(
+    [-5, 0, 7].map((hours, index) => openDevice(account, seed, `device ${index}`, hours * HOUR + index * 11_000)),
+  )
+  for (const device of devices) {
+    await device.reopen(began, 'first')
+    await device.call('refresh')
+    while (!(await device.call('isReady'))) await device.page.waitForTimeout(20)
+    await device.setLine({ good: false })
+  }
+
+  const answered: Record<string, number> = {}
+  for (let day = 0; day < (Number(process.env.DAYS) || 30); day++) {
+    for (let turn = 0; turn < 5; turn++) {
+      const device = pick(devices)
+      const time = began + day * DAY + (turn * 3 + 1) * HOUR
+      const step = `${day}.${turn}`
+      await device.at(time, step)
+      if (chance(0.25)) await device.setLine({ online: chance(0.6) })
+      if (chance(0.04)) await device.reopen(time, step)
+      for (const taken of await device.call('study', pick(['new', 'review', 'new']), 1 + Math.floor(random() * 4))) {
+        answered[taken] = (answered[taken] ?? 0) + 1
+      }
+      if (chance(0.2)) await device.call('mark')
+      if (chance(0.2)) await device.call('changeSetting')
+      await device.release()
+      await device.until(device.call(pick(['refresh', 'flush', 'refresh'])))
+    }
+  }
+
+  const later = began + 32 * DAY
+  for (const device of devices) {
+    await device.at(later, 'last')
+    await device.setLine({ good: true, online: true })
+    await device.release()
+  }
+  for (let round = 0; round < 3; round++) {
+    for (const device of devices) {
+      await device.at(later + round * HOUR, `last ${round}`)
+      await device.call('refresh')
+      if (process.env.SYNC_DEBUG) { const v = await device.call('view'); const d = await rows<Record<string, number>>(account, 'study_daily'); console.log(round, device.name, v.status, d.filter(r => r.reviewed_words !== v.days[r.study_date as never]?.reviewActions).map(r => `${r.study_date} server ${r.reviewed_words} here ${v.days[r.study_date as never]?.reviewActions} clock ${r.client_state_updated_at}`)) }
+    }
+  }
+  console.log(JSON.stringify(times))
+  if (process.env.SYNC_DEBUG) {
+    const device = devices[1]
+    const log: string[] = []
+    const t0 = Date.now()
+    device.page.on('request', r => log.push(`${Date.now() - t0} > ${r.url().slice(21, 110)}`))
+    device.page.on('requestfinished', r => log.push(`${Date.now() - t0} < ${r.url().slice(21, 110)}`))
+    await device.call('refresh')
+    console.log(log.join('\n'), Date.now() - t0)
+  }
+  const views = []
+  for (const device of devices) views.push(await device.call('view'))
+  await Promise.all(devices.map(device => device.close()))
+  return { account, answered, views }
+}
+
+const rows = <Row = Record<string, string>>(account: Account, table: string) =>
+  ask<Row[]>(account, `/rest/v1/${table}?select=*&user_id=eq.${account.id}&limit=10000`)
+
+for (let run = 0; run < RUNS; run++) {
+  const seed = SEED + run
+  test(`three devices of a learner agree after a month on a bad line (seed ${seed})`, { timeout: 300_000 }, async () => {
+    const { account, answered, views } = await simulate(seed)
+    const [first, second, third] = views
+    expect(second).toEqual(first)
+    expect(third).toEqual(first)
+    expect(first.status).toMatch(/^已同步/)
+
+    // Every answer has arrived, and is counted once, on its day.
+    const total = Object.values(answered).reduce((sum, count) => sum + count, 0)
+    expect(total).toBeGreaterThan(100)
+    const events = [...(await rows(account, 'learning_events')), ...(await rows(account, 'phrase_learning_events'))]
+    expect(events).toHaveLength(total)
+    const days = await rows<Record<string, number | string>>(account, 'study_daily')
+    const counted = days.map(day => [day.study_date, Number(day.total_actions) + Number(day.phrase_total_actions)] as const)
+    expect(Object.fromEntries(counted.filter(([, count]) => count > 0))).toEqual(answered)
+  })
+}
