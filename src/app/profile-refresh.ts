@@ -8,7 +8,6 @@ import { content, element } from '../core/markup.ts'
 import { persistNativeDailyActivity, persistNativeProgressSnapshot } from '../core/persist.ts'
 import { latest } from '../core/pin.ts'
 import { render } from '../core/render.ts'
-import { isGuestMode } from '../core/routes.ts'
 import { saveState, scheduleCloudSync } from '../core/save.ts'
 import { markStartup, startupMarks } from '../core/startup.ts'
 import { type CloudProfile, onAccountSwitch, state } from '../core/state.ts'
@@ -115,7 +114,8 @@ async function takeProfile(userId: string, isCurrent: () => boolean) {
   const profile = await insist(() => cloud.profile())
   if (!isCurrent()) return
   if (profile?.id !== userId) throw new AppError('无法读取账号')
-  if (isGuestMode() || (state.cloudOwnerId && state.cloudOwnerId !== profile.id)) {
+  // What a guest has chosen isn't the account's either.
+  if (state.cloudOwnerId !== profile.id) {
     resetLearningForAccountSwitch({ preserveCloudRefresh: true })
     processCurrentStudyDay()
   }
