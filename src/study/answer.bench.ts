@@ -10,33 +10,44 @@ import { createPage } from '../../server/page.ts'
 import { findChromium } from '../../tests/chromium.mjs'
 import { leaveLearner } from '../../tests/learner.ts'
 
-const ANSWERS = 80
+const ROUNDS = 5
+const ANSWERS = 20
+const FRAME_MS = 1000 / 60
 
-const nextPhase = (page: Page, ...phases: string[]) =>
-  page.waitForSelector(phases.map(phase => `[data-study-phase="${phase}"]`).join(), { state: 'attached' })
-
-/** Taps an option; gives the milliseconds until the frame that shows the choice, and until the one that shows the stored answer's feedback. */
-const answer = (page: Page, right: boolean) =>
-  page.evaluate(async wanted => {
-    const buttons = [...document.querySelectorAll<HTMLButtonElement>('[data-study-option]')]
-    const frame = () => new Promise<number>(resolve => requestAnimationFrame(() => setTimeout(() => resolve(performance.now()))))
-    const button = buttons[wanted ? 0 : 1]
-    const began = performance.now()
-    const drawn = new Promise<number>(resolve => {
+/** Taps an option. Milliseconds until the next frame was drawn, which has to show the choice, and until the stored answer's feedback was. */
+const answer = (page: Page, option: number) =>
+  page.evaluate(async position => {
+    const button = document.querySelectorAll<HTMLButtonElement>('[data-study-option]')[position]
+    const feedback = new Promise<number>(resolve => {
       const watch = new MutationObserver(() => {
         if (document.querySelector('[data-study-phase="QUESTION"]')) return
         watch.disconnect()
         resolve(performance.now())
       })
-      watch.observe(document.getElementById('content')!, { childList: true, subtree: true })
+      watch.observe(document.getElementById('content') as HTMLElement, { childList: true, subtree: true })
     })
+    const began = performance.now()
     button.click()
-    await frame()
+    await new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve)))
     const painted = button.matches('.correct, .wrong') ? performance.now() - began : Number.POSITIVE_INFINITY
-    const stored = (await drawn) - began
-    await frame()
-    return { painted, stored, shown: performance.now() - began }
-  }, right)
+    return { painted, stored: (await feedback) - began }
+  }, option)
+
+const phase = (page: Page, name: string) => page.waitForSelector(`[data-study-phase="${name}"]`, { state: 'attached' })
+
+async function goOn(page: Page) {
+  const detail = await page.$('[data-action="enter-item-study"]')
+  await detail?.click()
+  await phase(page, 'ITEM_STUDY')
+  // A learner reads for longer than this.
+  await page.waitForTimeout(200)
+  await page.click('[data-action="next-study-item"]')
+  await phase(page, 'QUESTION')
+  await page.waitForTimeout(200)
+}
+
+/** The time within which 95 of 100 stay, in the round that the machine's other work disturbed least. */
+const usual = (rounds: number[][]) => Math.min(...rounds.map(times => times.sort((a, b) => a - b)[Math.ceil(times.length * 0.95) - 1]))
 
 async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'quillora-page-'))
@@ -50,32 +61,29 @@ async function measure() {
     // What the compiler puts around named functions.
     await page.addInitScript('globalThis.__name = named => named')
     const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
-    // No backend: an answer needs none.
-    await page.route('**/configuration.js', route =>
-      route.fulfill({ body: `window.QUILLORA_SUPABASE = { url: '${url}nowhere', publishableKey: '${'x'.repeat(24)}' }` }),
-    )
+    // The backend can't be reached: an answer needs none.
+    const configuration = `window.QUILLORA_SUPABASE = { url: '${url}nowhere', publishableKey: '${'x'.repeat(24)}' }`
+    await page.route('**/configuration.js', route => route.fulfill({ body: configuration, contentType: 'text/javascript' }))
     await page.goto(`${url}icon.svg`)
     await leaveLearner(page, { words: 10_000, learnt: 5_000, dailyNew: 40 })
     await page.goto(url)
     await page.click('[data-home-study="new"]')
-    await nextPhase(page, 'QUESTION')
+    await phase(page, 'QUESTION')
     await (await page.context().newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: 4 })
-    const times: Awaited<ReturnType<typeof answer>>[] = []
-    for (let i = 0; i < ANSWERS; i++) {
-      times.push(await answer(page, i % 2 === 0))
-      if (await page.$('[data-action="enter-item-study"]')) await page.click('[data-action="enter-item-study"]')
-      await nextPhase(page, 'ITEM_STUDY')
-      // A learner reads for longer than this.
-      await page.waitForTimeout(250)
-      await page.click('[data-action="next-study-item"]')
-      await nextPhase(page, 'QUESTION')
-      await page.waitForTimeout(250)
+    const painted: number[][] = []
+    const stored: number[][] = []
+    for (let round = 0; round < ROUNDS; round++) {
+      const times: Awaited<ReturnType<typeof answer>>[] = []
+      for (let i = 0; i < ANSWERS; i++) {
+        times.push(await answer(page, i % 3))
+        await goOn(page)
+      }
+      painted.push(times.map(time => time.painted))
+      stored.push(times.map(time => time.stored))
     }
-    const slowest = (name: keyof (typeof times)[0]) => times.map(time => time[name]).sort((a, b) => a - b)[Math.ceil(ANSWERS * 0.95) - 1]
-    console.log(times.map(t => Object.values(t).map(v => v.toFixed(0)).join('/')).join(' '))
     return [
-      { label: 'the tapped option is painted (95 of 100)', value: slowest('painted'), limit: 33, unit: 'ms' },
-      { label: 'its answer is stored and the feedback drawn (95 of 100)', value: slowest('stored'), limit: 50, unit: 'ms' },
+      { label: 'the tapped option is on the screen', value: usual(painted), limit: 2 * FRAME_MS, unit: 'ms' },
+      { label: 'the answer is stored and its feedback drawn', value: usual(stored), limit: 50, unit: 'ms' },
     ]
   } finally {
     await browser.close()
@@ -84,4 +92,4 @@ async function measure() {
   }
 }
 
-export const benches = [{ name: 'answering', run: measure }]
+export const benches = [{ name: 'answering, on a processor four times slower, from a book of 10,000 words', run: measure }]

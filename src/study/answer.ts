@@ -199,8 +199,11 @@ async function store(asked: Asked, owner: string, now: number): Promise<Stored> 
   } catch (error) {
     if (learningStoreOwnerId() !== owner) throw error
     rollbackAnswerTransactionFields(before, after)
-    if (state.study.session === result.session && state.study.feedback === feedback) {
-      Object.assign(state.study, { session: asked.session, question, questionStartedAt, feedback: null, phase: 'QUESTION' })
+    // Also when the learner is looking at another word meanwhile.
+    if (study.session === result.session && study.feedback === feedback) {
+      Object.assign(study, { session: asked.session, question, questionStartedAt, feedback: null, phase: 'QUESTION' } satisfies Partial<
+        typeof study
+      >)
     }
     persistNativeDailyActivity(day)
     saveState()

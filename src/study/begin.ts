@@ -8,7 +8,7 @@ import { saveState } from '../core/save.ts'
 import { type StudyMode, state } from '../core/state.ts'
 import { entityTypeOf, studyItemCacheKey } from '../engine/items.ts'
 import type { ContentType, ItemIdentityKey, StudyItem } from '../engine/types.ts'
-import { WORDS } from '../learning/current-book.ts'
+import { libraryStatus, WORDS } from '../learning/current-book.ts'
 import { dueStudyItemCache } from '../learning/item-cache.ts'
 import {
   allDueProgressEntries,
@@ -46,15 +46,18 @@ export async function beginStudySession(
   refreshStudyDayOnForeground()
   const newest = studyStart()
   const current = () => page() && newest() && wanted()
-  const { study } = state
-  if (state.route !== 'study') study.originRoute = state.route
-  study.previewOnly = false
-
   const prepared = supplied ? { items: supplied } : await prepare(mode, current)
   if (!prepared || !current()) return
   const { items, task, resume = false } = prepared
-  ensureStudySession(mode, { force: !resume, items, task })
-  if (state.route !== 'study') return navigateTo('study')
+  const { study, route } = state
+  study.previewOnly = false
+  study.filter = mode
+  // Otherwise the screen waits for the book and then asks for the session itself.
+  if (libraryStatus === 'ready') ensureStudySession(mode, { force: !resume, items, task })
+  if (route !== 'study') {
+    study.originRoute = route
+    return navigateTo('study')
+  }
   saveState()
   render()
 }

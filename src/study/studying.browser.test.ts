@@ -1,11 +1,15 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { render } from '../core/render.ts'
 import { state } from '../core/state.ts'
-import { day0Passed } from '../engine/progress.ts'
+import { sampleBook } from '../engine/book.fixture.ts'
+import { completeInitialLearning, day0Passed } from '../engine/progress.ts'
 import { DAY_MS } from '../engine/study-day.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'
-import { advanceStudyQuestion, enterItemStudy } from './advance.ts'
+import { advanceStudyQuestion, enterItemStudy, showPreviousStudyReview, skipCurrentQuestion } from './advance.ts'
 import { beginStudySession } from './begin.ts'
+import { studyContentForQueueItem } from './content.ts'
+import { toggleManualMaster } from './mastery.ts'
 import { currentStudyItem, reviewTaskSnapshotForSession } from './session.ts'
 import { openLearner, tap } from './study.fixture.ts'
 import { todayTaskMetrics } from './today.ts'
@@ -51,4 +55,44 @@ it("teaches the day's new words in three passes, and reviews them on the next da
   expect(await studyThrough('word-2')).toHaveLength(5)
   expect(reviewTaskSnapshotForSession(state.study.session)).toMatchObject({ completed: 3, total: 3 })
   expect(dailyRecord()).toMatchObject({ newLearned: 0, reviewActions: 3, totalActions: 5, wrongAnswers: 1 })
+})
+
+it('marks words as known, puts questions off, goes back to the last word, and comes to an end all the same', async () => {
+  const book = sampleBook(40)
+  book[3].meaning = ''
+  await openLearner({ book, dailyNew: 4 })
+  await beginStudySession('new')
+  toggleManualMaster(studyContentForQueueItem(currentStudyItem()), { desiredActive: true, advanceStudy: true })
+  render()
+  expect(currentStudyItem()?.contentId).toBe('word-1')
+  skipCurrentQuestion()
+  expect(currentStudyItem()?.contentId).toBe('word-2')
+  await tap()
+  advanceStudyQuestion()
+
+  // The next word has no meaning to ask for.
+  expect(document.getElementById('content')?.textContent).toContain('当前词缺少可用于出题的内容')
+  skipCurrentQuestion()
+  const { session, question } = state.study
+  expect(question?.targetWordId).toBe('word-1')
+  showPreviousStudyReview()
+  expect(state.study).toMatchObject({ previewOnly: true, phase: 'ITEM_STUDY' })
+  expect(document.querySelector('[data-current-word]')?.textContent).toContain(book[2].word)
+  advanceStudyQuestion()
+  expect(state.study).toMatchObject({ previewOnly: false, session, question })
+
+  const asked = await studyThrough()
+  expect(new Set(asked)).toEqual(new Set(['word-1', 'word-2']))
+  expect(asked).toHaveLength(5)
+})
+
+it('trains what went wrong', async () => {
+  await openLearner()
+  const yesterday = Date.now() - DAY_MS
+  const learnt = completeInitialLearning({ wordId: 'word-5', reviewCount: 6, wrongCount: 3, weaknessScore: 5 }, yesterday)
+  state.progress['id:word-5'] = { ...learnt, nextDue: Date.now() + 9 * DAY_MS, lastAttemptAt: yesterday }
+  await beginStudySession('weak')
+  expect(await studyThrough()).toEqual(['word-5'])
+  expect(state.progress['id:word-5'].weaknessScore).toBeLessThan(5)
+  expect(dailyRecord()).toMatchObject({ reviewActions: 1, totalActions: 1 })
 })
