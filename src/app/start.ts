@@ -11,7 +11,7 @@ import { forgetWay } from '../core/navigate.ts'
 import { render } from '../core/render.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { saveState } from '../core/save.ts'
-import { beginStartupActivation, markStartup, startupMarks, startupNavigationChosen } from '../core/startup.ts'
+import { type Activation, beginStartupActivation, markStartup, startupMarks, startupNavigationChosen } from '../core/startup.ts'
 import { replaceState, state } from '../core/state.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../core/themes.ts'
 import { libraryStatus, setBooks, setPhraseBooks } from '../learning/current-book.ts'
@@ -42,16 +42,19 @@ export function start() {
     () => markStartup('local_db_ready'),
     () => {},
   )
-  bootstrapApplication().catch(error => {
-    console.warn('Application startup failed', error)
-    render()
-  })
+  setAuthLoading(signedIn() && !state.cloudProfile)
+  const activation = beginStartupActivation()
+  openPage(activation)
+    .catch(error => {
+      console.warn('Application startup failed', error)
+      activation.complete(error)
+      render()
+    })
+    .then(afterFirstFrame)
 }
 
 /** From the saved record to a page that can be used. Nothing here waits for the network. */
-async function bootstrapApplication() {
-  setAuthLoading(signedIn() && !state.cloudProfile)
-  const activation = beginStartupActivation()
+async function openPage(activation: Activation) {
   land()
   installBrowserBackGuard()
   if (signedIn() && !isGuestMode()) {
@@ -67,9 +70,9 @@ async function bootstrapApplication() {
   if (state.cloudProfile) await hydrateLibraryFromCache()
   else if (isGuestMode()) void loadGuestLibrary()
   if (!startupNavigationChosen()) land()
+  // A click that has waited goes on after this drawing.
   activation.complete()
   render()
-  afterFirstFrame()
 }
 
 /** The home page as it was drawn last, or the launch screen, while the learning records are being read. */
@@ -98,8 +101,8 @@ async function afterFirstFrame() {
   markStartup('first_interactive')
   state.ui.startupMetrics = { ...startupMarks }
   saveState()
-  if (!isGuestMode() && !localLearningHydrated()) {
-    await hydrateLocalLearningState().catch(error => console.warn('Local learning state hydration failed', error))
+  if (state.cloudProfile && !localLearningHydrated()) {
+    await hydrateLocalLearningState().then(render, error => console.warn('Local learning state hydration failed', error))
   }
   if (libraryStatus === 'ready') updateHomeSnapshot(true)
   if (signedIn()) void refreshCloudProfileIfNeeded({ forceRequest: true })

@@ -16,7 +16,7 @@ export function markStartup(name: string) {
 }
 
 /** The time in which a stored first frame is on the screen while the account's learning records are being read. */
-interface Activation {
+export interface Activation {
   ownerId: string
   pending: boolean
   /** Clicks so far: only the latest one goes on. */
@@ -58,7 +58,7 @@ export function beginStartupActivation(): Activation {
   return mine
 }
 
-const ACTIONABLE = '[data-route], button, [role="button"], [data-home-study], [data-start-study], [data-select-book], [data-action]'
+const ACTIONABLE = '[data-route], [data-action], button, [role="button"]'
 const OPEN_AT_ONCE = ['home', 'books', 'me']
 
 /**
