@@ -20,8 +20,9 @@ const rows: ((event: KeyboardEvent) => boolean)[] = [
   clickByKey,
 ]
 
+/** While an input method puts a word together, the keys are its own. */
 export function handleDocumentKeydown(event: KeyboardEvent) {
-  if (!event.defaultPrevented && rows.some(row => row(event))) event.preventDefault()
+  if (!event.defaultPrevented && !event.isComposing && rows.some(row => row(event))) event.preventDefault()
 }
 
 /** Elements that only act as buttons. */
