@@ -33,10 +33,10 @@ export function progressRecords(): readonly ProgressRow[] {
   return items
 }
 
-/** Reads the map once for all that `work` counts; `work` changes no progress. */
-export function countingOnce<Result>(work: () => Result): Result {
+/** Reads the map once for all that `work` counts, or takes it `asRead` a moment ago; `work` changes no progress. */
+export function countingOnce<Result>(work: () => Result, { asRead = false } = {}): Result {
   if (fixed) return work()
-  progressRecords()
+  if (!asRead) progressRecords()
   fixed = true
   holdProgressStill(true, plain)
   try {

@@ -57,5 +57,5 @@ async function countInBackground(current: () => boolean) {
     for (const name of ['due', 'learned', 'mastered'] as const) totals[name] += counts[name]
     weak += allWeakProgressEntries(page).length
   }
-  if (await goOn()) countingOnce(() => store(totals, weak))
+  if (await goOn()) countingOnce(() => store(totals, weak), { asRead: true })
 }
