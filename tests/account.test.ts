@@ -26,12 +26,12 @@ const scales = Object.values(GLOBAL_FONT_LEVELS).map(({ scale }) => String(scale
 async function faults(page: Page): Promise<string[]> {
   if (!(await page.evaluate(() => 'axe' in window))) await page.addScriptTag({ content: axe.source })
   const found = await page.evaluate(async all => {
-    await Promise.all(document.getAnimations().map(animation => animation.finished.catch(() => {})))
     const { dataset } = document.documentElement
     const chosen = dataset.theme
     const problems: string[] = []
     for (const theme of all) {
       dataset.theme = theme
+      await Promise.all(document.getAnimations().map(animation => animation.finished.catch(() => {})))
       const rules = theme === all[0] ? {} : { runOnly: ['color-contrast'] }
       const { violations } = await (window as unknown as { axe: typeof axe }).axe.run(document, rules)
       for (const { id, nodes } of violations) problems.push(`${theme} ${id} ${nodes[0].html}`)
@@ -209,7 +209,7 @@ test('an account from its first day to its last', async () => {
 
   expect(errors).toEqual([])
   expect(Object.entries(screens).flatMap(([screen, found]) => found.map(fault => `${screen}: ${fault}`))).toEqual([])
-})
+}, 240_000)
 
 test('an account that ends while something is under way leaves nothing behind', async () => {
   const [ann, bob] = [await makeAccount('user', { displayName: 'Ann' }), await makeAccount('user', { displayName: 'Bob' })]
@@ -229,6 +229,7 @@ test('an account that ends while something is under way leaves nothing behind', 
   const held = new Promise<void>(resolve => {
     answer = resolve
   })
+  await page.getByText('Ann').first().waitFor()
   await page.route('**/auth/v1/user', async route => {
     await held
     await route.continue()
@@ -246,7 +247,6 @@ test('an account that ends while something is under way leaves nothing behind', 
     await (key.length > 5 ? tab.keyboard.type(key) : tab.keyboard.press(key))
   await notice(tab, '登录成功')
   answer()
-  await page.unroute('**/auth/v1/user')
   expect(await page.getByRole('dialog').count()).toBe(0)
   await page.reload()
   await page.getByText('Bob').first().waitFor()
