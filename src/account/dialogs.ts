@@ -80,7 +80,7 @@ export function showLegal(kind: string = 'terms') {
     legalTitles[known],
     html`<p class="note">版本 ${known === 'terms' ? termsVersion : policyVersion}</p>
       <div class="document" tabindex="0" autofocus>${renderLegalDocument(known)}</div>`,
-    { kind: 'legal', layer: 'accountDialog' },
+    { layer: 'accountDialog' },
   )
 }
 
@@ -93,7 +93,6 @@ export async function showIdentity(message?: string) {
   const dialog = open(
     '身份',
     html`<p class="identity">${ROLE[role]}</p>${role !== 'user' && html`<div class="relations"><p class="note" role="status">正在读取…</p></div>`}`,
-    { kind: 'identity' },
   )
   if (message) tell(dialog, message)
   const area = dialog.querySelector('.relations')
@@ -183,7 +182,6 @@ export function showSecurity() {
   open(
     '账号与安全',
     html`<div class="choices"><button class="danger" type="button" data-account-action="delete-prompt">注销账号${icon('next', 'small')}</button></div>`,
-    { kind: 'security' },
   )
 }
 
@@ -198,7 +196,7 @@ function showDeletion() {
         <button class="button primary wide danger" type="submit">注销账号</button>
       </form>`,
     // Until the answer is there, nobody can know whether the account still exists.
-    { kind: 'delete', dismiss: () => !busy.has(dialog) },
+    { dismiss: () => !busy.has(dialog) },
   )
 }
 

@@ -11,8 +11,6 @@ import { keepFocus } from './view-position.ts'
 export type BackSource = 'ui' | 'button' | 'backdrop' | 'keyboard' | 'mouse' | 'browser' | 'system'
 
 export interface DialogOptions {
-  /** What the sheet is, for code that asks `dialogKind()`. */
-  kind?: string
   /** Sheets share the layer `modal`, so that a new one takes the place of the last. One with a layer of its own lies above them. */
   layer?: string
   /** Runs before the reader closes the sheet; false keeps it open. */
@@ -29,7 +27,6 @@ let titles = 0
 
 const top = () => layers.at(-1)
 export const dialogOpen = () => layers.length > 0
-export const dialogKind = () => top()?.kind
 
 /** Opens a sheet. An element in it with `autofocus` gets the focus, else the sheet itself. */
 export function openDialog(title: string, body: Markup, options: DialogOptions = {}): HTMLElement {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { avatarMarkup, formatTime, meaningMarkup, vocabularyDateLabel } from './display.ts'
+import { avatarMarkup, formatTime, meaningMarkup } from './display.ts'
 import { spokenMeaningParts, spokenWord } from './speech.ts'
 
 test.each([
@@ -20,9 +20,8 @@ test('English is read in full words, Chinese in its parts', () => {
   expect(spokenMeaningParts('vt. ⻓大，成熟；n.　变化')).toEqual(['长大', '成熟', '变化'])
 })
 
-test('times, dates and people have a form of their own when they are missing', () => {
+test('times and people have a form of their own when they are missing', () => {
   expect([formatTime(new Date(2026, 2, 7, 9, 5).getTime()), formatTime(0), formatTime('soon')]).toEqual(['3/7 09:05', '-', '-'])
-  expect([vocabularyDateLabel(new Date(2026, 2, 7)), vocabularyDateLabel(null)]).toEqual(['2026/03/07', '-'])
   expect(avatarMarkup({ display_name: 'lin' }).text).toContain('>L<')
   expect(avatarMarkup(null).text).toContain('>词<')
 })

@@ -78,20 +78,10 @@ export function avatarMarkup(profile: Person | null | undefined, className = 'av
     : html`<span class="${className}" aria-hidden="true">${[...name][0].toUpperCase()}</span>`
 }
 
-function dateOf(value: number | string | Date | null | undefined) {
-  const date = value ? new Date(value) : null
-  return date && !Number.isNaN(date.getTime()) ? date : null
-}
 const two = (value: number) => String(value).padStart(2, '0')
 
 /** `3/7 09:05` */
 export function formatTime(value: number | string | null | undefined) {
-  const date = dateOf(value)
-  return date ? `${date.getMonth() + 1}/${date.getDate()} ${two(date.getHours())}:${two(date.getMinutes())}` : '-'
-}
-
-/** `2026/03/07` */
-export function vocabularyDateLabel(value: number | string | Date | null | undefined) {
-  const date = dateOf(value)
-  return date ? `${date.getFullYear()}/${two(date.getMonth() + 1)}/${two(date.getDate())}` : '-'
+  const date = new Date(value || Number.NaN)
+  return date.getTime() ? `${date.getMonth() + 1}/${date.getDate()} ${two(date.getHours())}:${two(date.getMinutes())}` : '-'
 }

@@ -11,7 +11,7 @@ export interface ViewPosition {
   panels: { index: number; top: number; left: number }[]
 }
 
-const PANELS = '[data-scroll], .item-study-panel, .item-study-tabs, .complete-entry-content, .quick-list, .book-list'
+const PANELS = '[data-scroll], .tabs, .item-study-panel'
 const MAX_PANELS = 100
 
 /** Two drawings with the same key show the same view. */
