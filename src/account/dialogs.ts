@@ -3,7 +3,7 @@ import { legalDetails } from '../cloud/configuration.ts'
 import { AppError } from '../cloud/errors.ts'
 import type { TeachingRelationships } from '../cloud/people.ts'
 import type { Command } from '../core/commands.ts'
-import { closeDialog, type DialogOptions, openDialog, pinDialog } from '../core/dialogs.ts'
+import { closeDialog, openDialog, pinDialog } from '../core/dialogs.ts'
 import { toast } from '../core/display.ts'
 import { typedIn } from '../core/forms.ts'
 import { icon } from '../core/icons.ts'
@@ -22,8 +22,8 @@ onAccountSwitch(() => {
 })
 
 /** The account's dialogs lie above the sheets, so that a legal text can be read from the sign-in form. */
-const open = (title: string, body: Markup, options: DialogOptions) =>
-  openDialog(title, html`${body}<p class="note status" role="status" hidden></p>`, { ...options, layer: 'accountDialog' })
+const open = (title: string, body: Markup, dismiss?: () => boolean) =>
+  openDialog(title, html`${body}<p class="note status" role="status" hidden></p>`, { layer: 'accountDialog', dismiss })
 
 function tell(dialog: HTMLElement, message: string, failed = false) {
   const line = dialog.querySelector<HTMLElement>('.status')

@@ -10,7 +10,7 @@ import { pinAccount } from '../core/pin.ts'
 import { normalizedProfileRole, ROLE } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { compressAvatar } from './avatar.ts'
-import { authErrorMessage } from './sign-in.ts'
+import { authErrorMessage, typedName } from './sign-in.ts'
 import { onProfileChanged } from './wipe.ts'
 
 /** The nickname, or what stands for it. */
@@ -110,7 +110,7 @@ export function showEmailEditor() {
 const changeDisplayName = (form: HTMLFormElement) =>
   runForm(form, {
     busy: '保存中...',
-    work: () => cloud.updateDisplayName(typedIn(form, 'displayName')),
+    work: () => cloud.updateDisplayName(typedName(form)),
     done(profile) {
       closeDialog(form)
       onProfileChanged(profile)

@@ -83,12 +83,15 @@ async function submitAuth(form: HTMLFormElement) {
   for (const box of boxes) box.disabled = false
 }
 
+/** A nickname without signs that can't be stored or that turn the text around them. */
+export const typedName = (form: HTMLFormElement) => typedIn(form, 'displayName').replace(/[\p{Cc}\u202a-\u202e\u2066-\u2069]/gu, '')
+
 /** Nobody stays signed in through a sheet that was closed meanwhile, or without the record of consent being kept. */
 async function authenticate(form: HTMLFormElement, receipt: LegalConsentReceipt, current: () => boolean) {
-  const [email, password, displayName] = ['email', 'password', 'displayName'].map(name => typedIn(form, name))
+  const [email, password] = [typedIn(form, 'email'), typedIn(form, 'password')]
   const answer =
     form.dataset.mode === 'register'
-      ? await cloud.signUp(email.trim(), password, displayName.trim())
+      ? await cloud.signUp(email.trim(), password, typedName(form).trim())
       : await cloud.signIn(email.trim(), password)
   let consent: ConsentOutcome | undefined
   try {
