@@ -23,12 +23,11 @@ onAccountSwitch(() => {
 
 /** The account's dialogs lie above the sheets, so that a legal text can be read from the sign-in form. */
 const open = (title: string, body: Markup, dismiss?: () => boolean) =>
-  openDialog(title, html`${body}<p class="note status" role="status" hidden></p>`, { layer: 'accountDialog', dismiss })
+  openDialog(title, html`${body}<p class="note status" role="status"></p>`, { layer: 'accountDialog', dismiss })
 
 function tell(dialog: HTMLElement, message: string, failed = false) {
   const line = dialog.querySelector<HTMLElement>('.status')
   if (!line) return
-  line.hidden = false
   line.classList.toggle('failed', failed)
   line.textContent = message
 }
@@ -196,7 +195,7 @@ function showDeletion() {
         <button class="button primary wide danger" type="submit">注销账号</button>
       </form>`,
     // Until the answer is there, nobody can know whether the account still exists.
-    { dismiss: () => !busy.has(dialog) },
+    () => !busy.has(dialog),
   )
 }
 
