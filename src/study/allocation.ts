@@ -5,24 +5,14 @@ import { studyItemCacheKey } from '../engine/items.ts'
 import { day0Passed } from '../engine/progress.ts'
 import type { ContentType, ItemIdentityKey, ProgressEntry, StudyItem } from '../engine/types.ts'
 import { isStudiedExcludedFromNew } from '../learning/counts.ts'
-import { hasActiveUserWordbookStudy, WORDS } from '../learning/current-book.ts'
+import { hasActiveUserWordbookStudy, WORD_ID_MAP, WORDS } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { spanOf } from '../learning/lists.ts'
-import { isManualMastered, isProgressManuallyMastered } from '../learning/mastery.ts'
+import { isProgressManuallyMastered } from '../learning/mastery.ts'
 import { progressFor } from '../learning/progress.ts'
+import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { startedToday, studiesPhrases, todayTarget } from './today.ts'
-
-/** An item of the book that can have a place among today's new ones. */
-interface Candidate {
-  item: StudyItem
-  started: boolean
-  startedToday: boolean
-  /** Its first day isn't behind it. */
-  unfinished: boolean
-  /** Begun earlier, finished today: it keeps its place. */
-  carriedOver: boolean
-}
 
 /** Where the day's record keeps the chosen items, and where it lists what was counted. */
 const FIELDS = {
@@ -46,6 +36,18 @@ const split = (identity: ItemIdentityKey): [ContentType, string] => {
   return [identity.slice(0, colon) as ContentType, identity.slice(colon + 1)]
 }
 
+/** The item, if the book at hand holds it and the learner's settings don't keep it out of new learning. */
+function inBook(identity: ItemIdentityKey): StudyItem | null {
+  const [type, id] = split(identity)
+  const item = WORD_ID_MAP.get(id)
+  return item?.contentType === type && !isStudiedExcludedFromNew(item) ? item : null
+}
+
+const isMarked = (identity: ItemIdentityKey) => {
+  const [type, id] = split(identity)
+  return isProgressManuallyMastered({ type, id, cacheKey: identity })
+}
+
 /**
  * Today's new items that aren't finished yet. They are chosen once for each day and book and then kept, so that the day's work
  * never grows: not by another device's record, an older one, a change of book, or what earlier days left over.
@@ -63,31 +65,26 @@ export function todayNewWords(started = startedToday()): StudyItem[] {
   const fields = FIELDS[kind]
   const identityOf = (id: string): ItemIdentityKey => (id.includes(':') ? id : `${kind}:${id}`)
   const stored = (record[fields.ids] ?? []).filter(Boolean).map(identityOf)
-  const isStored = new Set(stored)
   const reviewed = new Set(record[fields.reviewed].map(identityOf))
 
-  const candidates = new Map<ItemIdentityKey, Candidate>()
-  for (const item of WORDS) {
-    if (isManualMastered(item) || isStudiedExcludedFromNew(item)) continue
-    const identity = studyItemCacheKey(item)
-    const progress = progressFor(item)
-    const first = progress?.firstStudied ?? null
-    const passed = day0Passed(progress)
-    candidates.set(identity, {
-      item,
-      started: Boolean(first),
-      startedToday: today(first),
-      unfinished: !first || !passed,
-      carriedOver:
-        progress !== null && passed && !today(first) && isStored.has(identity) && activeToday(progress) && !reviewed.has(identity),
-    })
-  }
-  const all = [...candidates]
-  const those = (test: (candidate: Candidate) => boolean) => all.filter(([, candidate]) => test(candidate)).map(([identity]) => identity)
-  const leftOver = those(({ started, startedToday, unfinished }) => started && !startedToday && unfinished)
+  // Begun earlier, finished today: it keeps its place.
+  const carriedOver = new Set(
+    stored.filter(identity => {
+      const item = isMarked(identity) ? null : inBook(identity)
+      const progress = item && progressFor(item)
+      return progress && day0Passed(progress) && !today(progress.firstStudied) && activeToday(progress) && !reviewed.has(identity)
+    }),
+  )
+  const begun = progressRecords()
+    .filter(({ progress: { firstStudied }, progress }) => firstStudied && (today(firstStudied) || !day0Passed(progress)))
+    .filter(({ identity: { cacheKey } }) => !isMarked(cacheKey) && inBook(cacheKey))
+    .sort((a, b) => a.progress.firstStudied! - b.progress.firstStudied!)
+  const those = (test: (progress: ProgressEntry) => boolean) =>
+    begun.filter(({ progress }) => test(progress)).map(({ identity }) => identity.cacheKey)
+  const leftOver = those(({ firstStudied }) => !today(firstStudied))
 
   const target = todayTarget(started)
-  let unseenLeft = target - started - leftOver.length - those(({ carriedOver }) => carriedOver).length
+  let unseenLeft = target - started - leftOver.length - carriedOver.size
 
   const scope = scopeOf()
   const storedScope = record[fields.scope] ?? ''
@@ -105,25 +102,28 @@ export function todayNewWords(started = startedToday()): StudyItem[] {
   }
 
   const chosen = new Set<ItemIdentityKey>()
+  const isFull = () => chosen.size >= target
   function offer(identity: ItemIdentityKey) {
-    if (chosen.size >= target || chosen.has(identity)) return
-    const [type, id] = split(identity)
-    if (isProgressManuallyMastered({ type, id, cacheKey: identity })) return
-    const candidate = candidates.get(identity)
-    if (!candidate) {
-      if (keepsPlaceUnseen(identity)) chosen.add(identity)
-      return
-    }
-    if (!candidate.unfinished && !candidate.startedToday && !candidate.carriedOver) return
-    if (!candidate.started && unseenLeft-- <= 0) return
+    if (isFull() || chosen.has(identity) || isMarked(identity)) return
+    const item = inBook(identity)
+    const progress = item && progressFor(item)
+    if (!item) {
+      if (!keepsPlaceUnseen(identity)) return
+    } else if (!progress?.firstStudied) {
+      if (unseenLeft <= 0) return
+      unseenLeft -= 1
+    } else if (day0Passed(progress) && !today(progress.firstStudied) && !carriedOver.has(identity)) return
     chosen.add(identity)
   }
   stored.forEach(offer)
-  those(candidate => candidate.startedToday && candidate.unfinished).forEach(offer)
+  those(progress => today(progress.firstStudied) && !day0Passed(progress)).forEach(offer)
   leftOver.forEach(offer)
-  those(candidate => candidate.startedToday).forEach(offer)
+  those(({ firstStudied }) => today(firstStudied)).forEach(offer)
   record[fields.counted].map(identityOf).forEach(offer)
-  those(candidate => !candidate.started).forEach(offer)
+  for (const item of WORDS) {
+    if (isFull() || unseenLeft <= 0) break
+    if (!progressFor(item)?.firstStudied) offer(studyItemCacheKey(item))
+  }
 
   const ids = [...chosen]
   if (scope !== storedScope || ids.length !== stored.length || ids.some((identity, index) => identity !== stored[index])) {
@@ -133,7 +133,7 @@ export function todayNewWords(started = startedToday()): StudyItem[] {
     saveState()
   }
   return ids.flatMap(identity => {
-    const candidate = candidates.get(identity)
-    return candidate?.unfinished ? candidate.item : []
+    const item = inBook(identity)
+    return item && !day0Passed(progressFor(item)) ? item : []
   })
 }
