@@ -9,9 +9,15 @@ import { loadWordRelations, wordRelationsOf } from './word-relations.ts'
 /** Whether near-synonyms and word parts are at hand. */
 export let relationsStatus: 'idle' | 'loading' | 'ready' | 'error' = 'idle'
 
-/** Loads near-synonyms and word parts, once for the page. `force`: again after a failure. Never fails. */
-export async function loadItemWordRelations(force = false): Promise<void> {
-  if (relationsStatus !== 'idle' && !(force && relationsStatus === 'error')) return
+let loading: Promise<void> | null = null
+
+/** Loads near-synonyms and word parts, once for the page; `force` tries again after a failure. Never fails. */
+export function loadItemWordRelations(force = false): Promise<void> {
+  if (!loading || (force && relationsStatus === 'error')) loading = load(force)
+  return loading
+}
+
+async function load(force: boolean) {
   relationsStatus = 'loading'
   try {
     await loadWordRelations(force)

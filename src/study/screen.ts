@@ -23,7 +23,7 @@ import { leaveStudyPreview } from './preview.ts'
 import { ensurePronunciations } from './pronunciations.ts'
 import { prepareCurrentQuestion, scheduleNextStudyQuestion } from './question.ts'
 import { autoSpeakStudyWord, scheduleItemStudyReadAloud, stopItemStudyReadAloud } from './read-aloud.ts'
-import { loadItemWordRelations } from './relations.ts'
+import { loadItemWordRelations, relationsStatus } from './relations.ts'
 import { currentStudyItem, ensureStudySession } from './session.ts'
 import { renderStudyToolbar } from './toolbar.ts'
 import { pronunciationMarkup, studyDetailMarkup, studyPassProgressMarkup, studyWordMarkup } from './word-markup.ts'
@@ -86,7 +86,7 @@ function renderCard(item: StudyItem) {
   scheduleItemStudyReadAloud(item)
   void scheduleNextStudyQuestion()
   void ensurePronunciations(item)
-  void loadItemWordRelations().then(() => refreshCard())
+  if (relationsStatus !== 'ready') void loadItemWordRelations().then(() => refreshCard())
   if (item.contentType !== 'word' || !wordDetailsNeedRefresh(item.wordId ?? '')) return
   warmWordStudyDetails([item]).catch(error => console.warn('Word detail warm failed', error))
 }
