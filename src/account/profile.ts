@@ -47,7 +47,7 @@ function profileMarkup(): Markup {
     <input id="avatarInput" type="file" accept="image/jpeg,image/png,image/webp" aria-label="选择头像图片" hidden>
     <div class="section-head"><h2>修改密码</h2></div>
     <form class="card form" id="passwordForm">
-      <input type="email" name="username" autocomplete="username" value="${email}" aria-label="邮箱" hidden>
+      <input name="username" autocomplete="username" value="${email}" aria-label="邮箱" readonly hidden>
       <label>新密码<input class="field" name="password" type="password" required minlength="6" autocomplete="new-password" placeholder="至少 6 位"></label>
       <button class="button primary" type="submit">保存新密码</button>
     </form>

@@ -107,11 +107,13 @@ async function enter(form: HTMLFormElement, { access_token }: CloudSession, cons
   closeDialog(form)
   if (!access_token) return toast('注册成功，请到邮箱完成验证后登录')
   const identity = cloud.sessionIdentity()
+  // Nothing that a guest has set goes over to the account.
+  resetLearningForAccountSwitch()
   state.accessMode = 'auth'
   state.route = 'home'
   setAuthLoading(true)
   render()
-  await features.profileRefresh.refreshCloudProfile(true)
+  await features.profileRefresh.refreshCloudProfileIfNeeded({ forceRequest: true })
   if (!cloud.isSessionIdentityCurrent(identity)) return
   if (!state.cloudProfile) return toast('账号资料读取失败，请稍后重试')
   toast(consent.pending ? '登录成功，协议记录等待同步' : '登录成功')
@@ -152,7 +154,6 @@ function leaveGuest() {
 
 /** The backend has ended the session. */
 function leaveLostSession() {
-  if (!state.cloudProfile && !state.cloudOwnerId) return
   leaveAccount()
   saveState()
   toast('登录已失效，请重新登录')
