@@ -29,32 +29,36 @@ async function beginStudying(dailyNew: number, options: OpenOptions) {
 const options = (page: Page) => page.locator('[data-study-option]')
 const phase = (page: Page, name: string) => page.locator(`[data-study-phase="${name}"]`).waitFor()
 
-test('a learner finishes the day with the keyboard alone', async () => {
-  const page = await beginStudying(2, DESKTOP)
-  // Learns from every mistake.
-  const known = new Map<string, string>()
-  let wrong = 0
+/** Answers with the keys 1 to 4 until nothing is left, and learns from every mistake. */
+async function studyByKeys(page: Page, known: Map<string, string>) {
   for (let step = 0; step < 40 && (await options(page).count()) > 0; step++) {
     const asked = (await title(page).textContent()) ?? ''
-    const texts = await options(page).allTextContents()
-    const choice = Math.max(
-      0,
-      texts.findIndex(text => known.get(asked) === text.trim()),
-    )
+    const texts = (await options(page).allTextContents()).map(text => text.trim())
+    const choice = Math.max(0, texts.indexOf(known.get(asked) ?? ''))
     await page.keyboard.press(String(choice + 1))
     await page.locator('[data-study-phase="FEEDBACK"], [data-study-phase="ITEM_STUDY"]').waitFor()
-    if ((await page.locator('.option.wrong').count()) > 0) {
-      wrong += 1
-      known.set(asked, texts[await options(page).evaluateAll(all => all.findIndex(option => option.matches('.correct')))].trim())
-      await page.keyboard.press('Enter')
-    } else if ((await title(page).textContent()) === asked) known.set(asked, texts[choice].trim())
+    const right = await options(page).evaluateAll(all => all.findIndex(option => option.matches('.correct')))
+    known.set(asked, texts[right < 0 ? choice : right])
+    if (right >= 0) await page.keyboard.press('Enter')
     await phase(page, 'ITEM_STUDY')
     await page.keyboard.press('Enter')
     await page.locator('[data-study-phase="QUESTION"], .completion').waitFor()
   }
-  expect(wrong).toBeGreaterThan(0)
+}
+
+test('a learner finishes the day, and the reviews of the next, with the keyboard alone', async () => {
+  const page = await beginStudying(2, DESKTOP)
+  const known = new Map<string, string>()
+  await studyByKeys(page, known)
   expect(await title(page).textContent()).toBe('今日新词学习完成')
   expect(await page.locator('.count').textContent()).toMatch('2 / 2')
+
+  await page.clock.setFixedTime(Date.now() + 24 * 3_600_000)
+  await page.reload()
+  await page.locator('[data-home-study="review"]:enabled').click()
+  await phase(page, 'QUESTION')
+  await studyByKeys(page, known)
+  expect(await title(page).textContent()).toBe('今日到期复习完成')
   await page.context().close()
 })
 
