@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -52,34 +52,41 @@ async function openKept(dataDir: string): Promise<Database> {
   })
 }
 
-/** A database that ends with the process. Tests start often: a prepared one is kept, to be copied, until what it is made of changes. */
+/** A database that ends with the process. Tests start often, so that they copy one that was prepared before. */
 async function openPassing(schema: Schema): Promise<Omit<Data, 'keys'>> {
-  const cache = fileURLToPath(new URL('../node_modules/.cache/quillora/', import.meta.url))
   const postgres = readFileSync(new URL('../node_modules/@electric-sql/pglite/package.json', import.meta.url), 'utf8')
-  const digests = [schema.prelude, ...schema.migrations, ...(schema.seed ? [schema.seed] : [])].map(file => file.name + file.digest)
-  const name = createHash('sha256')
-    .update([postgres, ...digests].join('\n'))
-    .digest('hex')
-    .slice(0, 32)
-  const prepared = join(cache, name)
-  if (!existsSync(prepared)) {
-    mkdirSync(cache, { recursive: true })
-    const draft = mkdtempSync(join(cache, 'draft-'))
-    const db = await openDatabase(draft, { durable: false })
+  const empty = await keepPrepared([postgres], async folder => (await openDatabase(folder, { durable: false })).close())
+  const files = [schema.prelude, ...schema.migrations, ...(schema.seed ? [schema.seed] : [])]
+  const prepared = await keepPrepared([postgres, ...files.map(file => file.name + file.digest)], async folder => {
+    cpSync(empty, folder, { recursive: true })
+    const db = await openDatabase(folder, { durable: false })
     await prepareSchema(db, schema).finally(() => db.close())
-    // Somebody else may have been faster.
-    if (existsSync(prepared)) rmSync(draft, { recursive: true })
-    else renameSync(draft, prepared)
-    // Others may still be copying the one before.
-    const old = (entry: string) => (statSync(join(cache, entry), { throwIfNoEntry: false })?.mtimeMs ?? 0) < Date.now() - 3_600_000
-    for (const entry of readdirSync(cache).filter(old)) rmSync(join(cache, entry), { recursive: true, force: true })
-  }
+  })
 
   const folder = join(tmpdir(), `quillora-${process.pid}-${randomToken(6)}`)
   removeOrphans()
   cpSync(prepared, folder, { recursive: true })
   const db = await openDatabase(folder, { durable: false })
   return { db, close: () => db.close().finally(() => rmSync(folder, { recursive: true, force: true })) }
+}
+
+/** A folder that is made once for these ingredients. */
+async function keepPrepared(ingredients: string[], make: (folder: string) => Promise<void>): Promise<string> {
+  const cache = fileURLToPath(new URL('../node_modules/.cache/quillora/', import.meta.url))
+  const folder = join(cache, createHash('sha256').update(ingredients.join('\n')).digest('hex').slice(0, 32))
+  if (existsSync(folder)) {
+    utimesSync(folder, new Date(), new Date())
+    return folder
+  }
+  mkdirSync(cache, { recursive: true })
+  const draft = mkdtempSync(join(cache, 'draft-'))
+  await make(draft)
+  // Somebody else may have been faster.
+  if (existsSync(folder)) rmSync(draft, { recursive: true })
+  else renameSync(draft, folder)
+  const unused = (name: string) => (statSync(join(cache, name), { throwIfNoEntry: false })?.mtimeMs ?? 0) < Date.now() - 3_600_000
+  for (const name of readdirSync(cache).filter(unused)) rmSync(join(cache, name), { recursive: true, force: true })
+  return folder
 }
 
 /** Removes what processes left that were ended by force. */
