@@ -6,7 +6,7 @@ const LIST = `
 abandon: n. 放纵，狂放
 abstract: v. 提取，摘录
 account: v. 认为，视为
-acknowledge: v. 告知收到（信件）
+acknowledge: v. 告知收到（信件） = 确认收到
 act: n. 法案，法令
 address: v. 处理，对付 = 应对；设法解决；解决
 admit: v. 容纳，可容
@@ -54,7 +54,7 @@ channel: v. 引导，把……投入
 charge: v. 指控，控告
 chart: v. 记录，绘制……的图
 check: v. 制止，抑制
-cite: v. 传讯，嘉奖
+cite: v. 传讯，嘉奖 = 传唤
 civil: adj. 有礼貌的 = 文明的
 claim: v. 夺去（生命）
 coin: v. 创造（新词） = 创造；杜撰
@@ -70,7 +70,7 @@ compromise: v. 危及，损害
 concern: n. 公司，企业
 concert: n. 协作，一致
 conclude: v. 缔结，达成（协议）
-conduct: n. 品行，行为
+conduct: n. 品行，操行
 confer: v. 授予（学位） = 授予
 confidence: n. 心腹话，秘密
 constitution: n. 体质，体格
@@ -99,7 +99,7 @@ develop: v. 患上（疾病），冲洗（胶片）
 digest: v. 领会，理解
 discipline: n. 学科
 discount: v. 不重视，不全信
-discriminate: v. 辨别，区分
+discriminate: v. 辨别，区分 = 区别
 dismiss: v. 不予考虑，驳回
 divine: v. 猜测，推断
 doctor: v. 篡改，伪造
@@ -121,7 +121,7 @@ exercise: v. 行使，运用（权力）
 exhaust: n. 废气
 expire: v. 断气，去世
 exploit: n. 功绩，英勇行为
-extract: n. 选段，提取物
+extract: n. 选段，提取物 = 摘录
 fabric: n. （社会的）结构 = 结构
 faculty: n. 才能，官能
 fancy: v. 想象，喜欢
@@ -158,10 +158,10 @@ grill: v. 盘问，拷问
 ground: n. 理由，根据
 gulf: n. 分歧，鸿沟
 hail: v. 赞扬，欢呼
-hamper: n. 有盖的大篮子
+hamper: n. 有盖的大篮子 = 带盖的大篮子
 handsome: adj. 可观的，慷慨的
 harbor: v. 怀有（想法），窝藏
-harness: v. 利用，治理
+harness: v. 利用，治理 = 利用（自然力）
 hatch: v. 策划，密谋
 haunt: n. 常去的地方
 hawk: v. 叫卖，兜售
@@ -174,7 +174,7 @@ illuminate: v. 阐明，启发
 import: n. 重要性，意义
 incline: n. 斜坡
 industry: n. 勤奋，勤勉
-initial: n. 首字母
+initial: n. 首字母 = 姓名的首字母
 institute: v. 制定，开始实行
 interest: n. 利息，股份
 intimate: v. 暗示
@@ -197,7 +197,7 @@ mature: v. （票据）到期
 merit: v. 值得，应得
 minister: v. 照料，服侍
 minute: adj. 微小的，细致的
-moderate: v. 主持（讨论），缓和
+moderate: v. 主持（讨论），缓和 = 使缓和
 motion: n. 动议，提议
 mount: v. 发起，组织
 mushroom: v. 迅速增长
@@ -224,8 +224,8 @@ pilot: adj. 试点的，试验性的
 plastic: adj. 可塑的
 plot: n. 小块土地
 pocket: v. 侵吞，攫取
-polish: v. 润色，使完善
-pose: v. 造成（威胁） = 造成；提出
+polish: v. 润色，使完善 = 完善
+pose: v. 造成（威胁） = 造成；造成（威胁、问题）；提出
 positive: adj. 阳性的，确信的
 pound: v. 猛击，（心）怦怦跳
 pregnant: adj. 意味深长的
@@ -332,7 +332,7 @@ vein: n. 风格，方式
 vessel: n. 血管，容器
 virtual: adj. 实质上的
 wage: v. 发动（战争） = 发动；开展
-warrant: v. 使有必要，证明……正当
+warrant: v. 使有必要，证明……正当 = 使正当
 wax: v. （月亮）渐圆，增强
 weather: v. 经受住，渡过（难关）
 yield: v. 屈服，让步
