@@ -60,12 +60,12 @@ export function dueBy(day: StudyDay): (progress: ProgressEntry) => StudyDay | nu
 /** Everything that is due, earliest first, whatever the window. */
 export function unfilteredDueProgressEntries(day: StudyDay = processedStudyDay()): DueRecord[] {
   const due: DueRecord[] = []
-  const dueDay = dueBy(day)
   const [start, end] = spanOf(day)
-  for (const { key, progress, identity, started, due: dueAt } of progressRecords()) {
-    if (started === 0 || started >= start || dueAt >= end) continue
-    const dueStudyDay = dueDay(progress)
-    if (dueStudyDay && !isProgressManuallyMastered(identity)) due.push({ key, progress, identity, dueAt, dueStudyDay })
+  for (const row of progressRecords()) {
+    if (row.started === 0 || row.started >= start || row.due >= end) continue
+    row.dueDay ??= reviewDueStudyDay(row.progress) ?? ''
+    if (!row.dueDay || row.dueDay > day || isProgressManuallyMastered(row.identity)) continue
+    due.push({ key: row.key, progress: row.progress, identity: row.identity, dueAt: row.due, dueStudyDay: row.dueDay })
   }
   return due.sort((a, b) => (a.dueStudyDay === b.dueStudyDay ? a.dueAt - b.dueAt : a.dueStudyDay < b.dueStudyDay ? -1 : 1))
 }

@@ -1,5 +1,5 @@
 import { onLearningReset, state } from '../core/state.ts'
-import type { ItemIdentityKey, ProgressEntry } from '../engine/types.ts'
+import type { ItemIdentityKey, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { holdProgressStill, type ProgressEntryRecord, progressIdentity, progressKeyOf } from './progress.ts'
 
 /** A record with what decides in which lists it can stand, so that a list costs little however long the map is. */
@@ -9,6 +9,8 @@ export interface ProgressRow extends ProgressEntryRecord {
   /** Last attempt or review. */
   worked: number
   due: number
+  /** The study day on which it is due, empty when it never is; null until that is asked for. */
+  dueDay: StudyDay | '' | null
   /** Has mistakes in its history. */
   slipped: boolean
   /** Kept under an older key: the map can hold the item a second time. */
@@ -64,6 +66,7 @@ function rowOf(key: string, progress: ProgressEntry): ProgressRow | null {
     started: firstStudied ?? 0,
     worked: Math.max(lastAttemptAt ?? 0, actualReviewedAt ?? 0, lastReviewed ?? 0),
     due: nextDue ?? 0,
+    dueDay: null,
     slipped: Boolean(wrongCount || weaknessScore),
     stray: key !== progressKeyOf(identity.type, identity.id),
   }

@@ -31,8 +31,8 @@ export function progressNewCountForStudyDay(day: StudyDay = currentStudyDay()): 
   const [start, end] = spanOf(day)
   const words = new Set<string>()
   const phrases = new Set<string>()
-  for (const { started, identity } of progressRecords()) {
-    if (started >= start && started < end) (identity.type === 'phrase' ? phrases : words).add(listedId(identity))
+  for (const row of progressRecords()) {
+    if (row.started >= start && row.started < end) (row.identity.type === 'phrase' ? phrases : words).add(listedId(row.identity))
   }
   if (day === currentStudyDay() && progressIsWhole()) {
     const record = dailyRecord(day)
@@ -71,10 +71,11 @@ export interface ReviewActivity {
 /** The items reviewed on a day. What belongs to an item's first day is no review, also when it is made up for later. */
 export function reviewedProgressActivityForStudyDay(day: StudyDay = currentStudyDay()): ReviewActivity {
   const [start, end] = spanOf(day)
-  const on = (time: number) => time >= start && time < end
   const activity: ReviewActivity = { cacheKeys: new Set(), wordIds: new Set(), phraseIds: new Set(), total: 0 }
-  for (const { progress, identity, started, worked, due } of progressRecords()) {
-    if (!on(worked) || started === 0 || on(started)) continue
+  for (const row of progressRecords()) {
+    if (row.worked < start || row.worked >= end) continue
+    const { progress, identity, started, due } = row
+    if (started === 0 || (started >= start && started < end)) continue
     const reviewed = progress.actualReviewedAt || progress.reviewStage > 0 || progress.relearningStep > 0
     if (!reviewed && (!day0Passed(progress) || due >= end)) continue
     activity.cacheKeys.add(identity.cacheKey)
@@ -97,10 +98,12 @@ export function reconcileDailyReviewFromProgress(day: StudyDay = currentStudyDay
   return activity
 }
 
-export function dailyReviewCount(record: DailyActivityRecord = dailyRecord(), day: StudyDay = currentStudyDay()): number {
-  const { total } = reviewedProgressActivityForStudyDay(day)
-  return total > 0 || day === currentStudyDay() ? total : record.reviewActions + record.phraseReviewActions
-}
+/** An old day that the progress no longer tells of has its record. */
+const reviewCount = ({ total }: ReviewActivity, record: DailyActivityRecord, day: StudyDay) =>
+  total > 0 || day === currentStudyDay() ? total : record.reviewActions + record.phraseReviewActions
+
+export const dailyReviewCount = (record: DailyActivityRecord = dailyRecord(), day: StudyDay = currentStudyDay()): number =>
+  reviewCount(reviewedProgressActivityForStudyDay(day), record, day)
 
 // The target
 
@@ -181,7 +184,7 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
     const newCount = Math.min(target, started + finishedCarryOver(daily, day).length)
 
     const activity = reviewedProgressActivityForStudyDay(day)
-    const reviewedCount = activity.total || dailyReviewCount(daily, day)
+    const reviewedCount = reviewCount(activity, daily, day)
     const reviewedKeys = activity.total > 0 ? activity.cacheKeys : reviewedKeysOf(daily)
     const [start, end] = spanOf(day)
     const again = entries.filter(({ identity, progress: { lastAttemptAt } }) => {
