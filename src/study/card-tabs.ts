@@ -135,13 +135,25 @@ export function extensionMarkup(item: StudyItem): Markup | null {
     <div class="item-study-panel" id="itemStudyPanel" role="tabpanel" aria-labelledby="itemStudyTab-${tab}" data-active-tab="${tab}">${panelMarkup(item, tab)}</div>`
 }
 
-/** Brings the tabs up to date; the place in the panel and the focus stay. */
+/** What was written last into a part of the card. */
+const written = new WeakMap<Element, string>()
+
+/** Writes a part of the card anew when it has changed; what is selected in the others stays. */
+export function refreshPart(selector: string, markup: Markup | null): Element | null {
+  const part = content().querySelector(`.word-card ${selector}`)
+  const text = markup?.text ?? ''
+  if (!part || written.get(part) === text) return null
+  put(part, markup ?? html``)
+  written.set(part, text)
+  return part
+}
+
+/** Brings the tabs up to date; the place in their strip and the focus stay. */
 export function refreshPanel(item: StudyItem) {
-  const section = content().querySelector('.item-study-more')
+  const scrolled = content().querySelector('.item-study-tabs')?.scrollLeft ?? 0
+  const focus = keepFocus(document.activeElement, content())
+  const section = refreshPart('.item-study-more', extensionMarkup(item))
   if (!section) return
-  const scrolled = section.querySelector('.item-study-tabs')?.scrollLeft ?? 0
-  const focus = keepFocus(document.activeElement, section)
-  put(section, extensionMarkup(item) ?? html``)
   section.querySelector('.item-study-tabs')?.scrollTo({ left: scrolled, behavior: 'instant' })
   focus()
   restorePendingView()

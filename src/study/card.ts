@@ -1,10 +1,10 @@
 import { meaningMarkup } from '../core/display.ts'
-import { content, html, type Markup, put } from '../core/markup.ts'
+import { html, type Markup } from '../core/markup.ts'
 import { state } from '../core/state.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { wordExamplesMarkup } from './card-examples.ts'
 import { detailMeaning } from './card-meaning.ts'
-import { extensionMarkup, refreshPanel } from './card-tabs.ts'
+import { extensionMarkup, refreshPanel, refreshPart } from './card-tabs.ts'
 import { studyContentForQueueItem } from './content.ts'
 import { currentStudyItem } from './session.ts'
 import { pronunciationMarkup, studyAdvanceHintMarkup, studyPassProgressMarkup, studyWordMarkup } from './word-markup.ts'
@@ -38,21 +38,11 @@ export function cardItem(): StudyItem | null {
   return studyContentForQueueItem(currentStudyItem())
 }
 
-/** What was written last into a part of the card: the same isn't written again, so that a selection in it stays. */
-const written = new WeakMap<Element, string>()
-
-function update(part: string, markup: Markup) {
-  const element = content().querySelector(`.word-card ${part}`)
-  if (!element || written.get(element) === markup.text) return
-  put(element, markup)
-  written.set(element, markup.text)
-}
-
 /** Brings the card on the screen up to date; with ids only when it shows one of these words. */
 export function refreshCard(wordIds?: readonly string[]) {
   const item = cardItem()
   if (!item || (wordIds && !wordIds.includes(item.wordId ?? ''))) return
-  update('.item-study-core', coreMarkup(item))
-  update('.item-study-examples', wordExamplesMarkup(item))
+  refreshPart('.item-study-core', coreMarkup(item))
+  refreshPart('.item-study-examples', wordExamplesMarkup(item))
   refreshPanel(item)
 }

@@ -6,14 +6,16 @@ import { learningCommitInFlight } from '../core/idle.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { pinPage } from '../core/pin.ts'
 import { render } from '../core/render.ts'
-import { type StudyFeedback, state } from '../core/state.ts'
+import { onAccountSwitch, type StudyFeedback, state } from '../core/state.ts'
 import { scheduleStudyWordFit } from '../core/viewport.ts'
-import type { ContentType, StudyItem, StudyQuestion, StudyQuestionOption, StudyQueueItem } from '../engine/types.ts'
+import { studyItemCacheKey } from '../engine/items.ts'
+import type { ContentType, StudyItem, StudyQuestion, StudyQuestionOption, StudyQueueItem, StudySession } from '../engine/types.ts'
 import { libraryStatus, setLibraryStatus } from '../learning/current-book.ts'
 import { warmWordStudyDetails, wordDetailsNeedRefresh } from '../learning/word-details.ts'
 import { loadLibrary } from '../library/book.ts'
 import { failureMarkup, libraryUnavailableMarkup, loadingMarkup } from '../library/page-parts.ts'
 import { enterItemStudy } from './advance.ts'
+import { todayNewWords } from './allocation.ts'
 import { beginStudySession } from './begin.ts'
 import { cardMarkup, refreshCard } from './card.ts'
 import { completionMarkup, forgetBookCompletion } from './completion.ts'
@@ -35,7 +37,8 @@ export function renderStudy() {
     if (libraryStatus !== 'ready') return drawNotice(libraryUnavailableMarkup())
     if (!localLearningHydrated()) return readRecords()
   }
-  const session = ensureStudySession(study.filter)
+  let session = ensureStudySession(study.filter)
+  if (session && !currentStudyItem()) session = goOnWithNewItems(session)
   const entry = currentStudyItem()
   if (!entry) return drawScreen(html`${renderStudyToolbar(session, null)}${completionMarkup(session)}`)
   // The feedback of a right answer is the card.
@@ -43,6 +46,19 @@ export function renderStudy() {
   const item = studyContentForQueueItem(entry)
   if (item && study.phase === 'ITEM_STUDY') return renderCard(item)
   renderQuestion(entry, item)
+}
+
+/** For words that were marked as known, the day's task has others in their place, which the session doesn't ask yet. */
+function goOnWithNewItems(session: StudySession): StudySession | null {
+  const { contentPool = [] } = session
+  const asked = new Set(contentPool.map(item => studyItemCacheKey(item)))
+  const items = session.mode === 'new' ? todayNewWords().filter(item => !asked.has(studyItemCacheKey(item))) : []
+  if (items.length === 0) return session
+  const { undo } = state.study
+  const next = ensureStudySession('new', { force: true, items })
+  state.study.undo = undo
+  if (next) next.contentPool = [...contentPool, ...items]
+  return next
 }
 
 const drawScreen = (markup: Markup) => drawPage(html`<section class="study-screen">${markup}</section>`)
@@ -53,6 +69,9 @@ const drawNotice = (notice: Markup, toolbar = html`<header class="study-toolbar"
 // The account's records
 
 let recordsError = ''
+onAccountSwitch(() => {
+  recordsError = ''
+})
 
 /** Nothing is studied before the account's records are here. */
 async function readRecords() {
@@ -93,6 +112,9 @@ function renderCard(item: StudyItem) {
 
 // The question and its feedback
 
+/** The step that leads on from each phase. */
+const ON = { QUESTION: 'skip-question', FEEDBACK: 'enter-item-study', ITEM_STUDY: 'next-study-item' }
+
 function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
   const { session, phase, feedback } = state.study
   const toolbar = renderStudyToolbar(session, item)
@@ -104,7 +126,7 @@ function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
     problem = (error as Error).message
   }
   if (!item || !question) {
-    const next = html`<button class="button secondary" type="button" data-action="${phase === 'ITEM_STUDY' ? 'next-study-item' : 'skip-question'}">换一题</button>`
+    const next = html`<button class="button secondary" type="button" data-action="${ON[phase]}">换一题</button>`
     return drawNotice(failureMarkup('这道题暂时无法生成', problem, next), toolbar)
   }
   const answered = phase === 'FEEDBACK' ? feedback : null

@@ -82,8 +82,9 @@ it('marks words as known, puts questions off, goes back to the last word, and co
   expect(state.study).toMatchObject({ previewOnly: false, session, question })
 
   const asked = await studyThrough()
-  expect(new Set(asked)).toEqual(new Set(['word-1', 'word-2']))
-  expect(asked).toHaveLength(5)
+  // Another word takes the place of the one that is known.
+  expect(new Set(asked)).toEqual(new Set(['word-1', 'word-2', 'word-4']))
+  expect(asked).toHaveLength(8)
 })
 
 it('trains what went wrong', async () => {
