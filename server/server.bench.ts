@@ -19,15 +19,19 @@ async function readBook(): Promise<Figure[]> {
   const signUp = { method: 'POST', headers: { apikey }, body: JSON.stringify({ email: 'bench@example.com', password: 'benchmark' }) }
   const { access_token } = (await (await fetch(`${url}/auth/v1/signup`, signUp)).json()) as { access_token: string }
   const headers = { apikey, Authorization: `Bearer ${access_token}` }
+  await server.db.script(`
+    insert into public.wordbooks (id, code, name) values ('00000000-0000-4000-8000-000000000000', 'bench', 'bench');
+    insert into public.wordbook_entries (wordbook_id, book_code, source_order, sequence_order, word_id, raw_word, raw_meaning)
+      select '00000000-0000-4000-8000-000000000000', 'bench', n, n, id, lemma, 'n. 意思；含义'
+      from (select *, row_number() over (order by id) as n from public.words) word where n <= 1000;
+    analyze public.wordbook_entries`)
   const columns = 'sequence_order,source_order,word_id,word_key,lemma,raw_word,raw_meaning,ipa_us,ipa_uk'
+  const path = `wordbook_active_sequence_items?select=${columns}&wordbook_code=eq.bench&order=sequence_order&limit=1000&offset=0`
   const times: number[] = []
   let rows = 0
   for (let i = 0; i < 50; i++) {
     const started = performance.now()
-    const answer = await fetch(
-      `${url}/rest/v1/wordbook_active_sequence_items?select=${columns}&order=wordbook_code,sequence_order&limit=1000`,
-      { headers },
-    )
+    const answer = await fetch(`${url}/rest/v1/${path}`, { headers })
     rows = ((await answer.json()) as unknown[]).length
     times.push(performance.now() - started)
   }
