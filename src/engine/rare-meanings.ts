@@ -20,7 +20,8 @@ export interface RareWord {
 /** Words that carry a rarer sense which exams ask for, by lower-case lemma. */
 export type RareMeanings = Readonly<Record<string, RareWord>>
 
-const LABEL = new RegExp(`^(?:(?:${PART_OF_SPEECH})\\.\\s*(?:[/+]\\s*)?)+`, 'i')
+/** The parts of speech that a line of a meaning begins with, and the blanks behind them. */
+export const LINE_LABEL = new RegExp(`^(?:(?:${PART_OF_SPEECH})\\.\\s*(?:[/+]\\s*)?)+`, 'i')
 const ABBREVIATION = new RegExp(PART_OF_SPEECH, 'gi')
 /** Stands before rare senses. */
 export const RARE_MARKER = /^僻\s*[:：]\s*/
@@ -117,7 +118,7 @@ export function create(words: RareMeanings) {
 
     const lines: { label: string; glosses: string[] }[] = []
     for (const line of texts.flatMap(text => String(text ?? '').split(/\r?\n/))) {
-      const label = LABEL.exec(line.trim())?.[0] ?? ''
+      const label = LINE_LABEL.exec(line.trim())?.[0] ?? ''
       const body = line.trim().slice(label.length).trim()
       if (!body || (label && RARE_MARKER.test(body))) continue
       const types = typesOfLabel(label)

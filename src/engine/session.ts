@@ -240,7 +240,7 @@ export function reviewDueStudyDay(progress: ProgressEntry): StudyDay | null {
 
 /** The test whether an item is due on a study day, or on that of a moment. For whole lists: it works out the day once. */
 export function dueOn(asOf: StudyDay | number): (progress: object | null | undefined) => boolean {
-  const { start, end } = studyDaySpan(asOf)
+  const [start, end] = studyDaySpan(asOf)
   const now = typeof asOf === 'number' ? asOf : Date.now()
   return stored => {
     const progress = normalizeProgress(stored, now, false)

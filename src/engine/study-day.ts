@@ -51,9 +51,9 @@ export function studyDayStart(value: unknown = Date.now()): number {
 }
 
 /** When the study day begins, and when the next one does. */
-export function studyDaySpan(value: unknown): { start: number; end: number } {
+export function studyDaySpan(value: unknown): [start: number, end: number] {
   const day = studyDayOf(value)
-  return { start: at(day, STUDY_DAY_START_HOUR).getTime(), end: at(day, STUDY_DAY_START_HOUR, 1).getTime() }
+  return [at(day, STUDY_DAY_START_HOUR).getTime(), at(day, STUDY_DAY_START_HOUR, 1).getTime()]
 }
 
 export function addStudyDays(value: unknown, days = 0): StudyDay {

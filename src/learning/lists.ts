@@ -2,7 +2,7 @@ import { state } from '../core/state.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { deriveMasteryStage, WEAKNESS_THRESHOLD } from '../engine/progress.ts'
 import { reviewDueStudyDay } from '../engine/session.ts'
-import { addStudyDays, DAY_MS, getCurrentStudyDay, studyDayStart } from '../engine/study-day.ts'
+import { addStudyDays, DAY_MS, getCurrentStudyDay, studyDaySpan, studyDayStart } from '../engine/study-day.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyDay, StudySession } from '../engine/types.ts'
 import { isProgressManuallyMastered } from './mastery.ts'
 import type { ProgressEntryRecord } from './progress.ts'
@@ -13,11 +13,6 @@ export interface DueRecord extends ProgressEntryRecord {
   /** When it is due; 0 when only the day is known. */
   dueAt: number
   dueStudyDay: StudyDay
-}
-
-/** From when to before when a study day lasts. */
-export function spanOf(day: StudyDay): [start: number, end: number] {
-  return [studyDayStart(day), studyDayStart(addStudyDays(day, 1))]
 }
 
 // The review-history window
@@ -48,7 +43,7 @@ export function reviewWindow(day: StudyDay = processedStudyDay()): (progress: Pr
 
 /** The day on which an item is due, if that has come by the given day. */
 export function dueBy(day: StudyDay): (progress: ProgressEntry) => StudyDay | null {
-  const [start, end] = spanOf(day)
+  const [start, end] = studyDaySpan(day)
   return progress => {
     const { firstStudied, nextDue } = progress
     if (!firstStudied || firstStudied >= start || (nextDue && nextDue >= end)) return null
@@ -60,7 +55,7 @@ export function dueBy(day: StudyDay): (progress: ProgressEntry) => StudyDay | nu
 /** Everything that is due, earliest first, whatever the window. */
 export function unfilteredDueProgressEntries(day: StudyDay = processedStudyDay()): DueRecord[] {
   const due: DueRecord[] = []
-  const [start, end] = spanOf(day)
+  const [start, end] = studyDaySpan(day)
   for (const row of progressRecords()) {
     if (row.started === 0 || row.started >= start || row.due >= end) continue
     row.dueDay ??= reviewDueStudyDay(row.progress) ?? ''
@@ -88,7 +83,7 @@ export const globalDueCount = (day: StudyDay = processedStudyDay()): number => a
 
 /** Items first studied on the day, in that order. */
 export function todayLearnedProgressEntries(day: StudyDay = processedStudyDay()): ProgressEntryRecord[] {
-  const [start, end] = spanOf(day)
+  const [start, end] = studyDaySpan(day)
   return progressRecords()
     .filter(({ started, identity }) => started >= start && started < end && !isProgressManuallyMastered(identity))
     .sort((a, b) => a.started - b.started)

@@ -3,11 +3,11 @@ import { saveState } from '../core/save.ts'
 import { type DailyActivityRecord, state } from '../core/state.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { day0Passed } from '../engine/progress.ts'
+import { studyDaySpan } from '../engine/study-day.ts'
 import type { ContentType, ItemIdentityKey, ProgressEntry, StudyItem } from '../engine/types.ts'
 import { isStudiedExcludedFromNew } from '../learning/counts.ts'
 import { hasActiveUserWordbookStudy, WORD_ID_MAP, WORDS } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
-import { spanOf } from '../learning/lists.ts'
 import { isProgressManuallyMastered } from '../learning/mastery.ts'
 import { progressFor } from '../learning/progress.ts'
 import { progressRecords } from '../learning/roster.ts'
@@ -56,7 +56,7 @@ const isMarked = (identity: ItemIdentityKey) => {
 export function todayNewWords(started = startedToday()): StudyItem[] {
   if (WORDS.length === 0) return []
   const day = currentStudyDay()
-  const [dayStart, dayEnd] = spanOf(day)
+  const [dayStart, dayEnd] = studyDaySpan(day)
   const today = (time: number | null) => time !== null && time >= dayStart && time < dayEnd
   const activeToday = ({ lastAttemptAt, lastReviewed }: ProgressEntry) => today(Math.max(lastAttemptAt ?? 0, lastReviewed ?? 0))
 

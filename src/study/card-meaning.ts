@@ -1,6 +1,6 @@
 import { meaningLines } from '../core/display.ts'
 import * as rareMeanings from '../engine/rare-meanings.ts'
-import { PART_OF_SPEECH, RARE_MARKER } from '../engine/rare-meanings.ts'
+import { LINE_LABEL, RARE_MARKER } from '../engine/rare-meanings.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { wordDetailCache } from '../learning/word-details.ts'
 
@@ -34,14 +34,13 @@ export const partOfSpeechLabel = (name: string) =>
     .flatMap(part => LABELS[part.trim()] ?? [])
     .join('/')
 
-const PREFIX = new RegExp(`^(?:(?:${PART_OF_SPEECH})\\.\\s*(?:[/+]\\s*)?)+`, 'i')
-const prefixOf = (line: string) => PREFIX.exec(line)?.[0] ?? ''
+const prefixOf = (line: string) => LINE_LABEL.exec(line)?.[0] ?? ''
 
 /** A sense as it is compared. */
 export const senseKey = (text: string) =>
   text
     .normalize('NFKC')
-    .replace(PREFIX, '')
+    .replace(LINE_LABEL, '')
     .replace(RARE_MARKER, '')
     .replace(/[\s\p{P}\p{S}]/gu, '')
     .toLowerCase()

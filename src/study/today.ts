@@ -3,11 +3,12 @@ import { saveState, scheduleCloudSync } from '../core/save.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { type DailyActivityRecord, state } from '../core/state.ts'
 import { day0Passed } from '../engine/progress.ts'
+import { studyDaySpan } from '../engine/study-day.ts'
 import type { ItemIdentityKey, StudyDay } from '../engine/types.ts'
 import { currentBookCompletionMetrics } from '../learning/counts.ts'
 import { hasActiveUserWordbookStudy, WORDS } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
-import { allDueProgressEntries, type DueRecord, spanOf } from '../learning/lists.ts'
+import { allDueProgressEntries, type DueRecord } from '../learning/lists.ts'
 import { type ProgressIdentity, progressFor } from '../learning/progress.ts'
 import { countingOnce, progressRecords } from '../learning/roster.ts'
 import { currentStudyDay, processedStudyDay } from '../learning/study-day.ts'
@@ -28,7 +29,7 @@ const listedId = ({ type, id, cacheKey }: ProgressIdentity) => (type === 'unmatc
 
 /** How many items were first studied on a day, of the kind that is studied now. */
 export function progressNewCountForStudyDay(day: StudyDay = currentStudyDay()): number {
-  const [start, end] = spanOf(day)
+  const [start, end] = studyDaySpan(day)
   const words = new Set<string>()
   const phrases = new Set<string>()
   for (const row of progressRecords()) {
@@ -70,7 +71,7 @@ export interface ReviewActivity {
 
 /** The items reviewed on a day. What belongs to an item's first day is no review, also when it is made up for later. */
 export function reviewedProgressActivityForStudyDay(day: StudyDay = currentStudyDay()): ReviewActivity {
-  const [start, end] = spanOf(day)
+  const [start, end] = studyDaySpan(day)
   const activity: ReviewActivity = { cacheKeys: new Set(), wordIds: new Set(), phraseIds: new Set(), total: 0 }
   for (const row of progressRecords()) {
     if (row.worked < start || row.worked >= end) continue
@@ -186,7 +187,7 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
     const activity = reviewedProgressActivityForStudyDay(day)
     const reviewedCount = reviewCount(activity, daily, day)
     const reviewedKeys = activity.total > 0 ? activity.cacheKeys : reviewedKeysOf(daily)
-    const [start, end] = spanOf(day)
+    const [start, end] = studyDaySpan(day)
     const again = entries.filter(({ identity, progress: { lastAttemptAt } }) => {
       return reviewedKeys.has(identity.cacheKey) || (lastAttemptAt && lastAttemptAt >= start && lastAttemptAt < end)
     }).length
@@ -226,7 +227,7 @@ const reviewedKeysOf = ({ reviewWordIds, reviewPhraseIds }: DailyActivityRecord)
 /** Items of today's allocation that were begun on an earlier day and finished today: they count as new, not as reviewed. */
 function finishedCarryOver(daily: DailyActivityRecord, day: StudyDay): ItemIdentityKey[] {
   if (WORDS.length === 0) return []
-  const [start, end] = spanOf(day)
+  const [start, end] = studyDaySpan(day)
   const phrases = studiesPhrases()
   const listed = new Set(phrases ? [...daily.reviewPhraseIds, ...daily.newPhraseIds] : [...daily.reviewWordIds, ...daily.newWordIds])
   const allocated = (phrases ? daily.newQueuePhraseIds : daily.newQueueWordIds) ?? []
