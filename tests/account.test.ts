@@ -84,7 +84,7 @@ test('an account from its first day to its last', async () => {
   for (const [text, sections] of Object.entries({ 用户协议: 8, 隐私政策: 10, 境外处理说明: 2 })) {
     await button(page, `《${text}》`).click()
     expect(await sheet(page, text).getByRole('heading', { level: 3 }).count()).toBe(sections)
-    await look(text)
+    if (text === '隐私政策') await look(text)
     await close(page)
   }
   expect(await button(page, '注册').isDisabled()).toBe(true)

@@ -32,13 +32,13 @@ function tell(dialog: HTMLElement, message: string, failed = false) {
   line.textContent = message
 }
 
-/** The id of the account whose dialogs may open; tells the reader when there is none. */
-function signedIn(): string | null {
+/** Whether there is an account whose dialogs may open; tells the reader when there is none. */
+function signedIn(): boolean {
   const id = state.cloudProfile?.id
   const { userId } = cloud.sessionIdentity()
-  if (id && (!userId || userId === id)) return id
+  if (id && (!userId || userId === id)) return true
   toast('请先登录')
-  return null
+  return false
 }
 
 // One change at a time
