@@ -1,6 +1,6 @@
 // Where this deployment's services are, and who runs it. `npm start` serves its own version of this file, with the same legal details.
 window.QUILLORA_SUPABASE = {
-  url: 'https://your-project.supabase.co',
+  url: 'https://backend.quillora.example',
   publishableKey: 'sb_publishable_replace_with_the_key_of_your_project',
 
   legal: {

@@ -24,6 +24,8 @@ try {
     console.error(`The database stopped, and the system with it: ${error.message}`)
     process.exit(1)
   })
+  // A function may leave work behind that fails after its answer.
+  process.on('unhandledRejection', error => console.error(error))
   const stop = () => void server.close().then(() => process.exit(0))
   process.once('SIGINT', stop)
   process.once('SIGTERM', stop)

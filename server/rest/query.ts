@@ -101,7 +101,8 @@ function parseSelect(text: string, depth = 0): Query {
   const query: Query = { columns: [], embeds: [], filters: [], order: [], limit: null, offset: 0 }
   for (const part of splitList(text)) {
     const [, alias, name, hints = '', inside] = /^(?:([^:!()]+):)?([^:!()]+)((?:![^!()]+)*)(?:\((.*)\))?$/s.exec(part) ?? []
-    if (!name) throw malformed('select parameter', text)
+    // What a column is called in the answer also stands in the statement: a plain word, nothing else.
+    if (!name || (alias && !/^\w{1,63}$/.test(alias))) throw malformed('select parameter', text)
     if (inside === undefined) {
       if (hints) throw malformed('select parameter', text)
       query.columns.push({ name: alias ?? name, column: name })

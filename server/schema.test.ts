@@ -1,0 +1,37 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { openDatabase } from './database.ts'
+import { prepareSchema, readSchema } from './schema.ts'
+
+const folder = mkdtempSync(join(tmpdir(), 'quillora-test-'))
+afterAll(() => rmSync(folder, { recursive: true, force: true }))
+
+test('every migration runs once, the seed whenever it changed, and each of them wholly or not at all', async () => {
+  mkdirSync(join(folder, 'migrations'))
+  const write = (name: string, text: string) => writeFileSync(join(folder, name), text)
+  const db = await openDatabase(join(folder, 'database'), { durable: false })
+  const prepare = () => prepareSchema(db, readSchema(folder))
+  const notes = async () => (await db.transaction([{ text: 'select text from public.notes order by text' }]))[0]!.map(row => row.text)
+
+  write('migrations/1_notes.sql', 'create table public.notes (text text); -- the first')
+  write('seed.sql', `insert into public.notes values ('seed 1')`)
+  await prepare()
+  await prepare()
+  expect(await notes()).toEqual(['seed 1'])
+
+  write('migrations/2_more.sql', `insert into public.notes values ('migration')`)
+  write('seed.sql', `insert into public.notes values ('seed 2')`)
+  await prepare()
+  await prepare()
+  expect(await notes()).toEqual(['migration', 'seed 1', 'seed 2'])
+
+  write('migrations/3_broken.sql', `insert into public.notes values ('half'); select nothing`)
+  await expect(prepare()).rejects.toThrow('3_broken.sql: column "nothing" does not exist')
+  expect(await notes()).toHaveLength(3)
+  write('migrations/3_broken.sql', `insert into public.notes values ('mended')`)
+  await prepare()
+  expect(await notes()).toContain('mended')
+  await db.close()
+})
