@@ -91,12 +91,14 @@ export function view() {
         .sort()
         .map(key => [key, of(record[key], key)]),
     )
+  const counted = sorted(activity, record => Object.fromEntries(COUNTERS.map(name => [name, record[name as 'newLearned']])))
   return {
     progress: sorted(progress, (_, key) => ({ ...toCloudProgressRow(key), updated_at: null })),
     marks: sorted({ ...marks.words, ...marks.phrases }, ({ isMasteredOverride, updatedAt }) => [isMasteredOverride, updatedAt]),
     settings: cloudSettingsRow(),
-    days: sorted(activity, record => Object.fromEntries(COUNTERS.map(name => [name, record[name as 'newLearned']]))),
+    // The page makes an empty record for a day on which it only looks.
+    days: Object.fromEntries(Object.entries(counted).filter(([, counts]) => Object.values(counts as object).some(Boolean))),
     waiting: structuredClone(pendingSync),
-    status: syncStatusLabel(),
+    status: syncStatusLabel().split(' ')[0],
   }
 }

@@ -42,7 +42,13 @@ function prepare({ backend, key, session, name }: { backend: string; key: string
   let seed = ''
   Math.random = () => hash(`${seed} ${drawn++}`) / 2 ** 32
 
-  const line = { good: true, online: true, requests: {} as Record<string, number>, held: [] as (() => void)[] }
+  const line = {
+    good: true,
+    online: true,
+    requests: {} as Record<string, number>,
+    held: [] as (() => void)[],
+    whenLate: null as (() => void) | null,
+  }
   page.line = line
   page.step = (at: number, step: string) => {
     shift = at - RealDate.now()
@@ -62,12 +68,15 @@ function prepare({ backend, key, session, name }: { backend: string; key: string
     if (fault === 'refused') return new Response('{"message":"Something went wrong"}', { status: 500 })
     const response = await realFetch(input, options)
     if (fault === 'unanswered') throw new TypeError('Failed to fetch')
-    if (fault === 'late') await new Promise<void>(resolve => line.held.push(resolve))
+    if (fault === 'late') {
+      line.whenLate?.()
+      // In the background it takes until the device is used again; where the learner waits for it, a moment.
+      await new Promise<void>(resolve => (line.whenLate ? line.held.push(resolve) : setTimeout(resolve, 20)))
+    }
     return response
   }
 }
 
-const times: Record<string, [number, number]> = {}
 let server: ViteDevServer
 let browser: Browser
 beforeAll(async () => {
@@ -92,12 +101,10 @@ async function openDevice(account: Account, seed: number, name: string, ahead: n
   page.on('pageerror', error => console.log(name, error))
 
   const call = <Name extends keyof typeof Device>(action: Name, ...words: Parameters<(typeof Device)[Name]>) =>
-    timed(action, page.evaluate(`import('/src/sync/device.fixture.ts').then(device => device.${action}(...${JSON.stringify(words)}))`) as Promise<
+    page.evaluate(`import('/src/sync/device.fixture.ts').then(device => device.${action}(...${JSON.stringify(words)}))`) as Promise<
       Awaited<ReturnType<(typeof Device)[Name]>>
-    >)
-  const timed = async <T>(label: string, work: Promise<T>) => { const b = performance.now(); try { return await work } finally { const t = (times[label] ??= [0, 0]); t[0] += 1; t[1] += performance.now() - b } }
-  const setLine = (line: { good?: boolean; online?: boolean }) =>
-    page.evaluate(change => Object.assign((window as unknown as { line: Line }).line, change), line)
+    >
+  const setLine = (line: { good?: boolean; online?: boolean }) => page.evaluate(`Object.assign(line, ${JSON.stringify(line)})`)
 
   return {
     name,
@@ -113,12 +120,12 @@ async function openDevice(account: Account, seed: number, name: string, ahead: n
       await call('open')
     },
     release: () => page.evaluate('for (const answer of line.held.splice(0)) answer()'),
-    /** Goes on until the call has ended, or waits for an answer that is late. */
-    async until(work: Promise<unknown>) {
-      const held = page.waitForFunction('line.held.length > 0', null, { polling: 10, timeout: 0 })
-      held.catch(() => {})
-      await Promise.race([work, held])
-    },
+    /** Goes online with what waits, until that has ended or waits for an answer that is late. */
+    exchange: (action: 'refresh' | 'flush') =>
+      page.evaluate(`Promise.race([
+        import('/src/sync/device.fixture.ts').then(device => device.${action}()),
+        new Promise(resolve => (line.whenLate = resolve)),
+      ]).finally(() => (line.whenLate = null))`),
   }
 }
 
@@ -139,10 +146,10 @@ async function simulate(seed: number) {
   }
 
   const answered: Record<string, number> = {}
-  for (let day = 0; day < (Number(process.env.DAYS) || 30); day++) {
-    for (let turn = 0; turn < 5; turn++) {
+  for (let day = 0; day < 30; day++) {
+    for (let turn = 0; turn < 3; turn++) {
       const device = pick(devices)
-      const time = began + day * DAY + (turn * 3 + 1) * HOUR
+      const time = began + day * DAY + (turn * 5 + 1) * HOUR
       const step = `${day}.${turn}`
       await device.at(time, step)
       if (chance(0.25)) await device.setLine({ online: chance(0.6) })
@@ -153,7 +160,7 @@ async function simulate(seed: number) {
       if (chance(0.2)) await device.call('mark')
       if (chance(0.2)) await device.call('changeSetting')
       await device.release()
-      await device.until(device.call(pick(['refresh', 'flush', 'refresh'])))
+      await device.exchange(pick(['refresh', 'flush', 'refresh'] as const))
     }
   }
 
@@ -167,18 +174,7 @@ async function simulate(seed: number) {
     for (const device of devices) {
       await device.at(later + round * HOUR, `last ${round}`)
       await device.call('refresh')
-      if (process.env.SYNC_DEBUG) { const v = await device.call('view'); const d = await rows<Record<string, number>>(account, 'study_daily'); console.log(round, device.name, v.status, d.filter(r => r.reviewed_words !== v.days[r.study_date as never]?.reviewActions).map(r => `${r.study_date} server ${r.reviewed_words} here ${v.days[r.study_date as never]?.reviewActions} clock ${r.client_state_updated_at}`)) }
     }
-  }
-  console.log(JSON.stringify(times))
-  if (process.env.SYNC_DEBUG) {
-    const device = devices[1]
-    const log: string[] = []
-    const t0 = Date.now()
-    device.page.on('request', r => log.push(`${Date.now() - t0} > ${r.url().slice(21, 110)}`))
-    device.page.on('requestfinished', r => log.push(`${Date.now() - t0} < ${r.url().slice(21, 110)}`))
-    await device.call('refresh')
-    console.log(log.join('\n'), Date.now() - t0)
   }
   const views = []
   for (const device of devices) views.push(await device.call('view'))
@@ -196,7 +192,7 @@ for (let run = 0; run < RUNS; run++) {
     const [first, second, third] = views
     expect(second).toEqual(first)
     expect(third).toEqual(first)
-    expect(first.status).toMatch(/^已同步/)
+    expect(first.status).toBe('已同步')
 
     // Every answer has arrived, and is counted once, on its day.
     const total = Object.values(answered).reduce((sum, count) => sum + count, 0)

@@ -89,6 +89,7 @@ async function oneAtATime(ownerId: string, work: () => Promise<void>) {
 async function sendAll(run: SyncRun) {
   if (!run.isCurrent()) return
   await run.after(adoptOtherPages())
+  if (!hasSyncableCloudChanges()) return
   await run.after(reconcileCloudLearningHistoryReset(run.ownerId))
   await syncWordLearningBatch(run)
   await sendProgress(run)
