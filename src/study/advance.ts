@@ -22,8 +22,9 @@ export function enterItemStudy() {
   study.detailViewedAt = Date.now()
   const event = pendingSync.learningEvents.find(({ event_id }) => event_id === eventId)
   if (event) event.viewed_correct_detail = true
-  saveState()
+  // Drawn first: nobody waits for the copy.
   render()
+  saveState()
   autoSpeakStudyWord(studyContentForQueueItem(entry)?.word ?? '')
 }
 
@@ -36,8 +37,8 @@ function askNext(session: StudySession) {
     questionStartedAt: 0,
     detailViewedAt: 0,
   } satisfies Partial<typeof state.study>)
-  saveState()
   render()
+  saveState()
 }
 
 /** On to the next question; in a preview, back to where it was opened. */

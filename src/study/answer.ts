@@ -10,7 +10,7 @@ import { meaningsConflict, synonymMeaningsConflict } from '../engine/meaning.ts'
 import type { ContentType, StudyItem, StudyQuestion, StudyQuestionOption, StudyQueueItem, StudySession } from '../engine/types.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { hasStudied, progressStateKey } from '../learning/progress.ts'
-import { currentStudyDay, refreshStudyDayOnForeground } from '../learning/study-day.ts'
+import { currentStudyDay, processedStudyDay, refreshStudyDayOnForeground } from '../learning/study-day.ts'
 import { enterItemStudy } from './advance.ts'
 import { todayNewWords } from './allocation.ts'
 import { type Asked, answerResult, countAnswer, feedbackOf } from './answer-result.ts'
@@ -20,7 +20,7 @@ import { studyContentById, studyContentForQueueItem } from './content.ts'
 import { updateHomeSnapshot } from './home-snapshot.ts'
 import { hydrateLocalLearningState, localLearningHydrated } from './local-state.ts'
 import { advanceAfterManualMaster } from './mastery.ts'
-import { distractorKey, scheduleNextStudyQuestion } from './question.ts'
+import { distractorKey } from './question.ts'
 import { currentStudyItem, ensureStudySession, recordReviewTaskAnswer } from './session.ts'
 import { wordRelationsOf } from './word-relations.ts'
 
@@ -31,7 +31,9 @@ const isCorrect = (question: StudyQuestion, { wordId, contentType }: StudyQuesti
 
 /** A tap on an option: an answer, or with the feedback on the screen a look at that option. Never fails. */
 export async function answerCurrentQuestion(optionId: string, optionType: ContentType = 'word'): Promise<void> {
-  if (learningCommitInFlight() || refreshStudyDayOnForeground()) return
+  if (learningCommitInFlight()) return
+  // What was asked belonged to yesterday.
+  if (processedStudyDay() !== currentStudyDay() && refreshStudyDayOnForeground()) return
   const { phase, feedback, session, question } = state.study
   if (phase === 'FEEDBACK' && feedback) return lookAtOption(feedback, optionOf(question, optionType, optionId))
   const entry = currentStudyItem()
@@ -151,6 +153,8 @@ async function answer(asked: Asked) {
     if (state.route === 'study') render()
     return
   }
+  scheduleCloudSync()
+  updateHomeSnapshot(true)
   try {
     showFeedback(stored, asked.correct)
   } catch (error) {
@@ -160,13 +164,12 @@ async function answer(asked: Asked) {
 }
 
 function showFeedback({ session, feedback }: Stored, correct: boolean) {
-  scheduleCloudSync()
-  updateHomeSnapshot(true)
   const { study, route } = state
-  if (route !== 'study' || study.session !== session || study.feedback !== feedback) return
-  if (correct) enterItemStudy()
-  else render()
-  void scheduleNextStudyQuestion()
+  if (route === 'study' && study.session === session && study.feedback === feedback) {
+    if (correct) return enterItemStudy()
+    render()
+  }
+  saveState()
 }
 
 /** Changes the record and commits it. When anything fails, everything is as it was before. */

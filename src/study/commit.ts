@@ -1,13 +1,13 @@
 import { webLearningStoreAvailable } from '../core/learning-database.ts'
 import { commitLearningAnswer } from '../core/learning-store.ts'
 import { queueWebLearningWrite, webStoreReady } from '../core/persist.ts'
-import { durableRuntimeStateSnapshot, storeWebRuntimeCache } from '../core/save.ts'
+import { durableRuntimeStateSnapshot } from '../core/save.ts'
 import { learningStoreOwnerId, STATE_SCHEMA_VERSION, state } from '../core/state.ts'
 import type { LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 
-/** Stores an answer on the device with everything that it changed in `state`: all of it, or nothing and an error. */
+/** Stores an answer on the device with everything that it changed in `state`: all of it, or nothing and an error. Save the state afterwards. */
 export async function persistLearningTransaction(
   event: LearningEvent,
   progressKey: string,
@@ -33,5 +33,4 @@ export async function persistLearningTransaction(
     updatedAt: now,
   }
   await queueWebLearningWrite(() => commitLearningAnswer(owner, answer))
-  if (learningStoreOwnerId() === owner) storeWebRuntimeCache()
 }

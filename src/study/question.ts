@@ -34,10 +34,12 @@ export function prepareCurrentQuestion(): StudyQuestion | null {
 export const distractorKey = (target: StudyItem, { direction }: Pick<StudyQueueItem, 'direction'>) =>
   `${entityTypeOf(target)}:${entityIdOf(target)}:${direction}`
 
-/** Where wrong options come from: the session, the book, and what else was loaded. */
+const inBook = ({ id, contentType }: StudyItem) => WORD_ID_MAP.get(id)?.contentType === contentType
+
+/** Where wrong options come from: the book, then what else the session asks for or was loaded. The book's part is prepared once for all sessions. */
 function optionsFor(target: StudyItem, session: StudySession): readonly StudyItem[] {
-  const elsewhere = [...dueStudyItemCache.values()].filter(item => !WORD_ID_MAP.has(item.id))
-  return optionPool(entityTypeOf(target), [session.contentPool ?? [], WORDS, elsewhere])
+  const elsewhere = [...(session.contentPool ?? []), ...dueStudyItemCache.values()].filter(item => !inBook(item))
+  return optionPool(entityTypeOf(target), [WORDS, elsewhere])
 }
 
 /** The entry's question, made once. The same session and entry give the same options. */
