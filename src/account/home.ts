@@ -13,6 +13,7 @@ import { allWeakProgressEntries, reviewHistoryRangeLabel, reviewWindow, unfilter
 import { countingOnce } from '../learning/roster.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { libraryUnavailableMarkup } from '../library/page-parts.ts'
+import { prepareStudyOptions } from '../study/question.ts'
 import { remainingEstimate, type TodayTaskMetrics, todayTaskMetrics } from '../study/today.ts'
 
 /** What the page tells; numbers and short texts only. */
@@ -55,6 +56,7 @@ export function renderHome(frame: HomeFirstFrame | null = null) {
   drawPage(homeMarkup(figures))
   if (state.cloudProfile && webStoreReady() && !startupPending())
     state.ui.homeFirstFrame = { ...figures, key: homePreviewKey(), books: BOOKS, phraseBooks: PHRASE_BOOKS }
+  void prepareStudyOptions()
 }
 
 function countFigures(): Figures {

@@ -2,9 +2,9 @@ import { yieldBackgroundWork } from '../core/idle.ts'
 import { saveState } from '../core/save.ts'
 import { state } from '../core/state.ts'
 import { entityIdOf, entityTypeOf, textOf } from '../engine/items.ts'
-import { optionPool } from '../engine/pool.ts'
+import { optionPool, poolOf } from '../engine/pool.ts'
 import { generateQuestion, seededRandom } from '../engine/question.ts'
-import type { StudyItem, StudyQuestion, StudyQueueItem, StudySession } from '../engine/types.ts'
+import type { ContentType, StudyItem, StudyQuestion, StudyQueueItem, StudySession } from '../engine/types.ts'
 import { WORD_ID_MAP, WORDS } from '../learning/current-book.ts'
 import { dueStudyItemCache } from '../learning/item-cache.ts'
 import { warmWordStudyDetails } from '../learning/word-details.ts'
@@ -36,10 +36,21 @@ export const distractorKey = (target: StudyItem, { direction }: Pick<StudyQueueI
 
 const inBook = ({ id, contentType }: StudyItem) => WORD_ID_MAP.get(id)?.contentType === contentType
 
-/** Where wrong options come from: the book, then what else the session asks for or was loaded. The book's part is prepared once for all sessions. */
-function optionsFor(target: StudyItem, session: StudySession): readonly StudyItem[] {
-  const elsewhere = [...(session.contentPool ?? []), ...dueStudyItemCache.values()].filter(item => !inBook(item))
-  return optionPool(entityTypeOf(target), [WORDS, elsewhere])
+/** Where wrong options come from: the book, then what else the session asks for or was loaded. */
+function optionsFor(type: ContentType, session: StudySession | null): readonly StudyItem[] {
+  const elsewhere = [...(session?.contentPool ?? []), ...dueStudyItemCache.values()].filter(item => !inBook(item))
+  return optionPool(type, [WORDS, elsewhere])
+}
+
+let preparedFor: readonly StudyItem[] = []
+
+/** Looks through a newly opened book in a quiet moment: the first question of a session needs all of it. */
+export async function prepareStudyOptions() {
+  if (!state.cloudProfile || WORDS.length === 0 || preparedFor === WORDS) return
+  preparedFor = WORDS
+  if (!(await yieldBackgroundWork(state.cloudProfile.id)) || WORDS.length === 0) return
+  const type = entityTypeOf(WORDS[0])
+  poolOf(optionsFor(type, null), type)
 }
 
 /** The entry's question, made once. The same session and entry give the same options. */
@@ -50,7 +61,7 @@ export function generateStudyQuestion(entry: StudyQueueItem, session: StudySessi
   const target = studyContentForQueueItem(entry)
   if (!target) return null
   const key = distractorKey(target, entry)
-  const generated = generateQuestion(target, optionsFor(target, session), entry.direction, {
+  const generated = generateQuestion(target, optionsFor(entityTypeOf(target), session), entry.direction, {
     synonymGroups: wordRelationsOf(target)?.synonyms,
     excludedDistractorIds: session.distinctionExcluded?.[key],
     previousDistractorIds: session.previousDistractors[key],
