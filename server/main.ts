@@ -1,5 +1,5 @@
+import { spawnSync } from 'node:child_process'
 import { relative, resolve } from 'node:path'
-import { build } from 'vite'
 import { makeDemonstrationAccounts } from './demonstration.ts'
 import { StartError } from './folder.ts'
 import { ROOT, startServer } from './server.ts'
@@ -13,7 +13,7 @@ try {
   }
   const dataDir = resolve(process.env.DATA_DIR || resolve(ROOT, '.data'))
   const server = await startServer({ port, dataDir, page: dev ? 'dev' : 'built' })
-  if (!dev) await build({ root: ROOT, logLevel: 'warn' })
+  if (!dev) build()
   await makeDemonstrationAccounts(server.db, accounts => {
     console.log('\nAccounts to try it with (their passwords are shown only now):')
     for (const { email, password } of accounts) console.log(`  ${email.padEnd(26)} ${password}`)
@@ -32,4 +32,11 @@ try {
 } catch (error) {
   console.error(error instanceof StartError ? error.message : error)
   process.exit(1)
+}
+
+/** In a process of its own, which takes its memory with it. */
+function build() {
+  const vite = resolve(ROOT, 'node_modules/vite/bin/vite.js')
+  const { status } = spawnSync(process.execPath, [vite, 'build', '--logLevel=warn'], { cwd: ROOT, stdio: 'inherit' })
+  if (status !== 0) throw new StartError('The page could not be built: see the messages above.')
 }
