@@ -132,7 +132,7 @@ export function extensionMarkup(item: StudyItem): Markup | null {
   const tab = selectedTab(item)
   if (!tab) return null
   return html`<div class="tabs item-study-tabs" role="tablist" aria-label="词条资料">${stripMarkup(item, tab)}</div>
-    <div class="item-study-panel" id="itemStudyPanel" role="tabpanel" aria-labelledby="itemStudyTab-${tab}" data-active-tab="${tab}">${panelMarkup(item, tab)}</div>`
+    <div class="item-study-panel" id="itemStudyPanel" role="tabpanel" tabindex="0" aria-labelledby="itemStudyTab-${tab}" data-active-tab="${tab}">${panelMarkup(item, tab)}</div>`
 }
 
 /** What was written last into a part of the card. */
@@ -148,13 +148,16 @@ export function refreshPart(selector: string, markup: Markup | null): Element | 
   return part
 }
 
-/** Brings the tabs up to date; the place in their strip and the focus stay. */
+/** Brings the tabs up to date; the reader's place in them and the focus stay. */
 export function refreshPanel(item: StudyItem) {
-  const scrolled = content().querySelector('.item-study-tabs')?.scrollLeft ?? 0
+  const places = ['.item-study-tabs', `.item-study-panel[data-active-tab="${selectedTab(item)}"]`].map(selector => {
+    const { scrollLeft: left = 0, scrollTop: top = 0 } = content().querySelector(selector) ?? {}
+    return { selector, left, top }
+  })
   const focus = keepFocus(document.activeElement, content())
   const section = refreshPart('.item-study-more', extensionMarkup(item))
   if (!section) return
-  section.querySelector('.item-study-tabs')?.scrollTo({ left: scrolled, behavior: 'instant' })
+  for (const { selector, left, top } of places) section.querySelector(selector)?.scrollTo({ left, top, behavior: 'instant' })
   focus()
   restorePendingView()
 }

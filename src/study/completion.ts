@@ -37,8 +37,8 @@ export function forgetBookCompletion() {
 
 // What stands at the end of a session
 
-const start = (mode: string, label: string, primary = true) =>
-  html`<button class="button ${primary ? 'primary' : 'secondary'} wide" type="button" data-start-study="${mode}">${label}</button>`
+const start = (mode: string, label: string) =>
+  html`<button class="button primary wide" type="button" data-start-study="${mode}">${label}</button>`
 const open = (route: string, label: string, primary = false) =>
   html`<button class="button ${primary ? 'primary' : 'secondary'} wide" type="button" data-route="${route}">${label}</button>`
 

@@ -9,13 +9,13 @@ import type { StudyItem } from '../engine/types.ts'
 import { wordContentVersion } from '../learning/current-book.ts'
 
 /** Word id to the word's pronunciations, the primary ones first; an empty list when it has none. */
-export const pronunciationCache = new Map<string, readonly PronunciationRow[]>()
+const pronunciationCache = new Map<string, readonly PronunciationRow[]>()
 const loads = new Map<string, Promise<void>>()
 /** After a failure, when to try again. */
 const retryAt = new Map<string, number>()
 
 /** Whether a word's pronunciations are still to be loaded. Most books bring them along. */
-export function lacksPronunciations({ contentType, wordId, ipaUs, ipaUk }: StudyItem): boolean {
+function lacksPronunciations({ contentType, wordId, ipaUs, ipaUk }: StudyItem): boolean {
   if (contentType !== 'word' || !wordId || ipaUs || ipaUk) return false
   return !pronunciationCache.has(wordId) && (retryAt.get(wordId) ?? 0) <= Date.now()
 }
