@@ -88,7 +88,7 @@ function mergeMark(type: ContentType, id: string, row: MarkColumns): boolean {
     marks[id] = markFromRow(row, local, remoteClock)
     changed = true
   } else {
-    if ((local.masterUpdatedAt || localClock) > remoteClock && tellsMastery(local)) outbox[key] = localClock || 1
+    if (Math.max(local.masterUpdatedAt || 0, localClock) > remoteClock && tellsMastery(local)) outbox[key] = localClock || 1
     if (local.legacyFavorite !== Boolean(row.is_favorite)) marks[id] = { ...local, legacyFavorite: Boolean(row.is_favorite) }
   }
   if (type === 'unmatched') restoreSnapshot(id, marks[id].progressSnapshot)

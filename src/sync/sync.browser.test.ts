@@ -1,0 +1,238 @@
+import { afterEach, beforeAll, beforeEach, describe, expect, inject, it, vi } from 'vitest'
+import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
+import { cloud } from '../cloud/cloud.ts'
+import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
+import { features } from '../core/features.ts'
+import { hydrate } from '../core/learning-store.ts'
+import { openTestPage } from '../core/page.fixture.ts'
+import { webLearningWritesSettled } from '../core/persist.ts'
+import { type CloudProfile, state } from '../core/state.ts'
+import { normalizeProgress } from '../engine/progress.ts'
+import type { LearningEvent, ProgressEntry } from '../engine/types.ts'
+import { dailyRecord } from '../learning/daily-record.ts'
+import { currentStudyDay } from '../learning/study-day.ts'
+import { persistLearningTransaction } from '../study/commit.ts'
+import * as homeSnapshot from '../study/home-snapshot.ts'
+import { hydrateLocalLearningState } from '../study/local-state.ts'
+import { flushCloudSync } from './flush.ts'
+import { mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
+import { syncStatusLabel } from './outbox.ts'
+
+const iso = (time: number) => new Date(time).toISOString()
+
+/** Ids of real words. */
+let words: string[]
+beforeAll(async () => {
+  const rows = await ask<{ id: string }[]>('service', '/rest/v1/words?select=id&order=id&limit=8')
+  words = rows.map(({ id }) => id)
+  Object.assign(cloud, { url: inject('backendUrl'), key: inject('publishableKey') })
+})
+
+async function signIn(account: Account) {
+  cloud.saveSession(account.session)
+  Object.assign(state, { cloudProfile: { id: account.id, role: 'user' } as CloudProfile, cloudOwnerId: account.id, accessMode: 'auth' })
+  await hydrateLocalLearningState()
+}
+
+function signOut() {
+  cloud.saveSession(null)
+  resetLearningForAccountSwitch()
+  Object.assign(state, { cloudProfile: null, cloudOwnerId: null })
+}
+
+/** Gives a right answer, with everything that belongs to it. */
+async function answer(wordId: string, now = Date.now(), fields: Partial<LearningEvent> = {}, source: Partial<ProgressEntry> = {}) {
+  const key = `id:${wordId}`
+  const event = {
+    event_id: crypto.randomUUID(),
+    user_id: String(state.cloudOwnerId),
+    word_id: wordId,
+    session_id: 's',
+    mode: 'new',
+    direction: 'en_to_zh',
+    pass_number: 1,
+    first_attempt_correct: true,
+    question_result: 'correct',
+    response_time_ms: 1,
+    explored_wrong_option_ids: [],
+    created_at: iso(now),
+    updated_at: iso(now),
+    ...fields,
+  } as LearningEvent
+  const entry = normalizeProgress({ wordId, firstStudied: now, updatedAt: now, reviewCount: 1, correctCount: 1, ...source })
+  state.progress[key] = entry
+  state.pendingSync.progress[key] = now
+  state.pendingSync.learningEvents.push(event)
+  const record = dailyRecord()
+  record.totalActions += 1
+  record.correctAnswers += 1
+  record.updatedAt = now
+  state.pendingSync.daily[currentStudyDay()] = now
+  await persistLearningTransaction(event, key, entry, now)
+}
+
+const stored = <Row = Record<string, unknown>>(account: Account, table: string) =>
+  ask<Row[]>(account, `/rest/v1/${table}?select=*&user_id=eq.${account.id}`)
+const today = async (account: Account) => (await stored<Record<string, number>>(account, 'study_daily')).map(day => day.total_actions)
+
+beforeEach(() => {
+  localStorage.clear()
+  openTestPage()
+  features.homeSnapshot = homeSnapshot
+  // Nothing is sent by itself.
+  features.flush = { async flushCloudSync() {} }
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+  signOut()
+})
+
+describe('the newer copy of progress stands', () => {
+  // Clock of the entry, marker in the outbox, an unsent answer, clock of the row: whose copy stays, and the marker afterwards.
+  it.each([
+    [0, 0, false, 5, 'row', undefined],
+    [0, 7, false, 5, 'row', 7],
+    [5, 0, false, 5, 'row', undefined],
+    [5, 4, false, 6, 'row', undefined],
+    [4, 5, false, 5, 'entry', 5],
+    [6, 0, false, 5, 'entry', 6],
+    [5, 3, true, 9, 'entry', 5],
+  ])('entry %i, marker %i, unsent %s, row %i: the %s', (entry, marker, unsent, row, winner, left) => {
+    const { progress, pendingSync } = state
+    if (entry) progress['id:w'] = normalizeProgress({ wordId: 'w', reviewCount: 1, updatedAt: entry })
+    if (marker) pendingSync.progress['id:w'] = marker
+    if (unsent) pendingSync.learningEvents.push({ event_id: 'e', word_id: 'w' } as LearningEvent)
+    // The backend's own time says nothing.
+    mergeRemoteProgress([{ word_id: 'w', word_key: 'w', review_count: 2, client_state_updated_at: iso(row), updated_at: iso(99) }])
+    expect([progress['id:w'].reviewCount, pendingSync.progress['id:w']]).toEqual([winner === 'row' ? 2 : 1, left])
+  })
+
+  it('moves a word of an older copy under its id, and a user entry to the phrase that it has become', () => {
+    const { progress, pendingSync } = state
+    progress.apple = normalizeProgress({ updatedAt: 9, reviewCount: 3 })
+    mergeRemoteProgress([
+      { word_id: 'w', word_key: 'Apple', client_state_updated_at: iso(5) },
+      { word_id: '', word_key: ' ' },
+    ])
+    expect(Object.keys(progress)).toEqual(['id:w'])
+    expect(progress['id:w']).toMatchObject({ wordId: 'w', wordKey: 'apple', reviewCount: 3 })
+
+    pendingSync.progress['unmatched:u'] = 1
+    const folded = { user_entry_id: 'u', merged_at: iso(8), merged_to_phrase_id: '9', correct_count: 4, client_state_updated_at: iso(5) }
+    mergeRemoteUnmatchedProgress([folded])
+    expect(progress['phrase:9']).toMatchObject({ contentType: 'phrase', phraseId: '9', correctCount: 4 })
+    expect(progress['unmatched:u']).toMatchObject({ mergedAt: 8, mergedToPhraseId: '9' })
+    expect(pendingSync.progress).not.toHaveProperty('unmatched:u')
+  })
+})
+
+it('sends everything else when the backend never takes one answer', async () => {
+  const account = await makeAccount()
+  await signIn(account)
+  const unknown = crypto.randomUUID()
+  for (const word of [words[0], unknown, words[1], words[2]]) await answer(word)
+  expect(syncStatusLabel()).toBe('待同步')
+  await flushCloudSync()
+  expect((await stored(account, 'learning_events')).map(row => row.word_id).sort()).toEqual(words.slice(0, 3))
+  expect(await stored(account, 'user_word_progress')).toHaveLength(3)
+  expect(await today(account)).toEqual([4])
+  // It stays on the device, and the learner isn't told that all is well.
+  expect(state.pendingSync.learningEvents.map(event => event.word_id)).toEqual([unknown])
+  expect(Object.keys(state.pendingSync.progress)).toEqual([`id:${unknown}`])
+  expect(syncStatusLabel()).toBe('待同步')
+})
+
+it('mixes nothing when another account signs in while records are being sent', async () => {
+  const [ann, bob] = [await makeAccount(), await makeAccount()]
+  await signIn(ann)
+  for (const word of words.slice(0, 3)) await answer(word)
+  const request = cloud.request.bind(cloud)
+  let goOn = () => {}
+  const held = new Promise<void>(resolve => {
+    goOn = resolve
+  })
+  const spy = vi.spyOn(cloud, 'request').mockImplementation(async (path, options) => {
+    const result = await request(path, options)
+    if (path.includes('apply_learning_sync_batch')) await held
+    return result as never
+  })
+  const sending = flushCloudSync()
+  await vi.waitFor(() => expect(spy.mock.calls.some(([path]) => path.includes('apply_learning_sync_batch'))).toBe(true))
+  signOut()
+  await signIn(bob)
+  await answer(words[3])
+  goOn()
+  await sending
+  expect([Object.keys(state.progress), state.pendingSync.learningEvents.length, dailyRecord().totalActions]).toEqual([
+    [`id:${words[3]}`],
+    1,
+    1,
+  ])
+  await flushCloudSync()
+  expect([await today(ann), await today(bob)]).toEqual([[3], [1]])
+
+  // What had arrived without an answer goes once more, and counts once.
+  signOut()
+  await signIn(ann)
+  expect(state.pendingSync.learningEvents).toHaveLength(3)
+  await flushCloudSync()
+  expect([await today(ann), (await stored(ann, 'learning_events')).length, dailyRecord().totalActions]).toEqual([[3], 3, 3])
+  expect(state.pendingSync).toMatchObject({ learningEvents: [], progress: {}, daily: {} })
+})
+
+describe('after the backend has rewritten the history', () => {
+  it('keeps unsent answers, study time and marks, and counts each once', async () => {
+    const account = await makeAccount()
+    await signIn(account)
+    await answer(words[0])
+    await flushCloudSync()
+    // The next increment arrives, its answer doesn't.
+    await answer(words[1])
+    const request = cloud.request.bind(cloud)
+    const spy = vi.spyOn(cloud, 'request').mockImplementation(async (path, options) => {
+      const result = await request(path, options)
+      if (path.includes('apply_learning_sync_batch')) throw new TypeError('Failed to fetch')
+      return result as never
+    })
+    await flushCloudSync()
+    spy.mockRestore()
+    expect(syncStatusLabel()).toBe('同步失败')
+    expect(await today(account)).toEqual([2])
+
+    await answer(words[2])
+    // Learned through a word book that is gone.
+    await answer(words[3], Date.now(), { source_user_wordbook_id: crypto.randomUUID(), source_revision_id: crypto.randomUUID() })
+    dailyRecord().studySeconds += 60
+    state.marks.words[words[4]] = { isMasteredOverride: true, masterUpdatedAt: 5, updatedAt: 5, previousProgress: null } as never
+    state.pendingSync.marks[`word:${words[4]}`] = 5
+    await ask('service', '/rest/v1/learning_history_resets', { body: { user_id: account.id, reset_at: iso(Date.now() + 5000) } })
+    await flushCloudSync()
+
+    expect(syncStatusLabel()).toMatch(/^已同步/)
+    const [day] = await stored<Record<string, number>>(account, 'study_daily')
+    expect([day.total_actions, day.correct_answers, day.study_seconds]).toEqual([3, 3, 60])
+    expect([dailyRecord().totalActions, dailyRecord().studySeconds]).toEqual([3, 60])
+    expect((await stored(account, 'learning_events')).map(row => row.word_id).sort()).toEqual(words.slice(0, 3))
+    expect(Object.keys(state.progress).sort()).toEqual(words.slice(0, 3).map(id => `id:${id}`))
+    expect(await stored(account, 'user_word_marks')).toHaveLength(1)
+    await webLearningWritesSettled()
+    const device = await hydrate(account.id)
+    expect([Object.keys(device.progress).length, device.outbox]).toEqual([3, []])
+  })
+
+  it("takes the backend's progress where the device's came through a word book that is gone", async () => {
+    const account = await makeAccount()
+    await signIn(account)
+    await answer(words[0])
+    await flushCloudSync()
+    const gone = { userWordbookId: crypto.randomUUID(), revisionId: null }
+    const later = Date.now() + 1000
+    for (const word of [words[0], words[1]]) {
+      state.progress[`id:${word}`] = normalizeProgress({ wordId: word, reviewCount: 9, updatedAt: later, ...gone })
+      state.pendingSync.progress[`id:${word}`] = later
+    }
+    await flushCloudSync()
+    expect(syncStatusLabel()).toMatch(/^已同步/)
+    expect(Object.entries(state.progress).map(([key, entry]) => [key, entry.reviewCount])).toEqual([[`id:${words[0]}`, 1]])
+  })
+})
