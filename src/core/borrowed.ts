@@ -44,18 +44,22 @@ export function lendStudyScreen(): StudyPreviewFrame {
 }
 
 /** Takes the newest frame back and puts its study in place. Null, with nothing changed, when it belongs to another account. */
-export function reclaimStudyScreen(): StudyPreviewFrame | null {
+export function reclaimStudyScreen() {
+  returnToPlace()
+  return takeFrame()
+}
+
+function takeFrame(): StudyPreviewFrame | null {
   const frame = studyPreviewReturnStack.pop()
   if (frame?.ownerId !== ownerId() || !cloud.isSessionIdentityCurrent(frame.identity)) return null
   frame.preview = state.study
   state.study = frame.study
-  returnToPlace()
   return frame
 }
 
 /** The study screen is left for another page: the learner's own study comes back from under all previews. */
 export function endStudyPreviews() {
-  while (studyPreviewReturnStack.length > 0) reclaimStudyScreen()
+  while (studyPreviewReturnStack.length > 0) takeFrame()
 }
 
 /** Opens previews again that the browser's history remembers. */
