@@ -25,8 +25,11 @@ const ROOMS = [
   'app',
 ]
 
+/** Tests, their fixtures and measurements may start the whole application. */
+const forTests = (name: string) => /\.(test|fixture|bench)\.ts$|\.bench-page\.ts$/.test(name)
+
 test('no room imports from a higher one', () => {
-  const files = readdirSync('src', { recursive: true, encoding: 'utf8' }).filter(name => name.endsWith('.ts') && !name.endsWith('.test.ts'))
+  const files = readdirSync('src', { recursive: true, encoding: 'utf8' }).filter(name => name.endsWith('.ts') && !forTests(name))
   const wrong: string[] = []
   for (const file of files) {
     const room = file.split('/')[0]
