@@ -54,11 +54,28 @@ test('a step back leads to the same page, whatever asks for it', async () => {
   await page.context().close()
 })
 
-test('the page starts with what it showed last, and is ready for studying, while the backend is silent', async () => {
+test('a word that was looked up leads back to its place in the list, and the page starts while the backend is silent', async () => {
   const page = await site.open({ ...PHONE, account: await makeAccount('user', { displayName: '林晓' }) })
   const book = page.getByRole('button', { name: '雅思核心词汇' })
   await book.waitFor()
   await expect.poll(() => page.evaluate(() => performance.getEntriesByName('sync_end').length), { timeout: 20_000 }).toBeGreaterThan(0)
+
+  await book.click()
+  const row = page.locator('[data-quick-item]').nth(20)
+  await row.scrollIntoViewIfNeeded()
+  await row.focus()
+  await page.keyboard.press('ArrowLeft')
+  await control(page, '详情').click()
+  const word = page.locator('.study-word')
+  await word.waitFor()
+  await page.goBack()
+  await title(page).filter({ hasText: '快速筛词' }).waitFor()
+  await expect.poll(() => row.evaluate(element => element.getBoundingClientRect().top)).toBeLessThan(PHONE.viewport.height)
+  expect(await page.evaluate(() => scrollY)).toBeGreaterThan(0)
+  await page.goForward()
+  await word.waitFor()
+  await page.goBack()
+
   await page.route(`${inject('backendUrl')}/**`, () => {})
   await page.reload()
   await book.waitFor()
