@@ -121,7 +121,7 @@ function parseSelect(text: string, depth = 0): Query {
 }
 
 function parseCondition(column: string, text: string): Condition {
-  const [, not, operator, value] = /^(not\.)?([a-z]+)(?:\([a-z]+\))?\.(.*)$/s.exec(text) ?? []
+  const [, not, operator, value] = /^(not\.)?([a-z]+)\.(.*)$/s.exec(text) ?? []
   if (!column || !operator) throw malformed('filter', text)
   return { column, negated: Boolean(not), operator, value: value! }
 }
