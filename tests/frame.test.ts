@@ -85,6 +85,27 @@ test('a word that was looked up leads back to its place in the list, and the pag
   await page.context().close()
 })
 
+test('what a guest has chosen does not reach the account that signs in', async () => {
+  const { email, password } = await makeAccount('user', { displayName: '林晓' })
+  const page = await enterAsGuest()
+  await control(page, '我的').click()
+  await page.getByText('显示设置').click()
+  await page.getByText('界面皮肤').click()
+  await page.getByRole('radio', { name: '星海夜航' }).click()
+  await control(page, '保存皮肤').click()
+  await control(page, '返回上一级').click()
+  await control(page, '首页').click()
+  await control(page, '新学').click()
+  await page.getByRole('dialog').getByRole('button', { name: '登录' }).click()
+  await page.getByLabel('邮箱').fill(email)
+  await page.getByLabel('密码').fill(password)
+  for (const box of await page.getByRole('checkbox').all()) await box.check()
+  await page.getByRole('dialog').getByRole('button', { name: '登录' }).click()
+  await title(page).filter({ hasText: '林晓' }).waitFor()
+  expect(await page.locator('html').getAttribute('data-theme')).toBe('clear-blue')
+  await page.context().close()
+})
+
 const THEMES = Object.values(APP_THEMES)
 
 test.each([
