@@ -52,13 +52,16 @@ async function openKept(dataDir: string): Promise<Database> {
   })
 }
 
+const POSTGRES = readFileSync(new URL('../node_modules/@electric-sql/pglite/package.json', import.meta.url), 'utf8')
+
+/** The folder of a database without any schema, to be copied: making one takes seconds. */
+export const keepEmpty = () => keepPrepared([POSTGRES], async folder => (await openDatabase(folder, { durable: false })).close())
+
 /** A database that ends with the process. Tests start often, so that they copy one that was prepared before. */
 async function openPassing(schema: Schema): Promise<Omit<Data, 'keys'>> {
-  const postgres = readFileSync(new URL('../node_modules/@electric-sql/pglite/package.json', import.meta.url), 'utf8')
-  const empty = await keepPrepared([postgres], async folder => (await openDatabase(folder, { durable: false })).close())
   const files = [schema.prelude, ...schema.migrations, ...(schema.seed ? [schema.seed] : [])]
-  const prepared = await keepPrepared([postgres, ...files.map(file => file.name + file.digest)], async folder => {
-    cpSync(empty, folder, { recursive: true })
+  const prepared = await keepPrepared([POSTGRES, ...files.map(file => file.name + file.digest)], async folder => {
+    cpSync(await keepEmpty(), folder, { recursive: true })
     const db = await openDatabase(folder, { durable: false })
     await prepareSchema(db, schema).finally(() => db.close())
   })

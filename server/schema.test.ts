@@ -1,16 +1,18 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
+import { keepEmpty } from './data.ts'
 import { openDatabase } from './database.ts'
 import { prepareSchema, readSchema } from './schema.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'quillora-test-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-test('every migration runs once, the seed whenever it changed, and each of them wholly or not at all', async () => {
+test('every migration runs once, the seed whenever it changed, and each of them wholly or not at all', { timeout: 120_000 }, async () => {
   mkdirSync(join(folder, 'migrations'))
   const write = (name: string, text: string) => writeFileSync(join(folder, name), text)
+  cpSync(await keepEmpty(), join(folder, 'database'), { recursive: true })
   const db = await openDatabase(join(folder, 'database'), { durable: false })
   const prepare = () => prepareSchema(db, readSchema(folder))
   const notes = async () => (await db.transaction([{ text: 'select text from public.notes order by text' }]))[0]!.map(row => row.text)
