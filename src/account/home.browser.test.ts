@@ -14,7 +14,7 @@ import { beginStudySession } from '../study/begin.ts'
 import { toggleManualMaster } from '../study/mastery.ts'
 import { currentStudyItem } from '../study/session.ts'
 import { openLearner, reopen, tap } from '../study/study.fixture.ts'
-import { cachedHomeFirstFrame, renderHome } from './home.ts'
+import { cachedHomeFirstFrame, keepFirstFrame, renderHome } from './home.ts'
 import { studyWord } from './learner.fixture.ts'
 import { renderReviewBacklog, setReviewHistoryDays } from './review-history.ts'
 
@@ -93,7 +93,20 @@ it('follows answers, marks, a reload and a new study day', async () => {
   await study('review', [state.study.session?.taskItemIds[0] ?? 'word-0'], 1)
   expect(home().figures).toEqual(['今日新学0/2', '今日复习0/2', '剩余任务4'])
   await study('review')
+  // Who leaves from the study screen begins with what was done there.
+  keepFirstFrame()
+  expect(cachedHomeFirstFrame()?.task.reviewCompletedCount).toBe(2)
   expect(home().figures).toEqual(['今日新学0/2', '今日复习2/2', '剩余任务2'])
+})
+
+it('takes a mark for no review', async () => {
+  await open({ words: 10 })
+  const [item] = WORDS
+  studyWord(item.id, { day0Pass3Completed: false, firstStudied: Date.now() - DAY_MS, lastAttemptAt: Date.now() })
+  for (const mastered of [true, false]) {
+    expect(toggleManualMaster(item)).toBe(mastered)
+    expect(home().figures[1]).toBe('今日复习0/0')
+  }
 })
 
 it('keeps what lies outside the review-history window in the backlog', async () => {

@@ -26,7 +26,7 @@ interface Figures {
   backlogCount: number
 }
 
-/** What the page showed last: the next start draws it before the learning records are read. */
+/** What the page told last: the next start draws it before the learning records are read. */
 export interface HomeFirstFrame extends Figures {
   /** For whom, which day and which book: `homePreviewKey` then. */
   key: string
@@ -54,9 +54,15 @@ export function renderHome(frame: HomeFirstFrame | null = null) {
   if (libraryStatus !== 'ready') return drawPage(html`<h1 class="page-title">学习词书</h1>${libraryUnavailableMarkup()}`)
   const figures = countingOnce(countFigures)
   drawPage(homeMarkup(figures))
-  if (state.cloudProfile && webStoreReady() && !startupPending())
-    state.ui.homeFirstFrame = { ...figures, key: homePreviewKey(), books: BOOKS, phraseBooks: PHRASE_BOOKS }
+  keepFirstFrame(figures)
   void prepareStudyOptions()
+}
+
+/** Keeps what the page tells now. Without `figures` it counts them, for a learner who leaves from another page. */
+export function keepFirstFrame(figures?: Figures) {
+  if (!state.cloudProfile || libraryStatus !== 'ready' || !webStoreReady() || startupPending()) return
+  const told = figures ?? countingOnce(countFigures)
+  state.ui.homeFirstFrame = { ...told, key: homePreviewKey(), books: BOOKS, phraseBooks: PHRASE_BOOKS }
 }
 
 function countFigures(): Figures {

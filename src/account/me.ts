@@ -13,6 +13,7 @@ import { onAccountSwitch, state } from '../core/state.ts'
 import { historicalDueProgressEntries, reviewHistoryRangeLabel } from '../learning/lists.ts'
 import { setGlobalDailyTarget } from '../study/today.ts'
 import { syncStatusLabel } from '../sync/outbox.ts'
+import { cachedHomeFirstFrame } from './home.ts'
 
 /** The signature of the page as it was drawn last; null when it wasn't for this account. */
 export let meRenderedView: string | null = null
@@ -97,7 +98,7 @@ function displayMarkup(): Markup {
 
 /** As the home page counted it last. */
 function backlogLabel() {
-  const count = state.cloudProfile ? state.ui.homeFirstFrame?.backlogCount : undefined
+  const count = cachedHomeFirstFrame()?.backlogCount
   return Number.isInteger(count) ? `${count} 词` : '—'
 }
 

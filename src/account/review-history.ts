@@ -41,6 +41,7 @@ export function setReviewHistoryDays(value: unknown) {
   const { study, ui, settings } = state
   settings.reviewHistoryDays = days
   ui.reviewBacklogPage = 0
+  ui.homeFirstFrame = null
   if (study.session && ['review', 'history'].includes(study.session.mode)) {
     Object.assign(study, { session: null, question: null, feedback: null, undo: null, phase: 'QUESTION' } satisfies Partial<typeof study>)
   }

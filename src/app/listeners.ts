@@ -1,3 +1,4 @@
+import { keepFirstFrame } from '../account/home.ts'
 import { followOtherTabs } from '../account/sign-in.ts'
 import { followDeletion } from '../account/wipe.ts'
 import { cloud } from '../cloud/cloud.ts'
@@ -77,6 +78,7 @@ function comeOnline() {
 }
 
 function hide() {
+  keepFirstFrame()
   rememberVisiblePosition()
   cancelStudyDayBoundaryRefresh()
   syncStudyTimer(false)

@@ -14,6 +14,8 @@ export function openTestPage(pages: Partial<Record<Route, Partial<Page>>> = {}) 
   features.pages = Object.fromEntries(
     Object.keys(routes).map(route => [route, { ...titled(route), ...pages[route as Route] }]),
   ) as unknown as Record<Route, Page>
+  // Nothing is sent.
+  features.flush = { async flushCloudSync() {} }
   features.studyTimer = { syncStudyTimer() {}, shouldRunStudyTimer: () => false, recordStudyTime() {} }
   render()
   return state

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { features } from '../core/features.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
 import type { StudySession } from '../engine/types.ts'
@@ -12,7 +11,6 @@ const evening = new Date(2026, 2, 4, 20).getTime()
 beforeEach(() => {
   vi.useFakeTimers({ now: evening })
   openTestPage()
-  features.flush = { async flushCloudSync() {} } as unknown as typeof features.flush
   state.cloudProfile = { id: 'ann', role: 'user' } as CloudProfile
   state.route = 'study'
   state.study.session = { queue: [{ contentType: 'phrase', contentId: 'p' }], cursor: 0 } as unknown as StudySession
