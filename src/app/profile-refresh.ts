@@ -5,13 +5,14 @@ import { AppError, errorStatus } from '../cloud/errors.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { setAuthLoading } from '../core/gate.ts'
 import { content, element } from '../core/markup.ts'
-import { persistNativeDailyActivity, persistNativeProgressSnapshot } from '../core/persist.ts'
+import { noteHistoryArrived, persistNativeDailyActivity, persistNativeProgressSnapshot } from '../core/persist.ts'
 import { latest } from '../core/pin.ts'
 import { render } from '../core/render.ts'
 import { saveState, scheduleCloudSync } from '../core/save.ts'
 import { markStartup, startupMarks } from '../core/startup.ts'
 import { type CloudProfile, onAccountSwitch, state } from '../core/state.ts'
 import { currentStudyContextKey } from '../learning/current-book.ts'
+import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { loadLibrary } from '../library/book.ts'
 import { studyContentForQueueItem } from '../study/content.ts'
@@ -82,17 +83,18 @@ export async function refreshCloudProfile(pull = true, { forceFullSync = false }
     await takeProfile(identity.userId, isCurrent)
     if (isCurrent() && pull) await pullLearningData(identity.userId, isCurrent, forceFullSync)
   } catch (error) {
-    if (!isCurrent()) return
-    console.warn('Cloud profile refresh failed', error)
-    if (errorStatus(error) === 401) {
-      cloud.saveSession(null)
-      cloud.onExpired?.()
-      return
-    }
-    if (state.cloudProfile) loadLibrary(true).catch(() => {})
-    state.ui.syncStatus = 'error'
     failed = true
+    if (isCurrent()) {
+      console.warn('Cloud profile refresh failed', error)
+      state.ui.syncStatus = 'error'
+      if (errorStatus(error) === 401) {
+        cloud.saveSession(null)
+        cloud.onExpired?.()
+      } else if (state.cloudProfile) loadLibrary(true).catch(() => {})
+    }
   }
+  // The session has ended before anything of the account was on the page.
+  if (latestRefresh() && !cloud.session) return leaveWithoutSession()
   if (!isCurrent()) return
   finish(first)
   if (!failed) return flushCloudSync()
@@ -137,12 +139,18 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
   const merged = await mergeHistory(history, holds)
   if (!merged) return
   if (since === null) {
+    noteHistoryArrived()
     markWhatBackendLacks(history)
     if (!settings) state.pendingSync.settingsDirty = state.settings.updatedAt || Date.now()
   }
   if (merged.changed.length || merged.days.length || merged.marks) state.ui.studyProgressRefreshRevision += 1
   void syncPendingConsent()
   void keep(history, merged, since === null, holds)
+  // The page that is drawn next counts all of it.
+  await progressRecordsInSteps(async () => {
+    await new Promise(resolve => setTimeout(resolve))
+    return holds()
+  })
 }
 
 /** Stores on the device what has come. Only then does the next pull go on from there. */

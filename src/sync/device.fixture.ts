@@ -6,7 +6,7 @@ import { learningCommitSettled } from '../core/idle.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { startupPending } from '../core/startup.ts'
 import { type StudyMode, state } from '../core/state.ts'
-import { getCurrentStudyDay } from '../engine/study-day.ts'
+import { DAY_MS, getCurrentStudyDay } from '../engine/study-day.ts'
 import { libraryStatus, WORDS } from '../learning/current-book.ts'
 import { selectStudyBook } from '../library/book.ts'
 import { advanceStudyQuestion, enterItemStudy } from '../study/advance.ts'
@@ -16,19 +16,22 @@ import { localLearningHydrated } from '../study/local-state.ts'
 import { toggleManualMaster } from '../study/mastery.ts'
 import { currentStudyItem } from '../study/session.ts'
 import { setGlobalDailyTarget, setTodayTarget } from '../study/today.ts'
+import { recordAnswer } from './answers.fixture.ts'
 import { flushCloudSync } from './flush.ts'
 import { syncStatusLabel } from './outbox.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
 import { cloudSettingsRow } from './settings.ts'
 
-/** One device of a learner: the real page, which sends and asks only when it is told to. */
+/** One device of a learner: the real page. */
 
 const pause = (ms = 5) => new Promise(resolve => setTimeout(resolve, ms))
 
-/** The page is opened. */
-export async function open() {
-  features.flush = { async flushCloudSync() {} }
-  features.profileRefresh = { async refreshCloudProfile() {}, async refreshCloudProfileIfNeeded() {} }
+/** The page is opened. `told`: it sends and asks only when a test tells it to. */
+export async function open(told = true) {
+  if (told) {
+    features.flush = { async flushCloudSync() {} }
+    features.profileRefresh = { async refreshCloudProfile() {}, async refreshCloudProfileIfNeeded() {} }
+  }
   start()
   while (startupPending()) await pause()
 }
@@ -101,4 +104,28 @@ export function view() {
     waiting: structuredClone(pendingSync),
     status: syncStatusLabel().split(' ')[0],
   }
+}
+
+// Measurements
+
+/** Leaves so many answers unsent, over some words and the last five days. */
+export function answerOffline(count: number, words: string[]) {
+  const now = Date.now()
+  for (let i = 0; i < count; i++) recordAnswer(words[i % words.length], now - (i % 5) * DAY_MS - i)
+}
+
+/** The time of a refresh, until everything is there, and the longest time for which it holds the page. */
+export async function timeRefresh(entries: number) {
+  const began = performance.now()
+  let last = began
+  let longest = 0
+  const watch = setInterval(() => {
+    longest = Math.max(longest, performance.now() - last)
+    last = performance.now()
+  }, 4)
+  await refreshCloudProfile()
+  clearInterval(watch)
+  const found = Object.keys(state.progress).length
+  if (found !== entries) throw new Error(`${found} entries came`)
+  return { total: performance.now() - began, longest }
 }

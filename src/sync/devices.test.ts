@@ -119,6 +119,12 @@ async function openDevice(account: Account, seed: number, name: string, ahead: n
       await this.at(time, step)
       await call('open')
     },
+    /** The page is opened and left to itself. */
+    async live() {
+      await page.goto(server.resolvedUrls!.local[0])
+      await call('open', false)
+      await expect.poll(() => call('isReady'), { timeout: 60_000 }).toBe(true)
+    },
     release: () => page.evaluate('for (const answer of line.held.splice(0)) answer()'),
     /** Goes online with what waits, until that has ended or waits for an answer that is late. */
     exchange: (action: 'refresh' | 'flush') =>
@@ -184,6 +190,31 @@ async function simulate(seed: number) {
 
 const rows = <Row = Record<string, string>>(account: Account, table: string) =>
   ask<Row[]>(account, `/rest/v1/${table}?select=*&user_id=eq.${account.id}&limit=10000`)
+
+test('what is learned offline arrives when the network returns, and the next refresh shows it elsewhere', {
+  timeout: 120_000,
+}, async () => {
+  const account = await makeAccount()
+  const devices = await Promise.all(['phone', 'desk'].map(name => openDevice(account, 0, name, 0)))
+  const [phone, desk] = devices
+  for (const device of devices) await device.live()
+  const status = () => phone.call('view').then(view => view.status)
+  await expect.poll(status, { timeout: 30_000 }).toBe('已同步')
+
+  await phone.page.context().setOffline(true)
+  expect(await phone.call('study', 'new', 4)).toHaveLength(4)
+  expect(await status()).toBe('待同步')
+  await expect.poll(status, { timeout: 30_000 }).toBe('同步失败')
+  await phone.page.context().setOffline(false)
+  await expect.poll(status, { timeout: 30_000 }).toBe('已同步')
+  expect(await rows(account, 'learning_events')).toHaveLength(4)
+
+  await desk.page.context().setOffline(true)
+  await desk.page.context().setOffline(false)
+  const { progress, days } = await phone.call('view')
+  await expect.poll(() => desk.call('view'), { timeout: 30_000 }).toMatchObject({ progress, days, status: '已同步' })
+  for (const device of devices) await device.close()
+})
 
 for (let run = 0; run < RUNS; run++) {
   const seed = SEED + run

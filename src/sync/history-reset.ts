@@ -220,7 +220,7 @@ async function rebuild(
   }
   for (const [day, added] of growth) addGrowth(day, added, books)
   for (const mark of marks) putMark(mark)
-  Object.assign(state.ui, { learningHistoryResetAt: resetAt, lastFullSyncAt: null, lastSuccessfulSyncAt: null })
+  Object.assign(state.ui, { learningHistoryResetAt: resetAt, lastSuccessfulSyncAt: null })
 
   const { progress, activity, pendingSync } = state
   const snapshot = { progress, activity, outbox: pendingSync.learningEvents, runtime: durableRuntimeStateSnapshot() }

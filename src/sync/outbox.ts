@@ -1,5 +1,6 @@
 import { errorStatus, serverCode } from '../cloud/errors.ts'
 import { formatTime } from '../core/display.ts'
+import { progressIsWhole } from '../core/persist.ts'
 import { hasPendingCloudChanges } from '../core/save.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import type { LearningEvent, StatusEvent } from '../engine/types.ts'
@@ -89,7 +90,9 @@ export const waitingStatusEvents = (): StatusEvent[] =>
   state.pendingSync.events.filter(({ client_event_id }) => !refused.has(`status ${client_event_id}`))
 export const refuseStatusEvent = ({ client_event_id }: StatusEvent, error: unknown) => refuse(`status ${client_event_id}`, true, error)
 
-export const settingsWait = () => state.pendingSync.settingsDirty > 0 && refused.get('settings') !== state.pendingSync.settingsDirty
+/** Where the account is new on the device, its own settings have to come first. */
+export const settingsWait = () =>
+  state.pendingSync.settingsDirty > 0 && refused.get('settings') !== state.pendingSync.settingsDirty && progressIsWhole()
 export const refuseSettings = (marker: number, error: unknown) => refuse('settings', marker, error)
 
 /** Whether anything waits that can be sent now. */

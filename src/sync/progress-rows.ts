@@ -81,8 +81,11 @@ function fieldValue(kind: Kind, column: unknown, own: unknown): unknown {
   return Number.isFinite(number) ? number : Number(own) || 0
 }
 
-const read = (fields: Fields, row: Columns, local: Partial<ProgressEntry>) =>
-  Object.fromEntries(fields.map(([field, column, kind]) => [field, fieldValue(kind, row[column], local[field])])) as Partial<ProgressEntry>
+function read(entry: Partial<ProgressEntry>, fields: Fields, row: Columns) {
+  const values = entry as Columns
+  for (const [field, column, kind] of fields) values[field] = fieldValue(kind, row[column], values[field])
+  return entry
+}
 
 /** The clocks of an entry made from a row; normalising may not touch them. */
 function stamped(made: Partial<ProgressEntry>, row: Columns, stateClock: number): ProgressEntry {
@@ -105,7 +108,7 @@ export function officialProgressFromRemote(
 ): ProgressEntry {
   const own = local ?? {}
   const clock = stateClock || localProgressStateClock(own)
-  const entry: Partial<ProgressEntry> = { ...own, ...read(type === 'phrase' ? PHRASE : WORD, row, own) }
+  const entry = read({ ...own }, type === 'phrase' ? PHRASE : WORD, row)
   Object.assign(entry, { contentType: type, entityType: type, contentId: id, [type === 'phrase' ? 'phraseId' : 'wordId']: id })
   if (type === 'word') entry.wordKey ??= ''
   if (row.next_due_at === undefined) entry.nextDue = timestampOf(row.next_review_at) || own.nextDue || null
@@ -130,7 +133,7 @@ export function unmatchedProgressFromRemote(
 ): ProgressEntry {
   const own = local ?? {}
   const clock = stateClock || localProgressStateClock(own)
-  const entry: Partial<ProgressEntry> = { ...own, ...read(SCHEDULING, row, own) }
+  const entry = read({ ...own }, SCHEDULING, row)
   Object.assign(entry, { contentType: 'unmatched', entityType: 'unmatched', contentId: id, userEntryId: id })
   const reviewed = entry.actualReviewedAt || entry.lastReviewed
   entry.lastAttemptAt =

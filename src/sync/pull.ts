@@ -54,7 +54,7 @@ export interface MergeResult extends Merged {
   marks: boolean
 }
 
-const STEP = 400
+const STEP = 200
 
 /** Merges in steps of a few milliseconds. Nothing may be committed during one. */
 function* merging(history: RemoteHistory, result: MergeResult) {

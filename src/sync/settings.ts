@@ -1,5 +1,6 @@
 import type { CloudSettingsRow, Remote } from '../cloud/rows.ts'
 import { DEFAULT_WORDBOOK_PROMPT } from '../core/choices.ts'
+import { progressIsWhole } from '../core/persist.ts'
 import {
   normalizedBookCode,
   normalizedDetailReadAloudMode,
@@ -61,11 +62,14 @@ function settingsFrom(row: Remote<CloudSettingsRow>, local: Settings): Partial<S
   }
 }
 
-/** Takes over the backend's settings, unless this device's are newer: then those are sent. */
+/**
+ * Takes over the backend's settings, unless this device's are newer: then those are sent. Not where the account is new on the device:
+ * what was chosen there was changed from the defaults, which must not replace the account's own.
+ */
 export function mergeRemoteSettings(row: Remote<CloudSettingsRow>): void {
   const { settings, library, pendingSync } = state
   const remoteClock = timestampOf(row.updated_at)
-  const localClock = settings.updatedAt || 0
+  const localClock = progressIsWhole() ? settings.updatedAt || 0 : 0
   // Changed on two devices in the same moment, the version that the backend kept stands for both.
   if (remoteClock > localClock || (remoteClock === localClock && !pendingSync.settingsDirty)) {
     const newer = { ...settings, ...settingsFrom(row, settings) }

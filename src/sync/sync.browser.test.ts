@@ -8,12 +8,12 @@ import { openTestPage } from '../core/page.fixture.ts'
 import { webLearningWritesSettled } from '../core/persist.ts'
 import { type CloudProfile, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
-import type { LearningEvent, ProgressEntry } from '../engine/types.ts'
+import type { LearningEvent } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
-import { currentStudyDay } from '../learning/study-day.ts'
 import { persistLearningTransaction } from '../study/commit.ts'
 import * as homeSnapshot from '../study/home-snapshot.ts'
 import { hydrateLocalLearningState } from '../study/local-state.ts'
+import { recordAnswer } from './answers.fixture.ts'
 import { flushCloudSync } from './flush.ts'
 import { mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
 import { syncStatusLabel } from './outbox.ts'
@@ -40,34 +40,10 @@ function signOut() {
   Object.assign(state, { cloudProfile: null, cloudOwnerId: null })
 }
 
-/** Gives a right answer, with everything that belongs to it. */
-async function answer(wordId: string, now = Date.now(), fields: Partial<LearningEvent> = {}, source: Partial<ProgressEntry> = {}) {
-  const key = `id:${wordId}`
-  const event = {
-    event_id: crypto.randomUUID(),
-    user_id: String(state.cloudOwnerId),
-    word_id: wordId,
-    session_id: 's',
-    mode: 'new',
-    direction: 'en_to_zh',
-    pass_number: 1,
-    first_attempt_correct: true,
-    question_result: 'correct',
-    response_time_ms: 1,
-    explored_wrong_option_ids: [],
-    created_at: iso(now),
-    updated_at: iso(now),
-    ...fields,
-  } as LearningEvent
-  const entry = normalizeProgress({ wordId, firstStudied: now, updatedAt: now, reviewCount: 1, correctCount: 1, ...source })
-  state.progress[key] = entry
-  state.pendingSync.progress[key] = now
-  state.pendingSync.learningEvents.push(event)
-  const record = dailyRecord()
-  record.totalActions += 1
-  record.correctAnswers += 1
-  record.updatedAt = now
-  state.pendingSync.daily[currentStudyDay()] = now
+/** Gives a right answer; it is on the device when this returns. */
+async function answer(wordId: string, fields: Partial<LearningEvent> = {}) {
+  const now = Date.now()
+  const { event, key, entry } = recordAnswer(wordId, now, fields)
   await persistLearningTransaction(event, key, entry, now)
 }
 
@@ -201,7 +177,7 @@ describe('after the backend has rewritten the history', () => {
 
     await answer(words[2])
     // Learned through a word book that is gone.
-    await answer(words[3], Date.now(), { source_user_wordbook_id: crypto.randomUUID(), source_revision_id: crypto.randomUUID() })
+    await answer(words[3], { source_user_wordbook_id: crypto.randomUUID(), source_revision_id: crypto.randomUUID() })
     dailyRecord().studySeconds += 60
     state.marks.words[words[4]] = { isMasteredOverride: true, masterUpdatedAt: 5, updatedAt: 5, previousProgress: null } as never
     state.pendingSync.marks[`word:${words[4]}`] = 5
