@@ -1,0 +1,44 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { cloud } from '../cloud/cloud.ts'
+import type { LearningWordRow } from '../cloud/content-rows.ts'
+import { state } from '../core/state.ts'
+import { completeInitialLearning } from '../engine/progress.ts'
+import { DAY_MS } from '../engine/study-day.ts'
+import { setBooks } from '../learning/current-book.ts'
+import { beginStudySession } from './begin.ts'
+import { studyContentForQueueItem } from './content.ts'
+import { currentStudyItem } from './session.ts'
+import { openLearner } from './study.fixture.ts'
+
+const notice = () => document.getElementById('toast')?.textContent
+
+beforeEach(async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  await openLearner()
+  setBooks([{ id: 'b4', code: 'cet4', name: '四级词汇' } as never])
+})
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+/** A word of another book is due. */
+function learnElsewhere(wordId: string) {
+  state.progress[`id:${wordId}`] = { ...completeInitialLearning({ wordId }, Date.now() - 7 * DAY_MS), bookId: 'b4' }
+}
+
+it('reviews words of other books, with content from the backend', async () => {
+  learnElsewhere('far')
+  const row = { word_id: 'far', lemma: 'remote', raw_meaning: 'adj. 遥远的', wordbook_id: 'b6' } as unknown as LearningWordRow
+  vi.spyOn(cloud, 'getLearningItemsByIds').mockResolvedValue({ words: [row], phrases: [] })
+  await beginStudySession('review')
+  expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ word: 'remote', bookId: 'b4', bookName: '四级词汇' })
+  expect(state.study.question?.options).toHaveLength(4)
+})
+
+it('stays where it is when there is no content to ask for', async () => {
+  learnElsewhere('farther')
+  vi.spyOn(cloud, 'getLearningItemsByIds').mockRejectedValue(new TypeError('Failed to fetch'))
+  await beginStudySession('review')
+  expect(notice()).toBe('到期内容尚未缓存，请联网后重试')
+  expect(state).toMatchObject({ route: 'home', study: { session: null } })
+})
