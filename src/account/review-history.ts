@@ -1,4 +1,4 @@
-import { REVIEW_HISTORY_DAYS, type ReviewHistoryDays } from '../core/choices.ts'
+import { REVIEW_HISTORY_DAYS } from '../core/choices.ts'
 import type { Command } from '../core/commands.ts'
 import { closeDialog, openDialog } from '../core/dialogs.ts'
 import { meaningMarkup, toast } from '../core/display.ts'
@@ -17,7 +17,6 @@ import { hydrateProgressStudyItems } from '../study/hydrate.ts'
 
 // The window
 
-const labelOf = (days: ReviewHistoryDays) => (days === 0 ? '不限制' : `最近${days}天`)
 const CHOICES = [...REVIEW_HISTORY_DAYS.filter(days => days > 0), 0] as const
 
 /** The sheet in which the review-history window is chosen. */
@@ -28,7 +27,7 @@ export function showReviewHistorySettings() {
     html`<p class="note">按最近一次学习或复习日期计算。范围外的到期词保留在历史积压中。</p>
       <div class="choices">${CHOICES.map(
         days => html`<button type="button" data-review-history-days="${days}" aria-pressed="${String(days === chosen)}">
-          ${labelOf(days)}${days === chosen && icon('check')}
+          ${reviewHistoryRangeLabel(days)}${days === chosen && icon('check')}
         </button>`,
       )}</div>`,
   )

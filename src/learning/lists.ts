@@ -17,10 +17,7 @@ export interface DueRecord extends ProgressEntryRecord {
 
 // The review-history window
 
-export function reviewHistoryRangeLabel(): string {
-  const days = state.settings.reviewHistoryDays
-  return days === 0 ? '不限制' : `最近${days}天`
-}
+export const reviewHistoryRangeLabel = (days = state.settings.reviewHistoryDays) => (days === 0 ? '不限制' : `最近${days}天`)
 
 const latestActivity = ({ actualReviewedAt, lastReviewed, firstStudied }: ProgressEntry) =>
   Math.max(actualReviewedAt ?? 0, lastReviewed ?? 0, firstStudied ?? 0)
