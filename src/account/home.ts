@@ -159,7 +159,7 @@ function taskMarkup({ book, task }: Figures): Markup {
       <dl class="figures">
         ${bookComplete ? entry('整本初学', book.learned, book.total) : entry('今日新学', task.newCount, task.target)}
         ${entry('今日复习', task.reviewCompletedCount, task.reviewTarget)}
-        ${bookComplete ? entry('待复习', due) : entry('剩余任务', task.remainingNew + due)}
+        ${bookComplete ? entry('待复习', due) : entry('剩余任务', task.remainingNew + due || task.pendingNewQueue)}
       </dl>
       ${due > 0 && html`<p class="note">待复习含今日到期 ${task.dueToday} · 逾期 ${task.overdue}</p>`}
     </section>`
