@@ -80,6 +80,7 @@ export async function leaveLearner(page: Page, { words, dailyNew, learnt = 0 }: 
         cloudOwnerId: owner,
         progress,
         settings: { dailyNew, selectedBookCode: 'ielts' },
+        ui: { lastFullSyncAt: Date.now() },
       },
       record: { cacheKey: 'book:word:ielts:smart', schemaVersion: 1, contentVersion: 'v1', cachedAt: Date.now(), data },
     },

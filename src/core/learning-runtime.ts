@@ -1,5 +1,6 @@
-import type { ContentMark, StudyItem } from '../engine/types.ts'
-import { result, STORES } from './learning-database.ts'
+import type { StudyItem } from '../engine/types.ts'
+import { clockedFields, mergeMarks } from './clocked-fields.ts'
+import { onOtherPageWrite, result, STORES } from './learning-database.ts'
 import type { State } from './state.ts'
 
 /**
@@ -120,19 +121,6 @@ function stateOf(marks: Marks) {
   return `${count}:${clocks}`
 }
 
-/** The later version of every mark. */
-export function mergeMarks(mine: Marks, stored: Marks): Marks {
-  const merged = noMarks()
-  for (const bucket of BUCKETS) {
-    const all: Record<string, ContentMark> = { ...stored[bucket] }
-    for (const [id, mark] of Object.entries(mine[bucket])) {
-      if (!Object.hasOwn(all, id) || (mark.updatedAt || 0) >= (all[id].updatedAt || 0)) all[id] = mark
-    }
-    merged[bucket] = all
-  }
-  return merged
-}
-
 async function putMarks(store: IDBObjectStore, ownerId: string, marks: Marks): Promise<Afterwards> {
   const state = stateOf(marks)
   if (storedMarks?.ownerId === ownerId && storedMarks.state === state) return () => {}
@@ -145,15 +133,32 @@ async function putMarks(store: IDBObjectStore, ownerId: string, marks: Marks): P
 
 // The whole
 
+/** The owners whose runtime another page has written since this one read it. */
+const changedElsewhere = new Set<string>()
+onOtherPageWrite(({ ownerId, runtime, replaced }) => {
+  if (runtime || replaced) changedElsewhere.add(ownerId)
+})
+
+/** The other page may be closed by now: its settings and what it had to send are nowhere else. */
+async function withOthersChanges(store: IDBObjectStore, ownerId: string, mine: RuntimeSnapshot): Promise<RuntimeSnapshot> {
+  const stored = (await result<RuntimeRow | undefined>(store.get(ownerId)))?.value
+  if (!isWhole(mine) || !isWhole(stored)) return mine
+  const newest = stored.settings.updatedAt > mine.settings.updatedAt ? stored : mine
+  return { ...mine, ...clockedFields(mine, stored, newest), dailyPlans: { ...stored.dailyPlans, ...mine.dailyPlans } }
+}
+const isWhole = (runtime: RuntimeSnapshot | undefined): runtime is State =>
+  Boolean(runtime?.settings && runtime.marks && runtime.pendingSync)
+
 /** `answer`: only the small row is written. */
 export async function putRuntime(
   transaction: IDBTransaction,
   ownerId: string,
-  runtime: RuntimeSnapshot,
+  snapshot: RuntimeSnapshot,
   updatedAt: number,
   answer = false,
 ): Promise<Afterwards> {
   const store = transaction.objectStore(STORES.runtime)
+  const runtime = changedElsewhere.has(ownerId) ? await withOthersChanges(store, ownerId, snapshot) : snapshot
   const [pool, marksWritten] = await Promise.all([
     putPool(store, ownerId, runtime.study, answer),
     runtime.marks && !answer ? putMarks(store, ownerId, runtime.marks) : undefined,
@@ -172,6 +177,7 @@ export async function readRuntime(transaction: IDBTransaction, ownerId: string, 
     result<RuntimeRow | undefined>(store.get(ownerId)),
     result<MarksRow | undefined>(store.get(marksKey(ownerId))),
   ])
+  changedElsewhere.delete(ownerId)
   if (!row) return { runtime: null, runtimeUpdatedAt: 0 }
   const runtime = row.value
   if (marks) runtime.marks = marks.marks

@@ -30,6 +30,21 @@ onAccountSwitch(() => setWebLearningHydratedOwner(null))
 /** The signed-in account's store is loaded: its learning data are kept there, row by row. */
 export const webStoreReady = () => webLearningHydratedOwnerId !== null && webLearningHydratedOwnerId === learningStoreOwnerId()
 
+/** The account's history has come from the backend since the record was loaded; it may not be stored yet. */
+let historyHere = false
+export function noteHistoryArrived() {
+  historyHere = true
+}
+onAccountSwitch(() => {
+  historyHere = false
+})
+
+/**
+ * Everything that the account has learned is here. On a new device that takes one pull that succeeds: until then old words look new,
+ * and what is learned, marked or set would replace what the backend has.
+ */
+export const progressIsWhole = () => webStoreReady() && (historyHere || Boolean(state.ui.lastFullSyncAt))
+
 // Changes that are no answers: study time, targets, marks, merges. Nothing here fails towards the caller.
 
 const PAGE = 200

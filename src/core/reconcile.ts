@@ -1,20 +1,13 @@
 import { hasPending } from '../engine/daily-sync.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
-import type { LearningEvent, StatusEvent } from '../engine/types.ts'
+import type { LearningEvent } from '../engine/types.ts'
+import { clockedFields } from './clocked-fields.ts'
 import { mergeDailyRecords } from './daily-merge.ts'
-import { mergeMarks } from './learning-runtime.ts'
 import type { LearningSnapshot, StoredLearning } from './learning-store.ts'
 import { normalizeActivity, normalizeProgressMap, stateFrom } from './load.ts'
 import { defaultState, type State } from './state.ts'
 
 /** What the page holds of an account, and what the account's learning store holds, become one record. */
-
-/** Markers of both: a change that was sent already is only sent again. */
-const markers = (a: Record<string, number>, b: Record<string, number>) => {
-  const all = { ...a }
-  for (const [key, time] of Object.entries(b)) if (!(all[key] >= time)) all[key] = time
-  return all
-}
 
 /** Live answers keep their places; the stored copy of an answer is the better one. */
 function allEvents(live: readonly LearningEvent[], stored: readonly LearningEvent[]) {
@@ -32,24 +25,6 @@ function studyOf(live: State, stored: State): State['study'] {
   return { ...stored.study, ...study, session: { ...session, ...checkpoint }, sessionCheckpoint: null }
 }
 
-const allStatusEvents = (live: readonly StatusEvent[], stored: readonly StatusEvent[]) => [
-  ...new Map([...stored, ...live].map(event => [event.client_event_id, event])).values(),
-]
-
-/** What has clocks of its own doesn't depend on who saved last. `settings` come from `from`. */
-export const clockedFields = (live: State, stored: State, from: State): Pick<State, 'settings' | 'marks' | 'pendingSync'> => ({
-  settings: from.settings,
-  marks: mergeMarks(live.marks, stored.marks),
-  pendingSync: {
-    ...live.pendingSync,
-    progress: markers(live.pendingSync.progress, stored.pendingSync.progress),
-    events: allStatusEvents(live.pendingSync.events, stored.pendingSync.events),
-    marks: markers(live.pendingSync.marks, stored.pendingSync.marks),
-    daily: markers(live.pendingSync.daily, stored.pendingSync.daily),
-    settingsDirty: from.pendingSync.settingsDirty,
-  },
-})
-
 /** The page that is open stays open. */
 const VIEW = [
   'routeStack',
@@ -65,7 +40,8 @@ const earlier = (a: number | null, b: number | null) => (a && b ? Math.min(a, b)
 
 /** The runtime of the record: everything but progress, days and answers. */
 function runtimeOf(live: State, stored: State | null, storedAt: number, ownerId: string): State {
-  if (!stored) return live
+  // The browser has removed the store, and with it what was pulled: it is pulled again.
+  if (!stored) return live.runtimeInLearningStore ? { ...live, ui: { ...live.ui, lastSuccessfulSyncAt: null, lastFullSyncAt: null } } : live
   const own = live.runtimeOwnerId === ownerId
   const newer = !own || storedAt > live.stateSavedAt
   const { settings } = live
@@ -83,7 +59,7 @@ function runtimeOf(live: State, stored: State | null, storedAt: number, ownerId:
       ...Object.fromEntries(VIEW.map(name => [name, live.ui[name]])),
       // What was pulled after the store's last write may not have reached it: it is pulled again.
       lastSuccessfulSyncAt: earlier(live.ui.lastSuccessfulSyncAt, stored.ui.lastSuccessfulSyncAt),
-      lastFullSyncAt: earlier(live.ui.lastFullSyncAt, stored.ui.lastFullSyncAt),
+      lastFullSyncAt: live.ui.lastFullSyncAt ?? stored.ui.lastFullSyncAt,
     },
     library: own ? { ...merged.library, wordbookSection: live.library.wordbookSection } : merged.library,
     installDate: live.installDate,
@@ -119,10 +95,11 @@ export function reconcileWithStore(live: State, stored: StoredLearning): Reconci
 
   const activity = { ...live.activity, ...stored.activity }
   normalizeActivity(activity)
+  // Counted from nothing, before the store could be read: both count. A record that was read from the store holds it already.
+  const fromNothing = live.runtimeInLearningStore || live.runtimeOwnerId !== ownerId
   for (const [day, record] of Object.entries(live.activity)) {
-    // Counted before the store could be read: both count.
     if (Object.hasOwn(stored.activity, day) && record.updatedAt > activity[day].updatedAt) {
-      activity[day] = mergeDailyRecords(null, record, activity[day])
+      activity[day] = fromNothing ? mergeDailyRecords(null, record, activity[day]) : record
     }
   }
   const daily = { ...merged.pendingSync.daily }

@@ -3,7 +3,7 @@ import type { StudyItem } from '../engine/types.ts'
 import { studyPreviewReturnStack } from './borrowed.ts'
 import { toast } from './display.ts'
 import { features } from './features.ts'
-import { learningCommitInFlight, yieldBackgroundWork } from './idle.ts'
+import { learningCommitInFlight, learningCommitSettled, yieldBackgroundWork } from './idle.ts'
 import { mergeSnapshot, type RuntimeSnapshot } from './learning-store.ts'
 import { queueWebLearningWrite, webStoreReady } from './persist.ts'
 import { startupPending } from './startup.ts'
@@ -154,11 +154,15 @@ const storedEvents = new WeakMap<object, string>()
 
 async function persistWebRuntimeState() {
   const ownerId = learningStoreOwnerId()
-  if (!webStoreReady() || run?.ownerId === ownerId) return
+  // A hidden page may never be shown again, and nobody is disturbed by it: it writes at once.
+  const { hidden } = document
+  if (!webStoreReady() || (run?.ownerId === ownerId && !hidden)) return
   const mine = { ownerId, covers: 0 }
   run = mine
   try {
-    if (!(await yieldBackgroundWork(ownerId)) || run !== mine) return
+    if (hidden) await learningCommitSettled()
+    else if (!(await yieldBackgroundWork(ownerId))) return
+    if (run !== mine) return
     await queueWebLearningWrite(async () => {
       if (run !== mine || learningCommitInFlight()) return
       mine.covers = saves

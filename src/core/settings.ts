@@ -1,3 +1,4 @@
+import { clockAfter } from '../engine/study-day.ts'
 import {
   APP_THEMES,
   DETAIL_READ_ALOUD_MODES,
@@ -84,7 +85,7 @@ export function normalizeSettings(saved: Partial<Record<keyof Settings, unknown>
 
 /** Call it after changing a setting: the change is stamped, saved and sent, and the study screen shows it. */
 export function saveStudyPreferenceChanges() {
-  state.settings.updatedAt = Date.now()
+  state.settings.updatedAt = clockAfter(state.settings.updatedAt)
   state.pendingSync.settingsDirty = state.settings.updatedAt
   saveState()
   scheduleCloudSync()

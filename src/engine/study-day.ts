@@ -14,6 +14,9 @@ export function timestampOf(value: unknown): number {
   return Number.isFinite(time) ? time : 0
 }
 
+/** The clock of a change that follows one of `previous`, which a device whose clock is ahead may have made. */
+export const clockAfter = (previous: number, now = Date.now()) => Math.max(now, previous + 1)
+
 const dateOf = (value: unknown) => (value instanceof Date ? new Date(value) : new Date(Number(value)))
 
 function keyOfDate(date: Date): string {

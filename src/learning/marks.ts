@@ -1,6 +1,7 @@
 import { saveState, scheduleCloudSync } from '../core/save.ts'
 import { state } from '../core/state.ts'
 import { entityTypeOf, studyItemCacheKey, textOf } from '../engine/items.ts'
+import { clockAfter } from '../engine/study-day.ts'
 import type { ContentMark, ContentType } from '../engine/types.ts'
 import { type AnyItem, wordIdOf } from './progress.ts'
 
@@ -29,8 +30,8 @@ export function updateContentMark(item: AnyItem, changes: Partial<ContentMark>, 
   const id = wordIdOf(item)
   if (!id) return null
   const type = entityTypeOf(item)
-  const now = Date.now()
   const old = markFor(item)
+  const now = clockAfter(old?.updatedAt ?? 0)
   const favouriteOnly = Object.keys(changes).every(field => FAVOURITE_FIELDS.includes(field))
   const mark: ContentMark = {
     ...old,

@@ -9,6 +9,7 @@ import { render } from '../core/render.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { saveState, scheduleCloudSync } from '../core/save.ts'
 import { type ContentKind, state } from '../core/state.ts'
+import { clockAfter } from '../engine/study-day.ts'
 import {
   BOOKS,
   catalogBooks,
@@ -66,10 +67,11 @@ export async function updateLibrary(): Promise<void> {
 async function begin(refresh: boolean): Promise<{ usable: boolean; updated: Promise<unknown> }> {
   const [account, newest] = [pinAccount(), libraryLoad()]
   const current = () => account() && newest()
+  leaveOtherBook()
   const copy = await readVocabularyCache()
   if (!current()) return { usable: true, updated: Promise.resolve() }
   const usable = copy !== null && use(copy, 'refreshing')
-  if (!usable && libraryStatus !== 'loading') {
+  if (!usable) {
     setLibraryCacheState('')
     setLibraryStatus('loading')
     render()
@@ -87,6 +89,13 @@ async function begin(refresh: boolean): Promise<{ usable: boolean; updated: Prom
     },
   )
   return { usable, updated }
+}
+
+/** When the items in use aren't those of the chosen book, nothing is counted or chosen from them any more. True then. */
+function leaveOtherBook() {
+  const other = libraryStatus === 'ready' && !isShown(chosenKey())
+  if (other) setLibraryStatus('loading')
+  return other
 }
 
 function use(record: PublicContentRecord<BookContent>, source: LibraryCacheState) {
@@ -117,7 +126,7 @@ async function update(current: () => boolean, force: boolean) {
   if (!current()) return
   const before = catalogue()
   applyPublishedBookCatalog(published)
-  if (state.route === 'books' && catalogue() !== before) render()
+  if (leaveOtherBook() || (state.route === 'books' && catalogue() !== before)) render()
   const book = currentBook()
   if (!book) throw new AppError(contentType === 'phrase' ? '当前词组词书不可用' : '当前单词词书不可用')
   const key = chosenKey()
@@ -164,9 +173,9 @@ export async function selectStudyBook(kind: ContentKind, code: string): Promise<
   Object.assign(state.library, { wordbookSection: 'official', contentType: kind, [field]: code, sequenceMode: 'smart' })
   state.ui.bookCatalogContentType = kind
   const { settings, pendingSync, study } = state
-  settings.updatedAt = Date.now()
+  // A phrase book is chosen for this device alone: the account's settings stay as old as they are.
   if (kind === 'word') {
-    Object.assign(settings, { selectedBookCode: code, sequenceMode: 'smart' })
+    Object.assign(settings, { selectedBookCode: code, sequenceMode: 'smart', updatedAt: clockAfter(settings.updatedAt) })
     pendingSync.settingsDirty = settings.updatedAt
   }
   Object.assign(state.quick, { search: '', page: 0 })

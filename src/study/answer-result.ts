@@ -1,6 +1,8 @@
 import type { DailyActivityRecord, StudyFeedback } from '../core/state.ts'
 import { applyAnswer } from '../engine/answer.ts'
 import { clone } from '../engine/clone.ts'
+import { localProgressStateClock } from '../engine/progress.ts'
+import { clockAfter } from '../engine/study-day.ts'
 import type {
   AnswerResult,
   DailyDelta,
@@ -69,7 +71,7 @@ export function answerResult(asked: Asked, owner: string, now: number, startedAt
   const { event, progress } = result
   const ownBook = Boolean(target.userWordbookId)
   const type = target.contentType
-  Object.assign(progress, { entityType: type, clientStateUpdatedAt: progress.updatedAt ?? now })
+  Object.assign(progress, { entityType: type, clientStateUpdatedAt: clockAfter(localProgressStateClock(stored), now) })
   for (const name of SOURCE) progress[name] = ownBook ? (target[name] ?? null) : null
   if (type === 'word') Object.assign(progress, { wordKey: wordKeyOf(target), bookId: place.bookId })
   else if (type === 'phrase')

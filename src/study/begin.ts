@@ -19,7 +19,7 @@ import {
 } from '../learning/lists.ts'
 import { refreshStudyDayOnForeground, studyStart } from '../learning/study-day.ts'
 import { hydrateProgressStudyItems, warmDueStudyItems } from './hydrate.ts'
-import { hydrateLocalLearningState } from './local-state.ts'
+import { readLearningRecords } from './local-state.ts'
 import { studyQueueForMode } from './modes.ts'
 import { loadItemWordRelations } from './relations.ts'
 import { warmWeakStudyItems } from './review-items.ts'
@@ -41,7 +41,7 @@ export async function beginStudySession(
   if (isGuestMode()) return showGuestLoginPrompt()
   const page = pinPage()
   void loadItemWordRelations()
-  await hydrateLocalLearningState()
+  await readLearningRecords()
   if (!page() || !wanted()) return
   refreshStudyDayOnForeground()
   const newest = studyStart()

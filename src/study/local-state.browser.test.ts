@@ -1,17 +1,19 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { cloud } from '../cloud/cloud.ts'
 import { reconcileStartupAccount, resetLearningForAccountSwitch } from '../core/account-switch.ts'
+import { features } from '../core/features.ts'
 import { clearOwner, commitLearningAnswer, hydrate, mergeSnapshot } from '../core/learning-store.ts'
 import { loadState } from '../core/load.ts'
 import { openTestPage } from '../core/page.fixture.ts'
-import { setWebLearningHydratedOwner, webLearningWritesSettled } from '../core/persist.ts'
+import { noteHistoryArrived, setWebLearningHydratedOwner, webLearningWritesSettled } from '../core/persist.ts'
 import { durableRuntimeStateSnapshot, saveState, storeWebRuntimeCache } from '../core/save.ts'
 import { type CloudProfile, replaceState, state } from '../core/state.ts'
+import { captureChanges } from '../engine/daily-sync.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import type { ContentMark, LearningEvent, StudySession } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
-import { hydrateLocalLearningState, localLearningHydrated } from './local-state.ts'
+import { hydrateLocalLearningState, localLearningHydrated, readLearningRecords } from './local-state.ts'
 
 const OWNERS = ['ann', 'bob']
 let session = ''
@@ -158,6 +160,33 @@ it('moves what only the old whole copy holds into the store', async () => {
   const stored = await hydrate('ann')
   expect([Object.keys(stored.progress), stored.activity['2026-01-02'].totalActions]).toEqual([['id:a'], 7])
   expect(JSON.parse(localStorage.getItem('quillora_state')!)).toMatchObject({ progress: {}, runtimeInLearningStore: true })
+})
+
+it('counts nothing twice while the store can be read but not written', async () => {
+  await signIn('ann')
+  await answer('a')
+  await reload()
+  Object.assign(dailyRecord(), { studySeconds: 5, updatedAt: Date.now() + 1 })
+  const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  vi.spyOn(console, 'warn').mockReturnValue()
+  for (let tries = 0; tries < 2; tries++) await expect(hydrateLocalLearningState()).rejects.toThrow('存储空间已满')
+  full.mockRestore()
+  await hydrateLocalLearningState()
+  captureChanges(dailyRecord())
+  expect(dailyRecord()).toMatchObject({ totalActions: 1, studySeconds: 5, syncV1: { delta: { totalActions: 1, studySeconds: 5 } } })
+})
+
+it('waits for the history of an account that is new on the device', async () => {
+  await signIn('ann')
+  const refresh = vi.fn(async () => {})
+  features.profileRefresh = { refreshCloudProfile: refresh, refreshCloudProfileIfNeeded: refresh }
+  await expect(readLearningRecords()).rejects.toThrow('请联网后重试')
+  refresh.mockImplementation(async () => noteHistoryArrived())
+  await readLearningRecords()
+  await readLearningRecords()
+  expect(refresh).toHaveBeenCalledTimes(2)
 })
 
 it('tells once that the browser keeps nothing, and goes on', () => {

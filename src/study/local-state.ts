@@ -1,10 +1,18 @@
 import { cloud } from '../cloud/cloud.ts'
+import { clockedFields } from '../core/clocked-fields.ts'
+import { features } from '../core/features.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
 import { onOtherPageWrite, type StoreChanges, webLearningStoreAvailable } from '../core/learning-database.ts'
 import { hydrate, mergeSnapshot, readChanges, type StoredLearning, takeDay } from '../core/learning-store.ts'
 import { normalizeProgressMap, stateFrom } from '../core/load.ts'
-import { queueWebLearningWrite, setWebLearningHydratedOwner, webLearningHydratedOwnerId, webStoreReady } from '../core/persist.ts'
-import { clockedFields, reconcileWithStore } from '../core/reconcile.ts'
+import {
+  progressIsWhole,
+  queueWebLearningWrite,
+  setWebLearningHydratedOwner,
+  webLearningHydratedOwnerId,
+  webStoreReady,
+} from '../core/persist.ts'
+import { reconcileWithStore } from '../core/reconcile.ts'
 import { render } from '../core/render.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { durableRuntimeStateSnapshot, saveState } from '../core/save.ts'
@@ -16,7 +24,7 @@ import { localProgressStateClock } from '../engine/progress.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { hydrateRestoredCompleteStudyContent } from './restored-content.ts'
 
-/** Whether the account's learning data are loaded. Until then no session may be built and no answer taken. */
+/** Whether the account's learning data are loaded from the device. */
 export const localLearningHydrated = webStoreReady
 
 /** The load in flight. */
@@ -56,8 +64,10 @@ async function load(ownerId: string) {
   applyAppTheme()
   // The store may have brought back the day on which it was written.
   processCurrentStudyDay()
+  // Taken now: an account switch while earlier writes run leaves it whole.
+  const snapshot = { ...changes, runtime: durableRuntimeStateSnapshot(), updatedAt: Date.now() }
   try {
-    await queueWebLearningWrite(() => mergeSnapshot(ownerId, { ...changes, runtime: durableRuntimeStateSnapshot(), updatedAt: Date.now() }))
+    await queueWebLearningWrite(() => mergeSnapshot(ownerId, snapshot))
   } catch (error) {
     // What only the page holds stays in the copies of the whole record.
     if (webLearningHydratedOwnerId === ownerId) setWebLearningHydratedOwner(null)
@@ -67,6 +77,14 @@ async function load(ownerId: string) {
   markStartup('local_learning_hydrated')
   saveState()
   await hydrateRestoredCompleteStudyContent(ownerId)
+}
+
+/** For studying: everything that the account has learned is here afterwards, or this fails. On a new device it waits for the backend. */
+export async function readLearningRecords(): Promise<void> {
+  await hydrateLocalLearningState()
+  if (progressIsWhole() || isGuestMode()) return
+  await features.profileRefresh.refreshCloudProfileIfNeeded({ forceRequest: true })
+  if (!progressIsWhole()) throw new Error('以往的学习记录尚未同步到本机，请联网后重试')
 }
 
 // Other pages of this browser
@@ -131,6 +149,8 @@ function take(stored: StoredLearning, changes: StoreChanges) {
     else if (!Object.hasOwn(progress, key) || localProgressStateClock(entry) >= localProgressStateClock(progress[key]))
       progress[key] = entry
   }
+  // The running session may ask for what was answered there.
+  if (changes.progress.length > 0) state.ui.studyProgressRefreshRevision += 1
   for (const [day, record] of Object.entries(stored.activity)) {
     // The record stays the same object: an answer may be working on it.
     activity[day] = Object.assign(activity[day] ?? {}, takeDay(stored.ownerId, day, activity[day], record))
@@ -159,7 +179,18 @@ async function startAnew(ownerId: string) {
   setWebLearningHydratedOwner(null)
   runLearningResets()
   const { progress, activity, dailyPlans, marks, pendingSync, study, homeSnapshot } = defaultState()
-  Object.assign(state, { progress, activity, dailyPlans, marks, pendingSync, study, homeSnapshot, runtimeOwnerId: null })
+  const { events, settingsDirty } = state.pendingSync
+  Object.assign(state, {
+    progress,
+    activity,
+    dailyPlans,
+    marks,
+    study,
+    homeSnapshot,
+    pendingSync: { ...pendingSync, events, settingsDirty },
+  })
+  // As from a small start-up copy that is older than the store.
+  Object.assign(state, { runtimeInLearningStore: true, stateSavedAt: 0 })
   await hydrateLocalLearningState(ownerId)
   render()
 }

@@ -1,11 +1,13 @@
 import { studyPreviewReturnStack } from '../core/borrowed.ts'
-import { persistNativeProgressItem } from '../core/persist.ts'
+import { toast } from '../core/display.ts'
+import { persistNativeProgressItem, progressIsWhole } from '../core/persist.ts'
 import { saveState, scheduleCloudSync } from '../core/save.ts'
 import { type State, state } from '../core/state.ts'
 import { clone } from '../engine/clone.ts'
 import { entityTypeOf, studyItemCacheKey } from '../engine/items.ts'
-import { deriveMasteryStage, manualMasterProgress, normalizeProgress, OWN_ID } from '../engine/progress.ts'
+import { deriveMasteryStage, localProgressStateClock, manualMasterProgress, normalizeProgress, OWN_ID } from '../engine/progress.ts'
 import { taskItemsOf } from '../engine/session.ts'
+import { clockAfter } from '../engine/study-day.ts'
 import type { ItemIdentityKey, LearningStatus, ProgressEntry, StudyItem, StudyQueueItem } from '../engine/types.ts'
 import { currentBook, currentBookCode } from '../learning/current-book.ts'
 import { markFor, updateContentMark } from '../learning/marks.ts'
@@ -92,8 +94,8 @@ export function toggleManualMaster(item: StudyItem | null | undefined, { desired
     return true
   }
 
-  const now = Date.now()
   const previous = progressFor(item)
+  const now = clockAfter(localProgressStateClock(previous))
   const { key, ids } = homeOf(item, previous)
   const kept = marking ? previous : (markFor(item)?.previousProgress ?? null)
   const entry = marking ? { ...manualMasterProgress(previous, now), ...ids } : restoredProgress(kept, ids, now)
@@ -119,6 +121,17 @@ export function toggleManualMaster(item: StudyItem | null | undefined, { desired
   saveState()
   scheduleCloudSync()
   return marking
+}
+
+/** A press on the button of the mark, which tells whether the item is marked. False when nothing can be marked yet. */
+export function pressMaster(button: HTMLElement, item: StudyItem, options?: MasterOptions): boolean {
+  if (state.cloudProfile && !progressIsWhole()) {
+    toast('以往的学习记录尚未同步到本机，请联网后重试')
+    return false
+  }
+  const mastered = toggleManualMaster(item, { desiredActive: button.getAttribute('aria-pressed') !== 'true', ...options })
+  toast(mastered ? '已掌握，不再安排学习或复习' : '已取消掌握，恢复原学习进度')
+  return true
 }
 
 /** Moves the open session past the item that was marked. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type * as Idle from '../core/idle.ts'
 import type * as Store from '../core/learning-store.ts'
 import { clearOwner } from '../core/learning-store.ts'
 import type * as Fixture from '../core/page.fixture.ts'
@@ -10,9 +11,10 @@ import type { ContentMark, LearningEvent } from '../engine/types.ts'
 import type * as Dates from '../learning/daily-record.ts'
 import type * as Local from './local-state.ts'
 
-type Tab = typeof Fixture & typeof Store & typeof State & typeof Persist & typeof Save & typeof Dates & typeof Local
+type Tab = typeof Fixture & typeof Idle & typeof Store & typeof State & typeof Persist & typeof Save & typeof Dates & typeof Local
 const FILES = [
   'core/page.fixture',
+  'core/idle',
   'core/learning-store',
   'core/state',
   'core/persist',
@@ -58,6 +60,9 @@ const view = ({ state, dailyRecord }: Tab) => ({
   answers: dailyRecord().totalActions,
 })
 
+/** Pages take in changes when they have nothing else to do, which a busy machine delays. */
+const eventually = (check: () => void) => vi.waitFor(check, { timeout: 20_000 })
+
 beforeEach(() => clearOwner('ann'))
 afterEach(() => {
   for (const frame of frames) frame.remove()
@@ -73,19 +78,35 @@ it('shows what another page of the account has learned, changed and sent', async
   two.saveState()
   await answer(two, 'c')
   const all = { words: ['id:a', 'id:b', 'id:c'], unsent: ['e-a', 'e-b', 'e-c'], answers: 3 }
-  await vi.waitFor(() => expect([view(one), view(two)]).toEqual([all, all]))
-  await vi.waitFor(() => expect([one.state.marks.words.b?.updatedAt, one.state.settings.dailyNew]).toEqual([5, 45]))
+  await eventually(() => expect([view(one), view(two)]).toEqual([all, all]))
+  await eventually(() => expect([one.state.marks.words.b?.updatedAt, one.state.settings.dailyNew]).toEqual([5, 45]))
+  expect(one.state.ui.studyProgressRefreshRevision).toBeGreaterThan(0)
 
   await one.markOutboxSynced('ann', ['e-a', 'e-b'])
   await answer(two, 'd')
   const then = { words: [...all.words, 'id:d'], unsent: ['e-c', 'e-d'], answers: 4 }
-  await vi.waitFor(() => expect(view(two)).toEqual(then))
+  await eventually(() => expect(view(two)).toEqual(then))
+})
+
+it('stores its own record without removing what a page that is closed by now had to send', async () => {
+  const [one, two] = [await open(), await open()]
+  // It can't take in anything.
+  const release = two.takeLearningCommit()
+  Object.assign(one.state.settings, { dailyNew: 45, updatedAt: 5 })
+  Object.assign(one.state.pendingSync, { settingsDirty: 5, progress: { 'id:a': 5 } })
+  await one.saveRuntime('ann', one.durableRuntimeStateSnapshot())
+  await new Promise(resolve => setTimeout(resolve, 50))
+  two.state.dailyPlans['2026-01-02'] = 7
+  await two.saveRuntime('ann', two.durableRuntimeStateSnapshot())
+  const pendingSync = { settingsDirty: 5, progress: { 'id:a': 5 } }
+  expect((await two.hydrate('ann')).runtime).toMatchObject({ settings: { dailyNew: 45 }, pendingSync, dailyPlans: { '2026-01-02': 7 } })
+  release?.()
 })
 
 it('forgets a history that another page has replaced', async () => {
   const [one, two] = [await open(), await open()]
   await answer(one, 'a')
-  await vi.waitFor(() => expect(view(two).answers).toBe(1))
+  await eventually(() => expect(view(two).answers).toBe(1))
   await one.replaceOwner('ann', { progress: { 'id:new': normalizeProgress({ wordId: 'new' }) } })
-  await vi.waitFor(() => expect(view(two)).toEqual({ words: ['id:new'], unsent: [], answers: 0 }))
+  await eventually(() => expect(view(two)).toEqual({ words: ['id:new'], unsent: [], answers: 0 }))
 })

@@ -1,5 +1,5 @@
 import type { Command } from '../core/commands.ts'
-import { meaningMarkup, toast } from '../core/display.ts'
+import { meaningMarkup } from '../core/display.ts'
 import { icon } from '../core/icons.ts'
 import { content, drawPage, element, html, type Markup, put } from '../core/markup.ts'
 import { saveState } from '../core/save.ts'
@@ -15,7 +15,7 @@ import { hasStudied, progressFor } from '../learning/progress.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { dailyTrainingScopeMatches } from '../learning/training-scope.ts'
 import { libraryUnavailableMarkup, vocabularyCacheStatusMarkup } from '../library/page-parts.ts'
-import { toggleManualMaster } from './mastery.ts'
+import { pressMaster } from './mastery.ts'
 import { openQuickStudy } from './preview.ts'
 import { closeQuickActions, openQuickActions, railLabel } from './quick-swipe.ts'
 
@@ -227,8 +227,7 @@ function master(button: HTMLElement) {
   const item = quickWordById(button.dataset.contentId)
   if (!item) return
   closeQuickActions()
-  const mastered = toggleManualMaster(item, { desiredActive: button.getAttribute('aria-pressed') !== 'true' })
-  toast(mastered ? '已掌握，不再安排学习或复习' : '已取消掌握，恢复原学习进度')
+  if (!pressMaster(button, item)) return
   if (quickFilterMatches(item)) redrawRow(item)
   else redraw()
 }

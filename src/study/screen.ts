@@ -4,6 +4,7 @@ import type { Page } from '../core/features.ts'
 import { icon } from '../core/icons.ts'
 import { learningCommitInFlight } from '../core/idle.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
+import { progressIsWhole } from '../core/persist.ts'
 import { pinPage } from '../core/pin.ts'
 import { render } from '../core/render.ts'
 import { onAccountSwitch, type StudyFeedback, state } from '../core/state.ts'
@@ -20,7 +21,7 @@ import { beginStudySession } from './begin.ts'
 import { cardMarkup, refreshCard } from './card.ts'
 import { completionMarkup, forgetBookCompletion } from './completion.ts'
 import { studyContentById, studyContentForQueueItem } from './content.ts'
-import { hydrateLocalLearningState, localLearningHydrated } from './local-state.ts'
+import { readLearningRecords } from './local-state.ts'
 import { leaveStudyPreview } from './preview.ts'
 import { ensurePronunciations } from './pronunciations.ts'
 import { prepareCurrentQuestion, scheduleNextStudyQuestion } from './question.ts'
@@ -35,7 +36,7 @@ export function renderStudy() {
   const { study } = state
   if (!study.previewOnly) {
     if (libraryStatus !== 'ready') return drawNotice(libraryUnavailableMarkup())
-    if (!localLearningHydrated()) return readRecords()
+    if (!progressIsWhole()) return readRecords()
   }
   let session = ensureStudySession(study.filter)
   if (session && !currentStudyItem()) session = goOnWithNewItems(session)
@@ -82,8 +83,8 @@ async function readRecords() {
   drawNotice(loadingMarkup('正在读取学习记录...'))
   const current = pinPage()
   try {
-    await hydrateLocalLearningState()
-    if (!localLearningHydrated()) recordsError = '请稍后重试'
+    await readLearningRecords()
+    if (!progressIsWhole()) recordsError = '请稍后重试'
   } catch (error) {
     recordsError = (error as Error).message
   }

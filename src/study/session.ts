@@ -1,3 +1,4 @@
+import { progressIsWhole } from '../core/persist.ts'
 import { saveState } from '../core/save.ts'
 import { type StudyMode, state } from '../core/state.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
@@ -10,7 +11,6 @@ import { isManualMastered } from '../learning/mastery.ts'
 import { progressFor } from '../learning/progress.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { todayNewWords } from './allocation.ts'
-import { localLearningHydrated } from './local-state.ts'
 import { reconcileRetainedStudyMastery } from './mastery.ts'
 import { progressByStudyItem, studyQueueForMode } from './modes.ts'
 import { reconcileDailyReviewFromProgress, type TodayTaskMetrics, todayTaskMetrics } from './today.ts'
@@ -94,14 +94,14 @@ export interface SessionChoice {
 
 /**
  * The session to go on with: the running one, or a new one when that no longer fits the mode, the day, the book or what is due.
- * Null while the account's records aren't loaded (`hydrateLocalLearningState` loads them): what is studied then would count from nothing.
+ * Null while the account's records aren't loaded (`readLearningRecords` loads them): what is studied then would count from nothing.
  */
 export function ensureStudySession(mode: StudyMode = state.study.filter, choice: SessionChoice = {}): StudySession | null {
   const { session } = state.study
   // A word that is only looked at stays as it is, whatever happens to books and days.
   const preview = mode === 'quick-preview'
   if (preview && session?.mode === mode && !choice.force) return session
-  if (!preview && !localLearningHydrated()) return null
+  if (!preview && !progressIsWhole()) return null
   reconcileRetainedStudyMastery()
   if (session && !choice.force && isOfNow(session, mode) && staysValid(session, choice)) return kept(pastAnswer(session))
   return built(mode, choice, session)

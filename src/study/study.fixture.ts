@@ -28,6 +28,7 @@ export async function openLearner({ owner = 'ann', words = 40, dailyNew = 3, boo
   setStudyItems(book)
   setLibraryStatus('ready')
   await hydrateLocalLearningState()
+  state.ui.lastFullSyncAt = Date.now()
   state.settings.dailyNew = dailyNew
 }
 

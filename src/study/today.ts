@@ -1,4 +1,4 @@
-import { persistNativeDailyActivity, webStoreReady } from '../core/persist.ts'
+import { persistNativeDailyActivity, progressIsWhole } from '../core/persist.ts'
 import { saveState, scheduleCloudSync } from '../core/save.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { type DailyActivityRecord, state } from '../core/state.ts'
@@ -9,6 +9,7 @@ import { currentBookCompletionMetrics } from '../learning/counts.ts'
 import { hasActiveUserWordbookStudy, WORDS } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { allDueProgressEntries, type DueRecord } from '../learning/lists.ts'
+import { isProgressManuallyMastered } from '../learning/mastery.ts'
 import { type ProgressIdentity, progressFor } from '../learning/progress.ts'
 import { countingOnce, progressRecords } from '../learning/roster.ts'
 import { currentStudyDay, processedStudyDay } from '../learning/study-day.ts'
@@ -16,9 +17,6 @@ import { todayNewWords } from './allocation.ts'
 
 const DEFAULT_TARGET = 30
 const MAX_TARGET = 1000
-
-/** The counters follow the progress once everything that other devices did is here. Before that they could only lose. */
-const progressIsWhole = () => webStoreReady() && Boolean(state.ui.lastFullSyncAt)
 
 export const studiesPhrases = () => !hasActiveUserWordbookStudy() && state.library.contentType === 'phrase'
 
@@ -35,6 +33,7 @@ export function progressNewCountForStudyDay(day: StudyDay = currentStudyDay()): 
   for (const row of progressRecords()) {
     if (row.started >= start && row.started < end) (row.identity.type === 'phrase' ? phrases : words).add(listedId(row.identity))
   }
+  // The counters follow the progress once everything that other devices did is here. Before that they could only lose.
   if (day === currentStudyDay() && progressIsWhole()) {
     const record = dailyRecord(day)
     record.newWordIds = [...words]
@@ -77,8 +76,14 @@ export function reviewedProgressActivityForStudyDay(day: StudyDay = currentStudy
     if (row.worked < start || row.worked >= end) continue
     const { progress, identity, started, due } = row
     if (started === 0 || (started >= start && started < end)) continue
-    const reviewed = progress.actualReviewedAt || progress.reviewStage > 0 || progress.relearningStep > 0
-    if (!reviewed && (!day0Passed(progress) || due >= end)) continue
+    if (isProgressManuallyMastered(identity)) {
+      // The mark has changed the entry, and is no review itself.
+      const last = progress.actualReviewedAt ?? 0
+      if (last < start || last >= end) continue
+    } else {
+      const reviewed = progress.actualReviewedAt || progress.reviewStage > 0 || progress.relearningStep > 0
+      if (!reviewed && (!day0Passed(progress) || due >= end)) continue
+    }
     activity.cacheKeys.add(identity.cacheKey)
     if (identity.type === 'phrase') activity.phraseIds.add(identity.id)
     else activity.wordIds.add(listedId(identity))
@@ -244,7 +249,7 @@ function finishedCarryOver(daily: DailyActivityRecord, day: StudyDay): ItemIdent
 }
 
 /** How long the rest of today's task takes. */
-export function remainingEstimate({ remainingNew, due }: Pick<TodayTaskMetrics, 'remainingNew' | 'due'>): string {
-  const seconds = 30 * remainingNew + 8 * due
-  return seconds > 0 ? `预计还需 ${Math.ceil(seconds / 60)} 分钟` : '已完成'
+export function remainingEstimate({ remainingNew, due, complete }: Pick<TodayTaskMetrics, 'remainingNew' | 'due' | 'complete'>): string {
+  // Items that were only begun count as learnt; they still take a moment.
+  return complete ? '已完成' : `预计还需 ${Math.max(1, Math.ceil((30 * remainingNew + 8 * due) / 60))} 分钟`
 }

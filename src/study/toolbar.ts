@@ -1,5 +1,4 @@
 import type { Command } from '../core/commands.ts'
-import { toast } from '../core/display.ts'
 import { icon } from '../core/icons.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { render } from '../core/render.ts'
@@ -8,7 +7,7 @@ import { sessionTaskProgress } from '../engine/session.ts'
 import type { StudyItem, StudySession } from '../engine/types.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { studyContentForQueueItem } from './content.ts'
-import { toggleManualMaster } from './mastery.ts'
+import { pressMaster } from './mastery.ts'
 import { currentStudyItem, reviewTaskSnapshotForSession } from './session.ts'
 
 const masterMarkup = (item: StudyItem) => {
@@ -43,12 +42,7 @@ export function renderStudyToolbar(session: StudySession | null, item: StudyItem
 function master(button: HTMLElement) {
   const item = studyContentForQueueItem(currentStudyItem())
   if (!item) return
-  const mastered = toggleManualMaster(item, {
-    desiredActive: button.getAttribute('aria-pressed') !== 'true',
-    advanceStudy: !state.study.previewOnly,
-  })
-  toast(mastered ? '已掌握，不再安排学习或复习' : '已取消掌握，恢复原学习进度')
-  render()
+  if (pressMaster(button, item, { advanceStudy: !state.study.previewOnly })) render()
 }
 
 export const studyToolbarCommands: Command[] = [{ on: '[data-action="study-toggle-master"]', run: master }]
