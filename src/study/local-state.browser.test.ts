@@ -178,6 +178,14 @@ it('counts nothing twice while the store can be read but not written', async () 
   expect(dailyRecord()).toMatchObject({ totalActions: 1, studySeconds: 5, syncV1: { delta: { totalActions: 1, studySeconds: 5 } } })
 })
 
+it('stores the whole record at once when the page is hidden, for it may never be shown again', async () => {
+  await signIn('ann')
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  master('a')
+  saveState()
+  await vi.waitFor(async () => expect((await hydrate('ann')).runtime?.marks?.words.a?.updatedAt).toBe(5), { timeout: 10_000 })
+})
+
 it('waits for the history of an account that is new on the device', async () => {
   await signIn('ann')
   const refresh = vi.fn(async () => {})

@@ -3,7 +3,7 @@ import { clockedFields } from '../core/clocked-fields.ts'
 import { features } from '../core/features.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
 import { onOtherPageWrite, type StoreChanges, webLearningStoreAvailable } from '../core/learning-database.ts'
-import { hydrate, mergeSnapshot, readChanges, type StoredLearning, takeDay } from '../core/learning-store.ts'
+import { hydrate, type LearningSnapshot, mergeSnapshot, readChanges, type StoredLearning, takeDay } from '../core/learning-store.ts'
 import { normalizeProgressMap, stateFrom } from '../core/load.ts'
 import {
   progressIsWhole,
@@ -15,7 +15,7 @@ import {
 import { reconcileWithStore } from '../core/reconcile.ts'
 import { render } from '../core/render.ts'
 import { isGuestMode } from '../core/routes.ts'
-import { durableRuntimeStateSnapshot, saveState } from '../core/save.ts'
+import { durableRuntimeStateSnapshot, holdSavedCopy, saveState } from '../core/save.ts'
 import { markStartup } from '../core/startup.ts'
 import { defaultState, learningStoreOwnerId, onAccountSwitch, replaceState, runLearningResets, state } from '../core/state.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../core/themes.ts'
@@ -65,14 +65,10 @@ async function load(ownerId: string) {
   // The store may have brought back the day on which it was written.
   processCurrentStudyDay()
   // Taken now: an account switch while earlier writes run leaves it whole.
-  const snapshot = { ...changes, runtime: durableRuntimeStateSnapshot(), updatedAt: Date.now() }
-  try {
-    await queueWebLearningWrite(() => mergeSnapshot(ownerId, snapshot))
-  } catch (error) {
-    // What only the page holds stays in the copies of the whole record.
-    if (webLearningHydratedOwnerId === ownerId) setWebLearningHydratedOwner(null)
-    throw error
-  }
+  const written = writeBack(ownerId, { ...changes, runtime: durableRuntimeStateSnapshot(), updatedAt: Date.now() })
+  // Until then the small copy would be the only one, without what the store lacks.
+  holdSavedCopy(written)
+  await written
   if (!isCurrent(ownerId)) return
   markStartup('local_learning_hydrated')
   saveState()
@@ -85,6 +81,16 @@ export async function readLearningRecords(): Promise<void> {
   if (progressIsWhole() || isGuestMode()) return
   await features.profileRefresh.refreshCloudProfileIfNeeded({ forceRequest: true })
   if (!progressIsWhole()) throw new Error('以往的学习记录尚未同步到本机，请联网后重试')
+}
+
+async function writeBack(ownerId: string, snapshot: LearningSnapshot) {
+  try {
+    await queueWebLearningWrite(() => mergeSnapshot(ownerId, snapshot))
+  } catch (error) {
+    // What only the page holds stays in the copies of the whole record.
+    if (webLearningHydratedOwnerId === ownerId) setWebLearningHydratedOwner(null)
+    throw error
+  }
 }
 
 // Other pages of this browser
