@@ -117,7 +117,7 @@ test('questions about the books have wrong options that are wrong', () => {
 })
 
 test('near-synonyms are told apart for each of them, other mix-ups apart from these', () => {
-  const { book } = readBook('cet4', `${about}${wander}\nparts wand 转 + -er 反复`)
+  const { book } = readBook('cet4', `${about}${wander}\nparts wand 转 + -er ……反复`)
   const read = (text: string) => readGroups(text, [book])
   const { groups, faults } = read(
     'v.\nwander 漫步 | 没有目的\nstroll 散步 | 悠闲地\n\n≠ v.\nwander 徘徊 | 走来走去\nwonder 想知道 | 心里想',
@@ -131,7 +131,7 @@ test('near-synonyms are told apart for each of them, other mix-ups apart from th
       roots: {
         parts: [
           { form: 'wand', meaning: '转' },
-          { form: '-er', meaning: '反复' },
+          { form: '-er', meaning: '……反复' },
         ],
         meaning: '漫步；徘徊',
         relatedWords: [],

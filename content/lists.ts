@@ -158,7 +158,7 @@ function readEntry(kind: Book['kind'], block: { line: number; text: string }[], 
 }
 
 const splitPart = (text: string) => {
-  const at = text.search(chinese)
+  const at = text.search(/…|\p{Script=Han}/u)
   return at < 0 ? { form: text, meaning: '' } : { form: text.slice(0, at).trim(), meaning: text.slice(at) }
 }
 
