@@ -2,7 +2,7 @@ import { cloud } from '../cloud/cloud.ts'
 import { errorStatus } from '../cloud/errors.ts'
 import { claimLearningCommit } from '../core/idle.ts'
 import { replaceOwner } from '../core/learning-store.ts'
-import { queueWebLearningWrite, webStoreReady } from '../core/persist.ts'
+import { noteHistoryArrived, queueWebLearningWrite, webStoreReady } from '../core/persist.ts'
 import { render } from '../core/render.ts'
 import { cancelScheduledCloudSync, durableRuntimeStateSnapshot, saveState } from '../core/save.ts'
 import { defaultState, onAccountSwitch, runLearningResets, type State, state } from '../core/state.ts'
@@ -230,6 +230,7 @@ async function rebuild(
     if (run.isCurrent()) Object.assign(state, before)
     throw error
   }
+  noteHistoryArrived()
   saveState()
   render()
 }

@@ -23,7 +23,9 @@ export function updateSyncIndicator() {
   const line = document.getElementById('syncStatus')
   if (!line) return
   line.textContent = syncStatusLabel()
-  line.dataset.state = state.ui.syncStatus || 'local'
+  const { syncStatus } = state.ui
+  const resting = syncStatus !== 'syncing' && syncStatus !== 'error'
+  line.dataset.state = resting && hasPendingCloudChanges() ? 'waiting' : syncStatus
 }
 
 // What the backend will not take
