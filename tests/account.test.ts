@@ -134,10 +134,12 @@ test('an account from its first day to its last', async () => {
   const picture = (mimeType: string, buffer: Buffer) => page.locator('#avatarInput').setInputFiles({ name: 'me', mimeType, buffer })
   await picture('image/gif', Buffer.from('GIF89a'))
   await notice(page, '头像上传失败：仅支持 JPG、PNG 或 WebP 图片')
+  await field(page, '新密码').fill('half-typed')
   await picture('image/png', await page.screenshot())
   await notice(page, '头像已更新')
   const shown = () => page.locator('.avatar img').evaluate((image: HTMLImageElement) => image.naturalWidth)
   await expect.poll(shown, soon).toBeGreaterThan(300)
+  expect(await field(page, '新密码').inputValue()).toBe('half-typed')
 
   // A teacher's invitation.
   await ask('service', `/rest/v1/profiles?id=eq.${id}`, { method: 'PATCH', body: { role: 'student' } })
@@ -241,9 +243,9 @@ test('an account that ends while something is under way leaves nothing behind', 
   await button(tab, '我的').click()
   await button(tab, '退出登录').click()
   await gate(page)
-  // By keyboard alone: the sheet's close button comes first, then its fields.
+  // By keyboard alone: the sheet opens in its first field.
   await button(tab, '登录').focus()
-  for (const key of ['Enter', 'Tab', 'Tab', bob.email, 'Tab', bob.password, 'Tab', ' ', 'Tab', 'Tab', 'Tab', ' ', 'Tab', 'Tab', 'Enter'])
+  for (const key of ['Enter', bob.email, 'Tab', bob.password, 'Tab', ' ', 'Tab', 'Tab', 'Tab', ' ', 'Tab', 'Tab', 'Enter'])
     await (key.length > 5 ? tab.keyboard.type(key) : tab.keyboard.press(key))
   await notice(tab, '登录成功')
   answer()

@@ -22,8 +22,13 @@ onAccountSwitch(() => {
 })
 
 /** The account's dialogs lie above the sheets, so that a legal text can be read from the sign-in form. */
-const open = (title: string, body: Markup, dismiss?: () => boolean) =>
-  openDialog(title, html`${body}<p class="note status" role="status"></p>`, { layer: 'accountDialog', dismiss })
+function open(title: string, body: Markup, closesWhileBusy = true): HTMLElement {
+  const dialog = openDialog(title, html`${body}<p class="note status" role="status"></p>`, {
+    layer: 'accountDialog',
+    dismiss: source => !busy.has(dialog) || (closesWhileBusy && source !== 'backdrop'),
+  })
+  return dialog
+}
 
 function tell(dialog: HTMLElement, message: string, failed = false) {
   const line = dialog.querySelector<HTMLElement>('.status')
@@ -188,7 +193,7 @@ export function showSecurity() {
 
 function showDeletion() {
   if (!signedIn()) return
-  const dialog = open(
+  open(
     '注销账号',
     html`<p class="note">注销后将删除账号、学习记录、收藏、笔记、私人资料及师生关系，无法恢复。</p>
       <form class="form" data-account-form="delete">
@@ -197,7 +202,7 @@ function showDeletion() {
         <button class="button primary wide danger" type="submit">注销账号</button>
       </form>`,
     // Until the answer is there, nobody can know whether the account still exists.
-    () => !busy.has(dialog),
+    false,
   )
 }
 

@@ -12,7 +12,7 @@ import { startupPending } from '../core/startup.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { historicalDueProgressEntries, reviewHistoryRangeLabel } from '../learning/lists.ts'
 import { setGlobalDailyTarget } from '../study/today.ts'
-import { syncStatusLabel } from '../sync/outbox.ts'
+import { updateSyncIndicator } from '../sync/outbox.ts'
 import { cachedHomeFirstFrame } from './home.ts'
 
 /** The signature of the page as it was drawn last; null when it wasn't for this account. */
@@ -35,7 +35,7 @@ export function renderMe() {
   const guest = isGuestMode()
   drawPage(html`<h1 class="visually-hidden">我的</h1>
     ${cloudAccountCard()}
-    ${!guest && html`<p class="sync" id="syncStatus" data-state="${state.ui.syncStatus}">${syncStatusLabel()}</p>`}
+    ${!guest && html`<p class="sync" id="syncStatus"></p>`}
     <div class="columns me-section-list">
       ${section('学习偏好', preferencesMarkup())}
       ${section('界面与设备', displayMarkup())}
@@ -43,6 +43,7 @@ export function renderMe() {
     </div>
     <button class="button text wide leave" type="button" data-action="${guest ? 'leave-guest' : 'logout'}">${guest ? '退出游客模式' : '退出登录'}</button>
     <p class="colophon">词屿 Quillora</p>`)
+  updateSyncIndicator()
   void refreshMeBacklogCount()
 }
 
@@ -62,7 +63,7 @@ export function cloudAccountCard(): Markup {
   const role = ROLE[normalizedProfileRole(profile)]
   return html`<section class="account">
     <button class="person" type="button" data-route="account-profile">
-      ${avatarMarkup(profile)}<span><b>${profile.display_name || profile.email || '词屿用户'}</b><small>${profile.email}</small></span>
+      ${avatarMarkup(profile)}<span><b>${profile.display_name || profile.email || '词屿用户'}</b>${profile.display_name && html`<small>${profile.email}</small>`}</span>
     </button>
     <button class="button secondary compact" type="button" data-account-action="identity" aria-label="${role}，查看身份">${role} ›</button>
   </section>`

@@ -5,7 +5,7 @@ import { closeDialog, openDialog } from '../core/dialogs.ts'
 import { avatarMarkup, toast } from '../core/display.ts'
 import { runForm, typedIn } from '../core/forms.ts'
 import { icon } from '../core/icons.ts'
-import { content, drawPage, html, type Markup } from '../core/markup.ts'
+import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
 import { pinAccount } from '../core/pin.ts'
 import { normalizedProfileRole, ROLE } from '../core/routes.ts'
 import { state } from '../core/state.ts'
@@ -18,40 +18,42 @@ const shownName = () => state.cloudProfile?.display_name || state.cloudProfile?.
 
 // The page
 
-/** What the page shows; while that stays the same, a password that is being typed isn't touched. */
+/** The details as they were drawn last. */
 let drawn = ''
 
 export function renderAccountProfile() {
-  const page = profileMarkup()
-  if (page.text === drawn && content().querySelector('#passwordForm')) return
-  drawn = page.text
-  drawPage(page)
+  const details = detailsMarkup()
+  const card = content().querySelector('.details')
+  // Beside them a password may be being typed, which isn't touched.
+  if (!card) drawPage(pageMarkup(details))
+  else if (details.text !== drawn) put(card, details)
+  drawn = details.text
 }
 
-function profileMarkup(): Markup {
+const pageMarkup = (details: Markup) => html`<header class="page-head"><h1 class="page-title">账户资料</h1></header>
+  <div class="list details">${details}</div>
+  <input id="avatarInput" type="file" accept="image/jpeg,image/png,image/webp" aria-label="选择头像图片" hidden>
+  <div class="section-head"><h2>修改密码</h2></div>
+  <form class="card form" id="passwordForm">
+    <label>新密码<input class="field" name="password" type="password" required minlength="6" autocomplete="new-password" placeholder="至少 6 位"></label>
+    <button class="button primary" type="submit">保存新密码</button>
+  </form>
+  <button class="button text wide danger leave" type="button" data-action="logout">退出登录</button>`
+
+function detailsMarkup(): Markup {
   const { email = '', pending_email: pending = '' } = state.cloudProfile ?? {}
   const row = (action: string, label: string, value: string, note?: string | false) =>
     html`<button class="row" type="button" data-action="${action}">
       <span class="label">${label}</span><b class="text">${value}${note && html`<small>${note}</small>`}</b>${icon('next', 'small')}
     </button>`
-  return html`<header class="page-head"><h1 class="page-title">账户资料</h1></header>
-    <div class="list details">
-      <div class="row" data-action="choose-avatar">
-        <button class="picker" type="button" aria-label="上传头像">${avatarMarkup(state.cloudProfile)}<i>${icon('plus', 'small')}</i></button>
-        <p class="label"><b>更换头像</b><small>原图最大 15MB，自动压缩</small></p>
-      </div>
-      ${row('edit-display-name', '昵称', shownName())}
-      ${row('edit-email', '邮箱', email || '-', pending?.trim() && `待验证 ${pending}`)}
-      <div class="row"><span class="label">身份</span><span class="value">${ROLE[normalizedProfileRole()]}</span></div>
+  return html`<div class="row" data-action="choose-avatar">
+      <button class="picker" type="button" aria-label="上传头像">${avatarMarkup(state.cloudProfile)}<i>${icon('plus', 'small')}</i></button>
+      <p class="label"><b>更换头像</b><small>原图最大 15MB，自动压缩</small></p>
     </div>
-    <input id="avatarInput" type="file" accept="image/jpeg,image/png,image/webp" aria-label="选择头像图片" hidden>
-    <div class="section-head"><h2>修改密码</h2></div>
-    <form class="card form" id="passwordForm">
-      <input name="username" autocomplete="username" value="${email}" aria-label="邮箱" readonly hidden>
-      <label>新密码<input class="field" name="password" type="password" required minlength="6" autocomplete="new-password" placeholder="至少 6 位"></label>
-      <button class="button primary" type="submit">保存新密码</button>
-    </form>
-    <button class="button text wide danger leave" type="button" data-action="logout">退出登录</button>`
+    ${row('edit-display-name', '昵称', shownName())}
+    ${row('edit-email', '邮箱', email || '-', pending?.trim() && `待验证 ${pending}`)}
+    <div class="row"><span class="label">身份</span><span class="value">${ROLE[normalizedProfileRole()]}</span></div>
+    <input form="passwordForm" name="username" autocomplete="username" value="${email}" aria-label="邮箱" readonly hidden>`
 }
 
 // The picture
@@ -61,7 +63,9 @@ async function changeAvatar(input: HTMLInputElement) {
   if (!file) return
   const current = pinAccount()
   const signedIn = Boolean(state.cloudProfile)
+  const picker = content().querySelector('.picker')
   input.disabled = true
+  picker?.setAttribute('aria-busy', 'true')
   try {
     toast('正在压缩头像...')
     const { blob, outputBytes } = await compressAvatar(file)
@@ -76,6 +80,7 @@ async function changeAvatar(input: HTMLInputElement) {
   } finally {
     input.disabled = false
     input.value = ''
+    picker?.removeAttribute('aria-busy')
   }
 }
 

@@ -54,8 +54,8 @@ export function showAuth(mode: string) {
   openDialog(
     register ? '创建账号' : '登录',
     html`<form class="form" id="authForm" data-mode="${register ? 'register' : 'login'}">
-      ${register && html`<label>昵称<input class="field" name="displayName" required maxlength="30" autocomplete="nickname" placeholder="你的昵称"></label>`}
-      <label>邮箱<input class="field" name="email" type="email" required autocomplete="email" placeholder="name@example.com"></label>
+      ${register && html`<label>昵称<input class="field" name="displayName" required maxlength="30" autocomplete="nickname" placeholder="你的昵称" autofocus></label>`}
+      <label>邮箱<input class="field" name="email" type="email" required autocomplete="email" placeholder="name@example.com" ${!register && html`autofocus`}></label>
       <label>密码<input class="field" name="password" type="password" required minlength="6" autocomplete="${password}" placeholder="至少 6 位"></label>
       ${consentMarkup()}
       <button class="button primary wide" type="submit" disabled>${register ? '注册' : '登录'}</button>

@@ -70,12 +70,13 @@ interface Person {
   avatar_url?: string | null
 }
 
-/** A person's picture, or the first sign of the name. */
+/** A person's picture, or the first sign of the name, which also stands in its place while it is loading or can't be had. */
 export function avatarMarkup(profile: Person | null | undefined, className = 'avatar'): Markup {
   const name = profile?.display_name || profile?.email || '词屿用户'
+  const sign = [...name][0].toUpperCase()
   return profile?.avatar_url
-    ? html`<span class="${className} has-photo"><img src="${profile.avatar_url}" alt="${name}"></span>`
-    : html`<span class="${className}" aria-hidden="true">${[...name][0].toUpperCase()}</span>`
+    ? html`<span class="${className} has-photo" role="img" aria-label="${name}">${sign}<img src="${profile.avatar_url}" alt=""></span>`
+    : html`<span class="${className}" aria-hidden="true">${sign}</span>`
 }
 
 const two = (value: number) => String(value).padStart(2, '0')
