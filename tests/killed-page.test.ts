@@ -1,10 +1,10 @@
-import type { BrowserContext, Page } from 'playwright'
+import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { leaveLearner } from './learner.ts'
-import { PHONE, startPage } from './page.ts'
+import { startPage } from './page.ts'
 
-const LEARNERS = 8
-const KILLS = 25
+const LEARNERS = 4
+const KILLS = 50
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -13,36 +13,61 @@ beforeAll(async () => {
 afterAll(() => site?.close())
 
 /**
- * Studies as fast as it can, in the page: opens a session, answers right and wrong, and tells each answer whose feedback is on the
- * screen. The last page of a learner stops at the end of the day's task, the others go on with more words.
+ * One learner's day, in the browser: the page stands in a frame that is torn away in the middle of a run of answers, right and wrong,
+ * and opened again. The last one stays until the day's task is done. Gives the word of each answer whose feedback was on the screen.
  */
-function study() {
+async function studyAndDie(kills: number): Promise<string[]> {
   const right: Record<string, string | undefined> = {}
-  let answered = ''
-  const press = (selector: string) => {
-    const found = document.querySelector<HTMLButtonElement>(selector)
-    found?.click()
-    return found !== null
+  const shown: string[] = []
+  /** How long an answer takes. */
+  let pace = 50
+  let tappedAt = 0
+  const pause = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
+  for (let life = 0; life <= kills; life++) {
+    const frame = document.createElement('iframe')
+    frame.src = '/'
+    frame.style.cssText = 'width: 390px; height: 844px'
+    document.body.append(frame)
+    let answered = ''
+    // Some answers on, at any moment of the next one.
+    const last = shown.length + Math.floor(4 * Math.random())
+    let death = Number.POSITIVE_INFINITY
+    while (performance.now() < death) {
+      await pause(2)
+      const page = frame.contentDocument as Document
+      const press = (selector: string) => {
+        const found = page.querySelector<HTMLButtonElement>(selector)
+        found?.click()
+        return found !== null
+      }
+      const phase = page.querySelector<HTMLElement>('[data-study-phase]')?.dataset.studyPhase
+      if (phase && life < kills && shown.length >= last && death === Number.POSITIVE_INFINITY)
+        death = performance.now() + pace * Math.random()
+      if (phase === 'QUESTION') {
+        const options = [...page.querySelectorAll<HTMLElement>('[data-study-option]:enabled')]
+        const prompt = page.querySelector('.prompt')?.textContent ?? ''
+        const known = options.find(option => option.dataset.studyOption === right[prompt])
+        const tapped = known ?? options[Math.floor(Math.random() * options.length)]
+        if (tapped) tappedAt = performance.now()
+        tapped?.click()
+        // The choice is painted at once, and with it the right option.
+        const word = page.querySelector<HTMLElement>('[data-study-option].correct')?.dataset.studyOption
+        if (word) answered = right[prompt] = word
+      } else if (phase) {
+        if (answered) {
+          shown.push(answered)
+          pace = performance.now() - tappedAt
+        }
+        answered = ''
+        press('[data-action="enter-item-study"]') || press('[data-action="next-study-item"]')
+      } else if (!press('[data-home-study="new"]') && page.querySelector('.completion')) {
+        if (life === kills) return shown
+        press('[data-action="add-more"]')
+      }
+    }
+    frame.remove()
   }
-  const step = () => {
-    const phase = document.querySelector<HTMLElement>('[data-study-phase]')?.dataset.studyPhase
-    if (phase === 'QUESTION') {
-      const options = [...document.querySelectorAll<HTMLElement>('[data-study-option]:enabled')]
-      const prompt = document.querySelector('.prompt')?.textContent ?? ''
-      const known = options.find(option => option.dataset.studyOption === right[prompt])
-      const tapped = known ?? options[Math.floor(Math.random() * options.length)]
-      tapped?.click()
-      // The choice is painted at once, and with it the right option.
-      const word = document.querySelector<HTMLElement>('[data-study-option].correct')?.dataset.studyOption
-      if (word) answered = right[prompt] = word
-    } else if (phase) {
-      if (answered) (window as unknown as { shown(word: string): void }).shown(answered)
-      answered = ''
-      press('[data-action="enter-item-study"]') || press('[data-action="next-study-item"]')
-    } else if (!press('[data-home-study="new"]') && !('last' in window)) press('[data-action="add-more"]')
-    setTimeout(step, 4 * Math.random())
-  }
-  addEventListener('load', step)
+  return shown
 }
 
 interface Stored {
@@ -70,15 +95,6 @@ const readStored = (page: Page) =>
     return stored
   }) as Promise<Stored>
 
-/** Ends the page's process, as a phone does that needs the memory. */
-async function kill(context: BrowserContext, page: Page) {
-  const session = await context.newCDPSession(page)
-  const crashed = page.waitForEvent('crash')
-  session.send('Page.crash').catch(() => {})
-  await crashed
-  await page.close()
-}
-
 /** The counters, the progress of the words and the answers tell the same, and no pass was taken twice. */
 function agree({ events, progress, days }: Stored) {
   const counted = { totalActions: events.length, correctAnswers: 0, wrongAnswers: 0, newLearned: progress.length }
@@ -97,43 +113,30 @@ function agree({ events, progress, days }: Stored) {
   }
 }
 
-/** One learner's day on a phone that kills the page again and again. */
-async function studyAndDie() {
-  const shown: string[] = []
-  const first = await site.open(PHONE)
-  const context = first.context()
-  await first.goto(`${site.url}icon.svg`)
-  await leaveLearner(first, { words: 300, dailyNew: 6 })
-  await context.exposeFunction('shown', (word: string) => shown.push(word))
-  // Nothing is sent: the device alone has the answers.
-  await context.route(/\/(auth|rest|functions)\/v1\//, route => route.abort())
-  await context.addInitScript(`globalThis.__name = named => named; (${study})()`)
-  for (let death = 1; death <= KILLS; death++) {
-    const page = await context.newPage()
-    await page.goto(site.url)
-    await page.waitForSelector('[data-study-phase]')
-    await page.waitForTimeout(Math.random() * 400)
-    await kill(context, page)
-  }
-  const last = await context.newPage()
-  await last.addInitScript('window.last = true')
-  await last.goto(site.url)
-  await last.getByText('今日新词学习完成').waitFor({ timeout: 120_000 })
-  const stored = await readStored(last)
-  await context.close()
-
-  agree(stored)
-  const count = (list: string[], word: string) => list.filter(other => other === word).length
-  const kept = stored.events.map(event => event.word_id)
-  for (const word of new Set(shown)) expect(count(kept, word), word).toBeGreaterThanOrEqual(count(shown, word))
-  // With each page one answer at most was stored whose feedback nobody saw.
-  expect(kept.length - shown.length).toBeLessThanOrEqual(KILLS)
-  // Every word that was begun has its three passes.
-  expect(stored.progress.filter(entry => !entry.day0Pass3Completed)).toEqual([])
-  return shown.length
-}
-
 test('a page that is killed while answers are given loses none of them and counts none twice', async () => {
-  const answers = await Promise.all(Array.from({ length: LEARNERS }, studyAndDie))
-  expect(Math.min(...answers)).toBeGreaterThan(KILLS)
+  const learners = Array.from({ length: LEARNERS }, async () => {
+    const page = await site.open()
+    // Nothing is sent: the device alone has the answers.
+    await page.context().route(/\/(auth|rest|functions)\/v1\//, route => route.abort())
+    await page.context().route('**/room', route => route.fulfill({ body: '<body>', contentType: 'text/html' }))
+    // Who is killed has no last word.
+    await page.addInitScript(`globalThis.__name = named => named
+      for (const end of ['pagehide', 'unload']) addEventListener(end, event => event.stopImmediatePropagation(), true)`)
+    await page.goto(`${site.url}room`)
+    await leaveLearner(page, { words: 300, dailyNew: 6 })
+    const shown = await page.evaluate(studyAndDie, KILLS)
+    const stored = await readStored(page)
+    await page.context().close()
+
+    agree(stored)
+    const count = (list: string[], word: string) => list.filter(other => other === word).length
+    const kept = stored.events.map(event => event.word_id)
+    for (const word of new Set(shown)) expect(count(kept, word), word).toBeGreaterThanOrEqual(count(shown, word))
+    // With each page one answer at most was stored whose feedback nobody saw.
+    expect(kept.length - shown.length).toBeLessThanOrEqual(KILLS)
+    // Every word that was begun has its three passes.
+    expect(stored.progress.filter(entry => !entry.day0Pass3Completed)).toEqual([])
+    expect(shown.length).toBeGreaterThan(KILLS)
+  })
+  await Promise.all(learners)
 }, 600_000)
