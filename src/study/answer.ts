@@ -182,7 +182,7 @@ async function store(asked: Asked, owner: string, now: number): Promise<Stored> 
   const before = takeAnswerSnapshot(progressKey, day)
   const result = answerResult(asked, owner, now, questionStartedAt)
   const { event } = result
-  // What the learner has confused by now decides on the next ones.
+  // The next one is made while the learner reads; what every answer stores stays small.
   result.session.preGeneratedQuestions = {}
   const feedback = feedbackOf(asked, event.event_id, now)
   const after: AnswerTrace = { progress: result.progress, event, daily: before.daily, now }
