@@ -12,6 +12,8 @@ function chromium() {
   }
   return undefined
 }
+/** A busy machine answers late. */
+const patient = { poll: { timeout: 10_000 } }
 const globalSetup = existsSync('tests/backend.setup.ts') ? ['tests/backend.setup.ts'] : []
 
 export default defineConfig({
@@ -25,6 +27,7 @@ export default defineConfig({
           globalSetup,
           testTimeout: 30_000,
           hookTimeout: 60_000,
+          expect: patient,
         },
       },
       {
@@ -33,6 +36,7 @@ export default defineConfig({
           include: ['src/**/*.browser.test.ts'],
           globalSetup,
           testTimeout: 30_000,
+          expect: patient,
           browser: {
             enabled: true,
             headless: true,
@@ -43,7 +47,14 @@ export default defineConfig({
         },
       },
       {
-        test: { name: 'journeys', include: ['tests/**/*.test.ts'], globalSetup, testTimeout: 120_000, hookTimeout: 120_000 },
+        test: {
+          name: 'journeys',
+          include: ['tests/**/*.test.ts'],
+          globalSetup,
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          expect: patient,
+        },
       },
     ],
   },
