@@ -64,7 +64,9 @@ export function wordExamplesMarkup(item: StudyItem): Markup {
       </div>`,
     )}`
   }
-  if (item.contentType === 'word' && wordDetailStatus(item.wordId ?? '') === 'loading')
-    return html`<div class="example" aria-hidden="true"><i class="skeleton"></i><i class="skeleton"></i></div>`
+  const status = item.contentType === 'word' ? wordDetailStatus(item.wordId ?? '') : 'ready'
+  if (status === 'loading') return html`<div class="example" aria-hidden="true"><i class="skeleton"></i><i class="skeleton"></i></div>`
+  // There may be some; the tabs below offer to read them again.
+  if (status === 'error') return html``
   return html`<p class="muted">${item.contentType === 'unmatched' ? '暂无例句' : '暂无该层级例句'}</p>`
 }

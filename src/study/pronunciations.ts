@@ -24,18 +24,22 @@ function lacksPronunciations({ contentType, wordId, ipaUs, ipaUk }: StudyItem): 
 export async function ensurePronunciations(item: StudyItem): Promise<void> {
   const { wordId } = item
   if (!wordId || !lacksPronunciations(item)) return
-  if (!loads.has(wordId)) loads.set(wordId, loadPronunciations(wordId))
+  if (!loads.has(wordId)) loads.set(wordId, loadPronunciations(wordId, item))
   await loads.get(wordId)
   showPronunciation(item)
 }
 
-async function loadPronunciations(wordId: string) {
+async function loadPronunciations(wordId: string, item: StudyItem) {
   try {
     const { record, refresh } = await load(`pronunciation:${wordId}`, () => cloud.getPronunciations(wordId), {
       version: wordContentVersion,
     })
     pronunciationCache.set(wordId, record.data)
-    refresh?.then(newer => pronunciationCache.set(wordId, newer.data)).catch(() => {})
+    const renew = (newer: typeof record) => {
+      pronunciationCache.set(wordId, newer.data)
+      showPronunciation(item)
+    }
+    refresh?.then(renew).catch(() => {})
   } catch {
     retryAt.set(wordId, Date.now() + RETRY_DELAY)
   } finally {

@@ -3,7 +3,7 @@ import { meaningMarkup, toast } from '../core/display.ts'
 import type { Page } from '../core/features.ts'
 import { icon } from '../core/icons.ts'
 import { learningCommitInFlight } from '../core/idle.ts'
-import { drawPage, html, type Markup } from '../core/markup.ts'
+import { content, drawPage, html, type Markup } from '../core/markup.ts'
 import { progressIsWhole } from '../core/persist.ts'
 import { pinPage } from '../core/pin.ts'
 import { render } from '../core/render.ts'
@@ -41,7 +41,10 @@ export function renderStudy() {
   let session = ensureStudySession(study.filter)
   if (session && !currentStudyItem()) session = goOnWithNewItems(session)
   const entry = currentStudyItem()
-  if (!entry) return drawScreen(html`${renderStudyToolbar(session, null)}${completionMarkup(session)}`)
+  if (!entry) {
+    stopItemStudyReadAloud()
+    return drawScreen(html`${renderStudyToolbar(session, null)}${completionMarkup(session)}`)
+  }
   // The feedback of a right answer is the card.
   if (study.phase === 'FEEDBACK' && study.feedback?.correct && !learningCommitInFlight()) return enterItemStudy()
   const item = studyContentForQueueItem(entry)
@@ -107,6 +110,10 @@ function renderCard(item: StudyItem) {
   void scheduleNextStudyQuestion()
   void ensurePronunciations(item)
   if (relationsStatus !== 'ready') void loadItemWordRelations().then(() => refreshCard())
+  warmDetails(item)
+}
+
+function warmDetails(item: StudyItem) {
   if (item.contentType !== 'word' || !wordDetailsNeedRefresh(item.wordId ?? '')) return
   warmWordStudyDetails([item]).catch(error => console.warn('Word detail warm failed', error))
 }
@@ -132,6 +139,7 @@ function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
   }
   const answered = phase === 'FEEDBACK' ? feedback : null
   const spoken = entry.direction === 'en_to_zh'
+  const begins = answered && !content().querySelector('[data-study-phase="FEEDBACK"]')
   drawPage(html`<section class="study-screen" data-study-phase="${answered ? 'FEEDBACK' : 'QUESTION'}">
     ${toolbar}
     <div class="question">
@@ -145,10 +153,17 @@ function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
     ${!answered && question.options.length === 4 && sideAnswersMarkup(question)}
   </section>`)
   scheduleStudyWordFit()
+  if (begins) requestAnimationFrame(showCorrectOption)
   void ensurePronunciations(item)
   void loadItemWordRelations()
+  // Its card comes next.
+  warmDetails(item)
   if (!answered && spoken) autoSpeakStudyWord(item.word)
+  else stopItemStudyReadAloud()
 }
+
+/** On a low screen it can lie behind the button that goes on. */
+const showCorrectOption = () => content().querySelector('.option.correct')?.scrollIntoView({ block: 'nearest', behavior: 'instant' })
 
 const LONG_PROMPT = 24
 const promptMarkup = ({ prompt }: StudyQuestion) =>
