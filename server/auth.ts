@@ -187,7 +187,7 @@ function fields(call: Call): Record<string, unknown> {
 
 function addressOf(email: unknown): string {
   const text = typeof email === 'string' ? email.trim().toLowerCase() : ''
-  if (!EMAIL.test(text) || text.length > 255) {
+  if (text.length > 255 || !EMAIL.test(text)) {
     throw refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
   }
   return text

@@ -7,6 +7,7 @@ import { afterAll, expect, inject, test } from 'vitest'
 import { ask, makeAccount } from '../tests/accounts.ts'
 import { createPage } from './page.ts'
 import { startServer } from './server.ts'
+import { HEADER } from './tokens.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'quillora-test-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
@@ -64,10 +65,10 @@ test('a picture is its owner’s to change and everybody’s to see', async () =
   const other = await makeAccount()
   const url = inject('backendUrl')
   const path = `avatars/${owner.id}/avatar.jpg`
-  const upload = async (who: typeof owner, body: Uint8Array<ArrayBuffer>, type = 'image/jpeg') => {
+  const upload = async (who: typeof owner, body: Uint8Array<ArrayBuffer>, type = 'image/jpeg', method = 'POST') => {
     const headers = { apikey: inject('publishableKey'), Authorization: `Bearer ${who.session.access_token}`, 'Content-Type': type }
     const answer = await fetch(`${url}/storage/v1/object/${path}`, {
-      method: 'POST',
+      method,
       headers: { ...headers, 'x-upsert': 'true', 'Cache-Control': '3600' },
       body,
     })
@@ -78,6 +79,7 @@ test('a picture is its owner’s to change and everybody’s to see', async () =
   expect(await upload(owner, new Uint8Array(1024 * 1024))).toMatchObject({ status: 413 })
   expect(await upload(owner, new Uint8Array([1, 2]))).toMatchObject({ status: 200 })
   expect(await upload(owner, new Uint8Array([3, 4, 255]))).toMatchObject({ status: 200 })
+  for (const method of ['POST', 'PUT']) expect((await upload(other, new Uint8Array(3), 'image/jpeg', method)).status).toBeGreaterThan(400)
 
   const seen = await fetch(`${url}/storage/v1/object/public/${path}?v=1`)
   expect([seen.headers.get('content-type'), seen.headers.get('cache-control')]).toEqual(['image/jpeg', 'max-age=3600'])
@@ -105,7 +107,10 @@ test('requests that make no sense get an answer, and the next one too', async ()
   expect(await status('/rest/v1/words', { headers: { Authorization: 'Bearer x' } })).toBe(401)
   expect(await status('/rest/v1/%E0%A4%A')).toBe(400)
   expect(await status('/functions/v1/..%2f..%2fserver')).toBe(401)
-  expect(await status('/auth/v1/signup', { method: 'POST', body: '[]' })).toBe(400)
+  expect(await status('/auth/v1/user', { headers: { Authorization: `Bearer ${HEADER}.e30.${'é'.repeat(43)}` } })).toBe(401)
+  const zero = { email: `${crypto.randomUUID()}@example.com`, password: '123456', data: { display_name: '\0' } }
+  const slow = { email: `a@${'.'.repeat(300_000)}@`, password: '123456' }
+  for (const body of [[], zero, slow]) expect(await status('/auth/v1/signup', { method: 'POST', body: JSON.stringify(body) })).toBe(400)
   expect(await status('/auth/v1/signup', { method: 'POST', body: new Uint8Array(25 * 1024 * 1024) }).catch(() => 413)).toBe(413)
   const preflight = await fetch(`${url}/rest/v1/words`, {
     method: 'OPTIONS',

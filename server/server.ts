@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url'
 import { createBackend } from './backend.ts'
 import { localConfiguration } from './configuration.ts'
 import { openData } from './data.ts'
-import type { Database } from './database.ts'
+import { type Database, DatabaseError } from './database.ts'
 import { StartError } from './folder.ts'
 import { allowed, json, Refusal, type Reply, readCall, send } from './http.ts'
 import { createPage } from './page.ts'
@@ -111,6 +111,8 @@ async function listen(server: Server, port: number): Promise<string> {
 
 function refusalReply(error: unknown): Reply {
   if (error instanceof Refusal) return json(error.body, error.status)
+  // A value that Postgres can't take, such as a text with a zero byte.
+  if (error instanceof DatabaseError && error.code.startsWith('22')) return json({ message: error.message }, 400)
   console.error(error)
   return json({ message: 'The server failed' }, 500)
 }

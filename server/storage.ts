@@ -1,5 +1,4 @@
-import type { Database, Statement } from './database.ts'
-import { DatabaseError } from './database.ts'
+import { type Database, DatabaseError } from './database.ts'
 import { type Call, json, Refusal, type Reply, readJson } from './http.ts'
 import { asCaller, type Caller, refusalOf } from './rest/rest.ts'
 
@@ -23,7 +22,7 @@ export function createStorage(db: Database) {
     try {
       if (call.method === 'GET' || call.method === 'HEAD') return await read(call, way === 'public' ? null : caller, id, name)
       if (call.method === 'DELETE') return await remove(call, caller, id, name)
-      if (call.method === 'POST' || call.method === 'PUT') return await write(call, caller, bucket, name)
+      if (call.method === 'POST') return await write(call, caller, bucket, name)
     } catch (error) {
       throw error instanceof DatabaseError ? storageRefusal(error, caller) : error
     }
@@ -45,21 +44,13 @@ export function createStorage(db: Database) {
     const metadata = JSON.stringify({ mimetype: type, size: call.body.length, cacheControl })
     const owner = (caller.claims as { sub?: string }).sub ?? null
     const replace = call.headers['x-upsert'] === 'true'
-    const object: Statement =
-      call.method === 'PUT'
-        ? {
-            text: `update storage.objects set metadata = $3::text::jsonb, owner = $4, updated_at = now() where bucket_id = $1 and name = $2 returning id`,
-            values: [bucket.id, name, metadata, owner],
-          }
-        : {
-            text: `insert into storage.objects (bucket_id, name, metadata, owner) values ($1, $2, $3::text::jsonb, $4)
-              ${replace ? 'on conflict (bucket_id, name) do update set metadata = excluded.metadata, owner = excluded.owner, updated_at = now()' : ''}
-              returning id`,
-            values: [bucket.id, name, metadata, owner],
-          }
+    // The caller's rights are asked here: without them this statement fails, and with it the transaction.
+    const object = `insert into storage.objects (bucket_id, name, metadata, owner) values ($1, $2, $3::text::jsonb, $4)
+      ${replace ? 'on conflict (bucket_id, name) do update set metadata = excluded.metadata, owner = excluded.owner, updated_at = now()' : ''}
+      returning id`
     const results = await db.transaction([
       asCaller(caller),
-      object,
+      { text: object, values: [bucket.id, name, metadata, owner] },
       { text: 'reset role' },
       {
         text: `insert into storage.contents (object_id, bytes) select id, $3 from storage.objects where bucket_id = $1 and name = $2
@@ -67,9 +58,7 @@ export function createStorage(db: Database) {
         values: [bucket.id, name, new Uint8Array(call.body)],
       },
     ])
-    const written = results[1]![0]
-    if (!written) throw refuse(404, 'not_found', 'Object not found')
-    return json({ Key: `${bucket.id}/${name}`, Id: written.id })
+    return json({ Key: `${bucket.id}/${name}`, Id: results[1]![0]!.id })
   }
 
   /** A public file is everybody's; others are read with the caller's rights. */

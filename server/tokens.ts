@@ -12,7 +12,7 @@ export interface Claims {
 
 const encode = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url')
 const sign = (text: string, key: string) => createHmac('sha256', key).update(text).digest('base64url')
-const same = (a: string, b: string) => a.length === b.length && timingSafeEqual(Buffer.from(a), Buffer.from(b))
+const same = (a: Buffer, b: Buffer) => a.length === b.length && timingSafeEqual(a, b)
 
 export const HEADER = encode({ alg: 'HS256', typ: 'JWT' })
 
@@ -25,7 +25,7 @@ export function signToken(claims: Claims, key: string): string {
 export function readToken(token: string, key: string, now = Date.now()): Claims {
   const refuse = (message: string) => new Refusal(401, { code: 'PGRST301', msg: message, message, details: null, hint: null })
   const [header, payload = '', signature = ''] = token.split('.')
-  if (header !== HEADER || !same(signature, sign(`${header}.${payload}`, key))) {
+  if (header !== HEADER || !same(Buffer.from(signature), Buffer.from(sign(`${header}.${payload}`, key)))) {
     throw refuse('Invalid JWT: unable to parse or verify signature')
   }
   const claims = JSON.parse(Buffer.from(payload, 'base64url').toString()) as Claims
