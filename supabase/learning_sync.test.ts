@@ -13,7 +13,10 @@ beforeAll(async () => {
     insert into words (id, lemma, normalized_lemma)
       select ('00000000-0000-4000-8000-' || lpad(n::text, 12, '0'))::uuid, 'Word' || n, 'word' || n from generate_series(1, 1000) n;
     insert into user_wordbooks (id, owner_id, title) values ('${id(1)}', '${learner}', 'Mine');
-    insert into user_wordbook_revisions (id, wordbook_id, version_no) values ('${id(1)}', '${id(1)}', 1)`)
+    insert into user_wordbook_revisions (id, wordbook_id, version_no) values ('${id(1)}', '${id(1)}', 1);
+    insert into user_vocabulary_entries (id, owner_id, input_text, normalized_text) values ('${id(1)}', '${learner}', 'xyz', 'xyz');
+    insert into user_wordbook_revision_items (id, revision_id, source_order, user_entry_id, display_text)
+      values ('${id(1)}', '${id(1)}', 1, '${id(1)}', 'xyz')`)
 })
 
 /** A progress row in the columns that devices send. */
@@ -188,12 +191,13 @@ test('a progress row whose source was deleted tells which, in the words that dev
     expect(fault).toMatchObject({ code: '23503', detail: expect.stringMatching(`^Key \\(${column}\\)=\\(${gone}\\) is not present`) })
     expect(fault.message).toContain(`user_word_progress_${column}_fkey`)
   }
-  // The source of stored progress may go: the progress stays, and other devices learn of it.
-  await sync([progress(5, at(10), { source_revision_id: id(1) })], [])
+  // The sources of stored progress may go, a whole word book at once: the progress stays, and other devices learn of it.
+  const sources = Object.fromEntries(columns.map(column => [column, id(1)]))
+  await sync([progress(5, at(10), sources)], [])
   const before = await stored(5)
-  await base.db.exec('delete from user_wordbook_revisions')
+  await base.db.exec('delete from user_wordbooks; delete from learning_history_resets')
   const after = await stored(5)
-  expect(after.source_revision_id).toBeNull()
+  expect(after).toMatchObject({ ...Object.fromEntries(columns.map(column => [column, null])), source_user_entry_id: id(1) })
   expect(after.updated_at > before.updated_at).toBe(true)
 })
 

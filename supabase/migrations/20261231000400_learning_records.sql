@@ -32,7 +32,8 @@ begin
   return new;
 end $$;
 
-create function private.keep_newest_mark() returns trigger
+-- The same for marks and settings.
+create function private.keep_newest() returns trigger
 language plpgsql set search_path = '' as $$
 begin
   if new.updated_at < old.updated_at then
@@ -153,7 +154,8 @@ create index user_unmatched_word_progress_changes on public.user_unmatched_word_
 create index user_unmatched_word_progress_entry on public.user_unmatched_word_progress (user_entry_id);
 
 -- A missing source must be told with table, column and value, by which devices repair their row. Postgres leaves the value out
--- of its own message when the tables are guarded, so the keys are tested here first.
+-- of its own message when the tables are guarded, so the keys are tested here first. Those that stay as they are may just be going:
+-- a deleted word book takes its revisions along, and the columns are emptied one after the other.
 create function private.check_progress_source() returns trigger
 language plpgsql security definer set search_path = '' as $$
 declare
@@ -161,16 +163,20 @@ declare
   missing uuid;
   target text;
 begin
-  if new.source_user_entry_id is not null
+  if new.source_user_entry_id is distinct from old.source_user_entry_id
+    and new.source_user_entry_id is not null
     and not exists (select from public.user_vocabulary_entries where id = new.source_user_entry_id) then
     field := 'source_user_entry_id'; missing := new.source_user_entry_id; target := 'user_vocabulary_entries';
-  elsif new.source_user_wordbook_id is not null
+  elsif new.source_user_wordbook_id is distinct from old.source_user_wordbook_id
+    and new.source_user_wordbook_id is not null
     and not exists (select from public.user_wordbooks where id = new.source_user_wordbook_id) then
     field := 'source_user_wordbook_id'; missing := new.source_user_wordbook_id; target := 'user_wordbooks';
-  elsif new.source_revision_id is not null
+  elsif new.source_revision_id is distinct from old.source_revision_id
+    and new.source_revision_id is not null
     and not exists (select from public.user_wordbook_revisions where id = new.source_revision_id) then
     field := 'source_revision_id'; missing := new.source_revision_id; target := 'user_wordbook_revisions';
-  elsif new.source_revision_item_id is not null
+  elsif new.source_revision_item_id is distinct from old.source_revision_item_id
+    and new.source_revision_item_id is not null
     and not exists (select from public.user_wordbook_revision_items where id = new.source_revision_item_id) then
     field := 'source_revision_item_id'; missing := new.source_revision_item_id; target := 'user_wordbook_revision_items';
   else
@@ -431,9 +437,9 @@ create index user_word_marks_updated on public.user_word_marks (user_id, updated
 create index user_phrase_marks_updated on public.user_phrase_marks (user_id, updated_at, phrase_id);
 create index user_unmatched_marks_updated on public.user_unmatched_marks (user_id, updated_at, user_entry_id);
 create index user_unmatched_marks_entry on public.user_unmatched_marks (user_entry_id);
-create trigger keep_newest before update on public.user_word_marks for each row execute function private.keep_newest_mark();
-create trigger keep_newest before update on public.user_phrase_marks for each row execute function private.keep_newest_mark();
-create trigger keep_newest before update on public.user_unmatched_marks for each row execute function private.keep_newest_mark();
+create trigger keep_newest before update on public.user_word_marks for each row execute function private.keep_newest();
+create trigger keep_newest before update on public.user_phrase_marks for each row execute function private.keep_newest();
+create trigger keep_newest before update on public.user_unmatched_marks for each row execute function private.keep_newest();
 
 -- A mark of an entry that was deleted meanwhile is passed over: refusing it would hold up all that the device sends after it.
 create function private.skip_deleted_entry() returns trigger
@@ -443,7 +449,7 @@ begin
 end $$;
 create trigger skip_deleted_entry before insert on public.user_unmatched_marks for each row execute function private.skip_deleted_entry();
 
--- The last upsert stands; `updated_at` is the learner's clock.
+-- `updated_at` is the learner's clock.
 create table public.user_settings (
   user_id uuid primary key references public.profiles (id) on delete cascade,
   daily_new_words integer not null default 30,
@@ -464,6 +470,7 @@ create table public.user_settings (
   home_shortcut_order text[],
   updated_at timestamptz not null default now()
 );
+create trigger keep_newest before update on public.user_settings for each row execute function private.keep_newest();
 
 create table public.book_review_rounds (
   id uuid primary key,
