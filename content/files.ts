@@ -76,13 +76,19 @@ export function seedSql(tables: Tables): string {
   return `-- Written by \`npm run content\` from the lists in content/.\n\n${[...clear, '', ...write].join('\n')}`
 }
 
+/** `supabase db push` takes no statement of more than 256 KB. */
+const ROWS_AT_ONCE = 1000
+
 function insert(table: string, rows: Row[], key?: string): string {
   if (!rows.length) return ''
   const columns = [...new Set(rows.flatMap(row => Object.keys(row)))]
-  const values = rows.map(row => `(${columns.map(column => literal(row[column] ?? null)).join(', ')})`).join(',\n')
+  const lines = rows.map(row => `(${columns.map(column => literal(row[column] ?? null)).join(', ')})`)
   const changed = columns.filter(column => column !== key).map(column => `${column} = excluded.${column}`)
   const update = key ? `\non conflict (${key}) do update set ${changed.join(', ')}` : ''
-  return `insert into public.${table} (${columns.join(', ')}) values\n${values}${update};\n`
+  const parts = Array.from({ length: Math.ceil(lines.length / ROWS_AT_ONCE) }, (_, i) =>
+    lines.slice(i * ROWS_AT_ONCE, (i + 1) * ROWS_AT_ONCE).join(',\n'),
+  )
+  return parts.map(values => `insert into public.${table} (${columns.join(', ')}) values\n${values}${update};\n`).join('')
 }
 
 const list = (values: Value[]) => values.map(literal).join(', ')

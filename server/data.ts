@@ -57,18 +57,26 @@ const POSTGRES = readFileSync(new URL('../node_modules/@electric-sql/pglite/pack
 /** The folder of a database without any schema, to be copied: making one takes seconds. */
 export const keepEmpty = () => keepPrepared([POSTGRES], async folder => (await openDatabase(folder, { durable: false })).close())
 
-/** A database that ends with the process. Tests start often, so that they copy one that was prepared before. */
-async function openPassing(schema: Schema): Promise<Omit<Data, 'keys'>> {
+/** The folder of a database with this schema, to be copied. */
+function keepWith(schema: Schema): Promise<string> {
   const files = [schema.prelude, ...schema.migrations, ...(schema.seed ? [schema.seed] : [])]
-  const prepared = await keepPrepared([POSTGRES, ...files.map(file => file.name + file.digest)], async folder => {
-    cpSync(await keepEmpty(), folder, { recursive: true })
+  return keepPrepared([POSTGRES, ...files.map(file => file.name + file.digest)], async folder => {
+    cpSync(await (schema.seed ? keepWith({ ...schema, seed: null }) : keepEmpty()), folder, { recursive: true })
     const db = await openDatabase(folder, { durable: false })
     await prepareSchema(db, schema).finally(() => db.close())
   })
+}
 
+/** The folder of a new database with this schema, for as long as the process lives. Tests start often: it is copied, not made. */
+export async function copyDatabase(schema: Schema): Promise<string> {
   const folder = join(tmpdir(), `quillora-${process.pid}-${randomToken(6)}`)
   removeOrphans()
-  cpSync(prepared, folder, { recursive: true })
+  cpSync(await keepWith(schema), folder, { recursive: true })
+  return folder
+}
+
+async function openPassing(schema: Schema): Promise<Omit<Data, 'keys'>> {
+  const folder = await copyDatabase(schema)
   const db = await openDatabase(folder, { durable: false })
   return { db, close: () => db.close().finally(() => rmSync(folder, { recursive: true, force: true })) }
 }

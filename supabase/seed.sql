@@ -14,9 +14,9 @@ delete from public.wordbook_entries where book_code in ('zhongkao', 'cet4', 'iel
 delete from public.phrase_book_items where book_code in ('phrase_cet4_core', 'phrase_collocations');
 
 insert into public.wordbooks (id, code, name, source_name, source_version, source_count, unique_count, sort_order, is_active, content_license_status, metadata) values
-('9b56f984-715c-5dc5-9a8c-6a85f4e0f3d3', 'zhongkao', '中考核心词汇', '词屿', '36e70f4b9a1cb9c4', 422, 422, 1, true, 'original', '{"exam_scope":"zhongkao","content_version":"36e70f4b9a1cb9c4"}'),
-('c2d7f325-35bd-5319-990a-5d6857d92bce', 'cet4', '四级核心词汇', '词屿', 'f48650692f53964f', 469, 469, 2, true, 'original', '{"exam_scope":"cet4","content_version":"f48650692f53964f"}'),
-('7702789c-4a7b-544b-b4e6-dc3b8c2f7f7d', 'ielts', '雅思核心词汇', '词屿', 'bcc05bb05016501d', 449, 449, 3, true, 'original', '{"exam_scope":"ielts","content_version":"bcc05bb05016501d"}')
+('9b56f984-715c-5dc5-9a8c-6a85f4e0f3d3', 'zhongkao', '中考核心词汇', '词屿', '14b081457306b4e0', 422, 422, 1, true, 'original', '{"exam_scope":"zhongkao","content_version":"14b081457306b4e0"}'),
+('c2d7f325-35bd-5319-990a-5d6857d92bce', 'cet4', '四级核心词汇', '词屿', '6fa3595e477d5bf6', 469, 469, 2, true, 'original', '{"exam_scope":"cet4","content_version":"6fa3595e477d5bf6"}'),
+('7702789c-4a7b-544b-b4e6-dc3b8c2f7f7d', 'ielts', '雅思核心词汇', '词屿', '6e334650d60bc6fc', 449, 449, 3, true, 'original', '{"exam_scope":"ielts","content_version":"6e334650d60bc6fc"}')
 on conflict (id) do update set code = excluded.code, name = excluded.name, source_name = excluded.source_name, source_version = excluded.source_version, source_count = excluded.source_count, unique_count = excluded.unique_count, sort_order = excluded.sort_order, is_active = excluded.is_active, content_license_status = excluded.content_license_status, metadata = excluded.metadata;
 
 insert into public.words (id, lemma, normalized_lemma, lexical_type) values
@@ -1019,7 +1019,9 @@ insert into public.words (id, lemma, normalized_lemma, lexical_type) values
 ('0b08cd23-fe9c-5f18-b78a-e7561fe3df43', 'census', 'census', 'word'),
 ('39414866-0bcc-5eb9-b7eb-19270e0bdb87', 'gender', 'gender', 'word'),
 ('9988ddfe-a2f6-5f97-ae37-4c653c2f4aab', 'speculate', 'speculate', 'word'),
-('f08362ad-66ac-5707-b289-82e808c48e12', 'carbon', 'carbon', 'word'),
+('f08362ad-66ac-5707-b289-82e808c48e12', 'carbon', 'carbon', 'word')
+on conflict (id) do update set lemma = excluded.lemma, normalized_lemma = excluded.normalized_lemma, lexical_type = excluded.lexical_type;
+insert into public.words (id, lemma, normalized_lemma, lexical_type) values
 ('d305c7c4-227a-5710-8208-e8aac176fb2b', 'notable', 'notable', 'word'),
 ('b78003ce-9f20-5608-8176-bd99b6f89b73', 'disperse', 'disperse', 'word'),
 ('7244cb77-6975-5f23-ab0e-0ec013989780', 'attain', 'attain', 'word'),
@@ -2619,7 +2621,8 @@ n. （带盖的）大篮子', true),
 ('7702789c-4a7b-544b-b4e6-dc3b8c2f7f7d', 'ielts', 106, 106, '0b08cd23-fe9c-5f18-b78a-e7561fe3df43', 'census', 'n. 人口普查', true),
 ('7702789c-4a7b-544b-b4e6-dc3b8c2f7f7d', 'ielts', 107, 107, '39414866-0bcc-5eb9-b7eb-19270e0bdb87', 'gender', 'n. 性别', true),
 ('7702789c-4a7b-544b-b4e6-dc3b8c2f7f7d', 'ielts', 108, 108, '9988ddfe-a2f6-5f97-ae37-4c653c2f4aab', 'speculate', 'v. 推测；投机', true),
-('7702789c-4a7b-544b-b4e6-dc3b8c2f7f7d', 'ielts', 109, 109, 'f08362ad-66ac-5707-b289-82e808c48e12', 'carbon', 'n. 碳', true),
+('7702789c-4a7b-544b-b4e6-dc3b8c2f7f7d', 'ielts', 109, 109, 'f08362ad-66ac-5707-b289-82e808c48e12', 'carbon', 'n. 碳', true);
+insert into public.wordbook_entries (wordbook_id, book_code, source_order, sequence_order, word_id, raw_word, raw_meaning, is_primary) values
 ('7702789c-4a7b-544b-b4e6-dc3b8c2f7f7d', 'ielts', 110, 110, 'd305c7c4-227a-5710-8208-e8aac176fb2b', 'notable', 'adj. 值得注意的；显著的；著名的', true),
 ('7702789c-4a7b-544b-b4e6-dc3b8c2f7f7d', 'ielts', 111, 111, 'b78003ce-9f20-5608-8176-bd99b6f89b73', 'disperse', 'v. 散开；驱散；传播', true),
 ('7702789c-4a7b-544b-b4e6-dc3b8c2f7f7d', 'ielts', 112, 112, '7244cb77-6975-5f23-ab0e-0ec013989780', 'attain', 'v. 获得；达到', true),
@@ -4012,7 +4015,8 @@ insert into public.word_pronunciations (word_id, accent, ipa) values
 ('43477956-e03f-5cc3-9f35-d814a7060713', 'US', 'kəˈlæps'),
 ('43477956-e03f-5cc3-9f35-d814a7060713', 'UK', 'kəˈlæps'),
 ('ca364b92-79cc-5e49-b324-6dc4df06f1d7', 'US', 'rɪˈspɑːnd'),
-('ca364b92-79cc-5e49-b324-6dc4df06f1d7', 'UK', 'rɪˈspɒnd'),
+('ca364b92-79cc-5e49-b324-6dc4df06f1d7', 'UK', 'rɪˈspɒnd');
+insert into public.word_pronunciations (word_id, accent, ipa) values
 ('187feb3d-f1a4-541b-9ced-42ed8899bb53', 'US', 'əˈnɔɪ'),
 ('187feb3d-f1a4-541b-9ced-42ed8899bb53', 'UK', 'əˈnɔɪ'),
 ('3536b722-c719-5b8b-84e4-5190bf136180', 'US', 'ˈtrembl'),
@@ -5012,7 +5016,8 @@ insert into public.word_pronunciations (word_id, accent, ipa) values
 ('9988ddfe-a2f6-5f97-ae37-4c653c2f4aab', 'US', 'ˈspekjuleɪt'),
 ('9988ddfe-a2f6-5f97-ae37-4c653c2f4aab', 'UK', 'ˈspekjuleɪt'),
 ('f08362ad-66ac-5707-b289-82e808c48e12', 'US', 'ˈkɑːrbən'),
-('f08362ad-66ac-5707-b289-82e808c48e12', 'UK', 'ˈkɑːbən'),
+('f08362ad-66ac-5707-b289-82e808c48e12', 'UK', 'ˈkɑːbən');
+insert into public.word_pronunciations (word_id, accent, ipa) values
 ('d305c7c4-227a-5710-8208-e8aac176fb2b', 'US', 'ˈnoʊtəbl'),
 ('d305c7c4-227a-5710-8208-e8aac176fb2b', 'UK', 'ˈnəʊtəbl'),
 ('b78003ce-9f20-5608-8176-bd99b6f89b73', 'US', 'dɪˈspɜːrs'),
@@ -6694,7 +6699,8 @@ insert into public.word_inflections (word_id, pos, form_type, form_text, rule_ty
 ('96b42106-2596-56ec-bcf3-fd858026dac3', 'verb', 'present_participle', 'issuing', 'deterministic_rule', false),
 ('96b42106-2596-56ec-bcf3-fd858026dac3', 'verb', 'past', 'issued', 'deterministic_rule', false),
 ('96b42106-2596-56ec-bcf3-fd858026dac3', 'verb', 'past_participle', 'issued', 'deterministic_rule', false),
-('96b42106-2596-56ec-bcf3-fd858026dac3', 'noun', 'plural', 'issues', 'deterministic_rule', false),
+('96b42106-2596-56ec-bcf3-fd858026dac3', 'noun', 'plural', 'issues', 'deterministic_rule', false);
+insert into public.word_inflections (word_id, pos, form_type, form_text, rule_type, is_irregular) values
 ('d854e8d0-547b-5978-b2e3-c0bc01c7ac9c', 'noun', 'plural', 'consumers', 'deterministic_rule', false),
 ('91e64225-5ac5-57ef-94b0-28b13d4f3570', 'verb', 'third_person_singular', 'detects', 'deterministic_rule', false),
 ('91e64225-5ac5-57ef-94b0-28b13d4f3570', 'verb', 'present_participle', 'detecting', 'deterministic_rule', false),
@@ -7694,7 +7700,8 @@ insert into public.word_inflections (word_id, pos, form_type, form_text, rule_ty
 ('34e2c31f-1bf3-53ab-9d0a-3a5d47a7feb7', 'verb', 'past_participle', 'approved', 'deterministic_rule', false),
 ('9cc9d964-4690-571e-b116-db8de7ea49bd', 'verb', 'third_person_singular', 'prejudices', 'deterministic_rule', false),
 ('9cc9d964-4690-571e-b116-db8de7ea49bd', 'verb', 'present_participle', 'prejudicing', 'deterministic_rule', false),
-('9cc9d964-4690-571e-b116-db8de7ea49bd', 'verb', 'past', 'prejudiced', 'deterministic_rule', false),
+('9cc9d964-4690-571e-b116-db8de7ea49bd', 'verb', 'past', 'prejudiced', 'deterministic_rule', false);
+insert into public.word_inflections (word_id, pos, form_type, form_text, rule_type, is_irregular) values
 ('9cc9d964-4690-571e-b116-db8de7ea49bd', 'verb', 'past_participle', 'prejudiced', 'deterministic_rule', false),
 ('9cc9d964-4690-571e-b116-db8de7ea49bd', 'noun', 'plural', 'prejudices', 'deterministic_rule', false),
 ('a6f1e352-170b-585c-a7e6-81c0ffa22a30', 'noun', 'plural', 'charities', 'deterministic_rule', false),
@@ -8694,7 +8701,8 @@ insert into public.word_inflections (word_id, pos, form_type, form_text, rule_ty
 ('ff77bd29-1545-5d3d-94ee-0f07b1629855', 'verb', 'third_person_singular', 'differentiates', 'deterministic_rule', false),
 ('ff77bd29-1545-5d3d-94ee-0f07b1629855', 'verb', 'present_participle', 'differentiating', 'deterministic_rule', false),
 ('ff77bd29-1545-5d3d-94ee-0f07b1629855', 'verb', 'past', 'differentiated', 'deterministic_rule', false),
-('ff77bd29-1545-5d3d-94ee-0f07b1629855', 'verb', 'past_participle', 'differentiated', 'deterministic_rule', false),
+('ff77bd29-1545-5d3d-94ee-0f07b1629855', 'verb', 'past_participle', 'differentiated', 'deterministic_rule', false);
+insert into public.word_inflections (word_id, pos, form_type, form_text, rule_type, is_irregular) values
 ('876267f4-5170-5f2f-b568-4f5ff9ef2a35', 'verb', 'third_person_singular', 'depletes', 'deterministic_rule', false),
 ('876267f4-5170-5f2f-b568-4f5ff9ef2a35', 'verb', 'present_participle', 'depleting', 'deterministic_rule', false),
 ('876267f4-5170-5f2f-b568-4f5ff9ef2a35', 'verb', 'past', 'depleted', 'deterministic_rule', false),
@@ -9809,7 +9817,8 @@ insert into public.word_senses (id, sense_key, word_id, part_of_speech, meaning_
 ('9be12103-d72e-56a4-a386-ea786ffe8552', 'convey:verb', 'ec84edbc-1c14-53b0-ad8a-4a0eed7e0aba', 'verb', '传达；表达；运送', 1),
 ('f935ba3c-7716-51be-a54b-42fcc4330af7', 'injure:verb', 'e27d70fe-bd2f-5424-9d0e-991f334d4c9f', 'verb', '使受伤；损害', 1),
 ('4469b542-4ee6-50b8-b088-99d3514d9226', 'deadline:noun', 'dfa5bd0e-5de7-535f-8aa0-62b358f43649', 'noun', '截止日期；最后期限', 1),
-('cced0f9b-c279-52e1-b86d-71372e4761fe', 'cautious:adjective', 'e82fd5a5-d263-511f-bbbb-0659fdfd9f76', 'adjective', '谨慎的；小心的', 1),
+('cced0f9b-c279-52e1-b86d-71372e4761fe', 'cautious:adjective', 'e82fd5a5-d263-511f-bbbb-0659fdfd9f76', 'adjective', '谨慎的；小心的', 1);
+insert into public.word_senses (id, sense_key, word_id, part_of_speech, meaning_zh, core_rank) values
 ('fac80731-fd9e-553f-8c79-70e933a8f3df', 'approve:verb', '34e2c31f-1bf3-53ab-9d0a-3a5d47a7feb7', 'verb', '批准；赞成', 1),
 ('b00b13fa-cb46-58f8-b986-f51ed5713e07', 'prejudice:noun', '9cc9d964-4690-571e-b116-db8de7ea49bd', 'noun', '偏见；成见', 1),
 ('d900e046-b6e7-5966-bce2-e7981a06669c', 'prejudice:verb', '9cc9d964-4690-571e-b116-db8de7ea49bd', 'verb', '使产生偏见', 2),
@@ -11465,7 +11474,8 @@ insert into public.exam_sentences (id, source_id, sentence_en, sentence_zh) valu
 ('4fc41287-48e0-5b46-a4cb-f619c21dd293', '90494725-979f-5363-9a9d-9277637176f8', 'According to the last census, one person in four lives alone.', '根据上次人口普查，四分之一的人独居。'),
 ('29253908-506a-58dc-9b6d-5faa358c98fb', '90494725-979f-5363-9a9d-9277637176f8', 'The graph compares subject choice by gender at three universities.', '该图比较了三所大学不同性别学生的选科情况。'),
 ('fd792a38-34d0-541f-9e8c-b65007eca19d', '90494725-979f-5363-9a9d-9277637176f8', 'Historians can only speculate about why the city was abandoned.', '历史学家只能推测这座城市为何被遗弃。'),
-('c23ce19d-b73f-5beb-ad4e-b64b81486cee', '90494725-979f-5363-9a9d-9277637176f8', 'Forests absorb carbon from the air and store it in wood and soil.', '森林从空气中吸收碳，并将其储存在木材和土壤中。'),
+('c23ce19d-b73f-5beb-ad4e-b64b81486cee', '90494725-979f-5363-9a9d-9277637176f8', 'Forests absorb carbon from the air and store it in wood and soil.', '森林从空气中吸收碳，并将其储存在木材和土壤中。');
+insert into public.exam_sentences (id, source_id, sentence_en, sentence_zh) values
 ('1dbe8333-9b4e-562b-958a-b67ca52557d7', '90494725-979f-5363-9a9d-9277637176f8', 'The most notable change was the growth in part-time work.', '最显著的变化是兼职工作的增长。'),
 ('20556b72-eab0-521e-8268-cca18e025684', '90494725-979f-5363-9a9d-9277637176f8', 'The seeds of this tree are dispersed by birds and bats.', '这种树的种子由鸟和蝙蝠散播。'),
 ('fbf663a4-c166-517a-b9f9-72a78e47f05f', '90494725-979f-5363-9a9d-9277637176f8', 'The country attained independence in 1960.', '该国于1960年获得独立。'),
@@ -12807,7 +12817,8 @@ insert into public.word_examples (word_id, example_key, example_rank, sentence_i
 ('0b08cd23-fe9c-5f18-b78a-e7561fe3df43', 'ielts:1', 1, '4fc41287-48e0-5b46-a4cb-f619c21dd293', 'census'),
 ('39414866-0bcc-5eb9-b7eb-19270e0bdb87', 'ielts:1', 1, '29253908-506a-58dc-9b6d-5faa358c98fb', 'gender'),
 ('9988ddfe-a2f6-5f97-ae37-4c653c2f4aab', 'ielts:1', 1, 'fd792a38-34d0-541f-9e8c-b65007eca19d', 'speculate'),
-('f08362ad-66ac-5707-b289-82e808c48e12', 'ielts:1', 1, 'c23ce19d-b73f-5beb-ad4e-b64b81486cee', 'carbon'),
+('f08362ad-66ac-5707-b289-82e808c48e12', 'ielts:1', 1, 'c23ce19d-b73f-5beb-ad4e-b64b81486cee', 'carbon');
+insert into public.word_examples (word_id, example_key, example_rank, sentence_id, target_form) values
 ('d305c7c4-227a-5710-8208-e8aac176fb2b', 'ielts:1', 1, '1dbe8333-9b4e-562b-958a-b67ca52557d7', 'notable'),
 ('b78003ce-9f20-5608-8176-bd99b6f89b73', 'ielts:1', 1, '20556b72-eab0-521e-8268-cca18e025684', 'dispersed'),
 ('7244cb77-6975-5f23-ab0e-0ec013989780', 'ielts:1', 1, 'fbf663a4-c166-517a-b9f9-72a78e47f05f', 'attained'),
@@ -14154,7 +14165,9 @@ insert into public.phrases (id, phrase_key, display, normalized, meaning_zh) val
 ('053a6ee2-f49f-5410-84f0-a9989c161910', 'phr_653ba37cf42df443', 'take out a loan', 'take out a loan', '贷款'),
 ('df3185e6-80f5-5e64-a5a8-2b195cf35709', 'phr_d0c257649cea9015', 'on loan', 'on loan', '借来的'),
 ('9e781326-147b-51f9-8a39-c91e4953dc59', 'phr_de26bdb7369ae176', 'have a nightmare', 'have a nightmare', '做噩梦'),
-('1d91a2e7-7fd0-52f7-8558-3d3ee36d7ab7', 'phr_90c6f8092c3892ba', 'sb''s worst nightmare', 'sb''s worst nightmare', '某人最怕的事'),
+('1d91a2e7-7fd0-52f7-8558-3d3ee36d7ab7', 'phr_90c6f8092c3892ba', 'sb''s worst nightmare', 'sb''s worst nightmare', '某人最怕的事')
+on conflict (id) do update set phrase_key = excluded.phrase_key, display = excluded.display, normalized = excluded.normalized, meaning_zh = excluded.meaning_zh;
+insert into public.phrases (id, phrase_key, display, normalized, meaning_zh) values
 ('1556aa48-edae-5724-bf72-30f1233fdb13', 'phr_e274867ae55c9e98', 'shrink from doing sth', 'shrink from doing sth', '不愿做某事'),
 ('afe8b9ad-7438-5e37-a01c-7a89966a8531', 'phr_b324730b133595d4', 'a shrinking population', 'a shrinking population', '不断减少的人口'),
 ('91b409c6-1a0c-5745-b975-b094d3b64937', 'phr_73d27a00995d52bb', 'the teaching profession', 'the teaching profession', '教师行业'),
@@ -15154,7 +15167,9 @@ insert into public.phrases (id, phrase_key, display, normalized, meaning_zh) val
 ('1cdd9160-416c-5115-bd2f-a577379a349a', 'phr_d94ab4b18d4310d5', 'elite athletes', 'elite athletes', '顶尖运动员'),
 ('208d103b-1c24-521a-a003-8fc538f4e963', 'phr_b84305f44f51df73', 'control inflation', 'control inflation', '控制通货膨胀'),
 ('87643318-352b-5118-9599-0b1f36e956f5', 'phr_0d51a5bcf7d7c88a', 'the inflation rate', 'the inflation rate', '通货膨胀率'),
-('5ec2c71e-dc62-554e-8c58-a348b88b4435', 'phr_63a87c8ead401872', 'toxic waste', 'toxic waste', '有毒废物'),
+('5ec2c71e-dc62-554e-8c58-a348b88b4435', 'phr_63a87c8ead401872', 'toxic waste', 'toxic waste', '有毒废物')
+on conflict (id) do update set phrase_key = excluded.phrase_key, display = excluded.display, normalized = excluded.normalized, meaning_zh = excluded.meaning_zh;
+insert into public.phrases (id, phrase_key, display, normalized, meaning_zh) values
 ('3fdc3efc-50fa-5037-a988-d8becc5037d2', 'phr_1e2564abf924628e', 'be toxic to humans', 'be toxic to humans', '对人类有毒'),
 ('ef78eb41-a662-5b99-9c2b-b686a934d4ba', 'phr_be63b8eee637e8ee', 'three consecutive days', 'three consecutive days', '连续三天'),
 ('8b18b2a8-db59-5ce8-af0f-3d9561878ba5', 'phr_b437c135d95446a2', 'consecutive numbers', 'consecutive numbers', '连续的数字'),
@@ -16951,7 +16966,8 @@ insert into public.phrase_book_items (phrase_book_id, book_code, sequence, phras
 ('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 867, '81eae2ca-9ff8-5f2a-9b98-7a3689194a69'),
 ('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 868, '4b2aad60-1ede-5801-b5dc-c59e0f225a28'),
 ('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 869, 'c04447a7-350d-5d21-aba0-dce17e8d1f93'),
-('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 870, '5c7bde6d-fb8b-50dd-88dc-ff1e7223a7d6'),
+('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 870, '5c7bde6d-fb8b-50dd-88dc-ff1e7223a7d6');
+insert into public.phrase_book_items (phrase_book_id, book_code, sequence, phrase_id) values
 ('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 871, '8f197943-4beb-524d-a8e2-b5a6d5defca8'),
 ('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 872, '154324cd-4075-512a-94b7-a341f2d5e2a5'),
 ('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 873, 'fbac36ea-cb48-5fd5-aec9-ec376d7c2b88'),
@@ -17951,7 +17967,8 @@ insert into public.phrase_book_items (phrase_book_id, book_code, sequence, phras
 ('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 1867, '7cd5c393-9093-5cde-82a4-a0460a5e25bf'),
 ('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 1868, '98a92036-ea04-59fb-96b8-d9000b5ce89b'),
 ('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 1869, 'e9fbb753-02fd-5a1d-a286-6960ef3e6960'),
-('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 1870, '636d439e-056c-52a9-9c3e-ce8961fcee84'),
+('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 1870, '636d439e-056c-52a9-9c3e-ce8961fcee84');
+insert into public.phrase_book_items (phrase_book_id, book_code, sequence, phrase_id) values
 ('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 1871, '1d182409-5be5-50a5-b3b8-d80953dbb40d'),
 ('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 1872, '8da935c7-30cc-595f-a525-9021365a3798'),
 ('e674ffc2-6a0a-562b-a5cd-0a2ddde145d2', 'phrase_collocations', 1873, 'd947b2a0-d534-5455-8e17-fa91a2d1c77f'),
@@ -19759,7 +19776,8 @@ insert into public.word_phrases (word_id, phrase_id, role, core_rank) values
 ('fc0cc864-bdb8-5319-bc01-b338daf88054', 'cb6bb0d3-0c5d-5e9c-b446-25bfeeabc047', 'component', 3),
 ('fc0cc864-bdb8-5319-bc01-b338daf88054', 'f14850a2-d3df-5dc5-ab23-6629b6026e1f', 'component', 4),
 ('fc0cc864-bdb8-5319-bc01-b338daf88054', 'fee96c1b-cda0-55b3-8395-05f100362711', 'component', 5),
-('fc0cc864-bdb8-5319-bc01-b338daf88054', 'ca310b27-3346-5eff-ba5b-b2ce7a2b391b', 'component', 6),
+('fc0cc864-bdb8-5319-bc01-b338daf88054', 'ca310b27-3346-5eff-ba5b-b2ce7a2b391b', 'component', 6);
+insert into public.word_phrases (word_id, phrase_id, role, core_rank) values
 ('fc0cc864-bdb8-5319-bc01-b338daf88054', '711a2b8e-6de4-5857-a6bb-98a813ea0663', 'component', 7),
 ('fc0cc864-bdb8-5319-bc01-b338daf88054', '99e198e9-f205-534e-b5c8-616f530a429c', 'component', 8),
 ('875b1b56-4fce-5651-9ec7-b18e77296ec4', 'd973be1e-c7e1-5102-99de-8915e3060235', 'primary', 1),
@@ -20759,7 +20777,8 @@ insert into public.word_phrases (word_id, phrase_id, role, core_rank) values
 ('e4dfef11-8d62-5463-a849-79657eb9da8b', 'f48d56f9-a22a-58bb-bbb1-8bbba6d39e2a', 'primary', 1),
 ('e4dfef11-8d62-5463-a849-79657eb9da8b', '0fc9b62b-28a8-5da0-90a1-8c7e458c6014', 'primary', 2),
 ('e4dfef11-8d62-5463-a849-79657eb9da8b', '53f89132-6c88-5499-930c-608430a46019', 'component', 3),
-('7f90a166-28ea-5b60-8d59-e262b604783a', 'f37f1b65-4d58-5f3e-9256-4d94e4ab9759', 'primary', 1),
+('7f90a166-28ea-5b60-8d59-e262b604783a', 'f37f1b65-4d58-5f3e-9256-4d94e4ab9759', 'primary', 1);
+insert into public.word_phrases (word_id, phrase_id, role, core_rank) values
 ('7f90a166-28ea-5b60-8d59-e262b604783a', '5733d8bb-a351-57a0-8fda-a33b126a3d05', 'primary', 2),
 ('dc680f0e-cdda-5599-a620-b66d98997aff', 'becc4b2f-2111-59b5-908e-4f87652660fa', 'primary', 1),
 ('dc680f0e-cdda-5599-a620-b66d98997aff', '8df9aca1-db0b-5f10-8f14-dbbb6515e888', 'primary', 2),
@@ -21759,7 +21778,8 @@ insert into public.word_phrases (word_id, phrase_id, role, core_rank) values
 ('06842605-11f5-5552-a0b8-4d5ea2f9378c', '0a640888-31fe-57b4-9c18-22632062a325', 'primary', 1),
 ('06842605-11f5-5552-a0b8-4d5ea2f9378c', '31bca28a-e52d-54fc-b0a9-e276986d76da', 'primary', 2),
 ('0d194b2b-eb24-5d74-8361-23270eb7d6da', '1332db17-ec9f-5c22-80e9-5359f7fc853e', 'primary', 1),
-('0d194b2b-eb24-5d74-8361-23270eb7d6da', 'd8305ad0-3f17-5041-90da-c7c14bf73a32', 'primary', 2),
+('0d194b2b-eb24-5d74-8361-23270eb7d6da', 'd8305ad0-3f17-5041-90da-c7c14bf73a32', 'primary', 2);
+insert into public.word_phrases (word_id, phrase_id, role, core_rank) values
 ('0d194b2b-eb24-5d74-8361-23270eb7d6da', '2cb23225-013a-53f3-be73-049123bfa322', 'component', 3),
 ('daa5068f-6491-5ead-98ab-cba9849706e3', '9e4574c5-4d18-504a-866c-ec10f47f65ec', 'primary', 1),
 ('daa5068f-6491-5ead-98ab-cba9849706e3', '271c563e-3188-57b9-a2ce-d66d2f494ef5', 'primary', 2),
@@ -23051,7 +23071,8 @@ insert into public.word_derivations (source_word_id, target_word, target_pos, ta
 ('88c7afa7-ed7b-5915-939f-2487f3bbc551', 'cognition', 'noun', null, '认知'),
 ('27e8131d-bdd3-54d3-9a73-8e0d73a19b46', 'portrayal', 'noun', null, '描绘；描写'),
 ('27e8131d-bdd3-54d3-9a73-8e0d73a19b46', 'portrait', 'noun', null, '肖像'),
-('471852c4-b0b2-517d-8366-8d948d334565', 'disruption', 'noun', null, '扰乱；中断'),
+('471852c4-b0b2-517d-8366-8d948d334565', 'disruption', 'noun', null, '扰乱；中断');
+insert into public.word_derivations (source_word_id, target_word, target_pos, target_word_id, meaning_zh) values
 ('471852c4-b0b2-517d-8366-8d948d334565', 'disruptive', 'adjective', null, '扰乱性的'),
 ('b50c762e-d0dd-5352-92bf-5166ac69e385', 'recurrence', 'noun', null, '重现；复发'),
 ('b50c762e-d0dd-5352-92bf-5166ac69e385', 'recurrent', 'adjective', null, '反复出现的'),
@@ -23801,7 +23822,7 @@ insert into public.word_synonyms (word_id, synonym, synonym_word_id, rank) value
 
 insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('e5ce4803-20d0-5e52-b5c0-45d950885891', 1, 'danger', '危险'),
-('e5ce4803-20d0-5e52-b5c0-45d950885891', 2, '-ous ……', '的'),
+('e5ce4803-20d0-5e52-b5c0-45d950885891', 2, '-ous', '……的'),
 ('58899f6f-a6bb-50fd-ab09-f966e198ee07', 1, 'real', '真实的'),
 ('58899f6f-a6bb-50fd-ab09-f966e198ee07', 2, '-ize', '使……'),
 ('baa26780-dfd2-5d3f-8bf6-61982160be9c', 1, 'care', '小心'),
@@ -23814,29 +23835,29 @@ insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('37798437-5cbb-54e0-b754-fab25f17a268', 2, '-able', '能……的'),
 ('e6972164-c8f2-52f5-9649-3b4172197905', 1, 'in-', '不'),
 ('e6972164-c8f2-52f5-9649-3b4172197905', 2, 'depend', '依靠'),
-('e6972164-c8f2-52f5-9649-3b4172197905', 3, '-ent ……', '的'),
+('e6972164-c8f2-52f5-9649-3b4172197905', 3, '-ent', '……的'),
 ('6f0d98c5-e7dc-50fe-bd7f-36944f72d266', 1, 'relation', '关系'),
 ('6f0d98c5-e7dc-50fe-bd7f-36944f72d266', 2, '-ship', '状态'),
 ('7ef41b4b-0f50-5457-af82-d499a9e72d63', 1, 're-', '再'),
 ('7ef41b4b-0f50-5457-af82-d499a9e72d63', 2, 'mind', '记住'),
 ('15daabd3-2307-52fb-9b5b-7470ef83878c', 1, 'fame', '名声'),
-('15daabd3-2307-52fb-9b5b-7470ef83878c', 2, '-ous ……', '的'),
+('15daabd3-2307-52fb-9b5b-7470ef83878c', 2, '-ous', '……的'),
 ('45c9aa66-05c4-5b33-8a30-d245ea4faf25', 1, 'friend', '朋友'),
 ('45c9aa66-05c4-5b33-8a30-d245ea4faf25', 2, '-ship', '关系'),
 ('95a830cd-f7ee-5ed2-8a65-ca5771b781bf', 1, 'environment', '环境'),
-('95a830cd-f7ee-5ed2-8a65-ca5771b781bf', 2, '-al ……', '的'),
+('95a830cd-f7ee-5ed2-8a65-ca5771b781bf', 2, '-al', '……的'),
 ('fda95e4f-545f-5929-aa61-578f2b8242e4', 1, 'free', '自由的'),
 ('fda95e4f-545f-5929-aa61-578f2b8242e4', 2, '-dom', '状态'),
 ('bcda236f-9d52-5f0d-bc91-158fe1266a0f', 1, 'inter-', '在……之间'),
 ('bcda236f-9d52-5f0d-bc91-158fe1266a0f', 2, 'rupt', '断裂'),
 ('8a0fb11f-8725-5704-8d60-f9adf2005a85', 1, 'nation', '国家'),
-('8a0fb11f-8725-5704-8d60-f9adf2005a85', 2, '-al ……', '的'),
+('8a0fb11f-8725-5704-8d60-f9adf2005a85', 2, '-al', '……的'),
 ('136acc74-6236-5636-9395-75f530bb17e1', 1, 'happy', '快乐的'),
 ('136acc74-6236-5636-9395-75f530bb17e1', 2, '-ness', '状态'),
 ('397c04df-f402-5ff4-b2a6-730dd671d891', 1, 'person', '人'),
-('397c04df-f402-5ff4-b2a6-730dd671d891', 2, '-al ……', '的'),
+('397c04df-f402-5ff4-b2a6-730dd671d891', 2, '-al', '……的'),
 ('9a0454a8-8485-59b0-99ae-b73b14512c33', 1, 'humour', '幽默'),
-('9a0454a8-8485-59b0-99ae-b73b14512c33', 2, '-ous ……', '的'),
+('9a0454a8-8485-59b0-99ae-b73b14512c33', 2, '-ous', '……的'),
 ('ebdbb571-c1ad-53a9-9fb5-d7fa04a55915', 1, 'harm', '伤害'),
 ('ebdbb571-c1ad-53a9-9fb5-d7fa04a55915', 2, '-ful', '充满……的'),
 ('9868e6b1-d93e-5b66-9e51-500d6eb4259e', 1, 'mis-', '错误'),
@@ -23886,7 +23907,7 @@ insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('8bf9b90e-02bf-534d-9753-e1549b6d328e', 1, 'ful-', '充满'),
 ('8bf9b90e-02bf-534d-9753-e1549b6d328e', 2, 'fill', '填满'),
 ('87e6b517-0deb-542b-8f5e-94b64ef12eaa', 1, 'ann', '年'),
-('87e6b517-0deb-542b-8f5e-94b64ef12eaa', 2, '-ual ……', '的'),
+('87e6b517-0deb-542b-8f5e-94b64ef12eaa', 2, '-ual', '……的'),
 ('8166d0f3-3857-5d47-a09e-02dac247e168', 1, 're-', '回'),
 ('8166d0f3-3857-5d47-a09e-02dac247e168', 2, 'flect', '弯曲'),
 ('53ee5bc3-cfc7-52fb-b33e-a37a27a87ae8', 1, 'em-', '使进入'),
@@ -23927,7 +23948,7 @@ insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('9cc9d964-4690-571e-b116-db8de7ea49bd', 3, '-ice', '名词词尾'),
 ('fc18f4fb-86d5-5bfb-a4de-4764d9aeb13d', 1, 'uni-', '一'),
 ('fc18f4fb-86d5-5bfb-a4de-4764d9aeb13d', 2, 'vers', '转'),
-('fc18f4fb-86d5-5bfb-a4de-4764d9aeb13d', 3, '-al ……', '的'),
+('fc18f4fb-86d5-5bfb-a4de-4764d9aeb13d', 3, '-al', '……的'),
 ('784bf0a7-dab4-520a-bad0-f7aec1b5e60e', 1, 'worth', '值得'),
 ('784bf0a7-dab4-520a-bad0-f7aec1b5e60e', 2, 'while', '时间'),
 ('1a24ed69-97eb-5225-a640-807b3abbef75', 1, 'de-', '向下'),
@@ -23947,16 +23968,16 @@ insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('0d383408-302e-5fff-9fef-804e484e3a97', 2, 'act', '行动'),
 ('14f0da20-929d-5df2-80f1-05cf76510a97', 1, 'un-', '无'),
 ('14f0da20-929d-5df2-80f1-05cf76510a97', 2, 'precedent', '先例'),
-('14f0da20-929d-5df2-80f1-05cf76510a97', 3, '-ed ……', '的'),
+('14f0da20-929d-5df2-80f1-05cf76510a97', 3, '-ed', '……的'),
 ('d982d234-d1e8-56b7-b683-dc0b1305d374', 1, 'de-', '离开'),
 ('d982d234-d1e8-56b7-b683-dc0b1305d374', 2, 'via', '路'),
 ('d982d234-d1e8-56b7-b683-dc0b1305d374', 3, '-ate', '使'),
 ('ae5ce7aa-3296-5772-a0eb-904005cacff3', 1, 'bene-', '好'),
 ('ae5ce7aa-3296-5772-a0eb-904005cacff3', 2, 'fic', '做'),
-('ae5ce7aa-3296-5772-a0eb-904005cacff3', 3, '-ial ……', '的'),
+('ae5ce7aa-3296-5772-a0eb-904005cacff3', 3, '-ial', '……的'),
 ('8f9e7b82-6659-51b7-b853-ad60639258fa', 1, 'demo', '人民'),
 ('8f9e7b82-6659-51b7-b853-ad60639258fa', 2, 'graph', '写'),
-('8f9e7b82-6659-51b7-b853-ad60639258fa', 3, '-ic ……', '的'),
+('8f9e7b82-6659-51b7-b853-ad60639258fa', 3, '-ic', '……的'),
 ('95e538ed-c32e-516d-b1d0-f1b4ce43c427', 1, 'out-', '超过'),
 ('95e538ed-c32e-516d-b1d0-f1b4ce43c427', 2, 'weigh', '重'),
 ('25772e06-d1b6-5972-a7a8-63d129bc3e2d', 1, 'in-', '向内'),
@@ -23967,7 +23988,7 @@ insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('221e7d04-fa6d-5e0b-ab16-2a123aa9be9c', 2, 'action', '行动'),
 ('90150045-fe02-5a55-8109-c9ffff3f0727', 1, 'mono-', '单一'),
 ('90150045-fe02-5a55-8109-c9ffff3f0727', 2, 'ton', '音调'),
-('90150045-fe02-5a55-8109-c9ffff3f0727', 3, '-ous ……', '的'),
+('90150045-fe02-5a55-8109-c9ffff3f0727', 3, '-ous', '……的'),
 ('f03c2ef8-282b-55bc-8f3b-ed6619b28a21', 1, 'work', '工作'),
 ('f03c2ef8-282b-55bc-8f3b-ed6619b28a21', 2, 'force', '力量'),
 ('c398a2e4-672e-58f1-96d8-7406821347fa', 1, 'under-', '在下面'),
@@ -23980,9 +24001,9 @@ insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('eb7ce043-fb83-52e6-a4a7-22a07780f0e7', 2, '-ain', '名词词尾'),
 ('4281cf69-c7d2-5533-8768-cd16c9db1648', 1, 'bi-', '二'),
 ('4281cf69-c7d2-5533-8768-cd16c9db1648', 2, 'lingu', '语言'),
-('4281cf69-c7d2-5533-8768-cd16c9db1648', 3, '-al ……', '的'),
+('4281cf69-c7d2-5533-8768-cd16c9db1648', 3, '-al', '……的'),
 ('555bbfa0-4985-5942-8c9f-a5f774970901', 1, 'psych', '心灵'),
-('555bbfa0-4985-5942-8c9f-a5f774970901', 2, '-ology ……', '学'),
+('555bbfa0-4985-5942-8c9f-a5f774970901', 2, '-ology', '……学'),
 ('99061b5d-9445-534c-af56-571961baefd2', 1, 'im-', '进入'),
 ('99061b5d-9445-534c-af56-571961baefd2', 2, 'migr', '迁移'),
 ('99061b5d-9445-534c-af56-571961baefd2', 3, '-ant', '人'),
@@ -23990,9 +24011,9 @@ insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('eb32e428-6e5e-5652-a598-5f432fb18cc4', 2, 'long', '长'),
 ('9cb728f1-cb38-588e-a368-1331b4b07ee2', 1, 'un', '一'),
 ('9cb728f1-cb38-588e-a368-1331b4b07ee2', 2, 'anim', '心灵'),
-('9cb728f1-cb38-588e-a368-1331b4b07ee2', 3, '-ous ……', '的'),
+('9cb728f1-cb38-588e-a368-1331b4b07ee2', 3, '-ous', '……的'),
 ('63d61bae-15c6-5266-9aec-00be54a6ea3e', 1, 'chron', '时间'),
-('63d61bae-15c6-5266-9aec-00be54a6ea3e', 2, '-ic ……', '的'),
+('63d61bae-15c6-5266-9aec-00be54a6ea3e', 2, '-ic', '……的'),
 ('1057701d-5a0e-5780-a2bd-396016d54567', 1, 'sur-', '超过'),
 ('1057701d-5a0e-5780-a2bd-396016d54567', 2, 'pass', '通过'),
 ('05d5d4d2-41c3-5372-b2ca-932d1cb2ffa7', 1, 'land', '土地'),
@@ -24016,12 +24037,12 @@ insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('8b7b2056-b894-5814-9b54-a07e38cb1908', 2, 'act', '行动'),
 ('85f9ce30-0b43-5726-9b68-024c1aa038b5', 1, 'equi-', '相等'),
 ('85f9ce30-0b43-5726-9b68-024c1aa038b5', 2, 'val', '价值'),
-('85f9ce30-0b43-5726-9b68-024c1aa038b5', 3, '-ent ……', '的'),
+('85f9ce30-0b43-5726-9b68-024c1aa038b5', 3, '-ent', '……的'),
 ('28f42c42-251e-557c-9403-1f76d5aa66e1', 1, 'arte', '技艺'),
 ('28f42c42-251e-557c-9403-1f76d5aa66e1', 2, 'fact', '做'),
 ('964c7e03-fe51-5029-be2e-3b9dc9cfcb18', 1, 'con-', '共同'),
 ('964c7e03-fe51-5029-be2e-3b9dc9cfcb18', 2, 'tempor', '时间'),
-('964c7e03-fe51-5029-be2e-3b9dc9cfcb18', 3, '-ary ……', '的'),
+('964c7e03-fe51-5029-be2e-3b9dc9cfcb18', 3, '-ary', '……的'),
 ('21d08cbb-1357-5ba3-9934-09ebca9942b9', 1, 'ex-', '出'),
 ('21d08cbb-1357-5ba3-9934-09ebca9942b9', 2, 'tract', '拉'),
 ('f0781d1e-2581-5451-8d48-272da8da7fef', 1, 'col-', '共同'),
@@ -24033,7 +24054,7 @@ insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('f1d94202-afb3-50d6-ad96-9632080ee07c', 2, 'revers', '反转'),
 ('f1d94202-afb3-50d6-ad96-9632080ee07c', 3, '-ible', '能……的'),
 ('6b33f7cb-a7a3-508c-bbec-3b57c25e0dc8', 1, 'archae', '古'),
-('6b33f7cb-a7a3-508c-bbec-3b57c25e0dc8', 2, '-ology ……', '学'),
+('6b33f7cb-a7a3-508c-bbec-3b57c25e0dc8', 2, '-ology', '……学'),
 ('18a59ac5-3701-58c6-8049-ac33733077d1', 1, 'pre-', '前'),
 ('18a59ac5-3701-58c6-8049-ac33733077d1', 2, 'cede', '走'),
 ('1ab3e9ca-5f07-5579-8d72-d0b519cffa54', 1, 'wild', '野生的'),
@@ -24044,7 +24065,7 @@ insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('f6caa98f-0326-5875-a0ff-5f873cb04ed8', 2, 'new', '新'),
 ('f6caa98f-0326-5875-a0ff-5f873cb04ed8', 3, '-able', '能……的'),
 ('4e60262a-256f-5ca2-9576-8463a95b0aec', 1, 'sedent', '坐'),
-('4e60262a-256f-5ca2-9576-8463a95b0aec', 2, '-ary ……', '的'),
+('4e60262a-256f-5ca2-9576-8463a95b0aec', 2, '-ary', '……的'),
 ('f29e53aa-1868-58dc-b620-fb34028ff8fa', 1, 're-', '再'),
 ('f29e53aa-1868-58dc-b620-fb34028ff8fa', 2, 'in-', '使'),
 ('f29e53aa-1868-58dc-b620-fb34028ff8fa', 3, 'force', '力量'),
@@ -24082,7 +24103,7 @@ insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('7c1a3dd2-a11e-555a-863e-64ee639274b7', 3, '-ate', '使'),
 ('8279de55-de3b-5460-adbe-a150451e32e7', 1, 'epi-', '在……之中'),
 ('8279de55-de3b-5460-adbe-a150451e32e7', 2, 'dem', '人民'),
-('8279de55-de3b-5460-adbe-a150451e32e7', 3, '-ic ……', '的'),
+('8279de55-de3b-5460-adbe-a150451e32e7', 3, '-ic', '……的'),
 ('ed9828a1-96d3-539a-b0d2-1bf87220cab5', 1, 'main', '主要的'),
 ('ed9828a1-96d3-539a-b0d2-1bf87220cab5', 2, 'stream', '水流'),
 ('a62dcd72-3cbb-5ab7-8df3-dfb57f56f76d', 1, 'with-', '对抗'),
@@ -24096,17 +24117,17 @@ insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('8d6ba64f-6904-5728-9f77-aaffd6c8bfb3', 2, 'rupt', '断裂'),
 ('b7b8b4ab-fe1d-5e00-a5ef-6e175cabf847', 1, 'an-', '无'),
 ('b7b8b4ab-fe1d-5e00-a5ef-6e175cabf847', 2, 'onym', '名字'),
-('b7b8b4ab-fe1d-5e00-a5ef-6e175cabf847', 3, '-ous ……', '的'),
+('b7b8b4ab-fe1d-5e00-a5ef-6e175cabf847', 3, '-ous', '……的'),
 ('54721b12-f001-5ada-a81c-14c0e4847af8', 1, 'pest', '害虫'),
 ('54721b12-f001-5ada-a81c-14c0e4847af8', 2, '-cide', '杀'),
 ('59557d9b-c6a0-56b9-9fc6-f1b606bd3228', 1, 'under-', '不足'),
 ('59557d9b-c6a0-56b9-9fc6-f1b606bd3228', 2, 'estimate', '估计'),
 ('9c40c1db-ac90-5771-b42b-89155819e493', 1, 'nocturn', '夜间'),
-('9c40c1db-ac90-5771-b42b-89155819e493', 2, '-al ……', '的'),
+('9c40c1db-ac90-5771-b42b-89155819e493', 2, '-al', '……的'),
 ('f526d733-d8df-57eb-b067-1f75009e6051', 1, 'infra-', '在下'),
 ('f526d733-d8df-57eb-b067-1f75009e6051', 2, 'structure', '结构'),
 ('88c7afa7-ed7b-5915-939f-2487f3bbc551', 1, 'cognit', '认知'),
-('88c7afa7-ed7b-5915-939f-2487f3bbc551', 2, '-ive ……', '的'),
+('88c7afa7-ed7b-5915-939f-2487f3bbc551', 2, '-ive', '……的'),
 ('3c9c3d78-e621-52ec-b29d-2a0f5df1c25c', 1, 'con-', '共同'),
 ('3c9c3d78-e621-52ec-b29d-2a0f5df1c25c', 2, 'sens', '感觉'),
 ('3c9c3d78-e621-52ec-b29d-2a0f5df1c25c', 3, '-us', '名词词尾'),
@@ -24140,6 +24161,6 @@ insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('8ea8a23f-746f-5d39-b017-a4724ec90105', 2, 'urb', '城市');
 
 insert into public.content_versions (content_key, content_version) values
-('vocabulary', '8d1d214a2d41086b'),
+('vocabulary', '955879b1959d8543'),
 ('phrases_v6', '31b42ef1ba81a17f')
 on conflict (content_key) do update set content_version = excluded.content_version;

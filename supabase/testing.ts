@@ -1,20 +1,17 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
 import { PGlite } from '@electric-sql/pglite'
-
-const folder = new URL('./', import.meta.url)
+import { copyDatabase } from '../server/data.ts'
+import { readSchema } from '../server/schema.ts'
 
 /** What a procedure answers: looked into freely, compared as it is. */
 export interface Answer {
   [name: string]: Answer
 }
 
-/** A database with the migrations applied, and a way to ask it as somebody. */
+/** A database with the migrations applied but without content, and a way to ask it as somebody. */
 export async function openDatabase() {
-  const db = new PGlite()
-  await db.exec(readFileSync(new URL('../server/prelude.sql', folder), 'utf8'))
-  for (const name of readdirSync(new URL('migrations/', folder)).sort()) {
-    await db.exec(readFileSync(new URL(`migrations/${name}`, folder), 'utf8'))
-  }
+  const schema = readSchema(fileURLToPath(new URL('./', import.meta.url)))
+  const db = await PGlite.create(await copyDatabase({ ...schema, seed: null }))
 
   /** Runs a statement with the rights of a person, or of a guest; `keep` false takes its changes back. */
   async function as<T = Record<string, unknown>>(person: string | null, sql: string, values: unknown[] = [], keep = true) {
