@@ -21,12 +21,21 @@ async function enterAsGuest(options = PHONE as object) {
   return page
 }
 
+/** On a mouse that has one; the browser itself goes back, too, unless the page prevents it. */
+async function pressBackButton(page: Page) {
+  const devtools = await page.context().newCDPSession(page)
+  const press = (type: 'mousePressed' | 'mouseReleased') =>
+    devtools.send('Input.dispatchMouseEvent', { type, x: 600, y: 600, button: 'back', clickCount: 1 })
+  await press('mousePressed')
+  await press('mouseReleased')
+}
+
 test('a step back leads to the same page, whatever asks for it', async () => {
   const page = await enterAsGuest(DESKTOP)
   const ways: Record<string, () => Promise<unknown>> = {
     browser: () => page.goBack(),
     keyboard: () => page.keyboard.press('Alt+ArrowLeft'),
-    mouse: () => page.evaluate(() => document.dispatchEvent(new MouseEvent('auxclick', { button: 3, bubbles: true, cancelable: true }))),
+    mouse: () => pressBackButton(page),
     screen: () => control(page, '返回上一级').click(),
   }
   for (const [way, back] of Object.entries(ways)) {
@@ -51,6 +60,26 @@ test('a step back leads to the same page, whatever asks for it', async () => {
   await page.goBack()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(await page.locator('.nav-btn.active').textContent()).toBe('首页')
+  await page.context().close()
+})
+
+test('what was typed into a sheet outlives a text that lies above it, and a selection that ends outside', async () => {
+  const page = await site.open(PHONE)
+  await control(page, '登录').click()
+  const email = page.getByLabel('邮箱')
+  await email.fill('lin@example.com')
+  await control(page, '用户协议').click()
+  const sheets = page.getByRole('dialog')
+  expect(await sheets.count()).toBe(2)
+  await page.goBack()
+  await expect.poll(() => sheets.count()).toBe(1)
+  await email.hover()
+  await page.mouse.down()
+  await page.mouse.move(20, 20)
+  await page.mouse.up()
+  expect(await email.inputValue()).toBe('lin@example.com')
+  await page.mouse.click(20, 20)
+  expect(await sheets.count()).toBe(0)
   await page.context().close()
 })
 

@@ -2,7 +2,7 @@ import { keepFirstFrame } from '../account/home.ts'
 import { followOtherTabs } from '../account/sign-in.ts'
 import { followDeletion } from '../account/wipe.ts'
 import { cloud } from '../cloud/cloud.ts'
-import { syncDesktopToolbar } from '../core/dialogs.ts'
+import { notePress, syncDesktopToolbar } from '../core/dialogs.ts'
 import { noteInteraction } from '../core/idle.ts'
 import { content } from '../core/markup.ts'
 import { handleNavigationBack } from '../core/navigate.ts'
@@ -32,11 +32,12 @@ export function installListeners() {
   document.addEventListener('change', handleChange)
   document.addEventListener('submit', handleSubmit)
   document.addEventListener('keydown', handleDocumentKeydown)
-  // The mouse's back button.
-  document.addEventListener('auxclick', event => {
+  // The mouse's back button. Browsers go back themselves when it is let go, unless that is prevented; a later event is too late.
+  document.addEventListener('mouseup', event => {
     if (event.button === 3 && handleNavigationBack('mouse')) event.preventDefault()
   })
 
+  document.addEventListener('pointerdown', notePress)
   document.addEventListener('pointerdown', beginQuickSwipeGesture)
   document.addEventListener('pointermove', moveQuickSwipeGesture, { passive: false })
   document.addEventListener('pointerup', event => finishQuickSwipeGesture(event))

@@ -26,6 +26,7 @@ const layers: Layer[] = []
 let titles = 0
 
 const top = () => layers.at(-1)
+export const openLayers = () => layers.length
 export const dialogOpen = () => layers.length > 0
 
 /** Opens a sheet. An element in it with `autofocus` gets the focus, else the sheet itself. */
@@ -97,8 +98,14 @@ export function syncDesktopToolbar() {
   armBrowserBackGuard()
 }
 
+/** Whether the last press began in a sheet. */
+let pressedInside = false
+export function notePress({ target }: Event) {
+  pressedInside = target instanceof Element && target.closest('.sheet') !== null
+}
+
 export const closeCommands: Command[] = [{ on: '[data-action="modal-close"]', run: () => dismissTopLayer('button') }]
-/** The dimmed page around a sheet; tried last. */
+/** The dimmed page around a sheet; tried last. Text that is selected in the sheet may be let go out there: that is no click. */
 export const backdropCommands: Command[] = [
-  { on: '.modal', when: (layer, event) => event.target === layer, run: () => dismissTopLayer('backdrop') },
+  { on: '.modal', when: (layer, event) => event.target === layer && !pressedInside, run: () => dismissTopLayer('backdrop') },
 ]

@@ -1,5 +1,5 @@
 import { reopenStudyPreviews, studyPreviewReturnStack } from './borrowed.ts'
-import { dialogOpen, dismissTopLayer } from './dialogs.ts'
+import { dialogOpen, openLayers } from './dialogs.ts'
 import { handleNavigationBack, navigateTo } from './navigate.ts'
 import { isGuestMode, isRoute, type Route, roleCanOpenRoute, row } from './routes.ts'
 import { type RouteContext, state } from './state.ts'
@@ -25,7 +25,8 @@ interface Snapshot {
   commonAppendixId: string | null
   ownerId: string
   accessMode: 'auth' | 'guest'
-  overlayOpen: boolean
+  /** How many sheets lie above the page: each is a step of its own. */
+  sheets: number
   previewFrames: number[]
 }
 /** What the page writes into an entry of the browser's history, beside the keys of others. */
@@ -63,7 +64,7 @@ export function browserNavigationSnapshot(): Snapshot {
     commonAppendixId,
     ownerId: String(state.cloudProfile?.id ?? ''),
     accessMode: isGuestMode() ? 'guest' : 'auth',
-    overlayOpen: dialogOpen(),
+    sheets: openLayers(),
     previewFrames: studyPreviewReturnStack.map(frame => frame.id),
   })
 }
@@ -88,8 +89,9 @@ export function armBrowserBackGuard() {
     const previews = next.previewFrames.length - (previous.previewFrames?.length ?? 0)
     const moved = previous.route !== next.route || previews !== 0
     if (move === 'collapse' && moved) return collapse()
-    if (previous.overlayOpen && !next.overlayOpen && previews <= 0) return collapse()
-    const push = moved || (next.overlayOpen && !previous.overlayOpen)
+    const sheets = next.sheets - (previous.sheets || 0)
+    if (sheets < 0 && previews <= 0) return collapse()
+    const push = moved || sheets > 0
     // Browsers refuse a page that writes its history too often.
     if (push || JSON.stringify(next) !== JSON.stringify(previous)) write(next, push)
     else move = null
@@ -163,12 +165,14 @@ function arrive(arrived: Entry) {
       return
     }
   }
-  const closed = departed.quilloraRouteSnapshot?.overlayOpen && !arrived.quilloraRouteSnapshot?.overlayOpen
-  if (closed && follow(() => dismissTopLayer('browser'))) return
-  if (guarded) {
-    if (!follow(() => restoreBrowserNavigationSnapshot(arrived.quilloraRouteSnapshot)))
-      rewrite({ ...arrived, quilloraNavigation: ROOT, quilloraRouteSnapshot: undefined })
-  } else if (!follow(() => handleNavigationBack('browser'))) leave()
+  const { quilloraRouteSnapshot: snapshot } = arrived
+  if (!guarded) {
+    if (!follow(() => handleNavigationBack('browser'))) leave()
+  } else if (!follow(() => restoreBrowserNavigationSnapshot(snapshot))) {
+    // A sheet that was closed doesn't open again.
+    if (snapshot?.sheets) collapse()
+    else rewrite({ ...arrived, quilloraNavigation: ROOT, quilloraRouteSnapshot: undefined })
+  }
 }
 
 function rewrite(changed: Entry) {

@@ -104,10 +104,7 @@ export function exitStudyImmediately() {
   render()
 }
 
-export const routeCommands: Command[] = [
-  { on: '.icon-btn[data-route]', run: () => handleNavigationBack('ui') },
-  { on: '[data-route]', run: control => navigateTo(control.dataset.route ?? '') },
-]
+export const routeCommands: Command[] = [{ on: '[data-route]', run: control => navigateTo(control.dataset.route ?? '') }]
 export const backCommands: Command[] = [
   { on: '[data-action="navigate-back"], [data-action="exit-study"]', run: () => handleNavigationBack('ui') },
 ]
