@@ -79,7 +79,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
   const { db, keys, close } = await openData(dataDir, supabase)
   const backend = await createBackend(db, keys, supabase, url)
   const configuration = localConfiguration(keys.publishableKey)
-  const vite = page === 'dev' ? await (await import('./dev.ts')).startVite(ROOT, server) : null
+  const vite = page === 'dev' ? await (await import('./dev.ts')).startVite(ROOT, server, dataDir) : null
   const files = page === 'built' ? createPage(join(ROOT, 'dist')) : null
 
   const answer: Answer = async (request, response) => {
