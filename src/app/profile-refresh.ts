@@ -96,6 +96,7 @@ export async function refreshCloudProfile(pull = true, { forceFullSync = false }
   // The session has ended before anything of the account was on the page.
   if (latestRefresh() && !cloud.session) return leaveWithoutSession()
   if (!isCurrent()) return
+  if (!failed) state.ui.lastSyncedAt = Date.now()
   finish(first)
   if (!failed) return flushCloudSync()
   if (hasSyncableCloudChanges()) scheduleCloudSync(RETRY_MS)

@@ -3,6 +3,7 @@ import { refreshCloudProfile } from '../app/profile-refresh.ts'
 import { start } from '../app/start.ts'
 import { features } from '../core/features.ts'
 import { learningCommitSettled } from '../core/idle.ts'
+import { navigateTo } from '../core/navigate.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { startupPending } from '../core/startup.ts'
 import { type StudyMode, state } from '../core/state.ts'
@@ -60,6 +61,9 @@ export async function study(mode: StudyMode, count: number): Promise<string[]> {
   }
   return taken
 }
+
+/** Looks no more at the words: no study time is counted. */
+export const rest = () => navigateTo('home')
 
 export const mark = () => toggleManualMaster(WORDS[Math.floor(Math.random() * 12)])
 

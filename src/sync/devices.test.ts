@@ -153,9 +153,9 @@ async function simulate(seed: number) {
 
   const answered: Record<string, number> = {}
   for (let day = 0; day < 30; day++) {
-    for (let turn = 0; turn < 3; turn++) {
+    for (let turn = 0; turn < 2; turn++) {
       const device = pick(devices)
-      const time = began + day * DAY + (turn * 5 + 1) * HOUR
+      const time = began + day * DAY + (turn * 9 + Math.floor(random() * 8)) * HOUR
       const step = `${day}.${turn}`
       await device.at(time, step)
       if (chance(0.25)) await device.setLine({ online: chance(0.6) })
@@ -173,6 +173,7 @@ async function simulate(seed: number) {
   const later = began + 32 * DAY
   for (const device of devices) {
     await device.at(later, 'last')
+    await device.call('rest')
     await device.setLine({ good: true, online: true })
     await device.release()
   }
@@ -203,6 +204,7 @@ test('what is learned offline arrives when the network returns, and the next ref
 
   await phone.page.context().setOffline(true)
   expect(await phone.call('study', 'new', 4)).toHaveLength(4)
+  await phone.call('rest')
   expect(await status()).toBe('待同步')
   await expect.poll(status, { timeout: 30_000 }).toBe('同步失败')
   await phone.page.context().setOffline(false)

@@ -60,7 +60,6 @@ async function flush(run: SyncRun) {
     await oneAtATime(run.ownerId, () => sendAll(run))
     if (!run.isCurrent()) return
     failures = 0
-    state.ui.lastSyncedAt = Date.now()
     tell('synced')
     if (hasSyncableCloudChanges()) scheduleCloudSync()
   } catch (error) {
@@ -98,6 +97,7 @@ async function sendAll(run: SyncRun) {
   await sendMarks(run)
   await sendDays(run)
   await sendSettings(run)
+  state.ui.lastSyncedAt = Date.now()
 }
 
 async function sendStatusEvents(run: SyncRun) {

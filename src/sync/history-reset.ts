@@ -68,7 +68,8 @@ async function reconcile(run: SyncRun, forced: boolean): Promise<boolean> {
   for (;;) {
     const release = await claimLearningCommit()
     try {
-      run.assertCurrent()
+      // Another page may have taken answers since: what is replaced must hold them.
+      await run.after(adoptOtherPages())
       const fresh = state.pendingSync.learningEvents.filter(event => !verdicts.judged.has(event.event_id))
       if (fresh.length === 0 && !daysUnderWay().length) {
         await rebuild(run, resetAt, history, verdicts, books, entries)
