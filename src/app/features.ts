@@ -11,13 +11,20 @@ import * as homeSnapshot from '../study/home-snapshot.ts'
 import { renderQuick } from '../study/quick-page.ts'
 import { studyPage } from '../study/screen.ts'
 import * as studyTimer from '../study/timer.ts'
+import { scheduleNextStudyPrefetch } from '../study/warmups.ts'
 import * as flush from '../sync/flush.ts'
 import * as profileRefresh from './profile-refresh.ts'
 
+/** For a page from which studying begins. */
+const preparing = (draw: () => void) => () => {
+  draw()
+  scheduleNextStudyPrefetch()
+}
+
 /** One line for each page: what draws it, what leaving it ends, what on it takes a step back. */
 const pages: Features['pages'] = {
-  home: { draw: () => renderHome(startupPending() ? cachedHomeFirstFrame() : null) },
-  books: { draw: renderBooks },
+  home: { draw: preparing(() => renderHome(startupPending() ? cachedHomeFirstFrame() : null)) },
+  books: { draw: preparing(renderBooks) },
   me: { draw: renderMe },
   study: studyPage,
   quick: { draw: renderQuick },

@@ -93,14 +93,9 @@ interface Prefetch {
   key: string
   timer: ReturnType<typeof setTimeout>
   abort: AbortController
-  /** Null while it is only scheduled. */
-  running: Promise<unknown> | null
 }
 let prefetch: Prefetch | null = null
 let completedKey = ''
-
-/** The prefetch that is scheduled or running. */
-export const backgroundPrefetch = (): Pick<Prefetch, 'key' | 'running'> | null => prefetch
 
 export function cancelBackgroundPrefetch() {
   if (!prefetch) return
@@ -115,13 +110,12 @@ export function runBackgroundPrefetch(key: string, operation: (signal: AbortSign
   if (!state.cloudProfile || isGuestMode() || prefetch?.key === key || completedKey === key) return
   cancelBackgroundPrefetch()
   const abort = new AbortController()
-  const mine: Prefetch = { key, abort, running: null, timer: setTimeout(run, 1200) }
+  const mine: Prefetch = { key, abort, timer: setTimeout(run, 1200) }
   prefetch = mine
 
   async function run() {
     try {
-      mine.running = operation(abort.signal)
-      await mine.running
+      await operation(abort.signal)
       if (!abort.signal.aborted) completedKey = key
     } catch (error) {
       if (!abort.signal.aborted) console.warn('Background prefetch failed', error)

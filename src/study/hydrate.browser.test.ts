@@ -9,6 +9,7 @@ import { beginStudySession } from './begin.ts'
 import { studyContentForQueueItem } from './content.ts'
 import { currentStudyItem } from './session.ts'
 import { openLearner } from './study.fixture.ts'
+import { scheduleNextStudyPrefetch } from './warmups.ts'
 
 const notice = () => document.getElementById('toast')?.textContent
 
@@ -41,4 +42,16 @@ it('stays where it is when there is no content to ask for', async () => {
   await beginStudySession('review')
   expect(notice()).toBe('到期内容尚未缓存，请联网后重试')
   expect(state).toMatchObject({ route: 'home', study: { session: null } })
+})
+
+it('begins without a network with what was fetched while the home page was shown', async () => {
+  learnElsewhere('near')
+  const row = { word_id: 'near', lemma: 'nearby', raw_meaning: 'adj. 附近的', wordbook_id: 'b4' } as unknown as LearningWordRow
+  const content = vi.spyOn(cloud, 'getLearningItemsByIds').mockResolvedValue({ words: [row], phrases: [] })
+  const details = vi.spyOn(cloud, 'getWordStudyDetails').mockRejectedValue(new TypeError('Failed to fetch'))
+  scheduleNextStudyPrefetch()
+  await vi.waitFor(() => expect(details.mock.lastCall?.[0], "the day's new words").toHaveLength(3), { timeout: 5000 })
+  content.mockRejectedValue(new TypeError('Failed to fetch'))
+  await beginStudySession('review')
+  expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ word: 'nearby' })
 })
