@@ -109,6 +109,8 @@ test('requests that make no sense get an answer, and the next one too', async ()
   expect(await status('/functions/v1/..%2f..%2fserver')).toBe(401)
   expect(await status('/auth/v1/user', { headers: { Authorization: `Bearer ${HEADER}.e30.${'é'.repeat(43)}` } })).toBe(401)
   const zero = { email: `${crypto.randomUUID()}@example.com`, password: '123456', data: { display_name: '\0' } }
+  const deep = `{"email":"a@b.cd","password":"123456","data":{"a":${'['.repeat(9000)}${']'.repeat(9000)}}}`
+  expect(await status('/auth/v1/signup', { method: 'POST', body: deep })).toBe(400)
   const slow = { email: `a@${'.'.repeat(300_000)}@`, password: '123456' }
   for (const body of [[], zero, slow]) expect(await status('/auth/v1/signup', { method: 'POST', body: JSON.stringify(body) })).toBe(400)
   expect(await status('/auth/v1/signup', { method: 'POST', body: new Uint8Array(25 * 1024 * 1024) }).catch(() => 413)).toBe(413)

@@ -113,6 +113,7 @@ function refusalReply(error: unknown): Reply {
   if (error instanceof Refusal) return json(error.body, error.status)
   // A value that Postgres can't take, such as a text with a zero byte.
   if (error instanceof DatabaseError && error.code.startsWith('22')) return json({ message: error.message }, 400)
+  if (error instanceof RangeError) return json({ message: 'The request is nested too deeply' }, 400)
   console.error(error)
   return json({ message: 'The server failed' }, 500)
 }
