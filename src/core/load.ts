@@ -134,8 +134,6 @@ function studyFrom(saved: Loose, defaults: State['study']): State['study'] {
     phase: oneOf(PHASES, saved.phase) ?? (saved.feedback ? 'FEEDBACK' : 'QUESTION'),
     originRoute: isRoute(saved.originRoute) ? saved.originRoute : defaults.originRoute,
     newQueueIds: list<string>(saved.newQueueIds),
-    // Only the start of a session sets it, and no session is starting now.
-    deferRuntimeSave: false,
   }
   if (study.phase === 'ITEM_STUDY' && !study.feedback && !study.previewOnly) {
     study.phase = 'QUESTION'

@@ -134,7 +134,6 @@ export function saveState() {
   state.schemaVersion = STATE_SCHEMA_VERSION
   state.stateSavedAt = Date.now()
   saves += 1
-  if (state.study.deferRuntimeSave) return
   if (held) missed = true
   else if (webStoreReady()) storeWebRuntimeCache()
   else writeCopy(savedState())

@@ -161,7 +161,6 @@ const accountDefaults = () => ({
     newQueueStudyDay: null as string | null,
     newQueueScope: '',
     newQueueIds: [] as string[],
-    deferRuntimeSave: false,
     sessionCheckpoint: null as SessionCheckpoint | null,
   },
   quick: {
