@@ -81,6 +81,11 @@ test('an account from its first day to its last', async () => {
   await look('gate')
   await button(page, '创建账号').click()
   await look('register')
+  // The Tab key stays in the sheet: before its first control comes its last.
+  for (let i = 0; i < 2; i++) await page.keyboard.press('Shift+Tab')
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('《境外处理说明》')
+  await page.keyboard.press('Tab')
+  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe('关闭')
   for (const [text, sections] of Object.entries({ 用户协议: 8, 隐私政策: 10, 境外处理说明: 2 })) {
     await button(page, `《${text}》`).click()
     expect(await sheet(page, text).getByRole('heading', { level: 3 }).count()).toBe(sections)

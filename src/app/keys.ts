@@ -1,5 +1,5 @@
 import { handleMeKey } from '../account/me.ts'
-import { dismissTopLayer } from '../core/dialogs.ts'
+import { dismissTopLayer, tabInSheet } from '../core/dialogs.ts'
 import { handleNavigationBack } from '../core/navigate.ts'
 import { handleQuickKey } from '../study/quick-page.ts'
 import { handleDesktopStudyEnter, handleStudyOptionShortcut } from '../study/shortcuts.ts'
@@ -12,6 +12,7 @@ const rows: ((event: KeyboardEvent) => boolean)[] = [
   handleDesktopStudyEnter,
   handleStudyOptionShortcut,
   event => event.key === 'Escape' && dismissTopLayer('keyboard'),
+  tabInSheet,
   event =>
     ((event.altKey && event.key === 'ArrowLeft' && !editing(event)) || event.key === 'BrowserBack') && handleNavigationBack('keyboard'),
   handleQuickKey,

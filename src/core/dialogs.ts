@@ -80,6 +80,19 @@ export function dismissTopLayer(source: BackSource): boolean {
   return true
 }
 
+const CONTROLS = ':is(button, input, select, textarea):enabled, a[href], [tabindex="0"]'
+
+/** The Tab key goes round in the top sheet. */
+export function tabInSheet({ key, shiftKey, target }: KeyboardEvent): boolean {
+  if (key !== 'Tab') return false
+  const controls = [...(top()?.root.querySelectorAll<HTMLElement>(CONTROLS) ?? [])].filter(control => control.checkVisibility())
+  const at = controls.indexOf(target as HTMLElement)
+  const end = shiftKey ? 0 : controls.length - 1
+  if (controls.length === 0 || (at >= 0 && at !== end)) return false
+  controls.at(shiftKey ? -1 : 0)?.focus()
+  return true
+}
+
 /** What lies under a sheet can't be reached. */
 function layersChanged() {
   for (const { root } of layers) root.inert = root !== top()?.root
