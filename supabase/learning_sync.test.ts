@@ -110,7 +110,7 @@ test('the newest progress stands, whenever it arrives', async () => {
 
 test('a batch is applied whole, once, or not at all', async () => {
   const daily = day({ p_delta: { total_actions: 2 } })
-  const first = await sync([progress(2, at(10))], [event('a', 2), event('b', 2)], daily)
+  const first = await sync([progress(2, at(10))], [event('a', 2), event('b', 2, { response_time_ms: Date.now() })], daily)
   expect(first.daily).toMatchObject({ user_id: learner, study_date: '2026-03-01', total_actions: 2 })
   // The answer was lost: the device sends it again, with what came since.
   const again = await sync([progress(2, at(11)), progress(3, at(11))], [event('b', 2), event('c', 3)], daily)
@@ -151,6 +151,7 @@ test('days add up over devices', async () => {
       { study_seconds: 205, total_actions: 5 },
     ],
     [{ p_floor: { study_seconds: 100 }, p_delta: { study_seconds: -50 } }, { study_seconds: 205 }],
+    [{ p_delta: { wrong_answers: 1e12 } }, { wrong_answers: 1e8 }],
   ]
   for (const [sent, daily] of steps) expect((await send(sent)).daily, JSON.stringify(sent)).toMatchObject(daily)
 

@@ -221,7 +221,8 @@ end $$;
 create trigger c_fill_word_key before insert or update on public.user_word_progress for each row
   when (new.word_key = '') execute function private.fill_word_key();
 
--- Answers. `created_at` is the learner's clock, `updated_at` the server's.
+-- Answers. `created_at` is the learner's clock, `updated_at` the server's. A question may stand open for months, or the clock may have
+-- been set meanwhile: the response time has room for that.
 create table public.learning_events (
   event_id text primary key,
   user_id uuid not null references public.profiles (id) on delete cascade,
@@ -236,7 +237,7 @@ create table public.learning_events (
   presented_distractor_word_ids text[] not null default '{}',
   first_attempt_correct boolean not null,
   question_result text not null default '',
-  response_time_ms integer not null default 0,
+  response_time_ms bigint not null default 0,
   explored_wrong_option_ids text[] not null default '{}',
   viewed_correct_detail boolean not null default false,
   source_user_wordbook_id uuid,
@@ -261,7 +262,7 @@ create table public.phrase_learning_events (
   first_clicked_option_phrase_id text not null default '',
   first_attempt_correct boolean not null,
   question_result text not null default '',
-  response_time_ms integer not null default 0,
+  response_time_ms bigint not null default 0,
   explored_wrong_option_ids text[] not null default '{}',
   viewed_correct_detail boolean not null default false,
   source_user_wordbook_id uuid,
@@ -286,7 +287,7 @@ create table public.user_unmatched_learning_events (
   selected_word_id uuid,
   selected_user_entry_id uuid,
   first_attempt_correct boolean not null,
-  response_time_ms integer not null default 0,
+  response_time_ms bigint not null default 0,
   error_type text,
   voided_at timestamptz,
   merged_word_id uuid references public.words (id),

@@ -1,8 +1,9 @@
 -- What devices send and ask when they bring learning records together. Everything may arrive twice.
 
+-- A count that a device sent. One beyond reason, as a wrong clock makes it, must not hold up the rest.
 create function private.counted(p_counts jsonb, p_name text) returns integer
 language sql immutable set search_path = '' as $$
-  select coalesce(greatest(round((p_counts ->> p_name)::numeric), 0), 0)::integer
+  select least(greatest(round((p_counts ->> p_name)::numeric), 0), 100000000)::integer
 $$;
 
 -- Adds what a device counted since its last increment to the caller's day, once for each batch id. `p_floor` is what the day must
