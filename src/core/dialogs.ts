@@ -29,7 +29,7 @@ const top = () => layers.at(-1)
 export const openLayers = () => layers.length
 export const dialogOpen = () => layers.length > 0
 
-/** Opens a sheet. An element in it with `autofocus` gets the focus, else the sheet itself. */
+/** Opens a sheet. An element in it with `autofocus` gets the focus, a field with its text selected; else the sheet itself. */
 export function openDialog(title: string, body: Markup, options: DialogOptions = {}): HTMLElement {
   const name = options.layer ?? 'modal'
   const id = `dialogTitle${++titles}`
@@ -48,6 +48,7 @@ export function openDialog(title: string, body: Markup, options: DialogOptions =
   layersChanged()
   const first = root.querySelector<HTMLElement>('[autofocus]') ?? root.querySelector<HTMLElement>('.sheet')
   first?.focus({ preventScroll: true })
+  if (first instanceof HTMLInputElement) first.select()
   return root
 }
 
