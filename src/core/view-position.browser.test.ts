@@ -43,7 +43,10 @@ test('a redraw keeps the place, what was typed and the focus', async () => {
   expect(field('box').checked).toBe(true)
   expect((document.activeElement as HTMLElement).dataset.action).toBe('save')
   expect([window.scrollY, document.querySelector('[data-scroll]')?.scrollTop]).toEqual([700, 300])
+  render()
+  window.scrollTo(0, 100)
   await frames()
+  expect(window.scrollY, 'a command that goes on elsewhere').toBe(100)
 
   field('search').focus()
   field('search').setSelectionRange(2, 4)

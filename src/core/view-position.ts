@@ -182,10 +182,11 @@ export function keepPlace() {
     if (same) inputs?.()
     if (fits(position)) {
       restore(position)
-      // Once more when the new page has its layout.
+      const { scrollY } = window
+      // Once more when the new page has its layout, unless it was put somewhere else meanwhile.
       frame = requestAnimationFrame(() => {
         frame = 0
-        if (fits(position)) restore(position)
+        if (fits(position) && window.scrollY === scrollY) restore(position)
       })
     } else window.scrollTo({ top: 0, left: 0, behavior: 'instant' })
     // A control that is gone leaves the focus at the page's beginning, not at the document's.
