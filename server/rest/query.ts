@@ -41,8 +41,6 @@ export interface Query {
   offset: number
 }
 
-const RESERVED = new Set(['select', 'order', 'limit', 'offset', 'on_conflict', 'columns'])
-
 const malformed = (what: string, text: string) =>
   new Refusal(400, { code: 'PGRST100', message: `"failed to parse ${what} (${text})"`, details: null, hint: null })
 
@@ -50,8 +48,7 @@ const malformed = (what: string, text: string) =>
 export function parseQuery(parameters: URLSearchParams, skip: ReadonlySet<string> = new Set()): Query {
   const root = parseSelect(parameters.get('select') || '*')
   for (const [key, value] of parameters) {
-    if (RESERVED.has(key) && !['order', 'limit', 'offset'].includes(key)) continue
-    if (skip.has(key)) continue
+    if (key === 'select' || key === 'on_conflict' || skip.has(key)) continue
     const path = key.split('.')
     let last = path.pop()!
     let negated = false
