@@ -7,6 +7,7 @@ import { navigateTo } from '../core/navigate.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { startupPending } from '../core/startup.ts'
 import { type StudyMode, state } from '../core/state.ts'
+import { COUNTERS } from '../engine/daily-sync.ts'
 import { DAY_MS, getCurrentStudyDay } from '../engine/study-day.ts'
 import { libraryStatus, WORDS } from '../learning/current-book.ts'
 import { selectStudyBook } from '../library/book.ts'
@@ -84,27 +85,31 @@ export async function changeSetting() {
   }
 }
 
-const COUNTERS = [
-  ...['newLearned', 'reviewActions', 'newPhrases', 'phraseReviewActions', 'totalActions', 'correctAnswers', 'wrongAnswers'],
-  ...['phraseTotalActions', 'phraseCorrectAnswers', 'phraseWrongAnswers', 'studySeconds', 'phraseStudySeconds'],
-] as const
+const DISTINCT = {
+  newLearned: 'new_words',
+  reviewActions: 'reviewed_words',
+  newPhrases: 'new_phrases',
+  phraseReviewActions: 'reviewed_phrases',
+}
 
-/** What the device knows, as far as the backend does. */
+/** What the device knows, in the backend's columns. */
 export function view() {
   const { progress, marks, activity, pendingSync } = state
-  const sorted = <T>(record: Record<string, T>, of: (value: T, key: string) => unknown) =>
-    Object.fromEntries(
-      Object.keys(record)
-        .sort()
-        .map(key => [key, of(record[key], key)]),
-    )
-  const counted = sorted(activity, record => Object.fromEntries(COUNTERS.map(name => [name, record[name as 'newLearned']])))
+  const days = Object.entries(activity).map(([day, record]) => {
+    const counts = [...COUNTERS, ...Object.entries(DISTINCT)].map(([name, column]) => [column, record[name as 'newLearned']])
+    return [day, Object.fromEntries(counts)] as const
+  })
   return {
-    progress: sorted(progress, (_, key) => ({ ...toCloudProgressRow(key), updated_at: null })),
-    marks: sorted({ ...marks.words, ...marks.phrases }, ({ isMasteredOverride, updatedAt }) => [isMasteredOverride, updatedAt]),
+    progress: Object.fromEntries(Object.keys(progress).map(key => [key, toCloudProgressRow(key)])),
+    marks: Object.fromEntries(
+      Object.entries({ ...marks.words, ...marks.phrases }).map(([id, { isMasteredOverride, updatedAt }]) => [
+        id,
+        [isMasteredOverride, updatedAt],
+      ]),
+    ),
     settings: cloudSettingsRow(),
     // The page makes an empty record for a day on which it only looks.
-    days: Object.fromEntries(Object.entries(counted).filter(([, counts]) => Object.values(counts as object).some(Boolean))),
+    days: Object.fromEntries(days.filter(([, counts]) => Object.values(counts).some(Boolean))),
     waiting: structuredClone(pendingSync),
     status: syncStatusLabel().split(' ')[0],
   }

@@ -192,6 +192,42 @@ async function simulate(seed: number) {
 const rows = <Row = Record<string, string>>(account: Account, table: string) =>
   ask<Row[]>(account, `/rest/v1/${table}?select=*&user_id=eq.${account.id}&limit=10000`)
 
+type View = ReturnType<typeof Device.view>
+
+/** What the backend knows, as far as a device does. Times are the same moments, differently written. */
+async function backendView(
+  account: Account,
+  { settings, progress, days }: View,
+): Promise<Pick<View, 'progress' | 'marks' | 'settings' | 'days'>> {
+  const like = <Row extends object>(row: Record<string, unknown>, example: Row) =>
+    Object.fromEntries(
+      Object.keys(example).map(name => [name, name.endsWith('_at') && row[name] ? new Date(String(row[name])).toISOString() : row[name]]),
+    ) as Row
+  const [words, phrases, wordMarks, phraseMarks, settingRows, dayRows] = await Promise.all(
+    ['user_word_progress', 'user_phrase_progress', 'user_word_marks', 'user_phrase_marks', 'user_settings', 'study_daily'].map(table =>
+      rows(account, table),
+    ),
+  )
+  const entries = [
+    ...words.map(row => [`id:${row.word_id}`, row] as const),
+    ...phrases.map(row => [`phrase:${row.phrase_id}`, row] as const),
+  ]
+  return {
+    progress: Object.fromEntries(
+      // The row's own time is the backend's.
+      entries.map(([key, row]) => [key, like({ ...row, updated_at: row.client_state_updated_at }, progress[key] ?? {})]),
+    ) as View['progress'],
+    marks: Object.fromEntries(
+      [...wordMarks, ...phraseMarks].map(row => [row.word_id ?? row.phrase_id, [row.is_mastered_override, Date.parse(row.updated_at)]]),
+    ) as View['marks'],
+    settings: like(settingRows[0], settings),
+    // A day of which only the plan is known has no counts.
+    days: Object.fromEntries(
+      dayRows.flatMap(({ study_date: day, ...row }) => (days[day] || Number(row.total_actions) ? [[day, like(row, days[day] ?? {})]] : [])),
+    ) as View['days'],
+  }
+}
+
 test('what is learned offline arrives when the network returns, and the next refresh shows it elsewhere', {
   timeout: 120_000,
 }, async () => {
@@ -225,7 +261,9 @@ for (let run = 0; run < RUNS; run++) {
     const [first, second, third] = views
     expect(second).toEqual(first)
     expect(third).toEqual(first)
-    expect(first.status).toBe('已同步')
+    const { waiting, status, ...known } = first
+    expect(known).toEqual(await backendView(account, first))
+    expect([status, waiting.learningEvents.length]).toEqual(['已同步', 0])
 
     // Every answer has arrived, and is counted once, on its day.
     const total = Object.values(answered).reduce((sum, count) => sum + count, 0)
