@@ -148,7 +148,7 @@ function studentMarkup({ teacher, invitations }: TeachingRelationships): Markup 
     invitations.map(({ id, teacher_name }) => person(teacher_name || '教师', false, html`${answer(id, false)}${answer(id, true)}`)),
     '暂无邀请',
   )}
-  ${invitations.length > 0 && html`<p class="note">同意后，教师可查看学习记录并布置任务。</p>`}`
+  ${invitations.length > 0 && html`<p class="note">同意后，教师可查看学习记录并布置任务。${name && '新教师会取代现在的教师。'}</p>`}`
 }
 
 function respond(button: HTMLElement) {
