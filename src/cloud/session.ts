@@ -15,6 +15,8 @@ export const SESSION_KEY = 'quillora_supabase_session_v1'
 const EXPIRY_MARGIN_MS = 60_000
 /** No tab keeps the others waiting for longer. */
 const REFRESH_TIMEOUT_MS = 30_000
+/** On a line that has gone dead a request would never end, and what waits for it neither. */
+const REQUEST_TIMEOUT_MS = 90_000
 
 /** The auth service's token answer, kept as it came. */
 export interface CloudSession {
@@ -133,7 +135,8 @@ export class SessionLayer {
     if (!this.configured()) throw new AppError('Supabase is not configured')
     const sent: Record<string, string> = { apikey: this.key, 'Content-Type': 'application/json', ...headers }
     if (auth && this.session?.access_token) sent.Authorization = `Bearer ${this.session.access_token}`
-    const response = await fetch(this.url + path, { ...options, headers: sent })
+    const signal = options.signal ?? AbortSignal.timeout(REQUEST_TIMEOUT_MS)
+    const response = await fetch(this.url + path, { ...options, headers: sent, signal })
     const data = parsed(await response.text())
     if (!response.ok) throw failure(response, data)
     return data as T
