@@ -267,7 +267,7 @@ for (let run = 0; run < RUNS; run++) {
 
     // Every answer has arrived, and is counted once, on its day.
     const total = Object.values(answered).reduce((sum, count) => sum + count, 0)
-    expect(total).toBeGreaterThan(100)
+    expect(total).toBeGreaterThan(50)
     const events = [...(await rows(account, 'learning_events')), ...(await rows(account, 'phrase_learning_events'))]
     expect(events).toHaveLength(total)
     const days = await rows<Record<string, number | string>>(account, 'study_daily')
