@@ -1,3 +1,4 @@
+import { RETRY_DELAY } from '../core/content-cache.ts'
 import { learningCommitInFlight } from '../core/idle.ts'
 import { render } from '../core/render.ts'
 import { state } from '../core/state.ts'
@@ -10,10 +11,11 @@ import { loadWordRelations, wordRelationsOf } from './word-relations.ts'
 export let relationsStatus: 'idle' | 'loading' | 'ready' | 'error' = 'idle'
 
 let loading: Promise<void> | null = null
+let retryAt = 0
 
-/** Loads near-synonyms and word parts, once for the page; `force` tries again after a failure. Never fails. */
+/** Loads near-synonyms and word parts, once for the page; after a failure again a minute later, with `force` at once. Never fails. */
 export function loadItemWordRelations(force = false): Promise<void> {
-  if (!loading || (force && relationsStatus === 'error')) loading = load(force)
+  if (!loading || (relationsStatus === 'error' && (force || Date.now() >= retryAt))) loading = load(force)
   return loading
 }
 
@@ -25,6 +27,7 @@ async function load(force: boolean) {
     replaceUnfairQuestion()
   } catch (error) {
     relationsStatus = 'error'
+    retryAt = Date.now() + RETRY_DELAY
     console.warn('Word relation data load failed', error)
   }
 }
