@@ -54,8 +54,10 @@ export async function repairMissingProgressSource(
   }
 
   const ids = affected.map(({ row }) => idOf(row, type))
-  const read = type === 'word' ? cloud.getProgressHistory(run.ownerId, null, { ...run.options, ids }) : readPhrases(run, ids)
-  const rows: Columns[] = await run.after(read as Promise<Columns[]>)
+  const options = { ...run.options, ids }
+  const rows: Columns[] = await run.after<Columns[]>(
+    type === 'word' ? cloud.getProgressHistory(run.ownerId, null, options) : cloud.getPhraseProgressHistory(run.ownerId, null, options),
+  )
   const kept = new Map(rows.map(row => [idOf(row, type), row]))
   if (rows.some(row => row.user_id !== run.ownerId) || [...kept.keys()].some(found => !ids.includes(found))) {
     throw new AppError('同步记录账号不匹配，请重新登录')
@@ -82,5 +84,3 @@ export async function repairMissingProgressSource(
   saveState()
   return repaired
 }
-
-const readPhrases = (run: SyncRun, ids: string[]) => cloud.getPhraseProgressHistory(run.ownerId, null, { ...run.options, ids })
