@@ -28,7 +28,7 @@ const MARK = 'quillora.json'
 export async function claimFolder<Memory>(path: string, create: () => Memory): Promise<{ memory: Memory; release(): Promise<void> }> {
   const folder = resolve(path)
   try {
-    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    makeFolder(folder)
     const others = readdirSync(folder).filter(name => name !== `${MARK}.new`)
     if (others.length && !others.includes(MARK)) throw new StartError(`The data folder ${folder} holds files of something else.`)
     const release = await lock(folder)
@@ -38,6 +38,13 @@ export async function claimFolder<Memory>(path: string, create: () => Memory): P
     if (error instanceof StartError) throw error
     throw new StartError(`The data folder ${folder} cannot be used: ${(error as Error).message}.`)
   }
+}
+
+/** Node's own way with `recursive` tries for ever where nothing can be made, as in /proc. */
+function makeFolder(folder: string) {
+  if (existsSync(folder)) return
+  makeFolder(dirname(folder))
+  mkdirSync(folder, { mode: 0o700 })
 }
 
 /** Holds an address that the system itself frees when the process ends, however it ends. */

@@ -26,7 +26,12 @@ test('what cannot start says why and touches nothing', async () => {
   writeFileSync(join(foreign, 'diary.txt'), 'mine')
   await expect(startServer({ port: 0, dataDir: foreign })).rejects.toThrow(`The data folder ${foreign} holds files of something else.`)
   expect(readdirSync(foreign)).toEqual(['diary.txt'])
-  await expect(startServer({ port: 0, dataDir: join(foreign, 'diary.txt') })).rejects.toThrow('cannot be used')
+  const unusable = [
+    join(foreign, 'diary.txt'),
+    join(foreign, 'diary.txt/data'),
+    ...(process.platform === 'linux' ? ['/proc/quillora/data'] : []),
+  ]
+  for (const dataDir of unusable) await expect(startServer({ port: 0, dataDir })).rejects.toThrow('cannot be used')
 })
 
 test('files: only those of the page, compressed, and kept by browsers as long as they hold', async () => {
