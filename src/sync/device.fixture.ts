@@ -51,12 +51,12 @@ export async function study(mode: StudyMode, count: number): Promise<string[]> {
     if (!question) break
     const right = Math.random() < 0.7
     const option = question.options.find(({ wordId }) => (wordId === question.correctOptionWordId) === right)!
-    const known = state.pendingSync.learningEvents.length
     const day = getCurrentStudyDay()
     await answerCurrentQuestion(option.wordId, option.contentType)
     await learningCommitSettled()
+    // The question was replaced, or its word has been learned elsewhere.
     if (!state.study.feedback) continue
-    if (state.pendingSync.learningEvents.length > known) taken.push(day)
+    taken.push(day)
     if (state.study.phase === 'FEEDBACK') enterItemStudy()
     advanceStudyQuestion()
   }

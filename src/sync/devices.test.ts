@@ -122,6 +122,7 @@ async function openDevice(account: Account, seed: number, name: string, ahead: n
     /** The page is opened and left to itself. */
     async live() {
       await page.goto(server.resolvedUrls!.local[0])
+      await this.at(Date.now(), 'live')
       await call('open', false)
       await expect.poll(() => call('isReady'), { timeout: 60_000 }).toBe(true)
     },
@@ -232,8 +233,9 @@ test('what is learned offline arrives when the network returns, and the next ref
   timeout: 120_000,
 }, async () => {
   const account = await makeAccount()
-  const devices = await Promise.all(['phone', 'desk'].map(name => openDevice(account, 0, name, 0)))
-  const [phone, desk] = devices
+  const phone = await openDevice(account, 0, 'phone', -5 * HOUR)
+  const desk = await openDevice(account, 0, 'desk', 7 * HOUR)
+  const devices = [phone, desk]
   for (const device of devices) await device.live()
   const status = () => phone.call('view').then(view => view.status)
   await expect.poll(status, { timeout: 30_000 }).toBe('已同步')
