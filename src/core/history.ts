@@ -72,45 +72,43 @@ export function browserNavigationSnapshot(): Snapshot {
 /** Call it whenever a page or a sheet has opened or closed. */
 export function armBrowserBackGuard() {
   if (handlingPop || collapsing || leaving) return
-  try {
-    const current = entry()
-    const guarded = current.quilloraNavigation === GUARD
-    if (!dialogOpen() && state.route === 'home') {
-      if (guarded) collapse()
-      else move = null
-      return
-    }
-    const next = browserNavigationSnapshot()
-    const previous = guarded ? current.quilloraRouteSnapshot : undefined
-    if (!previous) {
-      if (!guarded && current.quilloraNavigation !== ROOT) history.replaceState({ ...current, quilloraNavigation: ROOT }, '')
-      return write(next, !guarded)
-    }
-    const previews = next.previewFrames.length - (previous.previewFrames?.length ?? 0)
-    const moved = previous.route !== next.route || previews !== 0
-    if (move === 'collapse' && moved) return collapse()
-    const sheets = next.sheets - (previous.sheets || 0)
-    if (sheets < 0 && previews <= 0) return collapse()
-    const push = moved || sheets > 0
-    // Browsers refuse a page that writes its history too often.
-    if (push || JSON.stringify(next) !== JSON.stringify(previous)) write(next, push)
+  const { quilloraNavigation, quilloraRouteSnapshot: previous } = entry()
+  const guarded = quilloraNavigation === GUARD
+  if (!dialogOpen() && state.route === 'home') {
+    if (guarded) collapse()
     else move = null
-  } catch (error) {
-    console.warn('Browser back integration unavailable', error)
+    return
   }
+  const next = browserNavigationSnapshot()
+  if (!guarded || !previous) return write(next, !guarded)
+  const previews = next.previewFrames.length - (previous.previewFrames?.length ?? 0)
+  const sheets = next.sheets - (previous.sheets || 0)
+  const moved = previous.route !== next.route || previews !== 0
+  if (move === 'collapse' && moved) return collapse()
+  if (sheets < 0 && previews <= 0) return collapse()
+  const push = moved || sheets > 0
+  if (push || JSON.stringify(next) !== JSON.stringify(previous)) write(next, push)
+  else move = null
 }
 
+/** Browsers refuse a page that writes its history too often; it then goes on without. */
 function write(snapshot: Snapshot, push: boolean) {
   move = null
   const current = entry()
-  active = {
+  const written = {
     ...current,
     quilloraNavigation: GUARD,
     quilloraRouteSnapshot: snapshot,
     quilloraBackIndex: depth(current) + (push ? 1 : 0),
   }
-  if (push) history.pushState(active, '')
-  else history.replaceState(active, '')
+  try {
+    if (!current.quilloraNavigation) history.replaceState({ ...current, quilloraNavigation: ROOT }, '')
+    if (push) history.pushState(written, '')
+    else history.replaceState(written, '')
+    active = written
+  } catch (error) {
+    console.warn('Browser back integration unavailable', error)
+  }
 }
 
 /** Takes the top guard away. When that has happened, the guard is looked at again. */
@@ -159,28 +157,16 @@ function arrive(arrived: Entry) {
   if (leaving) return
   const guarded = arrived.quilloraNavigation === GUARD
   if (depth(departed) > depth(arrived)) {
-    const consumed = follow(() => handleNavigationBack('browser'))
-    if (consumed) {
-      if (guarded) rewrite({ ...arrived, quilloraRouteSnapshot: browserNavigationSnapshot() })
+    if (follow(() => handleNavigationBack('browser'))) {
+      if (guarded) write(browserNavigationSnapshot(), false)
       return
     }
   }
-  const { quilloraRouteSnapshot: snapshot } = arrived
   if (!guarded) {
     if (!follow(() => handleNavigationBack('browser'))) leave()
-  } else if (!follow(() => restoreBrowserNavigationSnapshot(snapshot))) {
-    // A sheet that was closed doesn't open again.
-    if (snapshot?.sheets) collapse()
-    else rewrite({ ...arrived, quilloraNavigation: ROOT, quilloraRouteSnapshot: undefined })
-  }
-}
-
-function rewrite(changed: Entry) {
-  try {
-    history.replaceState(changed, '')
-    active = changed
-  } catch (error) {
-    console.warn('Browser forward integration unavailable', error)
+  } else if (!follow(() => restoreBrowserNavigationSnapshot(arrived.quilloraRouteSnapshot))) {
+    // There is nothing to go forward to.
+    collapse()
   }
 }
 
