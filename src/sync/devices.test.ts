@@ -3,8 +3,8 @@ import { createServer, type ViteDevServer } from 'vite'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
 import { findChromium } from '../../tests/chromium.mjs'
+import type * as Device from '../app/device.fixture.ts'
 import { seededRandom } from '../engine/question.ts'
-import type * as Device from './device.fixture.ts'
 
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
@@ -101,7 +101,7 @@ async function openDevice(account: Account, seed: number, name: string, ahead: n
   page.on('pageerror', error => console.log(name, error))
 
   const call = <Name extends keyof typeof Device>(action: Name, ...words: Parameters<(typeof Device)[Name]>) =>
-    page.evaluate(`import('/src/sync/device.fixture.ts').then(device => device.${action}(...${JSON.stringify(words)}))`) as Promise<
+    page.evaluate(`import('/src/app/device.fixture.ts').then(device => device.${action}(...${JSON.stringify(words)}))`) as Promise<
       Awaited<ReturnType<(typeof Device)[Name]>>
     >
   const setLine = (line: { good?: boolean; online?: boolean }) => page.evaluate(`Object.assign(line, ${JSON.stringify(line)})`)
@@ -130,7 +130,7 @@ async function openDevice(account: Account, seed: number, name: string, ahead: n
     /** Goes online with what waits, until that has ended or waits for an answer that is late. */
     exchange: (action: 'refresh' | 'flush') =>
       page.evaluate(`Promise.race([
-        import('/src/sync/device.fixture.ts').then(device => device.${action}()),
+        import('/src/app/device.fixture.ts').then(device => device.${action}()),
         new Promise(resolve => (line.whenLate = resolve)),
       ]).finally(() => (line.whenLate = null))`),
   }

@@ -19,7 +19,7 @@ async function openDevice(server: RunningServer, browser: Browser, address: stri
   await page.route(/configuration\.js|app\/main\.ts/, route => route.fulfill({ contentType: 'text/javascript', body: '' }))
   await page.goto(address)
   const call = <Result>(text: string) =>
-    page.evaluate(`import('/src/sync/device.fixture.ts').then(device => device.${text})`) as Promise<Result>
+    page.evaluate(`import('/src/app/device.fixture.ts').then(device => device.${text})`) as Promise<Result>
   const device = { id: session.user.id as string, call, requests: 0 }
   page.on('request', request => {
     if (/\/(rest|auth)\/v1\//.test(request.url())) device.requests += 1
