@@ -7,7 +7,7 @@ import { noteInteraction } from '../core/idle.ts'
 import { content } from '../core/markup.ts'
 import { handleNavigationBack } from '../core/navigate.ts'
 import { followComposition } from '../core/render.ts'
-import { hasPendingCloudChanges } from '../core/save.ts'
+import { hasPendingCloudChanges, storeBeforeHiding } from '../core/save.ts'
 import { installShortcutSorter } from '../core/shortcut-sorter.ts'
 import { state } from '../core/state.ts'
 import { dropPendingView, followGrowingPage, rememberVisiblePosition } from '../core/view-position.ts'
@@ -83,6 +83,7 @@ function hide() {
   rememberVisiblePosition()
   cancelStudyDayBoundaryRefresh()
   syncStudyTimer(false)
+  storeBeforeHiding()
   sendPending()
 }
 

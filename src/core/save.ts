@@ -151,15 +151,16 @@ onAccountSwitch(() => {
 /** The answers of the outbox as they were stored last. Looking at other options changes them. */
 const storedEvents = new WeakMap<object, string>()
 
-async function persistWebRuntimeState() {
+/** For a page that is being hidden: it may never be shown again, and nobody is disturbed any more. */
+export const storeBeforeHiding = () => void persistWebRuntimeState(true)
+
+async function persistWebRuntimeState(atOnce = false) {
   const ownerId = learningStoreOwnerId()
-  // A hidden page may never be shown again, and nobody is disturbed by it: it writes at once.
-  const { hidden } = document
-  if (!webStoreReady() || (run?.ownerId === ownerId && !hidden)) return
+  if (!webStoreReady() || (run?.ownerId === ownerId && !atOnce)) return
   const mine = { ownerId, covers: 0 }
   run = mine
   try {
-    if (hidden) await learningCommitSettled()
+    if (atOnce) await learningCommitSettled()
     else if (!(await yieldBackgroundWork(ownerId))) return
     if (run !== mine) return
     await queueWebLearningWrite(async () => {

@@ -6,7 +6,7 @@ import { clearOwner, commitLearningAnswer, hydrate, mergeSnapshot } from '../cor
 import { loadState } from '../core/load.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { noteHistoryArrived, setWebLearningHydratedOwner, webLearningWritesSettled } from '../core/persist.ts'
-import { durableRuntimeStateSnapshot, saveState, storeWebRuntimeCache } from '../core/save.ts'
+import { durableRuntimeStateSnapshot, saveState, storeBeforeHiding, storeWebRuntimeCache } from '../core/save.ts'
 import { type CloudProfile, replaceState, state } from '../core/state.ts'
 import { captureChanges } from '../engine/daily-sync.ts'
 import { normalizeProgress } from '../engine/progress.ts'
@@ -178,11 +178,12 @@ it('counts nothing twice while the store can be read but not written', async () 
   expect(dailyRecord()).toMatchObject({ totalActions: 1, studySeconds: 5, syncV1: { delta: { totalActions: 1, studySeconds: 5 } } })
 })
 
-it('stores the whole record at once when the page is hidden, for it may never be shown again', async () => {
+it('stores the whole record at once when the page is being hidden', async () => {
   await signIn('ann')
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
   master('a')
   saveState()
+  storeBeforeHiding()
   await vi.waitFor(async () => expect((await hydrate('ann')).runtime?.marks?.words.a?.updatedAt).toBe(5), { timeout: 10_000 })
 })
 

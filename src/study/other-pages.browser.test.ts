@@ -43,7 +43,8 @@ async function open(): Promise<Tab> {
   return tab
 }
 
-async function answer({ state, dailyRecord, commitLearningAnswer, durableRuntimeStateSnapshot }: Tab, id: string) {
+async function answer(tab: Tab, id: string) {
+  const { state, dailyRecord, commitLearningAnswer, durableRuntimeStateSnapshot, queueWebLearningWrite } = tab
   const event = { event_id: `e-${id}`, user_id: 'ann', created_at: new Date().toISOString() } as LearningEvent
   const daily = dailyRecord()
   const progress = normalizeProgress({ wordId: id, updatedAt: Date.now() })
@@ -51,7 +52,8 @@ async function answer({ state, dailyRecord, commitLearningAnswer, durableRuntime
   state.progress[`id:${id}`] = progress
   state.pendingSync.learningEvents.push(event)
   const dailyDate = Object.keys(state.activity)[0]
-  await commitLearningAnswer('ann', { event, progressKey: `id:${id}`, progress, dailyDate, daily, runtime: durableRuntimeStateSnapshot() })
+  const runtime = durableRuntimeStateSnapshot()
+  await queueWebLearningWrite(() => commitLearningAnswer('ann', { event, progressKey: `id:${id}`, progress, dailyDate, daily, runtime }))
 }
 
 const view = ({ state, dailyRecord }: Tab) => ({
@@ -82,7 +84,7 @@ it('shows what another page of the account has learned, changed and sent', async
   await eventually(() => expect([one.state.marks.words.b?.updatedAt, one.state.settings.dailyNew]).toEqual([5, 45]))
   expect(one.state.ui.studyProgressRefreshRevision).toBeGreaterThan(0)
 
-  await one.markOutboxSynced('ann', ['e-a', 'e-b'])
+  await one.queueWebLearningWrite(() => one.markOutboxSynced('ann', ['e-a', 'e-b']))
   await answer(two, 'd')
   const then = { words: [...all.words, 'id:d'], unsent: ['e-c', 'e-d'], answers: 4 }
   await eventually(() => expect(view(two)).toEqual(then))
