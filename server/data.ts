@@ -47,8 +47,11 @@ async function openKept(dataDir: string): Promise<Database> {
     await (await openDatabase(draft)).close()
     moveDurably(draft, folder)
   }
+  const fault = (reason: string) => new StartError(`The database in ${folder} cannot be opened and was left as it is: ${reason}.`)
+  // Without this file PGlite would begin a new database over what is there.
+  if (!existsSync(join(folder, 'PG_VERSION'))) throw fault('PG_VERSION is missing')
   return openDatabase(folder).catch(error => {
-    throw new StartError(`The database in ${folder} cannot be opened and was left as it is: ${(error as Error).message}.`)
+    throw fault((error as Error).message)
   })
 }
 

@@ -26,6 +26,10 @@ test('what cannot start says why and touches nothing', async () => {
   writeFileSync(join(foreign, 'diary.txt'), 'mine')
   await expect(startServer({ port: 0, dataDir: foreign })).rejects.toThrow(`The data folder ${foreign} holds files of something else.`)
   expect(readdirSync(foreign)).toEqual(['diary.txt'])
+  const broken = join(folder, 'broken')
+  mkdirSync(join(broken, 'database'), { recursive: true })
+  writeFileSync(join(broken, 'quillora.json'), '{}')
+  await expect(startServer({ port: 0, dataDir: broken })).rejects.toThrow('was left as it is: PG_VERSION is missing.')
   const unusable = [
     join(foreign, 'diary.txt'),
     join(foreign, 'diary.txt/data'),
