@@ -61,7 +61,11 @@ function goOnWithNewItems(session: StudySession): StudySession | null {
   const { undo } = state.study
   const next = ensureStudySession('new', { force: true, items })
   state.study.undo = undo
-  if (next) next.contentPool = [...contentPool, ...items]
+  if (!next) return null
+  next.contentPool = [...contentPool, ...items]
+  // The day's task goes on where it was.
+  next.taskItemIds.unshift(...session.taskItemIds)
+  next.completedTaskItemIds.unshift(...session.completedTaskItemIds)
   return next
 }
 

@@ -85,6 +85,7 @@ it('marks words as known, puts questions off, goes back to the last word, and co
   // Another word takes the place of the one that is known.
   expect(new Set(asked)).toEqual(new Set(['word-1', 'word-2', 'word-4']))
   expect(asked).toHaveLength(8)
+  expect(document.querySelector('.count')?.textContent).toBe('3 / 3')
 })
 
 it('trains what went wrong', async () => {
