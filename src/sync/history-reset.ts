@@ -7,7 +7,7 @@ import { render } from '../core/render.ts'
 import { cancelScheduledCloudSync, durableRuntimeStateSnapshot, saveState } from '../core/save.ts'
 import { defaultState, onAccountSwitch, runLearningResets, type State, state } from '../core/state.ts'
 import { acknowledgeBatch, COUNTERS, type Counter, captureChanges, type DailySyncState } from '../engine/daily-sync.ts'
-import { getCurrentStudyDay, timestampOf } from '../engine/study-day.ts'
+import { clockAfter, getCurrentStudyDay, timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, LearningEvent, StudyDay } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { markBucket } from '../learning/marks.ts'
@@ -161,7 +161,7 @@ function addGrowth(day: StudyDay, { delta, bookDelta }: Growth, books: ReadonlyS
     own.studySeconds += time.studySeconds
     own.phraseStudySeconds += time.phraseStudySeconds
   }
-  record.updatedAt = Date.now()
+  record.updatedAt = clockAfter(record.updatedAt)
   state.pendingSync.daily[day] = record.updatedAt
 }
 
@@ -212,12 +212,7 @@ async function rebuild(
   mergeHistoryAtOnce(history)
   const unsent = answers.filter(event => retained.has(event.event_id)).sort((a, b) => answeredAt(a) - answeredAt(b))
   for (const event of unsent) {
-    const key = event.user_entry_id
-      ? `unmatched:${event.user_entry_id}`
-      : event.phrase_id
-        ? `phrase:${event.phrase_id}`
-        : `id:${event.word_id}`
-    replayAnswer(event, before.progress[key] ?? event._progress_snapshot ?? {}, revisions)
+    replayAnswer(event, before.progress, revisions)
   }
   for (const [day, added] of growth) addGrowth(day, added, books)
   for (const mark of marks) putMark(mark)

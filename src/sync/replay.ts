@@ -73,12 +73,13 @@ export async function visibleIds(table: 'user_wordbooks' | 'user_vocabulary_entr
 
 // Giving an answer again
 
-/** Gives an answer once more, on top of what the backend knows. `earlier` is the progress that the device had before. */
-export function replayAnswer(event: LearningEvent, earlier: Partial<ProgressEntry>, books: ReadonlyMap<string, string>) {
+/** Gives an answer once more, on top of what the backend knows. `former` is the progress that the device had before. */
+export function replayAnswer(event: LearningEvent, former: Readonly<Record<string, ProgressEntry>>, books: ReadonlyMap<string, string>) {
   const { progress, pendingSync } = state
   const type = typeOf(event)
   const id = String(event.user_entry_id ?? event.phrase_id ?? event.word_id)
   const key = progressKeyOf(type, id)
+  const earlier: Partial<ProgressEntry> = former[key] ?? event._progress_snapshot ?? {}
   const now = answeredAt(event)
   const revisionId = revisionOf(event)
   const references = { contentType: type, bookId: event.book_id, phraseBookId: event.phrase_book_id, revisionId }
