@@ -2,13 +2,19 @@ const EDITABLE = 'input:not([type=file], [type=checkbox], [type=radio], [type=bu
 /** Room that a field keeps above the soft keyboard and below the top edge. */
 const MARGIN = 16
 
-/** Tells the stylesheet how much of the screen the soft keyboard covers, and keeps the field that is being edited in sight. */
+/** How much of the screen was covered last. */
+let covered = 0
+
+/** Tells the stylesheet how much of the screen the soft keyboard covers, and keeps the field that is being edited in sight when it opens. */
 export function updateKeyboardLayout() {
   const field = document.activeElement
   const editing = field?.matches(EDITABLE) ?? false
   const { height = innerHeight, offsetTop: top = 0 } = window.visualViewport ?? {}
   document.documentElement.style.setProperty('--keyboard-inset', `${editing ? Math.max(0, innerHeight - height - top) : 0}px`)
-  if (!editing || !field) return
+  const before = covered
+  covered = editing ? innerHeight - height : 0
+  // Later the reader may scroll away from the field.
+  if (!field || covered <= before) return
   requestAnimationFrame(() => {
     if (document.activeElement !== field) return
     const box = field.getBoundingClientRect()
