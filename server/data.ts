@@ -95,9 +95,13 @@ async function keepPrepared(ingredients: string[], make: (folder: string) => Pro
   mkdirSync(cache, { recursive: true })
   const draft = mkdtempSync(join(cache, 'draft-'))
   await make(draft)
-  // Somebody else may have been faster.
-  if (existsSync(folder)) rmSync(draft, { recursive: true })
-  else renameSync(draft, folder)
+  try {
+    renameSync(draft, folder)
+  } catch (error) {
+    if (!existsSync(folder)) throw error
+    // Somebody else was faster.
+    rmSync(draft, { recursive: true })
+  }
   const unused = (name: string) => (statSync(join(cache, name), { throwIfNoEntry: false })?.mtimeMs ?? 0) < Date.now() - 3_600_000
   for (const name of readdirSync(cache).filter(unused)) rmSync(join(cache, name), { recursive: true, force: true })
   return folder
