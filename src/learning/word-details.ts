@@ -85,6 +85,8 @@ export async function warmWordStudyDetails(
   if (wanted.length === 0) return
   const fetched = fetchDetails(wanted, signal)
   for (const id of wanted) requests.set(id, fetched)
+  // A card that told of a failure now tells that it is loading.
+  showDetails(wanted)
   if (waitForFresh || wanted.some(id => !wordDetailCache.has(id))) return fetched
   fetched.catch(() => {})
 }

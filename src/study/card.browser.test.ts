@@ -1,0 +1,45 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { cloud } from '../cloud/cloud.ts'
+import type { WordStudyDetails } from '../cloud/content-rows.ts'
+import { match } from '../core/commands.ts'
+import { features } from '../core/features.ts'
+import { enterItemStudy } from './advance.ts'
+import { beginStudySession } from './begin.ts'
+import * as studyCard from './card.ts'
+import { studyCardCommands } from './card-commands.ts'
+import { openLearner, tap } from './study.fixture.ts'
+
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+it("offers to read a word's details again as often as it fails", async () => {
+  const asked = vi.spyOn(cloud, 'getWordStudyDetails').mockRejectedValue(new Error('offline'))
+  await openLearner()
+  features.studyCard = studyCard
+  document.body.addEventListener('click', event => {
+    const found = match(studyCardCommands, event)
+    found?.command.run(found.element, event)
+  })
+  await beginStudySession('new')
+  await tap(false)
+  enterItemStudy()
+  const retry = () => document.querySelector<HTMLButtonElement>('[data-action="retry-word-details"]:enabled')
+  for (let tries = 0; tries < 3; tries++) {
+    await vi.waitFor(() => expect(retry()).not.toBeNull())
+    retry()?.click()
+    expect(retry()).toBeNull()
+  }
+  await vi.waitFor(() => expect(retry()).not.toBeNull())
+  const phrases = [{ word_id: 'word-0', phrase_id: '1', display: 'by the way', meaning_zh: '顺便说', book_names: [] as string[] }]
+  asked.mockResolvedValue({
+    phrases,
+    inflections: [],
+    derivations: [],
+    families: [],
+    examples: [],
+    senses: [],
+  } as unknown as WordStudyDetails)
+  retry()?.click()
+  await vi.waitFor(() => expect(document.querySelector('.item-study-panel')?.textContent).toContain('by the way'))
+})
