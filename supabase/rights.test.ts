@@ -168,6 +168,7 @@ test('nobody raises their own role or decides what is not theirs', async () => {
     expect([0, '42501'], sql).toContain(outcome)
   }
   await expect(base.call(stranger!, 'set_my_role', { p_role: 'admin' })).rejects.toMatchObject({ code: '22023' })
+  await expect(base.call(stranger!, 'set_my_role', { p_role: 'teacher' })).rejects.toMatchObject({ code: '42501' })
   expect((await base.call(admin!, 'set_my_role', { p_role: 'student' })).role).toBe('admin')
 
   const data = JSON.stringify({ role: 'admin', display_name: ' Ann ' })

@@ -88,6 +88,7 @@ begin
   return jsonb_build_object('unlinked', true);
 end $$;
 
+-- Nobody raises their own role: only an administrator makes a teacher.
 create function public.set_my_role(p_role text) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
@@ -95,6 +96,9 @@ declare
 begin
   if p_role is null or p_role not in ('student', 'teacher') then
     raise exception '请选择学生或教师' using errcode = '22023';
+  end if;
+  if p_role = 'teacher' and not exists (select from public.profiles where id = auth.uid() and role in ('teacher', 'admin')) then
+    raise exception '教师身份由管理员设置' using errcode = '42501';
   end if;
   update public.profiles set role = case role when 'admin' then role else p_role end where id = auth.uid() returning * into saved;
   return to_jsonb(saved);
