@@ -24,6 +24,8 @@ let items: readonly ProgressRow[] = []
 /** Every key names its item by type and id. */
 let plain = false
 let fixed = false
+/** What is counted now was read a moment ago, and may have changed since: good enough to show, not to be kept. */
+export let countsAsRead = false
 onLearningReset(() => {
   entries = []
   items = []
@@ -40,11 +42,13 @@ export function countingOnce<Result>(work: () => Result, { asRead = false } = {}
   if (fixed) return work()
   if (!asRead) progressRecords()
   fixed = true
+  countsAsRead = asRead
   holdProgressStill(true, plain)
   try {
     return work()
   } finally {
     fixed = false
+    countsAsRead = false
     holdProgressStill(false)
   }
 }
