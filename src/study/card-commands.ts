@@ -45,14 +45,28 @@ export const studyCardCommands: Command[] = [
   { on: '[data-item-study-expand]', run: onCard((item, button) => toggleExpanded(item, button.dataset.itemStudyExpand)) },
 ]
 
+const DOUBLE_TAP_MS = 300
+const SAME_PLACE = 40
+let lastTap = { at: 0, x: 0, y: 0 }
+
+/** Of a double tap only the first counts. The second would press what has come in the button's place: an answer, unread. */
+function isFirstTap(_: HTMLElement, event: Event): boolean {
+  const { pointerType, timeStamp: at, clientX: x, clientY: y } = event as PointerEvent
+  if (pointerType !== 'touch') return true
+  const before = lastTap
+  lastTap = { at, x, y }
+  return at - before.at > DOUBLE_TAP_MS || Math.hypot(x - before.x, y - before.y) > SAME_PLACE
+}
+
 export const studyAnswerCommands: Command[] = [
   { on: '[data-study-option-proxy]', run: clickOption },
   {
     on: '[data-study-option]',
+    when: isFirstTap,
     run: ({ dataset }) => answerCurrentQuestion(dataset.studyOption ?? '', dataset.studyOptionType as ContentType | undefined),
   },
-  { on: '[data-action="enter-item-study"]', run: enterItemStudy },
-  { on: '[data-action="next-study-item"]', run: advanceStudyQuestion },
+  { on: '[data-action="enter-item-study"]', when: isFirstTap, run: enterItemStudy },
+  { on: '[data-action="next-study-item"]', when: isFirstTap, run: advanceStudyQuestion },
   { on: '[data-action="review-previous"]', run: showPreviousStudyReview },
   { on: '[data-action="skip-question"]', run: skipCurrentQuestion },
 ]

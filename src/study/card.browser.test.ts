@@ -6,7 +6,7 @@ import { features } from '../core/features.ts'
 import { enterItemStudy } from './advance.ts'
 import { beginStudySession } from './begin.ts'
 import * as studyCard from './card.ts'
-import { studyCardCommands } from './card-commands.ts'
+import { studyAnswerCommands, studyCardCommands } from './card-commands.ts'
 import { openLearner, tap } from './study.fixture.ts'
 
 afterEach(() => {
@@ -42,4 +42,22 @@ it("offers to read a word's details again as often as it fails", async () => {
   } as unknown as WordStudyDetails)
   retry()?.click()
   await vi.waitFor(() => expect(document.querySelector('.item-study-panel')?.textContent).toContain('by the way'))
+})
+
+it('takes a double tap for one', () => {
+  document.body.innerHTML = '<button data-action="next-study-item"></button><button data-study-option="word-1"></button>'
+  const press = (selector: string, clientY: number, pointerType = 'touch') => {
+    const event = new PointerEvent('click', { bubbles: true, pointerType, clientY })
+    document.querySelector(selector)?.dispatchEvent(event)
+    return match(studyAnswerCommands, event) !== undefined
+  }
+  const next = '[data-action]'
+  const option = '[data-study-option]'
+  expect([press(next, 800), press(option, 790), press(option, 600), press(option, 600), press(option, 600, 'mouse')]).toEqual([
+    true,
+    false,
+    true,
+    false,
+    true,
+  ])
 })
