@@ -16,7 +16,7 @@ export function openTestPage(pages: Partial<Record<Route, Partial<Page>>> = {}) 
   ) as unknown as Record<Route, Page>
   // Nothing is sent.
   features.flush = { async flushCloudSync() {} }
-  features.studyTimer = { syncStudyTimer() {}, shouldRunStudyTimer: () => false, recordStudyTime() {} }
+  features.studyTimer = { syncStudyTimer() {}, shouldRunStudyTimer: () => false, recordStudyTime() {}, studyingSince: () => 0 }
   render()
   return state
 }

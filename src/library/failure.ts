@@ -4,14 +4,14 @@ import { AppError } from '../cloud/errors.ts'
 const PATIENCE_MS = 90_000
 
 /** The result of `work`, or a failure when it takes too long; the signal then ends it. */
-export async function inTime<T>(work: (signal: AbortSignal) => Promise<T>): Promise<T> {
+export async function inTime<T>(work: (signal: AbortSignal) => Promise<T>, patience = PATIENCE_MS): Promise<T> {
   const abort = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
   const late = new Promise<never>((_, reject) => {
     timer = setTimeout(() => {
       reject(new AppError('网络太慢，请稍后重试'))
       abort.abort()
-    }, PATIENCE_MS)
+    }, patience)
   })
   try {
     return await Promise.race([work(abort.signal), late])

@@ -12,11 +12,11 @@ import { leaveStudyPreview, openQuickStudy } from './preview.ts'
 import { autoSpeakStudyWord, stopItemStudyReadAloud } from './read-aloud.ts'
 import { currentStudyItem } from './session.ts'
 
-/** Shows the full detail of the item that was answered. */
+/** Shows the full detail of the item that was answered, once the answer is stored. */
 export function enterItemStudy() {
   const { study, route, pendingSync } = state
   const entry = currentStudyItem()
-  if (route !== 'study' || !study.feedback || !entry) return
+  if (route !== 'study' || !study.feedback || !entry || learningCommitInFlight()) return
   const { eventId } = study.feedback
   study.phase = 'ITEM_STUDY'
   study.detailViewedAt = Date.now()

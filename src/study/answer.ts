@@ -22,6 +22,7 @@ import { hydrateLocalLearningState, localLearningHydrated } from './local-state.
 import { advanceAfterManualMaster } from './mastery.ts'
 import { distractorKey } from './question.ts'
 import { currentStudyItem, ensureStudySession, recordReviewTaskAnswer } from './session.ts'
+import { studyingSince } from './timer.ts'
 import { wordRelationsOf } from './word-relations.ts'
 
 const optionOf = (question: StudyQuestion | null, type: ContentType, id: string) =>
@@ -180,7 +181,8 @@ async function store(asked: Asked, owner: string, now: number): Promise<Stored> 
   const progressKey = progressStateKey(target)
   const day = currentStudyDay(now)
   const before = takeAnswerSnapshot(progressKey, day)
-  const result = answerResult(asked, owner, now, questionStartedAt)
+  // Who left the question and came back hours later has read it anew.
+  const result = answerResult(asked, owner, now, Math.max(questionStartedAt, studyingSince()))
   const { event } = result
   // The next one is made while the learner reads; what every answer stores stays small.
   result.session.preGeneratedQuestions = {}

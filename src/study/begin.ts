@@ -18,6 +18,7 @@ import {
   studySessionProgressEntries,
 } from '../learning/lists.ts'
 import { refreshStudyDayOnForeground, studyStart } from '../learning/study-day.ts'
+import { inTime } from '../library/failure.ts'
 import { hydrateProgressStudyItems, warmDueStudyItems } from './hydrate.ts'
 import { readLearningRecords } from './local-state.ts'
 import { studyQueueForMode } from './modes.ts'
@@ -62,6 +63,9 @@ export async function beginStudySession(
   render()
 }
 
+/** When missing content isn't here by then, the session begins with what is at hand. */
+const PATIENCE_MS = 10_000
+
 interface Prepared {
   items?: readonly StudyItem[]
   task?: TodayTaskMetrics
@@ -74,7 +78,7 @@ async function prepare(mode: StudyMode, current: () => boolean): Promise<Prepare
   if (mode === 'review' || mode === 'history') return prepareReview(mode, current)
   if (canResumeSession(mode)) return { resume: true }
   if (mode !== 'weak') return {}
-  const items = await warmWeakStudyItems().catch(error => {
+  const items = await inTime(warmWeakStudyItems, PATIENCE_MS).catch(error => {
     console.warn('Weak items were not loaded', error)
     return studyQueueForMode('weak')
   })
@@ -89,13 +93,14 @@ async function prepareReview(mode: 'review' | 'history', current: () => boolean)
   let due = entries()
   let task = taskOf(due)
   if (canResumeSession(mode, task, due)) {
-    await hydrateProgressStudyItems(studySessionProgressEntries()).catch(error => console.warn('Review content was not loaded', error))
+    const content = inTime(() => hydrateProgressStudyItems(studySessionProgressEntries()), PATIENCE_MS)
+    await content.catch(error => console.warn('Review content was not loaded', error))
     return { resume: true, task }
   }
   let items: readonly StudyItem[]
   for (;;) {
     const { studyProgressRefreshRevision: revision } = state.ui
-    items = await warmDueStudyItems(undefined, mode === 'history', due).catch(error => {
+    items = await inTime(() => warmDueStudyItems(undefined, mode === 'history', due), PATIENCE_MS).catch(error => {
       console.warn('Due items were not loaded', error)
       return studyQueueForMode(mode)
     })

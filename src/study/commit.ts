@@ -3,6 +3,7 @@ import { commitLearningAnswer } from '../core/learning-store.ts'
 import { queueWebLearningWrite, webStoreReady } from '../core/persist.ts'
 import { durableRuntimeStateSnapshot } from '../core/save.ts'
 import { learningStoreOwnerId, STATE_SCHEMA_VERSION, state } from '../core/state.ts'
+import { clockAfter } from '../engine/study-day.ts'
 import type { LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
@@ -20,7 +21,8 @@ export async function persistLearningTransaction(
   // Counted without the stored records, the answer would overwrite them.
   if (!webStoreReady()) throw new Error('本机学习记录尚未读取，请稍后重试')
   state.schemaVersion = STATE_SCHEMA_VERSION
-  state.stateSavedAt = now
+  // Later than every saved copy, which don't know of the answer: where two copies differ, the last one counts.
+  state.stateSavedAt = clockAfter(state.stateSavedAt, now)
   const dailyDate = currentStudyDay(now)
   // Taken now: an account switch while earlier writes run leaves it whole.
   const answer = {
@@ -30,7 +32,7 @@ export async function persistLearningTransaction(
     dailyDate,
     daily: dailyRecord(dailyDate),
     runtime: durableRuntimeStateSnapshot(),
-    updatedAt: now,
+    updatedAt: state.stateSavedAt,
   }
   await queueWebLearningWrite(() => commitLearningAnswer(owner, answer))
 }

@@ -44,6 +44,17 @@ it('stays where it is when there is no content to ask for', async () => {
   expect(state).toMatchObject({ route: 'home', study: { session: null } })
 })
 
+it('begins with what is at hand when the backend does not answer', async () => {
+  learnElsewhere('silent')
+  learnElsewhere('word-3')
+  vi.spyOn(cloud, 'getLearningItemsByIds').mockReturnValue(new Promise(() => {}))
+  const { setTimeout: wait } = window
+  const patience = vi.spyOn(window, 'setTimeout')
+  patience.mockImplementation(((run: () => void, ms = 0) => wait(run, ms === 10_000 ? 50 : ms)) as typeof setTimeout)
+  await beginStudySession('review')
+  expect(state.study.session?.queue.map(entry => entry.contentId)).toEqual(['word-3'])
+})
+
 it('begins without a network with what was fetched while the home page was shown', async () => {
   learnElsewhere('near')
   const row = { word_id: 'near', lemma: 'nearby', raw_meaning: 'adj. 附近的', wordbook_id: 'b4' } as unknown as LearningWordRow

@@ -12,6 +12,7 @@ import { studyContentForQueueItem } from './content.ts'
 import { toggleManualMaster } from './mastery.ts'
 import { currentStudyItem, reviewTaskSnapshotForSession } from './session.ts'
 import { openLearner, tap } from './study.fixture.ts'
+import { syncStudyTimer } from './timer.ts'
 import { todayTaskMetrics } from './today.ts'
 
 afterEach(() => {
@@ -86,6 +87,16 @@ it('marks words as known, puts questions off, goes back to the last word, and co
   expect(new Set(asked)).toEqual(new Set(['word-1', 'word-2', 'word-4']))
   expect(asked).toHaveLength(8)
   expect(document.querySelector('.count')?.textContent).toBe('3 / 3')
+})
+
+it('times an answer from when its question was last come back to', async () => {
+  await openLearner()
+  await beginStudySession('new')
+  state.study.questionStartedAt -= 8 * 3_600_000
+  syncStudyTimer(true)
+  await tap()
+  syncStudyTimer(false)
+  expect(state.pendingSync.learningEvents[0].response_time_ms).toBeLessThan(60_000)
 })
 
 it('trains what went wrong', async () => {

@@ -12,7 +12,17 @@ const PIECE_MS = 15_000
 /** A device that slept doesn't count its sleep. */
 const LONGEST_MS = 60_000
 
-let running: { timer: ReturnType<typeof setInterval>; route: Route; since: number } | null = null
+interface Running {
+  timer: ReturnType<typeof setInterval>
+  route: Route
+  begun: number
+  /** When the last piece was recorded. */
+  since: number
+}
+let running: Running | null = null
+
+/** Since when the study screen has been in sight without a break; 0 when it isn't. */
+export const studyingSince = () => (running?.route === 'study' ? running.begun : 0)
 
 const queueItem = () => state.study.session?.queue[state.study.session.cursor]
 
@@ -30,7 +40,9 @@ export function syncStudyTimer(active: boolean) {
     clearInterval(running.timer)
     running = null
   }
-  if (wanted) running = { timer: setInterval(recordStudyTime, PIECE_MS), route: state.route, since: Date.now() }
+  if (!wanted) return
+  const now = Date.now()
+  running = { timer: setInterval(recordStudyTime, PIECE_MS), route: state.route, begun: now, since: now }
 }
 
 /** Adds the time since the last piece to today's record. `force`: also when its screen has just been left. */
