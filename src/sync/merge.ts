@@ -16,7 +16,7 @@ export interface Merged {
   /** Rows newer than this device's copy, which an unsent answer keeps in its place. They have to come again. */
   waiting: number
 }
-export const nothingMerged = (): Merged => ({ changed: [], waiting: 0 })
+const nothingMerged = (): Merged => ({ changed: [], waiting: 0 })
 
 const idOf = (value: unknown) => String(value ?? '').trim()
 

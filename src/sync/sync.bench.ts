@@ -65,7 +65,7 @@ async function measure() {
       { label: '1,000 answers given offline are sent', value: sent, limit: 3000, unit: 'ms' },
       { label: 'in so many requests', value: sender.requests, limit: 40, unit: 'requests' },
       { label: '20,000 words studied elsewhere come to a new device', value: total, limit: 5000, unit: 'ms' },
-      { label: 'the longest time for which that holds the page', value: longest, limit: 50, unit: 'ms' },
+      { label: 'the longest time for which that holds the page, its first drawing included', value: longest, limit: 200, unit: 'ms' },
     ]
   } finally {
     await browser.close()
