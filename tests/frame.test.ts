@@ -60,6 +60,16 @@ test('a step back leads to the same page, whatever asks for it', async () => {
   await page.goBack()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(await page.locator('.nav-btn.active').textContent()).toBe('首页')
+
+  // A browser that takes its time for a step of the page's own isn't asked twice: the second step would leave the page.
+  await page.evaluate(() => {
+    const back = history.back.bind(history)
+    history.back = () => setTimeout(back, 700)
+  })
+  await control(page, '我的').click()
+  await control(page, '首页').click()
+  await page.waitForTimeout(1500)
+  expect(page.url()).toBe(site.url)
   await page.context().close()
 })
 

@@ -13,7 +13,7 @@ import { type RouteContext, state } from './state.ts'
 
 const ROOT = 'quillora-root-v1'
 const GUARD = 'quillora-guard-v1'
-/** A step of the browser's history that hasn't come after this time will not come. */
+/** Nobody waits longer for a step of the browser's history. */
 const MOVE_TIMEOUT_MS = 500
 
 interface Snapshot {
@@ -39,11 +39,11 @@ interface Entry {
 let active: Entry = {}
 let handlingPop = false
 let leaving = false
-let collapsing = false
+/** When the step back that takes a guard away was asked for; 0 when none is on its way. */
+let collapsingSince = 0
 let move: 'push' | 'collapse' | null = null
 /** A step back that was asked for while a guard was being taken away. */
 let waitingBack = false
-let timer: ReturnType<typeof setTimeout> | undefined
 
 const entry = (value: unknown = history.state): Entry => (typeof value === 'object' && value ? value : {})
 const depth = (value: Entry) => Number(value.quilloraBackIndex) || 0
@@ -71,7 +71,7 @@ export function browserNavigationSnapshot(): Snapshot {
 
 /** Call it whenever a page or a sheet has opened or closed. */
 export function armBrowserBackGuard() {
-  if (handlingPop || collapsing || leaving) return
+  if (handlingPop || collapsingSince || leaving) return
   const { quilloraNavigation, quilloraRouteSnapshot: previous } = entry()
   const guarded = quilloraNavigation === GUARD
   if (!dialogOpen() && state.route === 'home') {
@@ -111,21 +111,17 @@ function write(snapshot: Snapshot, push: boolean) {
   }
 }
 
-/** Takes the top guard away. When that has happened, the guard is looked at again. */
+/** Takes the top guard away. When that has happened, however late, the guard is looked at again: a second step could leave the page. */
 function collapse() {
-  collapsing = true
+  collapsingSince = performance.now()
   history.back()
-  clearTimeout(timer)
-  timer = setTimeout(() => {
-    collapsing = false
-    armBrowserBackGuard()
-  }, MOVE_TIMEOUT_MS)
 }
 
 /** While a guard is being taken away, a step back waits for that. True when it does. */
 export function deferBack() {
-  if (collapsing) waitingBack = true
-  return collapsing
+  const waits = collapsingSince > 0 && performance.now() - collapsingSince < MOVE_TIMEOUT_MS
+  if (waits) waitingBack = true
+  return waits
 }
 
 /** Runs a move that the browser has made already; the guard is looked at when it is over. */
@@ -143,9 +139,8 @@ function follow<T>(work: () => T): T {
 function arrive(arrived: Entry) {
   const departed = active
   active = arrived
-  if (collapsing) {
-    clearTimeout(timer)
-    collapsing = false
+  if (collapsingSince) {
+    collapsingSince = 0
     const back = waitingBack
     waitingBack = false
     queueMicrotask(() => {
