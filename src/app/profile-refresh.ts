@@ -24,7 +24,7 @@ import { flushCloudSync } from '../sync/flush.ts'
 import { reconcileCloudLearningHistoryReset } from '../sync/history-reset.ts'
 import { hasSyncableCloudChanges, updateSyncIndicator } from '../sync/outbox.ts'
 import { type MergeResult, markWhatBackendLacks, mergeHistory, pullHistory, type RemoteHistory } from '../sync/pull.ts'
-import { insist } from '../sync/run.ts'
+import { breather, insist } from '../sync/run.ts'
 import { mergeRemoteSettings } from '../sync/settings.ts'
 
 export interface RefreshOptions {
@@ -148,8 +148,9 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
   void syncPendingConsent()
   void keep(history, merged, since === null, holds)
   // The page that is drawn next counts all of it.
+  const breathe = breather()
   await progressRecordsInSteps(async () => {
-    await new Promise(resolve => setTimeout(resolve))
+    await breathe()
     return holds()
   })
 }

@@ -8,7 +8,7 @@ import { mergeRemoteDaily, mergeRemoteUserWordbookStudyTime, remoteDailyHistory,
 import { mergeRemoteMarks, tellsMastery } from './marks.ts'
 import { type Merged, mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
 import { type Columns, toCloudProgressRow } from './progress-rows.ts'
-import { insist } from './run.ts'
+import { breather, insist } from './run.ts'
 
 /** What the backend has of an account's learning, or what has changed of it since a moment. */
 export interface RemoteHistory {
@@ -54,7 +54,7 @@ export interface MergeResult extends Merged {
   marks: boolean
 }
 
-const STEP = 200
+const STEP = 100
 
 /** Merges in steps of a few milliseconds. Nothing may be committed during one. */
 function* merging(history: RemoteHistory, result: MergeResult) {
@@ -87,12 +87,11 @@ export function mergeHistoryAtOnce(history: RemoteHistory): MergeResult {
   return result
 }
 
-const nextTask = () => new Promise<void>(resolve => setTimeout(resolve))
-
 /** The same between the learner's taps. Null when it no longer counts. */
 export async function mergeHistory(history: RemoteHistory, isCurrent: () => boolean): Promise<MergeResult | null> {
   const result = noResult()
   const steps = merging(history, result)
+  const breathe = breather()
   for (;;) {
     const release = await claimLearningCommit()
     try {
@@ -101,7 +100,7 @@ export async function mergeHistory(history: RemoteHistory, isCurrent: () => bool
     } finally {
       release()
     }
-    await nextTask()
+    await breathe()
   }
 }
 

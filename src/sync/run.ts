@@ -59,3 +59,13 @@ export async function insist<T>(read: () => Promise<T>, attempts = 3): Promise<T
     return insist(read, attempts - 1)
   }
 }
+
+/** Between the steps of long work: lets the learner's taps through when the last pause is some milliseconds ago. */
+export function breather() {
+  let last = performance.now()
+  return async () => {
+    if (performance.now() - last < 8) return
+    await new Promise(resolve => setTimeout(resolve))
+    last = performance.now()
+  }
+}
