@@ -2,7 +2,7 @@ import { clone } from '../engine/clone.ts'
 import type { ProgressEntry } from '../engine/types.ts'
 import { yieldBackgroundWork } from './idle.ts'
 import { mergeSnapshot, saveDaily, saveProgress } from './learning-store.ts'
-import { learningStoreOwnerId, onAccountSwitch, state } from './state.ts'
+import { learningStoreOwnerId, onAccountSwitch, onLearningReset, state } from './state.ts'
 
 // The queue of writes to the learning store
 
@@ -60,11 +60,20 @@ export function persistNativeDailyActivity(days: string | readonly string[] = Ob
   }
 }
 
+/** Entries that are on their way to the store: until then the saved copy of the record holds them. */
+export const unstoredProgress = new Map<string, ProgressEntry>()
+onLearningReset(() => unstoredProgress.clear())
+
+/** Save the state afterwards. */
 export function persistNativeProgressItem(key: string, progress: ProgressEntry | null | undefined) {
   if (!webStoreReady() || !progress) return
   const owner = learningStoreOwnerId()
   const entry = clone(progress)
-  queueWebLearningWrite(() => saveProgress(owner, String(key), entry)).catch(() => {})
+  unstoredProgress.set(key, entry)
+  const stored = () => {
+    if (unstoredProgress.get(key) === entry) unstoredProgress.delete(key)
+  }
+  queueWebLearningWrite(() => saveProgress(owner, key, entry)).then(stored, () => {})
 }
 
 /**

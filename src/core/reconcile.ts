@@ -1,11 +1,11 @@
 import { hasPending } from '../engine/daily-sync.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
-import type { LearningEvent } from '../engine/types.ts'
+import type { LearningEvent, StudySession } from '../engine/types.ts'
 import { clockedFields } from './clocked-fields.ts'
 import { mergeDailyRecords } from './daily-merge.ts'
 import type { LearningSnapshot, StoredLearning } from './learning-store.ts'
 import { normalizeActivity, normalizeProgressMap, stateFrom } from './load.ts'
-import { defaultState, type State } from './state.ts'
+import { defaultState, type SessionCheckpoint, type State } from './state.ts'
 
 /** What the page holds of an account, and what the account's learning store holds, become one record. */
 
@@ -16,13 +16,23 @@ function allEvents(live: readonly LearningEvent[], stored: readonly LearningEven
   return [...byId.values()]
 }
 
+/** Where a session goes on. Its queue can have changed since it was stored: words that were marked as known have left it. */
+function placeIn({ queue }: StudySession, { cursor, itemId }: SessionCheckpoint): number {
+  if (itemId === undefined) return cursor
+  const at = queue.findIndex(entry => entry.itemId === itemId)
+  // At its end, or nobody knows where: another session follows.
+  return at < 0 ? queue.length : at
+}
+
 /** The small start-up copy left the session in the store: it goes on where the copy says. */
 function studyOf(live: State, stored: State): State['study'] {
   const { sessionCheckpoint: checkpoint, ...study } = live.study
   const { session } = stored.study
   if (!live.runtimeInLearningStore || !checkpoint || !session) return { ...study, sessionCheckpoint: null }
   if (session.sessionId !== checkpoint.sessionId) return { ...stored.study, sessionCheckpoint: null }
-  return { ...stored.study, ...study, session: { ...session, ...checkpoint }, sessionCheckpoint: null }
+  const { completedItems, pendingAdvance } = checkpoint
+  const cursor = placeIn(session, checkpoint)
+  return { ...stored.study, ...study, session: { ...session, cursor, completedItems, pendingAdvance }, sessionCheckpoint: null }
 }
 
 /** The page that is open stays open. */

@@ -5,7 +5,7 @@ import { toast } from './display.ts'
 import { features } from './features.ts'
 import { learningCommitInFlight, learningCommitSettled, yieldBackgroundWork } from './idle.ts'
 import { mergeSnapshot, type RuntimeSnapshot } from './learning-store.ts'
-import { queueWebLearningWrite, webStoreReady } from './persist.ts'
+import { queueWebLearningWrite, unstoredProgress, webStoreReady } from './persist.ts'
 import { startupPending } from './startup.ts'
 import { learningStoreOwnerId, onAccountSwitch, STATE_SCHEMA_VERSION, type State, state } from './state.ts'
 
@@ -97,7 +97,7 @@ function unsentMarks({ marks, pendingSync }: Pick<State, 'marks' | 'pendingSync'
   return unsent
 }
 
-/** The small copy from which the next page starts until the learning store is loaded, with everything that isn't sent yet. */
+/** The small copy from which the next page starts until the learning store is loaded, with everything that isn't stored or sent yet. */
 export function storeWebRuntimeCache() {
   const copy = durableRuntimeStateSnapshot()
   const { session, ...study } = copy.study!
@@ -106,8 +106,15 @@ export function storeWebRuntimeCache() {
     cursor: session.cursor,
     completedItems: session.completedItems,
     pendingAdvance: session.pendingAdvance,
+    itemId: session.cursor < session.queue.length ? session.queue[session.cursor].itemId : null,
   }
-  writeCopy({ ...copy, marks: unsentMarks(state), study: { ...study, session: null, sessionCheckpoint }, runtimeInLearningStore: true })
+  writeCopy({
+    ...copy,
+    progress: Object.fromEntries(unstoredProgress),
+    marks: unsentMarks(state),
+    study: { ...study, session: null, sessionCheckpoint },
+    runtimeInLearningStore: true,
+  })
 }
 
 // Saving

@@ -96,7 +96,10 @@ export interface PreviousStudyItem {
 }
 
 /** How far the session was when the small start-up copy was written; the session itself is in the learning store. */
-export type SessionCheckpoint = Pick<StudySession, 'sessionId' | 'cursor' | 'completedItems' | 'pendingAdvance'>
+export interface SessionCheckpoint extends Pick<StudySession, 'sessionId' | 'cursor' | 'completedItems' | 'pendingAdvance'> {
+  /** The current entry; null at the session's end. */
+  itemId?: string | null
+}
 
 /** The application's study session: the engine's, with the content that its items show. */
 export interface AppStudySession extends StudySession {

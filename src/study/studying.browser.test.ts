@@ -11,7 +11,7 @@ import { beginStudySession } from './begin.ts'
 import { studyContentForQueueItem } from './content.ts'
 import { toggleManualMaster } from './mastery.ts'
 import { currentStudyItem, reviewTaskSnapshotForSession } from './session.ts'
-import { openLearner, tap } from './study.fixture.ts'
+import { openLearner, reopen, tap } from './study.fixture.ts'
 import { syncStudyTimer } from './timer.ts'
 import { todayTaskMetrics } from './today.ts'
 
@@ -87,6 +87,28 @@ it('marks words as known, puts questions off, goes back to the last word, and co
   expect(new Set(asked)).toEqual(new Set(['word-1', 'word-2', 'word-4']))
   expect(asked).toHaveLength(8)
   expect(document.querySelector('.count')?.textContent).toBe('3 / 3')
+})
+
+it('goes on at the same question when the page is killed after a word was marked as known', async () => {
+  await openLearner({ dailyNew: 2 })
+  await beginStudySession('new')
+  await tap()
+  advanceStudyQuestion()
+  await tap()
+  advanceStudyQuestion()
+  await tap()
+  // Nothing is stored in quiet moments, for there are none, and the mark's own write fails.
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  vi.spyOn(console, 'warn').mockReturnValue()
+  vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementationOnce(() => {
+    throw new DOMException('broken', 'UnknownError')
+  })
+  toggleManualMaster(studyContentForQueueItem(currentStudyItem()), { desiredActive: true, advanceStudy: true })
+  const next = currentStudyItem()
+  expect(next).toMatchObject({ contentId: 'word-1', passNumber: 2 })
+  await reopen()
+  expect(currentStudyItem()).toEqual(next)
+  expect(state.progress['id:word-0'].masteryStage).toBe('mastered')
 })
 
 it('times an answer from when its question was last come back to', async () => {
