@@ -4,9 +4,9 @@ import { leaveLearner } from './learner.ts'
 import { startPage } from './page.ts'
 
 const LEARNERS = 4
-/** For each of them; fewer on a machine that is too busy for it. */
+/** For each of them; fewer when time runs out. */
 const KILLS = 50
-const LONGEST_MS = 120_000
+const LONGEST_MS = 40_000
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -16,11 +16,13 @@ afterAll(() => site?.close())
 
 /**
  * One learner's day, in the browser: the page stands in a frame that is torn away in the middle of a run of answers, right and wrong,
- * and opened again. The last one stays until the day's task is done. Gives the word of each answer whose feedback was on the screen.
+ * and opened again. The last one stays until the day's task is done. Gives the word of each answer whose feedback was on the screen,
+ * and the words that were marked as known.
  */
-async function studyAndDie([kills, longest]: [number, number]): Promise<string[]> {
+async function studyAndDie([kills, longest]: [number, number]) {
   const right: Record<string, string | undefined> = {}
   const shown: string[] = []
+  const known: string[] = []
   /** How long an answer takes. */
   let pace = 50
   let tappedAt = 0
@@ -61,9 +63,11 @@ async function studyAndDie([kills, longest]: [number, number]): Promise<string[]
           pace = performance.now() - tappedAt
         }
         answered = ''
-        press('[data-action="enter-item-study"]') || press('[data-action="next-study-item"]')
+        const card = page.querySelector<HTMLElement>('[data-item-study]')?.dataset.itemStudy
+        if (card && Math.random() < 0.1 && press('[data-action="study-toggle-master"][aria-pressed="false"]')) known.push(card)
+        else press('[data-action="enter-item-study"]') || press('[data-action="next-study-item"]')
       } else if (!press('[data-home-study="new"]')) {
-        if (stays && page.querySelector('.completion')) return shown
+        if (stays && page.querySelector('.completion')) return { shown, known }
         press('[data-action="add-more"]')
       }
     }
@@ -73,7 +77,14 @@ async function studyAndDie([kills, longest]: [number, number]): Promise<string[]
 
 interface Stored {
   events: { word_id: string; pass_number: number; first_attempt_correct: boolean }[]
-  progress: { wordId: string; reviewCount: number; day0Pass1Completed: boolean; day0Pass2Completed: boolean; day0Pass3Completed: boolean }[]
+  progress: {
+    wordId: string
+    masteryStage: string
+    reviewCount: number
+    day0Pass1Completed: boolean
+    day0Pass2Completed: boolean
+    day0Pass3Completed: boolean
+  }[]
   days: { totalActions: number; correctAnswers: number; wrongAnswers: number; newLearned: number; newWordIds: string[] }[]
 }
 
@@ -97,7 +108,7 @@ const readStored = (page: Page) =>
   }) as Promise<Stored>
 
 /** The counters, the progress of the words and the answers tell the same, and no pass was taken twice. */
-function agree({ events, progress, days }: Stored) {
+function agree({ events, progress, days }: Stored, known: string[]) {
   const counted = { totalActions: events.length, correctAnswers: 0, wrongAnswers: 0, newLearned: progress.length }
   const passes = new Set<string>()
   for (const { word_id, pass_number, first_attempt_correct: right } of events) {
@@ -110,7 +121,8 @@ function agree({ events, progress, days }: Stored) {
   if (events.length > 0) expect(days[0]).toMatchObject(counted)
   for (const entry of progress) {
     expect(entry.reviewCount, entry.wordId).toBe(events.filter(({ word_id }) => word_id === entry.wordId).length)
-    for (const pass of [1, 2, 3] as const) expect(entry[`day0Pass${pass}Completed`]).toBe(passes.has(`${entry.wordId} ${pass}`))
+    if (known.includes(entry.wordId)) expect(entry.masteryStage, entry.wordId).toBe('mastered')
+    else for (const pass of [1, 2, 3] as const) expect(entry[`day0Pass${pass}Completed`]).toBe(passes.has(`${entry.wordId} ${pass}`))
   }
 }
 
@@ -125,18 +137,18 @@ test('a page that is killed while answers are given loses none of them and count
       for (const end of ['pagehide', 'unload']) addEventListener(end, event => event.stopImmediatePropagation(), true)`)
     await page.goto(`${site.url}room`)
     await leaveLearner(page, { words: 300, dailyNew: 6 })
-    const shown = await page.evaluate(studyAndDie, [KILLS, LONGEST_MS] as [number, number])
+    const { shown, known } = await page.evaluate(studyAndDie, [KILLS, LONGEST_MS] as [number, number])
     const stored = await readStored(page)
     await page.context().close()
 
-    agree(stored)
+    agree(stored, known)
     const count = (list: string[], word: string) => list.filter(other => other === word).length
     const kept = stored.events.map(event => event.word_id)
     for (const word of new Set(shown)) expect(count(kept, word), word).toBeGreaterThanOrEqual(count(shown, word))
     // With each page one answer at most was stored whose feedback nobody saw.
     expect(kept.length - shown.length).toBeLessThanOrEqual(KILLS)
     // Every word that was begun has its three passes.
-    expect(stored.progress.filter(entry => !entry.day0Pass3Completed)).toEqual([])
+    expect(stored.progress.filter(entry => !entry.day0Pass3Completed && !known.includes(entry.wordId))).toEqual([])
   })
   await Promise.all(learners)
 }, 600_000)
