@@ -9,7 +9,7 @@ import { ensureChromium } from './chromium.mjs'
 ensureNode()
 ensurePackages()
 const chromium = ensureChromium()
-const env = { ...process.env, FORCE_COLOR: process.stdout.isTTY ? '1' : '0' }
+const env = { ...process.env, ...(process.stdout.isTTY ? { FORCE_COLOR: '1' } : { NO_COLOR: '1' }) }
 if (chromium) env.CHROME_PATH = chromium
 
 /** Runs a command; its output is shown when it fails. */
@@ -30,7 +30,15 @@ function check(name, command, ...words) {
 
 function vitest(report) {
   return new Promise(done => {
-    const words = ['vitest', 'run', '--reporter=dot', '--reporter=json', `--outputFile.json=${report}`, ...process.argv.slice(2)]
+    const words = [
+      'vitest',
+      'run',
+      '--reporter=dot',
+      '--silent=passed-only',
+      '--reporter=json',
+      `--outputFile.json=${report}`,
+      ...process.argv.slice(2),
+    ]
     spawn('npx', words, { env, stdio: ['ignore', 'inherit', 'inherit'] }).on('close', done)
   })
 }
@@ -39,7 +47,7 @@ const folder = mkdtempSync(join(tmpdir(), 'quillora-test-'))
 const report = join(folder, 'report.json')
 const results = await Promise.all([
   check('types', 'npx', 'tsc', '--noEmit'),
-  check('lint and format', 'npx', 'biome', 'ci', '--diagnostic-level=error'),
+  check('lint and format', 'npx', 'biome', 'ci', '--diagnostic-level=error', process.stdout.isTTY ? '--colors=force' : '--colors=off'),
   check('build', 'npx', 'vite', 'build', '--logLevel=warn'),
 ])
 let passed = results.filter(Boolean).length
