@@ -47,7 +47,7 @@ const folder = mkdtempSync(join(tmpdir(), 'quillora-test-'))
 const report = join(folder, 'report.json')
 const results = await Promise.all([
   check('types', 'npx', 'tsc', '--noEmit'),
-  check('lint and format', 'npx', 'biome', 'ci', '--diagnostic-level=error', process.stdout.isTTY ? '--colors=force' : '--colors=off'),
+  check('lint and format', 'npx', 'biome', 'ci', '--error-on-warnings', process.stdout.isTTY ? '--colors=force' : '--colors=off'),
   check('build', 'npx', 'vite', 'build', '--logLevel=warn'),
 ])
 let passed = results.filter(Boolean).length
