@@ -107,6 +107,21 @@ describe('the session', () => {
     expect(client.isSessionIdentityCurrent(identity)).toBe(true)
   })
 
+  it('is renewed no more often by a device whose clock is ahead', async () => {
+    const client = browser(session('ann', 59)).open()
+    const [iat, exp] = [NOW / 1000 - 7200, NOW / 1000 - 3600]
+    const renewed = { ...session('ann', 0, '2'), access_token: `h.${btoa(JSON.stringify({ sub: 'ann', iat, exp }))}.s` }
+    answer = ({ path }) => ({ body: path.includes('refresh_token') ? renewed : [] })
+    const renewals = () => sent.filter(({ path }) => path.includes('refresh_token')).length
+    await client.rest('a')
+    vi.setSystemTime(NOW + 3_500_000)
+    await client.rest('b')
+    expect(renewals()).toBe(1)
+    vi.setSystemTime(NOW + 3_590_000)
+    await client.rest('c')
+    expect(renewals()).toBe(2)
+  })
+
   it('is not given to a second account that signs in meanwhile', async () => {
     const client = browser(session('ann', 10)).open()
     answer = async ({ path }) => {

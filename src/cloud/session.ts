@@ -73,7 +73,7 @@ function failure(response: Response, data: unknown) {
 }
 
 /** The claims of a JSON Web Token; its signature is the server's business. */
-function claims(token: string | undefined): { sub?: unknown; exp?: unknown } {
+function claims(token: string | undefined): { sub?: unknown; exp?: unknown; iat?: unknown } {
   try {
     const base64 = token!.split('.')[1].replaceAll('-', '+').replaceAll('_', '/')
     const bytes = Uint8Array.from(atob(base64), sign => sign.charCodeAt(0))
@@ -82,8 +82,6 @@ function claims(token: string | undefined): { sub?: unknown; exp?: unknown } {
     return {}
   }
 }
-
-const expiry = (session: CloudSession | null) => Number(claims(session?.access_token).exp ?? 0) * 1000
 
 /** The user whom token and record agree on. */
 function userIdOf(session: CloudSession | null) {
@@ -110,6 +108,8 @@ export class SessionLayer {
   onExpired?: () => void
 
   #generation = 1
+  /** How far this device's clock is ahead of the server's, as the last token showed. */
+  #clockLead = 0
   #storage: SessionStorage | undefined
   /** The storage holds this tab's session, and other tabs' newer ones. */
   #shared: boolean
@@ -198,7 +198,15 @@ export class SessionLayer {
     if (spentToken && spentToken !== this.session?.refresh_token) throw sessionChangedError()
     if (identity.userId && userId && identity.userId !== userId) throw sessionChangedError()
     this.session = session
+    const issued = Number(claims(session?.access_token).iat ?? 0) * 1000
+    if (issued) this.#clockLead = Date.now() - issued
     this.#store()
+  }
+
+  /** When the token ends, by this device's clock; 0 when it doesn't say. */
+  #expiry(session: CloudSession) {
+    const ends = Number(claims(session.access_token).exp ?? 0) * 1000
+    return ends && ends + this.#clockLead
   }
 
   #expire() {
@@ -263,7 +271,7 @@ export class SessionLayer {
       return await this.#alone(async () => {
         this.assertSessionIdentity(identity)
         const session = this.#newestSession(identity)
-        if (session.refresh_token !== token && expiry(session) >= Date.now() + EXPIRY_MARGIN_MS) return session
+        if (session.refresh_token !== token && this.#expiry(session) >= Date.now() + EXPIRY_MARGIN_MS) return session
         const answer = await this.request<CloudSession>('/auth/v1/token?grant_type=refresh_token', {
           method: 'POST',
           auth: false,
@@ -297,7 +305,7 @@ export class SessionLayer {
   async ensureSession(identity = this.sessionIdentity()): Promise<CloudSession | null> {
     this.assertSessionIdentity(identity)
     if (!this.session?.access_token) return null
-    const ends = expiry(this.session)
+    const ends = this.#expiry(this.session)
     if (ends && ends < Date.now() + EXPIRY_MARGIN_MS && this.session.refresh_token) await this.refreshSession(identity)
     this.assertSessionIdentity(identity)
     return this.session?.access_token ? this.session : null
