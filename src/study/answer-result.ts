@@ -131,5 +131,5 @@ export function countAnswer(record: DailyActivityRecord, delta: DailyDelta, { co
   record[counters.answers] += delta.totalActions
   record[counters.right] += delta.correctAnswers
   record[counters.wrong] += delta.wrongAnswers
-  record.updatedAt = now
+  record.updatedAt = clockAfter(record.updatedAt, now)
 }

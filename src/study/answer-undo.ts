@@ -56,7 +56,7 @@ export function rollbackAnswerTransactionFields(before: AnswerSnapshot, after: A
   if (activity[before.day] === before.record) undoDay(before.record, before.daily, after)
 }
 
-function undoDay(record: DailyActivityRecord, before: DailyActivityRecord, { daily: after, now }: AnswerTrace) {
+function undoDay(record: DailyActivityRecord, before: DailyActivityRecord, { daily: after }: AnswerTrace) {
   const fields = record as unknown as Record<string, unknown>
   for (const [name, value] of Object.entries(after)) {
     const earlier = before[name as keyof DailyActivityRecord]
@@ -66,7 +66,7 @@ function undoDay(record: DailyActivityRecord, before: DailyActivityRecord, { dai
       fields[name] = Math.max(0, current - (value - ((earlier as number | undefined) ?? 0)))
     }
   }
-  if (record.updatedAt === now) record.updatedAt = before.updatedAt
+  if (record.updatedAt === after.updatedAt) record.updatedAt = before.updatedAt
 }
 
 function withoutAdded(current: string[], after: string[], before: string[]) {

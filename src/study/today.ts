@@ -3,7 +3,7 @@ import { saveState, scheduleCloudSync } from '../core/save.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { type DailyActivityRecord, state } from '../core/state.ts'
 import { day0Passed } from '../engine/progress.ts'
-import { studyDaySpan } from '../engine/study-day.ts'
+import { clockAfter, studyDaySpan } from '../engine/study-day.ts'
 import type { ItemIdentityKey, StudyDay } from '../engine/types.ts'
 import { currentBookCompletionMetrics } from '../learning/counts.ts'
 import { hasActiveUserWordbookStudy, WORDS } from '../learning/current-book.ts'
@@ -142,9 +142,9 @@ function planToday(target: number) {
 
 /** The day's record has changed: it is stored, and sent with the next sync. */
 export function touchDailyRecord(day: StudyDay) {
-  const now = Date.now()
-  dailyRecord(day).updatedAt = now
-  state.pendingSync.daily[day] = now
+  const record = dailyRecord(day)
+  record.updatedAt = clockAfter(record.updatedAt)
+  state.pendingSync.daily[day] = record.updatedAt
   persistNativeDailyActivity(day)
 }
 

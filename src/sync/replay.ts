@@ -125,10 +125,8 @@ export function replayAnswer(event: LearningEvent, former: Readonly<Record<strin
 
   const day = getCurrentStudyDay(now)
   const record = dailyRecord(day)
-  const { updatedAt } = record
   const reviewedToday = prior?.actualReviewedAt && prior.actualReviewedAt < now && getCurrentStudyDay(prior.actualReviewedAt) === day
   const newItems = applied ? (prior?.firstStudied === now ? 1 : 0) : dailyDelta.newItems
   countAnswer(record, { ...dailyDelta, newItems, ...(reviewedToday && { reviewedItemId: null }) }, item, now)
-  record.updatedAt = Math.max(updatedAt, now)
   pendingSync.daily[day] = record.updatedAt
 }
