@@ -223,14 +223,27 @@ export async function mergeSnapshot(owner: unknown, snapshot: LearningSnapshot):
   return write(ownerId, ALL, changesOf(snapshot), transaction => putSnapshot(transaction, ownerId, snapshot))
 }
 
-/** Puts the snapshot in the place of everything that the owner has: both happen, or neither. */
-export async function replaceOwner(owner: unknown, snapshot: LearningSnapshot): Promise<true> {
+/**
+ * Puts the snapshot in the place of everything that the owner has: both happen, or neither. An answer that waits there and isn't among
+ * `known` was given on another page a moment ago: nothing is replaced then, and the result names all such answers.
+ */
+export async function replaceOwner(owner: unknown, snapshot: LearningSnapshot, known?: ReadonlySet<string>): Promise<string[]> {
   const ownerId = ownerOf(owner)
   checkSnapshot(ownerId, snapshot)
-  return write(ownerId, ALL, { replaced: true }, async transaction => {
+  let unknown: string[] = []
+  const done = await transact(ALL, 'readwrite', async transaction => {
+    if (known) {
+      const rows = await result<OutboxRow[]>(transaction.objectStore(STORES.outbox).index('ownerId').getAll(ownerId))
+      unknown = collected(ownerId, [], [], rows).outbox.flatMap(({ event_id }) => (known.has(event_id) ? [] : [event_id]))
+      if (unknown.length > 0) return null
+    }
     const forget = await removeOwner(transaction, ownerId)
     return [forget, ...(await putSnapshot(transaction, ownerId, snapshot))]
   })
+  if (!done) return unknown
+  for (const afterwards of done) afterwards()
+  tell(ownerId, { replaced: true })
+  return []
 }
 
 export async function saveRuntime(owner: unknown, runtime: RuntimeSnapshot, updatedAt = Date.now()): Promise<true> {

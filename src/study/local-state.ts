@@ -133,6 +133,10 @@ export function adoptOtherPages(): Promise<void> {
   return adopting
 }
 
+/** Takes in answers of another page whose word hasn't come yet. */
+export const adoptAnswers = (ownerId: string, events: string[]) =>
+  adopt({ ownerId, progress: [], days: [], events, sent: [], runtime: false, replaced: false })
+
 async function adopt(changes: StoreChanges) {
   const { ownerId } = changes
   const current = () => webLearningHydratedOwnerId === ownerId

@@ -12,7 +12,7 @@ import type { ContentMark, ContentType, LearningEvent, StudyDay } from '../engin
 import { dailyRecord } from '../learning/daily-record.ts'
 import { markBucket } from '../learning/marks.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
-import { adoptOtherPages } from '../study/local-state.ts'
+import { adoptAnswers, adoptOtherPages } from '../study/local-state.ts'
 import { mergeHistoryAtOnce, pullHistory, type RemoteHistory } from './pull.ts'
 import { answeredAt, judgeAnswers, noVerdicts, replayAnswer, type Verdicts, visibleIds } from './replay.ts'
 import { beginRun, insist, type SyncRun } from './run.ts'
@@ -72,8 +72,10 @@ async function reconcile(run: SyncRun, forced: boolean): Promise<boolean> {
       await run.after(adoptOtherPages())
       const fresh = state.pendingSync.learningEvents.filter(event => !verdicts.judged.has(event.event_id))
       if (fresh.length === 0 && !daysUnderWay().length) {
-        await rebuild(run, resetAt, history, verdicts, books, entries)
-        return true
+        const missed = await rebuild(run, resetAt, history, verdicts, books, entries)
+        if (missed.length === 0) return true
+        await run.after(adoptAnswers(run.ownerId, missed))
+        continue
       }
       // Given while the backend was asked.
       release()
@@ -192,7 +194,10 @@ function putMark({ key, marker, type, id, mark }: UnsentMark) {
 
 // The new history
 
-/** Builds the history in memory and puts it in the place of the stored one. Should that fail, everything is as it was. */
+/**
+ * Builds the history in memory and puts it in the place of the stored one. Should that fail, everything is as it was; also when another
+ * page has just stored answers, which the result names.
+ */
 async function rebuild(
   run: SyncRun,
   resetAt: number,
@@ -200,7 +205,7 @@ async function rebuild(
   { retained, books: revisions }: Verdicts,
   books: ReadonlySet<string>,
   entries: ReadonlySet<string>,
-) {
+): Promise<string[]> {
   cancelScheduledCloudSync()
   const before = { ...state, ui: { ...state.ui }, pendingSync: { ...state.pendingSync } }
   const answers = state.pendingSync.learningEvents
@@ -220,8 +225,13 @@ async function rebuild(
 
   const { progress, activity, pendingSync } = state
   const snapshot = { progress, activity, outbox: pendingSync.learningEvents, runtime: durableRuntimeStateSnapshot() }
+  const known = new Set(answers.map(event => event.event_id))
   try {
-    await run.after(queueWebLearningWrite(() => replaceOwner(run.ownerId, snapshot)))
+    const missed = await run.after(queueWebLearningWrite(() => replaceOwner(run.ownerId, snapshot, known)))
+    if (missed.length > 0) {
+      Object.assign(state, before)
+      return missed
+    }
   } catch (error) {
     if (run.isCurrent()) Object.assign(state, before)
     throw error
@@ -229,6 +239,7 @@ async function rebuild(
   noteHistoryArrived()
   saveState()
   render()
+  return []
 }
 
 function forgetHistory() {

@@ -3,7 +3,7 @@ import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { features } from '../core/features.ts'
-import { hydrate } from '../core/learning-store.ts'
+import { hydrate, mergeSnapshot } from '../core/learning-store.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { webLearningWritesSettled } from '../core/persist.ts'
 import { type CloudProfile, state } from '../core/state.ts'
@@ -194,6 +194,20 @@ describe('after the backend has rewritten the history', () => {
     await webLearningWritesSettled()
     const device = await hydrate(account.id)
     expect([Object.keys(device.progress).length, device.outbox]).toEqual([3, []])
+  })
+
+  it('keeps an answer that another page has stored a moment ago', async () => {
+    const account = await makeAccount()
+    await signIn(account)
+    await answer(words[0])
+    await flushCloudSync()
+    const { event } = recordAnswer(words[1])
+    await mergeSnapshot(account.id, { outbox: [event] })
+    state.pendingSync.learningEvents = []
+    await ask('service', '/rest/v1/learning_history_resets', { body: { user_id: account.id, reset_at: iso(Date.now() + 5000) } })
+    await flushCloudSync()
+    expect((await stored(account, 'learning_events')).map(row => row.word_id).sort()).toEqual(words.slice(0, 2))
+    expect(await today(account)).toEqual([2])
   })
 
   it("takes the backend's progress where the device's came through a word book that is gone", async () => {
