@@ -4,10 +4,9 @@ import { markOutboxSynced } from '../core/learning-store.ts'
 import { queueWebLearningWrite } from '../core/persist.ts'
 import { state } from '../core/state.ts'
 import { takeOutboxBatch } from '../engine/answer.ts'
-import { localProgressStateClock } from '../engine/progress.ts'
 import type { LearningEvent } from '../engine/types.ts'
 import { progressKeyOf } from '../learning/progress.ts'
-import { clearMarker, refuseAnswer, sendAccepted, waitingAnswers } from './outbox.ts'
+import { refuseAnswer, sendAccepted, waitingAnswers } from './outbox.ts'
 import { applyUnmatchedSubmissionRoute, submitUnmatchedLearningEvent } from './progress-rows.ts'
 import type { SyncRun } from './run.ts'
 
@@ -29,7 +28,6 @@ export async function sendAnswers(run: SyncRun) {
       sent.push(...(await sendAccepted([event], () => sendOwnEntry(run, event), refuseAnswer, isRefusal)))
     }
     await forgetAnswers(run, sent)
-    for (const event of sent) if (event.user_entry_id) releaseOwnEntry(event)
   }
 }
 
@@ -55,11 +53,9 @@ export function forgetAnswers(run: SyncRun, events: readonly LearningEvent[]) {
   return run.after(queueWebLearningWrite(forget))
 }
 
-/** A user entry's progress went with its answers; its marker ends with the last of them. */
-function releaseOwnEntry({ user_entry_id, _progress_key, _progress_snapshot }: LearningEvent) {
+/** A user entry's progress goes with its answers: without one that waits, its marker stands for nothing. */
+export function releaseOwnEntries() {
   const { progress, learningEvents } = state.pendingSync
-  const key = _progress_key || progressKeyOf('unmatched', user_entry_id ?? '')
-  const clock = localProgressStateClock(_progress_snapshot)
-  const more = learningEvents.some(event => event.user_entry_id === user_entry_id)
-  if (!more && clock > 0 && (progress[key] ?? 0) <= clock) clearMarker('progress', key, progress[key])
+  const waiting = new Set(learningEvents.map(event => progressKeyOf('unmatched', event.user_entry_id ?? '')))
+  for (const key of Object.keys(progress)) if (key.startsWith('unmatched:') && !waiting.has(key)) delete progress[key]
 }

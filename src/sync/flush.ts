@@ -7,7 +7,7 @@ import type { ContentType } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { markBucket } from '../learning/marks.ts'
 import { adoptOtherPages } from '../study/local-state.ts'
-import { sendAnswers } from './answers.ts'
+import { releaseOwnEntries, sendAnswers } from './answers.ts'
 import { syncWordLearningBatch } from './batch.ts'
 import { clearDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
 import { reconcileCloudLearningHistoryReset } from './history-reset.ts'
@@ -88,7 +88,11 @@ async function oneAtATime(ownerId: string, work: () => Promise<void>) {
 async function sendAll(run: SyncRun) {
   if (!run.isCurrent()) return
   await run.after(adoptOtherPages())
-  if (!hasSyncableCloudChanges()) return
+  if (hasSyncableCloudChanges()) await sendWaiting(run)
+  releaseOwnEntries()
+}
+
+async function sendWaiting(run: SyncRun) {
   await run.after(reconcileCloudLearningHistoryReset(run.ownerId))
   await syncWordLearningBatch(run)
   await sendProgress(run)

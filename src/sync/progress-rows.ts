@@ -221,7 +221,7 @@ function unmatchedProgressPayload(event: LearningEvent) {
     status: after.status || 'unknown',
     lapse_increment: added('lapseCount'),
     day0_lapse_increment: added('day0LapseCount'),
-    updated_at: isoTime(after.updatedAt) ?? isoTime(after.lastAttemptAt) ?? isoTime(event.created_at) ?? new Date().toISOString(),
+    updated_at: isoTime(localProgressStateClock(after)) ?? isoTime(event.created_at) ?? new Date().toISOString(),
   }
 }
 
