@@ -145,6 +145,9 @@ test('days add up over devices', async () => {
       },
       { study_seconds: 90, total_actions: 5, new_words: 3, reviewed_words: 4, target_new: 20, mastered_words: 8 },
     ],
+    // A plan stands until a later one, whoever goes on learning without knowing of it.
+    [{ p_snapshot: { target_new: 40, planned_at: at(9), updated_at: at(9) } }, { target_new: 40, mastered_words: 8 }],
+    [{ p_snapshot: { target_new: 20, mastered_words: 9, updated_at: at(13) } }, { target_new: 40, mastered_words: 9 }],
     // A floor lifts the day once, a lower one changes nothing.
     [
       { p_delta: { study_seconds: 5 }, p_floor: { study_seconds: 200, total_actions: 1 } },

@@ -108,6 +108,9 @@ export function view() {
       ]),
     ),
     settings: cloudSettingsRow(),
+    plans: Object.fromEntries(
+      Object.entries(activity).flatMap(([day, { plannedAt }]) => (plannedAt ? [[day, [state.dailyPlans[day], plannedAt]]] : [])),
+    ),
     // The page makes an empty record for a day on which it only looks.
     days: Object.fromEntries(days.filter(([, counts]) => Object.values(counts).some(Boolean))),
     waiting: structuredClone(pendingSync),

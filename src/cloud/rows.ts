@@ -149,6 +149,8 @@ export const studyDaily = {
   phrase_total_actions: 0,
   phrase_correct_answers: 0,
   phrase_wrong_answers: 0,
+  /** When the learner last changed the target. */
+  planned_at: time,
   updated_at: time,
 }
 export type StudyDailyRow = typeof studyDaily

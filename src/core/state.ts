@@ -64,6 +64,8 @@ export interface DailyActivityRecord {
   newPhraseIds: string[]
   reviewPhraseIds: string[]
   updatedAt: number
+  /** When the learner last changed the day's plan, on any device. */
+  plannedAt?: number
   wordbookStudySeconds?: Record<string, { studySeconds: number; phraseStudySeconds: number }>
   newQueueWordIds?: string[]
   newQueueWordScope?: string

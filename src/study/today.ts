@@ -137,6 +137,8 @@ export function setGlobalDailyTarget(value: unknown) {
 function planToday(target: number) {
   const day = currentStudyDay()
   state.dailyPlans[day] = target
+  const record = dailyRecord(day)
+  record.plannedAt = clockAfter(record.plannedAt ?? 0)
   touchDailyRecord(day)
 }
 

@@ -49,11 +49,19 @@ const DISTINCT = [
   ['phraseReviewActions', 'reviewed_phrases'],
 ] as const
 
-const planOf = (row: Partial<PastDayRow>) => row.target_new || state.settings.dailyNew || 30
+/** Takes over the day's plan unless this device has a later one. `newer`: the row is newer than the record, for days that nobody planned. */
+function takePlan(day: StudyDay, record: DailyActivityRecord, row: Partial<PastDayRow>, newer: boolean) {
+  const own = record.plannedAt ?? 0
+  // An older backend doesn't tell.
+  const remote = row.planned_at === undefined ? own : timestampOf(row.planned_at)
+  if (remote < own || (remote === own && !newer)) return
+  state.dailyPlans[day] = row.target_new || state.settings.dailyNew || 30
+  if (remote) record.plannedAt = remote
+}
 
 /** Brings rows of `study_daily` into the record. Gives the days that have changed. */
 export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []): StudyDay[] {
-  const { activity, pendingSync, dailyPlans } = state
+  const { activity, pendingSync } = state
   const changed: StudyDay[] = []
   for (const row of rows ?? []) {
     const day = String(row.study_date ?? '')
@@ -65,7 +73,7 @@ export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []
     const record = mergeRemoteRecord(local, sent as RemoteDailyRow, Object.hasOwn(pendingSync.daily, day))
     activity[day] = record
     for (const [field, column] of DISTINCT) record[field] = Math.max(record[field], row[column] ?? 0)
-    if (!local || remoteClock > localClock) dailyPlans[day] = planOf(row)
+    takePlan(day, record, row, !local || remoteClock > localClock)
     // What this device has counted from the progress of all of them is news to the others.
     const counted = DISTINCT.some(([field, column]) => record[field] > (row[column] ?? 0))
     if (local && (localClock > remoteClock || counted)) pendingSync.daily[day] = localClock || 1
@@ -105,6 +113,7 @@ export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow
     phrase_total_actions: record.phraseTotalActions,
     phrase_correct_answers: record.phraseCorrectAnswers,
     phrase_wrong_answers: record.phraseWrongAnswers,
+    planned_at: isoTime(record.plannedAt),
     updated_at: isoTime(record.updatedAt) ?? isoTime(state.pendingSync.daily[day]) ?? new Date().toISOString(),
   }
 }
@@ -141,10 +150,9 @@ export async function syncDailyIncrement(
 
 function acknowledge(record: DailyActivityRecord, batch: DailyIncrementBatch, answer: DailyAcknowledgement): boolean {
   const daily = answer.daily && withDeviceClock(answer.daily)
-  const planned = record.updatedAt || 0
+  const before = record.updatedAt || 0
   if (!acknowledgeBatch(record, batch, { ...answer, daily })) return false
-  // Another device has planned the day since.
-  if (daily && timestampOf(daily.updated_at) > planned) state.dailyPlans[batch.day] = planOf(daily as Partial<PastDayRow>)
+  if (daily) takePlan(batch.day, record, daily as Partial<PastDayRow>, timestampOf(daily.updated_at) > before)
   return true
 }
 

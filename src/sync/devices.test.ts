@@ -199,7 +199,7 @@ type View = ReturnType<typeof Device.view>
 async function backendView(
   account: Account,
   { settings, progress, days }: View,
-): Promise<Pick<View, 'progress' | 'marks' | 'settings' | 'days'>> {
+): Promise<Pick<View, 'progress' | 'marks' | 'settings' | 'plans' | 'days'>> {
   const like = <Row extends object>(row: Record<string, unknown>, example: Row) =>
     Object.fromEntries(
       Object.keys(example).map(name => [name, name.endsWith('_at') && row[name] ? new Date(String(row[name])).toISOString() : row[name]]),
@@ -222,6 +222,9 @@ async function backendView(
       [...wordMarks, ...phraseMarks].map(row => [row.word_id ?? row.phrase_id, [row.is_mastered_override, Date.parse(row.updated_at)]]),
     ) as View['marks'],
     settings: like(settingRows[0], settings),
+    plans: Object.fromEntries(
+      dayRows.flatMap(row => (row.planned_at ? [[row.study_date, [row.target_new, Date.parse(row.planned_at)]]] : [])),
+    ) as View['plans'],
     // A day of which only the plan is known has no counts.
     days: Object.fromEntries(
       dayRows.flatMap(({ study_date: day, ...row }) => (days[day] || Number(row.total_actions) ? [[day, like(row, days[day] ?? {})]] : [])),

@@ -192,6 +192,15 @@ function putMark({ key, marker, type, id, mark }: UnsentMark) {
   state.pendingSync.marks[key] = marker
 }
 
+/** A day's plan that the backend doesn't have yet. */
+function putPlan(day: StudyDay, target: number, plannedAt = 0) {
+  if (plannedAt <= (state.activity[day]?.plannedAt ?? 0)) return
+  const record = dailyRecord(day)
+  Object.assign(record, { plannedAt, updatedAt: clockAfter(record.updatedAt) })
+  state.dailyPlans[day] = target
+  state.pendingSync.daily[day] = record.updatedAt
+}
+
 // The new history
 
 /**
@@ -221,6 +230,7 @@ async function rebuild(
   }
   for (const [day, added] of growth) addGrowth(day, added, books)
   for (const mark of marks) putMark(mark)
+  for (const [day, { plannedAt }] of Object.entries(before.activity)) putPlan(day, before.dailyPlans[day], plannedAt)
   Object.assign(state.ui, { learningHistoryResetAt: resetAt, lastSuccessfulSyncAt: null })
 
   const { progress, activity, pendingSync } = state

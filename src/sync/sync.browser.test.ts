@@ -13,6 +13,7 @@ import { dailyRecord } from '../learning/daily-record.ts'
 import { persistLearningTransaction } from '../study/commit.ts'
 import * as homeSnapshot from '../study/home-snapshot.ts'
 import { hydrateLocalLearningState } from '../study/local-state.ts'
+import { setTodayTarget } from '../study/today.ts'
 import { recordAnswer } from './answers.fixture.ts'
 import { flushCloudSync } from './flush.ts'
 import { mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
@@ -179,6 +180,7 @@ describe('after the backend has rewritten the history', () => {
     // Learned through a word book that is gone.
     await answer(words[3], { source_user_wordbook_id: crypto.randomUUID(), source_revision_id: crypto.randomUUID() })
     dailyRecord().studySeconds += 60
+    setTodayTarget(45)
     state.marks.words[words[4]] = { isMasteredOverride: true, masterUpdatedAt: 5, updatedAt: 5, previousProgress: null } as never
     state.pendingSync.marks[`word:${words[4]}`] = 5
     await ask('service', '/rest/v1/learning_history_resets', { body: { user_id: account.id, reset_at: iso(Date.now() + 5000) } })
@@ -186,7 +188,7 @@ describe('after the backend has rewritten the history', () => {
 
     expect(syncStatusLabel()).toMatch(/^已同步/)
     const [day] = await stored<Record<string, number>>(account, 'study_daily')
-    expect([day.total_actions, day.correct_answers, day.study_seconds]).toEqual([3, 3, 60])
+    expect([day.total_actions, day.correct_answers, day.study_seconds, day.target_new]).toEqual([3, 3, 60, 45])
     expect([dailyRecord().totalActions, dailyRecord().studySeconds]).toEqual([3, 60])
     expect((await stored(account, 'learning_events')).map(row => row.word_id).sort()).toEqual(words.slice(0, 3))
     expect(Object.keys(state.progress).sort()).toEqual(words.slice(0, 3).map(id => `id:${id}`))

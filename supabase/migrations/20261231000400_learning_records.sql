@@ -318,7 +318,8 @@ create table public.study_events (
 );
 create index study_events_user on public.study_events (user_id, occurred_at);
 
--- Days. Several devices add to one day; `client_state_updated_at` is the clock of the newest snapshot among them.
+-- Days. Several devices add to one day; `client_state_updated_at` is the clock of the newest snapshot among them, `planned_at` that
+-- of the learner's last change of `target_new`.
 create table public.study_daily (
   user_id uuid not null references public.profiles (id) on delete cascade,
   study_date date not null,
@@ -338,6 +339,7 @@ create table public.study_daily (
   phrase_total_actions integer not null default 0,
   phrase_correct_answers integer not null default 0,
   phrase_wrong_answers integer not null default 0,
+  planned_at timestamptz,
   client_state_updated_at timestamptz,
   updated_at timestamptz not null default now(),
   primary key (user_id, study_date)

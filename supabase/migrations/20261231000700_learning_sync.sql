@@ -14,6 +14,7 @@ language plpgsql security definer set search_path = '' as $$
 declare
   owner uuid := auth.uid();
   snapshot_at timestamptz := coalesce((p_snapshot ->> 'updated_at')::timestamptz, '-infinity');
+  snapshot_planned_at timestamptz := coalesce((p_snapshot ->> 'planned_at')::timestamptz, '-infinity');
   day public.study_daily;
 begin
   if coalesce(p_batch_id, '') = '' or p_study_date is null then
@@ -48,9 +49,14 @@ begin
       new_phrases = greatest(day.new_phrases, private.counted(p_snapshot, 'new_phrases')),
       reviewed_phrases = greatest(day.reviewed_phrases, private.counted(p_snapshot, 'reviewed_phrases'))
     where user_id = owner and study_date = p_study_date;
-    -- The plan and the totals by stage are states, not counts: the newest snapshot has them.
+    -- The last plan stands, though a device that doesn't know of it goes on learning. Without any, the newest snapshot tells the target.
     update public.study_daily set
       target_new = private.counted(p_snapshot, 'target_new'),
+      planned_at = nullif(snapshot_planned_at, '-infinity')
+    where user_id = owner and study_date = p_study_date and (snapshot_planned_at, snapshot_at)
+      >= (coalesce(planned_at, '-infinity'), coalesce(client_state_updated_at, '-infinity'));
+    -- The totals by stage are states as well, not counts: the newest snapshot has them.
+    update public.study_daily set
       mastered_words = private.counted(p_snapshot, 'mastered_words'),
       fuzzy_words = private.counted(p_snapshot, 'fuzzy_words'),
       unknown_words = private.counted(p_snapshot, 'unknown_words'),
