@@ -184,6 +184,9 @@ describe('learning', () => {
     expect(await client.getOwnSettings()).toBeNull()
     const row = { ...settings, daily_new_words: 45, home_shortcut_order: ['quick'], updated_at: time(1) }
     expect(await client.upsertSettings(row, options)).toEqual({ homeShortcutOrderSaved: true })
+    expect(await client.upsertSettings({ ...row, daily_new_words: 5, updated_at: time(0) }, options)).toEqual({
+      homeShortcutOrderSaved: false,
+    })
     expect(await client.getOwnSettings()).toMatchObject({ daily_new_words: 45, home_shortcut_order: ['quick'], review_history_days: null })
 
     await client.insertEvents(

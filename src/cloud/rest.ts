@@ -29,6 +29,7 @@ const OWNER_LASTS_MS = 30_000
 const BATCH = 100
 
 export const MERGE = 'resolution=merge-duplicates,return=minimal'
+export const MERGE_AND_TELL = 'resolution=merge-duplicates,return=representation'
 export const KEEP_FIRST = 'resolution=ignore-duplicates,return=minimal'
 
 type Value = string | number | boolean | Date | readonly string[]

@@ -1,6 +1,6 @@
 import { AppError } from './errors.ts'
 import { EventsLayer } from './events.ts'
-import { at, distinct, inBatches, KEEP_FIRST, known, MERGE, select, type WriteOptions } from './rest.ts'
+import { at, distinct, inBatches, KEEP_FIRST, known, MERGE_AND_TELL, select, type WriteOptions } from './rest.ts'
 import * as rows from './rows.ts'
 import { withKnownColumns } from './schema.ts'
 import type { CallOptions } from './session.ts'
@@ -41,7 +41,7 @@ export class TrainingLayer extends EventsLayer {
     return user ? this.getSettingsForUser(user.id, { sessionIdentity }) : null
   }
 
-  /** Tells whether the order of the home shortcuts was stored, when the row has it. */
+  /** Tells whether the order of the home shortcuts was stored, when the row has it. The backend passes over a row older than its own. */
   async upsertSettings(
     row: Partial<rows.CloudSettingsRow>,
     options?: WriteOptions,
@@ -50,8 +50,9 @@ export class TrainingLayer extends EventsLayer {
     if (!user) return undefined
     const homeShortcutOrderSaved = await withKnownColumns(SETTINGS, LATER_SETTINGS, async columns => {
       const body = [known(columns, { ...row, user_id: user.id })]
-      await this.rest('user_settings?on_conflict=user_id', { method: 'POST', prefer: MERGE, body, sessionIdentity })
-      return columns.includes(SHORTCUTS)
+      const path = 'user_settings?on_conflict=user_id&select=user_id'
+      const stored = await this.rest<object[]>(path, { method: 'POST', prefer: MERGE_AND_TELL, body, sessionIdentity })
+      return columns.includes(SHORTCUTS) && stored.length > 0
     })
     return SHORTCUTS in row ? { homeShortcutOrderSaved } : undefined
   }
