@@ -13,6 +13,7 @@ import { dailyRecord } from '../learning/daily-record.ts'
 import { markBucket } from '../learning/marks.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { adoptAnswers, adoptOtherPages } from '../study/local-state.ts'
+import { isDataRefusal } from './outbox.ts'
 import { mergeHistoryAtOnce, pullHistory, type RemoteHistory } from './pull.ts'
 import { answeredAt, judgeAnswers, noVerdicts, replayAnswer, type Verdicts, visibleIds } from './replay.ts'
 import { beginRun, insist, type SyncRun } from './run.ts'
@@ -60,7 +61,9 @@ async function reconcile(run: SyncRun, forced: boolean): Promise<boolean> {
   if (!forced && resetAt <= (state.ui.learningHistoryResetAt || 0)) return false
   await run.after(adoptOtherPages())
   await confirmDays(run)
-  const history = await run.after(pullHistory())
+  // A long history takes its time on a slow line.
+  const history = await pullHistory()
+  run.assertCurrent()
   const verdicts = noVerdicts()
   const books = await run.after(visibleIds('user_wordbooks', studiedBooks(), run.options))
   const entries = await run.after(visibleIds('user_vocabulary_entries', markedEntries(), run.options))
@@ -99,7 +102,7 @@ async function confirmDays(run: SyncRun) {
       const answer = await run.after(cloud.applyDailyIncrement(batch, run.options))
       acknowledgeBatch(dailyRecord(day), batch, answer)
     } catch (error) {
-      if (errorStatus(error) !== 409) throw error
+      if (errorStatus(error) !== 409 && !isDataRefusal(error)) throw error
       const sync = dailyRecord(day).syncV1!
       if (sync.batch?.id === batch.id) takeBack(sync)
     }
@@ -211,14 +214,15 @@ async function rebuild(
   run: SyncRun,
   resetAt: number,
   history: RemoteHistory,
-  { retained, books: revisions }: Verdicts,
+  { retained, held, books: revisions }: Verdicts,
   books: ReadonlySet<string>,
   entries: ReadonlySet<string>,
 ): Promise<string[]> {
   cancelScheduledCloudSync()
   const before = { ...state, ui: { ...state.ui }, pendingSync: { ...state.pendingSync } }
   const answers = state.pendingSync.learningEvents
-  const growth = unsentGrowth(answers)
+  // An answer arrives before its day: the count of one that the backend holds may still be missing.
+  const growth = unsentGrowth(answers.filter(event => !held.has(event.event_id)))
   const marks = unsentMarks(entries)
 
   runLearningResets()

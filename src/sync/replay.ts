@@ -22,12 +22,14 @@ const revisionOf = (event: LearningEvent) => event.source_revision_id || event.r
 export interface Verdicts {
   /** Answers whose word book still exists, and that the backend doesn't hold yet. */
   retained: Set<string>
+  /** Answers that the backend holds. */
+  held: Set<string>
   /** All that were looked at. */
   judged: Set<string>
   /** The word books of the revisions that the account can see. */
   books: Map<string, string>
 }
-export const noVerdicts = (): Verdicts => ({ retained: new Set(), judged: new Set(), books: new Map() })
+export const noVerdicts = (): Verdicts => ({ retained: new Set(), held: new Set(), judged: new Set(), books: new Map() })
 
 const TABLES = { word: 'learning_events', phrase: 'phrase_learning_events', unmatched: 'user_unmatched_learning_events' } as const
 
@@ -47,7 +49,7 @@ export async function judgeAnswers(ownerId: string, events: readonly LearningEve
     if (!revision) return !book && !event.user_entry_id
     return verdicts.books.has(revision) && (!book || verdicts.books.get(revision) === book)
   })
-  const held = new Set<string>()
+  const { held } = verdicts
   for (const [type, table] of Object.entries(TABLES)) {
     const ids = accessible.filter(event => typeOf(event) === type).map(event => event.event_id)
     const rows = await inBatches(ids, batch =>
