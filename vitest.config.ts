@@ -1,20 +1,10 @@
-import { execFileSync } from 'node:child_process'
-import { existsSync } from 'node:fs'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import { findChromium } from './tests/chromium.mjs'
 
-function chromium() {
-  if (process.env.CHROME_PATH) return process.env.CHROME_PATH
-  for (const name of ['chromium', 'chromium-browser', 'google-chrome']) {
-    try {
-      return execFileSync('which', [name], { encoding: 'utf8' }).trim()
-    } catch {}
-  }
-  return undefined
-}
 /** A busy machine answers late. */
 const patient = { poll: { timeout: 10_000 } }
-const globalSetup = existsSync('tests/backend.setup.ts') ? ['tests/backend.setup.ts'] : []
+const globalSetup = ['tests/backend.setup.ts']
 
 export default defineConfig({
   test: {
@@ -25,7 +15,7 @@ export default defineConfig({
           include: ['{src,server,supabase,content}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts'],
           globalSetup,
-          testTimeout: 30_000,
+          testTimeout: 60_000,
           hookTimeout: 60_000,
           expect: patient,
         },
@@ -35,13 +25,13 @@ export default defineConfig({
           name: 'browser',
           include: ['src/**/*.browser.test.ts'],
           globalSetup,
-          testTimeout: 30_000,
+          testTimeout: 60_000,
           expect: patient,
           browser: {
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: chromium() } }),
+            provider: playwright({ launchOptions: { executablePath: findChromium() } }),
             instances: [{ browser: 'chromium' }],
           },
         },

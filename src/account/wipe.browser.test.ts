@@ -18,6 +18,7 @@ beforeEach(async () => {
   state.progress = { ...progress }
   for (const owner of ['ann', 'bob']) await mergeSnapshot(owner, { progress })
   await withContentStore('study_items', 'readwrite', store => {
+    store.clear()
     store.put({ cacheKey: 'word:a', ownerId: null })
     return store.put({ cacheKey: 'user:ann:word:a', ownerId: 'ann' })
   })

@@ -26,11 +26,11 @@ it("offers to read a word's details again as often as it fails", async () => {
   enterItemStudy()
   const retry = () => document.querySelector<HTMLButtonElement>('[data-action="retry-word-details"]:enabled')
   for (let tries = 0; tries < 3; tries++) {
-    await vi.waitFor(() => expect(retry()).not.toBeNull())
+    await vi.waitFor(() => expect(retry()).not.toBeNull(), { timeout: 10_000 })
     retry()?.click()
     expect(retry()).toBeNull()
   }
-  await vi.waitFor(() => expect(retry()).not.toBeNull())
+  await vi.waitFor(() => expect(retry()).not.toBeNull(), { timeout: 10_000 })
   const phrases = [{ word_id: 'word-0', phrase_id: '1', display: 'by the way', meaning_zh: '顺便说', book_names: [] as string[] }]
   asked.mockResolvedValue({
     phrases,
@@ -41,7 +41,7 @@ it("offers to read a word's details again as often as it fails", async () => {
     senses: [],
   } as unknown as WordStudyDetails)
   retry()?.click()
-  await vi.waitFor(() => expect(document.querySelector('.item-study-panel')?.textContent).toContain('by the way'))
+  await vi.waitFor(() => expect(document.querySelector('.item-study-panel')?.textContent).toContain('by the way'), { timeout: 10_000 })
 })
 
 it('takes a double tap for one', () => {

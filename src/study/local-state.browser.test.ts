@@ -138,7 +138,7 @@ it('keeps the changes of an account whose session ended while the page was close
   saveState()
   expect(localStorage.getItem('quillora_state')).toContain('ann')
   await webLearningWritesSettled()
-  await vi.waitFor(() => expect(localStorage.getItem('quillora_state')).not.toContain('ann'))
+  await vi.waitFor(() => expect(localStorage.getItem('quillora_state')).not.toContain('ann'), { timeout: 10_000 })
   await signIn('ann')
   expect(state.marks.words.a.updatedAt).toBe(5)
 })
