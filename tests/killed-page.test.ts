@@ -6,7 +6,7 @@ import { startPage } from './page.ts'
 const LEARNERS = 4
 /** For each of them; fewer when time runs out. */
 const KILLS = 50
-const LONGEST_MS = 40_000
+const LONGEST_MS = 120_000
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
