@@ -42,9 +42,9 @@ export const refresh = () => refreshCloudProfile()
 export const flush = () => flushCloudSync()
 export const isReady = () => localLearningHydrated() && libraryStatus === 'ready'
 
-/** Answers up to so many questions, every third wrongly. Gives the study day of each answer that the page has taken. */
-export async function study(mode: StudyMode, count: number): Promise<string[]> {
-  const taken: string[] = []
+/** Answers up to so many questions, every third wrongly. Gives the answers that the page has taken: their ids, each with its study day. */
+export async function study(mode: StudyMode, count: number): Promise<Record<string, string>> {
+  const taken: Record<string, string> = {}
   await beginStudySession(mode)
   for (let i = 0; i < count && state.route === 'study' && currentStudyItem(); i++) {
     const { question } = state.study
@@ -56,7 +56,7 @@ export async function study(mode: StudyMode, count: number): Promise<string[]> {
     await learningCommitSettled()
     // The question was replaced, or its word has been learned elsewhere.
     if (!state.study.feedback) continue
-    taken.push(day)
+    taken[state.study.feedback.eventId] ??= day
     if (state.study.phase === 'FEEDBACK') enterItemStudy()
     advanceStudyQuestion()
   }

@@ -136,6 +136,13 @@ async function openDevice(account: Account, seed: number, name: string, ahead: n
   }
 }
 
+/** As when a word book is deleted: every device has to take the history anew. */
+const resetHistory = ({ id }: Account) =>
+  ask('service', '/rest/v1/learning_history_resets?on_conflict=user_id', {
+    prefer: 'resolution=merge-duplicates',
+    body: { user_id: id, reset_at: new Date().toISOString() },
+  })
+
 async function simulate(seed: number) {
   const random = seededRandom(seed)
   const chance = (share: number) => random() < share
@@ -152,7 +159,8 @@ async function simulate(seed: number) {
     await device.setLine({ good: false })
   }
 
-  const answered: Record<string, number> = {}
+  /** The study day of every answer. */
+  const answered: Record<string, string> = {}
   for (let day = 0; day < 30; day++) {
     for (let turn = 0; turn < 2; turn++) {
       const device = pick(devices)
@@ -161,11 +169,12 @@ async function simulate(seed: number) {
       await device.at(time, step)
       if (chance(0.25)) await device.setLine({ online: chance(0.6) })
       if (chance(0.04)) await device.reopen(time, step)
-      for (const taken of await device.call('study', pick(['new', 'review', 'new']), 1 + Math.floor(random() * 4))) {
-        answered[taken] = (answered[taken] ?? 0) + 1
-      }
+      const taken = await device.call('study', pick(['new', 'review', 'new']), 1 + Math.floor(random() * 4))
+      // A page that is opened anew may still show the last one.
+      for (const [id, studyDay] of Object.entries(taken)) answered[id] ??= studyDay
       if (chance(0.2)) await device.call('mark')
       if (chance(0.2)) await device.call('changeSetting')
+      if (chance(0.05)) await resetHistory(account)
       await device.release()
       await device.exchange(pick(['refresh', 'flush', 'refresh'] as const))
     }
@@ -244,7 +253,7 @@ test('what is learned offline arrives when the network returns, and the next ref
   await expect.poll(status, { timeout: 30_000 }).toBe('已同步')
 
   await phone.page.context().setOffline(true)
-  expect(await phone.call('study', 'new', 4)).toHaveLength(4)
+  expect(Object.keys(await phone.call('study', 'new', 4))).toHaveLength(4)
   await phone.call('rest')
   expect(await status()).toBe('待同步')
   await expect.poll(status, { timeout: 30_000 }).toBe('同步失败')
@@ -271,12 +280,14 @@ for (let run = 0; run < RUNS; run++) {
     expect([status, waiting.learningEvents.length]).toEqual(['已同步', 0])
 
     // Every answer has arrived, and is counted once, on its day.
-    const total = Object.values(answered).reduce((sum, count) => sum + count, 0)
-    expect(total).toBeGreaterThan(50)
+    const ids = Object.keys(answered).sort()
+    expect(ids.length).toBeGreaterThan(50)
     const events = [...(await rows(account, 'learning_events')), ...(await rows(account, 'phrase_learning_events'))]
-    expect(events).toHaveLength(total)
+    expect(events.map(event => event.event_id).sort()).toEqual(ids)
+    const perDay: Record<string, number> = {}
+    for (const day of Object.values(answered)) perDay[day] = (perDay[day] ?? 0) + 1
     const days = await rows<Record<string, number | string>>(account, 'study_daily')
     const counted = days.map(day => [day.study_date, Number(day.total_actions) + Number(day.phrase_total_actions)] as const)
-    expect(Object.fromEntries(counted.filter(([, count]) => count > 0))).toEqual(answered)
+    expect(Object.fromEntries(counted.filter(([, count]) => count > 0))).toEqual(perDay)
   })
 }
