@@ -14,7 +14,7 @@ delete from public.wordbook_entries where book_code in ('zhongkao', 'cet4', 'iel
 delete from public.phrase_book_items where book_code in ('phrase_cet4_core', 'phrase_collocations');
 
 insert into public.wordbooks (id, code, name, source_name, source_version, source_count, unique_count, sort_order, is_active, content_license_status, metadata) values
-('9b56f984-715c-5dc5-9a8c-6a85f4e0f3d3', 'zhongkao', '中考核心词汇', '词屿', '14b081457306b4e0', 422, 422, 1, true, 'original', '{"exam_scope":"zhongkao","content_version":"14b081457306b4e0"}'),
+('9b56f984-715c-5dc5-9a8c-6a85f4e0f3d3', 'zhongkao', '中考核心词汇', '词屿', '779f10e0228df743', 422, 422, 1, true, 'original', '{"exam_scope":"zhongkao","content_version":"779f10e0228df743"}'),
 ('c2d7f325-35bd-5319-990a-5d6857d92bce', 'cet4', '四级核心词汇', '词屿', '6fa3595e477d5bf6', 469, 469, 2, true, 'original', '{"exam_scope":"cet4","content_version":"6fa3595e477d5bf6"}'),
 ('7702789c-4a7b-544b-b4e6-dc3b8c2f7f7d', 'ielts', '雅思核心词汇', '词屿', '6e334650d60bc6fc', 449, 449, 3, true, 'original', '{"exam_scope":"ielts","content_version":"6e334650d60bc6fc"}')
 on conflict (id) do update set code = excluded.code, name = excluded.name, source_name = excluded.source_name, source_version = excluded.source_version, source_count = excluded.source_count, unique_count = excluded.unique_count, sort_order = excluded.sort_order, is_active = excluded.is_active, content_license_status = excluded.content_license_status, metadata = excluded.metadata;
@@ -1574,7 +1574,8 @@ vt. 经历；体验', true),
 ('9b56f984-715c-5dc5-9a8c-6a85f4e0f3d3', 'zhongkao', 185, 186, '9991d4a2-f0e9-5655-bb0e-fdaf2ba9b826', 'government', 'n. 政府', true),
 ('9b56f984-715c-5dc5-9a8c-6a85f4e0f3d3', 'zhongkao', 186, 187, 'b66ac432-b51a-5aff-8815-39bb3cf37b12', 'immediately', 'adv. 立即；马上', true),
 ('9b56f984-715c-5dc5-9a8c-6a85f4e0f3d3', 'zhongkao', 187, 29, 'b44f1283-61aa-597e-8213-f7bee019fc26', 'discovery', 'n. 发现；发现物', true),
-('9b56f984-715c-5dc5-9a8c-6a85f4e0f3d3', 'zhongkao', 188, 188, 'ed3a36ec-9f8a-596b-b4d1-d027525e5824', 'awake', 'adj. 醒着的', true),
+('9b56f984-715c-5dc5-9a8c-6a85f4e0f3d3', 'zhongkao', 188, 188, 'ed3a36ec-9f8a-596b-b4d1-d027525e5824', 'awake', 'adj. 醒着的
+v. 醒来；唤醒', true),
 ('9b56f984-715c-5dc5-9a8c-6a85f4e0f3d3', 'zhongkao', 189, 189, '834a148a-35d2-5ad4-90d4-01e67696e5ee', 'decorate', 'v. 装饰；装修', true),
 ('9b56f984-715c-5dc5-9a8c-6a85f4e0f3d3', 'zhongkao', 190, 190, '77050ba1-68db-5d9d-9ef2-8b4baaa7e48b', 'conversation', 'n. 谈话；交谈', true),
 ('9b56f984-715c-5dc5-9a8c-6a85f4e0f3d3', 'zhongkao', 191, 191, '48f89a3b-5e0f-5a76-b81f-2830dae64b2a', 'gather', 'v. 聚集；收集', true),
@@ -6082,6 +6083,10 @@ insert into public.word_inflections (word_id, pos, form_type, form_text, rule_ty
 ('fb6a20b3-4c88-5a4a-ab4a-28333b01f75c', 'verb', 'past_participle', 'belonged', 'deterministic_rule', false),
 ('9991d4a2-f0e9-5655-bb0e-fdaf2ba9b826', 'noun', 'plural', 'governments', 'deterministic_rule', false),
 ('b44f1283-61aa-597e-8213-f7bee019fc26', 'noun', 'plural', 'discoveries', 'deterministic_rule', false),
+('ed3a36ec-9f8a-596b-b4d1-d027525e5824', 'verb', 'third_person_singular', 'awakes', 'deterministic_rule', false),
+('ed3a36ec-9f8a-596b-b4d1-d027525e5824', 'verb', 'present_participle', 'awaking', 'deterministic_rule', false),
+('ed3a36ec-9f8a-596b-b4d1-d027525e5824', 'verb', 'past', 'awoke', null, true),
+('ed3a36ec-9f8a-596b-b4d1-d027525e5824', 'verb', 'past_participle', 'awoken', null, true),
 ('834a148a-35d2-5ad4-90d4-01e67696e5ee', 'verb', 'third_person_singular', 'decorates', 'deterministic_rule', false),
 ('834a148a-35d2-5ad4-90d4-01e67696e5ee', 'verb', 'present_participle', 'decorating', 'deterministic_rule', false),
 ('834a148a-35d2-5ad4-90d4-01e67696e5ee', 'verb', 'past', 'decorated', 'deterministic_rule', false),
@@ -6695,12 +6700,12 @@ insert into public.word_inflections (word_id, pos, form_type, form_text, rule_ty
 ('34b471bf-a25e-509e-9eab-21e4945b9449', 'verb', 'past_participle', 'shrunk', null, true),
 ('8b2a282c-059b-5a57-a8f4-f15bcf93d145', 'noun', 'plural', 'professions', 'deterministic_rule', false),
 ('71dcaff9-712f-5d42-acd5-313bbfaf517e', 'noun', 'plural', 'complaints', 'deterministic_rule', false),
-('96b42106-2596-56ec-bcf3-fd858026dac3', 'verb', 'third_person_singular', 'issues', 'deterministic_rule', false),
+('96b42106-2596-56ec-bcf3-fd858026dac3', 'verb', 'third_person_singular', 'issues', 'deterministic_rule', false);
+insert into public.word_inflections (word_id, pos, form_type, form_text, rule_type, is_irregular) values
 ('96b42106-2596-56ec-bcf3-fd858026dac3', 'verb', 'present_participle', 'issuing', 'deterministic_rule', false),
 ('96b42106-2596-56ec-bcf3-fd858026dac3', 'verb', 'past', 'issued', 'deterministic_rule', false),
 ('96b42106-2596-56ec-bcf3-fd858026dac3', 'verb', 'past_participle', 'issued', 'deterministic_rule', false),
-('96b42106-2596-56ec-bcf3-fd858026dac3', 'noun', 'plural', 'issues', 'deterministic_rule', false);
-insert into public.word_inflections (word_id, pos, form_type, form_text, rule_type, is_irregular) values
+('96b42106-2596-56ec-bcf3-fd858026dac3', 'noun', 'plural', 'issues', 'deterministic_rule', false),
 ('d854e8d0-547b-5978-b2e3-c0bc01c7ac9c', 'noun', 'plural', 'consumers', 'deterministic_rule', false),
 ('91e64225-5ac5-57ef-94b0-28b13d4f3570', 'verb', 'third_person_singular', 'detects', 'deterministic_rule', false),
 ('91e64225-5ac5-57ef-94b0-28b13d4f3570', 'verb', 'present_participle', 'detecting', 'deterministic_rule', false),
@@ -7696,12 +7701,12 @@ insert into public.word_inflections (word_id, pos, form_type, form_text, rule_ty
 ('dfa5bd0e-5de7-535f-8aa0-62b358f43649', 'noun', 'plural', 'deadlines', 'deterministic_rule', false),
 ('34e2c31f-1bf3-53ab-9d0a-3a5d47a7feb7', 'verb', 'third_person_singular', 'approves', 'deterministic_rule', false),
 ('34e2c31f-1bf3-53ab-9d0a-3a5d47a7feb7', 'verb', 'present_participle', 'approving', 'deterministic_rule', false),
-('34e2c31f-1bf3-53ab-9d0a-3a5d47a7feb7', 'verb', 'past', 'approved', 'deterministic_rule', false),
+('34e2c31f-1bf3-53ab-9d0a-3a5d47a7feb7', 'verb', 'past', 'approved', 'deterministic_rule', false);
+insert into public.word_inflections (word_id, pos, form_type, form_text, rule_type, is_irregular) values
 ('34e2c31f-1bf3-53ab-9d0a-3a5d47a7feb7', 'verb', 'past_participle', 'approved', 'deterministic_rule', false),
 ('9cc9d964-4690-571e-b116-db8de7ea49bd', 'verb', 'third_person_singular', 'prejudices', 'deterministic_rule', false),
 ('9cc9d964-4690-571e-b116-db8de7ea49bd', 'verb', 'present_participle', 'prejudicing', 'deterministic_rule', false),
-('9cc9d964-4690-571e-b116-db8de7ea49bd', 'verb', 'past', 'prejudiced', 'deterministic_rule', false);
-insert into public.word_inflections (word_id, pos, form_type, form_text, rule_type, is_irregular) values
+('9cc9d964-4690-571e-b116-db8de7ea49bd', 'verb', 'past', 'prejudiced', 'deterministic_rule', false),
 ('9cc9d964-4690-571e-b116-db8de7ea49bd', 'verb', 'past_participle', 'prejudiced', 'deterministic_rule', false),
 ('9cc9d964-4690-571e-b116-db8de7ea49bd', 'noun', 'plural', 'prejudices', 'deterministic_rule', false),
 ('a6f1e352-170b-585c-a7e6-81c0ffa22a30', 'noun', 'plural', 'charities', 'deterministic_rule', false),
@@ -8697,12 +8702,12 @@ insert into public.word_inflections (word_id, pos, form_type, form_text, rule_ty
 ('d862b081-ec17-5330-a472-e15cd13b348f', 'verb', 'present_participle', 'prevailing', 'deterministic_rule', false),
 ('d862b081-ec17-5330-a472-e15cd13b348f', 'verb', 'past', 'prevailed', 'deterministic_rule', false),
 ('d862b081-ec17-5330-a472-e15cd13b348f', 'verb', 'past_participle', 'prevailed', 'deterministic_rule', false),
-('678f6e6d-abd6-5a64-94a5-c28470573731', 'noun', 'plural', 'apparatuses', 'deterministic_rule', false),
+('678f6e6d-abd6-5a64-94a5-c28470573731', 'noun', 'plural', 'apparatuses', 'deterministic_rule', false);
+insert into public.word_inflections (word_id, pos, form_type, form_text, rule_type, is_irregular) values
 ('ff77bd29-1545-5d3d-94ee-0f07b1629855', 'verb', 'third_person_singular', 'differentiates', 'deterministic_rule', false),
 ('ff77bd29-1545-5d3d-94ee-0f07b1629855', 'verb', 'present_participle', 'differentiating', 'deterministic_rule', false),
 ('ff77bd29-1545-5d3d-94ee-0f07b1629855', 'verb', 'past', 'differentiated', 'deterministic_rule', false),
-('ff77bd29-1545-5d3d-94ee-0f07b1629855', 'verb', 'past_participle', 'differentiated', 'deterministic_rule', false);
-insert into public.word_inflections (word_id, pos, form_type, form_text, rule_type, is_irregular) values
+('ff77bd29-1545-5d3d-94ee-0f07b1629855', 'verb', 'past_participle', 'differentiated', 'deterministic_rule', false),
 ('876267f4-5170-5f2f-b568-4f5ff9ef2a35', 'verb', 'third_person_singular', 'depletes', 'deterministic_rule', false),
 ('876267f4-5170-5f2f-b568-4f5ff9ef2a35', 'verb', 'present_participle', 'depleting', 'deterministic_rule', false),
 ('876267f4-5170-5f2f-b568-4f5ff9ef2a35', 'verb', 'past', 'depleted', 'deterministic_rule', false),
@@ -9028,6 +9033,7 @@ insert into public.word_senses (id, sense_key, word_id, part_of_speech, meaning_
 ('6d88c5ca-96e7-5875-b1fa-d1844bd50d36', 'immediately:adverb', 'b66ac432-b51a-5aff-8815-39bb3cf37b12', 'adverb', '立即；马上', 1),
 ('809dbd75-7801-57e3-aba1-7ddbabf38659', 'discovery:noun', 'b44f1283-61aa-597e-8213-f7bee019fc26', 'noun', '发现；发现物', 1),
 ('bc4e9729-7f0d-5216-8479-4144e2af7db3', 'awake:adjective', 'ed3a36ec-9f8a-596b-b4d1-d027525e5824', 'adjective', '醒着的', 1),
+('5327e889-75ab-5aaf-a8f7-90c3e1320faa', 'awake:verb', 'ed3a36ec-9f8a-596b-b4d1-d027525e5824', 'verb', '醒来；唤醒', 2),
 ('d67675ba-1642-5424-849b-942bbdea3ae3', 'decorate:verb', '834a148a-35d2-5ad4-90d4-01e67696e5ee', 'verb', '装饰；装修', 1),
 ('a9680a08-9222-561b-a5d8-db8354cddeb8', 'conversation:noun', '77050ba1-68db-5d9d-9ef2-8b4baaa7e48b', 'noun', '谈话；交谈', 1),
 ('8b80dd31-e4ed-5c48-9bd9-b234642d8e57', 'gather:verb', '48f89a3b-5e0f-5a76-b81f-2830dae64b2a', 'verb', '聚集；收集', 1),
@@ -9816,9 +9822,9 @@ insert into public.word_senses (id, sense_key, word_id, part_of_speech, meaning_
 ('6f560e5b-ef16-53a5-b564-d265d21fa9a0', 'sincere:adjective', '36bae4d1-2c8d-5bdd-8a4d-576e6d60cb3d', 'adjective', '真诚的；诚挚的', 1),
 ('9be12103-d72e-56a4-a386-ea786ffe8552', 'convey:verb', 'ec84edbc-1c14-53b0-ad8a-4a0eed7e0aba', 'verb', '传达；表达；运送', 1),
 ('f935ba3c-7716-51be-a54b-42fcc4330af7', 'injure:verb', 'e27d70fe-bd2f-5424-9d0e-991f334d4c9f', 'verb', '使受伤；损害', 1),
-('4469b542-4ee6-50b8-b088-99d3514d9226', 'deadline:noun', 'dfa5bd0e-5de7-535f-8aa0-62b358f43649', 'noun', '截止日期；最后期限', 1),
-('cced0f9b-c279-52e1-b86d-71372e4761fe', 'cautious:adjective', 'e82fd5a5-d263-511f-bbbb-0659fdfd9f76', 'adjective', '谨慎的；小心的', 1);
+('4469b542-4ee6-50b8-b088-99d3514d9226', 'deadline:noun', 'dfa5bd0e-5de7-535f-8aa0-62b358f43649', 'noun', '截止日期；最后期限', 1);
 insert into public.word_senses (id, sense_key, word_id, part_of_speech, meaning_zh, core_rank) values
+('cced0f9b-c279-52e1-b86d-71372e4761fe', 'cautious:adjective', 'e82fd5a5-d263-511f-bbbb-0659fdfd9f76', 'adjective', '谨慎的；小心的', 1),
 ('fac80731-fd9e-553f-8c79-70e933a8f3df', 'approve:verb', '34e2c31f-1bf3-53ab-9d0a-3a5d47a7feb7', 'verb', '批准；赞成', 1),
 ('b00b13fa-cb46-58f8-b986-f51ed5713e07', 'prejudice:noun', '9cc9d964-4690-571e-b116-db8de7ea49bd', 'noun', '偏见；成见', 1),
 ('d900e046-b6e7-5966-bce2-e7981a06669c', 'prejudice:verb', '9cc9d964-4690-571e-b116-db8de7ea49bd', 'verb', '使产生偏见', 2),
@@ -24161,6 +24167,6 @@ insert into public.word_parts (word_id, position, part, meaning_zh) values
 ('8ea8a23f-746f-5d39-b017-a4724ec90105', 2, 'urb', '城市');
 
 insert into public.content_versions (content_key, content_version) values
-('vocabulary', '955879b1959d8543'),
+('vocabulary', '3e41f73fa3cd2152'),
 ('phrases_v6', '31b42ef1ba81a17f')
 on conflict (content_key) do update set content_version = excluded.content_version;
