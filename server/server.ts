@@ -40,7 +40,10 @@ export async function startServer({ port, dataDir, page = 'none' }: ServerOption
   let answer: Promise<Answer>
   const server = createServer(async (request, response) => {
     try {
-      const reply = await (await answer)(request, response).catch(refusalReply)
+      const reply = await (await answer)(request, response).catch(error => {
+        if (error === request.errored) throw error
+        return refusalReply(error)
+      })
       if (reply) await send(response, reply, request.method)
     } catch {
       // Who asked has gone, or the answer broke off.

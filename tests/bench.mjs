@@ -1,11 +1,11 @@
 // `npm run bench [name]`: runs every measurement (`*.bench.ts`) and sets its figures against their limits.
 
 import { readdirSync } from 'node:fs'
-import { register } from 'tsx/esm/api'
 import { ensureNode, ensurePackages } from '../server/ensure.mjs'
 
 ensureNode()
 ensurePackages()
+const { register } = await import('tsx/esm/api')
 register()
 const wanted = process.argv[2] ?? ''
 const files = ['src', 'server', 'supabase', 'tests'].flatMap(folder =>
