@@ -77,7 +77,8 @@ export function completionMarkup(session: StudySession | null): Markup {
   }
   const phrases = studiesPhrases()
   const { newLearned, newPhrases } = dailyRecord()
-  const learned = filter === 'new' ? newCount : newLearned + newPhrases
+  // Items that were begun earlier and finished today are in the task's count alone.
+  const learned = filter === 'new' ? newCount : Math.max(newCount, newLearned + newPhrases)
   const summary = `今日新学 ${learned}词 · 已复习 ${dailyReviewCount()}词`
   const done = icon('check')
   const otherBook = open('books', '选择其他词书', true)
