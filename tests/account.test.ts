@@ -272,3 +272,16 @@ test('an account that ends while something is under way leaves nothing behind', 
   expect(await page.evaluate(() => document.body.innerHTML + localStorage.quillora_state)).not.toContain('Bob')
   expect(await names()).toMatchObject([[{ display_name: 'Ann' }], [{ display_name: 'Bob' }]])
 })
+
+test('who signs in where nothing can be stored is told so', async () => {
+  const account = await makeAccount()
+  const page = await site.open(PHONE)
+  await gate(page)
+  await page.evaluate(() => {
+    Storage.prototype.setItem = () => {
+      throw new DOMException('full', 'QuotaExceededError')
+    }
+  })
+  await fillAuth(page, account)
+  await notice(page, '登录成功。浏览器的存储空间已满或被禁用，关闭页面后需重新登录')
+})

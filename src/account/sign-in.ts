@@ -116,6 +116,7 @@ async function enter(form: HTMLFormElement, { access_token }: CloudSession, cons
   await features.profileRefresh.refreshCloudProfileIfNeeded({ forceRequest: true })
   if (!cloud.isSessionIdentityCurrent(identity)) return
   if (!state.cloudProfile) return toast('账号资料读取失败，请稍后重试')
+  if (!cloud.remembered) return toast('登录成功。浏览器的存储空间已满或被禁用，关闭页面后需重新登录')
   toast(consent.pending ? '登录成功，协议记录等待同步' : '登录成功')
 }
 

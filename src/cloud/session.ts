@@ -175,6 +175,11 @@ export class SessionLayer {
     if (session || userIdOf(this.#stored()) === leaving) this.#store()
   }
 
+  /** False when the browser can't store the session: it ends with the page. */
+  get remembered() {
+    return this.#shared
+  }
+
   sessionUserId(session = this.session) {
     return userIdOf(session)
   }
