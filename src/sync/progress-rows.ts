@@ -111,6 +111,10 @@ export function officialProgressFromRemote(
   const entry = read({ ...own }, type === 'phrase' ? PHRASE : WORD, row)
   Object.assign(entry, { contentType: type, entityType: type, contentId: id, [type === 'phrase' ? 'phraseId' : 'wordId']: id })
   if (type === 'word') entry.wordKey ??= ''
+  // A phrase's row has no column for all of its answers.
+  else if (row.review_count === undefined && row.correct_count !== undefined) {
+    entry.reviewCount = (entry.correctCount ?? 0) + (entry.wrongCount ?? 0)
+  }
   if (row.next_due_at === undefined) entry.nextDue = timestampOf(row.next_review_at) || own.nextDue || null
   // The row has no column for the last attempt. Of the very same state, this device still knows it.
   const attempt = clock > 0 && clock === localProgressStateClock(own) ? own.lastAttemptAt : 0

@@ -16,7 +16,7 @@ import { hydrateLocalLearningState } from '../study/local-state.ts'
 import { setTodayTarget } from '../study/today.ts'
 import { recordAnswer } from './answers.fixture.ts'
 import { flushCloudSync } from './flush.ts'
-import { mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
+import { mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
 import { syncStatusLabel } from './outbox.ts'
 
 const iso = (time: number) => new Date(time).toISOString()
@@ -100,6 +100,11 @@ describe('the newer copy of progress stands', () => {
     expect(progress['phrase:9']).toMatchObject({ contentType: 'phrase', phraseId: '9', correctCount: 4 })
     expect(progress['unmatched:u']).toMatchObject({ mergedAt: 8, mergedToPhraseId: '9' })
     expect(pendingSync.progress).not.toHaveProperty('unmatched:u')
+  })
+
+  it('knows how often a phrase was answered, also on another device', () => {
+    mergeRemotePhraseProgress([{ phrase_id: 'p', correct_count: 3, wrong_count: 2, client_state_updated_at: iso(5) }])
+    expect(state.progress['phrase:p'].reviewCount).toBe(5)
   })
 })
 
