@@ -22,7 +22,9 @@ for (const file of files.sort()) {
     for (const { label, value, limit, unit } of await bench.run()) {
       const fits = value <= limit
       if (!fits) over += 1
-      console.log(`  ${fits ? '✓' : '✗'} ${label}: ${value.toFixed(value < 10 ? 2 : 0)} ${unit} (limit ${Number(limit.toFixed(1))} ${unit})`)
+      console.log(
+        `  ${fits ? '✓' : '✗'} ${label}: ${value.toFixed(value < 10 ? 2 : 0)} ${unit} (limit ${Number(limit.toFixed(1))} ${unit})`,
+      )
     }
   }
 }
