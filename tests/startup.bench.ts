@@ -2,11 +2,10 @@ import { chromium } from 'playwright'
 import { build } from 'vite'
 import { startServer } from '../server/server.ts'
 import { findChromium } from './chromium.mjs'
+import { within } from './measure.ts'
 
 const SLOWER = 4
 const RELOADS = 7
-
-const median = (times: number[]) => times.sort((a, b) => a - b)[times.length >> 1]
 
 /** A learner's second visit with a phone: the built page, signed in, a word book opened before. */
 async function measure() {
@@ -46,8 +45,8 @@ async function measure() {
       usable.push(ready)
     }
     return [
-      { label: `first frame of a reload, processor ${SLOWER} times slower`, value: median(painted), limit: 500, unit: 'ms' },
-      { label: 'usable after a reload', value: median(usable), limit: 1000, unit: 'ms' },
+      { label: `first frame of a reload, processor ${SLOWER} times slower`, value: within(0.5, painted), limit: 500, unit: 'ms' },
+      { label: 'usable after a reload', value: within(0.5, usable), limit: 1000, unit: 'ms' },
       { label: 'script of the first screen, compressed', value: scripts / 1024, limit: 150, unit: 'KB' },
     ]
   } finally {

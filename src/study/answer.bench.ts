@@ -9,9 +9,9 @@ import { send } from '../../server/http.ts'
 import { createPage } from '../../server/page.ts'
 import { findChromium } from '../../tests/chromium.mjs'
 import { leaveLearner } from '../../tests/learner.ts'
+import { within } from '../../tests/measure.ts'
 
-const ROUNDS = 5
-const ANSWERS = 20
+const ANSWERS = 100
 const FRAME_MS = 1000 / 60
 
 /** Taps an option. Milliseconds until the next frame was drawn, which has to show the choice, and until the stored answer's feedback was. */
@@ -46,9 +46,6 @@ async function goOn(page: Page) {
   await page.waitForTimeout(200)
 }
 
-/** The time within which 95 of 100 stay, in the round that the machine's other work disturbed least. */
-const usual = (rounds: number[][]) => Math.min(...rounds.map(times => times.sort((a, b) => a - b)[Math.ceil(times.length * 0.95) - 1]))
-
 async function measure() {
   const folder = mkdtempSync(join(tmpdir(), 'quillora-page-'))
   await build({ logLevel: 'error', build: { outDir: folder, emptyOutDir: true } })
@@ -70,20 +67,16 @@ async function measure() {
     await page.click('[data-home-study="new"]')
     await phase(page, 'QUESTION')
     await (await page.context().newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: 4 })
-    const painted: number[][] = []
-    const stored: number[][] = []
-    for (let round = 0; round < ROUNDS; round++) {
-      const times: Awaited<ReturnType<typeof answer>>[] = []
-      for (let i = 0; i < ANSWERS; i++) {
-        times.push(await answer(page, i % 3))
-        await goOn(page)
-      }
-      painted.push(times.map(time => time.painted))
-      stored.push(times.map(time => time.stored))
+    const times: Awaited<ReturnType<typeof answer>>[] = []
+    for (let i = 0; i < ANSWERS; i++) {
+      times.push(await answer(page, i % 3))
+      await goOn(page)
     }
+    const painted = times.map(time => time.painted)
+    const stored = times.map(time => time.stored)
     return [
-      { label: 'the tapped option is on the screen', value: usual(painted), limit: 2 * FRAME_MS, unit: 'ms' },
-      { label: 'the answer is stored and its feedback drawn', value: usual(stored), limit: 50, unit: 'ms' },
+      { label: 'the tapped option is on the screen, 95th percentile', value: within(0.95, painted), limit: 2 * FRAME_MS, unit: 'ms' },
+      { label: 'the answer is stored and its feedback drawn, 95th percentile', value: within(0.95, stored), limit: 50, unit: 'ms' },
     ]
   } finally {
     await browser.close()
