@@ -1,12 +1,12 @@
-import { setWebLearningHydratedOwner } from '../core/persist.ts'
 import { type CloudProfile, runLearningResets, state } from '../core/state.ts'
+import { setWebLearningHydratedOwner } from '../core/store/persist.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { DAY_MS } from '../engine/study-day.ts'
 import type { ProgressEntry } from '../engine/types.ts'
 import { setBooks, setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { wordStudyItemFromRow } from '../learning/study-items.ts'
-import { updateHomeSnapshot } from '../study/home-snapshot.ts'
+import { updateHomeSnapshot } from '../study/plan/home-snapshot.ts'
 import { renderHome } from './home.ts'
 
 /** For tests and measurements: a signed-in learner whose book holds `words`, with `studied` words of all books in the progress. */

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
+import { render } from '../core/page/render.ts'
 import { openTestPage } from '../core/page.fixture.ts'
-import { render } from '../core/render.ts'
 import { state } from '../core/state.ts'
 import { meCommands, renderMe } from './me.ts'
 

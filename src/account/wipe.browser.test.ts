@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { cloud } from '../cloud/cloud.ts'
-import { openContentDatabase, withContentStore } from '../core/content-cache.ts'
-import { hydrate, mergeSnapshot } from '../core/learning-store.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
+import { openContentDatabase, withContentStore } from '../core/store/content-cache.ts'
+import { hydrate, mergeSnapshot } from '../core/store/learning-store.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { finishDeletedAccount, onProfileChanged } from './wipe.ts'
 

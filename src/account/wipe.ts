@@ -1,13 +1,13 @@
 import { cloud } from '../cloud/cloud.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
-import { openContentDatabase } from '../core/content-cache.ts'
 import { toast } from '../core/display.ts'
-import { webLearningStoreAvailable } from '../core/learning-database.ts'
-import { clearOwner } from '../core/learning-store.ts'
-import { queueWebLearningWrite, removeOwnerKeys } from '../core/persist.ts'
-import { render } from '../core/render.ts'
-import { saveState } from '../core/save.ts'
+import { render } from '../core/page/render.ts'
 import { type CloudProfile, state } from '../core/state.ts'
+import { openContentDatabase } from '../core/store/content-cache.ts'
+import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
+import { clearOwner } from '../core/store/learning-store.ts'
+import { queueWebLearningWrite, removeOwnerKeys } from '../core/store/persist.ts'
+import { saveState } from '../core/store/save.ts'
 
 /** Takes over what has changed of the signed-in profile. */
 export function onProfileChanged(profile: Partial<CloudProfile>) {

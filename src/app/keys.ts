@@ -1,8 +1,8 @@
 import { handleMeKey } from '../account/me.ts'
-import { dismissTopLayer, tabInSheet } from '../core/dialogs.ts'
-import { handleNavigationBack } from '../core/navigate.ts'
-import { handleQuickKey } from '../study/quick-page.ts'
-import { handleDesktopStudyEnter, handleStudyOptionShortcut } from '../study/shortcuts.ts'
+import { dismissTopLayer, tabInSheet } from '../core/page/dialogs.ts'
+import { handleNavigationBack } from '../core/page/navigate.ts'
+import { handleQuickKey } from '../study/browse/quick-page.ts'
+import { handleDesktopStudyEnter, handleStudyOptionShortcut } from '../study/screen/shortcuts.ts'
 
 const EDITABLE = 'input, textarea, select, [contenteditable="true"]'
 const editing = ({ target }: KeyboardEvent) => target instanceof Element && target.matches(EDITABLE)

@@ -1,10 +1,10 @@
 import { cloud } from '../cloud/cloud.ts'
-import { webLearningStoreAvailable } from './learning-database.ts'
-import { hydrate, mergeSnapshot } from './learning-store.ts'
-import { queueWebLearningWrite } from './persist.ts'
-import { reconcileWithStore } from './reconcile.ts'
-import { holdSavedCopy, savedState, withoutLearningRows } from './save.ts'
 import { clearAccountState, type SwitchOptions, state } from './state.ts'
+import { webLearningStoreAvailable } from './store/learning-database.ts'
+import { hydrate, mergeSnapshot } from './store/learning-store.ts'
+import { queueWebLearningWrite } from './store/persist.ts'
+import { reconcileWithStore } from './store/reconcile.ts'
+import { holdSavedCopy, savedState, withoutLearningRows } from './store/save.ts'
 import { applyAppTheme, applyGlobalTextScale } from './themes.ts'
 
 const heldOwner = () => String(state.cloudOwnerId ?? state.cloudProfile?.id ?? '')

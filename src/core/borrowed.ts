@@ -1,8 +1,8 @@
 import { cloud } from '../cloud/cloud.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
+import { returnToPlace } from './page/view-position.ts'
 import type { Route } from './routes.ts'
 import { onAccountSwitch, type State, state } from './state.ts'
-import { returnToPlace } from './view-position.ts'
 
 /** What a preview on the study screen replaced. */
 export interface StudyPreviewFrame {

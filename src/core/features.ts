@@ -14,8 +14,8 @@ export interface Features {
   pages: Record<Route, Page>
   profileRefresh: typeof import('../app/profile-refresh.ts')
   flush: typeof import('../sync/flush.ts')
-  homeSnapshot: typeof import('../study/home-snapshot.ts')
-  studyTimer: typeof import('../study/timer.ts')
-  studyCard: typeof import('../study/card.ts')
+  homeSnapshot: typeof import('../study/plan/home-snapshot.ts')
+  studyTimer: typeof import('../study/plan/timer.ts')
+  studyCard: typeof import('../study/card/card.ts')
 }
 export const features = {} as Features

@@ -1,4 +1,4 @@
-import { pinDialog } from './dialogs.ts'
+import { pinDialog } from './page/dialogs.ts'
 import { pinAccount } from './pin.ts'
 
 /** The operation behind a form. */

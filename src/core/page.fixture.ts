@@ -2,7 +2,7 @@ import '../styles/index.css'
 import page from '../../index.html?raw'
 import { features, type Page } from './features.ts'
 import { drawPage, html } from './markup.ts'
-import { render } from './render.ts'
+import { render } from './page/render.ts'
 import { type Route, routes } from './routes.ts'
 import { defaultState, replaceState, state } from './state.ts'
 

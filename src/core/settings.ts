@@ -13,8 +13,8 @@ import {
   type ThemeKey,
 } from './choices.ts'
 import { features } from './features.ts'
-import { saveState, scheduleCloudSync } from './save.ts'
 import { defaultState, type Settings, state } from './state.ts'
+import { saveState, scheduleCloudSync } from './store/save.ts'
 
 /** Older codes of official books, as they still stand in saved copies and backend rows. */
 export const BOOK_CODE_ALIASES: Readonly<Record<string, string>> = {

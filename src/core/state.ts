@@ -21,8 +21,8 @@ import {
   type ReviewHistoryDays,
   type ThemeKey,
 } from './choices.ts'
+import type { ViewPosition } from './page/view-position.ts'
 import type { Role, Route } from './routes.ts'
-import type { ViewPosition } from './view-position.ts'
 
 export const STATE_SCHEMA_VERSION = 15
 

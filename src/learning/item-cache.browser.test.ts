@@ -1,7 +1,7 @@
 import { beforeEach, expect, it } from 'vitest'
-import { withContentStore } from '../core/content-cache.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, runLearningResets, state } from '../core/state.ts'
+import { withContentStore } from '../core/store/content-cache.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { cacheStudyItems, dueStudyItemCache, hydrateCachedStudyCandidates, hydrateDueStudyItemCache } from './item-cache.ts'
 import { wordStudyItemFromRow } from './study-items.ts'

@@ -1,7 +1,7 @@
-import { withContentStore } from '../core/content-cache.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
-import { completeStudyContentFields } from '../core/save.ts'
 import { onLearningReset, state } from '../core/state.ts'
+import { withContentStore } from '../core/store/content-cache.ts'
+import { completeStudyContentFields } from '../core/store/save.ts'
 import { normalizeStudyItemDisplayIpa } from '../engine/ipa.ts'
 import {
   entityIdOf,

@@ -1,5 +1,5 @@
-import { saveState, scheduleCloudSync } from '../core/save.ts'
 import { state } from '../core/state.ts'
+import { saveState, scheduleCloudSync } from '../core/store/save.ts'
 import { entityTypeOf, studyItemCacheKey, textOf } from '../engine/items.ts'
 import { clockAfter } from '../engine/study-day.ts'
 import type { ContentMark, ContentType } from '../engine/types.ts'

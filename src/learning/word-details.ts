@@ -1,9 +1,9 @@
 import { cloud } from '../cloud/cloud.ts'
 import type { WordStudyDetails } from '../cloud/content-rows.ts'
 import { isAbortError } from '../cloud/errors.ts'
-import { isFresh, RETRY_DELAY, SCHEMA, withContentStore } from '../core/content-cache.ts'
 import { features } from '../core/features.ts'
 import { state } from '../core/state.ts'
+import { isFresh, RETRY_DELAY, SCHEMA, withContentStore } from '../core/store/content-cache.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { phraseContentVersion, wordContentVersion } from './current-book.ts'
 

@@ -1,14 +1,14 @@
 import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
-import { load, type PublicContentRecord } from '../core/content-cache.ts'
 import { toast } from '../core/display.ts'
 import { content } from '../core/markup.ts'
-import { navigateTo } from '../core/navigate.ts'
+import { navigateTo } from '../core/page/navigate.ts'
+import { render } from '../core/page/render.ts'
 import { latest, pinAccount, pinPage } from '../core/pin.ts'
-import { render } from '../core/render.ts'
 import { isGuestMode } from '../core/routes.ts'
-import { saveState, scheduleCloudSync } from '../core/save.ts'
 import { type ContentKind, state } from '../core/state.ts'
+import { load, type PublicContentRecord } from '../core/store/content-cache.ts'
+import { saveState, scheduleCloudSync } from '../core/store/save.ts'
 import { clockAfter } from '../engine/study-day.ts'
 import {
   BOOKS,

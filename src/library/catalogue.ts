@@ -1,12 +1,12 @@
 import { cloud } from '../cloud/cloud.ts'
 import type { ContentVersionRow, PhraseBookRow, WordbookRow } from '../cloud/content-rows.ts'
 import { AppError, errorStatus } from '../cloud/errors.ts'
-import { CATALOG_TTL, load, type PublicContentRecord } from '../core/content-cache.ts'
+import { render } from '../core/page/render.ts'
 import { latest, pinAccount } from '../core/pin.ts'
-import { render } from '../core/render.ts'
 import { isGuestMode } from '../core/routes.ts'
-import { saveState } from '../core/save.ts'
 import { type ContentKind, onAccountSwitch, state } from '../core/state.ts'
+import { CATALOG_TTL, load, type PublicContentRecord } from '../core/store/content-cache.ts'
+import { saveState } from '../core/store/save.ts'
 import { fieldOf } from '../engine/items.ts'
 import {
   BOOKS,

@@ -1,5 +1,5 @@
-import { bookKey, type PublicContentRecord, peek, seed } from '../core/content-cache.ts'
 import { state } from '../core/state.ts'
+import { bookKey, type PublicContentRecord, peek, seed } from '../core/store/content-cache.ts'
 import { type BookContent, chosenKey, showBook } from './install.ts'
 
 /** Where the browser's text storage kept the last book before the content database did. */

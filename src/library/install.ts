@@ -1,9 +1,9 @@
 import type { PhraseBookRow, WordbookRow } from '../cloud/content-rows.ts'
-import { bookKey, type PublicContentRecord } from '../core/content-cache.ts'
 import { latest } from '../core/pin.ts'
 import { isGuestMode } from '../core/routes.ts'
-import { saveState } from '../core/save.ts'
 import { type ContentKind, onAccountSwitch, state } from '../core/state.ts'
+import { bookKey, type PublicContentRecord } from '../core/store/content-cache.ts'
+import { saveState } from '../core/store/save.ts'
 import type { StudyItem } from '../engine/types.ts'
 import {
   BOOKS,

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { hydrate } from '../core/learning-store.ts'
-import { setWebLearningHydratedOwner } from '../core/persist.ts'
 import { state } from '../core/state.ts'
+import { hydrate } from '../core/store/learning-store.ts'
+import { setWebLearningHydratedOwner } from '../core/store/persist.ts'
 import { clone } from '../engine/clone.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { updateContentMark } from '../learning/marks.ts'
@@ -9,9 +9,9 @@ import { countingOnce, progressRecords } from '../learning/roster.ts'
 import { advanceStudyQuestion } from './advance.ts'
 import { answerCurrentQuestion } from './answer.ts'
 import { beginStudySession } from './begin.ts'
+import { startedToday } from './plan/today.ts'
 import { currentStudyItem } from './session.ts'
 import { openLearner, reopen, tap } from './study.fixture.ts'
-import { startedToday } from './today.ts'
 
 const notice = () => document.getElementById('toast')?.textContent
 const record = () => {

@@ -1,10 +1,10 @@
 import { cloud } from '../cloud/cloud.ts'
-import { withContentStore } from '../core/content-cache.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
+import { withContentStore } from '../core/store/content-cache.ts'
 import { loadLibrary } from '../library/book.ts'
 import { hydrateLibraryFromCache } from '../library/device-copy.ts'
-import { quickInputs, renderQuick } from './quick-page.ts'
+import { quickInputs, renderQuick } from './browse/quick-page.ts'
 
 const SYLLABLES = ['ba', 'con', 'di', 'fer', 'gra', 'ho', 'in', 'lo', 'men', 'tion']
 

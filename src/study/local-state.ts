@@ -1,28 +1,28 @@
 import { cloud } from '../cloud/cloud.ts'
-import { clockedFields } from '../core/clocked-fields.ts'
 import { features } from '../core/features.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
-import { onOtherPageWrite, type StoreChanges, webLearningStoreAvailable } from '../core/learning-database.ts'
-import { hydrate, type LearningSnapshot, mergeSnapshot, readChanges, type StoredLearning, takeDay } from '../core/learning-store.ts'
-import { normalizeProgressMap, stateFrom } from '../core/load.ts'
+import { render } from '../core/page/render.ts'
+import { markStartup } from '../core/page/startup.ts'
+import { isGuestMode } from '../core/routes.ts'
+import { defaultState, learningStoreOwnerId, onAccountSwitch, replaceState, runLearningResets, state } from '../core/state.ts'
+import { clockedFields } from '../core/store/clocked-fields.ts'
+import { onOtherPageWrite, type StoreChanges, webLearningStoreAvailable } from '../core/store/learning-database.ts'
+import { hydrate, type LearningSnapshot, mergeSnapshot, readChanges, type StoredLearning, takeDay } from '../core/store/learning-store.ts'
+import { normalizeProgressMap, stateFrom } from '../core/store/load.ts'
 import {
   progressIsWhole,
   queueWebLearningWrite,
   setWebLearningHydratedOwner,
   webLearningHydratedOwnerId,
   webStoreReady,
-} from '../core/persist.ts'
-import { reconcileWithStore } from '../core/reconcile.ts'
-import { render } from '../core/render.ts'
-import { isGuestMode } from '../core/routes.ts'
-import { durableRuntimeStateSnapshot, holdSavedCopy, saveState } from '../core/save.ts'
-import { markStartup } from '../core/startup.ts'
-import { defaultState, learningStoreOwnerId, onAccountSwitch, replaceState, runLearningResets, state } from '../core/state.ts'
+} from '../core/store/persist.ts'
+import { reconcileWithStore } from '../core/store/reconcile.ts'
+import { durableRuntimeStateSnapshot, holdSavedCopy, saveState } from '../core/store/save.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../core/themes.ts'
 import { hasPending } from '../engine/daily-sync.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
-import { hydrateRestoredCompleteStudyContent } from './restored-content.ts'
+import { hydrateRestoredCompleteStudyContent } from './content/restored-content.ts'
 
 /** Whether the account's learning data are loaded from the device. */
 export const localLearningHydrated = webStoreReady

@@ -1,8 +1,8 @@
 import { studyPreviewReturnStack } from '../core/borrowed.ts'
 import { toast } from '../core/display.ts'
-import { persistNativeProgressItem, progressIsWhole } from '../core/persist.ts'
-import { saveState, scheduleCloudSync } from '../core/save.ts'
 import { type State, state } from '../core/state.ts'
+import { persistNativeProgressItem, progressIsWhole } from '../core/store/persist.ts'
+import { saveState, scheduleCloudSync } from '../core/store/save.ts'
 import { clone } from '../engine/clone.ts'
 import { entityTypeOf, studyItemCacheKey } from '../engine/items.ts'
 import { deriveMasteryStage, localProgressStateClock, manualMasterProgress, normalizeProgress, OWN_ID } from '../engine/progress.ts'
@@ -13,8 +13,8 @@ import { currentBook, currentBookCode } from '../learning/current-book.ts'
 import { markFor, updateContentMark } from '../learning/marks.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { progressFor, progressKeyOf, progressStateKey, wordIdOf, wordKeyOf } from '../learning/progress.ts'
-import { markNaturalBookCompletion } from './completion.ts'
-import { updateHomeSnapshot } from './home-snapshot.ts'
+import { updateHomeSnapshot } from './plan/home-snapshot.ts'
+import { markNaturalBookCompletion } from './screen/completion.ts'
 
 type Study = State['study']
 

@@ -5,8 +5,8 @@ import type { StudyItem } from '../engine/types.ts'
 import { WORDS } from '../learning/current-book.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { progressFor, stageOf } from '../learning/progress.ts'
-import { todayNewWords } from './allocation.ts'
-import { globalDueStudyItems, historicalDueStudyItems, weakWords } from './review-items.ts'
+import { globalDueStudyItems, historicalDueStudyItems, weakWords } from './content/review-items.ts'
+import { todayNewWords } from './plan/allocation.ts'
 
 interface Mode {
   label: string

@@ -1,14 +1,14 @@
 import { lendStudyScreen, reclaimStudyScreen } from '../core/borrowed.ts'
-import { noteMove } from '../core/history.ts'
-import { render } from '../core/render.ts'
+import { noteMove } from '../core/page/history.ts'
+import { render } from '../core/page/render.ts'
 import type { Route } from '../core/routes.ts'
-import { saveState } from '../core/save.ts'
 import { state } from '../core/state.ts'
+import { saveState } from '../core/store/save.ts'
 import type { StudyItem } from '../engine/types.ts'
+import { autoSpeakStudyWord, stopItemStudyReadAloud } from './card/read-aloud.ts'
 import { reconcileRetainedStudyMastery } from './mastery.ts'
-import { autoSpeakStudyWord, stopItemStudyReadAloud } from './read-aloud.ts'
+import { syncStudyTimer } from './plan/timer.ts'
 import { ensureStudySession } from './session.ts'
-import { syncStudyTimer } from './timer.ts'
 
 /** Opens an item's full detail without studying it. Leaving it brings back exactly what was there. */
 export function openQuickStudy(item: StudyItem, origin: Route = 'quick') {

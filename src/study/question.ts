@@ -1,6 +1,6 @@
 import { yieldBackgroundWork } from '../core/idle.ts'
-import { saveState } from '../core/save.ts'
 import { state } from '../core/state.ts'
+import { saveState } from '../core/store/save.ts'
 import { entityIdOf, entityTypeOf, textOf } from '../engine/items.ts'
 import { optionPool, poolOf } from '../engine/pool.ts'
 import { generateQuestion, seededRandom } from '../engine/question.ts'
@@ -8,9 +8,9 @@ import type { ContentType, StudyItem, StudyQuestion, StudyQueueItem, StudySessio
 import { WORD_ID_MAP, WORDS } from '../learning/current-book.ts'
 import { dueStudyItemCache } from '../learning/item-cache.ts'
 import { warmWordStudyDetails } from '../learning/word-details.ts'
-import { studyContentForQueueItem } from './content.ts'
+import { wordRelationsOf } from './card/word-relations.ts'
+import { studyContentForQueueItem } from './content/content.ts'
 import { currentStudyItem, OPTION_GENERATOR_VERSION } from './session.ts'
-import { wordRelationsOf } from './word-relations.ts'
 
 const isCurrent = (question: StudyQuestion | null | undefined): question is StudyQuestion =>
   question?.clientOptionGeneratorVersion === OPTION_GENERATOR_VERSION

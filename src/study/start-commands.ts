@@ -1,9 +1,9 @@
 import type { Command } from '../core/commands.ts'
-import { closeDialog } from '../core/dialogs.ts'
 import { toast } from '../core/display.ts'
+import { closeDialog } from '../core/page/dialogs.ts'
 import { currentBookCompletionMetrics } from '../learning/counts.ts'
 import { beginStudySession } from './begin.ts'
-import { setTodayTarget, todayTarget } from './today.ts'
+import { setTodayTarget, todayTarget } from './plan/today.ts'
 
 const SLOW_MS = 120
 

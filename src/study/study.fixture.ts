@@ -1,18 +1,18 @@
 import { vi } from 'vitest'
 import { cloud } from '../cloud/cloud.ts'
 import { features } from '../core/features.ts'
-import { clearOwner } from '../core/learning-store.ts'
-import { loadState } from '../core/load.ts'
 import { openTestPage } from '../core/page.fixture.ts'
-import { setWebLearningHydratedOwner, webLearningWritesSettled } from '../core/persist.ts'
 import { type CloudProfile, replaceState, state } from '../core/state.ts'
+import { clearOwner } from '../core/store/learning-store.ts'
+import { loadState } from '../core/store/load.ts'
+import { setWebLearningHydratedOwner, webLearningWritesSettled } from '../core/store/persist.ts'
 import { sampleBook } from '../engine/book.fixture.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
 import { answerCurrentQuestion } from './answer.ts'
-import * as homeSnapshot from './home-snapshot.ts'
 import { hydrateLocalLearningState } from './local-state.ts'
-import { studyPage } from './screen.ts'
+import * as homeSnapshot from './plan/home-snapshot.ts'
+import { studyPage } from './screen/screen.ts'
 
 /** A signed-in learner with an empty history and a book of made-up words, on the home page. */
 export async function openLearner({ owner = 'ann', words = 40, dailyNew = 3, book = sampleBook(words) as StudyItem[] } = {}) {

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { render } from '../core/render.ts'
+import { render } from '../core/page/render.ts'
 import { state } from '../core/state.ts'
 import { sampleBook } from '../engine/book.fixture.ts'
 import { completeInitialLearning, day0Passed } from '../engine/progress.ts'
@@ -8,12 +8,12 @@ import { dailyRecord } from '../learning/daily-record.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'
 import { advanceStudyQuestion, enterItemStudy, showPreviousStudyReview, skipCurrentQuestion } from './advance.ts'
 import { beginStudySession } from './begin.ts'
-import { studyContentForQueueItem } from './content.ts'
+import { studyContentForQueueItem } from './content/content.ts'
 import { toggleManualMaster } from './mastery.ts'
+import { syncStudyTimer } from './plan/timer.ts'
+import { todayTaskMetrics } from './plan/today.ts'
 import { currentStudyItem, reviewTaskSnapshotForSession } from './session.ts'
 import { openLearner, reopen, tap } from './study.fixture.ts'
-import { syncStudyTimer } from './timer.ts'
-import { todayTaskMetrics } from './today.ts'
 
 afterEach(() => {
   vi.restoreAllMocks()

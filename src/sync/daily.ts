@@ -1,10 +1,10 @@
 import { cloud } from '../cloud/cloud.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
 import type { PastDayRow, Remote, StudyDailyRow, WordbookTimeRow } from '../cloud/rows.ts'
-import { webLearningStoreAvailable } from '../core/learning-database.ts'
-import { saveDaily } from '../core/learning-store.ts'
-import { queueWebLearningWrite } from '../core/persist.ts'
 import { type DailyActivityRecord, onLearningReset, state } from '../core/state.ts'
+import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
+import { saveDaily } from '../core/store/learning-store.ts'
+import { queueWebLearningWrite } from '../core/store/persist.ts'
 import { clone } from '../engine/clone.ts'
 import {
   acknowledgeBatch,
@@ -22,7 +22,7 @@ import { progressSummary, type StageCounts } from '../learning/counts.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
-import { reconcileDailyReviewFromProgress } from '../study/today.ts'
+import { reconcileDailyReviewFromProgress } from '../study/plan/today.ts'
 import { clearMarker } from './outbox.ts'
 import { isoTime } from './progress-rows.ts'
 

@@ -1,6 +1,6 @@
 import type { ContentMarkRow, ContentMarks, Remote } from '../cloud/rows.ts'
-import { persistNativeProgressItem } from '../core/persist.ts'
 import { state } from '../core/state.ts'
+import { persistNativeProgressItem } from '../core/store/persist.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
 import { timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, ProgressEntry } from '../engine/types.ts'

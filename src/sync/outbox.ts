@@ -1,8 +1,8 @@
 import { errorStatus, serverCode } from '../cloud/errors.ts'
 import { formatTime } from '../core/display.ts'
-import { progressIsWhole } from '../core/persist.ts'
-import { hasPendingCloudChanges } from '../core/save.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
+import { progressIsWhole } from '../core/store/persist.ts'
+import { hasPendingCloudChanges } from '../core/store/save.ts'
 import type { LearningEvent, StatusEvent } from '../engine/types.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
 

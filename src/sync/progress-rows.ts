@@ -2,8 +2,8 @@ import { cloud } from '../cloud/cloud.ts'
 import type { UserVocabularyAnswer, UserVocabularyRoute } from '../cloud/events.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
 import type { CloudProgressRow } from '../cloud/rows.ts'
-import { persistNativeProgressItem } from '../core/persist.ts'
 import { state } from '../core/state.ts'
+import { persistNativeProgressItem } from '../core/store/persist.ts'
 import { entityTypeOf } from '../engine/items.ts'
 import {
   deriveMasteryStage,

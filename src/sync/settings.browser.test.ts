@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
 import { openTestPage } from '../core/page.fixture.ts'
-import { noteHistoryArrived, setWebLearningHydratedOwner } from '../core/persist.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { state } from '../core/state.ts'
+import { noteHistoryArrived, setWebLearningHydratedOwner } from '../core/store/persist.ts'
 import { settingsWait } from './outbox.ts'
 import { mergeRemoteSettings } from './settings.ts'
 

@@ -1,6 +1,5 @@
 import type { CloudSettingsRow, Remote } from '../cloud/rows.ts'
 import { DEFAULT_WORDBOOK_PROMPT } from '../core/choices.ts'
-import { progressIsWhole } from '../core/persist.ts'
 import {
   normalizedBookCode,
   normalizedDetailReadAloudMode,
@@ -11,6 +10,7 @@ import {
   normalizedThemeKey,
 } from '../core/settings.ts'
 import { type Settings, state } from '../core/state.ts'
+import { progressIsWhole } from '../core/store/persist.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../core/themes.ts'
 import { timestampOf } from '../engine/study-day.ts'
 import { isoTime } from './progress-rows.ts'

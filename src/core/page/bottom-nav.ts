@@ -1,0 +1,32 @@
+import { type IconName, icon } from '../icons.ts'
+import { html, put } from '../markup.ts'
+import { type Route, roleCanOpenRoute, tabOf } from '../routes.ts'
+import { state } from '../state.ts'
+
+const TABS: { route: Route; icon: IconName; label: string }[] = [
+  { route: 'home', icon: 'home', label: '首页' },
+  { route: 'books', icon: 'books', label: '词书' },
+  { route: 'me', icon: 'account', label: '我的' },
+]
+
+/** Draws the tabs when they change; otherwise only the highlight moves, so that a tab keeps the focus. */
+export function renderNav() {
+  const nav = document.getElementById('bottomNav') as HTMLElement
+  const tabs = TABS.filter(({ route }) => roleCanOpenRoute(route))
+  const drawn = [...nav.querySelectorAll<HTMLElement>('.nav-btn')]
+  if (drawn.map(tab => tab.dataset.route).join() !== tabs.map(tab => tab.route).join())
+    put(
+      nav,
+      html`${tabs.map(tab => html`<button class="nav-btn" type="button" data-route="${tab.route}">${icon(tab.icon)}${tab.label}</button>`)}`,
+    )
+  highlightTab(tabOf(state.route))
+}
+
+export function highlightTab(route: string) {
+  for (const tab of document.querySelectorAll<HTMLElement>('#bottomNav .nav-btn')) {
+    const active = tab.dataset.route === route
+    tab.classList.toggle('active', active)
+    if (active) tab.setAttribute('aria-current', 'page')
+    else tab.removeAttribute('aria-current')
+  }
+}

@@ -1,0 +1,42 @@
+import { cloud } from '../../cloud/cloud.ts'
+import { drawPage, html } from '../markup.ts'
+import { openDialog } from './dialogs.ts'
+
+/** A session exists, but its profile has not been read yet: the launch screen shows. */
+export let authLoading = false
+export function setAuthLoading(loading: boolean) {
+  authLoading = loading
+}
+
+export function renderLaunchScreen() {
+  drawPage(html`<section class="launch brand">
+    <i class="logo" aria-hidden="true">屿</i><b>词屿</b><i class="spinner" role="status" aria-label="正在登录"></i>
+  </section>`)
+}
+
+export function renderAuthGate() {
+  drawPage(html`<section class="gate">
+    <i class="sea"></i><i class="isle"></i>
+    <h1 class="copy brand"><i class="logo" aria-hidden="true">屿</i><b>词屿</b></h1>
+    <div class="actions">
+      ${
+        cloud.configured()
+          ? html`<button class="button primary wide" type="button" data-action="login">登录</button>
+            <button class="button secondary wide" type="button" data-action="register">创建账号</button>`
+          : html`<p class="notice" role="status">登录服务暂时不可用</p>`
+      }
+      <button class="button text wide" type="button" data-action="enter-guest">游客模式</button>
+    </div>
+  </section>`)
+}
+
+/** A guest has asked for something that needs an account. */
+export function showGuestLoginPrompt() {
+  openDialog(
+    '登录后可使用',
+    html`<div class="actions">
+      <button class="button secondary" type="button" data-action="register">创建账号</button>
+      <button class="button primary" type="button" data-action="login">登录</button>
+    </div>`,
+  )
+}

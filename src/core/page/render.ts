@@ -1,0 +1,77 @@
+import { endStudyPreviews } from '../borrowed.ts'
+import { features } from '../features.ts'
+import { content } from '../markup.ts'
+import { leavePage } from '../pin.ts'
+import { isGuestMode, isRoute, type Route, roleCanOpenRoute, row } from '../routes.ts'
+import { state } from '../state.ts'
+import { saveState } from '../store/save.ts'
+import { renderNav } from './bottom-nav.ts'
+import { syncDesktopToolbar } from './dialogs.ts'
+import { authLoading, renderAuthGate, renderLaunchScreen } from './gate.ts'
+import { keepPlace } from './view-position.ts'
+
+export { currentViewKey } from './view-position.ts'
+
+/** The page that is drawn; none at the gate. */
+let shown: Route | null = null
+
+/** Ends what runs on the drawn page, once, when another one follows. */
+export function leaveRoute(next: Route | null) {
+  if (!shown || shown === next) return
+  const left = shown
+  shown = null
+  leavePage()
+  if (left === 'study') endStudyPreviews()
+  features.pages[left].leave?.()
+}
+
+function renderGate(draw: () => void) {
+  leaveRoute(null)
+  features.studyTimer.syncStudyTimer(false)
+  showNav(false)
+  draw()
+  syncDesktopToolbar()
+  window.scrollTo(0, 0)
+}
+
+function showNav(visible: boolean) {
+  const nav = document.getElementById('bottomNav') as HTMLElement
+  nav.hidden = !visible
+  if (visible) renderNav()
+}
+
+/** A saved route that this account may not see, or that no longer exists, becomes the home page. */
+function correctRoute() {
+  const { route } = state
+  if (isRoute(route) && roleCanOpenRoute(route) && (!isGuestMode() || row(route).guest)) return
+  state.route = 'home'
+  state.ui.studentId = null
+  saveState()
+}
+
+/** The field in which an input method is putting a word together. A redraw would break it off, and waits. */
+let composing: Element | null = null
+let missed = false
+
+export function followComposition({ type, target }: CompositionEvent) {
+  composing = type === 'compositionstart' ? (target as Element) : null
+  if (missed) setTimeout(render)
+}
+const midWord = () => shown === state.route && composing === document.activeElement && content().contains(composing)
+
+/** Draws the current page anew, from `state` alone. The reader keeps the place, and what was typed. */
+export function render() {
+  if (authLoading) return renderGate(renderLaunchScreen)
+  if (!state.cloudProfile && !isGuestMode()) return renderGate(renderAuthGate)
+  correctRoute()
+  missed = midWord()
+  if (missed) return
+  leaveRoute(state.route)
+  const settle = keepPlace()
+  shown = state.route
+  features.studyTimer.syncStudyTimer(features.studyTimer.shouldRunStudyTimer())
+  features.pages[shown].draw()
+  showNav(Boolean(row(state.route).main))
+  settle()
+  syncDesktopToolbar()
+}

@@ -1,0 +1,85 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { HOME_SHORTCUT_IDS } from '../choices.ts'
+import { shortcutsMarkup } from '../home-shortcuts.ts'
+import { content, drawPage } from '../markup.ts'
+import { openTestPage } from '../page.fixture.ts'
+import { type CloudProfile, state } from '../state.ts'
+import { installShortcutSorter } from './shortcut-sorter.ts'
+
+const SHOWN = ['quick', 'listening', 'ai-story', 'article-library'] as const
+const opened = vi.fn()
+
+beforeEach(() => {
+  openTestPage()
+  state.cloudProfile = { id: 'ann', role: 'user' } as CloudProfile
+  drawPage(shortcutsMarkup(SHOWN))
+  installShortcutSorter()
+  opened.mockClear()
+  content().addEventListener('click', opened)
+})
+afterEach(() => {
+  vi.useRealTimers()
+})
+
+const cards = () => [...content().querySelectorAll<HTMLElement>('[data-shortcut-id]')]
+const order = () => cards().map(card => card.dataset.shortcutId)
+const stored = () => state.settings.homeShortcutOrder.filter(id => (SHOWN as readonly string[]).includes(id))
+const centre = (card: HTMLElement) => {
+  const box = card.getBoundingClientRect()
+  return { clientX: box.left + box.width / 2, clientY: box.top + box.height / 2 }
+}
+const point = (type: string, card: HTMLElement, place: { clientX: number; clientY: number }) =>
+  card.dispatchEvent(new PointerEvent(type, { pointerId: 1, isPrimary: true, button: 0, bubbles: true, cancelable: true, ...place }))
+
+/** Holds the first card for so long, then takes it to another one's place and lets go. */
+async function drag(hold: number, target: HTMLElement, end = 'pointerup') {
+  const [card] = cards()
+  const to = centre(target)
+  point('pointerdown', card, centre(card))
+  await new Promise(resolve => setTimeout(resolve, hold))
+  point('pointermove', card, to)
+  await new Promise(requestAnimationFrame)
+  await new Promise(requestAnimationFrame)
+  point(end, card, to)
+  card.click()
+}
+
+it('puts a card where it is dropped after a long press, and keeps the places of the tools that are not shown', async () => {
+  await drag(400, cards()[2])
+  expect(order()).toEqual(['listening', 'ai-story', 'quick', 'article-library'])
+  expect(stored()).toEqual(order())
+  expect([...state.settings.homeShortcutOrder].sort()).toEqual([...HOME_SHORTCUT_IDS].sort())
+  expect(state.settings.homeShortcutOrder.indexOf('ai-assistant')).toBe(0)
+  expect(state.pendingSync.settingsDirty).toBe(state.settings.updatedAt)
+  expect(state.settings.homeShortcutOrderPending).toBeGreaterThan(0)
+  expect(opened).not.toHaveBeenCalled()
+})
+
+it('leaves everything as it was when the press was short, the drag is broken off, or nobody is signed in', async () => {
+  await drag(50, cards()[2])
+  expect(opened).toHaveBeenCalledOnce()
+  await drag(400, cards()[2], 'pointercancel')
+  state.cloudProfile = null
+  await drag(400, cards()[2])
+  expect(order()).toEqual([...SHOWN])
+  expect(state.settings.homeShortcutOrderPending).toBe(0)
+})
+
+it('moves the focused card with Alt and the arrow keys', () => {
+  const press = (key: string) => {
+    const event = new KeyboardEvent('keydown', { key, altKey: true, bubbles: true, cancelable: true })
+    document.activeElement?.dispatchEvent(event)
+    return event.defaultPrevented
+  }
+  cards()[0].focus()
+  expect([press('ArrowUp'), press('ArrowDown'), press('ArrowRight'), press('ArrowLeft'), press('a')]).toEqual([
+    true,
+    true,
+    true,
+    true,
+    false,
+  ])
+  expect(order()).toEqual(['listening', 'quick', 'ai-story', 'article-library'])
+  expect(stored()).toEqual(order())
+  expect((document.activeElement as HTMLElement).dataset.shortcutId).toBe('quick')
+})

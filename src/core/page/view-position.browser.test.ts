@@ -1,0 +1,91 @@
+import { expect, test, vi } from 'vitest'
+import { drawPage, html, put } from '../markup.ts'
+import { openTestPage } from '../page.fixture.ts'
+import { clearAccountState, state } from '../state.ts'
+import { handleNavigationBack, navigateTo } from './navigate.ts'
+import { followComposition, render } from './render.ts'
+import { dropPendingView, followGrowingPage } from './view-position.ts'
+
+vi.mock('./history.ts', () => ({ armBrowserBackGuard: vi.fn(), noteMove: vi.fn(), deferBack: () => false }))
+
+const field = (id: string) => document.getElementById(id) as HTMLInputElement
+const frames = () => new Promise<void>(resolve => requestAnimationFrame(() => requestAnimationFrame(() => resolve())))
+const compositionOn = (target: Element, type: string) => {
+  const event = new CompositionEvent(type)
+  target.dispatchEvent(event)
+  return event
+}
+const tall = (height: number) => html`<div style="height: ${height}px"></div>`
+
+test('a redraw keeps the place, what was typed and the focus', async () => {
+  let target = 30
+  openTestPage({
+    me: {
+      draw: () =>
+        drawPage(html`<input id="search"><input id="password" type="password"><input id="target" value="${target}"><input id="box" type="checkbox">
+          <button data-action="other">Other</button><button data-action="save">Save</button>
+          <div data-scroll style="height: 100px; overflow: auto">${tall(1000)}</div>${tall(3000)}`),
+    },
+  })
+  navigateTo('me')
+  field('search').value = 'wander'
+  field('password').value = 'secret'
+  field('target').value = '999'
+  field('box').checked = true
+  document.querySelector<HTMLElement>('[data-action="save"]')?.focus()
+  window.scrollTo(0, 700)
+  document.querySelector('[data-scroll]')?.scrollTo(0, 300)
+  target = 200
+  render()
+  expect(field('search').value).toBe('wander')
+  expect(field('password').value).toBe('')
+  expect(field('target').value, 'the page writes another value').toBe('200')
+  expect(field('box').checked).toBe(true)
+  expect((document.activeElement as HTMLElement).dataset.action).toBe('save')
+  expect([window.scrollY, document.querySelector('[data-scroll]')?.scrollTop]).toEqual([700, 300])
+  render()
+  window.scrollTo(0, 100)
+  await frames()
+  expect(window.scrollY, 'a command that goes on elsewhere').toBe(100)
+
+  field('search').focus()
+  field('search').setSelectionRange(2, 4)
+  render()
+  expect([field('search').selectionStart, field('search').selectionEnd]).toEqual([2, 4])
+
+  window.scrollTo(0, 700)
+  navigateTo('quick')
+  expect(window.scrollY).toBe(0)
+  handleNavigationBack('ui')
+  expect(window.scrollY, 'a page that the reader comes back to').toBe(700)
+  navigateTo('home')
+  navigateTo('me')
+  expect(window.scrollY).toBe(0)
+})
+
+test('a word that an input method is putting together is not broken off', async () => {
+  const draw = vi.fn(() => drawPage(html`<input id="search">`))
+  openTestPage({ home: { draw } })
+  const input = field('search')
+  input.focus()
+  followComposition(compositionOn(input, 'compositionstart'))
+  render()
+  expect([draw.mock.calls.length, input.isConnected]).toEqual([1, true])
+  followComposition(compositionOn(input, 'compositionend'))
+  await vi.waitFor(() => expect(draw).toHaveBeenCalledTimes(2), { timeout: 10_000 })
+})
+
+test('the place from before is reached when the page has grown, unless the reader scrolls', async () => {
+  for (const scrolls of [false, true]) {
+    openTestPage({ home: { draw: () => drawPage(html`<div id="list"></div>`) } })
+    clearAccountState()
+    state.ui.resumeView = { key: 'home', owner: 'guest', top: 900, left: 0, panels: [] }
+    followGrowingPage()
+    render()
+    expect(window.scrollY).toBe(0)
+    if (scrolls) dropPendingView()
+    put(document.getElementById('list') as HTMLElement, tall(4000))
+    await frames()
+    expect(window.scrollY).toBe(scrolls ? 0 : 900)
+  }
+})

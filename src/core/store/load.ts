@@ -1,0 +1,213 @@
+import { normalizeProgress } from '../../engine/progress.ts'
+import { getCurrentStudyDay, localDateKey } from '../../engine/study-day.ts'
+import type { LearningEvent, ProgressEntry, StatusEvent } from '../../engine/types.ts'
+import { isRoute, type Route } from '../routes.ts'
+import { normalizedBookCode, normalizeSettings } from '../settings.ts'
+import { type DailyActivityRecord, defaultState, STATE_SCHEMA_VERSION, type State } from '../state.ts'
+import { STORAGE_KEY } from './save.ts'
+
+/** Saved copies are read here and nowhere else: whatever their age, the page gets a valid record. */
+
+export type Loose = Record<string, unknown>
+export const isRecord = (value: unknown): value is Loose => typeof value === 'object' && value !== null && !Array.isArray(value)
+const record = <T = unknown>(value: unknown) => (isRecord(value) ? value : {}) as Record<string, T>
+const list = <T>(value: unknown) => (Array.isArray(value) ? value : []) as T[]
+const textOrNull = (value: unknown) => (value ? String(value) : null)
+const oneOf = <T extends string>(choices: readonly T[], value: unknown) => choices.find(choice => choice === value) ?? null
+
+/** The first format kept bare counts for days and knew no accounts. */
+const OLDEST_KEY = 'quillora_v02'
+const KEYS = [STORAGE_KEY, 'quillora_v03', OLDEST_KEY]
+
+function read(key: string): Loose[] {
+  try {
+    const saved: unknown = JSON.parse(localStorage.getItem(key) ?? 'null')
+    if (isRecord(saved)) return [key === OLDEST_KEY ? migrateV01(saved) : saved]
+  } catch {
+    // Damaged, or the browser keeps nothing for this page.
+  }
+  return []
+}
+
+/** The record from the newest sound copy, or the defaults. Never fails. */
+export function loadState(): State {
+  const copies = KEYS.flatMap(read).sort((a, b) => Number(b.stateSavedAt || 0) - Number(a.stateSavedAt || 0))
+  for (const copy of copies) {
+    try {
+      return stateFrom(copy)
+    } catch (error) {
+      console.warn('A saved copy of the state is damaged', error)
+    }
+  }
+  return stateFrom({})
+}
+
+function migrateV01(old: Loose): Loose {
+  const study = record(old.study)
+  return {
+    ...old,
+    dailyPlans: {},
+    cloudProfile: null,
+    pendingSync: {},
+    study: { ...study, filter: study.filter ?? 'today' },
+  }
+}
+
+/** A valid record from a saved one. */
+export function stateFrom(saved: Loose): State {
+  const defaults = defaultState()
+  const activity = record<DailyActivityRecord>(saved.activity)
+  normalizeActivity(activity)
+  const progress = record<ProgressEntry>(saved.progress)
+  normalizeProgressMap(progress)
+
+  const library = record(saved.library)
+  const savedSettings = record(saved.settings)
+  const libraryCode = normalizedBookCode(library.selectedBookCode || library.selectedBookSlug)
+  const settings = normalizeSettings({ ...savedSettings, selectedBookCode: savedSettings.selectedBookCode || libraryCode })
+
+  const cloudProfile =
+    isRecord(saved.cloudProfile) && saved.cloudProfile.id ? (saved.cloudProfile as unknown as State['cloudProfile']) : null
+  const cloudOwnerId = textOrNull(saved.cloudOwnerId ?? cloudProfile?.id)
+  const marks = record(saved.marks)
+  const quick = record(saved.quick)
+
+  return {
+    ...defaults,
+    ...(saved as Partial<State>),
+    accessMode: saved.accessMode === 'guest' ? 'guest' : 'auth',
+    route: isRoute(saved.route) ? saved.route : 'home',
+    cloudProfile,
+    cloudOwnerId,
+    // Older copies don't say so, but hold their account's runtime.
+    runtimeOwnerId: saved.runtimeOwnerId === undefined ? cloudOwnerId : textOrNull(saved.runtimeOwnerId),
+    schemaVersion: STATE_SCHEMA_VERSION,
+    stateSavedAt: Number(saved.stateSavedAt) || 0,
+    installDate: typeof saved.installDate === 'string' && saved.installDate ? saved.installDate : localDateKey(),
+    runtimeInLearningStore: saved.runtimeInLearningStore === true,
+    progress,
+    activity,
+    settings,
+    library: {
+      ...defaults.library,
+      ...library,
+      contentType: library.contentType === 'phrase' ? 'phrase' : 'word',
+      selectedBookCode: library.selectedBookCode ? libraryCode : settings.selectedBookCode,
+      sequenceMode: 'smart',
+      wordbookSection: oneOf(['official', 'personal', 'assigned'], library.wordbookSection) ?? 'official',
+      selectedUserWordbookId: textOrNull(library.selectedUserWordbookId),
+      selectedUserRevisionId: textOrNull(library.selectedUserRevisionId),
+      selectedUserWordbookKind: oneOf(['personal', 'assigned'], library.selectedUserWordbookKind),
+      activeUserWordbookId: textOrNull(library.activeUserWordbookId),
+      activeUserRevisionId: textOrNull(library.activeUserRevisionId),
+      activeUserWordbookTitle: textOrNull(library.activeUserWordbookTitle),
+      activeUserOwnerId: textOrNull(library.activeUserOwnerId),
+      activeUserWordbookSourceOwnerId: textOrNull(library.activeUserWordbookSourceOwnerId),
+      activeUserWordbookAudience: oneOf(['personal', 'teacher'], library.activeUserWordbookAudience),
+      activeUserAssignment: isRecord(library.activeUserAssignment) ? library.activeUserAssignment : null,
+    },
+    study: studyFrom(record(saved.study), defaults.study),
+    quick: {
+      ...defaults.quick,
+      ...quick,
+      revealed: record<boolean>(quick.revealed),
+      filter: quick.filter === 'today' ? 'today-new' : String(quick.filter ?? defaults.quick.filter),
+    },
+    marks: { words: record(marks.words), phrases: record(marks.phrases), unmatched: record(marks.unmatched) },
+    dailyPlans: record<number>(saved.dailyPlans),
+    pendingSync: pendingFrom(record(saved.pendingSync), activity, settings.updatedAt),
+    homeSnapshot: { ...defaults.homeSnapshot, ...record(saved.homeSnapshot) },
+    ui: uiFrom(record(saved.ui), defaults.ui),
+  }
+}
+
+const LEGACY_MODES: Record<string, string> = { today: 'new', due: 'review', learning: 'all' }
+const PHASES = ['QUESTION', 'FEEDBACK', 'ITEM_STUDY'] as const
+
+function studyFrom(saved: Loose, defaults: State['study']): State['study'] {
+  const filter = String(saved.filter ?? defaults.filter)
+  const study = {
+    ...defaults,
+    ...(saved as Partial<State['study']>),
+    filter: (Object.hasOwn(LEGACY_MODES, filter) ? LEGACY_MODES[filter] : filter) as State['study']['filter'],
+    session: isRecord(saved.session) && Array.isArray(saved.session.queue) ? (saved.session as unknown as State['study']['session']) : null,
+    phase: oneOf(PHASES, saved.phase) ?? (saved.feedback ? 'FEEDBACK' : 'QUESTION'),
+    originRoute: isRoute(saved.originRoute) ? saved.originRoute : defaults.originRoute,
+    newQueueIds: list<string>(saved.newQueueIds),
+  }
+  if (study.phase === 'ITEM_STUDY' && !study.feedback && !study.previewOnly) {
+    study.phase = 'QUESTION'
+    study.question = null
+  }
+  return study
+}
+
+function pendingFrom(saved: Loose, activity: State['activity'], settingsUpdatedAt: number): State['pendingSync'] {
+  const daily = { ...record<number>(saved.daily) }
+  if (saved.dailyDirty) {
+    const days = Object.keys(activity)
+    for (const day of days.length > 0 ? days : [getCurrentStudyDay()]) daily[day] = activity[day]?.updatedAt || 1
+  }
+  return {
+    progress: record<number>(saved.progress),
+    events: list<StatusEvent>(saved.events).slice(-500),
+    learningEvents: list<LearningEvent>(saved.learningEvents),
+    marks: record<number>(saved.marks),
+    daily,
+    settingsDirty: saved.settingsDirty ? settingsUpdatedAt || 1 : 0,
+  }
+}
+
+function uiFrom(saved: Loose, defaults: State['ui']): State['ui'] {
+  const ui = { ...defaults, ...(saved as Partial<State['ui']>) }
+  const known = list<Route>(ui.routeStack).every(isRoute)
+  // The contexts belong to the routes of the same place.
+  return known ? ui : { ...ui, routeStack: [], routeContexts: [] }
+}
+
+/** Puts every entry into its present form, in place. Valid entries stay the same objects. */
+export function normalizeProgressMap(progress: Record<string, ProgressEntry>) {
+  const now = Date.now()
+  for (const [key, entry] of Object.entries(progress)) {
+    if (!isRecord(entry)) {
+      delete progress[key]
+      continue
+    }
+    if (!entry.updatedAt && entry.lastReviewed) entry.updatedAt = entry.lastReviewed
+    if (entry.firstStudied === undefined) entry.firstStudied = entry.lastReviewed ?? null
+    entry.reviewCount = Number(entry.reviewCount) || 0
+    entry.wrongCount = Number(entry.wrongCount) || 0
+    progress[key] = normalizeProgress(entry, now, false)
+  }
+}
+
+const DAY_COUNTERS = [
+  'newLearned',
+  'reviewActions',
+  'totalActions',
+  'studySeconds',
+  'correctAnswers',
+  'wrongAnswers',
+  'newPhrases',
+  'phraseReviewActions',
+  'phraseTotalActions',
+  'phraseStudySeconds',
+  'phraseCorrectAnswers',
+  'phraseWrongAnswers',
+  'updatedAt',
+] as const
+const DAY_LISTS = ['newWordIds', 'reviewWordIds', 'newPhraseIds', 'reviewPhraseIds'] as const
+
+/** Puts every day into its present form, in place. */
+export function normalizeActivity(activity: Record<string, DailyActivityRecord>) {
+  for (const [day, stored] of Object.entries(activity as Record<string, unknown>)) {
+    if (!isRecord(stored) && typeof stored !== 'number') {
+      delete activity[day]
+      continue
+    }
+    const entry = (isRecord(stored) ? stored : { totalActions: stored }) as unknown as DailyActivityRecord
+    for (const name of DAY_COUNTERS) entry[name] = Number(entry[name]) || 0
+    for (const name of DAY_LISTS) entry[name] = [...new Set(list<unknown>(entry[name]).map(String))]
+    activity[day] = entry
+  }
+}

@@ -1,0 +1,114 @@
+import { clone } from '../../engine/clone.ts'
+import type { ProgressEntry } from '../../engine/types.ts'
+import { yieldBackgroundWork } from '../idle.ts'
+import { learningStoreOwnerId, onAccountSwitch, onLearningReset, state } from '../state.ts'
+import { mergeSnapshot, saveDaily, saveProgress } from './learning-store.ts'
+
+// The queue of writes to the learning store
+
+let lastWrite: Promise<unknown> = Promise.resolve()
+
+/** Runs the operation when every earlier one has ended, well or not. */
+export function queueWebLearningWrite<T>(operation: () => Promise<T>): Promise<T> {
+  const run = lastWrite.then(operation)
+  lastWrite = run.catch(error => console.warn('Web learning store write failed', error))
+  return run
+}
+
+/** Resolves when everything queued so far has been written or has failed. */
+export const webLearningWritesSettled = (): Promise<unknown> => lastWrite
+
+// Whose store is loaded
+
+/** The account whose learning store the record has taken in; null before that. */
+export let webLearningHydratedOwnerId: string | null = null
+export function setWebLearningHydratedOwner(ownerId: string | null) {
+  webLearningHydratedOwnerId = ownerId
+}
+onAccountSwitch(() => setWebLearningHydratedOwner(null))
+
+/** The signed-in account's store is loaded: its learning data are kept there, row by row. */
+export const webStoreReady = () => webLearningHydratedOwnerId !== null && webLearningHydratedOwnerId === learningStoreOwnerId()
+
+/** The account's history has come from the backend since the record was loaded; it may not be stored yet. */
+let historyHere = false
+export function noteHistoryArrived() {
+  historyHere = true
+}
+onAccountSwitch(() => {
+  historyHere = false
+})
+
+/**
+ * Everything that the account has learned is here. On a new device that takes one pull that succeeds: until then old words look new,
+ * and what is learned, marked or set would replace what the backend has.
+ */
+export const progressIsWhole = () => webStoreReady() && (historyHere || Boolean(state.ui.lastFullSyncAt))
+
+// Changes that are no answers: study time, targets, marks, merges. Nothing here fails towards the caller.
+
+const PAGE = 200
+
+/** Stores the given days as they are now, or all of them. */
+export function persistNativeDailyActivity(days: string | readonly string[] = Object.keys(state.activity)) {
+  if (!webStoreReady()) return
+  const owner = learningStoreOwnerId()
+  for (const day of new Set([days].flat())) {
+    if (!Object.hasOwn(state.activity, day)) continue
+    const record = clone(state.activity[day])
+    queueWebLearningWrite(() => saveDaily(owner, day, record)).catch(() => {})
+  }
+}
+
+/** Entries that are on their way to the store: until then the saved copy of the record holds them. */
+export const unstoredProgress = new Map<string, ProgressEntry>()
+onLearningReset(() => unstoredProgress.clear())
+
+/** Save the state afterwards. */
+export function persistNativeProgressItem(key: string, progress: ProgressEntry | null | undefined) {
+  if (!webStoreReady() || !progress) return
+  const owner = learningStoreOwnerId()
+  const entry = clone(progress)
+  unstoredProgress.set(key, entry)
+  const stored = () => {
+    if (unstoredProgress.get(key) === entry) unstoredProgress.delete(key)
+  }
+  queueWebLearningWrite(() => saveProgress(owner, key, entry)).then(stored, () => {})
+}
+
+/**
+ * Stores the given entries, or all of them, in quiet moments; each as it is when its turn comes.
+ * True when all are stored: what was pulled from the backend counts as received only then.
+ */
+export async function persistNativeProgressSnapshot(changedKeys: readonly string[] | null = null): Promise<boolean> {
+  if (!webStoreReady()) return false
+  const owner = learningStoreOwnerId()
+  const keys = [...new Set(changedKeys ?? Object.keys(state.progress))]
+  try {
+    for (let from = 0; from < keys.length; from += PAGE) {
+      if (!(await yieldBackgroundWork(owner))) return false
+      await queueWebLearningWrite(async () => {
+        if (learningStoreOwnerId() !== owner) throw new Error('账号已切换')
+        const page = keys.slice(from, from + PAGE).filter(key => Object.hasOwn(state.progress, key))
+        await mergeSnapshot(owner, { progress: clone(Object.fromEntries(page.map(key => [key, state.progress[key]]))) })
+      })
+    }
+    return true
+  } catch (error) {
+    console.warn('Progress cache refresh deferred', error)
+    return false
+  }
+}
+
+// The browser's text storage
+
+/** The key of one account's own data: `quillora_lookup_history_v1:` and the owner's id. A deleted account's keys are found by it. */
+export const ownerKey = (family: `quillora${'_' | '-' | '.'}${string}`, ownerId: unknown) => `${family}:${String(ownerId || 'guest')}`
+
+/** Removes every key of the owner. */
+export function removeOwnerKeys(storage: Storage, ownerId: string) {
+  for (let at = storage.length - 1; at >= 0; at--) {
+    const key = storage.key(at)!
+    if (key.startsWith('quillora') && key.includes(ownerId)) storage.removeItem(key)
+  }
+}

@@ -1,0 +1,271 @@
+import type { Command } from '../../core/commands.ts'
+import { meaningMarkup } from '../../core/display.ts'
+import { icon } from '../../core/icons.ts'
+import { content, drawPage, element, html, type Markup, put } from '../../core/markup.ts'
+import { keepFocus, keepPlace } from '../../core/page/view-position.ts'
+import { state } from '../../core/state.ts'
+import { saveState } from '../../core/store/save.ts'
+import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
+import { studyItemCacheKey } from '../../engine/items.ts'
+import { getCurrentStudyDay, weekBounds } from '../../engine/study-day.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { libraryStatus, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
+import { isManualMastered } from '../../learning/mastery.ts'
+import { hasStudied, progressFor } from '../../learning/progress.ts'
+import { currentStudyDay } from '../../learning/study-day.ts'
+import { dailyTrainingScopeMatches } from '../../learning/training-scope.ts'
+import { libraryUnavailableMarkup, vocabularyCacheStatusMarkup } from '../../library/page-parts.ts'
+import { pressMaster } from '../mastery.ts'
+import { openQuickStudy } from '../preview.ts'
+import { closeQuickActions, openQuickActions, railLabel } from './quick-swipe.ts'
+
+const PAGE_SIZE = 30
+
+// Which items
+
+const FILTERS = {
+  all: '全部',
+  learned: '已学习',
+  unseen: '未学习',
+  'today-new': '当日新学',
+  'today-review': '当日复习',
+  week: '本周所学',
+} as const
+export type QuickFilter = keyof typeof FILTERS
+
+export const normalizedQuickFilter = (filter: string = state.quick.filter): QuickFilter =>
+  Object.hasOwn(FILTERS, filter) ? (filter as QuickFilter) : 'all'
+
+/** The study day on which an item was last met; empty when it never was. */
+export function quickStudyDay(item: StudyItem): string {
+  const { firstStudied, lastReviewed, actualReviewedAt, lastAttemptAt } = progressFor(item) ?? {}
+  const last = Math.max(...[firstStudied, lastReviewed, actualReviewedAt, lastAttemptAt].map(time => time ?? 0))
+  return last ? getCurrentStudyDay(last) : ''
+}
+
+/** The test of a filter; it looks at the clock once for the whole list. */
+function testOf(filter: QuickFilter): (item: StudyItem) => boolean {
+  const today = currentStudyDay()
+  const { start, end } = weekBounds(today)
+  if (filter === 'all') return () => true
+  if (filter === 'learned') return hasStudied
+  if (filter === 'unseen') return item => !hasStudied(item)
+  if (filter !== 'week') return item => dailyTrainingScopeMatches(item, filter, today)
+  return item => {
+    const day = quickStudyDay(item)
+    return day >= start && day <= end
+  }
+}
+export const quickFilterMatches = (item: StudyItem, filter = normalizedQuickFilter()) => testOf(filter)(item)
+
+/** What the search looks through, made once for a book. */
+let searched: { items: readonly StudyItem[]; texts: string[] } = { items: [], texts: [] }
+function searchTexts() {
+  if (searched.items !== WORDS) searched = { items: WORDS, texts: WORDS.map(item => `${item.word}\n${item.meaning}`.toLowerCase()) }
+  return searched.texts
+}
+
+/** The book's items that pass the filter and the search. */
+export function filteredQuickWords(): StudyItem[] {
+  const search = state.quick.search.trim().toLowerCase()
+  const texts = search ? searchTexts() : []
+  const passes = testOf(normalizedQuickFilter())
+  return WORDS.filter((item, i) => (!search || texts[i].includes(search)) && passes(item))
+}
+
+/** An item of the list by its content id. */
+export const quickWordById = (id: unknown): StudyItem | undefined => WORD_ID_MAP.get(String(id))
+
+// The page
+
+const unit = () => (state.library.contentType === 'phrase' ? '词组' : '单词')
+
+function ipaOf({ ipaUs, ipaUk }: StudyItem) {
+  const ipa = cleanEnglishDisplayIpa(state.settings.accent === 'en-GB' ? ipaUk || ipaUs : ipaUs || ipaUk)
+  return ipa && html`<span class="ipa-text">/${ipa}/</span>`
+}
+
+function rowMarkup(item: StudyItem): Markup {
+  const key = studyItemCacheKey(item)
+  const { openActionKey, revealed } = state.quick
+  const open = openActionKey === key
+  const mastered = isManualMastered(item)
+  return html`<div class="quick-row" role="group" tabindex="0" data-quick-item="${key}" ${open && html`data-open`}
+      aria-label="${item.word}，点击掌握或向左滑动查看详情">
+    <div class="rail" ${!open && html`inert`}>
+      <button type="button" data-action="quick-open-study" data-content-id="${item.id}">详情</button>
+    </div>
+    <div class="surface" data-quick-swipe-surface>
+      <p class="word"><b lang="en">${item.word}</b>${ipaOf(item)}</p>
+      <button class="icon-button" type="button" data-speak="${item.word}" aria-label="播放 ${item.word} 发音">${icon('speaker', 'small')}</button>
+      <button class="reveal" type="button" data-action="quick-reveal" data-content-key="${key}">${
+        revealed[key]
+          ? html`<span class="visually-hidden">隐藏释义</span><span class="meaning">${meaningMarkup(item)}</span>`
+          : html`<span class="visually-hidden">显示释义</span>${icon('eye', 'small')}`
+      }</button>
+      <button class="icon-button master" type="button" aria-pressed="${String(mastered)}"
+        data-action="quick-toggle-master" data-content-id="${item.id}">${mastered ? '已掌握' : '掌握'}</button>
+      <button class="icon-button toggle" type="button" aria-expanded="${String(open)}" aria-label="${railLabel(open)}"
+        data-action="quick-toggle-actions" data-content-key="${key}">${icon('back', 'small')}</button>
+    </div>
+  </div>`
+}
+
+function resultsMarkup(): Markup {
+  const { quick } = state
+  const items = filteredQuickWords()
+  const pages = Math.max(1, Math.ceil(items.length / PAGE_SIZE))
+  quick.page = Math.min(Math.max(0, quick.page), pages - 1)
+  quick.filter = normalizedQuickFilter()
+  const label = FILTERS[normalizedQuickFilter()]
+  const rows = items.slice(quick.page * PAGE_SIZE, (quick.page + 1) * PAGE_SIZE)
+  const search = quick.search.trim()
+  return html`<p class="quick-summary" role="status">${label} · ${items.length} ${unit()}</p>
+    ${
+      rows.length > 0
+        ? html`<div class="list quick-list">${rows.map(rowMarkup)}</div>`
+        : html`<div class="empty">${icon('search')}<b>${search ? `没有找到“${search}”` : `当前词书暂无${label}${unit()}`}</b></div>`
+    }
+    ${pages > 1 && pagerMarkup(quick.page, pages)}`
+}
+
+const pagerMarkup = (page: number, pages: number) => html`<nav class="pager" aria-label="分页">
+  <button class="button secondary compact" type="button" data-action="quick-prev" ${page === 0 && html`disabled`}>上一页</button>
+  <label><input class="field" id="quickPage" type="number" inputmode="numeric" min="1" max="${pages}" value="${page + 1}" aria-label="跳转到第几页"> / ${pages}</label>
+  <button class="button secondary compact" type="button" data-action="quick-next" ${page === pages - 1 && html`disabled`}>下一页</button>
+</nav>`
+
+/** The row whose detail was opened: the reader comes back to it. */
+let lookedAt = ''
+
+export function renderQuick() {
+  if (libraryStatus !== 'ready') return drawPage(libraryUnavailableMarkup())
+  const chosen = normalizedQuickFilter()
+  drawPage(html`<header class="page-head">
+      <h1 class="page-title">快速筛${state.library.contentType === 'phrase' ? '词组' : '词'}</h1>${vocabularyCacheStatusMarkup()}
+    </header>
+    <div class="search" role="search">
+      ${icon('search', 'small')}
+      <input id="quickSearch" type="search" enterkeyhint="search" autocomplete="off" autocapitalize="off" spellcheck="false"
+        aria-label="搜索单词或释义" placeholder="搜索单词或释义" value="${state.quick.search}">
+      <button class="button text compact" type="button" data-action="search-quick">搜索</button>
+    </div>
+    <div class="tabs" data-scroll role="tablist" aria-label="筛选学习状态">${Object.entries(FILTERS).map(
+      ([filter, label]) =>
+        html`<button type="button" role="tab" aria-selected="${String(filter === chosen)}" data-quick-filter="${filter}">${label}</button>`,
+    )}</div>
+    <div id="quickResults">${resultsMarkup()}</div>`)
+  if (lookedAt) returnToRow()
+}
+
+const rowOf = (key: string) => content().querySelector(`[data-quick-item="${CSS.escape(key)}"]`)
+
+/** After the new page was put at its top. */
+function returnToRow() {
+  const row = rowOf(lookedAt)
+  lookedAt = ''
+  requestAnimationFrame(() => row?.scrollIntoView({ block: 'center', behavior: 'instant' }))
+}
+
+/** Draws the page anew; the reader keeps the place. */
+function redraw() {
+  const settle = keepPlace()
+  renderQuick()
+  settle()
+}
+
+/** Draws one row anew; the others stay where they are. */
+function redrawRow(item: StudyItem) {
+  const returnFocus = keepFocus()
+  rowOf(studyItemCacheKey(item))?.replaceWith(element(rowMarkup(item)))
+  returnFocus()
+}
+
+// What the reader does
+
+function search(field: HTMLElement) {
+  Object.assign(state.quick, { search: (field as HTMLInputElement).value, page: 0, openActionKey: null })
+  const results = document.getElementById('quickResults')
+  if (results) put(results, resultsMarkup())
+  saveState()
+}
+
+function choose(filter: string | undefined) {
+  Object.assign(state.quick, { filter: normalizedQuickFilter(filter), page: 0, openActionKey: null })
+  saveState()
+  redraw()
+}
+
+/** Another page begins at its first row. */
+function turnTo(page: number) {
+  Object.assign(state.quick, { page: Math.max(0, page), openActionKey: null })
+  const returnFocus = keepFocus()
+  renderQuick()
+  if (!returnFocus()) content().focus({ preventScroll: true })
+  const results = document.getElementById('quickResults')
+  if (results && results.getBoundingClientRect().top < 0) results.scrollIntoView({ behavior: 'instant' })
+  saveState()
+}
+
+/** Opens the page whose number was typed. */
+export function commitQuickPageInput(input: HTMLInputElement) {
+  const typed = Number.parseInt(input.value.trim(), 10)
+  const page = Number.isNaN(typed) ? state.quick.page : Math.min(Math.max(1, typed), Number(input.max)) - 1
+  input.value = String(page + 1)
+  if (page !== state.quick.page) turnTo(page)
+}
+
+function reveal(key: string) {
+  const { quick } = state
+  quick.revealed = { ...quick.revealed, [key]: !quick.revealed[key] }
+  const item = quickWordById(key.slice(key.indexOf(':') + 1))
+  if (item) redrawRow(item)
+  saveState()
+}
+
+function master(button: HTMLElement) {
+  const item = quickWordById(button.dataset.contentId)
+  if (!item) return
+  closeQuickActions()
+  if (!pressMaster(button, item)) return
+  if (quickFilterMatches(item)) redrawRow(item)
+  else redraw()
+}
+
+function openDetail(id: string | undefined) {
+  closeQuickActions()
+  const item = quickWordById(id)
+  if (!item) return
+  lookedAt = studyItemCacheKey(item)
+  openQuickStudy(item, 'quick')
+}
+
+const toggleActions = (key: string) => openQuickActions(state.quick.openActionKey === key ? null : key)
+
+export const quickCommands: Command[] = [
+  { on: '[data-action="search-quick"]', run: redraw },
+  { on: '[data-quick-filter]', run: tab => choose(tab.dataset.quickFilter) },
+  { on: '[data-action="quick-reveal"]', run: button => reveal(button.dataset.contentKey ?? '') },
+  { on: '[data-action="quick-open-study"]', run: button => openDetail(button.dataset.contentId) },
+  { on: '[data-action="quick-toggle-actions"]', run: button => toggleActions(button.dataset.contentKey ?? '') },
+  { on: '[data-action="quick-toggle-master"]', run: master },
+  { on: '[data-action="quick-prev"]', run: () => turnTo(state.quick.page - 1) },
+  { on: '[data-action="quick-next"]', run: () => turnTo(state.quick.page + 1) },
+]
+export const quickInputs: Command[] = [{ on: '#quickSearch', run: search }]
+export const quickChanges: Command[] = [{ on: '#quickPage', run: input => commitQuickPageInput(input as HTMLInputElement) }]
+
+/** Keys on a row and in the search field. True when the key was used. */
+export function handleQuickKey({ key, target }: KeyboardEvent): boolean {
+  if (!(target instanceof HTMLElement)) return false
+  if (target.id === 'quickSearch' && key === 'Enter') {
+    redraw()
+    return true
+  }
+  const row = target.dataset.quickItem
+  if (!row || !['ArrowLeft', 'ArrowRight', 'Enter', ' '].includes(key)) return false
+  if (key === 'ArrowLeft') openQuickActions(row)
+  else if (key === 'ArrowRight') openQuickActions(null)
+  else toggleActions(row)
+  return true
+}

@@ -1,0 +1,112 @@
+import { beforeEach, expect, it } from 'vitest'
+import { sampleBook } from '../../engine/book.fixture.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { type WordDetailRecord, wordDetailCache } from '../../learning/word-details.ts'
+import { isUpwardSwipe } from '../screen/swipe.ts'
+import { shownExamples } from './examples.ts'
+import { detailMeaning } from './meaning.ts'
+import { itemStudyDetailRows } from './rows.ts'
+
+const [word] = sampleBook(1)
+const item = (more: Partial<StudyItem>): StudyItem => ({ ...word, ...more })
+const details = (record: { [Kind in keyof WordDetailRecord]?: unknown }) => {
+  const empty = { phrases: [], inflections: [], derivations: [], families: [], examples: [], senses: [] }
+  return { wordId: word.id, ...empty, ...record } as WordDetailRecord
+}
+const sense = (part_of_speech: string, meaning_zh: string, id = meaning_zh) => ({ id, part_of_speech, meaning_zh })
+beforeEach(() => wordDetailCache.clear())
+
+it.each<[string, string, ReturnType<typeof sense>[], Partial<StudyItem>, string]>([
+  ['a sense that the book has too', 'n. 漫步', [sense('noun', '漫步；闲逛')], {}, 'n. 漫步\nn. 闲逛'],
+  ['a verb is a verb', 'v. 走；跑', [sense('verb', '走'), sense('linking_verb', '跑；变得')], {}, 'v. 走；跑\nvlink. 变得'],
+  ['no part of speech, where the book has one', 'adj. 明亮的', [sense('', '聪明的')], {}, 'adj. 明亮的\nadj. 聪明的'],
+  ['no part of speech, seen under another', 'n. 光\nv. 照亮', [sense('', '光、照亮')], {}, 'n. 光\nv. 照亮'],
+  ['a book that is shown verbatim', 'n. 漫步', [sense('noun', '闲逛')], { sourceMeaningOnly: true }, 'n. 漫步'],
+  ['an entry of the learner', 'n. 漫步', [sense('noun', '闲逛')], { userWordbookId: 'mine' }, 'n. 漫步'],
+])('adds to the meaning what the details know: %s', (_, meaning, senses, more, expected) => {
+  wordDetailCache.set(word.id, details({ senses }))
+  expect(detailMeaning(item({ meaning, ...more }))).toBe(expected)
+})
+
+it('shows two sentences: of the exam that the book is for, first for the meaning that it teaches', () => {
+  const example = (
+    key: string,
+    exam_scope: string,
+    meaning_focus: string | null,
+    example_rank = 1,
+    display_name: string | null = null,
+  ) => ({
+    example_key: key,
+    example_rank,
+    meaning_focus,
+    sense_id: 'rest',
+    sentence: { sentence_en: key, sentence_zh: '', source: { exam_scope, display_name } },
+  })
+  const examples = [
+    example('cet4 other', 'cet4', '偏离', 1, '四级原创例句'),
+    example('cet4 taught', 'cet4', '漫步', 3),
+    example('cet4 late', 'cet4', null, 9),
+    example('gaokao', 'gaokao', '漫步'),
+  ]
+  wordDetailCache.set(word.id, details({ examples, senses: [sense('verb', '休息', 'rest')] }))
+  const shown = (bookCode: string) =>
+    shownExamples(item({ meaning: 'v. 漫步；徘徊', bookCode })).map(({ source, english }) => [english, source])
+  expect(shown('mba').map(([english]) => english)).toEqual(['gaokao', 'cet4 taught'])
+  expect(shown('CET-4')).toEqual([
+    ['cet4 taught', 'CET4风格例句 · 漫步'],
+    ['cet4 other', '四级例句 · 偏离'],
+  ])
+})
+
+it('lists phrases, forms and derived words, each once and in order', () => {
+  const phrase = (display: string, role_rank: number, book_exam: string | null, item_sequence = 1) => ({
+    phrase_id: display,
+    display,
+    meaning_zh: '',
+    role_rank,
+    book_exam,
+    core_rank: 1,
+    book_sort_order: 1,
+    item_sequence,
+    book_names: ['四级核心词组', '六级词组'],
+  })
+  const form = (form_type: string, form_text: string, is_irregular = false) => ({
+    form_type,
+    form_text,
+    pos: 'noun',
+    is_irregular,
+    rule_type: is_irregular ? null : 'deterministic_rule',
+  })
+  const rows = itemStudyDetailRows(
+    details({
+      phrases: [phrase('b', 1, 'cet4'), phrase('c', 0, null, 2), phrase('d', 0, 'postgrad', 3), phrase('c', 0, null)],
+      inflections: [form('plural', 'cats'), form('past', 'was', true), form('third_person_singular', 'is'), form('past', 'were', true)],
+      derivations: [
+        { target_word: 'quickly', target_pos: 'adverb', target_word_id: '2', meaning_zh: '快地' },
+        { target_word: 'quickness', target_pos: 'noun', target_word_id: null, meaning_zh: '快' },
+        { target_word: 'quicken', target_pos: 'verb', target_word_id: null, meaning_zh: ' ' },
+      ],
+      families: [
+        { related_word: 'quickly', related_word_id: '2', meaning_zh: '' },
+        { related_word: 'quick', related_word_id: '3', meaning_zh: '快的' },
+      ],
+    }),
+    'kaoyan',
+  )
+  expect(rows.phrases.map(({ text }) => text)).toEqual(['d', 'c', 'b'])
+  expect(rows.phrases[0].books).toBe('四级核心词组 · 六级词组')
+  expect(rows.inflections).toEqual([
+    { label: '第三人称单数', forms: ['is'] },
+    { label: '过去式', forms: ['was', 'were'] },
+  ])
+  expect(rows.derivatives.map(derived => derived.word)).toEqual(['quickness', 'quickly', 'quick'])
+})
+
+it.each([
+  [60, 0, 1100, true],
+  [59, 0, 300, false],
+  [60, 49, 300, false],
+  [200, 0, 1101, false],
+])('tells a swipe from a scroll: %i px up, %i aside, in %i ms', (up, aside, time, expected) => {
+  expect(isUpwardSwipe({ x: 100, y: 400, at: 0 }, { x: 100 - aside, y: 400 - up, at: time })).toBe(expected)
+})

@@ -1,0 +1,48 @@
+import { meaningMarkup } from '../../core/display.ts'
+import { html, type Markup } from '../../core/markup.ts'
+import { state } from '../../core/state.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { studyContentForQueueItem } from '../content/content.ts'
+import { currentStudyItem } from '../session.ts'
+import { wordExamplesMarkup } from './examples.ts'
+import { detailMeaning } from './meaning.ts'
+import { extensionMarkup, refreshPanel, refreshPart } from './tabs.ts'
+import { pronunciationMarkup, studyAdvanceHintMarkup, studyPassProgressMarkup, studyWordMarkup } from './word-markup.ts'
+
+const coreMarkup = (item: StudyItem) => meaningMarkup({ ...item, meaning: detailMeaning(item) })
+
+/** Everything about one item, and the way on. */
+export function cardMarkup(item: StudyItem): Markup {
+  const { previewOnly } = state.study
+  return html`<article class="word-card" data-item-study="${item.contentId}">
+    <header class="prompt">
+      ${studyWordMarkup(item, true)}
+      ${pronunciationMarkup(item)}
+      ${studyPassProgressMarkup(item)}
+    </header>
+    <p class="meaning item-study-core">${coreMarkup(item)}</p>
+    <div class="item-study-examples">${wordExamplesMarkup(item)}</div>
+    <div class="item-study-more">${extensionMarkup(item)}</div>
+    <footer class="next">
+      <button class="button primary wide" type="button" data-action="next-study-item">${
+        previewOnly ? '完成查看' : item.contentType === 'phrase' ? '下一词组' : '下一词'
+      }</button>
+      ${studyAdvanceHintMarkup()}
+    </footer>
+  </article>`
+}
+
+/** The item whose card is on the screen. */
+export function cardItem(): StudyItem | null {
+  if (state.route !== 'study' || state.study.phase !== 'ITEM_STUDY') return null
+  return studyContentForQueueItem(currentStudyItem())
+}
+
+/** Brings the card on the screen up to date; with ids only when it shows one of these words. */
+export function refreshCard(wordIds?: readonly string[]) {
+  const item = cardItem()
+  if (!item || (wordIds && !wordIds.includes(item.wordId ?? ''))) return
+  refreshPart('.item-study-core', coreMarkup(item))
+  refreshPart('.item-study-examples', wordExamplesMarkup(item))
+  refreshPanel(item)
+}

@@ -1,0 +1,72 @@
+import type { Command } from '../../core/commands.ts'
+import { dialogOpen } from '../../core/page/dialogs.ts'
+import { state } from '../../core/state.ts'
+import type { ContentType, StudyItem } from '../../engine/types.ts'
+import { warmWordStudyDetails } from '../../learning/word-details.ts'
+import { advanceStudyQuestion, enterItemStudy, showPreviousStudyReview, skipCurrentQuestion } from '../advance.ts'
+import { answerCurrentQuestion } from '../answer.ts'
+import { cardItem, refreshCard } from './card.ts'
+import { loadItemWordRelations } from './relations.ts'
+import { chooseTab, toggleExpanded } from './tabs.ts'
+
+/** Runs on the item whose card is shown now, whatever it was when the control was drawn. */
+const onCard = (run: (item: StudyItem, control: HTMLElement) => unknown) => (control: HTMLElement) => {
+  const item = cardItem()
+  return item && run(item, control)
+}
+
+async function retryRelations() {
+  const loaded = loadItemWordRelations(true)
+  refreshCard()
+  await loaded
+  refreshCard()
+}
+
+async function retryDetails(item: StudyItem, button: HTMLElement) {
+  ;(button as HTMLButtonElement).disabled = true
+  try {
+    await warmWordStudyDetails([item], { force: true, waitForFresh: true })
+  } catch (error) {
+    console.warn('Word detail retry failed', error)
+  }
+}
+
+/** The numbered buttons beside a question stand for its options. */
+function clickOption(button: HTMLElement) {
+  if (state.route !== 'study' || state.study.phase !== 'QUESTION' || dialogOpen()) return
+  const options = button.closest('.study-screen')?.querySelectorAll<HTMLElement>('[data-study-option]')
+  options?.[Number(button.dataset.studyOptionProxy)]?.click()
+}
+
+export const studyCardCommands: Command[] = [
+  { on: '[data-action="retry-word-relations"]', run: onCard(retryRelations) },
+  { on: '[data-action="retry-word-details"]', run: onCard(retryDetails) },
+  { on: '[data-item-study-tab]', run: onCard((item, tab) => chooseTab(item, tab.dataset.itemStudyTab)) },
+  { on: '[data-item-study-expand]', run: onCard((item, button) => toggleExpanded(item, button.dataset.itemStudyExpand)) },
+]
+
+const DOUBLE_TAP_MS = 300
+const SAME_PLACE = 40
+let lastTap = { at: 0, x: 0, y: 0 }
+
+/** Of a double tap only the first counts. The second would press what has come in the button's place: an answer, unread. */
+function isFirstTap(_: HTMLElement, event: Event): boolean {
+  const { pointerType, timeStamp: at, clientX: x, clientY: y } = event as PointerEvent
+  if (pointerType !== 'touch') return true
+  const before = lastTap
+  lastTap = { at, x, y }
+  return at - before.at > DOUBLE_TAP_MS || Math.hypot(x - before.x, y - before.y) > SAME_PLACE
+}
+
+export const studyAnswerCommands: Command[] = [
+  { on: '[data-study-option-proxy]', run: clickOption },
+  {
+    on: '[data-study-option]',
+    when: isFirstTap,
+    run: ({ dataset }) => answerCurrentQuestion(dataset.studyOption ?? '', dataset.studyOptionType as ContentType | undefined),
+  },
+  { on: '[data-action="enter-item-study"]', when: isFirstTap, run: enterItemStudy },
+  { on: '[data-action="next-study-item"]', when: isFirstTap, run: advanceStudyQuestion },
+  { on: '[data-action="review-previous"]', run: showPreviousStudyReview },
+  { on: '[data-action="skip-question"]', run: skipCurrentQuestion },
+]

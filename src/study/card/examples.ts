@@ -1,0 +1,72 @@
+import type { ExampleRow } from '../../cloud/content-rows.ts'
+import { meaningLines } from '../../core/display.ts'
+import { html, type Markup } from '../../core/markup.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { type WordDetailRecord, wordDetailCache, wordDetailStatus } from '../../learning/word-details.ts'
+import { senseKey, sensesOf } from './meaning.ts'
+import { examKey, sortedBy } from './rows.ts'
+
+const SHOWN = 2
+const EXAMS: Record<string, string> = {
+  zhongkao: '中考',
+  gaokao: '高考',
+  cet4: 'CET4',
+  cet6: 'CET6',
+  postgrad: '考研',
+  kaoyan: '考研',
+  ielts: 'IELTS',
+}
+
+export interface ShownExample {
+  source: string
+  english: string
+  chinese: string
+}
+
+/** The sentences that the card shows: those of the book's exam when there are any, first those for the meaning that the book teaches. */
+export function shownExamples(item: StudyItem): ShownExample[] {
+  if (item.contentType === 'unmatched')
+    return item.exampleEn ? [{ source: '', english: item.exampleEn, chinese: item.exampleZh ?? '' }] : []
+  const record = item.contentType === 'word' ? wordDetailCache.get(item.wordId ?? '') : undefined
+  if (!record) return []
+  const exam = examKey(item.bookExam || item.bookCode)
+  const taught = senseKey(meaningLines(item).join('；'))
+  const rows = record.examples.map(row => ({ row, focus: focusOf(row, record), scope: examKey(row.sentence.source.exam_scope) }))
+  const sorted = sortedBy(rows, ({ row, focus, scope }) => [
+    sensesOf(focus).some(sense => taught.includes(senseKey(sense))) ? 0 : 1,
+    exam && scope === exam ? 0 : 1,
+    row.example_rank || 99,
+    row.example_key,
+  ])
+  const ofExam = sorted.filter(({ scope }) => exam && scope === exam)
+  return (ofExam.length > 0 ? ofExam : sorted).slice(0, SHOWN).map(({ row: { sentence }, focus }) => ({
+    source: [sourceName(sentence.source), focus].filter(Boolean).join(' · '),
+    english: sentence.sentence_en,
+    chinese: sentence.sentence_zh,
+  }))
+}
+
+const focusOf = ({ meaning_focus, sense_id }: ExampleRow, { senses }: WordDetailRecord) =>
+  meaning_focus?.trim() || senses.find(({ id }) => id === sense_id)?.meaning_zh || ''
+
+const sourceName = ({ display_name, exam_scope }: ExampleRow['sentence']['source']) =>
+  (display_name || `${EXAMS[exam_scope] ?? exam_scope}风格例句`).replaceAll('原创', '') || '风格例句'
+
+/** The card's example sentences. */
+export function wordExamplesMarkup(item: StudyItem): Markup {
+  const examples = shownExamples(item)
+  if (examples.length > 0) {
+    return html`${examples.map(
+      ({ source, english, chinese }) => html`<div class="example">
+        ${source && html`<small>${source}</small>`}
+        <p lang="en">${english}</p>
+        ${chinese && html`<p>${chinese}</p>`}
+      </div>`,
+    )}`
+  }
+  const status = item.contentType === 'word' ? wordDetailStatus(item.wordId ?? '') : 'ready'
+  if (status === 'loading') return html`<div class="example" aria-hidden="true"><i class="skeleton"></i><i class="skeleton"></i></div>`
+  // There may be some; the tabs below offer to read them again.
+  if (status === 'error') return html``
+  return html`<p class="muted">${item.contentType === 'unmatched' ? '暂无例句' : '暂无该层级例句'}</p>`
+}

@@ -1,0 +1,53 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { cloud } from '../../cloud/cloud.ts'
+import type { PronunciationRow } from '../../cloud/content-rows.ts'
+import { drawPage } from '../../core/markup.ts'
+import { openTestPage } from '../../core/page.fixture.ts'
+import { seed } from '../../core/store/content-cache.ts'
+import { sampleBook } from '../../engine/book.fixture.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { ensurePronunciations } from './pronunciations.ts'
+import { pronunciationMarkup } from './word-markup.ts'
+
+beforeEach(() => void openTestPage())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+/** The pronunciation line of a word that no other test has, whose book brings none. */
+function showWord() {
+  const item: StudyItem = { ...sampleBook(1)[0], wordId: crypto.randomUUID(), ipaUs: '', ipaUk: '' }
+  drawPage(pronunciationMarkup(item))
+  return { item, line: () => document.querySelector('.ipa')?.textContent }
+}
+const row = (accent: string, ipa: string) => ({ accent, ipa }) as PronunciationRow
+
+it('shows what the device has, then what has changed since', async () => {
+  const { item, line } = showWord()
+  expect(line()).toBe('暂无音标')
+  await seed(`pronunciation:${item.wordId}`, [row('us', '/ˈwɔːtɚ/')])
+  let answer: (rows: PronunciationRow[]) => void = () => {}
+  vi.spyOn(cloud, 'getPronunciations').mockReturnValue(
+    new Promise(done => {
+      answer = done
+    }),
+  )
+  await ensurePronunciations(item)
+  expect(line()).toBe('美 /ˈwɔːtər/')
+  answer([row('US', 'ˈwɑːtɚ'), row('UK', 'ˈwɔːtə')])
+  await vi.waitFor(() => expect(line()).toBe('美 /ˈwɑːtər/英 /ˈwɔːtə/'), { timeout: 10_000 })
+})
+
+it('asks again a minute after a failure, and never again for a word that has none', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const { item } = showWord()
+  const asked = vi.spyOn(cloud, 'getPronunciations').mockRejectedValueOnce(new Error('offline')).mockResolvedValue([])
+  await ensurePronunciations(item)
+  await ensurePronunciations(item)
+  expect(asked).toHaveBeenCalledOnce()
+  vi.advanceTimersByTime(60_000)
+  await ensurePronunciations(item)
+  await ensurePronunciations(item)
+  expect(asked).toHaveBeenCalledTimes(2)
+})

@@ -1,0 +1,72 @@
+import { cloud } from '../../cloud/cloud.ts'
+import type { PronunciationRow } from '../../cloud/content-rows.ts'
+import { icon } from '../../core/icons.ts'
+import { content, html, type Markup, put } from '../../core/markup.ts'
+import { state } from '../../core/state.ts'
+import { load, RETRY_DELAY } from '../../core/store/content-cache.ts'
+import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { wordContentVersion } from '../../learning/current-book.ts'
+
+/** Word id to the word's pronunciations, the primary ones first; an empty list when it has none. */
+const pronunciationCache = new Map<string, readonly PronunciationRow[]>()
+const loads = new Map<string, Promise<void>>()
+/** After a failure, when to try again. */
+const retryAt = new Map<string, number>()
+
+/** Whether a word's pronunciations are still to be loaded. Most books bring them along. */
+function lacksPronunciations({ contentType, wordId, ipaUs, ipaUk }: StudyItem): boolean {
+  if (contentType !== 'word' || !wordId || ipaUs || ipaUk) return false
+  return !pronunciationCache.has(wordId) && (retryAt.get(wordId) ?? 0) <= Date.now()
+}
+
+/** Loads a word's pronunciations and shows them wherever the word is on the screen. Never fails. */
+export async function ensurePronunciations(item: StudyItem): Promise<void> {
+  const { wordId } = item
+  if (!wordId || !lacksPronunciations(item)) return
+  if (!loads.has(wordId)) loads.set(wordId, loadPronunciations(wordId, item))
+  await loads.get(wordId)
+  showPronunciation(item)
+}
+
+async function loadPronunciations(wordId: string, item: StudyItem) {
+  try {
+    const { record, refresh } = await load(`pronunciation:${wordId}`, () => cloud.getPronunciations(wordId), {
+      version: wordContentVersion,
+    })
+    pronunciationCache.set(wordId, record.data)
+    const renew = (newer: typeof record) => {
+      pronunciationCache.set(wordId, newer.data)
+      showPronunciation(item)
+    }
+    refresh?.then(renew).catch(() => {})
+  } catch {
+    retryAt.set(wordId, Date.now() + RETRY_DELAY)
+  } finally {
+    loads.delete(wordId)
+  }
+}
+
+function showPronunciation(item: StudyItem) {
+  for (const line of content().querySelectorAll(`[data-pronunciation="${CSS.escape(item.contentId)}"]`))
+    put(line, compactPronunciationMarkup(item))
+}
+
+const ACCENTS = [
+  { name: '美', accent: 'US', lang: 'en-US', field: 'ipaUs' },
+  { name: '英', accent: 'UK', lang: 'en-GB', field: 'ipaUk' },
+] as const
+
+/** A word's transcriptions; each of them can be heard. */
+export function compactPronunciationMarkup(item: StudyItem): Markup {
+  const rows = pronunciationCache.get(item.wordId ?? '')
+  const known = ACCENTS.flatMap(({ name, accent, lang, field }) => {
+    const ipa = cleanEnglishDisplayIpa(rows?.find(row => row.accent.toUpperCase() === accent)?.ipa || item[field])
+    return ipa
+      ? html`<button type="button" data-speak="${item.word}" data-accent="${lang}">${name} <span>/${ipa}/</span>${icon('speaker', 'small')}</button>`
+      : []
+  })
+  if (known.length > 0) return html`${known}`
+  if (item.contentType === 'word' && !item.userWordbookId) return html`<span class="muted">暂无音标</span>`
+  return html`<button type="button" data-speak="${item.word}" data-accent="${state.settings.accent}">朗读${icon('speaker', 'small')}</button>`
+}

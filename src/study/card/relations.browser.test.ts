@@ -1,0 +1,33 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { state } from '../../core/state.ts'
+import { beginStudySession } from '../begin.ts'
+import { studyContentById } from '../content/content.ts'
+import { openLearner } from '../study.fixture.ts'
+import { loadItemWordRelations, relationsStatus } from './relations.ts'
+
+afterEach(() => {
+  vi.useRealTimers()
+  vi.restoreAllMocks()
+})
+
+it('tries again a minute after a failure, and then replaces a question with two right answers', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const fetched = vi.spyOn(window, 'fetch').mockRejectedValue(new Error('offline'))
+  await openLearner()
+  await beginStudySession('new')
+  await loadItemWordRelations()
+  expect([relationsStatus, fetched.mock.calls.length]).toEqual(['error', 1])
+
+  const { question } = state.study
+  const target = studyContentById('word', question?.targetWordId ?? '')
+  const other = question?.options.find(({ wordId }) => wordId !== question.correctOptionWordId)
+  const sense = (meaning = '') => meaning.split(/[；\n]/)[0].replace(/^\S+ /, '')
+  const items = [{ word: other?.word, meaning: sense(studyContentById('word', other?.wordId ?? '')?.meaning), distinction: '' }]
+  const entries = [{ word: target?.word, reviewStatus: 'agent_checked', synonyms: [{ meaning: sense(target?.meaning), items }] }]
+  fetched.mockImplementation(async () => Response.json({ schemaVersion: '1.0', entries }))
+  vi.advanceTimersByTime(60_000)
+  await loadItemWordRelations()
+  expect(relationsStatus).toBe('ready')
+  expect(state.study.question?.targetWordId).toBe(question?.targetWordId)
+  expect(state.study.question?.options.map(({ wordId }) => wordId)).not.toContain(other?.wordId)
+})

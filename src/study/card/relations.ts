@@ -1,0 +1,51 @@
+import { learningCommitInFlight } from '../../core/idle.ts'
+import { render } from '../../core/page/render.ts'
+import { state } from '../../core/state.ts'
+import { RETRY_DELAY } from '../../core/store/content-cache.ts'
+import { synonymMeaningsConflict } from '../../engine/meaning.ts'
+import { studyContentById, studyContentForQueueItem } from '../content/content.ts'
+import { currentStudyItem } from '../session.ts'
+import { loadWordRelations, wordRelationsOf } from './word-relations.ts'
+
+/** Whether near-synonyms and word parts are at hand. */
+export let relationsStatus: 'idle' | 'loading' | 'ready' | 'error' = 'idle'
+
+let loading: Promise<void> | null = null
+let retryAt = 0
+
+/** Loads near-synonyms and word parts, once for the page; after a failure again a minute later, with `force` at once. Never fails. */
+export function loadItemWordRelations(force = false): Promise<void> {
+  if (!loading || (relationsStatus === 'error' && (force || Date.now() >= retryAt))) loading = load(force)
+  return loading
+}
+
+async function load(force: boolean) {
+  relationsStatus = 'loading'
+  try {
+    await loadWordRelations(force)
+    relationsStatus = 'ready'
+    replaceUnfairQuestion()
+  } catch (error) {
+    relationsStatus = 'error'
+    retryAt = Date.now() + RETRY_DELAY
+    console.warn('Word relation data load failed', error)
+  }
+}
+
+/** Questions were made without knowing which options mean the same. */
+function replaceUnfairQuestion() {
+  const { study, route } = state
+  const { session, question, phase } = study
+  if (route !== 'study' || !session || learningCommitInFlight()) return
+  session.preGeneratedQuestions = {}
+  const target = studyContentForQueueItem(currentStudyItem())
+  const synonyms = target && wordRelationsOf(target)?.synonyms
+  if (phase !== 'QUESTION' || !question || !synonyms) return
+  const unfair = question.options.some(({ wordId, contentType }) => {
+    const option = wordId === question.correctOptionWordId ? null : studyContentById(contentType, wordId)
+    return option && synonymMeaningsConflict(target, option, synonyms)
+  })
+  if (!unfair) return
+  study.question = null
+  render()
+}

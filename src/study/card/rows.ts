@@ -1,0 +1,106 @@
+import type { WordDetailRecord } from '../../learning/word-details.ts'
+
+/** What the tabs of the word card list, in the order in which it is shown. */
+export interface DetailRows {
+  phrases: { text: string; meaning: string; books: string }[]
+  /** Each kind of form with its forms. */
+  inflections: { label: string; forms: string[] }[]
+  derivatives: { word: string; pos: string; meaning: string }[]
+}
+
+/** An exam's name as it is compared: content names the same one in several ways. */
+export function examKey(exam: unknown): string {
+  const key = String(exam ?? '')
+    .toLowerCase()
+    .replace(/[^a-z0-9]/g, '')
+  return key === 'postgrad' ? 'kaoyan' : key
+}
+
+const collator = new Intl.Collator('en')
+const compare = (a: string | number, b: string | number) =>
+  typeof a === 'number' && typeof b === 'number' ? a - b : collator.compare(String(a), String(b))
+
+/** Sorts rows by their keys, the first of which matters most. */
+export function sortedBy<Row>(rows: readonly Row[], keysOf: (row: Row) => (string | number)[]): Row[] {
+  return rows
+    .map(row => ({ row, keys: keysOf(row) }))
+    .sort((a, b) => a.keys.map((key, i) => compare(key, b.keys[i])).find(order => order !== 0) ?? 0)
+    .map(({ row }) => row)
+}
+
+/** Lets the first row of each key pass. Rows without one don't. */
+function once<Row>(keyOf: (row: Row) => string) {
+  const seen = new Set<string>()
+  return (row: Row) => {
+    const key = keyOf(row)
+    return key !== '' && !seen.has(key) && Boolean(seen.add(key))
+  }
+}
+
+const FORMS: Record<string, string> = {
+  third_person_singular: '第三人称单数',
+  present_participle: '现在分词/动名词',
+  past: '过去式',
+  past_participle: '过去分词',
+  plural: '复数',
+  comparative: '比较级',
+  superlative: '最高级',
+  special_form: '特殊形式',
+}
+const PARTS_OF_SPEECH = ['noun', 'verb', 'adjective', 'adjective_satellite', 'adverb']
+const rankIn = (order: readonly string[], name: string) => (order.includes(name) ? order.indexOf(name) : order.length)
+
+/** `exam`: that of the word's book; its phrases come before those of others. */
+export function itemStudyDetailRows(record: WordDetailRecord | undefined, exam = ''): DetailRows {
+  if (!record) return { phrases: [], inflections: [], derivatives: [] }
+  return { phrases: phrasesOf(record, examKey(exam)), inflections: inflectionsOf(record), derivatives: derivativesOf(record) }
+}
+
+const phrasesOf = ({ phrases }: WordDetailRecord, exam: string) =>
+  sortedBy(phrases, row => [
+    row.role_rank,
+    exam && examKey(row.book_exam) === exam ? 0 : 1,
+    row.core_rank,
+    row.book_sort_order,
+    row.item_sequence,
+    row.display,
+  ])
+    .filter(once(({ phrase_id, display }) => display.trim() && phrase_id))
+    .map(({ display, meaning_zh, book_names }) => ({ text: display, meaning: meaning_zh, books: book_names.join(' · ') }))
+
+function inflectionsOf({ inflections }: WordDetailRecord) {
+  // Everybody knows how to put an s to a noun.
+  const telling = inflections.filter(
+    row => row.form_text.trim() && (row.form_type !== 'plural' || row.rule_type !== 'deterministic_rule' || row.is_irregular),
+  )
+  const groups = new Map<string, Set<string>>()
+  const order = Object.keys(FORMS)
+  for (const row of sortedBy(telling, ({ form_type, pos, form_text }) => [
+    rankIn(order, form_type),
+    rankIn(PARTS_OF_SPEECH, pos),
+    form_text,
+  ])) {
+    const label = FORMS[row.form_type] ?? (row.form_type || FORMS.special_form)
+    groups.set(label, (groups.get(label) ?? new Set()).add(row.form_text))
+  }
+  return [...groups].map(([label, forms]) => ({ label, forms: [...forms] }))
+}
+
+function derivativesOf({ derivations, families }: WordDetailRecord) {
+  const derived = sortedBy(derivations, row => [rankIn(PARTS_OF_SPEECH, row.target_pos), row.target_word])
+    .map(row => ({
+      id: row.target_word_id || row.target_word,
+      word: row.target_word.trim(),
+      pos: row.target_pos,
+      meaning: row.meaning_zh.trim(),
+    }))
+    .filter(row => row.word && row.meaning)
+  const related = families.map(row => ({
+    id: row.related_word_id || row.related_word,
+    word: row.related_word.trim(),
+    pos: '',
+    meaning: row.meaning_zh,
+  }))
+  const rows = [...derived, ...related.filter(row => row.word)].filter(once(row => row.id))
+  return sortedBy(rows, row => [rankIn(PARTS_OF_SPEECH, row.pos), row.word]).map(({ word, pos, meaning }) => ({ word, pos, meaning }))
+}

@@ -1,0 +1,177 @@
+import type { ItemStudyTab } from '../../core/choices.ts'
+import { meaningMarkup } from '../../core/display.ts'
+import { content, html, type Markup, put } from '../../core/markup.ts'
+import { keepFocus, restorePendingView } from '../../core/page/view-position.ts'
+import { normalizedItemStudyTabOrder } from '../../core/settings.ts'
+import { state } from '../../core/state.ts'
+import { saveState } from '../../core/store/save.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { officialBookDisplayName } from '../../learning/current-book.ts'
+import { wordDetailCache, wordDetailStatus } from '../../learning/word-details.ts'
+import { partOfSpeechLabel } from './meaning.ts'
+import { relationsStatus } from './relations.ts'
+import { type DetailRows, itemStudyDetailRows } from './rows.ts'
+import { publicWordKey, wordRelationsOf } from './word-relations.ts'
+
+/** The tabs of the word card. The order in which they stand is a setting. */
+export const TAB_LABELS: Partial<Record<ItemStudyTab, string>> = {
+  collocations: '词组',
+  inflections: '词形',
+  derivatives: '派生词',
+  synonyms: '近义词',
+  roots: '词根词缀',
+}
+/** The learner's order of the tabs that there are. */
+export const orderedTabs = () => normalizedItemStudyTabOrder(state.settings.itemStudyTabOrder).filter(tab => tab in TAB_LABELS)
+
+type Availability = 'content' | 'empty' | 'loading' | 'error'
+const RELATION_TABS: readonly ItemStudyTab[] = ['synonyms', 'roots']
+
+const rowsOf = (item: StudyItem): DetailRows => itemStudyDetailRows(wordDetailCache.get(item.wordId ?? ''), item.bookExam || item.bookCode)
+const countOf = (tab: ItemStudyTab, { phrases, inflections, derivatives }: DetailRows): number =>
+  ({ collocations: phrases.length, inflections: inflections.length, derivatives: derivatives.length })[tab as string] ?? 0
+
+function availability(item: StudyItem, tab: ItemStudyTab): Availability {
+  if (item.contentType !== 'word') return 'empty'
+  const found = (there: unknown, status: string): Availability =>
+    there ? 'content' : status === 'ready' ? 'empty' : status === 'error' ? 'error' : 'loading'
+  if (!RELATION_TABS.includes(tab)) return found(countOf(tab, rowsOf(item)) > 0, wordDetailStatus(item.wordId ?? ''))
+  if (!publicWordKey(item)) return 'empty'
+  const entry = wordRelationsOf(item)
+  return found(tab === 'roots' ? entry?.roots?.parts.length : entry?.synonyms.some(({ items }) => items.length > 0), relationsStatus)
+}
+
+export const visibleTabs = (item: StudyItem) => orderedTabs().filter(tab => availability(item, tab) !== 'empty')
+
+/** The tab that the learner chose for this item, else the first one. */
+export function selectedTab(item: StudyItem): ItemStudyTab | undefined {
+  const tabs = visibleTabs(item)
+  const chosen = state.ui.itemStudyTabs[item.contentId]
+  return tabs.find(tab => tab === chosen) ?? tabs[0]
+}
+
+// What the tabs hold
+
+const SHORT: Partial<Record<ItemStudyTab, number>> = { collocations: 5, derivatives: 6 }
+const expandedKey = (item: StudyItem, tab: ItemStudyTab) => `${item.contentType}:${item.contentId}:${tab}`
+
+function panelMarkup(item: StudyItem, tab: ItemStudyTab): Markup {
+  const status = availability(item, tab)
+  if (status === 'loading') return html`<p class="note muted" role="status">正在读取…</p>`
+  if (status === 'error') {
+    const retry = RELATION_TABS.includes(tab) ? 'retry-word-relations' : 'retry-word-details'
+    return html`<div class="note"><p class="muted" role="status">读取失败，请重试</p>
+      <button class="button secondary compact" type="button" data-action="${retry}">重新读取</button></div>`
+  }
+  if (tab === 'synonyms') return synonymsMarkup(item)
+  if (tab === 'roots') return rootsMarkup(item)
+  const rows = rowsOf(item)
+  const expanded = state.ui.itemStudyExpanded[expandedKey(item, tab)]
+  const shown = expanded ? undefined : SHORT[tab]
+  const count = countOf(tab, rows)
+  return html`<ul class="entries">${detailMarkup(tab, rows).slice(0, shown)}</ul>
+    ${
+      count > (SHORT[tab] ?? count) &&
+      html`<button class="button text compact" type="button" data-item-study-expand="${tab}">${expanded ? '收起' : `查看全部 ${count}`}</button>`
+    }`
+}
+
+function detailMarkup(tab: ItemStudyTab, { phrases, inflections, derivatives }: DetailRows): Markup[] {
+  if (tab === 'collocations')
+    return phrases.map(
+      ({ text, meaning, books }) => html`<li><b lang="en">${text}</b>${books && html`<small>${officialBookDisplayName(books)}</small>`}
+        ${meaning && html`<span class="meaning">${meaningMarkup(meaning)}</span>`}</li>`,
+    )
+  if (tab === 'inflections')
+    return inflections.map(({ label, forms }) => html`<li><b lang="en">${forms.join(' · ')}</b><small>${label}</small></li>`)
+  return derivatives.map(
+    ({ word, pos, meaning }) => html`<li><b lang="en">${word}</b>
+      ${meaning && html`<span class="meaning">${meaningMarkup(`${partOfSpeechLabel(pos)} ${meaning}`.trim())}</span>`}</li>`,
+  )
+}
+
+function synonymsMarkup(item: StudyItem): Markup {
+  const items = wordRelationsOf(item)?.synonyms.flatMap(group => group.items) ?? []
+  const distinct = new Map(items.map(synonym => [JSON.stringify([synonym.word, synonym.meaning, synonym.distinction]), synonym]))
+  return html`<ul class="entries">${[...distinct.values()].map(
+    ({ word, meaning, distinction }) => html`<li><b lang="en">${word}</b><small>${meaning}</small><span>${distinction}</span></li>`,
+  )}</ul>`
+}
+
+const MAX_RELATED = 20
+
+function rootsMarkup(item: StudyItem): Markup {
+  const related = wordRelationsOf(item)?.roots?.relatedWords?.slice(0, MAX_RELATED) ?? []
+  return html`${wordRootEquationMarkup(item)}
+    ${
+      related.length > 0 &&
+      html`<h2>同根词</h2>
+      <ul class="entries">${related.map(({ word, meaning }) => html`<li><b lang="en">${word}</b><span>${meaning}</span></li>`)}</ul>`
+    }`
+}
+
+/** The parts of a word with their meanings, as a sum. */
+export function wordRootEquationMarkup(item: StudyItem | string): Markup | null {
+  const entry = wordRelationsOf(item)
+  if (!entry?.roots?.parts.length) return null
+  const { parts, meaning } = entry.roots
+  const part = (form: string, sense: string) => html`<span><b lang="en">${form}</b>（${sense}）</span>`
+  return html`<p class="equation">${parts.map(({ form, meaning: sense }, i) => html`${i > 0 && ' ＋ '}${part(form, sense)}`)} ＝ ${part(entry.word, meaning)}</p>`
+}
+
+// The section
+
+const stripMarkup = (item: StudyItem, selected: ItemStudyTab) =>
+  html`${visibleTabs(item).map(
+    tab => html`<button type="button" role="tab" id="itemStudyTab-${tab}" aria-selected="${String(tab === selected)}" aria-controls="itemStudyPanel"
+      data-item-study-tab="${tab}">${TAB_LABELS[tab]}</button>`,
+  )}`
+
+/** Everything that is known of an item besides its meaning; nothing for an item of which nothing is. */
+export function extensionMarkup(item: StudyItem): Markup | null {
+  const tab = selectedTab(item)
+  if (!tab) return null
+  return html`<div class="tabs item-study-tabs" role="tablist" aria-label="词条资料">${stripMarkup(item, tab)}</div>
+    <div class="item-study-panel" id="itemStudyPanel" role="tabpanel" tabindex="0" aria-labelledby="itemStudyTab-${tab}" data-active-tab="${tab}">${panelMarkup(item, tab)}</div>`
+}
+
+/** What was written last into a part of the card. */
+const written = new WeakMap<Element, string>()
+
+/** Writes a part of the card anew when it has changed; what is selected in the others stays. */
+export function refreshPart(selector: string, markup: Markup | null): Element | null {
+  const part = content().querySelector(`.word-card ${selector}`)
+  const text = markup?.text ?? ''
+  if (!part || written.get(part) === text) return null
+  put(part, markup ?? html``)
+  written.set(part, text)
+  return part
+}
+
+/** Brings the tabs up to date; the reader's place in them and the focus stay. */
+export function refreshPanel(item: StudyItem) {
+  const places = ['.item-study-tabs', `.item-study-panel[data-active-tab="${selectedTab(item)}"]`].map(selector => {
+    const { scrollLeft: left = 0, scrollTop: top = 0 } = content().querySelector(selector) ?? {}
+    return { selector, left, top }
+  })
+  const focus = keepFocus(document.activeElement, content())
+  const section = refreshPart('.item-study-more', extensionMarkup(item))
+  if (!section) return
+  for (const { selector, left, top } of places) section.querySelector(selector)?.scrollTo({ left, top, behavior: 'instant' })
+  focus()
+  restorePendingView()
+}
+
+export function chooseTab(item: StudyItem, tab: string | undefined) {
+  if (!visibleTabs(item).some(visible => visible === tab) || tab === selectedTab(item)) return
+  state.ui.itemStudyTabs[item.contentId] = tab as ItemStudyTab
+  saveState()
+  refreshPanel(item)
+}
+
+export function toggleExpanded(item: StudyItem, tab: string | undefined) {
+  const key = expandedKey(item, tab as ItemStudyTab)
+  state.ui.itemStudyExpanded[key] = !state.ui.itemStudyExpanded[key]
+  saveState()
+  refreshPanel(item)
+}

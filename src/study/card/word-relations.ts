@@ -1,0 +1,71 @@
+import { AppError } from '../../cloud/errors.ts'
+import { fieldOf, keyOf } from '../../engine/items.ts'
+import type { SynonymGroup } from '../../engine/meaning.ts'
+import { isPrivateStudyContent } from '../../learning/progress.ts'
+
+/** What is known of an official word beyond its book: near-synonyms by sense, the parts it is made of, words it is taken for. */
+export interface WordRelations {
+  /** In lower case. */
+  word: string
+  synonyms: (SynonymGroup & { items: { word: string; meaning: string; distinction: string }[] })[]
+  roots?: {
+    parts: { form: string; meaning: string }[]
+    meaning: string
+    relatedWords?: { word: string; meaning: string }[]
+    lessonRefs?: { categoryId: string; itemId: string }[]
+  }
+  confusions?: { word: string; distinction: string; ownMeaning: string; meaning: string }[]
+}
+export type WordRelationsData = ReadonlyMap<string, WordRelations>
+
+const DATA_URL = 'Quillora_word_relations.json'
+
+/** Entries that were checked, by their words. One that is not refuses the whole file. */
+export function readWordRelations(raw: unknown): WordRelationsData {
+  const { schemaVersion, entries } = (raw ?? {}) as { schemaVersion?: unknown; entries?: unknown }
+  const invalid = () => new AppError('词条资料格式无效')
+  if (schemaVersion !== '1.0' || !Array.isArray(entries)) throw invalid()
+  const data = new Map<string, WordRelations>()
+  for (const entry of entries) {
+    const word = keyOf(entry?.word)
+    if (!word || data.has(word) || entry.reviewStatus !== 'agent_checked' || !Array.isArray(entry.synonyms)) throw invalid()
+    data.set(word, { ...entry, word })
+  }
+  return data
+}
+
+let loading: Promise<WordRelationsData> | null = null
+let loaded: WordRelationsData | null = null
+
+/** Loads the data once for all callers. `force`: anew, past the browser's cache. After a failure the next call tries again. */
+export function loadWordRelations(force = false): Promise<WordRelationsData> {
+  if (loading && !force) return loading
+  const mine = read(force)
+  loading = mine
+  mine.then(
+    data => {
+      if (loading === mine) loaded = data
+    },
+    () => {
+      if (loading === mine) loading = null
+    },
+  )
+  return mine
+}
+
+async function read(force: boolean) {
+  const response = await fetch(force ? `${DATA_URL}?refresh=${Date.now()}` : DATA_URL, { cache: force ? 'reload' : 'no-cache' })
+  if (!response.ok) throw new AppError(`词条资料读取失败（${response.status}）`)
+  return readWordRelations(await response.json())
+}
+
+/** The key of an official word; empty for everything else. */
+export function publicWordKey(item: object | string | null | undefined): string {
+  if (typeof item === 'string' || !item) return keyOf(item)
+  if (isPrivateStudyContent(item) || fieldOf(item, ['completeEntry'])) return ''
+  if ((fieldOf(item, ['contentType', 'content_type', 'entityType']) ?? 'word') !== 'word') return ''
+  return keyOf(fieldOf(item, ['normalizedLemma', 'normalized_lemma', 'word', 'lemma']))
+}
+
+/** What the loaded data say of the item; null while there are none. */
+export const wordRelationsOf = (item: object | string | null | undefined): WordRelations | null => loaded?.get(publicWordKey(item)) ?? null

@@ -1,0 +1,144 @@
+import { cloud } from '../../cloud/cloud.ts'
+import { onLearningReset, state } from '../../core/state.ts'
+import { isFresh, RETRY_DELAY, SCHEMA } from '../../core/store/content-cache.ts'
+import { entityTypeOf, studyItemCacheKey } from '../../engine/items.ts'
+import type { ItemIdentityKey, StudyItem } from '../../engine/types.ts'
+import { catalogBooks, phraseContentVersion, WORD_ID_MAP, WORDS, wordContentVersion } from '../../learning/current-book.ts'
+import {
+  cacheStudyItems,
+  dueStudyItemCache,
+  dueStudyItemCacheRecords,
+  hydrateCachedStudyCandidates,
+  hydrateDueStudyItemCache,
+} from '../../learning/item-cache.ts'
+import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../../learning/item-content.ts'
+import { allDueProgressEntries, historicalDueProgressEntries } from '../../learning/lists.ts'
+import { isPrivateStudyContent, type ProgressEntryRecord } from '../../learning/progress.ts'
+import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
+import { warmWordStudyDetails } from '../../learning/word-details.ts'
+
+type Entries = readonly ProgressEntryRecord[]
+
+/** The signed-in account, and whether it still is when something has arrived. */
+function pinOwner() {
+  const owner = state.cloudProfile?.id
+  return { signedIn: owner !== undefined, current: () => state.cloudProfile?.id === owner }
+}
+
+const hasContent = ({ identity, progress }: ProgressEntryRecord) =>
+  currentStudyContentByIdentity(identity.type, identity.id, progress) !== null
+
+/** Makes the entries' content available, from the device or the backend. Fails when the backend can't be reached for what is missing. */
+export async function hydrateProgressStudyItems(entries: Entries): Promise<void> {
+  const { signedIn, current } = pinOwner()
+  await hydrateDueStudyItemCache(entries.filter(entry => !hasContent(entry)).map(({ identity }) => identity.cacheKey))
+  if (!current()) return
+  await hydrateCachedStudyCandidates([...new Set(entries.map(({ identity }) => identity.type))])
+  if (!current() || !signedIn) return
+  void refreshCachedProgressContent(entries)
+  const items = await fetchOfficialItems(entries.filter(entry => !hasContent(entry)))
+  if (current()) await cacheStudyItems(items)
+}
+
+/** Official words and phrases, as the backend has them now, with the book in which each was studied. */
+async function fetchOfficialItems(entries: Entries): Promise<StudyItem[]> {
+  const idsOf = (type: string) => entries.filter(({ identity }) => identity.type === type).map(({ identity }) => identity.id)
+  const [wordIds, phraseIds] = [idsOf('word'), idsOf('phrase')]
+  if (wordIds.length + phraseIds.length === 0) return []
+  const { words, phrases } = await cloud.getLearningItemsByIds(wordIds, phraseIds)
+  const progress = new Map(entries.map(entry => [entry.identity.cacheKey, entry.progress]))
+  return [...words.map(wordStudyItemFromRow), ...phrases.map(phraseStudyItemFromRow)].map(item => {
+    const studied = progress.get(studyItemCacheKey(item))
+    return item.contentType === 'phrase'
+      ? { ...item, phraseBookId: studied?.phraseBookId || item.phraseBookId }
+      : { ...item, bookId: studied?.bookId || item.bookId }
+  })
+}
+
+// Content on the device that has grown old
+
+const MAX_REFRESH = 200
+const refreshing = new Set<ItemIdentityKey>()
+/** After a failure, when to try again. */
+const retryAt = new Map<ItemIdentityKey, number>()
+onLearningReset(() => retryAt.clear())
+
+function isStale({ identity: { type, id, cacheKey } }: ProgressEntryRecord): boolean {
+  const item = dueStudyItemCache.get(cacheKey)
+  if (type === 'unmatched' || !item || isPrivateStudyContent(item)) return false
+  if (refreshing.has(cacheKey) || (retryAt.get(cacheKey) ?? 0) > Date.now() || WORD_ID_MAP.get(id)?.contentType === type) return false
+  const record = dueStudyItemCacheRecords.get(cacheKey)
+  const version = type === 'phrase' ? phraseContentVersion : wordContentVersion
+  return !isFresh(record && { schemaVersion: SCHEMA, contentVersion: record.contentVersion, cachedAt: record.updatedAt }, { version })
+}
+
+/** Nobody waits for it, and nobody is told when it fails. */
+async function refreshCachedProgressContent(entries: Entries) {
+  const { current } = pinOwner()
+  if (!navigator.onLine) return
+  const stale = entries.filter(isStale).slice(0, MAX_REFRESH)
+  if (stale.length === 0) return
+  const keys = stale.map(({ identity }) => identity.cacheKey)
+  for (const key of keys) refreshing.add(key)
+  try {
+    const items = await fetchOfficialItems(stale)
+    if (current()) await cacheStudyItems(items)
+  } catch {
+    for (const key of keys) retryAt.set(key, Date.now() + RETRY_DELAY)
+  } finally {
+    for (const key of keys) refreshing.delete(key)
+  }
+}
+
+// Reviews
+
+/** With fewer items of a type at hand there aren't enough wrong options. */
+const ENOUGH = 4
+/** So many are prepared for the detail card before the session begins. */
+const FIRST_WORDS = 12
+
+/**
+ * The due items with their content, and enough others to make wrong options from; none when another account signs in meanwhile.
+ * `history`: those of the backlog.
+ */
+export async function warmDueStudyItems(
+  limit = Number.POSITIVE_INFINITY,
+  history = false,
+  prepared: Entries = history ? historicalDueProgressEntries() : allDueProgressEntries(),
+): Promise<StudyItem[]> {
+  const { current } = pinOwner()
+  const entries = prepared.slice(0, limit)
+  await hydrateProgressStudyItems(entries)
+  if (!current()) return []
+  const items = studyItemsForProgressEntries(entries)
+  for (const type of ['word', 'phrase'] as const) {
+    if (!entries.some(({ identity }) => identity.type === type) || countOf(type) >= ENOUGH) continue
+    try {
+      await fetchCandidates(type, items)
+    } catch (error) {
+      console.warn(`${type} question candidate warm failed`, error)
+    }
+    if (!current()) return []
+  }
+  const ready = studyItemsForProgressEntries(entries)
+  warmWordStudyDetails(ready.slice(0, FIRST_WORDS)).catch(error => console.warn('Due word detail warm failed', error))
+  return ready
+}
+
+const countOf = (type: string) =>
+  new Set([...WORDS, ...dueStudyItemCache.values()].filter(item => entityTypeOf(item) === type).map(item => studyItemCacheKey(item))).size
+
+/** The first items of the book that the due ones come from. */
+async function fetchCandidates(type: 'word' | 'phrase', due: readonly StudyItem[]) {
+  const { current } = pinOwner()
+  const code = due.find(item => item.contentType === type)?.bookCode || catalogBooks(type)[0]?.code
+  if (!code) return
+  const book = catalogBooks(type).find(published => published.code === code)
+  const items =
+    type === 'phrase'
+      ? (await cloud.getStudyCandidateItems(type, code)).map(phraseStudyItemFromRow)
+      : (await cloud.getStudyCandidateItems(type, code)).map((row, index) =>
+          wordStudyItemFromRow({ ...row, wordbook_id: book?.id, book_code: code, book_name: book?.name }, index),
+        )
+  if (current()) await cacheStudyItems(items)
+}

@@ -1,0 +1,44 @@
+import { state } from '../../core/state.ts'
+import type { ProgressEntry, StudyItem } from '../../engine/types.ts'
+import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../../learning/item-content.ts'
+import { allDueProgressEntries, allWeakProgressEntries, dueBy, historicalDueProgressEntries, weakAttention } from '../../learning/lists.ts'
+import { processedStudyDay } from '../../learning/study-day.ts'
+import { hydrateProgressStudyItems, warmDueStudyItems } from './hydrate.ts'
+
+/** Today's review, as far as its content is at hand. */
+export const globalDueStudyItems = (limit?: number): StudyItem[] => studyItemsForProgressEntries(allDueProgressEntries(), limit)
+/** The same of the backlog. */
+export const historicalDueStudyItems = (limit?: number): StudyItem[] => studyItemsForProgressEntries(historicalDueProgressEntries(), limit)
+/** The backlog, once its content is loaded. */
+export const warmHistoricalDueStudyItems = (limit?: number): Promise<StudyItem[]> => warmDueStudyItems(limit, true)
+
+export interface WeakWord {
+  word: StudyItem
+  progress: ProgressEntry
+}
+
+/** The weak items whose content is at hand: due ones first, then by how much they need attention. */
+export function weakWords(): WeakWord[] {
+  const dueDay = dueBy(processedStudyDay())
+  const attention = weakAttention()
+  return allWeakProgressEntries()
+    .flatMap(({ identity: { type, id }, progress }) => {
+      const word = currentStudyContentByIdentity(type, id, progress)
+      return word ? { word, progress, due: dueDay(progress) ? 1 : 0, score: attention(progress) } : []
+    })
+    .sort(
+      (a, b) =>
+        b.due - a.due ||
+        b.score - a.score ||
+        (b.progress.lastWeakEventAt ?? 0) - (a.progress.lastWeakEventAt ?? 0) ||
+        (a.progress.nextDue || Number.MAX_VALUE) - (b.progress.nextDue || Number.MAX_VALUE),
+    )
+    .map(({ word, progress }) => ({ word, progress }))
+}
+
+/** The weak items, once their content is loaded; none when another account signs in meanwhile. */
+export async function warmWeakStudyItems(): Promise<StudyItem[]> {
+  const owner = state.cloudProfile?.id
+  await hydrateProgressStudyItems(allWeakProgressEntries())
+  return state.cloudProfile?.id === owner ? weakWords().map(({ word }) => word) : []
+}

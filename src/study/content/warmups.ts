@@ -1,0 +1,27 @@
+import { runBackgroundPrefetch, yieldBackgroundWork } from '../../core/idle.ts'
+import { state } from '../../core/state.ts'
+import { currentBookCode, libraryStatus, wordContentVersion } from '../../learning/current-book.ts'
+import { allWeakProgressEntries } from '../../learning/lists.ts'
+import { processedStudyDay } from '../../learning/study-day.ts'
+import { warmWordStudyDetails } from '../../learning/word-details.ts'
+import { todayNewWords } from '../plan/allocation.ts'
+import { hydrateProgressStudyItems, warmDueStudyItems } from './hydrate.ts'
+
+const NEW_WORDS = 6
+const REVIEWS = 12
+
+/**
+ * Fetches in a quiet moment what studying would begin with, so that it begins at once, also when the network has gone by then.
+ * Call it when a page is shown from which studying begins.
+ */
+export function scheduleNextStudyPrefetch() {
+  const owner = state.cloudProfile?.id
+  if (!owner || libraryStatus !== 'ready') return
+  const studied = Object.keys(state.progress).length
+  runBackgroundPrefetch([owner, currentBookCode(), wordContentVersion, processedStudyDay(), studied].join(), async signal => {
+    const goOn = async () => (await yieldBackgroundWork(owner)) && !signal.aborted
+    if (await goOn()) await warmDueStudyItems(REVIEWS)
+    if (await goOn()) await hydrateProgressStudyItems(allWeakProgressEntries().slice(0, REVIEWS))
+    if (await goOn()) await warmWordStudyDetails(todayNewWords().slice(0, NEW_WORDS), { signal })
+  })
+}

@@ -1,0 +1,71 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { state } from '../../core/state.ts'
+import { sampleBook } from '../../engine/book.fixture.ts'
+import { completeInitialLearning, normalizeProgress } from '../../engine/progress.ts'
+import { DAY_MS } from '../../engine/study-day.ts'
+import { setStudyItems } from '../../learning/current-book.ts'
+import { dailyRecord } from '../../learning/daily-record.ts'
+import { updateContentMark } from '../../learning/marks.ts'
+import { openLearner } from '../study.fixture.ts'
+import { todayNewWords } from './allocation.ts'
+
+const book = sampleBook(100)
+const ids = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => `word-${from + index}`)
+const keys = (names: string[]) => names.map(id => `word:${id}`)
+const chosen = () => todayNewWords().map(({ id }) => id)
+
+function studied(names: string[], { daysAgo = 0, finished = false }) {
+  const firstStudied = Date.now() - daysAgo * DAY_MS
+  for (const wordId of names) {
+    const begun = normalizeProgress({ wordId, firstStudied, lastAttemptAt: firstStudied, updatedAt: firstStudied })
+    state.progress[`id:${wordId}`] = finished ? completeInitialLearning(begun, firstStudied) : begun
+  }
+}
+
+beforeEach(() => openLearner({ book, dailyNew: 30 }))
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+it("chooses the day's items once", () => {
+  expect(chosen()).toEqual(ids(0, 30))
+  const { stateSavedAt } = state
+  const record = structuredClone(dailyRecord())
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 1000)
+  setStudyItems([...book].reverse())
+  expect(chosen()).toEqual(ids(0, 30))
+  expect(dailyRecord()).toEqual(record)
+  expect(state.stateSavedAt).toBe(stateSavedAt)
+})
+
+it("never lets the day's work grow", () => {
+  dailyRecord().newQueueWordIds = keys(ids(10, 47))
+  expect(chosen()).toEqual(ids(10, 40))
+  expect(dailyRecord().newQueueWordIds).toHaveLength(30)
+})
+
+it.each([
+  ['finished today', { finished: true }, 12, ids(12, 30)],
+  ['begun today', {}, 12, ids(0, 30)],
+  ['left over from yesterday', { daysAgo: 1 }, 2, ids(0, 30)],
+  ['learnt yesterday', { daysAgo: 1, finished: true }, 12, ids(12, 42)],
+])('counts what was %s', (_, how, count, expected) => {
+  studied(ids(0, count), how)
+  expect(chosen()).toEqual(expected)
+})
+
+it('gives the place of a word that is known to another one', () => {
+  todayNewWords()
+  updateContentMark(book[3], { isMasteredOverride: true })
+  expect(chosen()).toEqual([...ids(0, 3), ...ids(4, 31)])
+})
+
+it('leaves the unfinished words of another book behind, and keeps the place of the finished ones', () => {
+  todayNewWords()
+  studied(ids(0, 4), {})
+  studied(ids(4, 6), { finished: true })
+  state.library.selectedBookCode = 'cet4'
+  setStudyItems(book.slice(50))
+  expect(chosen()).toEqual(ids(50, 74))
+  expect(dailyRecord().newQueueWordIds).toEqual(keys([...ids(4, 6), ...ids(50, 74)]))
+})

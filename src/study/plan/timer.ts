@@ -1,0 +1,74 @@
+import { type Route, row } from '../../core/routes.ts'
+import { state } from '../../core/state.ts'
+import { saveState, scheduleCloudSync } from '../../core/store/save.ts'
+import { entityTypeOf } from '../../engine/items.ts'
+import { hasActiveUserWordbookStudy, libraryStatus } from '../../learning/current-book.ts'
+import { dailyRecord } from '../../learning/daily-record.ts'
+import { currentStudyDay } from '../../learning/study-day.ts'
+import { touchDailyRecord } from './today.ts'
+
+/** Study time is recorded in pieces, so that little is lost when the page is killed. */
+const PIECE_MS = 15_000
+/** A device that slept doesn't count its sleep. */
+const LONGEST_MS = 60_000
+
+interface Running {
+  timer: ReturnType<typeof setInterval>
+  route: Route
+  begun: number
+  /** When the last piece was recorded. */
+  since: number
+}
+let running: Running | null = null
+
+/** Since when the study screen has been in sight without a break; 0 when it isn't. */
+export const studyingSince = () => (running?.route === 'study' ? running.begun : 0)
+
+const queueItem = () => state.study.session?.queue[state.study.session.cursor]
+
+export function shouldRunStudyTimer(route: Route = state.route): boolean {
+  if (!state.cloudProfile || !row(route).countsStudyTime) return false
+  return route !== 'study' || (!state.study.previewOnly && libraryStatus === 'ready' && queueItem() !== undefined)
+}
+
+/** Starts the timer, keeps it running, or stops it; the piece that ends is recorded. */
+export function syncStudyTimer(active: boolean) {
+  const wanted = active && !document.hidden
+  if (wanted && running?.route === state.route) return
+  if (running) {
+    recordStudyTime(true)
+    clearInterval(running.timer)
+    running = null
+  }
+  if (!wanted) return
+  const now = Date.now()
+  running = { timer: setInterval(recordStudyTime, PIECE_MS), route: state.route, begun: now, since: now }
+}
+
+/** Adds the time since the last piece to today's record. `force`: also when its screen has just been left. */
+export function recordStudyTime(force = false) {
+  if (!running) return
+  const { route, since } = running
+  const now = Date.now()
+  running.since = now
+  const seconds = Math.floor(Math.min(LONGEST_MS, Math.max(0, now - since)) / 1000)
+  if (seconds === 0 || !state.cloudProfile) return
+  if (route === 'study' && state.study.previewOnly) return
+  if (!force && document.hidden) return
+
+  const day = currentStudyDay(now)
+  const record = dailyRecord(day)
+  const item = route === 'study' ? queueItem() : undefined
+  const phrase = item ? entityTypeOf(item) === 'phrase' : state.library.contentType === 'phrase'
+  const field = phrase ? 'phraseStudySeconds' : 'studySeconds'
+  record[field] += seconds
+  if (hasActiveUserWordbookStudy()) {
+    const book = String(state.library.activeUserWordbookId)
+    const times = (record.wordbookStudySeconds ??= {})
+    times[book] ??= { studySeconds: 0, phraseStudySeconds: 0 }
+    times[book][field] += seconds
+  }
+  touchDailyRecord(day)
+  saveState()
+  scheduleCloudSync()
+}

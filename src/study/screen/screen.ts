@@ -1,0 +1,247 @@
+import type { Command } from '../../core/commands.ts'
+import { meaningMarkup, toast } from '../../core/display.ts'
+import type { Page } from '../../core/features.ts'
+import { icon } from '../../core/icons.ts'
+import { learningCommitInFlight } from '../../core/idle.ts'
+import { content, drawPage, html, type Markup } from '../../core/markup.ts'
+import { render } from '../../core/page/render.ts'
+import { scheduleStudyWordFit } from '../../core/page/viewport.ts'
+import { pinPage } from '../../core/pin.ts'
+import { onAccountSwitch, type StudyFeedback, state } from '../../core/state.ts'
+import { progressIsWhole } from '../../core/store/persist.ts'
+import { studyItemCacheKey } from '../../engine/items.ts'
+import type { ContentType, StudyItem, StudyQuestion, StudyQuestionOption, StudyQueueItem, StudySession } from '../../engine/types.ts'
+import { libraryStatus, setLibraryStatus } from '../../learning/current-book.ts'
+import { warmWordStudyDetails, wordDetailsNeedRefresh } from '../../learning/word-details.ts'
+import { loadLibrary } from '../../library/book.ts'
+import { failureMarkup, libraryUnavailableMarkup, loadingMarkup } from '../../library/page-parts.ts'
+import { enterItemStudy } from '../advance.ts'
+import { beginStudySession } from '../begin.ts'
+import { cardMarkup, refreshCard } from '../card/card.ts'
+import { ensurePronunciations } from '../card/pronunciations.ts'
+import { autoSpeakStudyWord, scheduleItemStudyReadAloud, stopItemStudyReadAloud } from '../card/read-aloud.ts'
+import { loadItemWordRelations, relationsStatus } from '../card/relations.ts'
+import { pronunciationMarkup, studyDetailMarkup, studyPassProgressMarkup, studyWordMarkup } from '../card/word-markup.ts'
+import { studyContentById, studyContentForQueueItem } from '../content/content.ts'
+import { readLearningRecords } from '../local-state.ts'
+import { todayNewWords } from '../plan/allocation.ts'
+import { leaveStudyPreview } from '../preview.ts'
+import { prepareCurrentQuestion, scheduleNextStudyQuestion } from '../question.ts'
+import { currentStudyItem, ensureStudySession } from '../session.ts'
+import { completionMarkup, forgetBookCompletion } from './completion.ts'
+import { renderStudyToolbar } from './toolbar.ts'
+
+/** Draws the question, its feedback, the word's card, or the end of the session. */
+export function renderStudy() {
+  const { study } = state
+  if (!study.previewOnly) {
+    if (libraryStatus !== 'ready') return drawNotice(libraryUnavailableMarkup())
+    if (!progressIsWhole()) return readRecords()
+  }
+  let session = ensureStudySession(study.filter)
+  if (session && !currentStudyItem()) session = goOnWithNewItems(session)
+  const entry = currentStudyItem()
+  if (!entry) {
+    stopItemStudyReadAloud()
+    return drawScreen(html`${renderStudyToolbar(session, null)}${completionMarkup(session)}`)
+  }
+  // The feedback of a right answer is the card.
+  if (study.phase === 'FEEDBACK' && study.feedback?.correct && !learningCommitInFlight()) return enterItemStudy()
+  const item = studyContentForQueueItem(entry)
+  if (item && study.phase === 'ITEM_STUDY') return renderCard(item)
+  renderQuestion(entry, item)
+}
+
+/** For words that were marked as known, the day's task has others in their place, which the session doesn't ask yet. */
+function goOnWithNewItems(session: StudySession): StudySession | null {
+  const { contentPool = [] } = session
+  const asked = new Set(contentPool.map(item => studyItemCacheKey(item)))
+  const items = session.mode === 'new' ? todayNewWords().filter(item => !asked.has(studyItemCacheKey(item))) : []
+  if (items.length === 0) return session
+  const { undo } = state.study
+  const next = ensureStudySession('new', { force: true, items })
+  state.study.undo = undo
+  if (!next) return null
+  next.contentPool = [...contentPool, ...items]
+  // The day's task goes on where it was.
+  next.taskItemIds.unshift(...session.taskItemIds)
+  next.completedTaskItemIds.unshift(...session.completedTaskItemIds)
+  return next
+}
+
+const drawScreen = (markup: Markup) => drawPage(html`<section class="study-screen">${markup}</section>`)
+/** Something stands where the question would be. */
+const drawNotice = (notice: Markup, toolbar = html`<header class="study-toolbar"></header>`) =>
+  drawScreen(html`${toolbar}<div class="instead">${notice}</div>`)
+
+// The account's records
+
+let recordsError = ''
+onAccountSwitch(() => {
+  recordsError = ''
+})
+
+/** Nothing is studied before the account's records are here. */
+async function readRecords() {
+  if (recordsError) {
+    const retry = html`<button class="button secondary" type="button" data-action="retry-study-records">重试</button>`
+    return drawNotice(failureMarkup('学习记录读取失败', recordsError, retry))
+  }
+  drawNotice(loadingMarkup('正在读取学习记录...'))
+  const current = pinPage()
+  try {
+    await readLearningRecords()
+    if (!progressIsWhole()) recordsError = '请稍后重试'
+  } catch (error) {
+    recordsError = (error as Error).message
+  }
+  if (current()) render()
+}
+
+function retryRecords() {
+  recordsError = ''
+  render()
+}
+
+// The card
+
+function renderCard(item: StudyItem) {
+  drawPage(html`<section class="study-screen item-study-screen" data-study-phase="ITEM_STUDY">
+    ${renderStudyToolbar(state.study.session, item)}${cardMarkup(item)}
+  </section>`)
+  scheduleStudyWordFit()
+  scheduleItemStudyReadAloud(item)
+  void scheduleNextStudyQuestion()
+  void ensurePronunciations(item)
+  if (relationsStatus !== 'ready') void loadItemWordRelations().then(() => refreshCard())
+  warmDetails(item)
+}
+
+function warmDetails(item: StudyItem) {
+  if (item.contentType !== 'word' || !wordDetailsNeedRefresh(item.wordId ?? '')) return
+  warmWordStudyDetails([item]).catch(error => console.warn('Word detail warm failed', error))
+}
+
+// The question and its feedback
+
+/** The step that leads on from each phase. */
+const ON = { QUESTION: 'skip-question', FEEDBACK: 'enter-item-study', ITEM_STUDY: 'next-study-item' }
+
+function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
+  const { session, phase, feedback } = state.study
+  const toolbar = renderStudyToolbar(session, item)
+  let question: StudyQuestion | null = null
+  let problem = '词条内容暂时无法读取'
+  try {
+    question = item && prepareCurrentQuestion()
+  } catch (error) {
+    problem = (error as Error).message
+  }
+  if (!item || !question) {
+    const next = html`<button class="button secondary" type="button" data-action="${ON[phase]}">换一题</button>`
+    return drawNotice(failureMarkup('这道题暂时无法生成', problem, next), toolbar)
+  }
+  const answered = phase === 'FEEDBACK' ? feedback : null
+  const spoken = entry.direction === 'en_to_zh'
+  const begins = answered && !content().querySelector('[data-study-phase="FEEDBACK"]')
+  drawPage(html`<section class="study-screen" data-study-phase="${answered ? 'FEEDBACK' : 'QUESTION'}">
+    ${toolbar}
+    <div class="question">
+      <div class="prompt">
+        ${spoken ? html`${studyWordMarkup(item)}${pronunciationMarkup(item)}` : promptMarkup(question)}
+        ${studyPassProgressMarkup(item)}
+      </div>
+      <div class="options">${question.options.map(option => optionMarkup(option, question, answered))}</div>
+      ${answered && feedbackMarkup(item, question, answered)}
+    </div>
+    ${!answered && question.options.length === 4 && sideAnswersMarkup(question)}
+  </section>`)
+  scheduleStudyWordFit()
+  if (begins) requestAnimationFrame(showCorrectOption)
+  void ensurePronunciations(item)
+  void loadItemWordRelations()
+  // Its card comes next.
+  warmDetails(item)
+  if (!answered && spoken) autoSpeakStudyWord(item.word)
+  else stopItemStudyReadAloud()
+}
+
+/** On a low screen it can lie behind the button that goes on. */
+const showCorrectOption = () => content().querySelector('.option.correct')?.scrollIntoView({ block: 'nearest', behavior: 'instant' })
+
+const LONG_PROMPT = 24
+const promptMarkup = ({ prompt }: StudyQuestion) =>
+  html`<h1 class="study-meaning meaning${prompt.length > LONG_PROMPT && ' long'}">${meaningMarkup(prompt)}</h1>`
+
+const isCorrect = (question: StudyQuestion, type: ContentType, id: string) =>
+  type === question.correctOptionContentType && id === question.correctOptionWordId
+
+function optionMarkup(
+  { wordId, contentType, label, meaningLabel }: StudyQuestionOption,
+  question: StudyQuestion,
+  answered: StudyFeedback | null,
+): Markup {
+  const correct = answered && isCorrect(question, contentType, wordId)
+  const wrong = answered?.viewedOptionIds.includes(`${contentType}:${wordId}`)
+  return html`<button class="option ${correct ? 'correct' : wrong ? 'wrong' : 'neutral'}" type="button" data-study-option="${wordId}" data-study-option-type="${contentType}">
+    ${
+      question.direction === 'en_to_zh'
+        ? html`<span class="meaning">${meaningMarkup(label)}</span>`
+        : html`<span class="english"><b lang="en">${label}</b>${answered && meaningLabel && html`<span class="meaning">${meaningMarkup(meaningLabel)}</span>`}</span>`
+    }
+    ${correct ? html`<span class="verdict">正确答案${icon('check', 'small')}</span>` : wrong && html`<span class="verdict"><span class="visually-hidden">错误选项</span>${icon('close', 'small')}</span>`}
+  </button>`
+}
+
+/** After a wrong choice: what the option that was looked at last really means. */
+function feedbackMarkup(item: StudyItem, question: StudyQuestion, { correct, detailContentType, detailWordId }: StudyFeedback): Markup {
+  const detail = studyContentById(detailContentType, detailWordId)
+  return html`<section class="feedback ${correct ? 'correct' : 'wrong'}" aria-label="答题反馈">
+    ${!correct && html`<div class="card detail">${studyDetailMarkup(detail, isCorrect(question, detailContentType, detailWordId))}</div>`}
+    <button class="button primary wide" type="button" data-action="enter-item-study">${item.contentType === 'phrase' ? '学习本词组' : '学习本词'}</button>
+  </section>`
+}
+
+/** A wide screen numbers the options for the keys 1 to 4. */
+const sideAnswersMarkup = ({ options }: StudyQuestion) =>
+  html`<div class="side-answers" role="group" aria-label="侧边答题">${options.map(
+    ({ label }, i) => html`<button type="button" data-study-option-proxy="${i}" aria-label="选择第 ${i + 1} 项，${label}"></button>`,
+  )}</div>`
+
+// The page
+
+export const studyPage: Page = {
+  draw: renderStudy,
+  leave() {
+    stopItemStudyReadAloud()
+    forgetBookCompletion()
+  },
+  back() {
+    if (!state.study.previewOnly) return false
+    leaveStudyPreview()
+    return true
+  },
+}
+
+/** The book ran out of new items before the day's task was done: it is read anew. */
+async function retryNewStudy() {
+  const current = pinPage()
+  toast('正在重新读取当前词书...')
+  setLibraryStatus('loading')
+  render()
+  try {
+    await loadLibrary(true, { refresh: true, waitForRefresh: true })
+    if (!current()) return
+    state.study.session = null
+    await beginStudySession('new')
+  } catch (error) {
+    if (!current()) return
+    toast(`词书加载失败：${(error as Error).message}`)
+    render()
+  }
+}
+
+export const studyScreenCommands: Command[] = [
+  { on: '[data-action="retry-study-records"]', run: retryRecords },
+  { on: '[data-action="retry-new-study"]', run: retryNewStudy },
+]

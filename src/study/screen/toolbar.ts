@@ -1,0 +1,48 @@
+import type { Command } from '../../core/commands.ts'
+import { icon } from '../../core/icons.ts'
+import { html, type Markup } from '../../core/markup.ts'
+import { render } from '../../core/page/render.ts'
+import { state } from '../../core/state.ts'
+import { sessionTaskProgress } from '../../engine/session.ts'
+import type { StudyItem, StudySession } from '../../engine/types.ts'
+import { isManualMastered } from '../../learning/mastery.ts'
+import { studyContentForQueueItem } from '../content/content.ts'
+import { pressMaster } from '../mastery.ts'
+import { currentStudyItem, reviewTaskSnapshotForSession } from '../session.ts'
+
+const masterMarkup = (item: StudyItem) => {
+  const mastered = isManualMastered(item)
+  return html`<button class="icon-button" type="button" data-action="study-toggle-master" aria-pressed="${String(mastered)}">${
+    mastered ? '已掌握' : '掌握'
+  }</button>`
+}
+
+/** How far the task is, and what can be done with the item; without one, what a finished session still offers. */
+export function renderStudyToolbar(session: StudySession | null, item: StudyItem | null): Markup {
+  if (state.study.previewOnly) {
+    return html`<header class="study-toolbar preview">
+      <button class="icon-button" type="button" data-action="exit-study" aria-label="返回上一页">${icon('back')}</button>
+      <p class="count"><b>词条详情</b></p>
+      ${item && masterMarkup(item)}
+    </header>`
+  }
+  const { completed, total } = reviewTaskSnapshotForSession(session) ?? sessionTaskProgress(session)
+  const asks = item && state.study.phase === 'QUESTION'
+  return html`<header class="study-toolbar">
+    <p class="count">${total > 0 && html`<b>${completed} / ${total}</b>`}</p>
+    <button class="icon-button" type="button" data-action="review-previous" aria-label="查看上一个单词详情" ${!state.study.undo && html`disabled`}>${icon('undo')}</button>
+    ${asks && html`<button class="icon-button" type="button" data-action="skip-question">跳过</button>`}
+    ${item && masterMarkup(item)}
+    <button class="icon-button" type="button" data-action="study-filter" aria-label="学习设置">${icon('more')}</button>
+    <i class="bar thin" style="--value:${total > 0 ? (completed / total) * 100 : 0}%"></i>
+  </header>`
+}
+
+/** A word that is known is neither taught nor reviewed any more: the session goes on without it. */
+function master(button: HTMLElement) {
+  const item = studyContentForQueueItem(currentStudyItem())
+  if (!item) return
+  if (pressMaster(button, item, { advanceStudy: !state.study.previewOnly })) render()
+}
+
+export const studyToolbarCommands: Command[] = [{ on: '[data-action="study-toggle-master"]', run: master }]
