@@ -1,4 +1,7 @@
 import { defineConfig } from 'vite'
+import buildContent from './content/build.ts'
+
+await buildContent()
 
 export default defineConfig({
   build: { target: 'es2023', sourcemap: true, assetsInlineLimit: 0, reportCompressedSize: false },

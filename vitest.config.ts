@@ -1,6 +1,9 @@
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
+import buildContent from './content/build.ts'
 import { findChromium } from './tests/chromium.mjs'
+
+await buildContent()
 
 /** A busy machine answers late. */
 const patient = { poll: { timeout: 10_000 } }

@@ -1,26 +1,70 @@
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { fileURLToPath } from 'node:url'
-import { guestFiles, seedSql } from './files.ts'
-import { readLists } from './lists.ts'
-import { readGroups, relationsFile } from './relations.ts'
-import { contentTables } from './tables.ts'
+import { createHash } from 'node:crypto'
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { dirname, join, relative } from 'node:path'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 
-const guestLibrary = fileURLToPath(new URL('../public/guest-library/', import.meta.url))
-const relations = fileURLToPath(new URL('../public/Quillora_word_relations.json', import.meta.url))
-const synonyms = fileURLToPath(new URL('synonyms.txt', import.meta.url))
-const seed = fileURLToPath(new URL('../supabase/seed.sql', import.meta.url))
+/**
+ * A generated file, or a folder of them: where it stands, the script whose default export makes it, and the files and folders that
+ * this script reads. One that is made from a package names the package's `package.json`.
+ */
+export type Generated = [target: string, script: string, ...reads: string[]]
 
-const { books, faults } = readLists()
-const { groups, faults: groupFaults } = readGroups(readFileSync(synonyms, 'utf8'), books)
-faults.push(...groupFaults.map(({ line, reason }) => `content/synonyms.txt:${line}: ${reason}`))
-if (faults.length) {
-  console.error(`${faults.join('\n')}\n\nNothing was written: ${faults.length} entries need a correction.`)
-  process.exit(1)
+/** What a script gives: the file, or the folder's files by name. */
+export type Made = string | Uint8Array | Map<string, string | Uint8Array>
+
+const GENERATED: Generated[] = [
+  ['supabase/seed.sql', 'content/seed.ts', 'content/books'],
+  ['public/guest-library', 'content/guest-library.ts', 'content/books'],
+  ['public/Quillora_word_relations.json', 'content/relations.ts', 'content/books', 'content/synonyms.txt'],
+]
+
+/** Makes what is missing or older than its sources. Whoever needs generated files calls this first: it costs next to nothing. */
+export default async function buildContent(root = fileURLToPath(new URL('../', import.meta.url)), rows = GENERATED) {
+  for (const [target, script, ...reads] of rows) {
+    const stamp = join(root, '.cache/content', target.replaceAll('/', '-'))
+    const digest = digestOf(root, [...withImports(join(root, script)), ...reads.flatMap(name => filesOf(join(root, name)))])
+    if (existsSync(join(root, target)) && existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) continue
+    const { tsImport } = await import('tsx/esm/api')
+    const { default: make } = (await tsImport(pathToFileURL(join(root, script)).href, import.meta.url)) as {
+      default(): Made | Promise<Made>
+    }
+    const made = await make()
+    if (made instanceof Map) {
+      for (const name of existsSync(join(root, target)) ? readdirSync(join(root, target)) : [])
+        if (!made.has(name)) rmSync(join(root, target, name), { recursive: true })
+      for (const [name, data] of made) write(join(root, target, name), data)
+    } else write(join(root, target), made)
+    write(stamp, digest)
+  }
 }
-const tables = contentTables(books)
-rmSync(guestLibrary, { recursive: true, force: true })
-mkdirSync(guestLibrary, { recursive: true })
-for (const [name, text] of guestFiles(tables)) writeFileSync(guestLibrary + name, text)
-writeFileSync(relations, relationsFile(books, groups))
-writeFileSync(seed, seedSql(tables))
-for (const book of books) console.log(`${book.about.name}: ${book.entries.length}`)
+
+/** Others may be reading the file, or making it as well. */
+function write(file: string, data: string | Uint8Array) {
+  mkdirSync(dirname(file), { recursive: true })
+  const draft = join(dirname(file), `.${process.pid}.draft`)
+  writeFileSync(draft, data)
+  renameSync(draft, file)
+}
+
+function digestOf(root: string, files: string[]): string {
+  const hash = createHash('sha256')
+  for (const file of new Set(files))
+    hash.update(`${relative(root, file)}\0`).update(createHash('sha256').update(readFileSync(file)).digest())
+  return hash.digest('hex')
+}
+
+const filesOf = (path: string): string[] =>
+  statSync(path).isDirectory()
+    ? readdirSync(path)
+        .sort()
+        .flatMap(name => filesOf(join(path, name)))
+    : [path]
+
+/** A script and all of ours that it imports. */
+function withImports(script: string, found = new Set<string>()): Set<string> {
+  if (found.has(script)) return found
+  found.add(script)
+  for (const [, name] of readFileSync(script, 'utf8').matchAll(/(?:from|import|import\() ?'(\.[^']+)'/g))
+    withImports(join(dirname(script), name!), found)
+  return found
+}

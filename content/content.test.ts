@@ -3,9 +3,10 @@ import { expect, test } from 'vitest'
 import { sensesAreTooSimilar } from '../src/engine/meaning.ts'
 import { generateQuestion, seededRandom } from '../src/engine/question.ts'
 import { isKnownPronunciation } from './cmu.ts'
-import { guestFiles, seedSql } from './files.ts'
+import { guestFiles } from './guest-library.ts'
 import { readBook, readLists } from './lists.ts'
 import { readGroups, relationsFile } from './relations.ts'
+import { seedSql } from './seed.ts'
 import { contentTables } from './tables.ts'
 
 const { books, faults } = readLists()
@@ -72,14 +73,6 @@ test('American pronunciations agree with the CMU dictionary', () => {
   expect(
     words.filter(word => !otherwise.has(word.text) && !isKnownPronunciation(word.text, word.us)).map(word => `${word.text} ${word.us}`),
   ).toEqual([])
-})
-
-test('the files that we ship are those of the lists', () => {
-  const shipped = (path: string) => readFileSync(new URL(`../${path}`, import.meta.url), 'utf8')
-  const tables = contentTables(books)
-  const stale = [...guestFiles(tables)].filter(([name, text]) => shipped(`public/guest-library/${name}`) !== text).map(([name]) => name)
-  if (shipped('supabase/seed.sql') !== seedSql(tables)) stale.push('seed.sql')
-  expect(stale, 'run `npm run content`').toEqual([])
 })
 
 test('the same lists give the same files, a changed meaning a new content version', () => {

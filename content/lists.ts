@@ -39,15 +39,26 @@ const chinese = /\p{Script=Han}/u
 const english = /^[A-Za-z][A-Za-z'’.-]*(?: [A-Za-z'’.-]+)*$/
 
 /** All word lists, and what can't be right in them, with file and line. */
-export function readLists(folder = fileURLToPath(new URL('.', import.meta.url))): { books: Book[]; faults: string[] } {
+export function readLists(folder = fileURLToPath(new URL('books/', import.meta.url))): { books: Book[]; faults: string[] } {
   const faults: string[] = []
-  const files = readdirSync(folder).filter(name => name.endsWith('.txt') && name !== 'synonyms.txt')
+  const files = readdirSync(folder).filter(name => name.endsWith('.txt'))
   const books = files.sort().map(file => {
     const read = readBook(file.replace('.txt', ''), readFileSync(folder + file, 'utf8'))
-    faults.push(...read.faults.map(({ line, reason }) => `content/${file}:${line}: ${reason}`))
+    faults.push(...read.faults.map(({ line, reason }) => `content/books/${file}:${line}: ${reason}`))
     return read.book
   })
   return { books, faults }
+}
+
+/** The books, when everything in them is right. */
+export function correctBooks(): Book[] {
+  const { books, faults } = readLists()
+  refuseFaults(faults)
+  return books
+}
+
+export function refuseFaults(faults: string[]) {
+  if (faults.length) throw new Error(`${faults.length} entries need a correction:\n${faults.join('\n')}`)
 }
 
 /** A word list as it was written, with everything in it that can't be right. */

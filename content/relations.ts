@@ -1,6 +1,15 @@
+import { readFileSync } from 'node:fs'
 import { sensesAreTooSimilar } from '../src/engine/meaning.ts'
-import { type Book, type Entry, type Fault, keyOf } from './lists.ts'
+import { type Book, correctBooks, type Entry, type Fault, keyOf, refuseFaults } from './lists.ts'
 import { longPos } from './tables.ts'
+
+/** `public/Quillora_word_relations.json` */
+export default function relations(): string {
+  const books = correctBooks()
+  const { groups, faults } = readGroups(readFileSync(new URL('synonyms.txt', import.meta.url), 'utf8'), books)
+  refuseFaults(faults.map(({ line, reason }) => `content/synonyms.txt:${line}: ${reason}`))
+  return relationsFile(books, groups)
+}
 
 export type Member = { word: string; meaning: string; distinction: string }
 export type Group = { pos: string; sameMeaning: boolean; members: Member[] }
@@ -67,5 +76,5 @@ export function relationsFile(books: Book[], groups: Group[]): string {
     if (!around.length && !roots) return []
     return [{ word, reviewStatus: 'agent_checked', synonyms, ...(roots && { roots }), ...(confusions.length && { confusions }) }]
   })
-  return `${JSON.stringify({ schemaVersion: '1.0', entries }, null, 2)}\n`
+  return JSON.stringify({ schemaVersion: '1.0', entries })
 }

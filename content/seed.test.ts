@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { openDatabase } from '../supabase/testing.ts'
-import { seedSql } from './files.ts'
 import { type Book, readLists } from './lists.ts'
+import { seedSql } from './seed.ts'
 import { contentTables } from './tables.ts'
 
 test('the seed fills an empty backend and brings a filled one up to date', async () => {

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { FormType } from './forms.ts'
-import { type Book, type Entry, keyOf, usedForm } from './lists.ts'
+import { type Book, correctBooks, type Entry, keyOf, usedForm } from './lists.ts'
 
 export type Value = string | number | boolean | null | Record<string, unknown>
 export type Row = Record<string, Value>
@@ -26,6 +26,9 @@ const tableNames = [
   'content_versions',
 ] as const
 export type Tables = Record<(typeof tableNames)[number], Row[]>
+
+/** What the books fill the tables with. */
+export const readTables = () => contentTables(correctBooks())
 
 /** Exams in the order in which they are taken. */
 const exams = ['zhongkao', 'gaokao', 'cet4', 'cet6', 'kaoyan', 'ielts']

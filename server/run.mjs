@@ -1,4 +1,4 @@
-// `node server/run.mjs script.ts`: runs a TypeScript file, with the packages that it needs.
+// `node server/run.mjs script.ts`: calls the default export of a TypeScript file, with the packages that it needs.
 import { resolve } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { ensureNode, ensurePackages } from './ensure.mjs'
@@ -7,4 +7,5 @@ ensureNode()
 ensurePackages()
 const { register } = await import('tsx/esm/api')
 register()
-await import(pathToFileURL(resolve(process.argv[2])).href)
+const { default: run } = await import(pathToFileURL(resolve(process.argv[2])).href)
+await run()

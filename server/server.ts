@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import buildContent from '../content/build.ts'
 import { createBackend } from './backend.ts'
 import { localConfiguration } from './configuration.ts'
 import { openData } from './data.ts'
@@ -78,6 +79,7 @@ export async function startServer({ port, dataDir, page = 'none' }: ServerOption
 }
 
 async function open(server: Server, url: string, dataDir: string | null, page: ServerOptions['page']) {
+  await buildContent()
   const supabase = join(ROOT, 'supabase')
   const { db, keys, close } = await openData(dataDir, supabase)
   const backend = await createBackend(db, keys, supabase, url)
