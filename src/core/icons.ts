@@ -35,6 +35,10 @@ const drawings = {
 }
 export type IconName = keyof typeof drawings
 
+export type IconSize = 'normal' | 'small'
+
 /** A line icon; its colour and width come from the stylesheet. It says nothing to a screen reader: the control has the words. */
-export const icon = (name: IconName, size: 'normal' | 'small' = 'normal'): Markup =>
-  html`<svg class="icon${size === 'small' && ' small'}" viewBox="0 0 24 24" aria-hidden="true">${drawings[name]}</svg>`
+export const icon = (name: IconName, size?: IconSize): Markup => iconMarkup(drawings[name], size)
+
+export const iconMarkup = (drawing: Markup, size: IconSize = 'normal'): Markup =>
+  html`<svg class="icon${size === 'small' && ' small'}" viewBox="0 0 24 24" aria-hidden="true">${drawing}</svg>`
