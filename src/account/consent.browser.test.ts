@@ -1,6 +1,9 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { cloud } from '../cloud/cloud.ts'
+import { acceptLegalTerms } from '../cloud/people.ts'
 import { forgetConsent, type LegalConsentReceipt, recordAuthConsent, syncPendingConsent } from './consent.ts'
+
+vi.mock('../cloud/people.ts', { spy: true })
 
 const versions = { termsVersion: '2026-10-15-r3', privacyVersion: '2026-10-15-r3' }
 const receipt = (acceptedAt: string): LegalConsentReceipt => ({
@@ -14,13 +17,13 @@ const stored = () => JSON.parse(sessionStorage.getItem('quillora.pending-legal-c
 const signIn = (id: string) => cloud.saveSession(id ? { access_token: 'token', user: { id } } : null)
 
 afterEach(() => {
-  vi.restoreAllMocks()
+  vi.resetAllMocks()
   forgetConsent('ann')
   signIn('')
 })
 
 it('keeps a receipt until its own account has sent it', async () => {
-  const send = vi.spyOn(cloud, 'acceptLegalTerms').mockRejectedValueOnce(new Error('offline')).mockResolvedValue({})
+  const send = vi.mocked(acceptLegalTerms).mockRejectedValueOnce(new Error('offline')).mockResolvedValue({})
   // The address must be confirmed first: the answer is the user alone, and nobody is signed in.
   expect(await recordAuthConsent(answer.user, receipt('1'))).toEqual({ recorded: false, pending: true })
   signIn('bob')
@@ -35,7 +38,7 @@ it('keeps a receipt until its own account has sent it', async () => {
 
 it('keeps a receipt that has come while an earlier one was being sent', async () => {
   signIn('ann')
-  vi.spyOn(cloud, 'acceptLegalTerms')
+  vi.mocked(acceptLegalTerms)
     .mockImplementationOnce(() => recordAuthConsent(answer, receipt('2')))
     .mockRejectedValue(new Error('offline'))
   expect(await recordAuthConsent(answer, receipt('1'))).toEqual({ recorded: true, pending: false })

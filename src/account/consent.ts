@@ -1,6 +1,7 @@
 import { cloud } from '../cloud/cloud.ts'
 import { legalDetails } from '../cloud/configuration.ts'
 import { AppError } from '../cloud/errors.ts'
+import { acceptLegalTerms } from '../cloud/people.ts'
 import type { AuthUser, CloudSession } from '../cloud/session.ts'
 import type { Command } from '../core/commands.ts'
 import { typedIn } from '../core/forms.ts'
@@ -129,7 +130,7 @@ export async function syncPendingConsent(): Promise<ConsentOutcome> {
     const { termsVersion, privacyVersion } = versions()
     if (receipt.termsVersion !== termsVersion || receipt.privacyVersion !== privacyVersion)
       throw new AppError('请重新登录并确认当前协议与境外处理说明')
-    await cloud.acceptLegalTerms(receipt)
+    await acceptLegalTerms(receipt)
   } catch (error) {
     return { recorded: false, pending: true, error }
   }

@@ -2,6 +2,13 @@ import { cloud } from '../cloud/cloud.ts'
 import { legalDetails } from '../cloud/configuration.ts'
 import { AppError } from '../cloud/errors.ts'
 import type { TeachingRelationships } from '../cloud/people.ts'
+import {
+  deleteMyAccount,
+  getTeachingRelationships,
+  inviteStudent,
+  respondToTeacherInvitation,
+  unlinkTeacherStudent,
+} from '../cloud/people.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { typedIn } from '../core/forms.ts'
@@ -106,7 +113,7 @@ export async function showIdentity(message?: string) {
   const [account, shown] = [pinAccount(), pinDialog(dialog)]
   let found: Markup
   try {
-    const relations = await cloud.getTeachingRelationships()
+    const relations = await getTeachingRelationships()
     found = role === 'student' ? studentMarkup(relations) : teacherMarkup(relations)
   } catch (error) {
     found = html`<p class="note failed" role="alert">${authErrorMessage(error, '读取失败')}</p>
@@ -155,7 +162,7 @@ function respond(button: HTMLElement) {
   const accept = button.dataset.accept === 'true'
   return change(
     button,
-    () => cloud.respondToTeacherInvitation(button.dataset.invitationId ?? '', accept),
+    () => respondToTeacherInvitation(button.dataset.invitationId ?? '', accept),
     () => showIdentity(accept ? '已建立师生关系' : '已拒绝邀请'),
   )
 }
@@ -164,7 +171,7 @@ function unlink(button: HTMLElement) {
   if (!confirm('解除师生关系？解除后教师无法继续查看你的学习记录或布置任务。')) return
   return change(
     button,
-    () => cloud.unlinkTeacherStudent(button.dataset.studentId ?? ''),
+    () => unlinkTeacherStudent(button.dataset.studentId ?? ''),
     () => showIdentity('师生关系已解除'),
   )
 }
@@ -173,7 +180,7 @@ function invite(form: HTMLFormElement) {
   const email = typedIn(form, 'email')
   return change(
     form,
-    () => cloud.inviteStudent(email),
+    () => inviteStudent(email),
     (_, dialog) => {
       form.reset()
       tell(dialog, '如该邮箱可接收邀请，学生确认后将建立关系。')
@@ -210,7 +217,7 @@ function deleteAccount(form: HTMLFormElement) {
   const password = typedIn(form, 'password')
   return change(
     form,
-    () => cloud.deleteMyAccount({ password }),
+    () => deleteMyAccount({ password }),
     async ({ deleted }, dialog) => {
       if (deleted !== true) throw new AppError('注销结果未确认，请重试')
       const id = state.cloudProfile!.id

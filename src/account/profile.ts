@@ -1,5 +1,5 @@
-import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
+import { requestEmailChange, updateDisplayName, updatePassword, uploadAvatar } from '../cloud/reports.ts'
 import type { Command } from '../core/commands.ts'
 import { avatarMarkup, toast } from '../core/display.ts'
 import { runForm, typedIn } from '../core/forms.ts'
@@ -71,7 +71,7 @@ async function changeAvatar(input: HTMLInputElement) {
     const { blob, outputBytes } = await compressAvatar(file)
     if (!signedIn || !current()) throw new AppError('登录状态已变更，请重新选择头像')
     toast(`已压缩至 ${Math.max(1, Math.ceil(outputBytes / 1024))}KB，正在上传...`)
-    const avatar_url = await cloud.uploadAvatar(blob)
+    const avatar_url = await uploadAvatar(blob)
     if (!current()) throw new AppError('登录状态已变更')
     onProfileChanged({ id: state.cloudProfile?.id, avatar_url })
     toast('头像已更新')
@@ -115,7 +115,7 @@ export function showEmailEditor() {
 const changeDisplayName = (form: HTMLFormElement) =>
   runForm(form, {
     busy: '保存中...',
-    work: () => cloud.updateDisplayName(typedName(form)),
+    work: () => updateDisplayName(typedName(form)),
     done(profile) {
       closeDialog(form)
       onProfileChanged(profile)
@@ -127,7 +127,7 @@ const changeDisplayName = (form: HTMLFormElement) =>
 const changeEmail = (form: HTMLFormElement) =>
   runForm(form, {
     busy: '发送中...',
-    work: () => cloud.requestEmailChange(typedIn(form, 'email')),
+    work: () => requestEmailChange(typedIn(form, 'email')),
     done({ email, pending_email }) {
       closeDialog(form)
       onProfileChanged({ id: state.cloudProfile?.id, email: email || state.cloudProfile?.email, pending_email })
@@ -140,7 +140,7 @@ const changeEmail = (form: HTMLFormElement) =>
 const changePassword = (form: HTMLFormElement) =>
   runForm(form, {
     busy: '保存中...',
-    work: () => cloud.updatePassword(typedIn(form, 'password')),
+    work: () => updatePassword(typedIn(form, 'password')),
     done() {
       form.reset()
       toast('密码已更新')

@@ -1,5 +1,5 @@
 import { cloud } from '../cloud/cloud.ts'
-import { type CloudSession, SESSION_KEY, SessionLayer } from '../cloud/session.ts'
+import { type CloudSession, SESSION_KEY, Session } from '../cloud/session.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
@@ -167,7 +167,7 @@ cloud.onExpired = leaveLostSession
  */
 export function followOtherTabs({ key }: Pick<StorageEvent, 'key'>) {
   if ((key !== null && key !== SESSION_KEY) || !cloud.session) return
-  if (new SessionLayer().sessionUserId() === cloud.sessionUserId()) return
+  if (new Session().sessionUserId() === cloud.sessionUserId()) return
   cloud.saveSession(null)
   leaveAccount()
   toast('已退出登录')

@@ -2,6 +2,8 @@ import { syncPendingConsent } from '../account/consent.ts'
 import { meRenderedView, meViewSignature, refreshMeBacklogCount } from '../account/me.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { AppError, errorStatus } from '../cloud/errors.ts'
+import * as people from '../cloud/people.ts'
+import { getOwnSettings } from '../cloud/training.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { content, element } from '../core/markup.ts'
 import { setAuthLoading } from '../core/page/gate.ts'
@@ -114,7 +116,7 @@ function leaveWithoutSession() {
 
 /** Makes the record that of the signed-in account. */
 async function takeProfile(userId: string, isCurrent: () => boolean) {
-  const profile = await insist(() => cloud.profile())
+  const profile = await insist(people.profile)
   if (!isCurrent()) return
   if (profile?.id !== userId) throw new AppError('无法读取账号')
   // What a guest has chosen isn't the account's either.
@@ -132,7 +134,7 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
   const reset = state.ui.learningHistoryResetAt
   const holds = () => isCurrent() && state.ui.learningHistoryResetAt === reset
   const since = forceFullSync || isPast(state.ui.lastFullSyncAt, FULL_PULL_MS) ? null : state.ui.lastSuccessfulSyncAt
-  const [settings, history] = await Promise.all([insist(() => cloud.getOwnSettings()), pullHistory(since)])
+  const [settings, history] = await Promise.all([insist(() => getOwnSettings()), pullHistory(since)])
   if (!holds()) return
   if (settings) mergeRemoteSettings(settings)
   // The settings name the book. What goes wrong with it is shown in its place.

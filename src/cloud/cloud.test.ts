@@ -1,8 +1,12 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { LearningEvent } from '../engine/types.ts'
-import { CloudClient } from './cloud.ts'
+import { cloud } from './cloud.ts'
 import { isSecureAddress } from './configuration.ts'
+import { applyDailyIncrement, applyLearningSyncBatch, upsertLearningEvents } from './events.ts'
+import { getProgressHistory } from './progress.ts'
+import { CloudClient } from './rest.ts'
 import type { CloudSession } from './session.ts'
+import { upsertSettings } from './training.ts'
 
 const NOW = Date.parse('2026-03-31T10:00:00Z')
 const configuration = { url: 'https://backend.example/', publishableKey: 'a-publishable-key-of-this-test' }
@@ -36,6 +40,12 @@ function browser(stored?: CloudSession) {
   }
   if (stored) entries.set('quillora_supabase_session_v1', JSON.stringify(stored))
   return { storage, open: () => new CloudClient(configuration, storage) }
+}
+
+/** The calls go through the page's one client. */
+function signInAs(id: string) {
+  Object.assign(cloud, { url: 'https://backend.example', key: configuration.publishableKey })
+  cloud.saveSession(session(id))
 }
 
 beforeEach(() => {
@@ -217,7 +227,7 @@ describe('tables', () => {
   })
 
   it('keep working when the backend lacks newer columns', async () => {
-    const client = browser(session('ann')).open()
+    signInAs('ann')
     const lacks = (...columns: string[]) => {
       answer = request => {
         if (request.path === '/auth/v1/user') return { body: { id: 'ann' } }
@@ -227,17 +237,17 @@ describe('tables', () => {
       }
     }
     lacks('source_revision_id', 'client_state_updated_at', 'relearning_step')
-    await client.getProgressHistory('ann')
+    await getProgressHistory('ann')
     expect(sent.at(-1)?.path).toContain('weakness_score')
     expect(sent.at(-1)?.path).not.toContain('review_stage')
 
     lacks('home_shortcut_order', 'theme_key')
     const row = { daily_new_words: 20, home_shortcut_order: ['quick'], theme_key: 'x', wordbook_prompt: 'p', updated_at: 'now' }
-    expect(await client.upsertSettings(row)).toEqual({ homeShortcutOrderSaved: false })
+    expect(await upsertSettings(row)).toEqual({ homeShortcutOrderSaved: false })
     expect(sent.at(-1)?.body).toEqual([{ user_id: 'ann', daily_new_words: 20, wordbook_prompt: 'p', updated_at: 'now' }])
 
     answer = () => ({ status: 400, body: { message: 'column t.unheard_of does not exist' } })
-    await expect(client.getProgressHistory('ann')).rejects.toThrow('unheard_of')
+    await expect(getProgressHistory('ann')).rejects.toThrow('unheard_of')
   })
 })
 
@@ -245,10 +255,10 @@ describe('a sync run', () => {
   const event = { event_id: 'e', word_id: 'w', created_at: 'now' } as unknown as LearningEvent
 
   it('asks once who it writes for, until half a minute or the token is over', async () => {
-    const client = browser(session('ann')).open()
+    signInAs('ann')
     answer = whenUser('ann')
-    const syncScope = client.beginLearningSync()
-    const write = () => client.upsertLearningEvents([event], { syncScope })
+    const syncScope = cloud.beginLearningSync()
+    const write = () => upsertLearningEvents([event], { syncScope })
     const questions = () => sent.filter(request => request.path === '/auth/v1/user').length
     await Promise.all([write(), write()])
     vi.advanceTimersByTime(29_000)
@@ -257,28 +267,28 @@ describe('a sync run', () => {
     vi.advanceTimersByTime(1_000)
     await write()
     expect(questions()).toBe(2)
-    client.session = session('ann', 3600, '2')
+    cloud.session = session('ann', 3600, '2')
     await write()
     expect(questions()).toBe(3)
   })
 
   it('writes nothing after it ended, after a sign-out, or for somebody else', async () => {
-    const client = browser(session('ann')).open()
-    const refused = (syncScope: ReturnType<typeof client.beginLearningSync>) =>
-      expect(client.upsertLearningEvents([event], { syncScope })).rejects.toMatchObject({ code: 'SESSION_CHANGED' })
-    const ended = client.beginLearningSync()
-    client.endLearningSync(ended)
+    signInAs('ann')
+    const refused = (syncScope: ReturnType<typeof cloud.beginLearningSync>) =>
+      expect(upsertLearningEvents([event], { syncScope })).rejects.toMatchObject({ code: 'SESSION_CHANGED' })
+    const ended = cloud.beginLearningSync()
+    cloud.endLearningSync(ended)
     await refused(ended)
     answer = whenUser('bob')
-    await refused(client.beginLearningSync())
-    const open = client.beginLearningSync()
-    void client.signOut()
+    await refused(cloud.beginLearningSync())
+    const open = cloud.beginLearningSync()
+    void cloud.signOut()
     await refused(open)
     expect(sent.some(request => request.path.startsWith('/rest'))).toBe(false)
   })
 
   it('sends rows with the same fields, only those that the table has, under the owner', async () => {
-    const client = browser(session('ann')).open()
+    signInAs('ann')
     answer = whenUser('ann')
     const fromBook = {
       event_id: 'f',
@@ -287,7 +297,7 @@ describe('a sync run', () => {
       viewed_correct_detail: true,
       _progress_key: 'id:1',
     } as unknown as LearningEvent
-    await client.upsertLearningEvents([event, fromBook])
+    await upsertLearningEvents([event, fromBook])
     const [plain, sourced] = sent.at(-1)!.body as unknown as Record<string, unknown>[]
     expect(Object.keys(plain)).toEqual(Object.keys(sourced))
     expect(plain).toMatchObject({ user_id: 'ann', source_revision_id: null, viewed_correct_detail: false })
@@ -296,7 +306,7 @@ describe('a sync run', () => {
   })
 
   it('falls back to single writes only when the backend has no batch procedure', async () => {
-    const client = browser(session('ann')).open()
+    signInAs('ann')
     const batch = {
       id: 'b',
       day: '2026-03-31',
@@ -307,7 +317,7 @@ describe('a sync run', () => {
       bookFloor: {},
       resetAt: 0,
     }
-    const send = (events = [event]) => client.applyLearningSyncBatch([], events, batch)
+    const send = (events = [event]) => applyLearningSyncBatch([], events, batch)
     const reply = (result: Answer) => {
       answer = request => (request.path === '/auth/v1/user' ? { body: { id: 'ann' } } : result)
     }
@@ -322,6 +332,6 @@ describe('a sync run', () => {
     const before = sent.length
     expect(await send()).toBeNull()
     expect(sent).toHaveLength(before)
-    await expect(client.applyDailyIncrement(batch)).rejects.toThrow('学习统计同步服务需要更新')
+    await expect(applyDailyIncrement(batch)).rejects.toThrow('学习统计同步服务需要更新')
   })
 })

@@ -1,8 +1,5 @@
 import { QUILLORA_SUPABASE } from './configuration.ts'
-import { ReportsLayer } from './reports.ts'
+import { CloudClient } from './rest.ts'
 
-/** The backend's client. Every file here adds a layer of operations; this is the whole. */
-export class CloudClient extends ReportsLayer {}
-
-/** The page's one client. */
+/** The page's one client. Each call on it is a function in the file of its subject. */
 export const cloud = new CloudClient(QUILLORA_SUPABASE)

@@ -1,6 +1,7 @@
+import { cloud } from './cloud.ts'
 import * as rows from './content-rows.ts'
 import { AppError, errorStatus } from './errors.ts'
-import { at, distinct, inBatches, RestLayer, select } from './rest.ts'
+import { at, distinct, inBatches, select } from './rest.ts'
 import type { CallOptions } from './session.ts'
 
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/
@@ -20,209 +21,209 @@ const firstBy = <Row>(list: readonly Row[], key: (row: Row) => string) => {
   return first
 }
 
-/** Official books, words and phrases, and where a learner's own entries come from. */
-export class ContentLayer extends RestLayer {
-  getPublishedWordbooks(): Promise<rows.WordbookRow[]> {
-    return this.pagedRest(select('wordbooks', rows.wordbook) + at`&is_active=eq.true&order=sort_order,id`)
-  }
+export function getPublishedWordbooks(): Promise<rows.WordbookRow[]> {
+  return cloud.pagedRest(select('wordbooks', rows.wordbook) + at`&is_active=eq.true&order=sort_order,id`)
+}
 
-  getPublishedPhraseBooks(): Promise<rows.PhraseBookRow[]> {
-    return this.pagedRest(select('phrase_books', rows.phraseBook) + at`&is_active=eq.true&order=sort_order,id`)
-  }
+export function getPublishedPhraseBooks(): Promise<rows.PhraseBookRow[]> {
+  return cloud.pagedRest(select('phrase_books', rows.phraseBook) + at`&is_active=eq.true&order=sort_order,id`)
+}
 
-  async getVocabularyContentVersion(): Promise<rows.ContentVersionRow | null> {
+export async function getVocabularyContentVersion(): Promise<rows.ContentVersionRow | null> {
+  try {
+    return await contentVersion('vocabulary')
+  } catch (error) {
     try {
-      return await this.#contentVersion('vocabulary')
-    } catch (error) {
-      try {
-        const older = await this.rest<rows.ContentVersionRow[]>('vocab_content_status?select=*&limit=1')
-        return older[0] ?? null
-      } catch {
-        if (errorStatus(error) === 404) return null
-        throw error
-      }
-    }
-  }
-
-  async getPhraseContentVersion(): Promise<rows.ContentVersionRow | null> {
-    try {
-      return await this.#contentVersion('phrases_v6')
-    } catch (error) {
+      const older = await cloud.rest<rows.ContentVersionRow[]>('vocab_content_status?select=*&limit=1')
+      return older[0] ?? null
+    } catch {
       if (errorStatus(error) === 404) return null
       throw error
     }
   }
+}
 
-  async #contentVersion(key: string) {
-    const found = await this.rest<rows.ContentVersionRow[]>(at`content_versions?select=*&content_key=eq.${key}&limit=1`)
-    return found[0] ?? null
+export async function getPhraseContentVersion(): Promise<rows.ContentVersionRow | null> {
+  try {
+    return await contentVersion('phrases_v6')
+  } catch (error) {
+    if (errorStatus(error) === 404) return null
+    throw error
   }
+}
 
-  /** A book's words, in the order of its source or in that of its study sequence. */
-  async getWordbookEntries(
-    wordbook: { code?: string } | null,
-    sequenceMode = 'smart',
-    options: CallOptions = {},
-  ): Promise<rows.WordbookEntryRow[]> {
-    if (!wordbook?.code) return []
-    return this.pagedRest(
-      sequenceMode === 'source'
-        ? select('wordbook_learning_items', rows.wordbookItem) + at`&wordbook_code=eq.${wordbook.code}&order=source_order`
-        : select('wordbook_active_sequence_items', rows.wordbookSequenceItem) + at`&wordbook_code=eq.${wordbook.code}&order=sequence_order`,
-      1000,
+async function contentVersion(key: string) {
+  const found = await cloud.rest<rows.ContentVersionRow[]>(at`content_versions?select=*&content_key=eq.${key}&limit=1`)
+  return found[0] ?? null
+}
+
+/** A book's words, in the order of its source or in that of its study sequence. */
+export async function getWordbookEntries(
+  wordbook: { code?: string } | null,
+  sequenceMode = 'smart',
+  options: CallOptions = {},
+): Promise<rows.WordbookEntryRow[]> {
+  if (!wordbook?.code) return []
+  return cloud.pagedRest(
+    sequenceMode === 'source'
+      ? select('wordbook_learning_items', rows.wordbookItem) + at`&wordbook_code=eq.${wordbook.code}&order=source_order`
+      : select('wordbook_active_sequence_items', rows.wordbookSequenceItem) + at`&wordbook_code=eq.${wordbook.code}&order=sequence_order`,
+    1000,
+    options,
+  )
+}
+
+export async function getPhraseBookEntries(phraseBook: { code?: string } | null, options: CallOptions = {}): Promise<rows.PhraseItemRow[]> {
+  if (!phraseBook?.code) return []
+  const path = select('phrase_book_learning_items', rows.phraseItem) + at`&book_code=eq.${phraseBook.code}&order=sequence`
+  return cloud.pagedRest(path, 1000, options)
+}
+
+/** A book's first items: enough to study at once, and to make wrong options from. */
+export function getStudyCandidateItems(contentType: 'phrase', bookCode: string, limit?: number): Promise<rows.PhraseItemRow[]>
+export function getStudyCandidateItems(contentType: 'word', bookCode: string, limit?: number): Promise<rows.WordbookItemRow[]>
+export function getStudyCandidateItems(
+  contentType: 'word' | 'phrase',
+  bookCode: string,
+  limit?: number,
+): Promise<(rows.WordbookItemRow | rows.PhraseItemRow)[]>
+export async function getStudyCandidateItems(contentType: 'word' | 'phrase', bookCode: string, limit = 16) {
+  if (!bookCode) return []
+  const count = Math.min(40, Math.max(4, limit))
+  return cloud.rest<(rows.WordbookItemRow | rows.PhraseItemRow)[]>(
+    contentType === 'phrase'
+      ? select('phrase_book_learning_items', rows.phraseItem) + at`&book_code=eq.${bookCode}&order=sequence&limit=${count}`
+      : select('wordbook_learning_items', rows.wordbookItem) + at`&wordbook_code=eq.${bookCode}&order=source_order&limit=${count}`,
+  )
+}
+
+export async function getPronunciations(wordId: string): Promise<rows.PronunciationRow[]> {
+  if (!wordId) return []
+  return cloud.rest(select('word_pronunciations', rows.pronunciation) + at`&word_id=eq.${wordId}&order=is_primary.desc,variant_no`)
+}
+
+/** Official items in the order of the ids; those that no book holds are left out. */
+export async function getLearningItemsByIds(
+  wordIds: readonly unknown[],
+  phraseIds: readonly unknown[],
+  options: CallOptions = {},
+): Promise<{ words: rows.LearningWordRow[]; phrases: rows.PhraseItemRow[] }> {
+  const pinned = { ...options, sessionIdentity: options.sessionIdentity ?? cloud.sessionIdentity() }
+  const words = await inBatches(distinct(wordIds), ids => wordsByIds(ids, pinned))
+  const phrases = await inBatches(distinct(phraseIds), async ids => {
+    const path = select('phrase_book_learning_items', rows.phraseItem) + at`&phrase_id=in.(${ids})&order=phrase_id,book_code,sequence`
+    return [...firstBy(await cloud.pagedRest<rows.PhraseItemRow>(path, 500, pinned), row => row.phrase_id).values()]
+  })
+  cloud.assertSessionIdentity(pinned.sessionIdentity)
+  return { words, phrases }
+}
+
+async function wordsByIds(ids: string[], options: CallOptions): Promise<rows.LearningWordRow[]> {
+  const inBooks = select('wordbook_entries', rows.wordbookEntry)
+  const spoken = select('word_pronunciations', ['word_id', 'accent', 'ipa'])
+  const [words, entries, pronunciations] = await Promise.all([
+    cloud.pagedRest<rows.WordRow>(select('words', rows.word) + at`&id=in.(${ids})&order=id`, 500, options),
+    cloud.pagedRest<typeof rows.wordbookEntry>(
+      inBooks + at`&word_id=in.(${ids})&order=word_id,is_primary.desc,source_order,wordbook_id`,
+      500,
       options,
-    )
-  }
+    ),
+    cloud.pagedRest<Pick<rows.PronunciationRow, 'word_id' | 'accent' | 'ipa'>>(
+      spoken + at`&word_id=in.(${ids})&order=word_id,is_primary.desc,variant_no,accent`,
+      500,
+      options,
+    ),
+  ])
+  const wordOf = firstBy(words, row => row.id)
+  const entryOf = firstBy(entries, row => row.word_id)
+  const ipaOf = firstBy(pronunciations, row => row.accent.toUpperCase() + row.word_id)
+  return ids.flatMap(id => {
+    const word = wordOf.get(id)
+    const entry = entryOf.get(id)
+    if (!word || !entry) return []
+    const { is_primary: _, ...inBook } = entry
+    const { id: __, ...lexeme } = word
+    const us = ipaOf.get(`US${id}`)?.ipa
+    const uk = ipaOf.get(`UK${id}`)?.ipa
+    return [{ ...inBook, ...lexeme, ...(us && { ipa_us: us }), ...(uk && { ipa_uk: uk }) }]
+  })
+}
 
-  async getPhraseBookEntries(phraseBook: { code?: string } | null, options: CallOptions = {}): Promise<rows.PhraseItemRow[]> {
-    if (!phraseBook?.code) return []
-    const path = select('phrase_book_learning_items', rows.phraseItem) + at`&book_code=eq.${phraseBook.code}&order=sequence`
-    return this.pagedRest(path, 1000, options)
+/** The official item that a word's text or a phrase's key names. */
+export async function getLearningItemByTargetKey(
+  contentType: string,
+  targetKey: string,
+  options: CallOptions = {},
+): Promise<rows.LearningWordRow | rows.PhraseItemRow | null> {
+  const pinned = { ...options, sessionIdentity: options.sessionIdentity ?? cloud.sessionIdentity() }
+  const key = String(targetKey ?? '').trim()
+  if (!key || key.length > 200) return null
+  if (contentType === 'phrase') {
+    if (!/^phr_[0-9a-f]{16}$/.test(key)) return null
+    const [phrase] = await cloud.rest<{ id: string }[]>(at`phrases?select=id,phrase_key&phrase_key=eq.${key}&limit=1`, pinned)
+    return phrase ? ((await getLearningItemsByIds([], [phrase.id], pinned)).phrases[0] ?? null) : null
   }
+  const lemma = key.normalize('NFKC').toLocaleLowerCase('en')
+  const path = at`words?select=id,normalized_lemma&normalized_lemma=eq.${lemma}&limit=1`
+  const [word] = await cloud.rest<{ id: string }[]>(path, pinned)
+  return word ? ((await getLearningItemsByIds([word.id], [], pinned)).words[0] ?? null) : null
+}
 
-  /** A book's first items: enough to study at once, and to make wrong options from. */
-  getStudyCandidateItems(contentType: 'phrase', bookCode: string, limit?: number): Promise<rows.PhraseItemRow[]>
-  getStudyCandidateItems(contentType: 'word', bookCode: string, limit?: number): Promise<rows.WordbookItemRow[]>
-  getStudyCandidateItems(
-    contentType: 'word' | 'phrase',
-    bookCode: string,
-    limit?: number,
-  ): Promise<(rows.WordbookItemRow | rows.PhraseItemRow)[]>
-  async getStudyCandidateItems(contentType: 'word' | 'phrase', bookCode: string, limit = 16) {
-    if (!bookCode) return []
-    const count = Math.min(40, Math.max(4, limit))
-    return this.rest<(rows.WordbookItemRow | rows.PhraseItemRow)[]>(
-      contentType === 'phrase'
-        ? select('phrase_book_learning_items', rows.phraseItem) + at`&book_code=eq.${bookCode}&order=sequence&limit=${count}`
-        : select('wordbook_learning_items', rows.wordbookItem) + at`&wordbook_code=eq.${bookCode}&order=source_order&limit=${count}`,
-    )
-  }
-
-  async getPronunciations(wordId: string): Promise<rows.PronunciationRow[]> {
-    if (!wordId) return []
-    return this.rest(select('word_pronunciations', rows.pronunciation) + at`&word_id=eq.${wordId}&order=is_primary.desc,variant_no`)
-  }
-
-  /** Official items in the order of the ids; those that no book holds are left out. */
-  async getLearningItemsByIds(
-    wordIds: readonly unknown[],
-    phraseIds: readonly unknown[],
-    options: CallOptions = {},
-  ): Promise<{ words: rows.LearningWordRow[]; phrases: rows.PhraseItemRow[] }> {
-    const pinned = { ...options, sessionIdentity: options.sessionIdentity ?? this.sessionIdentity() }
-    const words = await inBatches(distinct(wordIds), ids => this.#wordsByIds(ids, pinned))
-    const phrases = await inBatches(distinct(phraseIds), async ids => {
-      const path = select('phrase_book_learning_items', rows.phraseItem) + at`&phrase_id=in.(${ids})&order=phrase_id,book_code,sequence`
-      return [...firstBy(await this.pagedRest<rows.PhraseItemRow>(path, 500, pinned), row => row.phrase_id).values()]
-    })
-    this.assertSessionIdentity(pinned.sessionIdentity)
-    return { words, phrases }
-  }
-
-  async #wordsByIds(ids: string[], options: CallOptions): Promise<rows.LearningWordRow[]> {
-    const inBooks = select('wordbook_entries', rows.wordbookEntry)
-    const spoken = select('word_pronunciations', ['word_id', 'accent', 'ipa'])
-    const [words, entries, pronunciations] = await Promise.all([
-      this.pagedRest<rows.WordRow>(select('words', rows.word) + at`&id=in.(${ids})&order=id`, 500, options),
-      this.pagedRest<typeof rows.wordbookEntry>(
-        inBooks + at`&word_id=in.(${ids})&order=word_id,is_primary.desc,source_order,wordbook_id`,
-        500,
-        options,
-      ),
-      this.pagedRest<Pick<rows.PronunciationRow, 'word_id' | 'accent' | 'ipa'>>(
-        spoken + at`&word_id=in.(${ids})&order=word_id,is_primary.desc,variant_no,accent`,
-        500,
-        options,
-      ),
+/** What the detail card shows about these words. A kind that the backend doesn't have is empty. */
+export async function getWordStudyDetails(wordIds: readonly unknown[], options: CallOptions = {}): Promise<rows.WordStudyDetails> {
+  const pinned = { ...options, sessionIdentity: options.sessionIdentity ?? cloud.sessionIdentity() }
+  const details: rows.WordStudyDetails = { phrases: [], inflections: [], derivations: [], families: [], examples: [], senses: [] }
+  await inBatches(distinct(wordIds), async ids => {
+    const read = async (kind: keyof rows.WordStudyDetails, path: string) => {
+      const found = await cloud.pagedRest<never>(path, 500, pinned).catch(error => {
+        if (errorStatus(error) === 404) return []
+        throw error
+      })
+      details[kind].push(...found)
+    }
+    const words = at`&word_id=in.(${ids})&order=word_id,`
+    await Promise.all([
+      read('phrases', `${PHRASES + words}role_rank,core_rank,book_sort_order,item_sequence,phrase_id`),
+      read('inflections', `${INFLECTIONS + words}pos,form_type,form_text`),
+      read('derivations', DERIVATIONS + at`&source_word_id=in.(${ids})&order=source_word_id,target_pos,target_word,relation_type`),
+      read('families', `${FAMILIES + words}related_word,relation_type`),
+      read('examples', `${EXAMPLES + words}example_rank,example_key`),
+      read('senses', `${SENSES + words}core_rank,id`),
     ])
-    const wordOf = firstBy(words, row => row.id)
-    const entryOf = firstBy(entries, row => row.word_id)
-    const ipaOf = firstBy(pronunciations, row => row.accent.toUpperCase() + row.word_id)
-    return ids.flatMap(id => {
-      const word = wordOf.get(id)
-      const entry = entryOf.get(id)
-      if (!word || !entry) return []
-      const { is_primary: _, ...inBook } = entry
-      const { id: __, ...lexeme } = word
-      const us = ipaOf.get(`US${id}`)?.ipa
-      const uk = ipaOf.get(`UK${id}`)?.ipa
-      return [{ ...inBook, ...lexeme, ...(us && { ipa_us: us }), ...(uk && { ipa_uk: uk }) }]
-    })
-  }
+    return []
+  })
+  return details
+}
 
-  /** The official item that a word's text or a phrase's key names. */
-  async getLearningItemByTargetKey(
-    contentType: string,
-    targetKey: string,
-    options: CallOptions = {},
-  ): Promise<rows.LearningWordRow | rows.PhraseItemRow | null> {
-    const pinned = { ...options, sessionIdentity: options.sessionIdentity ?? this.sessionIdentity() }
-    const key = String(targetKey ?? '').trim()
-    if (!key || key.length > 200) return null
-    if (contentType === 'phrase') {
-      if (!/^phr_[0-9a-f]{16}$/.test(key)) return null
-      const [phrase] = await this.rest<{ id: string }[]>(at`phrases?select=id,phrase_key&phrase_key=eq.${key}&limit=1`, pinned)
-      return phrase ? ((await this.getLearningItemsByIds([], [phrase.id], pinned)).phrases[0] ?? null) : null
-    }
-    const lemma = key.normalize('NFKC').toLocaleLowerCase('en')
-    const path = at`words?select=id,normalized_lemma&normalized_lemma=eq.${lemma}&limit=1`
-    const [word] = await this.rest<{ id: string }[]>(path, pinned)
-    return word ? ((await this.getLearningItemsByIds([word.id], [], pinned)).words[0] ?? null) : null
-  }
-
-  /** What the detail card shows about these words. A kind that the backend doesn't have is empty. */
-  async getWordStudyDetails(wordIds: readonly unknown[], options: CallOptions = {}): Promise<rows.WordStudyDetails> {
-    const pinned = { ...options, sessionIdentity: options.sessionIdentity ?? this.sessionIdentity() }
-    const details: rows.WordStudyDetails = { phrases: [], inflections: [], derivations: [], families: [], examples: [], senses: [] }
-    await inBatches(distinct(wordIds), async ids => {
-      const read = async (kind: keyof rows.WordStudyDetails, path: string) => {
-        const found = await this.pagedRest<never>(path, 500, pinned).catch(error => {
-          if (errorStatus(error) === 404) return []
-          throw error
-        })
-        details[kind].push(...found)
-      }
-      const words = at`&word_id=in.(${ids})&order=word_id,`
-      await Promise.all([
-        read('phrases', `${PHRASES + words}role_rank,core_rank,book_sort_order,item_sequence,phrase_id`),
-        read('inflections', `${INFLECTIONS + words}pos,form_type,form_text`),
-        read('derivations', DERIVATIONS + at`&source_word_id=in.(${ids})&order=source_word_id,target_pos,target_word,relation_type`),
-        read('families', `${FAMILIES + words}related_word,relation_type`),
-        read('examples', `${EXAMPLES + words}example_rank,example_key`),
-        read('senses', `${SENSES + words}core_rank,id`),
-      ])
-      return []
-    })
-    return details
-  }
-
-  /** The learner's own entries that no official word matches, as their history knows them, in the order of the ids. */
-  async getUnmatchedLearningItemsByIds(entryIds: readonly unknown[], options: CallOptions = {}): Promise<rows.UnmatchedItemRow[]> {
-    if (!Array.isArray(entryIds)) throw new AppError('词条标识必须是列表')
-    const ids = [
-      ...new Set(
-        entryIds.map(id =>
-          String(id ?? '')
-            .trim()
-            .toLowerCase(),
-        ),
+/** The learner's own entries that no official word matches, as their history knows them, in the order of the ids. */
+export async function getUnmatchedLearningItemsByIds(
+  entryIds: readonly unknown[],
+  options: CallOptions = {},
+): Promise<rows.UnmatchedItemRow[]> {
+  if (!Array.isArray(entryIds)) throw new AppError('词条标识必须是列表')
+  const ids = [
+    ...new Set(
+      entryIds.map(id =>
+        String(id ?? '')
+          .trim()
+          .toLowerCase(),
       ),
-    ]
-    if (!ids.every(id => UUID.test(id))) throw new AppError('未匹配词条标识无效')
-    const owner = ids.length ? (await this.getUser(options.sessionIdentity))?.id : undefined
-    if (!owner) return []
-    const assertOwner = () => {
-      if (this.session?.access_token && this.sessionUserId() === owner) return
-      throw new AppError('账号已切换，请重新读取词条', { code: 'ACCOUNT_CHANGED' })
-    }
-    const found = await inBatches(ids, async batch => {
-      assertOwner()
-      const answer = await this.rpc<rows.UnmatchedItemRow[]>('get_unmatched_learning_items', { p_entry_ids: batch }, options)
-      assertOwner()
-      if (!Array.isArray(answer)) throw new AppError('未匹配词条返回格式无效')
-      return answer.map(row => ({ ...row, user_entry_id: String(row.user_entry_id).toLowerCase() }))
-    })
-    const byId = firstBy(found, row => row.user_entry_id)
-    return ids.flatMap(id => byId.get(id) ?? [])
+    ),
+  ]
+  if (!ids.every(id => UUID.test(id))) throw new AppError('未匹配词条标识无效')
+  const owner = ids.length ? (await cloud.getUser(options.sessionIdentity))?.id : undefined
+  if (!owner) return []
+  const assertOwner = () => {
+    if (cloud.session?.access_token && cloud.sessionUserId() === owner) return
+    throw new AppError('账号已切换，请重新读取词条', { code: 'ACCOUNT_CHANGED' })
   }
+  const found = await inBatches(ids, async batch => {
+    assertOwner()
+    const answer = await cloud.rpc<rows.UnmatchedItemRow[]>('get_unmatched_learning_items', { p_entry_ids: batch }, options)
+    assertOwner()
+    if (!Array.isArray(answer)) throw new AppError('未匹配词条返回格式无效')
+    return answer.map(row => ({ ...row, user_entry_id: String(row.user_entry_id).toLowerCase() }))
+  })
+  const byId = firstBy(found, row => row.user_entry_id)
+  return ids.flatMap(id => byId.get(id) ?? [])
 }

@@ -1,7 +1,7 @@
 import { type BookTimes, COUNTERS, type Counts, type DailyAcknowledgement, type DailyIncrementBatch } from '../engine/daily-sync.ts'
 import type { LearningEvent, StatusEvent } from '../engine/types.ts'
+import { cloud } from './cloud.ts'
 import { AppError, errorStatus, serverCode, sessionChangedError } from './errors.ts'
-import { ProgressLayer } from './progress.ts'
 import { at, complete, KEEP_FIRST, known, MERGE, select, type WriteOptions } from './rest.ts'
 import * as rows from './rows.ts'
 import { isMissing, withKnownColumns } from './schema.ts'
@@ -56,137 +56,134 @@ const dailyIncrement = (batch: DailyIncrementBatch) => ({
   p_reset_at: batch.resetAt ? new Date(batch.resetAt).toISOString() : null,
 })
 
-/** Answers, daily statistics, and both with their progress in one step. */
-export class EventsLayer extends ProgressLayer {
-  #batchSupported = true
+let batchSupported = true
 
-  upsertLearningEvents(events: readonly LearningEvent[], options?: WriteOptions) {
-    return this.#insert('learning_events', 'event_id', rows.wordEvent, events, options)
+export function upsertLearningEvents(events: readonly LearningEvent[], options?: WriteOptions) {
+  return insert('learning_events', 'event_id', rows.wordEvent, events, options)
+}
+
+export function upsertPhraseLearningEvents(events: readonly LearningEvent[], options?: WriteOptions) {
+  return insert('phrase_learning_events', 'event_id', rows.phraseEvent, events, options)
+}
+
+export function insertEvents(events: readonly StatusEvent[], options?: WriteOptions) {
+  return insert('study_events', 'client_event_id', rows.statusEvent, events, options)
+}
+
+/** Events that the backend has stay as they are. */
+async function insert(table: string, key: string, example: object, events: readonly object[], options?: WriteOptions) {
+  if (!events.length) return
+  const { user, identity: sessionIdentity } = await cloud.learningWriteContext(options)
+  if (!user) return
+  const body = events.map(event => ({ ...complete(example, event), user_id: user.id }))
+  await cloud.rest(at`${table}?on_conflict=${key}`, { method: 'POST', prefer: KEEP_FIRST, body, sessionIdentity })
+}
+
+export function voidLearningEvent(eventId: string) {
+  return voidEvent('learning_events', eventId)
+}
+
+export function voidPhraseLearningEvent(eventId: string) {
+  return voidEvent('phrase_learning_events', eventId)
+}
+
+async function voidEvent(table: string, eventId: string) {
+  if (!eventId) return
+  const now = new Date().toISOString()
+  const body = { voided_at: now, updated_at: now }
+  await cloud.rest(at`${table}?event_id=eq.${eventId}`, { method: 'PATCH', prefer: 'return=minimal', body })
+}
+
+/** Answers on official words, voided ones included. */
+export async function getLearningEventsHistory(
+  userId: string,
+  updatedSince?: string | null,
+  createdSince?: string | null,
+  options?: CallOptions,
+): Promise<rows.Remote<rows.WordEventRow>[]> {
+  const path = select('learning_events', ['user_id', ...Object.keys(rows.wordEvent), 'voided_at'])
+  const filters = (updatedSince ? at`&updated_at=gt.${updatedSince}` : '') + (createdSince ? at`&created_at=gte.${createdSince}` : '')
+  try {
+    return await cloud.pagedRest(path + at`&user_id=eq.${userId}&order=created_at,event_id` + filters, 500, options)
+  } catch (error) {
+    if (isMissing(error, ['learning_events'])) return []
+    throw error
   }
+}
 
-  upsertPhraseLearningEvents(events: readonly LearningEvent[], options?: WriteOptions) {
-    return this.#insert('phrase_learning_events', 'event_id', rows.phraseEvent, events, options)
+/** Sends one answer; the same event id is counted once. */
+export async function submitUserVocabularyAnswer(answer: UserVocabularyAnswer, options?: CallOptions) {
+  const { eventId, entryId, sessionId, revisionId = null, payload } = answer
+  if (!eventId || !entryId || !sessionId) throw new AppError('未匹配词学习记录缺少身份字段')
+  return cloud.rpc<UserVocabularyRoute | UserVocabularyRoute[]>(
+    'submit_user_vocabulary_answer',
+    { p_event_id: eventId, p_entry_id: entryId, p_session_id: sessionId, p_payload: payload ?? {}, p_revision_id: revisionId },
+    options,
+  )
+}
+
+// Daily statistics
+
+/** Newest day first. */
+export function getDailyHistory(userId: string, since?: string | null, options: CallOptions = {}): Promise<rows.Remote<rows.PastDayRow>[]> {
+  const sessionIdentity = options.sessionIdentity ?? cloud.sessionIdentity()
+  const changed = since ? at`&updated_at=gt.${since}` : ''
+  return withKnownColumns(['user_id', ...Object.keys(rows.pastDay)], LATER_DAILY, columns => {
+    const path = select('study_daily', columns) + at`&user_id=eq.${userId}&order=study_date.desc`
+    return cloud.pagedRest(path + changed, 500, { ...options, sessionIdentity })
+  })
+}
+
+export async function getOwnDaily(since?: string | null): Promise<rows.Remote<rows.PastDayRow>[]> {
+  const { user, identity: sessionIdentity } = await cloud.learningWriteContext()
+  return user ? getDailyHistory(user.id, since, { sessionIdentity }) : []
+}
+
+export async function upsertDaily(row: rows.StudyDailyRow) {
+  const { user, identity: sessionIdentity } = await cloud.learningWriteContext()
+  if (!user) return
+  const body = [{ ...known(Object.keys(rows.studyDaily), row), user_id: user.id }]
+  await cloud.rest('study_daily?on_conflict=user_id,study_date', { method: 'POST', prefer: MERGE, body, sessionIdentity })
+}
+
+/** Adds what this device has counted; the same batch is counted once. */
+export async function applyDailyIncrement(batch: DailyIncrementBatch, options?: CallOptions): Promise<DailyAcknowledgement> {
+  try {
+    return await cloud.rpc('apply_study_daily_increment', dailyIncrement(batch), options)
+  } catch (error) {
+    if (errorStatus(error) !== 404 && serverCode(error) !== NO_PROCEDURE) throw error
+    throw new AppError('学习统计同步服务需要更新，记录已保存在本机，请稍后重试')
   }
+}
 
-  insertEvents(events: readonly StatusEvent[], options?: WriteOptions) {
-    return this.#insert('study_events', 'client_event_id', rows.statusEvent, events, options)
+/** Stores progress, answers and the day's increment together or not at all. Null: the backend can't, they go one by one. */
+export async function applyLearningSyncBatch(
+  progress: readonly rows.WordProgressRow[],
+  events: readonly LearningEvent[],
+  batch: DailyIncrementBatch,
+  options: WriteOptions = {},
+): Promise<DailyAcknowledgement | null> {
+  const sessionIdentity = options.sessionIdentity ?? cloud.sessionIdentity()
+  cloud.assertSessionIdentity(sessionIdentity)
+  if (!batchSupported) return null
+  if (progress.length > BATCH || events.length > BATCH || progress.length + events.length === 0) throw new AppError('学习同步批次无效')
+  const { user } = await cloud.learningWriteContext({ ...options, sessionIdentity })
+  cloud.assertSessionIdentity(sessionIdentity)
+  if (!user) throw sessionChangedError()
+  const body = {
+    p_progress: progress.map(row => ({ ...known(Object.keys(rows.wordProgress), row), user_id: user.id })),
+    p_events: events.map(event => ({ ...complete(rows.wordEvent, event), user_id: user.id })),
+    p_daily: dailyIncrement(batch),
   }
-
-  /** Events that the backend has stay as they are. */
-  async #insert(table: string, key: string, example: object, events: readonly object[], options?: WriteOptions) {
-    if (!events.length) return
-    const { user, identity: sessionIdentity } = await this.learningWriteContext(options)
-    if (!user) return
-    const body = events.map(event => ({ ...complete(example, event), user_id: user.id }))
-    await this.rest(at`${table}?on_conflict=${key}`, { method: 'POST', prefer: KEEP_FIRST, body, sessionIdentity })
-  }
-
-  voidLearningEvent(eventId: string) {
-    return this.#void('learning_events', eventId)
-  }
-
-  voidPhraseLearningEvent(eventId: string) {
-    return this.#void('phrase_learning_events', eventId)
-  }
-
-  async #void(table: string, eventId: string) {
-    if (!eventId) return
-    const now = new Date().toISOString()
-    const body = { voided_at: now, updated_at: now }
-    await this.rest(at`${table}?event_id=eq.${eventId}`, { method: 'PATCH', prefer: 'return=minimal', body })
-  }
-
-  /** Answers on official words, voided ones included. */
-  async getLearningEventsHistory(
-    userId: string,
-    updatedSince?: string | null,
-    createdSince?: string | null,
-    options?: CallOptions,
-  ): Promise<rows.Remote<rows.WordEventRow>[]> {
-    const path = select('learning_events', ['user_id', ...Object.keys(rows.wordEvent), 'voided_at'])
-    const filters = (updatedSince ? at`&updated_at=gt.${updatedSince}` : '') + (createdSince ? at`&created_at=gte.${createdSince}` : '')
-    try {
-      return await this.pagedRest(path + at`&user_id=eq.${userId}&order=created_at,event_id` + filters, 500, options)
-    } catch (error) {
-      if (isMissing(error, ['learning_events'])) return []
-      throw error
-    }
-  }
-
-  /** Sends one answer; the same event id is counted once. */
-  async submitUserVocabularyAnswer(answer: UserVocabularyAnswer, options?: CallOptions) {
-    const { eventId, entryId, sessionId, revisionId = null, payload } = answer
-    if (!eventId || !entryId || !sessionId) throw new AppError('未匹配词学习记录缺少身份字段')
-    return this.rpc<UserVocabularyRoute | UserVocabularyRoute[]>(
-      'submit_user_vocabulary_answer',
-      { p_event_id: eventId, p_entry_id: entryId, p_session_id: sessionId, p_payload: payload ?? {}, p_revision_id: revisionId },
-      options,
-    )
-  }
-
-  // Daily statistics
-
-  /** Newest day first. */
-  getDailyHistory(userId: string, since?: string | null, options: CallOptions = {}): Promise<rows.Remote<rows.PastDayRow>[]> {
-    const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
-    const changed = since ? at`&updated_at=gt.${since}` : ''
-    return withKnownColumns(['user_id', ...Object.keys(rows.pastDay)], LATER_DAILY, columns => {
-      const path = select('study_daily', columns) + at`&user_id=eq.${userId}&order=study_date.desc`
-      return this.pagedRest(path + changed, 500, { ...options, sessionIdentity })
+  try {
+    const answer = await cloud.rpc<DailyAcknowledgement & { daily?: { user_id?: string } }>('apply_learning_sync_batch', body, {
+      sessionIdentity,
     })
+    if (answer?.daily?.user_id === user.id && answer.daily.study_date === batch.day) return answer
+  } catch (error) {
+    if (errorStatus(error) !== 404 || serverCode(error) !== NO_PROCEDURE) throw error
+    batchSupported = false
+    return null
   }
-
-  async getOwnDaily(since?: string | null): Promise<rows.Remote<rows.PastDayRow>[]> {
-    const { user, identity: sessionIdentity } = await this.learningWriteContext()
-    return user ? this.getDailyHistory(user.id, since, { sessionIdentity }) : []
-  }
-
-  async upsertDaily(row: rows.StudyDailyRow) {
-    const { user, identity: sessionIdentity } = await this.learningWriteContext()
-    if (!user) return
-    const body = [{ ...known(Object.keys(rows.studyDaily), row), user_id: user.id }]
-    await this.rest('study_daily?on_conflict=user_id,study_date', { method: 'POST', prefer: MERGE, body, sessionIdentity })
-  }
-
-  /** Adds what this device has counted; the same batch is counted once. */
-  async applyDailyIncrement(batch: DailyIncrementBatch, options?: CallOptions): Promise<DailyAcknowledgement> {
-    try {
-      return await this.rpc('apply_study_daily_increment', dailyIncrement(batch), options)
-    } catch (error) {
-      if (errorStatus(error) !== 404 && serverCode(error) !== NO_PROCEDURE) throw error
-      throw new AppError('学习统计同步服务需要更新，记录已保存在本机，请稍后重试')
-    }
-  }
-
-  /** Stores progress, answers and the day's increment together or not at all. Null: the backend can't, they go one by one. */
-  async applyLearningSyncBatch(
-    progress: readonly rows.WordProgressRow[],
-    events: readonly LearningEvent[],
-    batch: DailyIncrementBatch,
-    options: WriteOptions = {},
-  ): Promise<DailyAcknowledgement | null> {
-    const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
-    this.assertSessionIdentity(sessionIdentity)
-    if (!this.#batchSupported) return null
-    if (progress.length > BATCH || events.length > BATCH || progress.length + events.length === 0) throw new AppError('学习同步批次无效')
-    const { user } = await this.learningWriteContext({ ...options, sessionIdentity })
-    this.assertSessionIdentity(sessionIdentity)
-    if (!user) throw sessionChangedError()
-    const body = {
-      p_progress: progress.map(row => ({ ...known(Object.keys(rows.wordProgress), row), user_id: user.id })),
-      p_events: events.map(event => ({ ...complete(rows.wordEvent, event), user_id: user.id })),
-      p_daily: dailyIncrement(batch),
-    }
-    try {
-      const answer = await this.rpc<DailyAcknowledgement & { daily?: { user_id?: string } }>('apply_learning_sync_batch', body, {
-        sessionIdentity,
-      })
-      if (answer?.daily?.user_id === user.id && answer.daily.study_date === batch.day) return answer
-    } catch (error) {
-      if (errorStatus(error) !== 404 || serverCode(error) !== NO_PROCEDURE) throw error
-      this.#batchSupported = false
-      return null
-    }
-    throw new AppError('学习同步结果无效')
-  }
+  throw new AppError('学习同步结果无效')
 }

@@ -1,4 +1,4 @@
-import { ContentLayer } from './content.ts'
+import { cloud } from './cloud.ts'
 import { at, distinct, inBatches, known, MERGE, select, type WriteOptions } from './rest.ts'
 import * as rows from './rows.ts'
 import { withKnownColumns } from './schema.ts'
@@ -45,91 +45,92 @@ const UNMATCHED: Table = {
   later: [STREAK, CLOCK],
 }
 
-/** What the backend keeps of each item's progress. */
-export class ProgressLayer extends ContentLayer {
-  /** Rows changed since a moment, or all. */
-  getProgressHistory(userId: string, since?: string | null, options?: HistoryOptions): Promise<rows.Remote<rows.WordProgressRow>[]> {
-    return this.#history(WORDS, userId, since, options)
-  }
+/** Rows changed since a moment, or all. */
+export function getProgressHistory(
+  userId: string,
+  since?: string | null,
+  options?: HistoryOptions,
+): Promise<rows.Remote<rows.WordProgressRow>[]> {
+  return history(WORDS, userId, since, options)
+}
 
-  async getOwnProgress(since?: string | null): Promise<rows.Remote<rows.WordProgressRow>[]> {
-    const { user, identity: sessionIdentity } = await this.learningWriteContext()
-    return user ? this.getProgressHistory(user.id, since, { sessionIdentity }) : []
-  }
+export async function getOwnProgress(since?: string | null): Promise<rows.Remote<rows.WordProgressRow>[]> {
+  const { user, identity: sessionIdentity } = await cloud.learningWriteContext()
+  return user ? getProgressHistory(user.id, since, { sessionIdentity }) : []
+}
 
-  getPhraseProgressHistory(
-    userId: string,
-    since?: string | null,
-    options?: HistoryOptions,
-  ): Promise<rows.Remote<rows.PhraseProgressRow>[]> {
-    return this.#history(PHRASES, userId, since, options)
-  }
+export function getPhraseProgressHistory(
+  userId: string,
+  since?: string | null,
+  options?: HistoryOptions,
+): Promise<rows.Remote<rows.PhraseProgressRow>[]> {
+  return history(PHRASES, userId, since, options)
+}
 
-  async getOwnPhraseProgress(since?: string | null): Promise<rows.Remote<rows.PhraseProgressRow>[]> {
-    const { user, identity: sessionIdentity } = await this.learningWriteContext()
-    return user ? this.getPhraseProgressHistory(user.id, since, { sessionIdentity }) : []
-  }
+export async function getOwnPhraseProgress(since?: string | null): Promise<rows.Remote<rows.PhraseProgressRow>[]> {
+  const { user, identity: sessionIdentity } = await cloud.learningWriteContext()
+  return user ? getPhraseProgressHistory(user.id, since, { sessionIdentity }) : []
+}
 
-  async getOwnUnmatchedProgress(since?: string | null): Promise<rows.Remote<rows.UnmatchedProgressRow>[]> {
-    const { user, identity: sessionIdentity } = await this.learningWriteContext()
-    return user ? this.#history(UNMATCHED, user.id, since, { sessionIdentity }) : []
-  }
+export async function getOwnUnmatchedProgress(since?: string | null): Promise<rows.Remote<rows.UnmatchedProgressRow>[]> {
+  const { user, identity: sessionIdentity } = await cloud.learningWriteContext()
+  return user ? history(UNMATCHED, user.id, since, { sessionIdentity }) : []
+}
 
-  async #history<Row>(table: Table, userId: string, since?: string | null, { ids, ...options }: HistoryOptions = {}): Promise<Row[]> {
-    const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
-    const changed = since ? at`&updated_at=gt.${since}` : ''
-    // In the order of the key: a row that changes between two pages stays where it is, so that none is skipped.
-    const read = (chosen = '') =>
-      withKnownColumns(table.columns, table.later, columns => {
-        const path = select(table.name, columns) + at`&user_id=eq.${userId}&order=${table.key}`
-        return this.pagedRest<Row>(path + changed + chosen, 500, { ...options, sessionIdentity })
-      })
-    return ids ? inBatches(distinct(ids), batch => read(at`&${table.key}=in.(${batch})`)) : read()
-  }
-
-  upsertProgress(list: readonly rows.WordProgressRow[], options?: WriteOptions) {
-    return this.#upsert(WORDS, list, options)
-  }
-
-  upsertPhraseProgress(list: readonly rows.PhraseProgressRow[], options?: WriteOptions) {
-    return this.#upsert(PHRASES, list, options)
-  }
-
-  async #upsert(table: Table, list: readonly rows.CloudProgressRow[], options?: WriteOptions) {
-    if (!list.length) return
-    const { user, identity: sessionIdentity } = await this.learningWriteContext(options)
-    if (!user) return
-    await withKnownColumns(table.columns, table.later, columns =>
-      this.rest(at`${table.name}?on_conflict=user_id,${table.key}`, {
-        method: 'POST',
-        prefer: MERGE,
-        // A backend without the state clock keeps that time as the row's own.
-        body: list.map(row => known(columns, { ...row, updated_at: row.updated_at || row.client_state_updated_at, user_id: user.id })),
-        sessionIdentity,
-      }),
-    )
-  }
-
-  /** When the account's learning history was last emptied. */
-  getLearningHistoryReset(options?: CallOptions): Promise<{ reset_at: string | null } | null> {
-    return this.rpc('get_learning_history_reset', {}, options)
-  }
-
-  /** Study seconds by day and user word book. */
-  async getOwnUserWordbookStudyTime(): Promise<rows.WordbookTimeRow[]> {
-    const { user, identity: sessionIdentity } = await this.learningWriteContext()
-    if (!user) return []
-    const path = select('user_wordbook_study_time', rows.wordbookTime) + at`&user_id=eq.${user.id}&order=study_date,wordbook_id`
-    return this.pagedRest(path, 500, { sessionIdentity })
-  }
-
-  upsertUserWordbookStudyTime(wordbookId: string, day: string, seconds: number, phraseSeconds: number, updatedAt: number) {
-    return this.rpc('upsert_user_wordbook_study_time', {
-      p_wordbook_id: wordbookId,
-      p_study_date: day,
-      p_study_seconds: seconds,
-      p_phrase_study_seconds: phraseSeconds,
-      p_updated_at: new Date(updatedAt).toISOString(),
+async function history<Row>(table: Table, userId: string, since?: string | null, { ids, ...options }: HistoryOptions = {}): Promise<Row[]> {
+  const sessionIdentity = options.sessionIdentity ?? cloud.sessionIdentity()
+  const changed = since ? at`&updated_at=gt.${since}` : ''
+  // In the order of the key: a row that changes between two pages stays where it is, so that none is skipped.
+  const read = (chosen = '') =>
+    withKnownColumns(table.columns, table.later, columns => {
+      const path = select(table.name, columns) + at`&user_id=eq.${userId}&order=${table.key}`
+      return cloud.pagedRest<Row>(path + changed + chosen, 500, { ...options, sessionIdentity })
     })
-  }
+  return ids ? inBatches(distinct(ids), batch => read(at`&${table.key}=in.(${batch})`)) : read()
+}
+
+export function upsertProgress(list: readonly rows.WordProgressRow[], options?: WriteOptions) {
+  return upsert(WORDS, list, options)
+}
+
+export function upsertPhraseProgress(list: readonly rows.PhraseProgressRow[], options?: WriteOptions) {
+  return upsert(PHRASES, list, options)
+}
+
+async function upsert(table: Table, list: readonly rows.CloudProgressRow[], options?: WriteOptions) {
+  if (!list.length) return
+  const { user, identity: sessionIdentity } = await cloud.learningWriteContext(options)
+  if (!user) return
+  await withKnownColumns(table.columns, table.later, columns =>
+    cloud.rest(at`${table.name}?on_conflict=user_id,${table.key}`, {
+      method: 'POST',
+      prefer: MERGE,
+      // A backend without the state clock keeps that time as the row's own.
+      body: list.map(row => known(columns, { ...row, updated_at: row.updated_at || row.client_state_updated_at, user_id: user.id })),
+      sessionIdentity,
+    }),
+  )
+}
+
+/** When the account's learning history was last emptied. */
+export function getLearningHistoryReset(options?: CallOptions): Promise<{ reset_at: string | null } | null> {
+  return cloud.rpc('get_learning_history_reset', {}, options)
+}
+
+/** Study seconds by day and user word book. */
+export async function getOwnUserWordbookStudyTime(): Promise<rows.WordbookTimeRow[]> {
+  const { user, identity: sessionIdentity } = await cloud.learningWriteContext()
+  if (!user) return []
+  const path = select('user_wordbook_study_time', rows.wordbookTime) + at`&user_id=eq.${user.id}&order=study_date,wordbook_id`
+  return cloud.pagedRest(path, 500, { sessionIdentity })
+}
+
+export function upsertUserWordbookStudyTime(wordbookId: string, day: string, seconds: number, phraseSeconds: number, updatedAt: number) {
+  return cloud.rpc('upsert_user_wordbook_study_time', {
+    p_wordbook_id: wordbookId,
+    p_study_date: day,
+    p_study_seconds: seconds,
+    p_phrase_study_seconds: phraseSeconds,
+    p_updated_at: new Date(updatedAt).toISOString(),
+  })
 }

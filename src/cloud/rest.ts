@@ -1,5 +1,5 @@
 import { AppError, sessionChangedError } from './errors.ts'
-import { type AuthUser, type CallOptions, type SessionIdentity, SessionLayer } from './session.ts'
+import { type AuthUser, type CallOptions, Session, type SessionIdentity } from './session.ts'
 
 /** An open sync run: its writes share one check of who their owner is. */
 export interface LearningSyncScope {
@@ -68,10 +68,10 @@ export const complete = <Row extends object>(example: Row, row: object) =>
   Object.fromEntries(Object.entries(example).map(([name, empty]) => [name, (row as Record<string, unknown>)[name] ?? empty]))
 
 /** Tables and procedures. */
-export class RestLayer extends SessionLayer {
+export class CloudClient extends Session {
   #scopes = new Map<LearningSyncScope, Scope>()
 
-  override saveSession(...session: Parameters<SessionLayer['saveSession']>) {
+  override saveSession(...session: Parameters<Session['saveSession']>) {
     this.#scopes = new Map()
     super.saveSession(...session)
   }

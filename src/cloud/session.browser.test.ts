@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { CloudClient } from './cloud.ts'
+import { CloudClient } from './rest.ts'
 
 const KEY = 'quillora_supabase_session_v1'
 afterEach(() => {

@@ -100,7 +100,7 @@ function browserStorage(): SessionStorage | undefined {
 }
 
 /** Requests to the backend, and the account that they are made for. */
-export class SessionLayer {
+export class Session {
   readonly url: string
   readonly key: string
   session: CloudSession | null

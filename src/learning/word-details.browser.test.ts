@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { cloud } from '../cloud/cloud.ts'
+import { getWordStudyDetails } from '../cloud/content.ts'
 import type { WordStudyDetails } from '../cloud/content-rows.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
@@ -7,6 +7,8 @@ import { withContentStore } from '../core/store/content-cache.ts'
 import { sampleBook } from '../engine/book.fixture.ts'
 import { setContentVersion } from './current-book.ts'
 import * as details from './word-details.ts'
+
+vi.mock('../cloud/content.ts', { spy: true })
 
 const now = Date.parse('2026-03-04T10:00:00Z')
 const MINUTE = 60_000
@@ -20,12 +22,12 @@ beforeEach(() => {
 })
 afterEach(() => {
   vi.useRealTimers()
-  vi.restoreAllMocks()
+  vi.resetAllMocks()
 })
 
 /** Words that no other test has. */
 const words = (count: number) => sampleBook(count).map(item => ({ ...item, wordId: crypto.randomUUID() }))
-const fetching = () => vi.spyOn(cloud, 'getWordStudyDetails')
+const fetching = () => vi.mocked(getWordStudyDetails)
 const answer = (rows: Partial<WordStudyDetails> = {}) =>
   ({ phrases: [], inflections: [], derivations: [], families: [], examples: [], senses: [], ...rows }) as WordStudyDetails
 

@@ -1,4 +1,4 @@
-import { cloud } from '../cloud/cloud.ts'
+import { getWordStudyDetails } from '../cloud/content.ts'
 import type { WordStudyDetails } from '../cloud/content-rows.ts'
 import { isAbortError } from '../cloud/errors.ts'
 import { features } from '../core/features.ts'
@@ -94,7 +94,7 @@ export async function warmWordStudyDetails(
 async function fetchDetails(ids: readonly string[], signal?: AbortSignal) {
   const version = contentVersion()
   try {
-    keep(recordsOf(ids, version, await cloud.getWordStudyDetails(ids, { signal })))
+    keep(recordsOf(ids, version, await getWordStudyDetails(ids, { signal })))
   } catch (error) {
     if (!isAbortError(error)) for (const id of ids) retryAt.set(id, Date.now() + RETRY_DELAY)
     throw error

@@ -1,4 +1,4 @@
-import { cloud } from '../cloud/cloud.ts'
+import { getPhraseBookEntries, getWordbookEntries } from '../cloud/content.ts'
 import { AppError } from '../cloud/errors.ts'
 import { toast } from '../core/display.ts'
 import { content } from '../core/markup.ts'
@@ -146,7 +146,7 @@ async function fetchBook(contentType: ContentKind, bookCode: string, key: string
   const { sequenceMode } = state.library
   const book = { code: bookCode }
   const rows = await inTime<object[]>(signal =>
-    contentType === 'phrase' ? cloud.getPhraseBookEntries(book, { signal }) : cloud.getWordbookEntries(book, sequenceMode, { signal }),
+    contentType === 'phrase' ? getPhraseBookEntries(book, { signal }) : getWordbookEntries(book, sequenceMode, { signal }),
   )
   const sound = rows.filter(isSound)
   if (sound.length === 0) throw new AppError('当前词书没有可用词条')

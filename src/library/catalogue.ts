@@ -1,4 +1,4 @@
-import { cloud } from '../cloud/cloud.ts'
+import { getPhraseContentVersion, getPublishedPhraseBooks, getPublishedWordbooks, getVocabularyContentVersion } from '../cloud/content.ts'
 import type { ContentVersionRow, PhraseBookRow, WordbookRow } from '../cloud/content-rows.ts'
 import { AppError, errorStatus } from '../cloud/errors.ts'
 import { render } from '../core/page/render.ts'
@@ -73,13 +73,13 @@ const contentVersionOf = (row: ContentVersionRow | null) => String(fieldOf(row, 
 async function fetchCatalogue(): Promise<Catalogue> {
   const [books, phraseBooks, wordVersion, phraseVersion] = await inTime(() =>
     Promise.all([
-      cloud.getPublishedWordbooks(),
-      cloud.getPublishedPhraseBooks().catch(error => {
+      getPublishedWordbooks(),
+      getPublishedPhraseBooks().catch(error => {
         if (errorStatus(error) === 404) return []
         throw error
       }),
-      cloud.getVocabularyContentVersion(),
-      cloud.getPhraseContentVersion(),
+      getVocabularyContentVersion(),
+      getPhraseContentVersion(),
     ]),
   )
   if (books.length === 0 && phraseBooks.length === 0) throw new AppError('没有可用的已发布词书')

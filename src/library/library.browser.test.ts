@@ -1,6 +1,8 @@
-import { afterEach, beforeEach, describe, expect, inject, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { type Account, makeAccount } from '../../tests/accounts.ts'
+import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
+import { getWordbookEntries } from '../cloud/content.ts'
 import { content } from '../core/markup.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
@@ -12,6 +14,8 @@ import { hydrateLibraryFromCache } from './device-copy.ts'
 import { loadGuestLibrary } from './guest.ts'
 import { libraryCacheState } from './install.ts'
 import { libraryCommands } from './page-parts.ts'
+
+vi.mock('../cloud/content.ts', { spy: true })
 
 const book = (code: string, rest: object = {}) => ({ code, name: code, sort_order: 1, ...rest }) as PublishedBook
 
@@ -30,13 +34,12 @@ describe('a signed-in learner', () => {
   let account: Account
   beforeEach(async () => {
     account ??= await makeAccount()
-    Object.assign(cloud, { url: inject('backendUrl'), key: inject('publishableKey') })
-    cloud.saveSession(account.session)
+    signInAs(account)
     clearAccountState()
     openTestPage({ books: { draw: renderBooks } })
     Object.assign(state, { cloudProfile: { id: account.id, role: 'user' } as CloudProfile, route: 'books' })
   })
-  afterEach(() => vi.restoreAllMocks())
+  afterEach(() => vi.resetAllMocks())
 
   const text = () => (content().textContent ?? '').replace(/\s+/g, '')
   const toast = () => document.getElementById('toast')?.textContent
@@ -71,7 +74,7 @@ describe('a signed-in learner', () => {
     else pages.mockResolvedValueOnce(second)
     return cloud.pagedRest<object>('book')
   }
-  const failing = (answer: () => Promise<object[]>) => vi.spyOn(cloud, 'getWordbookEntries').mockImplementation(answer as never)
+  const failing = (answer: () => Promise<object[]>) => vi.mocked(getWordbookEntries).mockImplementation(answer as never)
 
   it.each<[string, () => Promise<object[]>, string]>([
     ['is out of reach', () => Promise.reject(new TypeError('Failed to fetch')), '网络连接失败，请检查网络后重试'],
@@ -88,7 +91,7 @@ describe('a signed-in learner', () => {
     expect([WORDS === items, libraryStatus, libraryCacheState]).toEqual([true, 'ready', 'offline'])
     expect(text()).toContain('离线查看·已缓存')
 
-    failure.mockRestore()
+    failure.mockReset()
     press('refresh-vocabulary-cache')
     await expect.poll(() => libraryCacheState).toBe('fresh')
     expect(WORDS).toBe(items)
@@ -112,7 +115,7 @@ describe('a signed-in learner', () => {
     failing(() => new Promise(resolve => (arrive = resolve)))
     await loadLibrary(true, { refresh: true })
     expect([WORDS.length > 100, libraryCacheState]).toEqual([true, 'refreshing'])
-    await expect.poll(() => vi.mocked(cloud.getWordbookEntries).mock.calls.length).toBe(1)
+    await expect.poll(() => vi.mocked(getWordbookEntries).mock.calls.length).toBe(1)
     arrive([row])
     await expect.poll(() => WORDS.map(({ word }) => word)).toEqual(['isle'])
     expect([libraryCacheState, state.quick.page]).toEqual(['fresh', 2])

@@ -31,13 +31,8 @@ export async function storeBook(count: number) {
     }
   })
   const book = { id: 'ielts', code: 'ielts', name: '雅思词汇', unique_count: count, metadata: {} }
-  Object.assign(cloud, {
-    getPublishedWordbooks: async () => [book],
-    getPublishedPhraseBooks: async () => [],
-    getVocabularyContentVersion: async () => null,
-    getPhraseContentVersion: async () => null,
-    getWordbookEntries: async () => rows,
-  })
+  const answers: Record<string, object[]> = { wordbooks: [book], wordbook_active_sequence_items: rows }
+  Object.assign(cloud, { pagedRest: async (path: string) => answers[path.split('?')[0]] ?? [], rest: async () => [] })
   signIn()
   await loadLibrary()
   // The store takes one after the other.

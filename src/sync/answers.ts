@@ -1,5 +1,5 @@
-import { cloud } from '../cloud/cloud.ts'
 import { errorStatus } from '../cloud/errors.ts'
+import { upsertLearningEvents, upsertPhraseLearningEvents } from '../cloud/events.ts'
 import { state } from '../core/state.ts'
 import { markOutboxSynced } from '../core/store/learning-store.ts'
 import { queueWebLearningWrite } from '../core/store/persist.ts'
@@ -21,8 +21,8 @@ export async function sendAnswers(run: SyncRun) {
     const phrases = batch.filter(event => event.phrase_id && !event.user_entry_id)
     const words = batch.filter(event => !event.phrase_id && !event.user_entry_id)
     const sent = [
-      ...(await sendAccepted(words, events => run.after(cloud.upsertLearningEvents(events, options)), refuseAnswer)),
-      ...(await sendAccepted(phrases, events => run.after(cloud.upsertPhraseLearningEvents(events, options)), refuseAnswer)),
+      ...(await sendAccepted(words, events => run.after(upsertLearningEvents(events, options)), refuseAnswer)),
+      ...(await sendAccepted(phrases, events => run.after(upsertPhraseLearningEvents(events, options)), refuseAnswer)),
     ]
     for (const event of ownEntries) {
       sent.push(...(await sendAccepted([event], () => sendOwnEntry(run, event), refuseAnswer, isRefusal)))

@@ -1,5 +1,5 @@
-import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
+import { applyLearningSyncBatch } from '../cloud/events.ts'
 import type { WordProgressRow } from '../cloud/rows.ts'
 import { state } from '../core/state.ts'
 import { forgetAnswers } from './answers.ts'
@@ -38,7 +38,7 @@ export async function syncWordLearningBatch(run: SyncRun): Promise<boolean> {
   const stored = await run.after(
     syncDailyIncrement(run.ownerId, day, studyDailyRow(day, wordStages()), run.isCurrent, run.options, async batch => {
       try {
-        return await cloud.applyLearningSyncBatch(rows as WordProgressRow[], events, batch, run.options)
+        return await applyLearningSyncBatch(rows as WordProgressRow[], events, batch, run.options)
       } catch (error) {
         // One of them is not accepted. Nothing has been stored; on their own the others will be.
         if (isDataRefusal(error)) return null

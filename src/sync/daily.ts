@@ -1,4 +1,4 @@
-import { cloud } from '../cloud/cloud.ts'
+import { applyDailyIncrement } from '../cloud/events.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
 import type { PastDayRow, Remote, StudyDailyRow, WordbookTimeRow } from '../cloud/rows.ts'
 import { type DailyActivityRecord, onLearningReset, state } from '../core/state.ts'
@@ -135,7 +135,7 @@ export async function syncDailyIncrement(
   snapshot: StudyDailyRow,
   isCurrent: () => boolean,
   options: WriteOptions,
-  submit: (batch: DailyIncrementBatch) => Promise<DailyAcknowledgement | null> = batch => cloud.applyDailyIncrement(batch, options),
+  submit: (batch: DailyIncrementBatch) => Promise<DailyAcknowledgement | null> = batch => applyDailyIncrement(batch, options),
 ): Promise<boolean | undefined> {
   const resetAt = state.ui.learningHistoryResetAt || 0
   const batch = prepareBatch(dailyRecord(day), { day, snapshot, resetAt }, () => crypto.randomUUID())

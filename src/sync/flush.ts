@@ -1,4 +1,7 @@
 import { cloud } from '../cloud/cloud.ts'
+import { insertEvents } from '../cloud/events.ts'
+import { upsertContentMarks } from '../cloud/records.ts'
+import { upsertSettings } from '../cloud/training.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { webStoreReady } from '../core/store/persist.ts'
 import { saveState, scheduleCloudSync } from '../core/store/save.ts'
@@ -108,7 +111,7 @@ async function sendStatusEvents(run: SyncRun) {
   for (;;) {
     const batch = waitingStatusEvents().slice(0, BATCH)
     if (batch.length === 0) return
-    const send = (events: typeof batch) => run.after(cloud.insertEvents(events, run.options))
+    const send = (events: typeof batch) => run.after(insertEvents(events, run.options))
     const sent = new Set(await sendAccepted(batch, events => send([...events]), refuseStatusEvent))
     const { pendingSync } = state
     pendingSync.events = pendingSync.events.filter(event => !sent.has(event))
@@ -129,7 +132,7 @@ async function sendMarks(run: SyncRun) {
     })
     const send = (marks: readonly (typeof batch)[number][]) => {
       const rows = (wanted: ContentType) => marks.flatMap(({ type, row }) => (row && type === wanted ? [row] : []))
-      return run.after(cloud.upsertContentMarks(rows('word') as never, rows('phrase') as never, rows('unmatched') as never, run.options))
+      return run.after(upsertContentMarks(rows('word') as never, rows('phrase') as never, rows('unmatched') as never, run.options))
     }
     const sent = await sendAccepted(batch, send, ({ key, marker }, error) => refuseKey('marks', key, marker, error))
     for (const { key, marker } of sent) clearMarker('marks', key, marker)
@@ -166,7 +169,7 @@ async function sendSettings(run: SyncRun) {
   const { settingsDirty } = pendingSync
   const order = settings.homeShortcutOrderPending
   try {
-    const saved = await run.after(cloud.upsertSettings(cloudSettingsRow(), run.options))
+    const saved = await run.after(upsertSettings(cloudSettingsRow(), run.options))
     if (saved?.homeShortcutOrderSaved && state.settings.homeShortcutOrderPending === order) state.settings.homeShortcutOrderPending = 0
     if (state.pendingSync.settingsDirty === settingsDirty) state.pendingSync.settingsDirty = 0
   } catch (error) {

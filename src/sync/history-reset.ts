@@ -1,5 +1,7 @@
 import { cloud } from '../cloud/cloud.ts'
 import { errorStatus } from '../cloud/errors.ts'
+import { applyDailyIncrement } from '../cloud/events.ts'
+import { getLearningHistoryReset } from '../cloud/progress.ts'
 import { claimLearningCommit } from '../core/idle.ts'
 import { render } from '../core/page/render.ts'
 import { defaultState, onAccountSwitch, runLearningResets, type State, state } from '../core/state.ts'
@@ -48,7 +50,7 @@ export function reconcileCloudLearningHistoryReset(ownerId: string, { forceSourc
 
 async function readResetClock(run: SyncRun): Promise<number> {
   try {
-    return timestampOf((await run.after(insist(() => cloud.getLearningHistoryReset(run.options))))?.reset_at)
+    return timestampOf((await run.after(insist(() => getLearningHistoryReset(run.options))))?.reset_at)
   } catch (error) {
     // An older backend never rewrites anything.
     if (errorStatus(error) === 404) return 0
@@ -99,7 +101,7 @@ async function confirmDays(run: SyncRun) {
   for (const day of daysUnderWay()) {
     const batch = dailyRecord(day).syncV1!.batch!
     try {
-      const answer = await run.after(cloud.applyDailyIncrement(batch, run.options))
+      const answer = await run.after(applyDailyIncrement(batch, run.options))
       acknowledgeBatch(dailyRecord(day), batch, answer)
     } catch (error) {
       if (errorStatus(error) !== 409 && !isDataRefusal(error)) throw error

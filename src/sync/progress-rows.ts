@@ -1,5 +1,5 @@
-import { cloud } from '../cloud/cloud.ts'
 import type { UserVocabularyAnswer, UserVocabularyRoute } from '../cloud/events.ts'
+import { submitUserVocabularyAnswer } from '../cloud/events.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
 import type { CloudProgressRow } from '../cloud/rows.ts'
 import { state } from '../core/state.ts'
@@ -251,7 +251,7 @@ export async function submitUnmatchedLearningEvent(event: LearningEvent, options
       progress: unmatchedProgressPayload(event),
     },
   }
-  return cloud.submitUserVocabularyAnswer(answer, options)
+  return submitUserVocabularyAnswer(answer, options)
 }
 
 function put(key: string, entry: ProgressEntry) {

@@ -1,4 +1,4 @@
-import { cloud } from '../cloud/cloud.ts'
+import { upsertPhraseProgress, upsertProgress } from '../cloud/progress.ts'
 import type { PhraseProgressRow, WordProgressRow } from '../cloud/rows.ts'
 import { state } from '../core/state.ts'
 import { clearMarker, isDataRefusal, refuseKey, waitingKeys } from './outbox.ts'
@@ -33,9 +33,9 @@ async function upload(run: SyncRun, keys: readonly string[]): Promise<boolean> {
     const rows = sent.map(({ row }) => row)
     try {
       const words = rows.filter((row): row is WordProgressRow => 'word_id' in row)
-      await run.after(cloud.upsertProgress(words, run.options))
+      await run.after(upsertProgress(words, run.options))
       const phrases = rows.filter((row): row is PhraseProgressRow => 'phrase_id' in row)
-      await run.after(cloud.upsertPhraseProgress(phrases, run.options))
+      await run.after(upsertPhraseProgress(phrases, run.options))
       for (const { key, marker } of sent) clearMarker('progress', key, marker)
       return false
     } catch (error) {

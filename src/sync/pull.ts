@@ -1,5 +1,7 @@
-import { cloud } from '../cloud/cloud.ts'
 import { errorStatus } from '../cloud/errors.ts'
+import { getOwnDaily } from '../cloud/events.ts'
+import { getOwnPhraseProgress, getOwnProgress, getOwnUnmatchedProgress, getOwnUserWordbookStudyTime } from '../cloud/progress.ts'
+import { getOwnContentMarks } from '../cloud/records.ts'
 import type { ContentMarks, PastDayRow, Remote, WordbookTimeRow } from '../cloud/rows.ts'
 import { claimLearningCommit } from '../core/idle.ts'
 import { state } from '../core/state.ts'
@@ -36,12 +38,12 @@ export async function pullHistory(since: number | null = null): Promise<RemoteHi
   const after = since ? new Date(since).toISOString() : null
   const began = performance.now()
   const [words, phrases, unmatched, days, marks, times] = await Promise.all([
-    insist(() => cloud.getOwnProgress(after)),
-    insist(() => orNone(cloud.getOwnPhraseProgress(after))),
-    insist(() => orNone(cloud.getOwnUnmatchedProgress(after))),
-    insist(() => cloud.getOwnDaily(after)),
-    insist(() => cloud.getOwnContentMarks()),
-    insist(() => orNone(cloud.getOwnUserWordbookStudyTime())),
+    insist(() => getOwnProgress(after)),
+    insist(() => orNone(getOwnPhraseProgress(after))),
+    insist(() => orNone(getOwnUnmatchedProgress(after))),
+    insist(() => getOwnDaily(after)),
+    insist(() => getOwnContentMarks()),
+    insist(() => orNone(getOwnUserWordbookStudyTime())),
   ])
   const newest = [words, phrases, unmatched, days].flat().reduce((time, row) => Math.max(time, timestampOf(row.updated_at)), 0)
   const reached = newest && Math.floor(newest - OVERLAP_MS - (performance.now() - began))

@@ -1,5 +1,5 @@
-import { cloud } from '../cloud/cloud.ts'
 import { AppError, serverCode } from '../cloud/errors.ts'
+import { getPhraseProgressHistory, getProgressHistory } from '../cloud/progress.ts'
 import type { CloudProgressRow } from '../cloud/rows.ts'
 import { state } from '../core/state.ts'
 import { repairProgress } from '../core/store/learning-store.ts'
@@ -56,7 +56,7 @@ export async function repairMissingProgressSource(
   const ids = affected.map(({ row }) => idOf(row, type))
   const options = { ...run.options, ids }
   const rows: Columns[] = await run.after<Columns[]>(
-    type === 'word' ? cloud.getProgressHistory(run.ownerId, null, options) : cloud.getPhraseProgressHistory(run.ownerId, null, options),
+    type === 'word' ? getProgressHistory(run.ownerId, null, options) : getPhraseProgressHistory(run.ownerId, null, options),
   )
   const kept = new Map(rows.map(row => [idOf(row, type), row]))
   if (rows.some(row => row.user_id !== run.ownerId) || [...kept.keys()].some(found => !ids.includes(found))) {

@@ -1,5 +1,6 @@
-import { afterEach, beforeAll, beforeEach, describe, expect, inject, it, vi } from 'vitest'
+import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
+import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { features } from '../core/features.ts'
@@ -26,11 +27,10 @@ let words: string[]
 beforeAll(async () => {
   const rows = await ask<{ id: string }[]>('service', '/rest/v1/words?select=id&order=id&limit=8')
   words = rows.map(({ id }) => id)
-  Object.assign(cloud, { url: inject('backendUrl'), key: inject('publishableKey') })
 })
 
 async function signIn(account: Account) {
-  cloud.saveSession(account.session)
+  signInAs(account)
   Object.assign(state, { cloudProfile: { id: account.id, role: 'user' } as CloudProfile, cloudOwnerId: account.id, accessMode: 'auth' })
   await hydrateLocalLearningState()
 }

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { cloud } from '../../cloud/cloud.ts'
+import { getWordStudyDetails } from '../../cloud/content.ts'
 import type { WordStudyDetails } from '../../cloud/content-rows.ts'
 import { match } from '../../core/commands.ts'
 import { features } from '../../core/features.ts'
@@ -9,12 +9,14 @@ import { openLearner, tap } from '../study.fixture.ts'
 import * as studyCard from './card.ts'
 import { studyAnswerCommands, studyCardCommands } from './commands.ts'
 
+vi.mock('../../cloud/content.ts', { spy: true })
+
 afterEach(() => {
-  vi.restoreAllMocks()
+  vi.resetAllMocks()
 })
 
 it("offers to read a word's details again as often as it fails", async () => {
-  const asked = vi.spyOn(cloud, 'getWordStudyDetails').mockRejectedValue(new Error('offline'))
+  const asked = vi.mocked(getWordStudyDetails).mockRejectedValue(new Error('offline'))
   await openLearner()
   features.studyCard = studyCard
   document.body.addEventListener('click', event => {

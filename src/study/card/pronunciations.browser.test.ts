@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { cloud } from '../../cloud/cloud.ts'
+import { getPronunciations } from '../../cloud/content.ts'
 import type { PronunciationRow } from '../../cloud/content-rows.ts'
 import { drawPage } from '../../core/markup.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
@@ -9,10 +9,12 @@ import type { StudyItem } from '../../engine/types.ts'
 import { ensurePronunciations } from './pronunciations.ts'
 import { pronunciationMarkup } from './word-markup.ts'
 
+vi.mock('../../cloud/content.ts', { spy: true })
+
 beforeEach(() => void openTestPage())
 afterEach(() => {
   vi.useRealTimers()
-  vi.restoreAllMocks()
+  vi.resetAllMocks()
 })
 
 /** The pronunciation line of a word that no other test has, whose book brings none. */
@@ -28,7 +30,7 @@ it('shows what the device has, then what has changed since', async () => {
   expect(line()).toBe('暂无音标')
   await seed(`pronunciation:${item.wordId}`, [row('us', '/ˈwɔːtɚ/')])
   let answer: (rows: PronunciationRow[]) => void = () => {}
-  vi.spyOn(cloud, 'getPronunciations').mockReturnValue(
+  vi.mocked(getPronunciations).mockReturnValue(
     new Promise(done => {
       answer = done
     }),
@@ -42,7 +44,7 @@ it('shows what the device has, then what has changed since', async () => {
 it('asks again a minute after a failure, and never again for a word that has none', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { item } = showWord()
-  const asked = vi.spyOn(cloud, 'getPronunciations').mockRejectedValueOnce(new Error('offline')).mockResolvedValue([])
+  const asked = vi.mocked(getPronunciations).mockRejectedValueOnce(new Error('offline')).mockResolvedValue([])
   await ensurePronunciations(item)
   await ensurePronunciations(item)
   expect(asked).toHaveBeenCalledOnce()

@@ -1,4 +1,4 @@
-import { cloud } from '../../cloud/cloud.ts'
+import { getPronunciations } from '../../cloud/content.ts'
 import type { PronunciationRow } from '../../cloud/content-rows.ts'
 import { icon } from '../../core/icons.ts'
 import { content, html, type Markup, put } from '../../core/markup.ts'
@@ -31,7 +31,7 @@ export async function ensurePronunciations(item: StudyItem): Promise<void> {
 
 async function loadPronunciations(wordId: string, item: StudyItem) {
   try {
-    const { record, refresh } = await load(`pronunciation:${wordId}`, () => cloud.getPronunciations(wordId), {
+    const { record, refresh } = await load(`pronunciation:${wordId}`, () => getPronunciations(wordId), {
       version: wordContentVersion,
     })
     pronunciationCache.set(wordId, record.data)

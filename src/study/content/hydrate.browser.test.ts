@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { cloud } from '../../cloud/cloud.ts'
+import { getLearningItemsByIds, getWordStudyDetails } from '../../cloud/content.ts'
 import type { LearningWordRow } from '../../cloud/content-rows.ts'
 import { state } from '../../core/state.ts'
 import { completeInitialLearning } from '../../engine/progress.ts'
@@ -11,6 +11,8 @@ import { openLearner } from '../study.fixture.ts'
 import { studyContentForQueueItem } from './content.ts'
 import { scheduleNextStudyPrefetch } from './warmups.ts'
 
+vi.mock('../../cloud/content.ts', { spy: true })
+
 const notice = () => document.getElementById('toast')?.textContent
 
 beforeEach(async () => {
@@ -19,7 +21,7 @@ beforeEach(async () => {
   setBooks([{ id: 'b4', code: 'cet4', name: '四级词汇' } as never])
 })
 afterEach(() => {
-  vi.restoreAllMocks()
+  vi.resetAllMocks()
 })
 
 /** A word of another book is due. */
@@ -30,7 +32,7 @@ function learnElsewhere(wordId: string) {
 it('reviews words of other books, with content from the backend', async () => {
   learnElsewhere('far')
   const row = { word_id: 'far', lemma: 'remote', raw_meaning: 'adj. 遥远的', wordbook_id: 'b6' } as unknown as LearningWordRow
-  vi.spyOn(cloud, 'getLearningItemsByIds').mockResolvedValue({ words: [row], phrases: [] })
+  vi.mocked(getLearningItemsByIds).mockResolvedValue({ words: [row], phrases: [] })
   await beginStudySession('review')
   expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ word: 'remote', bookId: 'b4', bookName: '四级词汇' })
   expect(state.study.question?.options).toHaveLength(4)
@@ -38,7 +40,7 @@ it('reviews words of other books, with content from the backend', async () => {
 
 it('stays where it is when there is no content to ask for', async () => {
   learnElsewhere('farther')
-  vi.spyOn(cloud, 'getLearningItemsByIds').mockRejectedValue(new TypeError('Failed to fetch'))
+  vi.mocked(getLearningItemsByIds).mockRejectedValue(new TypeError('Failed to fetch'))
   await beginStudySession('review')
   expect(notice()).toBe('到期内容尚未缓存，请联网后重试')
   expect(state).toMatchObject({ route: 'home', study: { session: null } })
@@ -47,7 +49,7 @@ it('stays where it is when there is no content to ask for', async () => {
 it('begins with what is at hand when the backend does not answer', async () => {
   learnElsewhere('silent')
   learnElsewhere('word-3')
-  vi.spyOn(cloud, 'getLearningItemsByIds').mockReturnValue(new Promise(() => {}))
+  vi.mocked(getLearningItemsByIds).mockReturnValue(new Promise(() => {}))
   const { setTimeout: wait } = window
   const patience = vi.spyOn(window, 'setTimeout')
   patience.mockImplementation(((run: () => void, ms = 0) => wait(run, ms === 10_000 ? 50 : ms)) as typeof setTimeout)
@@ -58,8 +60,8 @@ it('begins with what is at hand when the backend does not answer', async () => {
 it('begins without a network with what was fetched while the home page was shown', async () => {
   learnElsewhere('near')
   const row = { word_id: 'near', lemma: 'nearby', raw_meaning: 'adj. 附近的', wordbook_id: 'b4' } as unknown as LearningWordRow
-  const content = vi.spyOn(cloud, 'getLearningItemsByIds').mockResolvedValue({ words: [row], phrases: [] })
-  const details = vi.spyOn(cloud, 'getWordStudyDetails').mockRejectedValue(new TypeError('Failed to fetch'))
+  const content = vi.mocked(getLearningItemsByIds).mockResolvedValue({ words: [row], phrases: [] })
+  const details = vi.mocked(getWordStudyDetails).mockRejectedValue(new TypeError('Failed to fetch'))
   scheduleNextStudyPrefetch()
   await vi.waitFor(() => expect(details.mock.lastCall?.[0], "the day's new words").toHaveLength(3), { timeout: 5000 })
   content.mockRejectedValue(new TypeError('Failed to fetch'))

@@ -1,4 +1,4 @@
-import { cloud } from '../../cloud/cloud.ts'
+import { getLearningItemsByIds, getStudyCandidateItems } from '../../cloud/content.ts'
 import { onLearningReset, state } from '../../core/state.ts'
 import { isFresh, RETRY_DELAY, SCHEMA } from '../../core/store/content-cache.ts'
 import { entityTypeOf, studyItemCacheKey } from '../../engine/items.ts'
@@ -45,7 +45,7 @@ async function fetchOfficialItems(entries: Entries): Promise<StudyItem[]> {
   const idsOf = (type: string) => entries.filter(({ identity }) => identity.type === type).map(({ identity }) => identity.id)
   const [wordIds, phraseIds] = [idsOf('word'), idsOf('phrase')]
   if (wordIds.length + phraseIds.length === 0) return []
-  const { words, phrases } = await cloud.getLearningItemsByIds(wordIds, phraseIds)
+  const { words, phrases } = await getLearningItemsByIds(wordIds, phraseIds)
   const progress = new Map(entries.map(entry => [entry.identity.cacheKey, entry.progress]))
   return [...words.map(wordStudyItemFromRow), ...phrases.map(phraseStudyItemFromRow)].map(item => {
     const studied = progress.get(studyItemCacheKey(item))
@@ -136,8 +136,8 @@ async function fetchCandidates(type: 'word' | 'phrase', due: readonly StudyItem[
   const book = catalogBooks(type).find(published => published.code === code)
   const items =
     type === 'phrase'
-      ? (await cloud.getStudyCandidateItems(type, code)).map(phraseStudyItemFromRow)
-      : (await cloud.getStudyCandidateItems(type, code)).map((row, index) =>
+      ? (await getStudyCandidateItems(type, code)).map(phraseStudyItemFromRow)
+      : (await getStudyCandidateItems(type, code)).map((row, index) =>
           wordStudyItemFromRow({ ...row, wordbook_id: book?.id, book_code: code, book_name: book?.name }, index),
         )
   if (current()) await cacheStudyItems(items)
