@@ -8,13 +8,13 @@ const measure = () =>
     await run('signInLearner({ words: 5000, studied: 20000 })')
     const drawings = await run('timeDrawings(60)')
     const steps: number[] = []
-    for (let i = 0; i < 5; i++) steps.push(...(await run('timeBackgroundSteps()')))
+    for (let i = 0; i < 5; i++) steps.push(...(await run('timeReadingSteps()')))
     const label = 'the home page after an answer, 20,000 words studied'
     return [
       { label: 'its first drawing after a start, when every entry is read', value: drawings[0], limit: 16, unit: 'ms' },
       { label: `${label}, median`, value: within(0.5, drawings), limit: 16, unit: 'ms' },
       { label: `${label}, 95th percentile`, value: within(0.95, drawings), limit: 16, unit: 'ms' },
-      { label: 'longest step of a count in the background', value: within(1, steps), limit: 8, unit: 'ms' },
+      { label: 'longest step of reading all progress after a sync', value: within(1, steps), limit: 8, unit: 'ms' },
     ]
   })
 

@@ -4,9 +4,9 @@ import { normalizeProgress } from '../engine/progress.ts'
 import { DAY_MS } from '../engine/study-day.ts'
 import type { ProgressEntry } from '../engine/types.ts'
 import { setBooks, setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
+import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { wordStudyItemFromRow } from '../learning/study-items.ts'
-import { updateHomeSnapshot } from '../study/plan/home-snapshot.ts'
 import { renderHome } from './home.ts'
 
 /** For tests and measurements: a signed-in learner whose book holds `words`, with `studied` words of all books in the progress. */
@@ -63,29 +63,16 @@ export function timeDrawings(count: number): number[] {
   })
 }
 
-/** For how long each step of a count in the background holds the page, when nothing was read before. */
-export async function timeBackgroundSteps(): Promise<number[]> {
+/** For how long each step of reading all progress holds the page, when nothing was read before. */
+export async function timeReadingSteps(): Promise<number[]> {
   runLearningResets()
   const steps: number[] = []
-  const { port1, port2 } = new MessageChannel()
-  const idle = window.requestIdleCallback
-  let began = 0
-  port1.onmessage = () => steps.push(performance.now() - began)
-  window.requestIdleCallback = (work, options) =>
-    idle.call(
-      window,
-      deadline => {
-        began = performance.now()
-        // Comes when the step has ended.
-        port2.postMessage(null)
-        work(deadline)
-      },
-      options,
-    )
-  const before = state.homeSnapshot
-  updateHomeSnapshot(true)
-  while (state.homeSnapshot === before) await new Promise(resolve => setTimeout(resolve, 5))
-  window.requestIdleCallback = idle
-  port1.close()
+  let began = performance.now()
+  await progressRecordsInSteps(async () => {
+    steps.push(performance.now() - began)
+    await new Promise(resolve => setTimeout(resolve))
+    began = performance.now()
+    return true
+  })
   return steps
 }

@@ -13,7 +13,6 @@ import { saveState } from '../core/store/save.ts'
 import { currentStudyContentByIdentity } from '../learning/item-content.ts'
 import { type DueRecord, historicalDueProgressEntries, reviewActivityStudyDay, reviewHistoryRangeLabel } from '../learning/lists.ts'
 import { hydrateProgressStudyItems } from '../study/content/hydrate.ts'
-import { updateHomeSnapshot } from '../study/plan/home-snapshot.ts'
 
 // The window
 
@@ -44,7 +43,6 @@ export function setReviewHistoryDays(value: unknown) {
   if (study.session && ['review', 'history'].includes(study.session.mode)) {
     Object.assign(study, { session: null, question: null, feedback: null, undo: null, phase: 'QUESTION' } satisfies Partial<typeof study>)
   }
-  updateHomeSnapshot(true)
   saveStudyPreferenceChanges()
   closeDialog()
   render()

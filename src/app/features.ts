@@ -9,7 +9,6 @@ import { renderBooks } from '../library/books-page.ts'
 import { renderQuick } from '../study/browse/quick-page.ts'
 import * as studyCard from '../study/card/card.ts'
 import { scheduleNextStudyPrefetch } from '../study/content/warmups.ts'
-import * as homeSnapshot from '../study/plan/home-snapshot.ts'
 import * as studyTimer from '../study/plan/timer.ts'
 import { studyPage } from '../study/screen/screen.ts'
 import * as flush from '../sync/flush.ts'
@@ -34,4 +33,4 @@ const pages: Features['pages'] = {
   'theme-settings': { draw: renderTheme, leave: cancelPreview },
 }
 
-Object.assign(features, { pages, flush, homeSnapshot, profileRefresh, studyCard, studyTimer } satisfies Partial<Features>)
+Object.assign(features, { pages, flush, profileRefresh, studyCard, studyTimer } satisfies Partial<Features>)

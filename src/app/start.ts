@@ -14,12 +14,11 @@ import { openContentDatabase } from '../core/store/content-cache.ts'
 import { loadState } from '../core/store/load.ts'
 import { saveState } from '../core/store/save.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../core/themes.ts'
-import { libraryStatus, setBooks, setPhraseBooks } from '../learning/current-book.ts'
+import { setBooks, setPhraseBooks } from '../learning/current-book.ts'
 import { processCurrentStudyDay, scheduleStudyDayBoundaryRefresh } from '../learning/study-day.ts'
 import { hydrateLibraryFromCache } from '../library/device-copy.ts'
 import { loadGuestLibrary } from '../library/guest.ts'
 import { hydrateLocalLearningState, localLearningHydrated } from '../study/local-state.ts'
-import { updateHomeSnapshot } from '../study/plan/home-snapshot.ts'
 import { installListeners } from './listeners.ts'
 import { refreshCloudProfileIfNeeded } from './profile-refresh.ts'
 
@@ -37,7 +36,6 @@ export function start() {
   processCurrentStudyDay()
   scheduleStudyDayBoundaryRefresh()
   markStartup('local_session_ready')
-  if (state.homeSnapshot.updatedAt) markStartup('home_snapshot_ready')
   openContentDatabase().then(
     () => markStartup('local_db_ready'),
     () => {},
@@ -104,6 +102,5 @@ async function afterFirstFrame() {
   if (state.cloudProfile && !localLearningHydrated()) {
     await hydrateLocalLearningState().then(render, error => console.warn('Local learning state hydration failed', error))
   }
-  if (libraryStatus === 'ready') updateHomeSnapshot(true)
   if (signedIn()) void refreshCloudProfileIfNeeded({ forceRequest: true })
 }

@@ -14,7 +14,6 @@ export interface Features {
   pages: Record<Route, Page>
   profileRefresh: typeof import('../app/profile-refresh.ts')
   flush: typeof import('../sync/flush.ts')
-  homeSnapshot: typeof import('../study/plan/home-snapshot.ts')
   studyTimer: typeof import('../study/plan/timer.ts')
   studyCard: typeof import('../study/card/card.ts')
 }

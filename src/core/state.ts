@@ -190,17 +190,6 @@ const accountDefaults = () => ({
     daily: {} as Record<string, number>,
     settingsDirty: 0,
   },
-  homeSnapshot: {
-    userId: null as string | null,
-    currentBookId: null as string | null,
-    todayNewCount: 0,
-    todayReviewedCount: 0,
-    pendingReviewCount: 0,
-    learnedCount: 0,
-    masteredCount: 0,
-    weakCount: 0,
-    updatedAt: 0,
-  },
 })
 
 export interface RouteContext {

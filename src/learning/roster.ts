@@ -24,8 +24,6 @@ let items: readonly ProgressRow[] = []
 /** Every key names its item by type and id. */
 let plain = false
 let fixed = false
-/** What is counted now was read a moment ago, and may have changed since: good enough to show, not to be kept. */
-export let countsAsRead = false
 onLearningReset(() => {
   entries = []
   items = []
@@ -37,26 +35,23 @@ export function progressRecords(): readonly ProgressRow[] {
   return items
 }
 
-/** Reads the map once for all that `work` counts, or takes it `asRead` a moment ago; `work` changes no progress. */
-export function countingOnce<Result>(work: () => Result, { asRead = false } = {}): Result {
+/** Reads the map once for all that `work` counts; `work` changes no progress. */
+export function countingOnce<Result>(work: () => Result): Result {
   if (fixed) return work()
-  if (!asRead) progressRecords()
+  progressRecords()
   fixed = true
-  countsAsRead = asRead
   holdProgressStill(true, plain)
   try {
     return work()
   } finally {
     fixed = false
-    countsAsRead = false
     holdProgressStill(false)
   }
 }
 
-/** The same list, read in small steps; null when `pause` said to stop. The next count finds most of the map read. */
-export async function progressRecordsInSteps(pause: () => Promise<boolean>): Promise<readonly ProgressRow[] | null> {
-  for (const _ of reading()) if (!(await pause())) return null
-  return items
+/** Reads the map in small steps, until `pause` says to stop: the next count finds most of it read. */
+export async function progressRecordsInSteps(pause: () => Promise<boolean>): Promise<void> {
+  for (const _ of reading()) if (!(await pause())) return
 }
 
 function rowOf(key: string, progress: ProgressEntry): ProgressRow | null {

@@ -7,7 +7,6 @@ import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { addStudyDays, getCurrentStudyDay, studyDayStart } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
-import { libraryStatus } from './current-book.ts'
 
 /** A timer stands still while the device sleeps: the clock is looked at this often. */
 const LOOK_MS = 60_000
@@ -64,7 +63,6 @@ export function refreshStudyDayOnForeground(time: number = Date.now()): boolean 
   const changed = processCurrentStudyDay(time)
   scheduleStudyDayBoundaryRefresh(time)
   if (!changed) return false
-  if (libraryStatus === 'ready') features.homeSnapshot.updateHomeSnapshot()
   saveState()
   render()
   if (cloud.configured() && cloud.session?.access_token) {

@@ -5,11 +5,9 @@ import { setWebLearningHydratedOwner } from '../core/store/persist.ts'
 import { clone } from '../engine/clone.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { updateContentMark } from '../learning/marks.ts'
-import { countingOnce, progressRecords } from '../learning/roster.ts'
 import { advanceStudyQuestion } from './advance.ts'
 import { answerCurrentQuestion } from './answer.ts'
 import { beginStudySession } from './begin.ts'
-import { startedToday } from './plan/today.ts'
 import { currentStudyItem } from './session.ts'
 import { openLearner, reopen, tap } from './study.fixture.ts'
 
@@ -46,16 +44,6 @@ it('has the answer on the device before its feedback is shown', async () => {
   await reopen()
   expect(state.study).toMatchObject({ phase: 'FEEDBACK', feedback, session: { pendingAdvance: true, answeredItems: 1 } })
   expect(dailyRecord()).toMatchObject({ newLearned: 1, totalActions: 1 })
-})
-
-it('is counted for good only from what is known now', async () => {
-  await tap(false)
-  const { progress } = state
-  state.progress = {}
-  progressRecords()
-  state.progress = progress
-  countingOnce(startedToday, { asRead: true })
-  expect(dailyRecord().newLearned).toBe(1)
 })
 
 it('puts everything back when the answer can not be stored, except what others have added', async () => {

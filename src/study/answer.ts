@@ -20,7 +20,6 @@ import { studyContentById, studyContentForQueueItem } from './content/content.ts
 import { hydrateLocalLearningState, localLearningHydrated } from './local-state.ts'
 import { advanceAfterManualMaster } from './mastery.ts'
 import { todayNewWords } from './plan/allocation.ts'
-import { updateHomeSnapshot } from './plan/home-snapshot.ts'
 import { studyingSince } from './plan/timer.ts'
 import { distractorKey } from './question.ts'
 import { currentStudyItem, ensureStudySession, recordReviewTaskAnswer } from './session.ts'
@@ -155,7 +154,6 @@ async function answer(asked: Asked) {
     return
   }
   scheduleCloudSync()
-  updateHomeSnapshot(true)
   try {
     showFeedback(stored, asked.correct)
   } catch (error) {

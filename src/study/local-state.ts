@@ -188,7 +188,7 @@ function take(stored: StoredLearning, changes: StoreChanges) {
 async function startAnew(ownerId: string) {
   setWebLearningHydratedOwner(null)
   runLearningResets()
-  const { progress, activity, dailyPlans, marks, pendingSync, study, homeSnapshot } = defaultState()
+  const { progress, activity, dailyPlans, marks, pendingSync, study } = defaultState()
   const { events, settingsDirty } = state.pendingSync
   Object.assign(state, {
     progress,
@@ -196,7 +196,6 @@ async function startAnew(ownerId: string) {
     dailyPlans,
     marks,
     study,
-    homeSnapshot,
     pendingSync: { ...pendingSync, events, settingsDirty },
   })
   // As from a small start-up copy that is older than the store.

@@ -13,7 +13,6 @@ import { currentBook, currentBookCode } from '../learning/current-book.ts'
 import { markFor, updateContentMark } from '../learning/marks.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { progressFor, progressKeyOf, progressStateKey, wordIdOf, wordKeyOf } from '../learning/progress.ts'
-import { updateHomeSnapshot } from './plan/home-snapshot.ts'
 import { markNaturalBookCompletion } from './screen/completion.ts'
 
 type Study = State['study']
@@ -117,7 +116,6 @@ export function toggleManualMaster(item: StudyItem | null | undefined, { desired
     recordStatusEvent(item, previous?.status ?? null, 'mastered', true, now)
     leaveSessions()
   } else recordStatusEvent(item, 'mastered', entry.status as LearningStatus, false, now)
-  updateHomeSnapshot(true)
   saveState()
   scheduleCloudSync()
   return marking

@@ -11,14 +11,12 @@ import type { StudyItem } from '../engine/types.ts'
 import { setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
 import { answerCurrentQuestion } from './answer.ts'
 import { hydrateLocalLearningState } from './local-state.ts'
-import * as homeSnapshot from './plan/home-snapshot.ts'
 import { studyPage } from './screen/screen.ts'
 
 /** A signed-in learner with an empty history and a book of made-up words, on the home page. */
 export async function openLearner({ owner = 'ann', words = 40, dailyNew = 3, book = sampleBook(words) as StudyItem[] } = {}) {
   localStorage.clear()
   openTestPage({ study: studyPage })
-  features.homeSnapshot = homeSnapshot
   // Nothing is sent.
   features.flush = { async flushCloudSync() {} } as unknown as typeof features.flush
   setWebLearningHydratedOwner(null)

@@ -259,9 +259,9 @@ async function rebuild(
 }
 
 function forgetHistory() {
-  const { progress, activity, dailyPlans, marks, study, homeSnapshot, pendingSync } = defaultState()
+  const { progress, activity, dailyPlans, marks, study, pendingSync } = defaultState()
   const { events, settingsDirty } = state.pendingSync
-  Object.assign(state, { progress, activity, dailyPlans, marks, study, homeSnapshot } satisfies Partial<State>)
+  Object.assign(state, { progress, activity, dailyPlans, marks, study } satisfies Partial<State>)
   state.pendingSync = { ...pendingSync, events, settingsDirty }
   if (state.route === 'study') state.route = 'books'
   processCurrentStudyDay()

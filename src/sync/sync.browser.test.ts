@@ -13,7 +13,6 @@ import type { LearningEvent } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { persistLearningTransaction } from '../study/commit.ts'
 import { hydrateLocalLearningState } from '../study/local-state.ts'
-import * as homeSnapshot from '../study/plan/home-snapshot.ts'
 import { setTodayTarget } from '../study/plan/today.ts'
 import { recordAnswer } from './answers.fixture.ts'
 import { flushCloudSync } from './flush.ts'
@@ -55,7 +54,6 @@ const today = async (account: Account) => (await stored<Record<string, number>>(
 beforeEach(() => {
   localStorage.clear()
   openTestPage()
-  features.homeSnapshot = homeSnapshot
   // Nothing is sent by itself.
   features.flush = { async flushCloudSync() {} }
 })

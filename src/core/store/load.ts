@@ -116,7 +116,6 @@ export function stateFrom(saved: Loose): State {
     marks: { words: record(marks.words), phrases: record(marks.phrases), unmatched: record(marks.unmatched) },
     dailyPlans: record<number>(saved.dailyPlans),
     pendingSync: pendingFrom(record(saved.pendingSync), activity, settings.updatedAt),
-    homeSnapshot: { ...defaults.homeSnapshot, ...record(saved.homeSnapshot) },
     ui: uiFrom(record(saved.ui), defaults.ui),
   }
 }

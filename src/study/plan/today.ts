@@ -11,7 +11,7 @@ import { dailyRecord } from '../../learning/daily-record.ts'
 import { allDueProgressEntries, type DueRecord } from '../../learning/lists.ts'
 import { isProgressManuallyMastered } from '../../learning/mastery.ts'
 import { type ProgressIdentity, progressFor } from '../../learning/progress.ts'
-import { countingOnce, countsAsRead, progressRecords } from '../../learning/roster.ts'
+import { countingOnce, progressRecords } from '../../learning/roster.ts'
 import { currentStudyDay, processedStudyDay } from '../../learning/study-day.ts'
 import { todayNewWords } from './allocation.ts'
 
@@ -34,7 +34,7 @@ export function progressNewCountForStudyDay(day: StudyDay = currentStudyDay()): 
     if (row.started >= start && row.started < end) (row.identity.type === 'phrase' ? phrases : words).add(listedId(row.identity))
   }
   // The counters follow the progress once everything that other devices did is here. Before that they could only lose.
-  if (day === currentStudyDay() && progressIsWhole() && !countsAsRead) {
+  if (day === currentStudyDay() && progressIsWhole()) {
     const record = dailyRecord(day)
     record.newWordIds = [...words]
     record.newPhraseIds = [...phrases]
