@@ -5,6 +5,8 @@ export interface Configuration {
   publishableKey?: string
   /** Older name of the publishable key. */
   anonKey?: string
+  /** Where favourites, notes and reports go: the function `private-library` of the backend, unless it runs elsewhere. */
+  privateLibraryUrl?: string
   legal?: Partial<Legal>
 }
 
@@ -18,6 +20,9 @@ export interface Legal {
 }
 
 export const QUILLORA_SUPABASE: Configuration = (globalThis as { QUILLORA_SUPABASE?: Configuration }).QUILLORA_SUPABASE ?? {}
+
+export const privateLibraryUrl = ({ url, privateLibraryUrl }: Configuration = QUILLORA_SUPABASE) =>
+  (privateLibraryUrl ?? (url ? `${url.replace(/\/+$/, '')}/functions/v1/private-library` : '')).replace(/\/+$/, '')
 
 const LEGAL_VERSION = '2026-10-15-r3'
 

@@ -1,27 +1,7 @@
-export interface Env {
-  SUPABASE_URL: string
-  SUPABASE_ANON_KEY: string
-  SUPABASE_SERVICE_ROLE_KEY: string
-}
+import { type Env, openHeaders, Refusal } from '../_shared/answers.ts'
 
-const headers = {
-  'Access-Control-Allow-Origin': '*',
-  'Access-Control-Allow-Headers': 'apikey, authorization, content-type, x-client-info',
-  'Access-Control-Allow-Methods': 'POST, OPTIONS',
-  'Cache-Control': 'no-store',
-}
+const headers = openHeaders('POST')
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
-
-/** What the person is told, and the status that goes with it. */
-class Refusal extends Error {
-  readonly status: number
-  readonly code: string | undefined
-  constructor(status: number, message: string, code?: string) {
-    super(message)
-    this.status = status
-    this.code = code
-  }
-}
 
 /** Deletes the caller's account, or another one for an administrator, after the caller's password. */
 export default async function accountManagement(request: Request, env: Env): Promise<Response> {

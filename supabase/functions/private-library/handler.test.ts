@@ -1,0 +1,124 @@
+import { beforeAll, expect, inject, test } from 'vitest'
+import { type Account, makeAccount } from '../../../tests/accounts.ts'
+
+type Row = Record<string, never>
+interface Reply {
+  status: number
+  item: Row
+  items: Row[]
+  [field: string]: unknown
+}
+
+const id = () => crypto.randomUUID()
+const word = (name: string) => ({ content_type: 'word', target_key: name, display_text: name })
+
+async function send(who: Account | null, method: string, path: string, body?: object): Promise<Reply> {
+  const answer = await fetch(`${inject('backendUrl')}/functions/v1/private-library/v1/${path}`, {
+    method,
+    headers: { ...(who && { Authorization: `Bearer ${who.session.access_token}` }), 'Content-Type': 'application/json' },
+    body: body && JSON.stringify({ operation_id: id(), ...body }),
+  })
+  return { ...(await answer.json()), status: answer.status }
+}
+
+let ann: Account
+let bob: Account
+let admin: Account
+beforeAll(async () => {
+  ;[ann, bob, admin] = await Promise.all([makeAccount(), makeAccount(), makeAccount('admin')])
+})
+
+test('favourites move between books, and a removed one stays as a removal', async () => {
+  const { items, default_book_id: standard } = await send(ann, 'GET', 'wordbooks')
+  expect(items).toMatchObject([{ id: standard, name: '收藏单词', is_system: true, is_default: true, deleted: false }])
+  const book = id()
+  const made = { id: book, name: ' 考前 ', operation_id: id() }
+  for (const _ of [1, 2])
+    expect(await send(ann, 'POST', 'wordbooks', made)).toMatchObject({ status: 200, item: { id: book, name: '考前' } })
+  expect(await send(ann, 'POST', 'wordbooks', { id: id(), name: '考前' })).toMatchObject({ status: 400, message: '已存在同名单词本' })
+
+  const change = (action: string, more: object = {}) => send(ann, 'PUT', 'favorites/membership', { ...word('apple'), action, ...more })
+  const once = { operation_id: id() }
+  const first = await change('add', once)
+  expect(first.item).toMatchObject({ is_favorite: true, books: [standard], display_text: 'apple' })
+  expect((await change('add', { book_id: book, remove_default: true })).item).toMatchObject({ books: [book] })
+  // An answer that was lost is asked for again: nothing happens twice.
+  expect((await change('add', once)).item).toMatchObject({ books: [book] })
+  expect(await change('add', { book_id: id() })).toMatchObject({ status: 404, error: 'INVALID_BOOK' })
+
+  expect((await send(ann, 'PUT', 'wordbooks/default', { book_id: book })).default_book_id).toBe(book)
+  expect((await send(ann, 'PATCH', `wordbooks/${book}`, { deleted: true })).item).toMatchObject({ deleted: true, is_default: false })
+  expect((await send(ann, 'PATCH', `wordbooks/${book}`, { name: 'x' })).item).toMatchObject({ deleted: true, name: '考前' })
+  const all = await send(ann, 'GET', 'favorites?limit=1')
+  expect(all.items).toMatchObject([{ target_key: 'apple', is_favorite: false, books: [] }])
+  expect(await send(ann, 'GET', `favorites?limit=1&cursor=${all.cursor}`)).toMatchObject({ items: [], cursor: null })
+  expect((await send(ann, 'GET', 'wordbooks')).default_book_id).toBe(standard)
+  const orders = [first.item, all.items[0]].map(item => (item as unknown as { updated_at: string }).updated_at)
+  expect(orders[0]! < orders[1]!).toBe(true)
+
+  expect((await send(bob, 'GET', 'favorites')).items).toEqual([])
+  expect((await send(bob, 'PATCH', `wordbooks/${standard}`, { name: 'x' })).status).toBe(404)
+  expect((await send(null, 'GET', 'favorites')).status).toBe(401)
+})
+
+test('a note is saved only on the version that it was built on', async () => {
+  const save = (text: string, base_version: unknown, more: object = {}) =>
+    send(ann, 'PUT', 'notes/item', { ...word('note'), meaning_zh: '笔记', text, base_version, ...more })
+  expect((await send(ann, 'GET', 'notes/item?content_type=word&target_key=note')).item).toMatchObject({ text: '', version: null })
+  const operation_id = id()
+  for (const _ of [1, 2]) expect((await save('100%', null, { operation_id })).item).toMatchObject({ text: '100%', version: operation_id })
+  expect(await save('other', null)).toMatchObject({ status: 409, error: 'NOTE_VERSION_CONFLICT', remote: { text: '100%' } })
+  expect((await save('𝒳'.repeat(1000), operation_id)).status).toBe(200)
+  expect((await save('𝒳'.repeat(1001), operation_id)).status).toBe(400)
+  await send(ann, 'PUT', 'notes/item', { ...word('percent'), text: '50% off' })
+  const found = async (query: string) => (await send(ann, 'GET', `notes?${query}`)).items.map((note: Row) => note.target_key)
+  expect(await found('')).toEqual(['percent', 'note'])
+  expect(await found('q=%25')).toEqual(['percent'])
+  const page = await send(ann, 'GET', 'notes?limit=1')
+  expect(await found(`limit=1&cursor=${encodeURIComponent(String(page.cursor))}`)).toEqual(['note'])
+  expect((await send(bob, 'GET', 'notes')).items).toEqual([])
+})
+
+test('practice of a book goes on from its newest revision only', async () => {
+  const { default_book_id: book } = await send(ann, 'GET', 'wordbooks')
+  const path = `wordbooks/${book}/practice`
+  expect(await send(ann, 'GET', path)).toMatchObject({ status: 200, state: null, revision: 0 })
+  const first = { state: { index: 1 }, revision: 0, operation_id: id() }
+  for (const _ of [1, 2]) expect(await send(ann, 'PUT', path, first)).toMatchObject({ revision: 1 })
+  expect(await send(ann, 'PUT', path, { state: { index: 2 }, revision: 0 })).toMatchObject({ status: 409, error: 'PRACTICE_CONFLICT' })
+  expect((await send(bob, 'GET', path)).status).toBe(404)
+})
+
+test('a report is answered by an administrator', async () => {
+  const operation_id = id()
+  const report = { operation_id, word_id: 'no id', word_text: 'apple', feedback_type: 'wrong_meaning', word_snapshot: { word: 'apple' } }
+  for (const _ of [1, 2]) expect((await send(ann, 'POST', 'feedback', report)).item).toMatchObject({ id: operation_id, status: 'pending' })
+  expect((await send(ann, 'GET', 'admin/feedback')).status).toBe(403)
+  expect((await send(admin, 'GET', 'admin/feedback')).items).toContainEqual(expect.objectContaining({ id: operation_id }))
+  const answer = { status: 'resolved', admin_note: '已更正' }
+  expect((await send(ann, 'PATCH', `admin/feedback/${ann.id}/${operation_id}`, answer)).status).toBe(403)
+  expect((await send(admin, 'PATCH', `admin/feedback/${ann.id}/${operation_id}`, answer)).item).toMatchObject({ handled_by: admin.id })
+  expect((await send(ann, 'GET', 'feedback')).items).toMatchObject([answer])
+  expect((await send(ann, 'POST', 'legacy-feedback', { ids: [operation_id], admin: false })).items).toHaveLength(1)
+})
+
+test('requests that are too large or make no sense change nothing', async () => {
+  expect((await send(ann, 'PATCH', 'settings', { rich_wordbook_prompt: '提示' })).settings).toEqual({ rich_wordbook_prompt: '提示' })
+  expect((await send(ann, 'PUT', 'favorites/membership', { ...word('x'), padding: 'x'.repeat(70_000) })).status).toBe(413)
+  expect((await send(ann, 'PUT', 'favorites/membership', { action: 'add' })).status).toBe(400)
+  expect((await send(ann, 'GET', `rich/${id()}`)).status).toBe(404)
+  expect((await send(ann, 'GET', 'nothing')).status).toBe(404)
+  const old = {
+    books: [],
+    items: [
+      { ...word('old'), books: [] },
+      { ...word('apple'), books: [] },
+    ],
+  }
+  expect((await send(ann, 'POST', 'legacy/favorites', old)).status).toBe(200)
+  const kept = (await send(ann, 'GET', 'favorites')).items.map((item: Row) => [item.target_key, item.is_favorite])
+  expect(kept).toEqual([
+    ['apple', false],
+    ['old', true],
+  ])
+})
