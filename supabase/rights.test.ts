@@ -62,7 +62,14 @@ insert into report_teacher_notes (student_id, teacher_id, report_type, period_st
 insert into vocabulary_test_sessions (user_id, test_type, status, algorithm_version) values ('$owner', 'x', 'completed', '1');
 insert into word_error_reports (user_id, word_text, feedback_type, handled_by) values ('$owner', 'apple', 'other', '$admin');
 insert into personal_wordbooks (id, owner_id, name) values ('$1', '$owner', 'Mine');
-insert into personal_wordbook_items (wordbook_id, word_id, owner_id) values ('$1', '$1', '$owner');`
+insert into personal_wordbook_items (wordbook_id, word_id, owner_id) values ('$1', '$1', '$owner');
+insert into library_books (id, owner_id, name) values ('$1', '$owner', 'Mine');
+insert into library_favorites (owner_id, content_type, target_key) values ('$owner', 'word', 'apple');
+insert into library_notes (owner_id, content_type, target_key, text, version) values ('$owner', 'word', 'apple', 'x', '$1');
+insert into library_practice values ('$1', '{}', 1, '$1');
+insert into library_settings values ('$owner', 'x');
+insert into library_documents (revision_id, document) values ('$1', '{}');
+insert into library_operations (owner_id, operation_id) values ('$owner', '$1');`
 
 const everybody = 'stranger owner teacher rival admin'
 /** Who may read, add, change and remove the row above. Tables that stand nowhere here fail the test. */
@@ -91,7 +98,8 @@ const rights: [tables: string, read: string, add?: string, change?: string, remo
   ['word_error_reports', 'owner admin', 'owner', 'admin'],
   [
     `teacher_invitations teacher_invitation_attempts legal_acceptances account_deletion_jobs account_password_tries user_wordbook_revision_items
-    study_daily_batches learning_history_resets`,
+    study_daily_batches learning_history_resets
+    library_books library_favorites library_notes library_practice library_settings library_documents library_operations`,
     '',
   ],
 ]
