@@ -3,6 +3,8 @@ import { expect, test } from 'vitest'
 import { sensesAreTooSimilar } from '../src/engine/meaning.ts'
 import { generateQuestion, seededRandom } from '../src/engine/question.ts'
 import { isKnownPronunciation } from './cmu.ts'
+import { readDictionary } from './dictionary.ts'
+import { partsOf } from './dictionary-words.ts'
 import { guestFiles } from './guest-library.ts'
 import { readBook, readLists } from './lists.ts'
 import { readGroups, relationsFile } from './relations.ts'
@@ -134,4 +136,27 @@ test('near-synonyms are told apart for each of them, other mix-ups apart from th
   ])
   expect(read('v.\nwander 飞行 | 错').faults).toMatchObject([{ line: 2, reason: expect.stringContaining("don't teach “wander”") }])
   expect(readGroups(readFileSync(new URL('synonyms.txt', import.meta.url), 'utf8'), books).faults).toEqual([])
+})
+
+test.each([
+  ['abandon | əˈbændən | v. 放弃；抛弃 n. 放纵\ngive up | | phr. 放弃', undefined],
+  ['abandon | əˈbændən', 'not “word'],
+  ['abandon | əˈbændən | adv. 放弃', 'is no “adv.”'],
+  ['abandon | əbændən | v. 放弃', 'no main stress'],
+  ['abandon | əˈbændən | v. 放弃；放弃', 'stands twice'],
+  ['abandon | əˈbændən | v. give up', 'no Chinese'],
+  ['abandon | əˈbændən | v. 放弃，抛弃；', 'no Chinese'],
+  ['March | | n. 三月\nmarch | | n. 行军', 'in line 1 already'],
+])('a dictionary entry that can’t be right is refused: %#', (text, reason) => {
+  const { faults } = readDictionary(text, partsOf)
+  expect(faults[0]?.reason ?? '').toContain(reason ?? '')
+  expect(faults.length > 0).toBe(!!reason)
+})
+
+test('the dictionary is right and large enough', () => {
+  const { entries, faults } = readDictionary(readFileSync(new URL('dictionary.txt', import.meta.url), 'utf8'), partsOf)
+  expect(faults).toEqual([])
+  const phrases = entries.filter(({ word }) => word.includes(' '))
+  expect(phrases.length).toBeGreaterThan(1000)
+  expect(entries.length - phrases.length).toBeGreaterThan(5000)
 })

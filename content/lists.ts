@@ -33,7 +33,7 @@ export type Entry = {
 export type Book = { code: string; kind: 'word' | 'phrase'; about: Record<string, string>; entries: Entry[] }
 export type Fault = { line: number; reason: string }
 
-const posNames = 'n v vt vi adj adv prep conj pron num art int aux det'.split(' ')
+export const posNames = 'n v vt vi adj adv prep conj pron num art int aux det'.split(' ')
 const posRun = new RegExp(`^((?:${posNames.join('|')})\\.(?:/(?:${posNames.join('|')})\\.)*) +(.+)$`)
 const chinese = /\p{Script=Han}/u
 const english = /^[A-Za-z][A-Za-z'’.-]*(?: [A-Za-z'’.-]+)*$/

@@ -1,0 +1,159 @@
+import { dictionary } from 'cmu-pronouncing-dictionary'
+
+const known = dictionary as Record<string, string>
+
+const consonants: Record<string, string> = {
+  ...{ B: 'b', CH: 'tʃ', D: 'd', DH: 'ð', F: 'f', G: 'ɡ', HH: 'h', JH: 'dʒ', K: 'k', L: 'l', M: 'm', N: 'n', NG: 'ŋ', P: 'p', R: 'r' },
+  ...{ S: 's', SH: 'ʃ', T: 't', TH: 'θ', V: 'v', W: 'w', Y: 'j', Z: 'z', ZH: 'ʒ' },
+}
+const vowels: Record<string, string> = {
+  ...{ AA: 'ɑː', AE: 'æ', AH: 'ʌ', AO: 'ɔː', AW: 'aʊ', AY: 'aɪ', EH: 'e', ER: 'ɜːr', EY: 'eɪ', IH: 'ɪ', IY: 'iː', OW: 'oʊ', OY: 'ɔɪ' },
+  ...{ UH: 'ʊ', UW: 'uː' },
+}
+
+/** Groups of consonants with which an English syllable can begin. */
+const onsets = new Set(
+  'pl pr bl br tr tw dr dw kl kr kw ɡl ɡr ɡw fl fr θr θw ʃr sp st sk sm sn sl sw spl spr str skr skw pj bj fj vj mj kj ɡj hj spj skj'.split(
+    ' ',
+  ),
+)
+
+type Sound = { sign: string; vowel: boolean; stress: number }
+
+function sounds(word: string, entry: string): Sound[] {
+  const names = entry.split(' ')
+  const letters = word.replace(/(?<=[^aeiouy])e(?=s?$)/, '').match(/[aeiouy]+/g) ?? []
+  const aligned = letters.length === names.filter(name => /\d/.test(name)).length
+  let syllable = -1
+  return names.flatMap((name, at): Sound | Sound[] => {
+    const sound = name.replace(/\d/, '')
+    if (sound in consonants) return { sign: consonants[sound]!, vowel: false, stress: 0 }
+    syllable++
+    const stress = Number(name.at(-1))
+    const [before = '', next = ''] = [names[at - 1], names[at + 1]]
+    const rest = names.slice(at + 1).join(' ')
+    let sign = vowels[sound]!
+    if (sound === 'IY' && (next === 'R' || (!stress && at === 1 && /^[rdbp]e[^aeiou]/.test(word)))) sign = 'ɪ'
+    else if (sound === 'IY' && stress !== 1 && (/^[ZD]?$/.test(rest) || /\d/.test(next))) sign = 'i'
+    if (sound === 'AY' && next === 'R') sign = 'aɪə'
+    if (!stress) {
+      if (sound === 'ER' && /\d/.test(next)) return [...sounds('', 'AH0'), ...sounds('', 'R')]
+      if (sound === 'ER') sign = 'ər'
+      if (sound === 'UW' && /\d/.test(next)) sign = 'u'
+      if (sound === 'EH' && !at && /^e[nmx]/.test(word)) sign = 'ɪ'
+      if (sound === 'AH') {
+        const letter = aligned ? letters[syllable]! : ''
+        if (!at && /^u[np]/.test(word)) sign = 'ʌ'
+        else if (before === 'Y' && next !== 'R' && letter === 'u') sign = 'u'
+        else if (rest === 'L' && !/^(?:[LRWY]|NG|.*\d)$/.test(before)) sign = ''
+        else if (/^N (?:T|S)$|^N S IY0$/.test(rest) && /^(?:SH|S|Z)$/.test(before)) sign = ''
+        else if (rest === 'N' && (/^(?:SH|ZH|S|Z)$/.test(before) || (/^[TD]$/.test(before) && /[\dR]$/.test(names[at - 2] ?? ''))))
+          sign = ''
+        else sign = isShortI(word, at, rest, letter) ? 'ɪ' : 'ə'
+      }
+    }
+    return { sign, vowel: true, stress }
+  })
+}
+
+/** The dictionary writes the weak vowels of “village”, “return” and “wanted” like that of “about”. */
+const isShortI = (word: string, at: number, rest: string, letter: string) =>
+  (/^[iy]$/.test(letter) && !/^(?:B|L|T IY0$)/.test(rest)) ||
+  (at === 1 && /^(?:re|de|be)/.test(word)) ||
+  (at === 2 && word.startsWith('pre')) ||
+  (rest === 'JH' && word.endsWith('ge')) ||
+  (rest === 'D' && word.endsWith('ed')) ||
+  (rest === 'Z' && word.endsWith('es')) ||
+  (rest === 'T' && word.endsWith('et')) ||
+  (rest === 'S T' && word.endsWith('est'))
+
+/** The stress marks stand before their syllables; a word of one syllable has none, and secondary stress is marked before the main one only. */
+function withStress(signs: Sound[]): string {
+  const main = signs.findIndex(sound => sound.stress === 1)
+  const marks = new Map<number, string>()
+  if (signs.filter(sound => sound.vowel).length > 1 || signs.some(sound => sound.sign === 'aɪə')) {
+    signs.forEach(({ vowel, stress }, at) => {
+      if (!vowel || !stress || at > main) return
+      let start = at
+      const onset = (from: number) =>
+        signs
+          .slice(from, at)
+          .map(sound => sound.sign)
+          .join('')
+      if (stress === 2 && !signs.slice(at + 1, main).some(sound => sound.vowel)) return
+      while (start && !signs[start - 1]!.vowel && onset(start - 1) !== 'ŋ' && (start === at || onsets.has(onset(start - 1)))) start--
+      if (!signs.slice(0, start).some(sound => sound.vowel)) start = 0
+      marks.set(start, stress === 1 ? 'ˈ' : 'ˌ')
+    })
+  }
+  return signs.map(({ sign }, at) => (marks.get(at) ?? '') + sign).join('')
+}
+
+const endings: [string, string[], string][] = [
+  ['ically', ['ic', 'ical'], 'ɪkli'],
+  ['ably', ['able'], 'əbli'],
+  ['ibly', ['ible'], 'əbli'],
+  ['ly', ['', 'le'], 'li'],
+  ['ness', [''], 'nəs'],
+  ['less', [''], 'ləs'],
+  ['ment', [''], 'mənt'],
+  ['ful', [''], 'fəl'],
+  ['able', ['', 'e'], 'əbəl'],
+  ['ism', ['', 'e'], 'ɪzəm'],
+  ['ist', ['', 'e'], 'ɪst'],
+  ['ish', ['', 'e'], 'ɪʃ'],
+  ['ing', ['', 'e'], 'ɪŋ'],
+  ['er', ['', 'e'], 'ər'],
+  ['or', ['', 'e'], 'ər'],
+  ['y', ['', 'e'], 'i'],
+  ['en', [''], 'ən'],
+  ['ship', [''], 'ʃɪp'],
+]
+/** The end of a word's sounds that an ending takes the place of. */
+const overlap: Record<string, RegExp> = { ically: /ɪk(?:ə?l)?$/, ably: /ə?bə?l$/, ibly: /ə?bə?l$/, ly: /(?<=[^ɪ])l$/ }
+const beginnings: Record<string, string> = {
+  ...{ un: 'ʌn', non: 'nɑːn', re: 'riː', dis: 'dɪs', mis: 'mɪs', in: 'ɪn', im: 'ɪm', over: 'ˌoʊvər', under: 'ˌʌndər', out: 'ˌaʊt' },
+  ...{ anti: 'ˌænti', inter: 'ˌɪntər', super: 'ˌsuːpər', counter: 'ˌkaʊntər' },
+}
+
+/**
+ * The American pronunciation of a word, as the CMU dictionary has it or as its parts give it. Of a word that is stressed
+ * differently as a noun and as a verb, that of its first part of speech. Nothing where neither is known.
+ */
+export function pronounce(word: string, part = '', isWord = (text: string) => text in known): string {
+  const text = word.toLowerCase()
+  const entries = ['', '(2)', '(3)', '(4)'].flatMap(number => known[text + number]?.match(/.*1.*/) ?? []).map(entry => sounds(text, entry))
+  if (entries.length) {
+    const stressAt = (signs: Sound[]) => signs.filter(sound => sound.vowel).findIndex(sound => sound.stress === 1)
+    const size = (signs: Sound[]) => signs.filter(sound => sound.vowel).length
+    const same = entries.filter(signs => size(signs) === size(entries[0]!))
+    if (part === 'n') same.sort((a, b) => stressAt(a) - stressAt(b))
+    if (part === 'v') same.sort((a, b) => stressAt(b) - stressAt(a))
+    return withStress(same[0]!)
+  }
+  return fromParts(text, text => text in known && isWord(text))
+}
+
+function fromParts(word: string, isWord: (text: string) => boolean): string {
+  for (const [ending, bases, sound] of endings) {
+    if (!word.endsWith(ending) || word.length < ending.length + 3) continue
+    const stem = word.slice(0, -ending.length)
+    for (const base of [...bases.map(base => stem + base), stem.replace(/i$/, 'y'), stem.replace(/(.)\1$/, '$1')]) {
+      const ipa = isWord(base) && pronounce(base)
+      if (ipa) return stressed(ipa.replace(overlap[ending] ?? /$^/, '')) + sound
+    }
+  }
+  for (const [beginning, sound] of Object.entries(beginnings)) {
+    const base = word.startsWith(beginning) ? word.slice(beginning.length) : ''
+    const ipa =
+      base.length > 2 && (isWord(base) ? pronounce(base) : endings.some(([ending]) => base.endsWith(ending)) && fromParts(base, isWord))
+    if (ipa) return sound + stressed(ipa)
+  }
+  for (let at = word.length - 3; at > 2; at--) {
+    const [first, second] = [word.slice(0, at), word.slice(at)]
+    if (isWord(first) && isWord(second)) return stressed(pronounce(first)) + pronounce(second).replace(/[ˈˌ]/g, '')
+  }
+  return ''
+}
+
+const stressed = (ipa: string) => (ipa.includes('ˈ') ? ipa : `ˈ${ipa}`)
