@@ -19,7 +19,7 @@ import { prepareStudyOptions } from '../study/question.ts'
 /** What the page tells; numbers and short texts only. */
 interface Figures {
   book: BookMetrics
-  task: Omit<TodayTaskMetrics, 'daily'>
+  task: TodayTaskMetrics
   bookTitle: string
   badge: string
   weakCount: number
@@ -70,10 +70,9 @@ function countFigures(): Figures {
   const allDue = unfilteredDueProgressEntries()
   const inWindow = reviewWindow()
   const due = allDue.filter(({ progress }) => inWindow(progress))
-  const { daily, ...task } = todayTaskMetrics({ due, book })
   return {
     book,
-    task,
+    task: todayTaskMetrics({ due, book }),
     bookTitle: currentBookTitle(),
     badge: bookBadge(),
     weakCount: allWeakProgressEntries().length,

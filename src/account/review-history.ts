@@ -11,7 +11,8 @@ import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { currentStudyContentByIdentity } from '../learning/item-content.ts'
-import { type DueRecord, historicalDueProgressEntries, reviewActivityStudyDay, reviewHistoryRangeLabel } from '../learning/lists.ts'
+import { historicalDueProgressEntries, reviewActivityStudyDay, reviewHistoryRangeLabel } from '../learning/lists.ts'
+import type { ProgressEntryRecord } from '../learning/progress.ts'
 import { hydrateProgressStudyItems } from '../study/content/hydrate.ts'
 
 // The window
@@ -54,7 +55,7 @@ export function setReviewHistoryDays(value: unknown) {
 const PAGE_SIZE = 40
 const drawing = latest()
 
-const contentOf = ({ identity: { type, id }, progress }: DueRecord) => currentStudyContentByIdentity(type, id, progress)
+const contentOf = ({ identity: { type, id }, progress }: ProgressEntryRecord) => currentStudyContentByIdentity(type, id, progress)
 
 /** The due items outside the window. What a page's items mean is loaded when it is shown. */
 export async function renderReviewBacklog(): Promise<void> {
@@ -85,7 +86,7 @@ export async function renderReviewBacklog(): Promise<void> {
 const FAILURE = html`<p class="muted" role="alert">部分词条资料暂不可用，请联网后重试。
   <button class="button text compact" type="button" data-action="retry-review-backlog">重试</button></p>`
 
-const backlogMarkup = (total: number, entries: readonly DueRecord[], pages: number, status: Markup | false): Markup =>
+const backlogMarkup = (total: number, entries: readonly ProgressEntryRecord[], pages: number, status: Markup | false): Markup =>
   html`<header class="page-head"><h1 class="page-title">历史积压</h1><p>${total} 个范围外的到期词</p></header>
     <div class="backlog"><section class="card summary">
       <b>当前主复习：${reviewHistoryRangeLabel()}</b>
@@ -99,7 +100,7 @@ const emptyMarkup = () =>
     state.settings.reviewHistoryDays === 0 ? '已选择不限制，全部到期词都已纳入主复习' : '暂无历史积压'
   }</b></div>`
 
-function listMarkup(entries: readonly DueRecord[], pages: number, status: Markup | false): Markup {
+function listMarkup(entries: readonly ProgressEntryRecord[], pages: number, status: Markup | false): Markup {
   const page = state.ui.reviewBacklogPage
   const turn = (to: number, label: string) =>
     html`<button class="button secondary compact" type="button" data-review-backlog-page="${to}" ${(to < 0 || to >= pages) && html`disabled`}>${label}</button>`
@@ -109,7 +110,7 @@ function listMarkup(entries: readonly DueRecord[], pages: number, status: Markup
     ${pages > 1 && html`<nav class="pager" aria-label="分页">${turn(page - 1, '上一页')}<span>${page + 1} / ${pages}</span>${turn(page + 1, '下一页')}</nav>`}`
 }
 
-function entryMarkup(record: DueRecord): Markup {
+function entryMarkup(record: ProgressEntryRecord): Markup {
   const item = contentOf(record)
   return html`<div class="row">
     <div class="label">

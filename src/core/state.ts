@@ -163,9 +163,6 @@ const accountDefaults = () => ({
     detailViewedAt: 0,
     originRoute: 'home' as Route,
     lastProcessedStudyDay: null as string | null,
-    newQueueStudyDay: null as string | null,
-    newQueueScope: '',
-    newQueueIds: [] as string[],
     sessionCheckpoint: null as SessionCheckpoint | null,
   },
   quick: {

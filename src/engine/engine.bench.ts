@@ -3,7 +3,9 @@ import { sampleBook } from './book.fixture.ts'
 import { optionPool } from './pool.ts'
 import { normalizeProgress } from './progress.ts'
 import { generateQuestion, seededRandom } from './question.ts'
-import { advanceSession, createSession, dueItems } from './session.ts'
+import { dueRows } from './schedule.ts'
+import { advanceSession, createSession } from './session.ts'
+import { getCurrentStudyDay } from './study-day.ts'
 import type { ProgressEntry, StudySession } from './types.ts'
 
 const BOOK = 20_000
@@ -63,11 +65,13 @@ export const benches: { name: string; run(): Promise<{ label: string; value: num
       const entries = book.map(({ id }, index) => {
         const passes = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
         const times = { firstStudied: now - 200 * day, actualReviewedAt: now - 9 * day, nextDue: now + ((index % 90) - 20) * day }
-        return [`word:${id}`, normalizeProgress({ wordId: id, ...passes, ...times })]
+        return normalizeProgress({ wordId: id, ...passes, ...times })
       })
-      const progress: Record<string, ProgressEntry> = Object.fromEntries(entries)
       const times: number[] = []
-      for (let run = 0; run < 50; run += 1) timed(times, () => dueItems(book, progress, now))
+      for (let run = 0; run < 50; run += 1) {
+        const rows = entries.map(progress => ({ progress, dueDay: null }))
+        timed(times, () => dueRows(rows, getCurrentStudyDay(now)))
+      }
       return figures('the due list', times, 30, 100)
     },
   },

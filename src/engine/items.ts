@@ -77,6 +77,12 @@ export function studyItemCacheKey(item: unknown, id?: unknown): ItemIdentityKey 
   return contentId && `${named ? item : entityTypeOf(item)}:${contentId}`
 }
 
+/** The item that an identity key names. */
+export function itemOfKey(key: ItemIdentityKey): { contentType: ContentType; contentId: string } {
+  const colon = key.indexOf(':')
+  return { contentType: key.slice(0, colon) as ContentType, contentId: key.slice(colon + 1) }
+}
+
 export interface PrivateWordbookSource {
   userEntryId: string
   wordbookId: string

@@ -4,9 +4,10 @@ import { sampleBook } from './book.fixture.ts'
 import { studyItemCacheKey } from './items.ts'
 import { day0Passed } from './progress.ts'
 import { seededRandom } from './question.ts'
-import { advanceSession, createSession, dueItems, isDue, newItemsForStudyDay, sessionRemaining, sessionTaskProgress } from './session.ts'
+import { dueRows, isDue, newItemsForStudyDay, within } from './schedule.ts'
+import { advanceSession, createSession, sessionRemaining, sessionTaskProgress } from './session.ts'
 import { addStudyDays, getCurrentStudyDay, studyDayStart } from './study-day.ts'
-import type { ProgressEntry, StudyItem } from './types.ts'
+import type { ItemIdentityKey, ProgressEntry, StudyItem } from './types.ts'
 
 const DAYS = 365
 const RIGHT = 0.85
@@ -29,17 +30,59 @@ function hold(condition: boolean, rule: string, ...facts: unknown[]) {
 it('a year of learning loses no item and asks none twice', () => {
   const book = sampleBook(3000)
   const random = seededRandom('a learner')
+  const items = new Map(book.map(item => [studyItemCacheKey(item), item]))
   const progress: Record<string, ProgressEntry> = {}
+  const itemsOf = (keys: readonly ItemIdentityKey[]) => keys.map(key => items.get(key)!)
   let answers = 0
 
-  function study(mode: 'new' | 'review', items: StudyItem[], begun: number) {
+  const dueAt = (time: number) => {
+    const rows = Object.entries(progress).map(([key, entry]) => ({ key, progress: entry, dueDay: null }))
+    return itemsOf(dueRows(rows, getCurrentStudyDay(time)).map(({ key }) => key))
+  }
+
+  /** What the day's record keeps. */
+  let chosen: ItemIdentityKey[] = []
+  /** Today's new items that aren't finished. */
+  function newItems(day: string): StudyItem[] {
+    const isToday = within(day)
+    const begun = Object.keys(progress)
+      .filter(key => isToday(progress[key].firstStudied) || !day0Passed(progress[key]))
+      .sort((a, b) => progress[a].firstStudied! - progress[b].firstStudied!)
+    const before = chosen
+    chosen = newItemsForStudyDay({
+      day,
+      target: DAILY_NEW,
+      started: begun.filter(key => isToday(progress[key].firstStudied)).length,
+      chosen,
+      begun,
+      unseen: [...items.keys()].filter(key => !progress[key]),
+      progressOf: key => progress[key] ?? null,
+    })
+    hold(chosen.length <= DAILY_NEW, "the day's work never grows", chosen)
+    hold(
+      before.every((key, index) => chosen[index] === key),
+      'what was chosen stays',
+      before,
+      chosen,
+    )
+    hold(
+      begun.every(key => chosen.includes(key)),
+      'what was begun is finished first',
+      begun,
+      chosen,
+    )
+    return itemsOf(chosen.filter(key => !day0Passed(progress[key])))
+  }
+
+  /** `patience`: after so many answers the learner leaves. */
+  function study(mode: 'new' | 'review', items: StudyItem[], begun: number, patience = Number.POSITIVE_INFINITY) {
     let now = begun
     let session = createSession({ mode, items, progressById: progress, now })
     const task = new Set(items.map(({ id }) => id))
     hold(session.queue.length === task.size, 'each item of the task is asked first once', session.queue.length, task.size)
     const counted = { answers: 0, right: 0, wrong: 0, new: 0, reviewed: new Set<string>() }
 
-    while (sessionRemaining(session)) {
+    while (sessionRemaining(session) && session.answeredItems < patience) {
       now += 3000 + Math.floor(random() * 6000)
       const item = session.queue[session.cursor]
       const key = studyItemCacheKey(item)
@@ -74,6 +117,7 @@ it('a year of learning loses no item and asks none twice', () => {
       'every answer counts once',
       counted,
     )
+    if (sessionRemaining(session)) return counted.new
     hold(
       mode === 'new' ? counted.reviewed.size === 0 : counted.new === 0 && counted.reviewed.size === task.size,
       'reviews and new items add up',
@@ -90,12 +134,15 @@ it('a year of learning loses no item and asks none twice', () => {
     if (random() < 0.1) continue
     const now = studyDayStart(day) + Math.floor(random() * 20) * 3_600_000
     hold(getCurrentStudyDay(now) === day, 'the day', day, now)
-    const due = dueItems(book, progress, now)
+    const due = dueAt(now)
     hold(new Set(due).size === due.length, 'no item is due twice', due.length)
     study('review', due, now)
-    const fresh = newItemsForStudyDay(book, progress, DAILY_NEW)
-    learnt += study('new', fresh, now + 3_600_000)
-    hold(dueItems(book, progress, now + 2 * 3_600_000).length === 0, 'nothing is due any more', day)
+    chosen = []
+    // Now and then the learner leaves in the middle, and comes back in the evening or on another day.
+    const leaves = random() < 0.3
+    learnt += study('new', newItems(day), now + 600_000, leaves ? Math.floor(random() * 30) : undefined)
+    if (!leaves || random() < 0.5) learnt += study('new', newItems(day), now + 1_800_000)
+    hold(dueAt(now).length === 0, 'nothing is due any more', day)
   }
 
   const entries = Object.values(progress)

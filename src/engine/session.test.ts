@@ -1,15 +1,10 @@
 import { describe, expect, it } from 'vitest'
-import { normalizeProgress } from './progress.ts'
 import {
   advanceSession,
   cloneSession,
   createSession,
-  dueItems,
-  firstStudiedOnStudyDay,
   insertLater,
-  isDue,
   makeQueueItem,
-  newItemsForStudyDay,
   sessionRemaining,
   sessionTaskProgress,
 } from './session.ts'
@@ -109,45 +104,4 @@ describe('a running session', () => {
     expect([copy.queue === running.queue, copy.taskItemIds === running.taskItemIds]).toEqual([false, false])
     expect(cloneSession(running).contentPool).not.toBe(running.contentPool)
   })
-})
-
-it('learns interrupted items first, then new ones up to the quota', () => {
-  const items = ['A', 'B', 'C', 'D', 'done'].map(word)
-  const progress = { B: interrupted, done: { ...passed, firstStudied: at(1) } }
-  const ids = (quota: number, maximum?: number) =>
-    newItemsForStudyDay(items, progress, quota, maximum)
-      .map(({ id }) => id)
-      .join('')
-  expect([ids(2), ids(2, 2), ids(0), ids(-1)]).toEqual(['BAC', 'BA', 'B', 'B'])
-})
-
-describe('an item is due', () => {
-  const studied = { ...passed, firstStudied: at(9), actualReviewedAt: 0 }
-  it.each([
-    ['not on the day it was first studied', { ...studied, firstStudied: at(10, 5), nextDue: at(1) }, false],
-    ['after its first day even without a time', studied, true],
-    ['not before its time', { ...studied, nextDue: at(13) }, false],
-    ['on the study day of its time, even at a later hour', { ...studied, reviewStage: 2, nextDue: at(11, 3) }, true],
-    ['never without a time once it was reviewed', { ...studied, reviewStage: 2 }, false],
-    ['not before it is studied', {}, false],
-    ['from a row of the backend', { first_studied_at: '2026-09-01T12:00:00Z', next_due_at: '2026-09-02T12:00:00Z' }, true],
-  ])('%s', (_name, progress, due) => {
-    expect([isDue(progress, '2026-09-10'), isDue(progress, at(10, 4)), isDue(progress, at(11, 3))]).toEqual([due, due, due])
-  })
-
-  it('in the order of days, times and places', () => {
-    const due = (nextDue: number) => normalizeProgress({ ...studied, firstStudied: at(1), reviewStage: 1, nextDue })
-    const progress = { A: due(at(9, 9)), B: due(at(8)), C: due(at(9, 5)), D: due(at(9, 5)), E: due(at(11)) }
-    expect(
-      dueItems(['A', 'B', 'C', 'D', 'E'].map(word), progress, '2026-09-10')
-        .map(({ id }) => id)
-        .join(''),
-    ).toBe('BCDA')
-  })
-})
-
-it('knows the study day of the first answer', () => {
-  expect(firstStudiedOnStudyDay({ firstStudied: at(10, 3) }, '2026-09-09')).toBe(true)
-  expect(firstStudiedOnStudyDay({ first_studied_at: new Date(at(10, 4)).toISOString() }, '2026-09-09')).toBe(false)
-  expect(firstStudiedOnStudyDay({})).toBe(false)
 })

@@ -1,17 +1,7 @@
 import { clone } from './clone.ts'
 import { entityIdOf, entityTypeOf, fieldOf, studyItemCacheKey } from './items.ts'
-import { day0Passed, nextIncompletePass, normalizeProgress } from './progress.ts'
-import { addStudyDays, getCurrentStudyDay, studyDaySpan, timestampOf } from './study-day.ts'
-import type {
-  ContentType,
-  EntryMode,
-  ItemIdentityKey,
-  ProgressEntry,
-  QuestionDirection,
-  StudyDay,
-  StudyQueueItem,
-  StudySession,
-} from './types.ts'
+import { nextIncompletePass, normalizeProgress } from './progress.ts'
+import type { ContentType, EntryMode, ItemIdentityKey, ProgressEntry, QuestionDirection, StudyQueueItem, StudySession } from './types.ts'
 
 /** Progress entries under an item's identity key or its bare id. */
 export type ProgressMap = Readonly<Record<string, object | null | undefined>>
@@ -200,72 +190,3 @@ export function sessionTaskProgress(session: StudySession | null | undefined): {
   const completed = completedItemsOf(session, session.cursor + (session.pendingAdvance ? 1 : 0)).filter(id => task.has(id)).length
   return { completed, total: task.size, remaining: task.size - completed }
 }
-
-export function firstStudiedOnStudyDay(progress: object | null | undefined, studyDay: StudyDay = getCurrentStudyDay()): boolean {
-  const first = timestampOf(fieldOf(progress, ['firstStudied', 'first_studied_at']))
-  return first !== 0 && getCurrentStudyDay(first) === studyDay
-}
-
-/** Today's new items: first those whose first day was interrupted, whatever the quota, then unseen ones up to it. */
-export function newItemsForStudyDay<Item extends object>(
-  items: readonly Item[],
-  progressById: ProgressMap = {},
-  remainingNew = 0,
-  maximumItems = Number.POSITIVE_INFINITY,
-): Item[] {
-  const now = Date.now()
-  const interrupted: Item[] = []
-  const unseen: Item[] = []
-  for (const item of items) {
-    const type = entityTypeOf(item)
-    const progress = progressForContent(item, type, entityIdOf(item, type), progressById, now)
-    if (!progress.firstStudied) {
-      if (unseen.length < remainingNew) unseen.push(item)
-    } else if (!day0Passed(progress)) interrupted.push(item)
-  }
-  return [...interrupted, ...unseen].slice(0, Math.max(0, maximumItems))
-}
-
-/** The first review comes on the day after the first day, whatever its time says. */
-const awaitsFirstReview = (progress: ProgressEntry) =>
-  Boolean(progress.firstStudied) && day0Passed(progress) && progress.reviewStage === 0 && !progress.actualReviewedAt
-
-/** The study day on which a normalised entry is due; none when it never is. */
-export function reviewDueStudyDay(progress: ProgressEntry): StudyDay | null {
-  const scheduled = progress.nextDue ? getCurrentStudyDay(progress.nextDue) : null
-  if (!awaitsFirstReview(progress)) return scheduled
-  const earliest = addStudyDays(progress.firstStudied, 1)
-  return scheduled && scheduled > earliest ? scheduled : earliest
-}
-
-/** The test whether an item is due on a study day, or on that of a moment. For whole lists: it works out the day once. */
-export function dueOn(asOf: StudyDay | number): (progress: object | null | undefined) => boolean {
-  const [start, end] = studyDaySpan(asOf)
-  const now = typeof asOf === 'number' ? asOf : Date.now()
-  return stored => {
-    const progress = normalizeProgress(stored, now, false)
-    if (progress.firstStudied && progress.firstStudied >= start) return false
-    return progress.nextDue ? progress.nextDue < end : awaitsFirstReview(progress)
-  }
-}
-
-export const isDue = (progress: object | null | undefined, asOf: StudyDay | number = Date.now()): boolean => dueOn(asOf)(progress)
-
-/** The due items, earliest first. */
-export function dueItems<Item extends object>(
-  items: readonly Item[],
-  progressById: ProgressMap = {},
-  now: StudyDay | number = Date.now(),
-): Item[] {
-  const due = dueOn(now)
-  const time = typeof now === 'number' ? now : Date.now()
-  const found: { item: Item; day: StudyDay; time: number }[] = []
-  for (const item of items) {
-    const type = entityTypeOf(item)
-    const progress = progressForContent(item, type, entityIdOf(item, type), progressById, time)
-    if (due(progress)) found.push({ item, day: reviewDueStudyDay(progress)!, time: progress.nextDue ?? 0 })
-  }
-  found.sort((a, b) => (a.day === b.day ? a.time - b.time : a.day < b.day ? -1 : 1))
-  return found.map(({ item }) => item)
-}
-export const sortDueItems = dueItems

@@ -1,8 +1,9 @@
 import { state } from '../core/state.ts'
 import { day0Passed, deriveMasteryStage, excludeFromNew } from '../engine/progress.ts'
+import { dueOn } from '../engine/schedule.ts'
 import type { MasteryStage, ProgressEntry } from '../engine/types.ts'
 import { WORDS } from './current-book.ts'
-import { dueBy, reviewWindow } from './lists.ts'
+import { reviewWindow } from './lists.ts'
 import { isManualMastered, isProgressManuallyMastered } from './mastery.ts'
 import { type AnyItem, progressFor } from './progress.ts'
 import { type ProgressRow, progressRecords } from './roster.ts'
@@ -27,7 +28,7 @@ export const hasCompletedInitialLearning = (item: AnyItem): boolean => isComplet
 /** The current book's counts. */
 export function counts(): StageCounts & { completed: number } {
   const all = { ...noCounts(), completed: 0 }
-  const dueDay = dueBy(processedStudyDay())
+  const isDue = dueOn(processedStudyDay())
   const inWindow = reviewWindow()
   for (const item of WORDS) {
     const progress = progressFor(item)
@@ -36,7 +37,7 @@ export function counts(): StageCounts & { completed: number } {
     if (isCompleted(progress, mastered)) all.completed += 1
     if (!progress?.firstStudied) continue
     all.learned += 1
-    if (!mastered && dueDay(progress) && inWindow(progress)) all.due += 1
+    if (!mastered && isDue(progress) && inWindow(progress)) all.due += 1
   }
   return all
 }
@@ -73,13 +74,13 @@ export function currentBookCompletionMetrics(): { total: number; completed: numb
 /** Counts over all books, whatever the review-history window. */
 export function progressSummary(rows: readonly ProgressRow[] = progressRecords()): StageCounts {
   const all = noCounts()
-  const dueDay = dueBy(processedStudyDay())
+  const isDue = dueOn(processedStudyDay())
   for (const { progress, identity } of rows) {
     const mastered = isProgressManuallyMastered(identity)
     all[mastered ? 'mastered' : deriveMasteryStage(progress)] += 1
     if (!progress.firstStudied) continue
     all.learned += 1
-    if (!mastered && dueDay(progress)) all.due += 1
+    if (!mastered && isDue(progress)) all.due += 1
   }
   return all
 }

@@ -1,19 +1,13 @@
 import { state } from '../core/state.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { deriveMasteryStage, WEAKNESS_THRESHOLD } from '../engine/progress.ts'
-import { reviewDueStudyDay } from '../engine/session.ts'
+import { dueOn, dueRows } from '../engine/schedule.ts'
 import { addStudyDays, DAY_MS, getCurrentStudyDay, studyDaySpan, studyDayStart } from '../engine/study-day.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyDay, StudySession } from '../engine/types.ts'
 import { isProgressManuallyMastered } from './mastery.ts'
 import type { ProgressEntryRecord } from './progress.ts'
 import { type ProgressRow, progressRecords } from './roster.ts'
 import { processedStudyDay } from './study-day.ts'
-
-export interface DueRecord extends ProgressEntryRecord {
-  /** When it is due; 0 when only the day is known. */
-  dueAt: number
-  dueStudyDay: StudyDay
-}
 
 // The review-history window
 
@@ -38,38 +32,18 @@ export function reviewWindow(day: StudyDay = processedStudyDay()): (progress: Pr
 
 // Due items
 
-/** The day on which an item is due, if that has come by the given day. */
-export function dueBy(day: StudyDay): (progress: ProgressEntry) => StudyDay | null {
-  const [start, end] = studyDaySpan(day)
-  return progress => {
-    const { firstStudied, nextDue } = progress
-    if (!firstStudied || firstStudied >= start || (nextDue && nextDue >= end)) return null
-    const due = reviewDueStudyDay(progress)
-    return due !== null && due <= day ? due : null
-  }
-}
-
 /** Everything that is due, earliest first, whatever the window. */
-export function unfilteredDueProgressEntries(day: StudyDay = processedStudyDay()): DueRecord[] {
-  const due: DueRecord[] = []
-  const [start, end] = studyDaySpan(day)
-  for (const row of progressRecords()) {
-    if (row.started === 0 || row.started >= start || row.due >= end) continue
-    row.dueDay ??= reviewDueStudyDay(row.progress) ?? ''
-    if (!row.dueDay || row.dueDay > day || isProgressManuallyMastered(row.identity)) continue
-    due.push({ key: row.key, progress: row.progress, identity: row.identity, dueAt: row.due, dueStudyDay: row.dueDay })
-  }
-  return due.sort((a, b) => (a.dueStudyDay === b.dueStudyDay ? a.dueAt - b.dueAt : a.dueStudyDay < b.dueStudyDay ? -1 : 1))
-}
+export const unfilteredDueProgressEntries = (day: StudyDay = processedStudyDay()): ProgressRow[] =>
+  dueRows(progressRecords(), day).filter(({ identity }) => !isProgressManuallyMastered(identity))
 
 /** Today's review: what is due and lies in the window. */
-export function allDueProgressEntries(day: StudyDay = processedStudyDay()): DueRecord[] {
+export function allDueProgressEntries(day: StudyDay = processedStudyDay()): ProgressRow[] {
   const inWindow = reviewWindow(day)
   return unfilteredDueProgressEntries(day).filter(({ progress }) => inWindow(progress))
 }
 
 /** The backlog: what is due and lies outside the window. */
-export function historicalDueProgressEntries(day: StudyDay = processedStudyDay()): DueRecord[] {
+export function historicalDueProgressEntries(day: StudyDay = processedStudyDay()): ProgressRow[] {
   const inWindow = reviewWindow(day)
   return unfilteredDueProgressEntries(day).filter(({ progress }) => !inWindow(progress))
 }
@@ -104,7 +78,7 @@ const RECENT_DAYS = 90
 
 /** How much an item needs attention: how often and how lately it went wrong, and whether it is due. */
 export function weakAttention(now = Date.now(), day: StudyDay = processedStudyDay()): (progress: ProgressEntry) => number {
-  const dueDay = dueBy(day)
+  const isDue = dueOn(day)
   return progress => {
     const wrong = progress.wrongCount ?? 0
     if (deriveMasteryStage(progress) === 'mastered' || progress.reviewCorrectStreak >= 3) return 0
@@ -113,7 +87,7 @@ export function weakAttention(now = Date.now(), day: StudyDay = processedStudyDa
     const recency = Math.max(0.25, 0.95 ** Math.min(60, ageDays))
     const errorRate = Math.min(1, wrong / Math.max(1, progress.reviewCount ?? 0))
     const stubborn = ageDays >= RECENT_DAYS || wrong < 2 ? 0 : wrong === 2 ? 2 : 2.5
-    const due = dueDay(progress) ? 0.8 : 0
+    const due = isDue(progress) ? 0.8 : 0
     const slipped = progress.lastResult === 'wrong' ? 0.8 : 0
     const score = progress.weaknessScore * recency + 2 * errorRate + due + slipped + stubborn
     // What went wrong twice of late is always weak.

@@ -1,16 +1,15 @@
 import { onLearningReset, state } from '../core/state.ts'
-import type { ItemIdentityKey, ProgressEntry, StudyDay } from '../engine/types.ts'
+import type { ScheduleRow } from '../engine/schedule.ts'
+import type { ItemIdentityKey, ProgressEntry } from '../engine/types.ts'
 import { holdProgressStill, type ProgressEntryRecord, progressIdentity, progressKeyOf } from './progress.ts'
 
 /** A record with what decides in which lists it can stand, so that a list costs little however long the map is. */
-export interface ProgressRow extends ProgressEntryRecord {
+export interface ProgressRow extends ProgressEntryRecord, ScheduleRow {
   /** First studied; 0 when never. */
   started: number
   /** Last attempt or review. */
   worked: number
   due: number
-  /** The study day on which it is due, empty when it never is; null until that is asked for. */
-  dueDay: StudyDay | '' | null
   /** Has mistakes in its history. */
   slipped: boolean
   /** Kept under an older key: the map can hold the item a second time. */

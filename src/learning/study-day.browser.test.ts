@@ -22,12 +22,11 @@ afterEach(() => {
 it('goes on past midnight and drops the session at four', () => {
   expect(day.processCurrentStudyDay()).toBe(true)
   state.study.session = { sessionId: 's', queue: [] } as unknown as StudySession
-  state.study.newQueueIds = ['a']
   const start = day.studyStart()
   expect([day.processCurrentStudyDay(before), start(), state.study.session?.sessionId]).toEqual([false, true, 's'])
   expect(day.processCurrentStudyDay(after)).toBe(true)
   expect(start()).toBe(false)
-  expect(state.study).toMatchObject({ session: null, newQueueIds: [], newQueueStudyDay: '2026-03-05', lastProcessedStudyDay: '2026-03-05' })
+  expect(state.study).toMatchObject({ session: null, lastProcessedStudyDay: '2026-03-05' })
 })
 
 it('shows the new day by itself, and a hidden page when it comes back', () => {

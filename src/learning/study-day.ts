@@ -38,9 +38,6 @@ export function processCurrentStudyDay(time: number = Date.now()): boolean {
     undo: null,
     phase: 'QUESTION',
     questionStartedAt: 0,
-    newQueueStudyDay: day,
-    newQueueScope: '',
-    newQueueIds: [],
   } satisfies Partial<typeof study>)
   return true
 }

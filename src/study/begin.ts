@@ -13,10 +13,10 @@ import { dueStudyItemCache } from '../learning/item-cache.ts'
 import {
   allDueProgressEntries,
   allWeakProgressEntries,
-  type DueRecord,
   historicalDueProgressEntries,
   studySessionProgressEntries,
 } from '../learning/lists.ts'
+import type { ProgressRow } from '../learning/roster.ts'
 import { refreshStudyDayOnForeground, studyStart } from '../learning/study-day.ts'
 import { inTime } from '../library/failure.ts'
 import { loadItemWordRelations } from './card/relations.ts'
@@ -89,7 +89,7 @@ async function prepare(mode: StudyMode, current: () => boolean): Promise<Prepare
 
 async function prepareReview(mode: 'review' | 'history', current: () => boolean): Promise<Prepared | null> {
   const entries = () => (mode === 'history' ? historicalDueProgressEntries() : allDueProgressEntries())
-  const taskOf = (due: readonly DueRecord[]) => (mode === 'review' ? todayTaskMetrics({ due }) : undefined)
+  const taskOf = (due: readonly ProgressRow[]) => (mode === 'review' ? todayTaskMetrics({ due }) : undefined)
   let due = entries()
   let task = taskOf(due)
   if (canResumeSession(mode, task, due)) {

@@ -4,7 +4,7 @@ import { type State, state } from '../core/state.ts'
 import { persistNativeProgressItem, progressIsWhole } from '../core/store/persist.ts'
 import { saveState, scheduleCloudSync } from '../core/store/save.ts'
 import { clone } from '../engine/clone.ts'
-import { entityTypeOf, studyItemCacheKey } from '../engine/items.ts'
+import { entityTypeOf, itemOfKey, studyItemCacheKey } from '../engine/items.ts'
 import { deriveMasteryStage, localProgressStateClock, manualMasterProgress, normalizeProgress, OWN_ID } from '../engine/progress.ts'
 import { taskItemsOf } from '../engine/session.ts'
 import { clockAfter } from '../engine/study-day.ts'
@@ -192,11 +192,6 @@ export function reconcileStudySessionMastery(study: Study = state.study, { dropC
   }
   for (const { itemId } of removed) delete session.preGeneratedQuestions?.[itemId]
   return true
-}
-
-function itemOfKey(key: ItemIdentityKey) {
-  const at = key.indexOf(':')
-  return { contentType: key.slice(0, at), contentId: key.slice(at + 1) }
 }
 
 /** The same for the study on the screen and for those that previews have replaced. */

@@ -15,10 +15,10 @@ type Tab = typeof Fixture & typeof Idle & typeof Store & typeof State & typeof P
 const FILES = [
   'core/page.fixture',
   'core/idle',
-  'core/learning-store',
+  'core/store/learning-store',
   'core/state',
-  'core/persist',
-  'core/save',
+  'core/store/persist',
+  'core/store/save',
   'learning/daily-record',
   'study/local-state',
 ]

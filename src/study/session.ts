@@ -3,17 +3,19 @@ import { progressIsWhole } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { nextIncompletePass } from '../engine/progress.ts'
-import { advanceSession, createSession, isDue, sessionRemaining, taskItemsOf } from '../engine/session.ts'
+import { isDue } from '../engine/schedule.ts'
+import { advanceSession, createSession, sessionRemaining, taskItemsOf } from '../engine/session.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyItem, StudyQueueItem, StudySession } from '../engine/types.ts'
 import { currentStudyContextKey } from '../learning/current-book.ts'
-import { allDueProgressEntries, type DueRecord } from '../learning/lists.ts'
+import { allDueProgressEntries } from '../learning/lists.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { progressFor } from '../learning/progress.ts'
+import type { ProgressRow } from '../learning/roster.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { reconcileRetainedStudyMastery } from './mastery.ts'
 import { progressByStudyItem, studyQueueForMode } from './modes.ts'
-import { todayNewWords } from './plan/allocation.ts'
-import { reconcileDailyReviewFromProgress, type TodayTaskMetrics, todayTaskMetrics } from './plan/today.ts'
+import { keepTodaysChoice, todayNewWords } from './plan/allocation.ts'
+import { reconcileDailyRecord, type TodayTaskMetrics, todayTaskMetrics } from './plan/today.ts'
 
 /** A session that was queued by other rules isn't kept. */
 export const STUDY_QUEUE_VERSION = 'v21-uncapped-study-queue-1'
@@ -52,7 +54,7 @@ export function newStudySessionNeedsRefresh(session: StudySession | null, availa
 export function reviewSessionNeedsRefresh(
   session: StudySession | null,
   task?: TodayTaskMetrics | null,
-  due: readonly DueRecord[] = allDueProgressEntries(),
+  due: readonly ProgressRow[] = allDueProgressEntries(),
 ): boolean {
   if (session?.mode !== 'review' || showsFeedback()) return false
   if (task && task.reviewCompletedCount > (session.reviewTaskCompletedCount ?? 0)) return true
@@ -75,7 +77,7 @@ function isOfNow(session: StudySession, mode: StudyMode): boolean {
 }
 
 /** Whether a new start goes on with the running session. */
-export function canResumeSession(mode: StudyMode, task?: TodayTaskMetrics | null, due?: readonly DueRecord[]): boolean {
+export function canResumeSession(mode: StudyMode, task?: TodayTaskMetrics | null, due?: readonly ProgressRow[]): boolean {
   const { session } = state.study
   if (!session || !isOfNow(session, mode) || sessionRemaining(session) === 0) return false
   return mode !== 'review' || !reviewSessionNeedsRefresh(session, task, due)
@@ -148,7 +150,8 @@ function kept(session: StudySession): StudySession {
 
 function built(mode: StudyMode, choice: SessionChoice, previous: StudySession | null): StudySession {
   // From here on every answer counts itself.
-  if (mode !== 'quick-preview') reconcileDailyReviewFromProgress()
+  if (mode !== 'quick-preview') reconcileDailyRecord()
+  if (mode === 'new') keepTodaysChoice()
   const items = (choice.items ?? studyQueueForMode(mode)).filter(item => mode === 'quick-preview' || !isManualMastered(item))
   const session: StudySession = {
     ...createSession({

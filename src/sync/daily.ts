@@ -22,7 +22,7 @@ import { progressSummary, type StageCounts } from '../learning/counts.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
-import { reconcileDailyReviewFromProgress } from '../study/plan/today.ts'
+import { reconcileDailyRecord } from '../study/plan/today.ts'
 import { clearMarker } from './outbox.ts'
 import { isoTime } from './progress-rows.ts'
 
@@ -77,7 +77,7 @@ export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []
     // What this device has counted from the progress of all of them is news to the others.
     const counted = DISTINCT.some(([field, column]) => record[field] > (row[column] ?? 0))
     if (local && (localClock > remoteClock || counted)) pendingSync.daily[day] = localClock || 1
-    if (day === currentStudyDay()) reconcileDailyReviewFromProgress(day, record)
+    if (day === currentStudyDay()) reconcileDailyRecord(day, record)
     if (JSON.stringify(record) !== before) changed.push(day)
   }
   return changed
@@ -94,7 +94,7 @@ export const wordStages = (): StageCounts => progressSummary(progressRecords().f
 /** A day as the backend gets it. `stages` counts all words of the learner. */
 export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow {
   const record = dailyRecord(day)
-  if (day === currentStudyDay()) reconcileDailyReviewFromProgress(day, record)
+  if (day === currentStudyDay()) reconcileDailyRecord(day, record)
   return {
     study_date: day,
     target_new: state.dailyPlans[day] || state.settings.dailyNew || 30,

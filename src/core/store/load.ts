@@ -132,7 +132,6 @@ function studyFrom(saved: Loose, defaults: State['study']): State['study'] {
     session: isRecord(saved.session) && Array.isArray(saved.session.queue) ? (saved.session as unknown as State['study']['session']) : null,
     phase: oneOf(PHASES, saved.phase) ?? (saved.feedback ? 'FEEDBACK' : 'QUESTION'),
     originRoute: isRoute(saved.originRoute) ? saved.originRoute : defaults.originRoute,
-    newQueueIds: list<string>(saved.newQueueIds),
   }
   if (study.phase === 'ITEM_STUDY' && !study.feedback && !study.previewOnly) {
     study.phase = 'QUESTION'

@@ -1,7 +1,8 @@
 import { state } from '../../core/state.ts'
+import { dueOn } from '../../engine/schedule.ts'
 import type { ProgressEntry, StudyItem } from '../../engine/types.ts'
 import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../../learning/item-content.ts'
-import { allDueProgressEntries, allWeakProgressEntries, dueBy, historicalDueProgressEntries, weakAttention } from '../../learning/lists.ts'
+import { allDueProgressEntries, allWeakProgressEntries, historicalDueProgressEntries, weakAttention } from '../../learning/lists.ts'
 import { processedStudyDay } from '../../learning/study-day.ts'
 import { hydrateProgressStudyItems, warmDueStudyItems } from './hydrate.ts'
 
@@ -19,12 +20,12 @@ export interface WeakWord {
 
 /** The weak items whose content is at hand: due ones first, then by how much they need attention. */
 export function weakWords(): WeakWord[] {
-  const dueDay = dueBy(processedStudyDay())
+  const isDue = dueOn(processedStudyDay())
   const attention = weakAttention()
   return allWeakProgressEntries()
     .flatMap(({ identity: { type, id }, progress }) => {
       const word = currentStudyContentByIdentity(type, id, progress)
-      return word ? { word, progress, due: dueDay(progress) ? 1 : 0, score: attention(progress) } : []
+      return word ? { word, progress, due: isDue(progress) ? 1 : 0, score: attention(progress) } : []
     })
     .sort(
       (a, b) =>

@@ -6,8 +6,10 @@ import { DAY_MS } from '../../engine/study-day.ts'
 import { setStudyItems } from '../../learning/current-book.ts'
 import { dailyRecord } from '../../learning/daily-record.ts'
 import { updateContentMark } from '../../learning/marks.ts'
+import { ensureStudySession } from '../session.ts'
 import { openLearner } from '../study.fixture.ts'
-import { todayNewWords } from './allocation.ts'
+import { keepTodaysChoice, todayNewWords } from './allocation.ts'
+import { todayTaskMetrics } from './today.ts'
 
 const book = sampleBook(100)
 const ids = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => `word-${from + index}`)
@@ -27,21 +29,19 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it("chooses the day's items once", () => {
+it("chooses the day's items once, when the first of them is begun", () => {
+  const before = JSON.stringify(state)
   expect(chosen()).toEqual(ids(0, 30))
-  const { stateSavedAt } = state
-  const record = structuredClone(dailyRecord())
-  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 1000)
+  todayTaskMetrics()
+  expect(JSON.stringify(state)).toBe(before)
+  ensureStudySession('new')
   setStudyItems([...book].reverse())
   expect(chosen()).toEqual(ids(0, 30))
-  expect(dailyRecord()).toEqual(record)
-  expect(state.stateSavedAt).toBe(stateSavedAt)
 })
 
 it("never lets the day's work grow", () => {
   dailyRecord().newQueueWordIds = keys(ids(10, 47))
   expect(chosen()).toEqual(ids(10, 40))
-  expect(dailyRecord().newQueueWordIds).toHaveLength(30)
 })
 
 it.each([
@@ -55,17 +55,18 @@ it.each([
 })
 
 it('gives the place of a word that is known to another one', () => {
-  todayNewWords()
+  keepTodaysChoice()
   updateContentMark(book[3], { isMasteredOverride: true })
   expect(chosen()).toEqual([...ids(0, 3), ...ids(4, 31)])
 })
 
 it('leaves the unfinished words of another book behind, and keeps the place of the finished ones', () => {
-  todayNewWords()
+  keepTodaysChoice()
   studied(ids(0, 4), {})
   studied(ids(4, 6), { finished: true })
   state.library.selectedBookCode = 'cet4'
   setStudyItems(book.slice(50))
   expect(chosen()).toEqual(ids(50, 74))
+  keepTodaysChoice()
   expect(dailyRecord().newQueueWordIds).toEqual(keys([...ids(4, 6), ...ids(50, 74)]))
 })

@@ -1,14 +1,13 @@
 import { type DailyActivityRecord, state } from '../../core/state.ts'
 import { persistNativeDailyActivity } from '../../core/store/persist.ts'
-import { saveState } from '../../core/store/save.ts'
-import { studyItemCacheKey } from '../../engine/items.ts'
+import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import { day0Passed } from '../../engine/progress.ts'
-import { studyDaySpan } from '../../engine/study-day.ts'
-import type { ContentType, ItemIdentityKey, ProgressEntry, StudyItem } from '../../engine/types.ts'
+import { lastWorkedOn, newItemsForStudyDay, within } from '../../engine/schedule.ts'
+import type { ItemIdentityKey, ProgressEntry, StudyItem } from '../../engine/types.ts'
 import { isStudiedExcludedFromNew } from '../../learning/counts.ts'
 import { hasActiveUserWordbookStudy, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
-import { dailyRecord } from '../../learning/daily-record.ts'
-import { isProgressManuallyMastered } from '../../learning/mastery.ts'
+import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
+import { isManualMastered } from '../../learning/mastery.ts'
 import { progressFor } from '../../learning/progress.ts'
 import { progressRecords } from '../../learning/roster.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
@@ -19,6 +18,16 @@ const FIELDS = {
   word: { ids: 'newQueueWordIds', scope: 'newQueueWordScope', counted: 'newWordIds', reviewed: 'reviewWordIds' },
   phrase: { ids: 'newQueuePhraseIds', scope: 'newQueuePhraseScope', counted: 'newPhraseIds', reviewed: 'reviewPhraseIds' },
 } as const satisfies Record<string, Record<string, keyof DailyActivityRecord>>
+
+/** What the day's record tells of its new items. Words and phrases are chosen apart. */
+function recorded() {
+  const record = readDailyRecord()
+  const kind = studiesPhrases() ? 'phrase' : 'word'
+  const { ids, scope, counted, reviewed } = FIELDS[kind]
+  const keys = (list: readonly string[] = []): ItemIdentityKey[] =>
+    list.filter(Boolean).map(id => (id.includes(':') ? id : `${kind}:${id}`))
+  return { chosen: keys(record[ids]), scope: record[scope] ?? '', learnt: keys(record[counted]), reviewed: new Set(keys(record[reviewed])) }
+}
 
 /** Of which book the items are. */
 function scopeOf(): string {
@@ -31,109 +40,85 @@ function scopeOf(): string {
   return JSON.stringify(['official', library.contentType, code || ''])
 }
 
-const split = (identity: ItemIdentityKey): [ContentType, string] => {
-  const colon = identity.indexOf(':')
-  return [identity.slice(0, colon) as ContentType, identity.slice(colon + 1)]
-}
-
-/** The item, if the book at hand holds it and the learner's settings don't keep it out of new learning. */
+/** The item, if the book at hand can teach it: it isn't known, and the learner's settings don't keep it out of new learning. */
 function inBook(identity: ItemIdentityKey): StudyItem | null {
-  const [type, id] = split(identity)
-  const item = WORD_ID_MAP.get(id)
-  return item?.contentType === type && !isStudiedExcludedFromNew(item) ? item : null
+  const { contentType, contentId } = itemOfKey(identity)
+  const item = WORD_ID_MAP.get(contentId)
+  return item?.contentType === contentType && !isManualMastered(item) && !isStudiedExcludedFromNew(item) ? item : null
 }
 
-const isMarked = (identity: ItemIdentityKey) => {
-  const [type, id] = split(identity)
-  return isProgressManuallyMastered({ type, id, cacheKey: identity })
+function* unseen() {
+  for (const item of WORDS) if (!progressFor(item)?.firstStudied) yield studyItemCacheKey(item)
 }
 
-/**
- * Today's new items that aren't finished yet. They are chosen once for each day and book and then kept, so that the day's work
- * never grows: not by another device's record, an older one, a change of book, or what earlier days left over.
- * `started`: how many items were begun today, when that is counted already.
- */
-export function todayNewWords(started = startedToday()): StudyItem[] {
-  if (WORDS.length === 0) return []
+/** Today's choice as it is now: that of the day's record, with what has happened since. */
+function choose(started: number): ItemIdentityKey[] {
   const day = currentStudyDay()
-  const [dayStart, dayEnd] = studyDaySpan(day)
-  const today = (time: number | null) => time !== null && time >= dayStart && time < dayEnd
-  const activeToday = ({ lastAttemptAt, lastReviewed }: ProgressEntry) => today(Math.max(lastAttemptAt ?? 0, lastReviewed ?? 0))
-
-  const record = dailyRecord(day)
-  const kind = studiesPhrases() ? 'phrase' : 'word'
-  const fields = FIELDS[kind]
-  const identityOf = (id: string): ItemIdentityKey => (id.includes(':') ? id : `${kind}:${id}`)
-  const stored = (record[fields.ids] ?? []).filter(Boolean).map(identityOf)
-  const reviewed = new Set(record[fields.reviewed].map(identityOf))
-
-  // Begun earlier, finished today: it keeps its place.
-  const carriedOver = new Set(
-    stored.filter(identity => {
-      const item = isMarked(identity) ? null : inBook(identity)
-      const progress = item && progressFor(item)
-      return progress && day0Passed(progress) && !today(progress.firstStudied) && activeToday(progress) && !reviewed.has(identity)
-    }),
-  )
-  const begun = progressRecords()
-    .filter(({ progress: { firstStudied }, progress }) => firstStudied && (today(firstStudied) || !day0Passed(progress)))
-    .filter(({ identity: { cacheKey } }) => !isMarked(cacheKey) && inBook(cacheKey))
-    .sort((a, b) => a.progress.firstStudied! - b.progress.firstStudied!)
-  const those = (test: (progress: ProgressEntry) => boolean) =>
-    begun.filter(({ progress }) => test(progress)).map(({ identity }) => identity.cacheKey)
-  const leftOver = those(({ firstStudied }) => !today(firstStudied))
-
-  const target = todayTarget(started)
-  let unseenLeft = target - started - leftOver.length - carriedOver.size
-
-  const scope = scopeOf()
-  const storedScope = record[fields.scope] ?? ''
-  const ownBookOnly = Boolean(hasActiveUserWordbookStudy() && state.library.activeUserAssignment)
+  const isToday = within(day)
+  const stored = recorded()
+  const sameBook = scopeOf() === stored.scope
+  const ownBook = hasActiveUserWordbookStudy()
 
   /** Whether something that isn't in the book at hand keeps its place: it was begun here, or its content is missing for now. */
-  function keepsPlaceUnseen(identity: ItemIdentityKey): boolean {
-    const [type, id] = split(identity)
-    if (ownBookOnly || (!hasActiveUserWordbookStudy() && (type === 'phrase') !== (kind === 'phrase'))) return false
-    const progress = progressFor({ contentType: type, contentId: id })
+  function keepsPlace(identity: ItemIdentityKey): boolean {
+    const item = itemOfKey(identity)
+    if (isManualMastered(item) || (ownBook && state.library.activeUserAssignment)) return false
+    if (!ownBook && (item.contentType === 'phrase') !== studiesPhrases()) return false
+    const progress = progressFor(item)
     if (!progress?.firstStudied) return false
-    if (day0Passed(progress)) return activeToday(progress)
+    if (day0Passed(progress)) return isToday(lastWorkedOn(progress))
     // Left behind unfinished in another book, it gives its place back.
-    return scope === storedScope || (!storedScope && today(progress.firstStudied))
+    return sameBook || (!stored.scope && isToday(progress.firstStudied))
   }
 
-  const chosen = new Set<ItemIdentityKey>()
-  const isFull = () => chosen.size >= target
-  function offer(identity: ItemIdentityKey) {
-    if (isFull() || chosen.has(identity) || isMarked(identity)) return
-    const item = inBook(identity)
-    const progress = item && progressFor(item)
-    if (!item) {
-      if (!keepsPlaceUnseen(identity)) return
-    } else if (!progress?.firstStudied) {
-      if (unseenLeft <= 0) return
-      unseenLeft -= 1
-    } else if (day0Passed(progress) && !today(progress.firstStudied) && !carriedOver.has(identity)) return
-    chosen.add(identity)
-  }
-  stored.forEach(offer)
-  those(progress => today(progress.firstStudied) && !day0Passed(progress)).forEach(offer)
-  leftOver.forEach(offer)
-  those(({ firstStudied }) => today(firstStudied)).forEach(offer)
-  record[fields.counted].map(identityOf).forEach(offer)
-  for (const item of WORDS) {
-    if (isFull() || unseenLeft <= 0) break
-    if (!progressFor(item)?.firstStudied) offer(studyItemCacheKey(item))
-  }
+  const begun = progressRecords()
+    .filter(({ started: first, progress }) => first > 0 && (isToday(first) || !day0Passed(progress)))
+    .sort((a, b) => a.started - b.started)
+    .map(({ identity }) => identity.cacheKey)
+  return newItemsForStudyDay({
+    ...stored,
+    day,
+    target: todayTarget(started),
+    started,
+    begun: begun.filter(inBook),
+    unseen: unseen(),
+    progressOf(identity): ProgressEntry | null | undefined {
+      const item = inBook(identity)
+      return item ? progressFor(item) : undefined
+    },
+    keepsPlace,
+  })
+}
 
-  const ids = [...chosen]
-  if (scope !== storedScope || ids.length !== stored.length || ids.some((identity, index) => identity !== stored[index])) {
-    record[fields.ids] = ids
-    record[fields.scope] = scope
-    persistNativeDailyActivity(day)
-    saveState()
-  }
-  return ids.flatMap(identity => {
+/** Today's new items that aren't finished yet. `started`: how many items were begun today, when that is counted already. */
+export function todayNewWords(started = startedToday()): StudyItem[] {
+  if (WORDS.length === 0) return []
+  return choose(started).flatMap(identity => {
     const item = inBook(identity)
     return item && !day0Passed(progressFor(item)) ? item : []
   })
+}
+
+/** Keeps today's choice in the day's record. Call it when its items are begun; the state is saved afterwards. */
+export function keepTodaysChoice() {
+  if (WORDS.length === 0) return
+  const chosen = choose(startedToday())
+  const { ids, scope } = FIELDS[studiesPhrases() ? 'phrase' : 'word']
+  const day = currentStudyDay()
+  Object.assign(dailyRecord(day), { [ids]: chosen, [scope]: scopeOf() })
+  persistNativeDailyActivity(day)
+}
+
+/** How many of today's items were begun on an earlier day and finished today: they count as new, not as reviewed. */
+export function finishedCarryOver(): number {
+  if (WORDS.length === 0) return 0
+  const isToday = within(currentStudyDay())
+  const { chosen, learnt, reviewed } = recorded()
+  const counted = new Set([...learnt, ...reviewed])
+  return new Set(
+    chosen.filter(identity => {
+      const progress = counted.has(identity) ? null : progressFor(itemOfKey(identity))
+      return progress?.firstStudied && !isToday(progress.firstStudied) && day0Passed(progress) && isToday(lastWorkedOn(progress))
+    }),
+  ).size
 }

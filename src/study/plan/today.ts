@@ -3,17 +3,18 @@ import { type DailyActivityRecord, state } from '../../core/state.ts'
 import { persistNativeDailyActivity, progressIsWhole } from '../../core/store/persist.ts'
 import { saveState, scheduleCloudSync } from '../../core/store/save.ts'
 import { day0Passed } from '../../engine/progress.ts'
+import { within } from '../../engine/schedule.ts'
 import { clockAfter, studyDaySpan } from '../../engine/study-day.ts'
 import type { ItemIdentityKey, StudyDay } from '../../engine/types.ts'
 import { currentBookCompletionMetrics } from '../../learning/counts.ts'
 import { hasActiveUserWordbookStudy, WORDS } from '../../learning/current-book.ts'
-import { dailyRecord } from '../../learning/daily-record.ts'
-import { allDueProgressEntries, type DueRecord } from '../../learning/lists.ts'
+import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
+import { allDueProgressEntries } from '../../learning/lists.ts'
 import { isProgressManuallyMastered } from '../../learning/mastery.ts'
-import { type ProgressIdentity, progressFor } from '../../learning/progress.ts'
-import { countingOnce, progressRecords } from '../../learning/roster.ts'
+import type { ProgressIdentity } from '../../learning/progress.ts'
+import { countingOnce, type ProgressRow, progressRecords } from '../../learning/roster.ts'
 import { currentStudyDay, processedStudyDay } from '../../learning/study-day.ts'
-import { todayNewWords } from './allocation.ts'
+import { finishedCarryOver, todayNewWords } from './allocation.ts'
 
 const DEFAULT_TARGET = 30
 const MAX_TARGET = 1000
@@ -25,37 +26,26 @@ export const studiesPhrases = () => !hasActiveUserWordbookStudy() && state.libra
 /** An item as the day's record lists it: user entries stand among the words, with their type. */
 const listedId = ({ type, id, cacheKey }: ProgressIdentity) => (type === 'unmatched' ? cacheKey : id)
 
-/** How many items were first studied on a day, of the kind that is studied now. */
-export function progressNewCountForStudyDay(day: StudyDay = currentStudyDay()): number {
-  const [start, end] = studyDaySpan(day)
+/** The items first studied on a day, as its record lists them. */
+function firstStudiedOn(day: StudyDay): { words: Set<string>; phrases: Set<string> } {
+  const isThen = within(day)
   const words = new Set<string>()
   const phrases = new Set<string>()
-  for (const row of progressRecords()) {
-    if (row.started >= start && row.started < end) (row.identity.type === 'phrase' ? phrases : words).add(listedId(row.identity))
+  for (const { started, identity } of progressRecords()) {
+    if (isThen(started)) (identity.type === 'phrase' ? phrases : words).add(listedId(identity))
   }
-  // The counters follow the progress once everything that other devices did is here. Before that they could only lose.
-  if (day === currentStudyDay() && progressIsWhole()) {
-    const record = dailyRecord(day)
-    record.newWordIds = [...words]
-    record.newPhraseIds = [...phrases]
-    record.newLearned = words.size
-    record.newPhrases = phrases.size
-  }
-  if (hasActiveUserWordbookStudy()) return words.size + phrases.size
-  return studiesPhrases() ? phrases.size : [...words].filter(id => !id.startsWith('unmatched:')).length
+  return { words, phrases }
 }
 
-/** The day's new items as its record counts them; other devices add to it. */
-export function dailyNewCount(record: DailyActivityRecord = dailyRecord(), counted?: number): number {
-  if (counted === undefined && progressIsWhole()) progressNewCountForStudyDay()
-  if (hasActiveUserWordbookStudy()) return record.newLearned + record.newPhrases
-  return studiesPhrases() ? record.newPhrases : record.newLearned
-}
-
-/** The larger of what the progress and the record know. */
+/** How many new items a day has had, of the kind that is studied now. */
 export function startedToday(day: StudyDay = currentStudyDay()): number {
-  const counted = progressNewCountForStudyDay(day)
-  return Math.max(counted, dailyNewCount(dailyRecord(), counted))
+  const ofKind = (words: number, phrases: number) => (hasActiveUserWordbookStudy() ? words + phrases : studiesPhrases() ? phrases : words)
+  const { words, phrases } = firstStudiedOn(day)
+  const counted = ofKind(words.size, phrases.size)
+  // Until everything that other devices did is here, the day's record can know of more.
+  if (progressIsWhole()) return counted
+  const { newLearned, newPhrases } = readDailyRecord(day)
+  return Math.max(counted, ofKind(newLearned, newPhrases))
 }
 
 // Reviews
@@ -92,24 +82,35 @@ export function reviewedProgressActivityForStudyDay(day: StudyDay = currentStudy
   return activity
 }
 
-/** Writes a day's reviews into its record. An old day that the progress no longer tells of keeps its counts. */
-export function reconcileDailyReviewFromProgress(day: StudyDay = currentStudyDay(), record: DailyActivityRecord = dailyRecord(day)) {
-  const activity = reviewedProgressActivityForStudyDay(day)
-  if (activity.total > 0 || day === currentStudyDay()) {
-    record.reviewWordIds = [...activity.wordIds]
-    record.reviewPhraseIds = [...activity.phraseIds]
-    record.reviewActions = activity.wordIds.size
-    record.phraseReviewActions = activity.phraseIds.size
+/**
+ * Makes a day's record say what the progress tells. For events: an answer counts itself afterwards. An old day that the progress no
+ * longer tells of keeps its counts, and so do the new items of a day while other devices' answers can be missing.
+ */
+export function reconcileDailyRecord(day: StudyDay = currentStudyDay(), record: DailyActivityRecord = dailyRecord(day)) {
+  const today = day === currentStudyDay()
+  const { total, wordIds, phraseIds } = reviewedProgressActivityForStudyDay(day)
+  if (total > 0 || today) {
+    record.reviewWordIds = [...wordIds]
+    record.reviewPhraseIds = [...phraseIds]
+    record.reviewActions = wordIds.size
+    record.phraseReviewActions = phraseIds.size
   }
-  return activity
+  if (!today || !progressIsWhole()) return
+  const { words, phrases } = firstStudiedOn(day)
+  record.newWordIds = [...words]
+  record.newPhraseIds = [...phrases]
+  record.newLearned = words.size
+  record.newPhrases = phrases.size
 }
 
 /** An old day that the progress no longer tells of has its record. */
-const reviewCount = ({ total }: ReviewActivity, record: DailyActivityRecord, day: StudyDay) =>
-  total > 0 || day === currentStudyDay() ? total : record.reviewActions + record.phraseReviewActions
+function reviewCount({ total }: ReviewActivity, day: StudyDay): number {
+  if (total > 0 || day === currentStudyDay()) return total
+  const { reviewActions, phraseReviewActions } = readDailyRecord(day)
+  return reviewActions + phraseReviewActions
+}
 
-export const dailyReviewCount = (record: DailyActivityRecord = dailyRecord(), day: StudyDay = currentStudyDay()): number =>
-  reviewCount(reviewedProgressActivityForStudyDay(day), record, day)
+export const dailyReviewCount = (day: StudyDay = currentStudyDay()): number => reviewCount(reviewedProgressActivityForStudyDay(day), day)
 
 // The target
 
@@ -153,7 +154,6 @@ export function touchDailyRecord(day: StudyDay) {
 // Today's task
 
 export interface TodayTaskMetrics {
-  daily: DailyActivityRecord
   target: number
   due: number
   /** New items learnt, at most `target`. */
@@ -175,25 +175,24 @@ export interface TodayTaskMetrics {
 }
 
 interface TaskOptions {
-  due?: readonly DueRecord[]
+  due?: readonly ProgressRow[]
   book?: { complete: boolean }
 }
 
 export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): TodayTaskMetrics {
   return countingOnce(() => {
     const day = processedStudyDay()
-    const daily = dailyRecord()
     const entries = dueEntries ?? allDueProgressEntries(day)
     const due = entries.length
 
     const started = startedToday(day)
     const target = todayTarget(started)
     const pendingNewQueue = WORDS.length > 0 ? todayNewWords(started).length : 0
-    const newCount = Math.min(target, started + finishedCarryOver(daily, day).length)
+    const newCount = Math.min(target, started + finishedCarryOver())
 
     const activity = reviewedProgressActivityForStudyDay(day)
-    const reviewedCount = reviewCount(activity, daily, day)
-    const reviewedKeys = activity.total > 0 ? activity.cacheKeys : reviewedKeysOf(daily)
+    const reviewedCount = reviewCount(activity, day)
+    const reviewedKeys = activity.total > 0 ? activity.cacheKeys : reviewedKeysOf(readDailyRecord())
     const [start, end] = studyDaySpan(day)
     const again = entries.filter(({ identity, progress: { lastAttemptAt } }) => {
       return reviewedKeys.has(identity.cacheKey) || (lastAttemptAt && lastAttemptAt >= start && lastAttemptAt < end)
@@ -201,7 +200,7 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
     // A failed review was done once and is due again: one item.
     const reviewTarget = reviewedCount + due - Math.min(reviewedCount, again)
     const reviewCompletedCount = Math.max(0, reviewTarget - due)
-    const dueToday = entries.filter(({ dueStudyDay }) => dueStudyDay === day).length
+    const dueToday = entries.filter(({ dueDay }) => dueDay === day).length
 
     const { complete: bookComplete } = book ?? currentBookCompletionMetrics()
     const requiredNew = bookComplete ? newCount : target
@@ -209,7 +208,6 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
     const complete = newCount >= requiredNew && due === 0 && (bookComplete || pendingNewQueue === 0)
     const share = total > 0 ? (Math.min(requiredNew, newCount) + reviewCompletedCount) / total : 0
     return {
-      daily,
       target,
       due,
       newCount,
@@ -230,25 +228,6 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
 
 const reviewedKeysOf = ({ reviewWordIds, reviewPhraseIds }: DailyActivityRecord): Set<ItemIdentityKey> =>
   new Set([...reviewWordIds.map(id => (id.startsWith('unmatched:') ? id : `word:${id}`)), ...reviewPhraseIds.map(id => `phrase:${id}`)])
-
-/** Items of today's allocation that were begun on an earlier day and finished today: they count as new, not as reviewed. */
-function finishedCarryOver(daily: DailyActivityRecord, day: StudyDay): ItemIdentityKey[] {
-  if (WORDS.length === 0) return []
-  const [start, end] = studyDaySpan(day)
-  const phrases = studiesPhrases()
-  const listed = new Set(phrases ? [...daily.reviewPhraseIds, ...daily.newPhraseIds] : [...daily.reviewWordIds, ...daily.newWordIds])
-  const allocated = (phrases ? daily.newQueuePhraseIds : daily.newQueueWordIds) ?? []
-  const keys = new Set(allocated.filter(Boolean).map(id => (id.includes(':') ? id : `${phrases ? 'phrase' : 'word'}:${id}`)))
-  return [...keys].filter(key => {
-    const at = key.indexOf(':')
-    const id = key.slice(at + 1)
-    if (listed.has(key) || listed.has(id)) return false
-    const progress = progressFor({ contentType: key.slice(0, at), contentId: id })
-    if (!progress?.firstStudied || progress.firstStudied >= start || !day0Passed(progress)) return false
-    const last = Math.max(progress.lastAttemptAt ?? 0, progress.lastReviewed ?? 0)
-    return last >= start && last < end
-  })
-}
 
 /** How long the rest of today's task takes. */
 export function remainingEstimate({ remainingNew, due, complete }: Pick<TodayTaskMetrics, 'remainingNew' | 'due' | 'complete'>): string {

@@ -5,7 +5,7 @@ import { sessionRemaining, sessionTaskProgress } from '../../engine/session.ts'
 import type { StudySession } from '../../engine/types.ts'
 import { currentBookCompletionMetrics } from '../../learning/counts.ts'
 import { currentBookTitle, currentStudyContextKey } from '../../learning/current-book.ts'
-import { dailyRecord } from '../../learning/daily-record.ts'
+import { readDailyRecord } from '../../learning/daily-record.ts'
 import { globalDueCount, historicalDueProgressEntries } from '../../learning/lists.ts'
 import { dailyReviewCount, studiesPhrases, todayTaskMetrics } from '../plan/today.ts'
 
@@ -76,7 +76,7 @@ export function completionMarkup(session: StudySession | null): Markup {
     )
   }
   const phrases = studiesPhrases()
-  const { newLearned, newPhrases } = dailyRecord()
+  const { newLearned, newPhrases } = readDailyRecord()
   // Items that were begun earlier and finished today are in the task's count alone.
   const learned = filter === 'new' ? newCount : Math.max(newCount, newLearned + newPhrases)
   const summary = `今日新学 ${learned}词 · 已复习 ${dailyReviewCount()}词`

@@ -1,0 +1,131 @@
+import { fieldOf } from './items.ts'
+import { day0Passed, normalizeProgress } from './progress.ts'
+import { addStudyDays, getCurrentStudyDay, studyDayOf, studyDaySpan, timestampOf } from './study-day.ts'
+import type { ItemIdentityKey, ProgressEntry, StudyDay } from './types.ts'
+
+/** What a study day asks: the reviews that are due, and its new items. */
+
+// Reviews
+
+/** The first review comes on the day after the first day, whatever its time says. */
+const awaitsFirstReview = (progress: ProgressEntry) =>
+  Boolean(progress.firstStudied) && day0Passed(progress) && progress.reviewStage === 0 && !progress.actualReviewedAt
+
+/** The study day on which a normalised entry is due; none when it never is. */
+export function reviewDueStudyDay(progress: ProgressEntry): StudyDay | null {
+  const scheduled = progress.nextDue ? getCurrentStudyDay(progress.nextDue) : null
+  if (!awaitsFirstReview(progress)) return scheduled
+  const earliest = addStudyDays(progress.firstStudied, 1)
+  return scheduled && scheduled > earliest ? scheduled : earliest
+}
+
+/** The test whether a normalised entry is due on a study day. For whole lists: it works out the day once. */
+export function dueOn(day: StudyDay): (progress: ProgressEntry) => boolean {
+  const [start, end] = studyDaySpan(day)
+  return progress => {
+    if (progress.firstStudied && progress.firstStudied >= start) return false
+    return progress.nextDue ? progress.nextDue < end : awaitsFirstReview(progress)
+  }
+}
+
+/** Whether an entry of any spelling is due on a study day, or on that of a moment. */
+export function isDue(progress: object | null | undefined, asOf: StudyDay | number = Date.now()): boolean {
+  return dueOn(studyDayOf(asOf))(normalizeProgress(progress, typeof asOf === 'number' ? asOf : Date.now(), false))
+}
+
+export interface ScheduleRow {
+  progress: ProgressEntry
+  /** The study day on which the item is due, empty when it never is; null until somebody has asked. */
+  dueDay: StudyDay | '' | null
+}
+
+/** What is due on a study day, earliest first. */
+export function dueRows<Row extends ScheduleRow>(rows: readonly Row[], day: StudyDay): Row[] {
+  const isDueThen = dueOn(day)
+  const due = rows.filter(({ progress }) => progress.firstStudied && isDueThen(progress))
+  for (const row of due) row.dueDay ??= reviewDueStudyDay(row.progress) ?? ''
+  return due.sort((a, b) =>
+    a.dueDay === b.dueDay ? (a.progress.nextDue ?? 0) - (b.progress.nextDue ?? 0) : a.dueDay! < b.dueDay! ? -1 : 1,
+  )
+}
+
+// New items
+
+export function firstStudiedOnStudyDay(progress: object | null | undefined, studyDay: StudyDay = getCurrentStudyDay()): boolean {
+  const first = timestampOf(fieldOf(progress, ['firstStudied', 'first_studied_at']))
+  return first !== 0 && getCurrentStudyDay(first) === studyDay
+}
+
+/** The test whether a time lies in a study day. */
+export function within(day: StudyDay): (time: number | null | undefined) => boolean {
+  const [start, end] = studyDaySpan(day)
+  return time => Boolean(time) && time! >= start && time! < end
+}
+
+/** When an item was last worked on. */
+export const lastWorkedOn = ({ lastAttemptAt, lastReviewed }: ProgressEntry) => Math.max(lastAttemptAt ?? 0, lastReviewed ?? 0)
+
+export interface NewItems {
+  day: StudyDay
+  /** How many items the day has room for. */
+  target: number
+  /** How many were begun on the day, in whatever book. */
+  started: number
+  /** What was chosen for the day before, in order. */
+  chosen?: readonly ItemIdentityKey[]
+  /** What the day counts as newly learnt, and as reviewed. */
+  learnt?: readonly ItemIdentityKey[]
+  reviewed?: ReadonlySet<ItemIdentityKey>
+  /** The book's items that were begun on the day or are unfinished, in the order in which they were begun. */
+  begun: readonly ItemIdentityKey[]
+  /** The book's items that nobody has studied, in its order. Read no further than there is room. */
+  unseen: Iterable<ItemIdentityKey>
+  /** An item's progress, null when it wasn't studied; undefined when the book can't teach it. */
+  progressOf(identity: ItemIdentityKey): ProgressEntry | null | undefined
+  /** Whether an item that the book can't teach has its place all the same. */
+  keepsPlace?(identity: ItemIdentityKey): boolean
+}
+
+/**
+ * A day's new items. They are chosen once and then kept, so that the day's work never grows: not by another device's record, an older
+ * one, a change of book, or what earlier days left over.
+ */
+export function newItemsForStudyDay(options: NewItems): ItemIdentityKey[] {
+  const { target, chosen: stored = [], reviewed, begun, progressOf } = options
+  const today = within(options.day)
+  const carriedOver = new Set<ItemIdentityKey>()
+  for (const identity of stored) {
+    const progress = progressOf(identity)
+    // Begun earlier, finished today: it keeps its place.
+    if (!progress?.firstStudied || today(progress.firstStudied) || !day0Passed(progress)) continue
+    if (today(lastWorkedOn(progress)) && !reviewed?.has(identity)) carriedOver.add(identity)
+  }
+  const beganToday = begun.filter(identity => today(progressOf(identity)?.firstStudied))
+  const leftOver = begun.filter(identity => !today(progressOf(identity)?.firstStudied))
+  let room = target - options.started - leftOver.length - carriedOver.size
+
+  const chosen = new Set<ItemIdentityKey>()
+  function offer(identity: ItemIdentityKey) {
+    if (chosen.size >= target || chosen.has(identity)) return
+    const progress = progressOf(identity)
+    if (progress === undefined) {
+      if (!options.keepsPlace?.(identity)) return
+    } else if (!progress?.firstStudied) {
+      if (room <= 0) return
+      room -= 1
+    } else if (day0Passed(progress) && !today(progress.firstStudied) && !carriedOver.has(identity)) return
+    chosen.add(identity)
+  }
+  stored.forEach(offer)
+  beganToday.filter(identity => !day0Passed(progressOf(identity))).forEach(offer)
+  leftOver.forEach(offer)
+  beganToday.forEach(offer)
+  options.learnt?.forEach(offer)
+  if (chosen.size < target && room > 0) {
+    for (const identity of options.unseen) {
+      offer(identity)
+      if (chosen.size >= target || room <= 0) break
+    }
+  }
+  return [...chosen]
+}
