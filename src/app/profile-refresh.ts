@@ -6,13 +6,14 @@ import * as people from '../cloud/people.ts'
 import { getOwnSettings } from '../cloud/training.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { content, element } from '../core/markup.ts'
+import { markUnsent, scheduleCloudSync } from '../core/outbox.ts'
 import { setAuthLoading } from '../core/page/gate.ts'
 import { render } from '../core/page/render.ts'
 import { markStartup, startupMarks } from '../core/page/startup.ts'
 import { latest } from '../core/pin.ts'
 import { type CloudProfile, onAccountSwitch, state } from '../core/state.ts'
 import { noteHistoryArrived, persistNativeDailyActivity, persistNativeProgressSnapshot } from '../core/store/persist.ts'
-import { saveState, scheduleCloudSync } from '../core/store/save.ts'
+import { saveState } from '../core/store/save.ts'
 import { currentStudyContextKey } from '../learning/current-book.ts'
 import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
@@ -144,7 +145,7 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
   if (since === null) {
     noteHistoryArrived()
     markWhatBackendLacks(history)
-    if (!settings) state.pendingSync.settingsDirty = state.settings.updatedAt || Date.now()
+    if (!settings) markUnsent('settings', 'all', state.settings.updatedAt)
   }
   if (merged.changed.length || merged.days.length || merged.marks) state.ui.studyProgressRefreshRevision += 1
   void syncPendingConsent()

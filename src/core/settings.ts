@@ -13,8 +13,9 @@ import {
   type ThemeKey,
 } from './choices.ts'
 import { features } from './features.ts'
+import { markUnsent } from './outbox.ts'
 import { defaultState, type Settings, state } from './state.ts'
-import { saveState, scheduleCloudSync } from './store/save.ts'
+import { saveState } from './store/save.ts'
 
 /** Older codes of official books, as they still stand in saved copies and backend rows. */
 export const BOOK_CODE_ALIASES: Readonly<Record<string, string>> = {
@@ -86,8 +87,7 @@ export function normalizeSettings(saved: Partial<Record<keyof Settings, unknown>
 /** Call it after changing a setting: the change is stamped, saved and sent, and the study screen shows it. */
 export function saveStudyPreferenceChanges() {
   state.settings.updatedAt = clockAfter(state.settings.updatedAt)
-  state.pendingSync.settingsDirty = state.settings.updatedAt
+  markUnsent('settings', 'all', state.settings.updatedAt)
   saveState()
-  scheduleCloudSync()
   if (state.route === 'study') features.pages.study.draw()
 }

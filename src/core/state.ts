@@ -185,7 +185,7 @@ const accountDefaults = () => ({
     learningEvents: [] as LearningEvent[],
     marks: {} as Record<string, number>,
     daily: {} as Record<string, number>,
-    settingsDirty: 0,
+    settings: {} as Record<string, number>,
   },
 })
 

@@ -1,3 +1,4 @@
+import { unsentMark } from '../core/outbox.ts'
 import { type DailyActivityRecord, state } from '../core/state.ts'
 import { ensureRecord } from '../engine/daily-sync.ts'
 import type { StudyDay } from '../engine/types.ts'
@@ -5,8 +6,7 @@ import { currentStudyDay } from './study-day.ts'
 
 /** The day's own record, made when there is none. For changes: they are made in it. */
 export function dailyRecord(day: StudyDay = currentStudyDay()): DailyActivityRecord {
-  const waits = Object.hasOwn(state.pendingSync.daily, day)
-  return (state.activity[day] = ensureRecord(state.activity[day], waits))
+  return (state.activity[day] = ensureRecord(state.activity[day], unsentMark('daily', day) !== undefined))
 }
 
 /** The day's record for those who only read it. */

@@ -1,5 +1,6 @@
+import { markUnsent } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
-import { saveState, scheduleCloudSync } from '../core/store/save.ts'
+import { saveState } from '../core/store/save.ts'
 import { entityTypeOf, studyItemCacheKey, textOf } from '../engine/items.ts'
 import { clockAfter } from '../engine/study-day.ts'
 import type { ContentMark, ContentType } from '../engine/types.ts'
@@ -17,10 +18,8 @@ export function markFor(item: AnyItem): ContentMark | null {
   return id && Object.hasOwn(marks, id) ? marks[id] : null
 }
 
-export function queueMarkSync(item: AnyItem, mark: ContentMark) {
-  state.pendingSync.marks[studyItemCacheKey(entityTypeOf(item), wordIdOf(item))] = mark.updatedAt || Date.now()
-  scheduleCloudSync()
-}
+export const queueMarkSync = (item: AnyItem, mark: ContentMark) =>
+  markUnsent('marks', studyItemCacheKey(entityTypeOf(item), wordIdOf(item)), mark.updatedAt)
 
 /** These are the private library's own and aren't sent with the mark. */
 const FAVOURITE_FIELDS: readonly string[] = ['isFavorite', 'favoriteStorage', 'favoriteUpdatedAt'] satisfies (keyof ContentMark)[]

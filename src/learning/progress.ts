@@ -1,3 +1,4 @@
+import { moveMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { entityIdOf, entityTypeOf, keyOf, privateWordbookSourceFromProgress } from '../engine/items.ts'
 import { deriveMasteryStage, OWN_ID } from '../engine/progress.ts'
@@ -122,7 +123,7 @@ export function privateStudyItemMatchesProgress(item: StudyItem, progress: Progr
 
 /** Older copies keep words under their text. Once a book tells the word's id, its progress moves there. */
 export function reconcileProgressWithWords() {
-  const { progress, pendingSync } = state
+  const { progress } = state
   for (const item of WORDS) {
     const key = progressStateKey(item)
     const type = entityTypeOf(item)
@@ -132,9 +133,7 @@ export function reconcileProgressWithWords() {
     if (entry) progress[key] = withIdentity(entry, item, type, text)
     for (const old of older) {
       delete progress[old]
-      if (!Object.hasOwn(pendingSync.progress, old)) continue
-      pendingSync.progress[key] ??= pendingSync.progress[old]
-      delete pendingSync.progress[old]
+      moveMark('progress', old, key)
     }
   }
 }

@@ -1,3 +1,4 @@
+import { unsentMark } from '../core/outbox.ts'
 import { onLearningReset, state } from '../core/state.ts'
 import type { ScheduleRow } from '../engine/schedule.ts'
 import type { ItemIdentityKey, ProgressEntry } from '../engine/types.ts'
@@ -109,7 +110,7 @@ const clockOf = ({ key, progress }: ProgressRow) =>
       progress.actualReviewedAt ||
       progress.lastReviewed ||
       0,
-    state.pendingSync.progress[key] ?? 0,
+    unsentMark('progress', key) ?? 0,
   )
 
 /** Older copies can hold an item under a second key. The entry that changed last counts. */

@@ -1,4 +1,5 @@
 import { learningCommitInFlight } from '../core/idle.ts'
+import { unsentAnswer } from '../core/outbox.ts'
 import { render } from '../core/page/render.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
@@ -14,13 +15,12 @@ import { currentStudyItem } from './session.ts'
 
 /** Shows the full detail of the item that was answered, once the answer is stored. */
 export function enterItemStudy() {
-  const { study, route, pendingSync } = state
+  const { study, route } = state
   const entry = currentStudyItem()
   if (route !== 'study' || !study.feedback || !entry || learningCommitInFlight()) return
-  const { eventId } = study.feedback
   study.phase = 'ITEM_STUDY'
   study.detailViewedAt = Date.now()
-  const event = pendingSync.learningEvents.find(({ event_id }) => event_id === eventId)
+  const event = unsentAnswer(study.feedback.eventId)
   if (event) event.viewed_correct_detail = true
   // Drawn first: nobody waits for the copy.
   render()

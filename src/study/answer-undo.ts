@@ -1,3 +1,4 @@
+import { clearMark, removeAnswers, unsentMark } from '../core/outbox.ts'
 import { type DailyActivityRecord, state } from '../core/state.ts'
 import { clone } from '../engine/clone.ts'
 import type { LearningEvent, ProgressEntry, StudyDay } from '../engine/types.ts'
@@ -7,12 +8,12 @@ import { dailyRecord } from '../learning/daily-record.ts'
 export interface AnswerSnapshot {
   progressKey: string
   progress: ProgressEntry | undefined
-  progressMarker: number | undefined
+  progressMark: number | undefined
   day: StudyDay
   /** The record itself, which the answer changes, and a copy. */
   record: DailyActivityRecord
   daily: DailyActivityRecord
-  dailyMarker: number | undefined
+  dailyMark: number | undefined
 }
 
 /** What the answer made of it. */
@@ -20,39 +21,35 @@ export interface AnswerTrace {
   progress: ProgressEntry
   event: LearningEvent
   daily: DailyActivityRecord
-  now: number
+  /** Its marks in the outbox; 0 until they are set. */
+  progressMark: number
+  dailyMark: number
 }
 
-const own = <T>(map: Record<string, T>, key: string): T | undefined => (Object.hasOwn(map, key) ? map[key] : undefined)
-
 export function takeAnswerSnapshot(progressKey: string, day: StudyDay): AnswerSnapshot {
-  const { progress, pendingSync } = state
   const record = dailyRecord(day)
   return {
     progressKey,
-    progress: own(progress, progressKey),
-    progressMarker: own(pendingSync.progress, progressKey),
+    progress: Object.hasOwn(state.progress, progressKey) ? state.progress[progressKey] : undefined,
+    progressMark: unsentMark('progress', progressKey),
     day,
     record,
     daily: clone(record),
-    dailyMarker: own(pendingSync.daily, day),
+    dailyMark: unsentMark('daily', day),
   }
-}
-
-/** Puts the earlier value back, unless somebody else has written another one since. */
-function restore<T>(map: Record<string, T>, key: string, written: T, before: T | undefined) {
-  if (own(map, key) !== written) return
-  if (before === undefined) delete map[key]
-  else map[key] = before
 }
 
 /** Undoes the answer in memory. What others have added since stays: study time, answers of another page. */
 export function rollbackAnswerTransactionFields(before: AnswerSnapshot, after: AnswerTrace) {
-  const { progress, pendingSync, activity } = state
-  restore(progress, before.progressKey, after.progress, before.progress)
-  restore(pendingSync.progress, before.progressKey, after.now, before.progressMarker)
-  restore(pendingSync.daily, before.day, after.now, before.dailyMarker)
-  pendingSync.learningEvents = pendingSync.learningEvents.filter(({ event_id }) => event_id !== after.event.event_id)
+  const { progress, activity } = state
+  const { progressKey: key } = before
+  if (progress[key] === after.progress) {
+    if (before.progress) progress[key] = before.progress
+    else delete progress[key]
+  }
+  clearMark('progress', key, after.progressMark, before.progressMark)
+  clearMark('daily', before.day, after.dailyMark, before.dailyMark)
+  removeAnswers(new Set([after.event.event_id]))
   if (activity[before.day] === before.record) undoDay(before.record, before.daily, after)
 }
 

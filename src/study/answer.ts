@@ -1,10 +1,11 @@
 import { toast } from '../core/display.ts'
 import { learningCommitInFlight, takeLearningCommit, yieldStudyFeedbackFrame } from '../core/idle.ts'
 import { content } from '../core/markup.ts'
+import { addAnswer, markUnsent, unsentAnswer } from '../core/outbox.ts'
 import { render } from '../core/page/render.ts'
 import { learningStoreOwnerId, type StudyFeedback, state } from '../core/state.ts'
 import { persistNativeDailyActivity } from '../core/store/persist.ts'
-import { holdSavedCopy, saveState, scheduleCloudSync } from '../core/store/save.ts'
+import { holdSavedCopy, saveState } from '../core/store/save.ts'
 import { clone } from '../engine/clone.ts'
 import { meaningsConflict, synonymMeaningsConflict } from '../engine/meaning.ts'
 import type { ContentType, StudyItem, StudyQuestion, StudyQuestionOption, StudyQueueItem, StudySession } from '../engine/types.ts'
@@ -94,7 +95,7 @@ function lookAtOption(feedback: StudyFeedback, option: StudyQuestionOption | und
   if (!right && !feedback.viewedOptionIds.includes(identity)) feedback.viewedOptionIds.push(identity)
   feedback.detailWordId = option.wordId
   feedback.detailContentType = option.contentType
-  const event = state.pendingSync.learningEvents.find(({ event_id }) => event_id === feedback.eventId)
+  const event = unsentAnswer(feedback.eventId)
   if (event) {
     event.explored_wrong_option_ids = feedback.viewedOptionIds.map(viewed => viewed.slice(viewed.indexOf(':') + 1))
     if (right) event.viewed_correct_detail = true
@@ -153,7 +154,6 @@ async function answer(asked: Asked) {
     if (state.route === 'study') render()
     return
   }
-  scheduleCloudSync()
   try {
     showFeedback(stored, asked.correct)
   } catch (error) {
@@ -173,7 +173,7 @@ function showFeedback({ session, feedback }: Stored, correct: boolean) {
 
 /** Changes the record and commits it. When anything fails, everything is as it was before. */
 async function store(asked: Asked, owner: string, now: number): Promise<Stored> {
-  const { study, progress, pendingSync } = state
+  const { study, progress } = state
   const { questionStartedAt } = study
   const { entry, target, question } = asked
   const progressKey = progressStateKey(target)
@@ -185,15 +185,15 @@ async function store(asked: Asked, owner: string, now: number): Promise<Stored> 
   // The next one is made while the learner reads; what every answer stores stays small.
   result.session.preGeneratedQuestions = {}
   const feedback = feedbackOf(asked, event.event_id, now)
-  const after: AnswerTrace = { progress: result.progress, event, daily: before.daily, now }
+  const after: AnswerTrace = { progress: result.progress, event, daily: before.daily, progressMark: 0, dailyMark: 0 }
   try {
     progress[progressKey] = result.progress
     if (entry.mode === 'review') recordReviewTaskAnswer(result.session, entry, result.progress)
     countAnswer(before.record, result.dailyDelta, entry, now)
     after.daily = clone(before.record)
-    pendingSync.daily[day] = now
-    pendingSync.progress[progressKey] = now
-    pendingSync.learningEvents.push(event)
+    after.dailyMark = markUnsent('daily', day, now)
+    after.progressMark = markUnsent('progress', progressKey, now)
+    addAnswer(event)
     Object.assign(study, { session: result.session, feedback, phase: 'FEEDBACK' } satisfies Partial<typeof study>)
     const committed = persistLearningTransaction(event, progressKey, result.progress, now)
     // Until then the start-up copy doesn't know of the answer either.

@@ -111,9 +111,9 @@ it('keeps two accounts of one browser apart, and gives each back what it has not
   await answer('a')
   master('a')
   state.settings.dailyNew = 45
-  state.settings.updatedAt = state.pendingSync.settingsDirty = 5
+  state.settings.updatedAt = state.pendingSync.settings.all = 5
   await signOut()
-  expect(state).toMatchObject({ progress: {}, marks: { words: {} }, settings: { dailyNew: 30 }, pendingSync: { settingsDirty: 0 } })
+  expect(state).toMatchObject({ progress: {}, marks: { words: {} }, settings: { dailyNew: 30 }, pendingSync: { settings: {} } })
 
   await signIn('bob')
   expect(state).toMatchObject({ progress: {}, activity: {}, marks: { words: {} }, pendingSync: { learningEvents: [] } })
@@ -125,7 +125,7 @@ it('keeps two accounts of one browser apart, and gives each back what it has not
   expect(Object.keys(state.progress)).toEqual(['id:a'])
   expect(state.marks.words.a.updatedAt).toBe(5)
   expect(state.settings.dailyNew).toBe(45)
-  expect(state.pendingSync).toMatchObject({ marks: { 'word:a': 5 }, settingsDirty: 5, learningEvents: [{ event_id: 'e-a' }] })
+  expect(state.pendingSync).toMatchObject({ marks: { 'word:a': 5 }, settings: { all: 5 }, learningEvents: [{ event_id: 'e-a' }] })
 })
 
 it('keeps the changes of an account whose session ended while the page was closed', async () => {

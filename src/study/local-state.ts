@@ -1,6 +1,7 @@
 import { cloud } from '../cloud/cloud.ts'
 import { features } from '../core/features.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
+import { markUnsent, unsentMark } from '../core/outbox.ts'
 import { render } from '../core/page/render.ts'
 import { markStartup } from '../core/page/startup.ts'
 import { isGuestMode } from '../core/routes.ts'
@@ -164,7 +165,7 @@ function take(stored: StoredLearning, changes: StoreChanges) {
   for (const [day, record] of Object.entries(stored.activity)) {
     // The record stays the same object: an answer may be working on it.
     activity[day] = Object.assign(activity[day] ?? {}, takeDay(stored.ownerId, day, activity[day], record))
-    if (hasPending(activity[day])) pendingSync.daily[day] ??= activity[day].updatedAt || 1
+    if (hasPending(activity[day]) && !unsentMark('daily', day)) markUnsent('daily', day, activity[day].updatedAt)
   }
   const sent = new Set(changes.sent)
   const known = new Set(pendingSync.learningEvents.map(event => event.event_id))
@@ -189,14 +190,14 @@ async function startAnew(ownerId: string) {
   setWebLearningHydratedOwner(null)
   runLearningResets()
   const { progress, activity, dailyPlans, marks, pendingSync, study } = defaultState()
-  const { events, settingsDirty } = state.pendingSync
+  const { events, settings } = state.pendingSync
   Object.assign(state, {
     progress,
     activity,
     dailyPlans,
     marks,
     study,
-    pendingSync: { ...pendingSync, events, settingsDirty },
+    pendingSync: { ...pendingSync, events, settings },
   })
   // As from a small start-up copy that is older than the store.
   Object.assign(state, { runtimeInLearningStore: true, stateSavedAt: 0 })

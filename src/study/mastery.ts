@@ -1,8 +1,9 @@
 import { studyPreviewReturnStack } from '../core/borrowed.ts'
 import { toast } from '../core/display.ts'
+import { addStatusEvent, markUnsent } from '../core/outbox.ts'
 import { type State, state } from '../core/state.ts'
 import { persistNativeProgressItem, progressIsWhole } from '../core/store/persist.ts'
-import { saveState, scheduleCloudSync } from '../core/store/save.ts'
+import { saveState } from '../core/store/save.ts'
 import { clone } from '../engine/clone.ts'
 import { entityTypeOf, itemOfKey, studyItemCacheKey } from '../engine/items.ts'
 import { deriveMasteryStage, localProgressStateClock, manualMasterProgress, normalizeProgress, OWN_ID } from '../engine/progress.ts'
@@ -52,14 +53,11 @@ function restoredProgress(kept: ProgressEntry | null, ids: Partial<ProgressEntry
   return entry
 }
 
-const MAX_EVENTS = 500
-
 /** Tells the backend of a word's change. Phrases and user entries tell it with their mark. */
 function recordStatusEvent(item: StudyItem, from: LearningStatus | null, to: LearningStatus, active: boolean, now: number) {
   if (entityTypeOf(item) !== 'word') return
-  const { pendingSync } = state
   const source = item.userWordbookId && { user_wordbook_id: item.userWordbookId, revision_id: item.revisionId ?? null }
-  pendingSync.events.push({
+  addStatusEvent({
     client_event_id: crypto.randomUUID(),
     word_id: wordIdOf(item) as string,
     word_key: wordKeyOf(item),
@@ -70,7 +68,6 @@ function recordStatusEvent(item: StudyItem, from: LearningStatus | null, to: Lea
     occurred_at: new Date(now).toISOString(),
     metadata: { source: 'manual_master', active, ...source },
   })
-  pendingSync.events.splice(0, pendingSync.events.length - MAX_EVENTS)
 }
 
 export interface MasterOptions {
@@ -110,14 +107,13 @@ export function toggleManualMaster(item: StudyItem | null | undefined, { desired
     },
     false,
   )
-  if (!inMark) state.pendingSync.progress[key] = now
+  if (!inMark) markUnsent('progress', key, now)
   persistNativeProgressItem(key, entry)
   if (marking) {
     recordStatusEvent(item, previous?.status ?? null, 'mastered', true, now)
     leaveSessions()
   } else recordStatusEvent(item, 'mastered', entry.status as LearningStatus, false, now)
   saveState()
-  scheduleCloudSync()
   return marking
 }
 

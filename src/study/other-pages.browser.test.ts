@@ -95,12 +95,12 @@ it('stores its own record without removing what a page that is closed by now had
   // It can't take in anything.
   const release = two.takeLearningCommit()
   Object.assign(one.state.settings, { dailyNew: 45, updatedAt: 5 })
-  Object.assign(one.state.pendingSync, { settingsDirty: 5, progress: { 'id:a': 5 } })
+  Object.assign(one.state.pendingSync, { settings: { all: 5 }, progress: { 'id:a': 5 } })
   await one.saveRuntime('ann', one.durableRuntimeStateSnapshot())
   await new Promise(resolve => setTimeout(resolve, 50))
   two.state.dailyPlans['2026-01-02'] = 7
   await two.saveRuntime('ann', two.durableRuntimeStateSnapshot())
-  const pendingSync = { settingsDirty: 5, progress: { 'id:a': 5 } }
+  const pendingSync = { settings: { all: 5 }, progress: { 'id:a': 5 } }
   expect((await two.hydrate('ann')).runtime).toMatchObject({ settings: { dailyNew: 45 }, pendingSync, dailyPlans: { '2026-01-02': 7 } })
   release?.()
 })

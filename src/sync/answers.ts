@@ -1,14 +1,23 @@
 import { errorStatus } from '../cloud/errors.ts'
 import { upsertLearningEvents, upsertPhraseLearningEvents } from '../cloud/events.ts'
+import { refuse, removeAnswers, waitingKeys } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { markOutboxSynced } from '../core/store/learning-store.ts'
 import { queueWebLearningWrite } from '../core/store/persist.ts'
 import { takeOutboxBatch } from '../engine/answer.ts'
 import type { LearningEvent } from '../engine/types.ts'
 import { progressKeyOf } from '../learning/progress.ts'
-import { refuseAnswer, sendAccepted, waitingAnswers } from './outbox.ts'
+import { sendAccepted } from './outbox.ts'
 import { applyUnmatchedSubmissionRoute, submitUnmatchedLearningEvent } from './progress-rows.ts'
 import type { SyncRun } from './run.ts'
+
+const refuseAnswer = ({ event_id }: LearningEvent, error: unknown) => refuse('learningEvents', event_id, error)
+
+/** The answers that go with the next sync. */
+export function waitingAnswers(): LearningEvent[] {
+  const waiting = new Set(waitingKeys('learningEvents'))
+  return state.pendingSync.learningEvents.filter(({ event_id }) => waiting.has(event_id))
+}
 
 /** Sends every answer that waits. Each has an id of its own: the backend counts it once, however often it comes. */
 export async function sendAnswers(run: SyncRun) {
@@ -48,7 +57,7 @@ export function forgetAnswers(run: SyncRun, events: readonly LearningEvent[]) {
   const forget = async () => {
     await markOutboxSynced(run.ownerId, [...sent])
     if (!run.isCurrent()) return
-    state.pendingSync.learningEvents = state.pendingSync.learningEvents.filter(event => !sent.has(event.event_id))
+    removeAnswers(sent)
   }
   return run.after(queueWebLearningWrite(forget))
 }

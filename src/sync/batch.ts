@@ -1,10 +1,10 @@
 import { AppError } from '../cloud/errors.ts'
 import { applyLearningSyncBatch } from '../cloud/events.ts'
 import type { WordProgressRow } from '../cloud/rows.ts'
-import { state } from '../core/state.ts'
-import { forgetAnswers } from './answers.ts'
+import { clearMark, unsentMark, waitingKeys } from '../core/outbox.ts'
+import { forgetAnswers, waitingAnswers } from './answers.ts'
 import { clearDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
-import { clearMarker, isDataRefusal, settingsWait, waitingAnswers, waitingKeys, waitingStatusEvents } from './outbox.ts'
+import { isDataRefusal, settingsWait } from './outbox.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
 import type { SyncRun } from './run.ts'
 
@@ -28,13 +28,13 @@ export async function syncWordLearningBatch(run: SyncRun): Promise<boolean> {
   await run.free()
   const [keys, events, days] = [waitingKeys('progress'), waitingAnswers(), waitingKeys('daily')]
   if (!fits(keys) || !fits(events) || days.length !== 1) return false
-  if (waitingStatusEvents().length || waitingKeys('marks').length || settingsWait()) return false
-  const sent = keys.map(key => ({ key, marker: state.pendingSync.progress[key], row: toCloudProgressRow(key) }))
+  if (waitingKeys('events').length || waitingKeys('marks').length || settingsWait()) return false
+  const sent = keys.map(key => ({ key, marker: unsentMark('progress', key)!, row: toCloudProgressRow(key) }))
   const rows = sent.map(({ row }) => row)
   if (![...rows, ...events].every(isPlainWord)) return false
 
   const [day] = days
-  const marker = state.pendingSync.daily[day]
+  const marker = unsentMark('daily', day)!
   const stored = await run.after(
     syncDailyIncrement(run.ownerId, day, studyDailyRow(day, wordStages()), run.isCurrent, run.options, async batch => {
       try {
@@ -49,7 +49,7 @@ export async function syncWordLearningBatch(run: SyncRun): Promise<boolean> {
   if (stored === false) return false
   if (!stored) throw new AppError('学习同步结果未确认')
   await forgetAnswers(run, events)
-  for (const { key, marker } of sent) clearMarker('progress', key, marker)
+  for (const { key, marker } of sent) clearMark('progress', key, marker)
   clearDay(day, marker)
   return true
 }

@@ -1,6 +1,7 @@
 import { applyDailyIncrement } from '../cloud/events.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
 import type { PastDayRow, Remote, StudyDailyRow, WordbookTimeRow } from '../cloud/rows.ts'
+import { clearMark, markUnsent, unsentMark } from '../core/outbox.ts'
 import { type DailyActivityRecord, onLearningReset, state } from '../core/state.ts'
 import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
 import { saveDaily } from '../core/store/learning-store.ts'
@@ -23,7 +24,6 @@ import { dailyRecord } from '../learning/daily-record.ts'
 import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { reconcileDailyRecord } from '../study/plan/today.ts'
-import { clearMarker } from './outbox.ts'
 import { isoTime } from './progress-rows.ts'
 
 /** The account's days as the backend had them last, for the statistics. */
@@ -61,7 +61,7 @@ function takePlan(day: StudyDay, record: DailyActivityRecord, row: Partial<PastD
 
 /** Brings rows of `study_daily` into the record. Gives the days that have changed. */
 export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []): StudyDay[] {
-  const { activity, pendingSync } = state
+  const { activity } = state
   const changed: StudyDay[] = []
   for (const row of rows ?? []) {
     const day = String(row.study_date ?? '')
@@ -70,13 +70,13 @@ export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []
     const sent = withDeviceClock(row)
     const [remoteClock, localClock] = [timestampOf(sent.updated_at), local?.updatedAt || 0]
     const before = JSON.stringify(local)
-    const record = mergeRemoteRecord(local, sent as RemoteDailyRow, Object.hasOwn(pendingSync.daily, day))
+    const record = mergeRemoteRecord(local, sent as RemoteDailyRow, unsentMark('daily', day) !== undefined)
     activity[day] = record
     for (const [field, column] of DISTINCT) record[field] = Math.max(record[field], row[column] ?? 0)
     takePlan(day, record, row, !local || remoteClock > localClock)
     // What this device has counted from the progress of all of them is news to the others.
     const counted = DISTINCT.some(([field, column]) => record[field] > (row[column] ?? 0))
-    if (local && (localClock > remoteClock || counted)) pendingSync.daily[day] = localClock || 1
+    if (local && (localClock > remoteClock || counted)) markUnsent('daily', day, localClock)
     if (day === currentStudyDay()) reconcileDailyRecord(day, record)
     if (JSON.stringify(record) !== before) changed.push(day)
   }
@@ -114,7 +114,7 @@ export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow
     phrase_correct_answers: record.phraseCorrectAnswers,
     phrase_wrong_answers: record.phraseWrongAnswers,
     planned_at: isoTime(record.plannedAt),
-    updated_at: isoTime(record.updatedAt) ?? isoTime(state.pendingSync.daily[day]) ?? new Date().toISOString(),
+    updated_at: isoTime(record.updatedAt) ?? isoTime(unsentMark('daily', day)) ?? new Date().toISOString(),
   }
 }
 
@@ -158,5 +158,5 @@ function acknowledge(record: DailyActivityRecord, batch: DailyIncrementBatch, an
 
 /** The day no longer waits, unless more has been counted since. */
 export function clearDay(day: StudyDay, marker: number) {
-  if (!hasPending(dailyRecord(day))) clearMarker('daily', day, marker)
+  if (!hasPending(dailyRecord(day))) clearMark('daily', day, marker)
 }

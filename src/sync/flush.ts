@@ -2,9 +2,10 @@ import { cloud } from '../cloud/cloud.ts'
 import { insertEvents } from '../cloud/events.ts'
 import { upsertContentMarks } from '../cloud/records.ts'
 import { upsertSettings } from '../cloud/training.ts'
+import { clearMark, ownOutboxes, refuse, scheduleCloudSync, unsentMark, waitingKeys } from '../core/outbox.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { webStoreReady } from '../core/store/persist.ts'
-import { saveState, scheduleCloudSync } from '../core/store/save.ts'
+import { saveState } from '../core/store/save.ts'
 import { hasPending } from '../engine/daily-sync.ts'
 import type { ContentType } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
@@ -15,19 +16,7 @@ import { syncWordLearningBatch } from './batch.ts'
 import { clearDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
 import { reconcileCloudLearningHistoryReset } from './history-reset.ts'
 import { contentMarkCloudRow, tellsMastery } from './marks.ts'
-import {
-  clearMarker,
-  hasSyncableCloudChanges,
-  isDataRefusal,
-  refuseKey,
-  refuseSettings,
-  refuseStatusEvent,
-  sendAccepted,
-  settingsWait,
-  updateSyncIndicator,
-  waitingKeys,
-  waitingStatusEvents,
-} from './outbox.ts'
+import { hasSyncableCloudChanges, isDataRefusal, sendAccepted, settingsWait, updateSyncIndicator } from './outbox.ts'
 import { sendProgress } from './progress-upload.ts'
 import { beginRun, type SyncRun } from './run.ts'
 import { cloudSettingsRow } from './settings.ts'
@@ -104,15 +93,26 @@ async function sendWaiting(run: SyncRun) {
   await sendMarks(run)
   await sendDays(run)
   await sendSettings(run)
+  for (const outbox of ownOutboxes) {
+    if (outbox.waits()) await outbox.send()
+    run.assertCurrent()
+  }
   state.ui.lastSyncedAt = Date.now()
 }
 
 async function sendStatusEvents(run: SyncRun) {
   for (;;) {
-    const batch = waitingStatusEvents().slice(0, BATCH)
+    const waiting = new Set(waitingKeys('events').slice(0, BATCH))
+    const batch = state.pendingSync.events.filter(event => waiting.has(event.client_event_id))
     if (batch.length === 0) return
     const send = (events: typeof batch) => run.after(insertEvents(events, run.options))
-    const sent = new Set(await sendAccepted(batch, events => send([...events]), refuseStatusEvent))
+    const sent = new Set(
+      await sendAccepted(
+        batch,
+        events => send([...events]),
+        (event, error) => refuse('events', event.client_event_id, error),
+      ),
+    )
     const { pendingSync } = state
     pendingSync.events = pendingSync.events.filter(event => !sent.has(event))
   }
@@ -122,7 +122,7 @@ async function sendMarks(run: SyncRun) {
   const keys = waitingKeys('marks')
   for (let from = 0; from < keys.length; from += BATCH) {
     const batch = keys.slice(from, from + BATCH).flatMap(key => {
-      const marker = state.pendingSync.marks[key]
+      const marker = unsentMark('marks', key)
       const at = key.indexOf(':')
       const [type, id] = [key.slice(0, at) as ContentType, key.slice(at + 1)]
       const mark = markBucket(type)[id]
@@ -134,8 +134,8 @@ async function sendMarks(run: SyncRun) {
       const rows = (wanted: ContentType) => marks.flatMap(({ type, row }) => (row && type === wanted ? [row] : []))
       return run.after(upsertContentMarks(rows('word') as never, rows('phrase') as never, rows('unmatched') as never, run.options))
     }
-    const sent = await sendAccepted(batch, send, ({ key, marker }, error) => refuseKey('marks', key, marker, error))
-    for (const { key, marker } of sent) clearMarker('marks', key, marker)
+    const sent = await sendAccepted(batch, send, ({ key, marker }, error) => refuse('marks', key, error, marker))
+    for (const { key, marker } of sent) clearMark('marks', key, marker)
   }
 }
 
@@ -148,7 +148,7 @@ async function sendDays(run: SyncRun) {
     for (let again = true; again; ) {
       // A day never counts an answer that the backend doesn't have.
       await sendAnswers(run)
-      const marker = state.pendingSync.daily[day]
+      const marker = unsentMark('daily', day)
       if (marker === undefined) break
       again = Boolean(dailyRecord(day).syncV1?.batch)
       try {
@@ -156,7 +156,7 @@ async function sendDays(run: SyncRun) {
         clearDay(day, marker)
       } catch (error) {
         if (!isDataRefusal(error)) throw error
-        refuseKey('daily', day, marker, error)
+        refuse('daily', day, error, marker)
       }
       again &&= hasPending(dailyRecord(day))
     }
@@ -165,15 +165,15 @@ async function sendDays(run: SyncRun) {
 
 async function sendSettings(run: SyncRun) {
   if (!settingsWait()) return
-  const { settings, pendingSync } = state
-  const { settingsDirty } = pendingSync
+  const { settings } = state
+  const mark = unsentMark('settings', 'all')!
   const order = settings.homeShortcutOrderPending
   try {
     const saved = await run.after(upsertSettings(cloudSettingsRow(), run.options))
     if (saved?.homeShortcutOrderSaved && state.settings.homeShortcutOrderPending === order) state.settings.homeShortcutOrderPending = 0
-    if (state.pendingSync.settingsDirty === settingsDirty) state.pendingSync.settingsDirty = 0
+    clearMark('settings', 'all', mark)
   } catch (error) {
     if (!isDataRefusal(error)) throw error
-    refuseSettings(settingsDirty, error)
+    refuse('settings', 'all', error, mark)
   }
 }

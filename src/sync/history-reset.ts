@@ -3,11 +3,12 @@ import { errorStatus } from '../cloud/errors.ts'
 import { applyDailyIncrement } from '../cloud/events.ts'
 import { getLearningHistoryReset } from '../cloud/progress.ts'
 import { claimLearningCommit } from '../core/idle.ts'
+import { cancelScheduledCloudSync, markUnsent } from '../core/outbox.ts'
 import { render } from '../core/page/render.ts'
 import { defaultState, onAccountSwitch, runLearningResets, type State, state } from '../core/state.ts'
 import { replaceOwner } from '../core/store/learning-store.ts'
 import { noteHistoryArrived, queueWebLearningWrite, webStoreReady } from '../core/store/persist.ts'
-import { cancelScheduledCloudSync, durableRuntimeStateSnapshot, saveState } from '../core/store/save.ts'
+import { durableRuntimeStateSnapshot, saveState } from '../core/store/save.ts'
 import { acknowledgeBatch, COUNTERS, type Counter, captureChanges, type DailySyncState } from '../engine/daily-sync.ts'
 import { clockAfter, getCurrentStudyDay, timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, LearningEvent, StudyDay } from '../engine/types.ts'
@@ -169,7 +170,7 @@ function addGrowth(day: StudyDay, { delta, bookDelta }: Growth, books: ReadonlyS
     own.phraseStudySeconds += time.phraseStudySeconds
   }
   record.updatedAt = clockAfter(record.updatedAt)
-  state.pendingSync.daily[day] = record.updatedAt
+  markUnsent('daily', day, record.updatedAt)
 }
 
 interface UnsentMark {
@@ -194,7 +195,7 @@ function putMark({ key, marker, type, id, mark }: UnsentMark) {
   const remote = Object.hasOwn(marks, id) ? marks[id].updatedAt : 0
   if (remote > (mark.masterUpdatedAt || marker)) return
   marks[id] = mark
-  state.pendingSync.marks[key] = marker
+  markUnsent('marks', key, marker)
 }
 
 /** A day's plan that the backend doesn't have yet. */
@@ -203,7 +204,7 @@ function putPlan(day: StudyDay, target: number, plannedAt = 0) {
   const record = dailyRecord(day)
   Object.assign(record, { plannedAt, updatedAt: clockAfter(record.updatedAt) })
   state.dailyPlans[day] = target
-  state.pendingSync.daily[day] = record.updatedAt
+  markUnsent('daily', day, record.updatedAt)
 }
 
 // The new history
@@ -260,9 +261,9 @@ async function rebuild(
 
 function forgetHistory() {
   const { progress, activity, dailyPlans, marks, study, pendingSync } = defaultState()
-  const { events, settingsDirty } = state.pendingSync
+  const { events, settings } = state.pendingSync
   Object.assign(state, { progress, activity, dailyPlans, marks, study } satisfies Partial<State>)
-  state.pendingSync = { ...pendingSync, events, settingsDirty }
+  state.pendingSync = { ...pendingSync, events, settings }
   if (state.route === 'study') state.route = 'books'
   processCurrentStudyDay()
 }

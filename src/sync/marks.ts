@@ -1,4 +1,5 @@
 import type { ContentMarkRow, ContentMarks, Remote } from '../cloud/rows.ts'
+import { markUnsent, unsentMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { persistNativeProgressItem } from '../core/store/persist.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
@@ -76,7 +77,6 @@ export function mergeRemoteMarks(rows: Partial<ContentMarks> | null = {}): boole
 
 function mergeMark(type: ContentType, id: string, row: MarkColumns): boolean {
   const marks = markBucket(type)
-  const { marks: outbox } = state.pendingSync
   const key = `${type}:${id}`
   const local = Object.hasOwn(marks, id) ? marks[id] : undefined
   const remoteClock = timestampOf(row.updated_at)
@@ -84,11 +84,11 @@ function mergeMark(type: ContentType, id: string, row: MarkColumns): boolean {
   // Two devices can have changed it in the same moment: what the backend kept then stands for both.
   const differs = local && remoteClock === localClock && Boolean(row.is_mastered_override) !== local.isMasteredOverride
   let changed = false
-  if (!local || remoteClock > localClock || (differs && !Object.hasOwn(outbox, key))) {
+  if (!local || remoteClock > localClock || (differs && unsentMark('marks', key) === undefined)) {
     marks[id] = markFromRow(row, local, remoteClock)
     changed = true
   } else {
-    if (Math.max(local.masterUpdatedAt || 0, localClock) > remoteClock && tellsMastery(local)) outbox[key] = localClock || 1
+    if (Math.max(local.masterUpdatedAt || 0, localClock) > remoteClock && tellsMastery(local)) markUnsent('marks', key, localClock)
     if (local.legacyFavorite !== Boolean(row.is_favorite)) marks[id] = { ...local, legacyFavorite: Boolean(row.is_favorite) }
   }
   if (type === 'unmatched') restoreSnapshot(id, marks[id].progressSnapshot)

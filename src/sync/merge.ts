@@ -1,3 +1,4 @@
+import { markUnsent, unsentMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { localProgressStateClock, remoteProgressStateClock } from '../engine/progress.ts'
 import { timestampOf } from '../engine/study-day.ts'
@@ -30,9 +31,10 @@ function unsentAnswers(field: 'word_id' | 'phrase_id' | 'user_entry_id') {
   return first
 }
 
-const markerOf = (key: string) => (Object.hasOwn(state.pendingSync.progress, key) ? Number(state.pendingSync.progress[key]) || 0 : 0)
+const markerOf = (key: string) => unsentMark('progress', key) ?? 0
 const mark = (key: string, ...clocks: number[]) => {
-  state.pendingSync.progress[key] = Math.max(1, ...clocks)
+  const clock = Math.max(1, ...clocks)
+  if (markerOf(key) !== clock) markUnsent('progress', key, clock)
 }
 
 /** The very version of the row that the entry was made from. */

@@ -1,7 +1,7 @@
 import { upsertPhraseProgress, upsertProgress } from '../cloud/progress.ts'
 import type { PhraseProgressRow, WordProgressRow } from '../cloud/rows.ts'
-import { state } from '../core/state.ts'
-import { clearMarker, isDataRefusal, refuseKey, waitingKeys } from './outbox.ts'
+import { clearMark, refuse, unsentMark, waitingKeys } from '../core/outbox.ts'
+import { isDataRefusal } from './outbox.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
 import type { SyncRun } from './run.ts'
 import { repairMissingProgressSource, type SentProgress } from './source-repair.ts'
@@ -20,9 +20,9 @@ export async function sendProgress(run: SyncRun) {
 
 const rowsOf = (keys: readonly string[]): SentProgress[] =>
   keys.flatMap(key => {
-    const marker = state.pendingSync.progress[key]
-    const row = marker === undefined ? null : toCloudProgressRow(key)
-    return row ? [{ key, marker, row }] : []
+    const marker = unsentMark('progress', key)
+    const row = toCloudProgressRow(key)
+    return row && marker !== undefined ? [{ key, marker, row }] : []
   })
 
 /** True when the history was built anew on the way. */
@@ -36,7 +36,7 @@ async function upload(run: SyncRun, keys: readonly string[]): Promise<boolean> {
       await run.after(upsertProgress(words, run.options))
       const phrases = rows.filter((row): row is PhraseProgressRow => 'phrase_id' in row)
       await run.after(upsertPhraseProgress(phrases, run.options))
-      for (const { key, marker } of sent) clearMarker('progress', key, marker)
+      for (const { key, marker } of sent) clearMark('progress', key, marker)
       return false
     } catch (error) {
       const repaired = repairs < keys.length && run.isCurrent() && (await repairMissingProgressSource(error, sent, run))
@@ -44,7 +44,7 @@ async function upload(run: SyncRun, keys: readonly string[]): Promise<boolean> {
       if (repaired) continue
       if (!isDataRefusal(error)) throw error
       if (sent.length === 1) {
-        refuseKey('progress', sent[0].key, sent[0].marker, error)
+        refuse('progress', sent[0].key, error, sent[0].marker)
         return false
       }
       const half = sent.length >> 1

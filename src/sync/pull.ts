@@ -4,6 +4,7 @@ import { getOwnPhraseProgress, getOwnProgress, getOwnUnmatchedProgress, getOwnUs
 import { getOwnContentMarks } from '../cloud/records.ts'
 import type { ContentMarks, PastDayRow, Remote, WordbookTimeRow } from '../cloud/rows.ts'
 import { claimLearningCommit } from '../core/idle.ts'
+import { markUnsent } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { timestampOf } from '../engine/study-day.ts'
 import { mergeRemoteDaily, mergeRemoteUserWordbookStudyTime, remoteDailyHistory, setRemoteDailyHistory } from './daily.ts'
@@ -118,14 +119,14 @@ export function markWhatBackendLacks({ words, phrases, unmatched, days, marks }:
   const answered = new Set(pendingSync.learningEvents.map(event => `unmatched:${event.user_entry_id}`))
   for (const [key, entry] of Object.entries(progress)) {
     if (!known.has(key) && (answered.has(key) || toCloudProgressRow(key))) {
-      pendingSync.progress[key] = entry.updatedAt || entry.lastReviewed || 1
+      markUnsent('progress', key, entry.updatedAt || entry.lastReviewed)
     }
   }
 
   const knownDays = new Set(days.map(row => row.study_date))
   for (const [day, record] of Object.entries(activity)) {
     const counted = record.updatedAt || record.totalActions || record.phraseTotalActions || record.studySeconds
-    if (!knownDays.has(day) && counted) pendingSync.daily[day] = record.updatedAt || 1
+    if (!knownDays.has(day) && counted) markUnsent('daily', day, record.updatedAt)
   }
 
   const buckets = [
@@ -136,7 +137,7 @@ export function markWhatBackendLacks({ words, phrases, unmatched, days, marks }:
   for (const [type, bucket, rows] of buckets) {
     const ids = new Set(rows)
     for (const [id, mark] of Object.entries(bucket)) {
-      if (!ids.has(id) && tellsMastery(mark)) pendingSync.marks[`${type}:${id}`] = mark.updatedAt || 1
+      if (!ids.has(id) && tellsMastery(mark)) markUnsent('marks', `${type}:${id}`, mark.updatedAt)
     }
   }
 }

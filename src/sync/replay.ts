@@ -1,6 +1,7 @@
 import { cloud } from '../cloud/cloud.ts'
 import { at, distinct, inBatches } from '../cloud/rest.ts'
 import type { CallOptions } from '../cloud/session.ts'
+import { addAnswer, markUnsent } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { applyAnswer } from '../engine/answer.ts'
 import { clone } from '../engine/clone.ts'
@@ -77,7 +78,7 @@ export async function visibleIds(table: 'user_wordbooks' | 'user_vocabulary_entr
 
 /** Gives an answer once more, on top of what the backend knows. `former` is the progress that the device had before. */
 export function replayAnswer(event: LearningEvent, former: Readonly<Record<string, ProgressEntry>>, books: ReadonlyMap<string, string>) {
-  const { progress, pendingSync } = state
+  const { progress } = state
   const type = typeOf(event)
   const id = String(event.user_entry_id ?? event.phrase_id ?? event.word_id)
   const key = progressKeyOf(type, id)
@@ -120,15 +121,15 @@ export function replayAnswer(event: LearningEvent, former: Readonly<Record<strin
         revisionItemId: revisionId ? (earlier.revisionItemId ?? null) : null,
       }
   progress[key] = entry
-  if (!applied) pendingSync.progress[key] = now
+  if (!applied) markUnsent('progress', key, now)
   if (type === 'unmatched')
     Object.assign(event, { _progress_key: key, _progress_snapshot: clone(entry), _previous_progress: clone(prior ?? {}) })
-  pendingSync.learningEvents.push(event)
+  addAnswer(event)
 
   const day = getCurrentStudyDay(now)
   const record = dailyRecord(day)
   const reviewedToday = prior?.actualReviewedAt && prior.actualReviewedAt < now && getCurrentStudyDay(prior.actualReviewedAt) === day
   const newItems = applied ? (prior?.firstStudied === now ? 1 : 0) : dailyDelta.newItems
   countAnswer(record, { ...dailyDelta, newItems, ...(reviewedToday && { reviewedItemId: null }) }, item, now)
-  pendingSync.daily[day] = record.updatedAt
+  markUnsent('daily', day, record.updatedAt)
 }

@@ -24,7 +24,7 @@ it("takes an account's own settings on a new device; after that the last choice 
   choose(12)
   expect(settingsWait()).toBe(false)
   mergeRemoteSettings(row(45, 5))
-  expect([state.settings.dailyNew, state.pendingSync.settingsDirty]).toEqual([45, 0])
+  expect([state.settings.dailyNew, state.pendingSync.settings]).toEqual([45, {}])
 
   noteHistoryArrived()
   const fromAhead = row(20, Date.now() + 3_600_000)

@@ -1,5 +1,6 @@
 import type { CloudSettingsRow, Remote } from '../cloud/rows.ts'
 import { DEFAULT_WORDBOOK_PROMPT } from '../core/choices.ts'
+import { markUnsent, waitingKeys } from '../core/outbox.ts'
 import {
   normalizedBookCode,
   normalizedDetailReadAloudMode,
@@ -67,11 +68,11 @@ function settingsFrom(row: Remote<CloudSettingsRow>, local: Settings): Partial<S
  * what was chosen there was changed from the defaults, which must not replace the account's own.
  */
 export function mergeRemoteSettings(row: Remote<CloudSettingsRow>): void {
-  const { settings, library, pendingSync } = state
+  const { settings, library } = state
   const remoteClock = timestampOf(row.updated_at)
   const localClock = progressIsWhole() ? settings.updatedAt || 0 : 0
   // Changed on two devices in the same moment, the version that the backend kept stands for both.
-  if (remoteClock > localClock || (remoteClock === localClock && !pendingSync.settingsDirty)) {
+  if (remoteClock > localClock || (remoteClock === localClock && waitingKeys('settings').length === 0)) {
     const newer = { ...settings, ...settingsFrom(row, settings) }
     if (JSON.stringify(newer) !== JSON.stringify(settings)) {
       Object.assign(settings, newer)
@@ -82,9 +83,11 @@ export function mergeRemoteSettings(row: Remote<CloudSettingsRow>): void {
     // A text size of the older scale has been converted: the backend gets it as it is now.
     const converted = (row.font_scale_version || 1) < 2
     settings.updatedAt = converted ? Math.max(Date.now(), remoteClock + 1) : remoteClock
-    pendingSync.settingsDirty = converted ? settings.updatedAt : 0
-  } else if (localClock > remoteClock) pendingSync.settingsDirty = localClock
+    state.pendingSync.settings = {}
+    if (converted) markUnsent('settings', 'all', settings.updatedAt)
+  } else if (localClock > remoteClock) markUnsent('settings', 'all', localClock)
   if (row.home_shortcut_order !== undefined && settings.homeShortcutOrderPending) {
-    settings.updatedAt = pendingSync.settingsDirty = Math.max(Date.now(), remoteClock + 1)
+    settings.updatedAt = Math.max(Date.now(), remoteClock + 1)
+    markUnsent('settings', 'all', settings.updatedAt)
   }
 }

@@ -1,13 +1,13 @@
 import { AppError, serverCode } from '../cloud/errors.ts'
 import { getPhraseProgressHistory, getProgressHistory } from '../cloud/progress.ts'
 import type { CloudProgressRow } from '../cloud/rows.ts'
+import { clearMark, unsentMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { repairProgress } from '../core/store/learning-store.ts'
 import { queueWebLearningWrite } from '../core/store/persist.ts'
 import { durableRuntimeStateSnapshot, saveState } from '../core/store/save.ts'
 import { remoteProgressStateClock } from '../engine/progress.ts'
 import { reconcileCloudLearningHistoryReset } from './history-reset.ts'
-import { clearMarker } from './outbox.ts'
 import { type Columns, officialProgressFromRemote } from './progress-rows.ts'
 import type { SyncRun } from './run.ts'
 
@@ -69,14 +69,14 @@ export async function repairMissingProgressSource(
     const entry = remote ? officialProgressFromRemote(type, idOf(row, type), remote, null, remoteProgressStateClock(remote)) : null
     await run.free()
     const repair = async () => {
-      if (!run.isCurrent() || state.pendingSync.progress[key] !== marker || answered(row)) return
+      if (!run.isCurrent() || unsentMark('progress', key) !== marker || answered(row)) return
       const runtime = durableRuntimeStateSnapshot()
       const { [key]: _, ...progress } = state.pendingSync.progress
       await repairProgress(run.ownerId, key, entry, { ...runtime, pendingSync: { ...runtime.pendingSync!, progress } })
-      if (!run.isCurrent() || state.pendingSync.progress[key] !== marker) return
+      if (!run.isCurrent() || unsentMark('progress', key) !== marker) return
       if (entry) state.progress[key] = entry
       else delete state.progress[key]
-      clearMarker('progress', key, marker)
+      clearMark('progress', key, marker)
       repaired = true
     }
     await run.after(queueWebLearningWrite(repair))

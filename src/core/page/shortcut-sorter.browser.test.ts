@@ -50,7 +50,7 @@ it('puts a card where it is dropped after a long press, and keeps the places of 
   expect(stored()).toEqual(order())
   expect([...state.settings.homeShortcutOrder].sort()).toEqual([...HOME_SHORTCUT_IDS].sort())
   expect(state.settings.homeShortcutOrder.indexOf('ai-assistant')).toBe(0)
-  expect(state.pendingSync.settingsDirty).toBe(state.settings.updatedAt)
+  expect(state.pendingSync.settings.all).toBe(state.settings.updatedAt)
   expect(state.settings.homeShortcutOrderPending).toBeGreaterThan(0)
   expect(opened).not.toHaveBeenCalled()
 })

@@ -42,6 +42,6 @@ export const clockedFields = (live: Clocked, stored: Clocked, from: Clocked): Cl
     events: allStatusEvents(live.pendingSync.events, stored.pendingSync.events),
     marks: markers(live.pendingSync.marks, stored.pendingSync.marks),
     daily: markers(live.pendingSync.daily, stored.pendingSync.daily),
-    settingsDirty: from.pendingSync.settingsDirty,
+    settings: from.pendingSync.settings,
   },
 })

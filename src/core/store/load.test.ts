@@ -58,7 +58,7 @@ it.each<[string, object, object]>([
   [
     'an unsent change of the settings',
     { pendingSync: { settingsDirty: true }, settings: { updatedAt: 8 } },
-    { pendingSync: { settingsDirty: 8 } },
+    { pendingSync: { settings: { all: 8 } } },
   ],
   [
     'days that an older version had to send',

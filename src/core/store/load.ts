@@ -152,7 +152,7 @@ function pendingFrom(saved: Loose, activity: State['activity'], settingsUpdatedA
     learningEvents: list<LearningEvent>(saved.learningEvents),
     marks: record<number>(saved.marks),
     daily,
-    settingsDirty: saved.settingsDirty ? settingsUpdatedAt || 1 : 0,
+    settings: saved.settingsDirty ? { all: settingsUpdatedAt || 1 } : record<number>(saved.settings),
   }
 }
 

@@ -2,7 +2,6 @@ import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { studyPreviewReturnStack } from '../borrowed.ts'
 import { toast } from '../display.ts'
-import { features } from '../features.ts'
 import { learningCommitInFlight, learningCommitSettled, yieldBackgroundWork } from '../idle.ts'
 import { startupPending } from '../page/startup.ts'
 import { learningStoreOwnerId, onAccountSwitch, STATE_SCHEMA_VERSION, type State, state } from '../state.ts'
@@ -186,24 +185,4 @@ async function persistWebRuntimeState(atOnce = false) {
       if (String(state.cloudProfile?.id) === ownerId && saves > mine.covers) void persistWebRuntimeState()
     }
   }
-}
-
-// Sending
-
-let syncTimer: ReturnType<typeof setTimeout> | undefined
-
-export const cancelScheduledCloudSync = () => clearTimeout(syncTimer)
-onAccountSwitch(cancelScheduledCloudSync)
-
-/** Sends what is pending after a pause. A new call takes the place of the last one. */
-export function scheduleCloudSync(delay = 2000) {
-  cancelScheduledCloudSync()
-  if (state.cloudProfile) syncTimer = setTimeout(() => features.flush.flushCloudSync(), Math.max(0, delay))
-}
-
-/** Whether anything waits to be sent. */
-export function hasPendingCloudChanges(): boolean {
-  const { progress, events, learningEvents, marks, daily, settingsDirty } = state.pendingSync
-  const keyed = [progress, marks, daily].some(markers => Object.keys(markers).length > 0)
-  return Boolean(keyed || events.length || learningEvents.length || settingsDirty)
 }

@@ -1,6 +1,6 @@
 import { type Route, row } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
-import { saveState, scheduleCloudSync } from '../../core/store/save.ts'
+import { saveState } from '../../core/store/save.ts'
 import { entityTypeOf } from '../../engine/items.ts'
 import { hasActiveUserWordbookStudy, libraryStatus } from '../../learning/current-book.ts'
 import { dailyRecord } from '../../learning/daily-record.ts'
@@ -70,5 +70,4 @@ export function recordStudyTime(force = false) {
   }
   touchDailyRecord(day)
   saveState()
-  scheduleCloudSync()
 }

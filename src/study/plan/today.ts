@@ -1,7 +1,8 @@
+import { markUnsent } from '../../core/outbox.ts'
 import { saveStudyPreferenceChanges } from '../../core/settings.ts'
 import { type DailyActivityRecord, state } from '../../core/state.ts'
 import { persistNativeDailyActivity, progressIsWhole } from '../../core/store/persist.ts'
-import { saveState, scheduleCloudSync } from '../../core/store/save.ts'
+import { saveState } from '../../core/store/save.ts'
 import { day0Passed } from '../../engine/progress.ts'
 import { within } from '../../engine/schedule.ts'
 import { clockAfter, studyDaySpan } from '../../engine/study-day.ts'
@@ -125,7 +126,6 @@ const targetFrom = (value: unknown) => Math.min(MAX_TARGET, Math.max(1, Number(v
 export function setTodayTarget(value: unknown) {
   planToday(targetFrom(value))
   saveState()
-  scheduleCloudSync()
 }
 
 /** Sets what every day begins with, and today. */
@@ -147,7 +147,7 @@ function planToday(target: number) {
 export function touchDailyRecord(day: StudyDay) {
   const record = dailyRecord(day)
   record.updatedAt = clockAfter(record.updatedAt)
-  state.pendingSync.daily[day] = record.updatedAt
+  markUnsent('daily', day, record.updatedAt)
   persistNativeDailyActivity(day)
 }
 

@@ -1,0 +1,35 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { features } from './features.ts'
+import { clearMark, hasPendingCloudChanges, markUnsent, refuse, waitingKeys, whyUnsent } from './outbox.ts'
+import { type CloudProfile, defaultState, replaceState, state } from './state.ts'
+
+const flushCloudSync = vi.fn(async () => {})
+beforeEach(() => {
+  vi.useFakeTimers()
+  replaceState(defaultState())
+  state.cloudProfile = { id: 'ann' } as CloudProfile
+  features.flush = { flushCloudSync }
+})
+afterEach(() => vi.useRealTimers())
+
+it('sends two seconds after the last change, and every ten seconds to whoever never pauses', () => {
+  for (let second = 0; second < 30; second += 1.5) {
+    markUnsent('progress', 'id:a', second)
+    vi.advanceTimersByTime(1500)
+  }
+  expect(flushCloudSync).toHaveBeenCalledTimes(2)
+  vi.advanceTimersByTime(60_000)
+  expect(flushCloudSync).toHaveBeenCalledTimes(3)
+})
+
+it('tells why something waits; a change made while the last one was on its way keeps its mark', () => {
+  const sent = markUnsent('marks', 'word:a', 5)
+  refuse('marks', 'word:a', 'too long', sent)
+  expect([whyUnsent('marks', 'word:a'), waitingKeys('marks'), hasPendingCloudChanges()]).toEqual(['refused', [], true])
+  markUnsent('marks', 'word:a', 5)
+  expect([whyUnsent('marks', 'word:a'), waitingKeys('marks')]).toEqual(['sync', ['word:a']])
+  clearMark('marks', 'word:a', sent)
+  expect(whyUnsent('marks', 'word:a')).toBe('sync')
+  state.pendingSync.marks = {}
+  expect([whyUnsent('marks', 'word:a'), hasPendingCloudChanges()]).toEqual([null, false])
+})
