@@ -1,15 +1,19 @@
+import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { createAuth, type Keys } from './auth.ts'
 import type { Database } from './database.ts'
 import { createFunctions } from './functions.ts'
-import { type Call, Refusal, type Reply } from './http.ts'
+import { type Call, decodedPath, Refusal, type Reply, readCall } from './http.ts'
 import { readCatalogue } from './rest/catalogue.ts'
 import { type Caller, createRest } from './rest/rest.ts'
 import { readSettings } from './settings.ts'
 import { createStorage } from './storage.ts'
 import { readToken } from './tokens.ts'
 
-export type Backend = (call: Call) => Promise<Reply>
+export type Backend = (request: IncomingMessage) => Promise<Reply>
+
+/** What anybody may send who isn't signed in. */
+const MAX_OPEN_BODY = 1024 * 1024
 
 /** The interfaces of the hosted service, for the schema and the functions of the folder `supabase`. `url` is where they are reached. */
 export async function createBackend(db: Database, keys: Keys, supabase: string, url: string): Promise<Backend> {
@@ -19,18 +23,22 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
   const storage = createStorage(db)
   const functions = createFunctions(join(supabase, 'functions'), keys, url)
 
-  return async call => {
-    const [, service, , name = ''] = call.path.split('/')
-    if (service === 'functions' && settings.openFunctions.has(name)) return functions(call)
-    if (call.path.startsWith('/storage/v1/object/public/')) return storage(call, { role: 'anon', claims: {} })
+  // Who asks is settled before the body is read.
+  return async request => {
+    const path = decodedPath(request.url ?? '/')
+    const { headers } = request as Pick<Call, 'headers'>
+    const [, service, , name = ''] = path.split('/')
+    if (service === 'functions' && settings.openFunctions.has(name)) return functions(await readCall(request, MAX_OPEN_BODY))
+    if (path.startsWith('/storage/v1/object/public/')) return storage(await readCall(request, 0), { role: 'anon', claims: {} })
 
-    const key = call.headers.apikey
+    const key = headers.apikey
     if (key !== keys.publishableKey && key !== keys.serviceKey) {
       throw new Refusal(401, { message: key ? 'Invalid API key' : 'No API key found in request' })
     }
-    const credential = /^Bearer (.+)$/i.exec(call.headers.authorization ?? '')?.[1] ?? key
+    const credential = /^Bearer (.+)$/i.exec(headers.authorization ?? '')?.[1] ?? key
     const role = credential === keys.serviceKey ? 'service_role' : credential === keys.publishableKey ? 'anon' : 'authenticated'
     const claims = role === 'authenticated' ? readToken(credential, keys.tokenKey) : null
+    const call = await readCall(request, role === 'anon' ? MAX_OPEN_BODY : undefined)
     if (service === 'auth') return auth(call, claims)
     const caller: Caller = { role, claims: claims ?? { role } }
     if (service === 'rest') return rest(call, caller)

@@ -33,6 +33,18 @@ const db = await PGlite.create(
 )
 await db.exec(`set timezone = 'UTC'`)
 
+// PGlite goes on after a fault that is none of Postgres's own errors, such as a full stack, and answers as if all were well. What is in
+// memory can't be trusted then: the process ends, and what was acknowledged is on the disk.
+const step = db.mod._PostgresMainLoopOnce
+db.mod._PostgresMainLoopOnce = () => {
+  try {
+    step()
+  } catch (error) {
+    if (error.status === undefined) process.exit(1)
+    throw error
+  }
+}
+
 const work = {
   async transaction({ statements, readOnly }) {
     await db.exec(readOnly ? 'begin read only' : 'begin')
@@ -59,6 +71,7 @@ let changed = false
 parentPort.on('message', ({ id, kind, ...request }) => {
   queue = queue.then(async () => {
     changed ||= !request.readOnly
+    parentPort.postMessage({ id, begun: kind })
     try {
       parentPort.postMessage({ id, result: await work[kind](request) })
     } catch (error) {
@@ -85,4 +98,4 @@ if (durable) {
     queue = queue.then(maintain).catch(console.error)
   }, CHECKPOINT_MS).unref()
 }
-parentPort.postMessage({ ready: true })
+parentPort.postMessage({ isReady: true })

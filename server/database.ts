@@ -30,44 +30,89 @@ export interface Database {
   lost: Promise<Error>
 }
 
-/** Opens the database of a folder. `durable` false doesn't wait for the disk: for data that nobody will miss. */
-export async function openDatabase(folder: string, { durable = true } = {}): Promise<Database> {
-  const worker = new Worker(new URL('./database-worker.mjs', import.meta.url), { workerData: { folder, durable }, execArgv: [] })
-  const waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
+interface Request {
+  message: { id: number; kind: string }
+  resolve(value: never): void
+  reject(error: Error): void
+}
+
+/** Nobody else is served while a transaction runs. */
+const LIMIT_MS = 20_000
+
+/**
+ * Opens the database of a folder. `durable` false doesn't wait for the disk: for data that nobody will miss. A transaction that brings
+ * the process down or takes too long costs only itself: the process starts anew, and the others go on.
+ */
+export async function openDatabase(folder: string, { durable = true, limit = LIMIT_MS } = {}): Promise<Database> {
+  const waiting = new Map<number, Request>()
   let last = 0
   let failure: Error | null = null
   let closing = false
+  let worker: Worker | null = null
   let lose: (error: Error) => void
   const lost = new Promise<Error>(resolve => {
     lose = resolve
   })
 
-  const opened = new Promise<void>((resolve, reject) => {
-    worker.on('message', ({ id, result, error, ready }) => {
-      if (ready) return resolve()
-      const request = waiting.get(id)
-      waiting.delete(id)
-      if (error) request?.reject(new DatabaseError(error))
-      else request?.resolve(result as never)
+  function end(error: Error) {
+    failure ??= error
+    if (!closing) lose(failure)
+    for (const request of waiting.values()) request.reject(failure)
+    waiting.clear()
+  }
+
+  const start = () =>
+    new Promise<void>((ready, fail) => {
+      const started = new Worker(new URL('./database-worker.mjs', import.meta.url), { workerData: { folder, durable }, execArgv: [] })
+      let running: number | null = null
+      let fault: { message: string; code?: string } = { message: 'The database process ended' }
+      let timer: NodeJS.Timeout | undefined
+      started.on('message', ({ id, begun, result, error, isReady }) => {
+        if (isReady) {
+          worker = started
+          for (const { message } of waiting.values()) started.postMessage(message)
+          return ready()
+        }
+        if (begun) {
+          running = id
+          if (begun !== 'transaction') return
+          timer = setTimeout(() => {
+            fault = { message: 'canceling statement due to statement timeout', code: '57014' }
+            void started.terminate()
+          }, limit)
+          return
+        }
+        clearTimeout(timer)
+        running = null
+        const request = waiting.get(id)
+        waiting.delete(id)
+        if (error) request?.reject(new DatabaseError(error))
+        else request?.resolve(result as never)
+      })
+      started.on('error', error => {
+        fault = error
+      })
+      started.on('exit', () => {
+        clearTimeout(timer)
+        if (worker !== started) return fail(fault instanceof Error ? fault : new Error(fault.message))
+        worker = null
+        if (closing && waiting.size === 0) return end(new Error('The database is closed'))
+        console.error(`The database starts again: ${fault.message}`)
+        if (running !== null) {
+          waiting.get(running)?.reject(new DatabaseError(fault))
+          waiting.delete(running)
+        }
+        start().catch(end)
+      })
     })
-    const end = (error: Error) => {
-      failure ??= error
-      reject(failure)
-      if (!closing) lose(failure)
-      for (const request of waiting.values()) request.reject(failure)
-      waiting.clear()
-    }
-    worker.on('error', end)
-    worker.on('exit', () => end(new Error('The database is closed')))
-  })
-  await opened
+  await start()
 
   const ask = <T>(kind: string, request: object = {}) =>
     new Promise<T>((resolve, reject) => {
       if (failure) return reject(failure)
-      const id = ++last
-      waiting.set(id, { resolve, reject })
-      worker.postMessage({ id, kind, ...request })
+      const message = { id: ++last, kind, ...request }
+      waiting.set(message.id, { message, resolve, reject })
+      worker?.postMessage(message)
     })
 
   return {

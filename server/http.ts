@@ -39,7 +39,8 @@ export const json = (value: unknown, status = 200, headers: Record<string, strin
 
 const MAX_BODY = 24 * 1024 * 1024
 
-export async function readCall(request: IncomingMessage): Promise<Call> {
+/** Reads a request whose body has at most `largest` bytes. */
+export async function readCall(request: IncomingMessage, largest = MAX_BODY): Promise<Call> {
   const url = request.url ?? '/'
   const at = url.indexOf('?')
   return {
@@ -48,7 +49,7 @@ export async function readCall(request: IncomingMessage): Promise<Call> {
     url,
     query: new URLSearchParams(at < 0 ? '' : url.slice(at)),
     headers: request.headers,
-    body: await readBody(request),
+    body: await readBody(request, largest),
   }
 }
 
@@ -60,14 +61,14 @@ export function decodedPath(url: string): string {
   }
 }
 
-async function readBody(request: IncomingMessage): Promise<Buffer> {
+async function readBody(request: IncomingMessage, largest: number): Promise<Buffer> {
   const tooLarge = new Refusal(413, { message: 'The request is too large' })
-  if (Number(request.headers['content-length'] ?? 0) > MAX_BODY) throw tooLarge
+  if (Number(request.headers['content-length'] ?? 0) > largest) throw tooLarge
   const parts: Buffer[] = []
   let size = 0
   for await (const part of request.iterator({ destroyOnReturn: false })) {
     size += part.length
-    if (size > MAX_BODY) {
+    if (size > largest) {
       // Who sends on reads the answer only after the last part.
       request.resume()
       throw tooLarge

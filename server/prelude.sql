@@ -20,7 +20,7 @@ create table auth.users (
   email_confirmed_at timestamptz,
   last_sign_in_at timestamptz,
   raw_app_meta_data jsonb not null default '{}',
-  raw_user_meta_data jsonb not null default '{}',
+  raw_user_meta_data jsonb not null default '{}' check (pg_column_size(raw_user_meta_data) <= 10000),
   created_at timestamptz not null default now(),
   updated_at timestamptz not null default now()
 );

@@ -112,6 +112,7 @@ test.each<[what: string, status: number, code: string, path: string, init?: Para
   ['an unknown column', 400, '42703', 'words?select=lemma,nothing'],
   ['an unknown column in a filter', 400, '42703', 'words?id%22%3B--=eq.1'],
   ['an unknown operator', 400, 'PGRST100', 'words?lemma=constructor.1'],
+  ['a regular expression', 400, 'PGRST100', 'words?lemma=match.a'],
   ['a value of the wrong type', 400, '22P02', 'words?id=eq.1'],
   ['a broken list', 400, 'PGRST100', 'words?lemma=in.(a'],
   ['a broken limit', 400, 'PGRST100', 'words?limit=-1'],

@@ -1,5 +1,6 @@
+import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer } from 'node:http'
+import { createServer, request } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -123,6 +124,10 @@ test('requests that make no sense get an answer, and the next one too', async ()
   const slow = { email: `a@${'.'.repeat(300_000)}@`, password: '123456' }
   for (const body of [[], zero, slow]) expect(await status('/auth/v1/signup', { method: 'POST', body: JSON.stringify(body) })).toBe(400)
   expect(await status('/auth/v1/signup', { method: 'POST', body: new Uint8Array(25 * 1024 * 1024) }).catch(() => 413)).toBe(413)
+  const unread = request(`${url}/rest/v1/words`, { method: 'POST', headers: { 'Content-Length': 1_000_000 } })
+  unread.flushHeaders()
+  expect((await once(unread, 'response'))[0].statusCode).toBe(401)
+  unread.destroy()
   const preflight = await fetch(`${url}/rest/v1/words`, {
     method: 'OPTIONS',
     headers: { 'Access-Control-Request-Headers': 'apikey,prefer' },

@@ -8,7 +8,7 @@ import { localConfiguration } from './configuration.ts'
 import { openData } from './data.ts'
 import { type Database, DatabaseError } from './database.ts'
 import { StartError } from './folder.ts'
-import { allowed, json, Refusal, type Reply, readCall, send } from './http.ts'
+import { allowed, json, Refusal, type Reply, send } from './http.ts'
 import { createPage } from './page.ts'
 
 export const ROOT = resolve(fileURLToPath(new URL('../', import.meta.url)))
@@ -90,7 +90,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
   const answer: Answer = async (request, response) => {
     const path = request.url?.split('?')[0] ?? '/'
     if (/^\/(auth|rest|storage|functions)\/v1\//.test(path)) {
-      return request.method === 'OPTIONS' ? allowed(request) : backend(await readCall(request))
+      return request.method === 'OPTIONS' ? allowed(request) : backend(request)
     }
     if (path === '/configuration.js') return configuration
     if (files) return files(request)
@@ -116,8 +116,8 @@ async function listen(server: Server, port: number): Promise<string> {
 
 function refusalReply(error: unknown): Reply {
   if (error instanceof Refusal) return json(error.body, error.status)
-  // A value that Postgres can't take, such as a text with a zero byte.
-  if (error instanceof DatabaseError && error.code.startsWith('22')) return json({ message: error.message }, 400)
+  // A value that Postgres can't take, such as a text with a zero byte or one that is too long.
+  if (error instanceof DatabaseError && /^(22|23514)/.test(error.code)) return json({ message: error.message }, 400)
   if (error instanceof RangeError) return json({ message: 'The request is nested too deeply' }, 400)
   console.error(error)
   return json({ message: 'The server failed' }, 500)

@@ -27,7 +27,8 @@ const COMPARISONS: Record<string, string> = {
   nxl: '&>',
   adj: '-|-',
 }
-const PATTERNS: Record<string, string> = { like: 'like', ilike: 'ilike', match: '~', imatch: '~*' }
+/** Without regular expressions: a short one can take all memory and any time. */
+const PATTERNS: Record<string, string> = { like: 'like', ilike: 'ilike' }
 const SEARCHES: Record<string, string> = {
   fts: 'to_tsquery',
   plfts: 'plainto_tsquery',
@@ -119,8 +120,7 @@ export class StatementBuilder {
     if (operator === 'is' && Object.hasOwn(STATES, value.toLowerCase())) return negate(`${column} is ${STATES[value.toLowerCase()]}`)
     if (Object.hasOwn(PATTERNS, operator)) {
       // In addresses a star is the easier wildcard.
-      const pattern = operator.endsWith('like') ? value.replaceAll('*', '%') : value
-      return negate(`${column}::text ${PATTERNS[operator]} ${this.bind(pattern)}`)
+      return negate(`${column}::text ${PATTERNS[operator]} ${this.bind(value.replaceAll('*', '%'))}`)
     }
     if (Object.hasOwn(SEARCHES, operator)) return negate(`to_tsvector(${column}::text) @@ ${SEARCHES[operator]}(${this.bind(value)})`)
     throw new Refusal(400, { code: 'PGRST100', message: `"failed to parse filter (${operator}.${value})"`, details: null, hint: null })
