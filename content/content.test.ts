@@ -93,10 +93,10 @@ test('questions about the books have wrong options that are wrong', () => {
   const random = seededRandom('books')
   for (const [name, text] of files) {
     if (name === 'index.json') continue
-    const contentType = name.split('-')[0]!
+    const contentType = name.split('-')[0] as 'word' | 'phrase'
     const items = (JSON.parse(text).rows as Record<string, string>[]).map((row, index) => ({
-      ...{ contentType, entityType: contentType, sourceOrder: index + 1 },
-      ...{ id: row.word_id ?? row.phrase_id, word: row.lemma ?? row.display, meaning: row.raw_meaning ?? row.meaning_zh },
+      ...{ contentType, contentId: (row.word_id ?? row.phrase_id)!, sourceOrder: index + 1 },
+      ...{ word: (row.lemma ?? row.display)!, meaning: (row.raw_meaning ?? row.meaning_zh)! },
     }))
     const senses = (item: { meaning: string }) => item.meaning.replace(/^[a-z./]+ /gm, '').split(/[；\n]/)
     for (let count = 0; count < 250; count++) {

@@ -1,4 +1,4 @@
-import { meaningGroups } from '../engine/meaning.ts'
+import { type MeaningItem, meaningGroups } from '../engine/meaning.ts'
 import { meaningOf } from '../engine/rare-meanings.ts'
 import { html, type Markup } from './markup.ts'
 
@@ -21,11 +21,10 @@ export function toast(message: string) {
 
 // Meanings
 
-/** A study item or a record with a meaning under one of its names, or the meaning itself. */
-export type Meaning = string | object | null | undefined
-const SOURCES = ['meaning', 'meaningZh', 'meaning_zh', 'raw_meaning', 'sourceMeaningRaw', 'source_meaning_raw']
+/** An item, or its meaning alone. */
+type Meaning = string | MeaningItem
 
-const itemOf = (value: Meaning): object => (typeof value === 'string' ? { meaning: value } : (value ?? {}))
+const itemOf = (value: Meaning): MeaningItem => (typeof value === 'string' ? { meaning: value } : value)
 
 /** One text for each part of speech. */
 export const meaningLines = (value: Meaning) =>
@@ -45,9 +44,8 @@ function lineMarkup(line: string, rare = false) {
 
 /** What a word means, a line for each part of speech; it stands in an element of class `meaning`. Rare senses are marked. */
 export function meaningMarkup(value: Meaning, fallback = '暂无释义'): Markup {
-  const item = itemOf(value) as Record<string, unknown>
-  const raw = String(SOURCES.map(name => item[name]).find(Boolean) ?? '')
-  const lines = meaningOf(item, raw)
+  const item = itemOf(value)
+  const lines = meaningOf(item, item.meaning ?? '')
     .split(/[\r\n]+/)
     .map(line => line.trim())
     .filter(Boolean)

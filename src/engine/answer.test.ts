@@ -6,7 +6,7 @@ import type { AnswerResult, ContentType } from './types.ts'
 
 const at = (day: number, hour = 12, minute = 0) => new Date(2026, 8, day, hour, minute).getTime()
 const NOW = at(11)
-const others = Array.from({ length: 20 }, (_, index) => ({ wordId: `other${index}` }))
+const others = Array.from({ length: 20 }, (_, index) => ({ contentType: 'word' as const, contentId: `other${index}` }))
 const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, schedulerSchemaVersion: 6 }
 const reviewed = {
   ...passed,
@@ -20,7 +20,12 @@ const reviewed = {
 /** Answers the first question of a session of the mode, about the item `x`. */
 function answer(mode: string, correct: boolean, progress: object = {}, more: Partial<AnswerOptions> & { type?: ContentType } = {}) {
   const { type = 'word', ...options } = more
-  const session = createSession({ mode, items: [{ contentType: type, id: 'x' }, ...others], progressById: { x: progress }, now: NOW })
+  const session = createSession({
+    mode,
+    items: [{ contentType: type, contentId: 'x' }, ...others],
+    progressById: { [`${type}:x`]: progress },
+    now: NOW,
+  })
   return applyAnswer({ session, progress, firstAttemptCorrect: correct, now: NOW, random: () => 0, ...options })
 }
 /** How many entries later the item comes again, and as what. */
@@ -63,7 +68,7 @@ describe('the first day', () => {
   })
 
   it('takes nothing back that another device did meanwhile', () => {
-    const session = createSession({ items: [{ id: 'x' }], now: NOW })
+    const session = createSession({ items: [{ contentType: 'word', contentId: 'x' }], now: NOW })
     const ahead = { ...reviewed, reviewStage: 3, nextDue: at(20), reviewCount: '4' }
     const { progress } = applyAnswer({ session, progress: ahead, firstAttemptCorrect: true, now: NOW })
     expect(progress).toMatchObject({ reviewStage: 3, nextDue: at(20), lastAttemptAt: NOW, reviewCount: 5 })

@@ -1,4 +1,4 @@
-import { entityIdOf, entityTypeOf, studyItemCacheKey } from './items.ts'
+import { studyItemCacheKey } from './items.ts'
 import {
   day0Passed,
   deriveMasteryStage,
@@ -184,8 +184,7 @@ export function applyAnswer(options: AnswerOptions): AnswerResult {
   const now = options.now || Date.now()
   const session = cloneSession(options.session, options.reuseContentPool)
 
-  const type = entityTypeOf(item)
-  const id = entityIdOf(item, type)
+  const { contentType: type, contentId: id } = item
   if (!id) throw new Error('当前学习项缺少内容ID')
   const correct = Boolean(options.firstAttemptCorrect)
   const references: ItemReferences = {

@@ -1,8 +1,8 @@
-import { fieldOf, keyOf } from './items.ts'
+import { fieldOf, keyOf, studyItemCacheKey } from './items.ts'
 import { partOfSpeech, rawMeaningOf } from './meaning.ts'
-import type { Candidate, Pool } from './pool.ts'
+import type { Candidate, Pool, QuestionItem } from './pool.ts'
 import { DAY_MS, timestampOf } from './study-day.ts'
-import type { ContentType, ItemIdentityKey, QuestionDirection } from './types.ts'
+import type { QuestionDirection } from './types.ts'
 
 /** Values by a candidate's id, identity key or lower-case text. */
 export type ByCandidate = Readonly<Record<string, object>> | ReadonlyMap<string, object>
@@ -32,13 +32,6 @@ export interface DistractorSignal {
   hasSignal: boolean
 }
 
-export interface Target {
-  item: object
-  type: ContentType
-  id: string
-  text: string
-}
-
 /** A candidate with its place in the order for one question. */
 export interface Distractor {
   candidate: Candidate
@@ -57,7 +50,6 @@ export interface Distractor {
 const SIMILAR_SPELLING = 0.58
 const HALF_LIFE_DAYS = 30
 
-export const keyOfCandidate = ({ type, id }: Candidate): ItemIdentityKey => `${type}:${id}`
 export const bounded = (random: number) => Math.min(0.999999, Math.max(0, random))
 
 const amount = (record: unknown, ...names: string[]) => Math.max(0, Number(fieldOf(record, names) ?? 0) || 0)
@@ -99,7 +91,7 @@ const NO_SIGNAL = personalizedDistractorSignal(null, null, 'en_to_zh', 0)
 
 function valueFor(values: ByCandidate | null | undefined, candidate: Candidate): object | undefined {
   if (!values) return undefined
-  for (const name of [candidate.id, keyOfCandidate(candidate), candidate.lower]) {
+  for (const name of [candidate.item.contentId, studyItemCacheKey(candidate.item), candidate.lower]) {
     const found = values instanceof Map ? values.get(name) : Object.hasOwn(values, name) && (values as Record<string, object>)[name]
     if (found) return found
   }
@@ -132,26 +124,26 @@ function* merged(first: Iterable<Distractor>, second: Iterator<Distractor>): Gen
 }
 
 /** Personal questions draw from what this learner confuses; the others take the best distractors. */
-export const isPersonal = (target: Target, options: DistractorOptions) =>
-  target.type === 'word' && Boolean(options.confusionRelations || options.personalConfusionStats)
+export const isPersonal = (target: QuestionItem, options: DistractorOptions) =>
+  target.contentType === 'word' && Boolean(options.confusionRelations || options.personalConfusionStats)
 
 /**
  * The items that can stand beside the target, the best distractors first. Only those that stand out in some way are
  * compared with each other; the rest of the book follows in its own order, as far as it is asked for.
  */
 export function distractorsFor(
-  target: Target,
+  target: QuestionItem,
   pool: Pool,
   direction: QuestionDirection,
   options: DistractorOptions,
   random: () => number,
 ): Iterable<Distractor> {
   const { candidates, jitters } = pool
-  const { type, text } = target
+  const { contentType: type, word: text } = target
   const { confusionRelations, personalConfusionStats, now = Date.now() } = options
   const personal = isPersonal(target, options)
-  const part = partOfSpeech(target.item)
-  const order = Number(fieldOf(target.item, ['sourceOrder', 'source_order', 'position']) ?? 0) || 0
+  const part = partOfSpeech(target)
+  const order = target.sourceOrder ?? 0
   for (let position = 0; position < jitters.length; position += 1) jitters[position] = random()
 
   const withIds = (ids: readonly string[] = []) => new Set(ids.flatMap(id => pool.byId(String(id))))
@@ -163,12 +155,12 @@ export function distractorsFor(
   const related = personalNames.flatMap(name => [...pool.byId(name), ...pool.byText(name)])
 
   const fits = (position: number) => {
-    const candidate = candidates[position]
-    if (candidate.type !== type && !(type === 'unmatched' && candidate.type === 'word')) return false
-    if (!candidate.id || excluded.has(position)) return false
+    const { item, lower } = candidates[position]
+    if (item.contentType !== type && !(type === 'unmatched' && item.contentType === 'word')) return false
+    if (!item.contentId || excluded.has(position)) return false
     // The target itself, or another entry of the same word, which would be as right.
-    if ((candidate.id === target.id && candidate.type === type) || candidate.lower === text.toLowerCase()) return false
-    return (direction === 'zh_to_en' ? candidate.text : rawMeaningOf(candidate.item)) !== ''
+    if ((item.contentId === target.contentId && item.contentType === type) || lower === text.toLowerCase()) return false
+    return (direction === 'zh_to_en' ? item.word : rawMeaningOf(item)) !== ''
   }
   const hasPart = (position: number) => part !== '' && pool.partOf(position) === part
 

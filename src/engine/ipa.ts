@@ -1,3 +1,5 @@
+import type { StudyItem } from './types.ts'
+
 /** IPA as dictionaries for learners write it. */
 const CONVENTION: [RegExp, string][] = [
   [/ɹ/g, 'r'],
@@ -26,17 +28,9 @@ export function cleanEnglishDisplayIpa(ipa: unknown): string {
     .trim()
 }
 
-const FIELDS = [['ipaUs', 'ipa_us'], ['ipaUk', 'ipa_uk'], ['ipa']] as const
-
-/** A copy with its IPA in the display form; fields that the item never had stay absent. */
-export function normalizeStudyItemDisplayIpa<Item extends object>(item: Item): Item {
-  const copy = { ...item } as Record<string, unknown>
-  for (const [camel, snake] of FIELDS) {
-    const value = copy[camel] || (snake && copy[snake]) || ''
-    const hasSnake = snake !== undefined && snake in copy
-    if (!value && !(camel in copy) && !hasSnake) continue
-    copy[camel] = cleanEnglishDisplayIpa(value)
-    if (hasSnake) copy[snake] = copy[camel]
-  }
-  return copy as Item
+/** A copy with its IPA in the display form. */
+export function normalizeStudyItemDisplayIpa(item: StudyItem): StudyItem {
+  const copy = { ...item }
+  for (const name of ['ipaUs', 'ipaUk', 'ipa'] as const) if (copy[name]) copy[name] = cleanEnglishDisplayIpa(copy[name])
+  return copy
 }

@@ -1,12 +1,9 @@
-import type { ContentType, ItemIdentityKey, UserWordbookSource } from './types.ts'
+import type { ContentType, ItemIdentity, ItemIdentityKey, UserWordbookSource } from './types.ts'
 
 /** Format name of complete word-book documents. */
 export const COMPLETE_VOCABULARY_SCHEMA = 'quillora.personal-vocabulary.v1'
 
-/**
- * Reads the first of the fields that holds something. Items come from the backend with its column names
- * and from this client with its own, so every reader names both spellings.
- */
+/** Reads the first of the fields that holds something: stored copies and backend rows have several spellings of one thing. */
 export function fieldOf(item: unknown, names: readonly string[]): unknown {
   if (item === null || item === undefined) return undefined
   const record = item as Record<string, unknown>
@@ -17,8 +14,6 @@ export function fieldOf(item: unknown, names: readonly string[]): unknown {
   return undefined
 }
 
-const textField = (item: unknown, names: readonly string[]) => String(fieldOf(item, names) ?? '').trim()
-
 const TYPE = ['entityType', 'entity_type', 'contentType', 'content_type']
 const PHRASE = ['phraseId', 'phrase_id']
 const USER_ENTRY = ['userEntryId', 'user_entry_id']
@@ -28,9 +23,6 @@ const ID: Record<ContentType, readonly string[]> = {
   phrase: [...PHRASE, ...ANY_ID],
   unmatched: [...USER_ENTRY, ...ANY_ID],
 }
-const PHRASE_TEXT = ['display', 'phrase', 'sourcePhraseDisplay', 'source_phrase_display', 'word']
-const WORD_TEXT = ['word', 'lemma', 'raw_word', 'display', 'phrase', 'displayText', 'display_text', 'inputText', 'input_text']
-
 const TYPES: Record<string, ContentType> = {
   word: 'word',
   phrase: 'phrase',
@@ -40,12 +32,12 @@ const TYPES: Record<string, ContentType> = {
   user_vocabulary_entry: 'unmatched',
 }
 
-export function entityTypeOf(item: unknown, fallback: string = 'word'): ContentType {
-  let type = fieldOf(item, TYPE)
+/** The content type of a record of any spelling. */
+export function entityTypeOf(item: unknown): ContentType {
+  const type = fieldOf(item, TYPE)
   if (type === undefined) {
     if (fieldOf(item, PHRASE) !== undefined) return 'phrase'
-    if (fieldOf(item, USER_ENTRY) !== undefined) return 'unmatched'
-    type = fallback
+    return fieldOf(item, USER_ENTRY) === undefined ? 'word' : 'unmatched'
   }
   const name = String(type)
   if (name === 'word' || name === 'phrase' || name === 'unmatched') return name
@@ -53,14 +45,17 @@ export function entityTypeOf(item: unknown, fallback: string = 'word'): ContentT
   return Object.hasOwn(TYPES, key) ? TYPES[key] : 'word'
 }
 
-/** The content id; empty when the item has none. */
-export function entityIdOf(item: unknown, fallbackType: string = 'word'): string {
-  return textField(item, ID[entityTypeOf(item, fallbackType)])
+/** The content id of a record of any spelling; empty when it has none. */
+export function entityIdOf(item: unknown): string {
+  return String(fieldOf(item, ID[entityTypeOf(item)]) ?? '').trim()
 }
 
-/** The English text that the item shows. */
-export function textOf(item: unknown): string {
-  return textField(item, entityTypeOf(item) === 'phrase' ? PHRASE_TEXT : WORD_TEXT)
+/** A record of any spelling with its identity as everything inside reads it; itself when it has that. */
+export function identified<Item extends object>(item: Item): Item & ItemIdentity {
+  const contentType = entityTypeOf(item)
+  const contentId = entityIdOf(item)
+  const known = item as Item & ItemIdentity
+  return known.contentType === contentType && known.contentId === contentId ? known : { ...item, contentType, contentId }
 }
 
 /** A text as it is compared: without surrounding blanks, in lower case. */
@@ -70,15 +65,13 @@ export function keyOf(value: unknown): string {
     .toLowerCase()
 }
 
-/** Type and id of an item, or of the type and id given; empty without an id. */
-export function studyItemCacheKey(item: unknown, id?: unknown): ItemIdentityKey {
-  const named = typeof item === 'string'
-  const contentId = id === undefined || id === null || id === '' ? (named ? '' : entityIdOf(item)) : String(id).trim()
-  return contentId && `${named ? item : entityTypeOf(item)}:${contentId}`
+/** Type and id as one text; empty without an id. */
+export function studyItemCacheKey({ contentType, contentId }: ItemIdentity): ItemIdentityKey {
+  return contentId && `${contentType}:${contentId}`
 }
 
 /** The item that an identity key names. */
-export function itemOfKey(key: ItemIdentityKey): { contentType: ContentType; contentId: string } {
+export function itemOfKey(key: ItemIdentityKey): ItemIdentity {
   const colon = key.indexOf(':')
   return { contentType: key.slice(0, colon) as ContentType, contentId: key.slice(colon + 1) }
 }
@@ -95,21 +88,21 @@ export interface PrivateWordbookSource {
 
 /** The place in a user word book that an item or its progress comes from. */
 export function privateWordbookSourceFromProgress(item: UserWordbookSource | null | undefined): PrivateWordbookSource | null {
-  const source = {
-    userEntryId: textField(item, USER_ENTRY),
-    wordbookId: textField(item, ['userWordbookId', 'user_wordbook_id']),
-    revisionId: textField(item, ['revisionId', 'revision_id']),
-    revisionItemId: textField(item, ['revisionItemId', 'revision_item_id']),
-    ownerId: textField(item, ['userWordbookOwnerId']),
-    audience: textField(item, ['userWordbookAudience']),
-    title: textField(item, ['userWordbookTitle']),
+  const { userEntryId, userWordbookId, revisionId } = item ?? {}
+  if (!item || !userEntryId || !userWordbookId || !revisionId) return null
+  return {
+    userEntryId,
+    wordbookId: userWordbookId,
+    revisionId,
+    revisionItemId: item.revisionItemId ?? '',
+    ownerId: item.userWordbookOwnerId ?? '',
+    audience: item.userWordbookAudience ?? '',
+    title: item.userWordbookTitle ?? '',
   }
-  return source.userEntryId && source.wordbookId && source.revisionId ? source : null
 }
 
-/** Tells the same content apart in several user word books and revisions; empty for other items. */
-export function privateStudyItemCacheKey(item: UserWordbookSource | null | undefined, type?: ContentType, id?: string): string {
-  const source = privateWordbookSourceFromProgress(item)
-  const identity = type ? studyItemCacheKey(type, id ?? entityIdOf(item, type)) : studyItemCacheKey(item, id)
-  return source && identity ? `${identity}|${source.wordbookId}:${source.revisionId}:${source.userEntryId}` : ''
+/** Tells the same content apart in several user word books and revisions; empty when the source is none. */
+export function privateStudyItemCacheKey(source: UserWordbookSource | null | undefined, item: ItemIdentity): string {
+  const place = privateWordbookSourceFromProgress(source)
+  return place ? `${studyItemCacheKey(item)}|${place.wordbookId}:${place.revisionId}:${place.userEntryId}` : ''
 }

@@ -32,7 +32,7 @@ describe('a meaning', () => {
     expect(representativeMeaning({ meaning: 'n. 书；本子；卷\nv. 预订；登记\nadj. 书面的' })).toBe('n. 书；卷\nv. 预订；登记...')
     expect(representativeMeaning({ meaning: 'n. 一；二；三；四；五；六' })).toBe('n. 一；三；四；六...')
     expect(representativeMeaning({ meaning: 'n. 一；二；三\nv. 四' }, 1, 1)).toBe('n. 一...')
-    expect([representativeMeaning({ raw_meaning: '……' }), representativeMeaning({})]).toEqual(['……', ''])
+    expect([representativeMeaning({ meaning: '……' }), representativeMeaning({})]).toEqual(['……', ''])
     expect(coreMeaning({ meaning: 'n. 书；卷\nv. 预订' })).toBe('书；卷\n预订')
   })
 
@@ -98,13 +98,12 @@ describe('rare meanings', () => {
 
   it('belong to official words only', () => {
     const others = [
-      'kelp',
-      null,
       { word: 'constructor' },
       { word: 'kelp', contentType: 'phrase' },
       { word: 'kelp', sourceMeaningOnly: true },
-    ]
-    for (const item of [...others, { word: 'kelp', user_entry_id: 'e' }]) expect(rare.meaningOf(item, 'n. 甲')).toBe('n. 甲')
+      { word: 'kelp', userEntryId: 'e' },
+    ] as const
+    for (const item of others) expect(rare.meaningOf(item, 'n. 甲')).toBe('n. 甲')
   })
 
   it('supersede some of a word’s detail senses', () => {

@@ -1,5 +1,4 @@
-import { fieldOf, textOf } from './items.ts'
-import { meaningOf, PART_OF_SPEECH, RARE_MARKER, splitOutsideBrackets } from './rare-meanings.ts'
+import { meaningOf, PART_OF_SPEECH, RARE_MARKER, splitOutsideBrackets, type WordedItem } from './rare-meanings.ts'
 
 /** Synonyms of a word in one of its senses. */
 export interface SynonymGroup {
@@ -88,10 +87,14 @@ function senseKeyOf(text: string): SenseKey {
   }
 }
 
+/** An item whose meaning is read. */
+export interface MeaningItem extends WordedItem {
+  meaning?: string
+}
+
 /** The item's meaning as its book has it, with the rare senses of listed words. */
-export function rawMeaningOf(item: object): string {
-  const raw = fieldOf(item, ['meaning', 'meaningZh', 'meaning_zh', 'raw_meaning', 'sourceMeaningRaw', 'source_meaning_raw'])
-  const text = String(raw ?? '').trim()
+export function rawMeaningOf(item: MeaningItem): string {
+  const text = item.meaning?.trim() ?? ''
   return meaningOf(item, text) || text
 }
 
@@ -128,7 +131,7 @@ function entriesOf(raw: string): MeaningEntry[] {
 /** An item's meaning never changes once it is read. */
 const meanings = new WeakMap<object, Meaning>()
 
-function read(item: object): Meaning {
+function read(item: MeaningItem): Meaning {
   let meaning = meanings.get(item)
   if (!meaning) {
     const raw = rawMeaningOf(item)
@@ -143,19 +146,19 @@ function read(item: object): Meaning {
 const written = (label: string, senses: readonly Sense[]) => `${label} ${senses.map(({ text }) => text).join('；')}`.trim()
 
 /** One text for each part of speech: its label and its senses. */
-export function meaningGroups(item: object): string[] {
+export function meaningGroups(item: MeaningItem): string[] {
   return read(item).entries.map(({ label, senses }) => written(label, senses))
 }
 export const meaningParts = meaningGroups
 
 /** The senses without their parts of speech. */
-export function coreMeaning(item: object): string {
+export function coreMeaning(item: MeaningItem): string {
   const { raw, entries } = read(item)
   return entries.length ? entries.map(({ senses }) => written('', senses)).join('\n') : raw
 }
 
 /** The short label that questions show for a meaning: its first parts of speech, each with evenly spread senses. */
-export function representativeMeaning(item: object, maxLines = 2, maxSenses = 4): string {
+export function representativeMeaning(item: MeaningItem, maxLines = 2, maxSenses = 4): string {
   const meaning = read(item)
   const usual = maxLines === 2 && maxSenses === 4
   if (usual && meaning.representative !== undefined) return meaning.representative
@@ -183,7 +186,7 @@ function shorten({ raw, entries }: Meaning, maxLines: number, maxSenses: number)
 const shortVerb = (name: string) => (name === 'vi' || name === 'vt' || name === 'vlink' ? 'v' : name)
 
 /** The first part of speech of an item's meaning, as an abbreviation without its dot; empty when it names none. */
-export function partOfSpeech(item: object): string {
+export function partOfSpeech(item: MeaningItem): string {
   const raw = rawMeaningOf(item)
   const first = FIRST.exec(raw)
   // Only a text that doesn't begin with one can have it in other forms of the letters.
@@ -249,7 +252,7 @@ const partsOf = (names: string) =>
     .filter(Boolean)
 
 /** Whether an item has a sense of this meaning in one of these parts of speech. */
-function hasSense(item: object, meaning: string, parts: readonly string[]): boolean {
+function hasSense(item: MeaningItem, meaning: string, parts: readonly string[]): boolean {
   const senses = read({ meaning }).senses
   return read(item).entries.some(entry => {
     const own = partsOf(entry.label)
@@ -261,8 +264,12 @@ function hasSense(item: object, meaning: string, parts: readonly string[]): bool
 const wordKey = (word: string) => word.normalize('NFKC').trim().toLowerCase()
 
 /** Whether a synonym group names the candidate as a synonym of the target, in senses that both have. */
-export function synonymMeaningsConflict(target: object, candidate: object, synonymGroups?: readonly SynonymGroup[] | null): boolean {
-  const word = wordKey(textOf(candidate))
+export function synonymMeaningsConflict(
+  target: MeaningItem,
+  candidate: MeaningItem,
+  synonymGroups?: readonly SynonymGroup[] | null,
+): boolean {
+  const word = wordKey(candidate.word ?? '')
   if (!word || !Array.isArray(synonymGroups)) return false
   return (synonymGroups as readonly SynonymGroup[]).some(group => {
     const members = (group.items ?? []).filter(member => wordKey(member.word ?? '') === word)

@@ -1,14 +1,19 @@
-import { entityIdOf, entityTypeOf, fieldOf, textOf } from './items.ts'
-import { partOfSpeech } from './meaning.ts'
+import { type MeaningItem, partOfSpeech } from './meaning.ts'
 import { spellingIndex } from './spelling.ts'
-import type { ContentType } from './types.ts'
+import type { ContentType, ItemIdentity } from './types.ts'
+
+/** An item that a question can be made of. */
+export interface QuestionItem extends MeaningItem {
+  contentType: ContentType
+  contentId: string
+  word: string
+  /** Its place in the book. */
+  sourceOrder?: number
+}
 
 /** An item that a question's wrong option can be made of. */
 export interface Candidate {
-  item: object
-  type: ContentType
-  id: string
-  text: string
+  item: QuestionItem
   lower: string
   /** Its place in the book. */
   order: number
@@ -45,25 +50,19 @@ function indexOf(names: readonly string[]): (name: string) => number[] {
   }
 }
 
-function preparePool(items: readonly object[], fallback: string): Pool {
-  const candidates = items.map((item, position) => {
-    const type = entityTypeOf(item, fallback)
-    const id = entityIdOf(item, type)
-    const text = textOf(item)
-    const order = Number(fieldOf(item, ['sourceOrder', 'source_order', 'position', 'sequence']) ?? position) || 0
-    return { item, type, id, text, lower: text.toLowerCase(), order }
-  })
+function preparePool(items: readonly QuestionItem[]): Pool {
+  const candidates = items.map((item, position) => ({ item, lower: item.word.toLowerCase(), order: item.sourceOrder ?? position }))
   const parts: string[] = []
-  const withId = indexOf(candidates.map(({ id }) => id))
+  const withId = indexOf(candidates.map(({ item }) => item.contentId))
   const inBookOrder = candidates.map((_, position) => position).sort((a, b) => candidates[a].order - candidates[b].order)
 
   return {
     candidates,
     jitters: new Float64Array(candidates.length),
-    similarTo: spellingIndex(candidates.map(({ text }) => text)),
+    similarTo: spellingIndex(candidates.map(({ item }) => item.word)),
     byId(name) {
       const [, type, id] = /^(word|phrase|unmatched):(.*)/.exec(name) ?? []
-      return [...withId(name), ...(type ? withId(id).filter(position => candidates[position].type === type) : [])]
+      return [...withId(name), ...(type ? withId(id).filter(position => candidates[position].item.contentType === type) : [])]
     },
     byText: indexOf(candidates.map(({ lower }) => lower)),
     partOf: position => (parts[position] ??= partOfSpeech(candidates[position].item)),
@@ -89,14 +88,14 @@ function preparePool(items: readonly object[], fallback: string): Pool {
   }
 }
 
-const prepared = new WeakMap<readonly object[], { pool: Pool; fallback: string }>()
+const prepared = new WeakMap<readonly QuestionItem[], Pool>()
 
-/** `fallback`: the type of items that name none. A list that was prepared once must not change its items. */
-export function poolOf(items: readonly object[], fallback: string): Pool {
+/** A list that was prepared once must not change its items. */
+export function poolOf(items: readonly QuestionItem[]): Pool {
   const known = prepared.get(items)
-  if (known?.fallback === fallback && known.pool.candidates.length === items.length) return known.pool
-  const pool = preparePool(items, fallback)
-  prepared.set(items, { pool, fallback })
+  if (known?.candidates.length === items.length) return known
+  const pool = preparePool(items)
+  prepared.set(items, pool)
   return pool
 }
 
@@ -109,16 +108,15 @@ const sameItems = (left: readonly object[], right: readonly object[]) =>
  * The pool of a question's options: of all sources, in order, the items that fit a target of this type, each identity once.
  * Remembered while the sources hold the same items, so that asking for it before every question costs next to nothing.
  */
-export function optionPool<Item extends object>(type: ContentType, sources: readonly (readonly Item[])[]): readonly Item[] {
+export function optionPool<Item extends ItemIdentity>(type: ContentType, sources: readonly (readonly Item[])[]): readonly Item[] {
   const known = joined.get(type)
   if (known?.sources.length === sources.length && sources.every((source, index) => sameItems(known.sources[index], source))) {
     return known.items as readonly Item[]
   }
   const found = new Map<string, Item>()
   for (const item of sources.flat()) {
-    const own = entityTypeOf(item)
+    const { contentType: own, contentId: id } = item
     if (own !== type && !(type === 'unmatched' && own === 'word')) continue
-    const id = entityIdOf(item, own)
     const key = own === type ? id : `${own}:${id}`
     if (id && !found.has(key)) found.set(key, item)
   }

@@ -31,6 +31,12 @@ const TIMES = {
   lastAttemptAt: ['lastAttemptAt', 'last_attempt_at'],
   actualReviewedAt: ['actualReviewedAt', 'actual_reviewed_at'],
 }
+const SOURCE = [
+  ['userEntryId', 'user_entry_id'],
+  ['userWordbookId', 'user_wordbook_id'],
+  ['revisionId', 'revision_id'],
+  ['revisionItemId', 'revision_item_id'],
+] as const
 const VERSION = ['schedulerSchemaVersion', 'scheduler_schema_version']
 const PASS_NAMES = Object.keys(PASSES) as (keyof typeof PASSES)[]
 const COUNT_NAMES = Object.keys(COUNTS) as (keyof typeof COUNTS)[]
@@ -95,7 +101,7 @@ function isNormalized(entry: Partial<ProgressEntry>): entry is ProgressEntry {
     isTime(entry.actualReviewedAt) &&
     entry.learningStage === learningStageOf(entry as ProgressEntry) &&
     type === entityTypeOf(entry) &&
-    (id ? typeof id === 'string' && id === entry[OWN_ID[type]] : id === null && !entityIdOf(entry, type))
+    (id ? typeof id === 'string' && id === entry[OWN_ID[type]] : id === null && !entityIdOf(entry))
   )
 }
 
@@ -109,11 +115,15 @@ export function normalizeProgress(progress?: object | null, now = Date.now(), cl
   const entry = (cloneNested ? clone(source) : { ...source }) as ProgressEntry
 
   const type = entityTypeOf(entry)
-  const id = entityIdOf(entry, type) || null
+  const id = entityIdOf(entry) || null
   entry.contentType = type
   entry.contentId = id
   if (id) entry[OWN_ID[type]] = id
-  if (type === 'unmatched') entry.revisionId = (fieldOf(source, ['revisionId', 'revision_id']) as string | undefined) ?? null
+  for (const [name, column] of SOURCE) {
+    const value = fieldOf(source, [name, column])
+    if (value !== undefined) entry[name] = String(value).trim()
+  }
+  if (type === 'unmatched') entry.revisionId ||= null
 
   for (const name of PASS_NAMES) entry[name] = Boolean(fieldOf(source, PASSES[name]))
   for (const name of COUNT_NAMES) entry[name] = countOf(fieldOf(source, COUNTS[name]))
@@ -121,7 +131,7 @@ export function normalizeProgress(progress?: object | null, now = Date.now(), cl
   entry.relearningStep = numberOf(entry.relearningStep)
   const version = countOf(fieldOf(source, VERSION))
   // The columns have been read. Left in the entry, they would come back when a field is set to none.
-  for (const [, column] of [...Object.values(PASSES), ...Object.values(COUNTS), ...Object.values(TIMES), VERSION]) {
+  for (const [, column] of [...SOURCE, ...Object.values(PASSES), ...Object.values(COUNTS), ...Object.values(TIMES), VERSION]) {
     delete (entry as unknown as Record<string, unknown>)[column]
   }
 

@@ -2,14 +2,19 @@ import { describe, expect, it } from 'vitest'
 import { sampleBook } from './book.fixture.ts'
 import { personalizedDistractorSignal } from './distractors.ts'
 import { meaningsConflict, partOfSpeech } from './meaning.ts'
-import { optionPool } from './pool.ts'
+import { optionPool, type QuestionItem } from './pool.ts'
 import { generateQuestion, type QuestionOptions, seededRandom } from './question.ts'
 import { spellingSimilarity } from './spelling.ts'
-import type { StudyItem } from './types.ts'
+import type { ContentType, StudyItem } from './types.ts'
 
 const book = sampleBook(2000)
 const directions = ['en_to_zh', 'zh_to_en'] as const
-const item = (id: string, word: string, meaning: string, more = {}) => ({ id, word, meaning, contentType: 'word', ...more })
+const item = (contentId: string, word: string, meaning: string, contentType: ContentType = 'word') => ({
+  contentType,
+  contentId,
+  word,
+  meaning,
+})
 
 describe('every question', () => {
   it.each(['word', 'phrase', 'unmatched'] as const)('about a %s has one right answer and options that can be told apart', type => {
@@ -79,7 +84,7 @@ describe('a wrong option', () => {
     ['means the same', item('x', 'guide', 'v. 带领；引导')],
     ['is another entry of the same word', item('x', 'Steer', 'n. 阉牛')],
     ['has no meaning', item('x', 'steel', '')],
-    ['is a phrase', { phraseId: 'x', display: 'steel up', meaning: '装载' }],
+    ['is a phrase', item('x', 'steel up', '装载', 'phrase')],
     ['was found ambiguous', item('bad', 'steel', 'v. 装载')],
   ])('is never an item that %s', (_name, other) => {
     const { options, distractorIds } = generateQuestion(target, [target, other, far], 'en_to_zh', { excludedDistractorIds: ['word:bad'] })
@@ -94,7 +99,7 @@ describe('a wrong option', () => {
   it('must exist', () => {
     expect(() => generateQuestion(target, [target, item('x', 'guide', 'v. 带领')], 'en_to_zh')).toThrow('当前词暂时无法生成无歧义选项')
     expect(() => generateQuestion(item('t', 'steer', ''), book, 'en_to_zh')).toThrow('当前词缺少可用于出题的内容')
-    expect(() => generateQuestion<object>({ phraseId: 'p', meaning: '放弃' }, book, 'zh_to_en')).toThrow('当前词组缺少可用于出题的内容')
+    expect(() => generateQuestion<QuestionItem>(item('p', '', '放弃', 'phrase'), book, 'zh_to_en')).toThrow('当前词组缺少可用于出题的内容')
   })
 })
 

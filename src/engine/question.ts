@@ -5,17 +5,14 @@ import {
   type DistractorSignal,
   distractorsFor,
   isPersonal,
-  keyOfCandidate,
   weightedDistractorSelection,
 } from './distractors.ts'
-import { entityIdOf, entityTypeOf, textOf } from './items.ts'
+import { studyItemCacheKey } from './items.ts'
 import { meaningGroups, meaningsConflict, representativeMeaning, type SynonymGroup, synonymMeaningsConflict } from './meaning.ts'
-import { poolOf } from './pool.ts'
+import { poolOf, type QuestionItem } from './pool.ts'
 import type { ContentType, ItemIdentityKey, QuestionDirection } from './types.ts'
 
 export interface QuestionOptions extends DistractorOptions {
-  /** The target's type when it names none. */
-  contentType?: string
   /** With a seeded source the same target, pool and options give the same question. */
   random?(): number
   /** The target's synonyms, which are no wrong options. */
@@ -23,7 +20,7 @@ export interface QuestionOptions extends DistractorOptions {
   /** Share of the personal questions that try out another distractor. */
   explorationRate?: number
 }
-export interface GeneratedOption<Item = object> {
+export interface GeneratedOption<Item = QuestionItem> {
   content: Item
   contentType: ContentType
   contentId: string
@@ -33,7 +30,7 @@ export interface GeneratedOption<Item = object> {
   meaningLabel: string
   correct: boolean
 }
-export interface GeneratedQuestion<Item = object> {
+export interface GeneratedQuestion<Item = QuestionItem> {
   contentType: ContentType
   contentId: string
   direction: QuestionDirection
@@ -75,7 +72,7 @@ function ambiguousLabels(left: string, right: string): boolean {
 }
 
 /** A multiple-choice question: hard to guess, and with only one right answer. */
-export function generateQuestion<Item extends object>(
+export function generateQuestion<Item extends QuestionItem>(
   item: Item,
   pool: readonly Item[],
   wantedDirection: QuestionDirection,
@@ -83,20 +80,19 @@ export function generateQuestion<Item extends object>(
 ): GeneratedQuestion<Item> {
   const { random = Math.random, synonymGroups } = options
   const direction = wantedDirection === 'zh_to_en' ? 'zh_to_en' : 'en_to_zh'
-  const type = entityTypeOf(item, options.contentType)
-  const target = { item, type, id: entityIdOf(item, type), text: textOf(item) }
-  const labelOf = (content: object) => (direction === 'zh_to_en' ? textOf(content) : representativeMeaning(content))
+  const { contentType: type, contentId } = item
+  const labelOf = (content: QuestionItem) => (direction === 'zh_to_en' ? content.word : representativeMeaning(content))
   const correctLabel = labelOf(item)
-  const prompt = direction === 'zh_to_en' ? meaningGroups(item).join('\n') : target.text
-  if (!target.id || !correctLabel || !prompt) {
+  const prompt = direction === 'zh_to_en' ? meaningGroups(item).join('\n') : item.word
+  if (!contentId || !correctLabel || !prompt) {
     throw new Error(type === 'phrase' ? '当前词组缺少可用于出题的内容' : '当前词缺少可用于出题的内容')
   }
 
-  const personal = isPersonal(target, options)
+  const personal = isPersonal(item, options)
   const strict = type === 'word'
   const correctKey = labelKey(correctLabel)
   const safe: (Distractor & { label: string; labelKey: string })[] = []
-  for (const distractor of distractorsFor(target, poolOf(pool, type), direction, options, random)) {
+  for (const distractor of distractorsFor(item, poolOf(pool), direction, options, random)) {
     const content = distractor.candidate.item
     if (meaningsConflict(item, content, strict) || (strict && synonymMeaningsConflict(item, content, synonymGroups))) continue
     const label = labelOf(content)
@@ -114,15 +110,15 @@ export function generateQuestion<Item extends object>(
     {
       content: item,
       contentType: type,
-      contentId: target.id,
+      contentId,
       label: correctLabel,
       meaningLabel: representativeMeaning(item),
       correct: true,
     },
     ...distractors.map(({ candidate, label }) => ({
       content: candidate.item as Item,
-      contentType: candidate.type,
-      contentId: candidate.id,
+      contentType: candidate.item.contentType,
+      contentId: candidate.item.contentId,
       label,
       meaningLabel: representativeMeaning(candidate.item),
       correct: false,
@@ -134,14 +130,14 @@ export function generateQuestion<Item extends object>(
   }
   return {
     contentType: type,
-    contentId: target.id,
+    contentId,
     direction,
     prompt,
     options: shown,
-    distractorIds: distractors.map(({ candidate }) => candidate.id),
-    distractorIdentityKeys: distractors.map(({ candidate }) => keyOfCandidate(candidate)),
+    distractorIds: distractors.map(({ candidate }) => candidate.item.contentId),
+    distractorIdentityKeys: distractors.map(({ candidate }) => studyItemCacheKey(candidate.item)),
     distractorSignals: distractors.map(({ candidate, signal: { excluded, hasSignal, ...signal } }) => ({
-      entityId: candidate.id,
+      entityId: candidate.item.contentId,
       ...signal,
     })),
     optionGeneratorVersion: personal ? 'personalized-static-v1' : 'legacy-static-v1',

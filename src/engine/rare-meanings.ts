@@ -1,5 +1,6 @@
-import { fieldOf } from './items.ts'
+import { keyOf } from './items.ts'
 import { RARE_MEANINGS } from './rare-meanings-data.ts'
+import type { StudyItem } from './types.ts'
 
 /** Parts of speech as word lists abbreviate them; a longer one stands before a shorter one that begins it. */
 export const PART_OF_SPEECH = 'vlink|modal|usage|abbr|prep|pron|conj|suff|pref|adj|adv|aux|det|num|ord|art|int|idm|vi|vt|n|v'
@@ -68,37 +69,28 @@ const keyOfGloss = (gloss: string) =>
 
 const typesOfLabel = (label: string) => [...new Set((label.toLowerCase().match(ABBREVIATION) ?? []).map(name => NAMES[name] ?? name))]
 
+/** What tells which word an item is, and whether its meaning is the official one. */
+export type WordedItem = Partial<
+  Pick<
+    StudyItem,
+    'contentType' | 'normalizedLemma' | 'word' | 'userEntryId' | 'userWordbookId' | 'completeEntry' | 'userMeaningZh' | 'sourceMeaningOnly'
+  >
+>
+
 /** Merges the rare senses of a word list into meanings. */
 export function create(words: RareMeanings) {
   /** The item's row; user entries, phrases and books shown verbatim keep their own wording. */
-  function rowOf(item: unknown): RareWord | undefined {
-    if (typeof item !== 'object' || item === null) return undefined
-    const record = item as Record<string, unknown>
-    const local = record.local_item as Record<string, unknown> | null | undefined
-    if (fieldOf(record, ['userEntryId', 'user_entry_id', 'userWordbookId', 'completeEntry', 'userMeaningZh', 'sourceMeaningOnly']))
-      return undefined
-    if (local?.userWordbookId || local?.sourceMeaningOnly || String(record.result_key ?? '').startsWith('user:')) return undefined
-    for (const name of ['contentType', 'content_type', 'entityType']) if (record[name] && record[name] !== 'word') return undefined
-    const word = fieldOf(record, [
-      'normalizedLemma',
-      'normalized_lemma',
-      'wordKey',
-      'word_key',
-      'word',
-      'lemma',
-      'raw_word',
-      'display_text',
-    ])
-    const key = String(word ?? '')
-      .trim()
-      .toLowerCase()
+  function rowOf(item: WordedItem): RareWord | undefined {
+    const isPrivate = item.userEntryId || item.userWordbookId || item.completeEntry || item.userMeaningZh
+    if (isPrivate || item.sourceMeaningOnly || (item.contentType ?? 'word') !== 'word') return undefined
+    const key = keyOf(item.normalizedLemma || item.word)
     return Object.hasOwn(words, key) ? words[key] : undefined
   }
 
-  const has = (item: unknown): boolean => rowOf(item) !== undefined
+  const has = (item: WordedItem): boolean => rowOf(item) !== undefined
 
   /** The rare senses first, then what the sources say besides them, each gloss once for a part of speech. */
-  function merge(item: unknown, sources: string | readonly string[]): string {
+  function merge(item: WordedItem, sources: string | readonly string[]): string {
     const texts = typeof sources === 'string' ? [sources] : sources
     const row = rowOf(item)
     if (!row) return texts.filter(Boolean).join('\n')
@@ -147,10 +139,13 @@ export function create(words: RareMeanings) {
     return output.join('\n')
   }
 
-  const meaningOf = (item: unknown, raw: string): string => (has(item) ? merge(item, raw) : raw)
+  const meaningOf = (item: WordedItem, raw: string): string => (has(item) ? merge(item, raw) : raw)
 
   /** A word's detail senses without those that its rare senses supersede. */
-  function detailSenses<Sense extends { sense_key?: string | null }>(item: unknown, senses: readonly Sense[] | null | undefined): Sense[] {
+  function detailSenses<Sense extends { sense_key?: string | null }>(
+    item: WordedItem,
+    senses: readonly Sense[] | null | undefined,
+  ): Sense[] {
     const ignored = rowOf(item)?.ignored_sense_keys ?? []
     return (senses ?? []).filter(sense => !ignored.includes(sense.sense_key ?? ''))
   }

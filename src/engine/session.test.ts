@@ -10,7 +10,7 @@ import {
 } from './session.ts'
 
 const at = (day: number, hour = 12) => new Date(2026, 8, day, hour).getTime()
-const word = (id: string) => ({ id, contentType: 'word' })
+const word = (contentId: string) => ({ contentType: 'word' as const, contentId })
 const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, masteryStage: 'consolidating' }
 const interrupted = { firstStudied: at(1), day0Pass1Completed: true, masteryStage: 'learning', schedulerSchemaVersion: 6 }
 
@@ -48,9 +48,9 @@ describe('a new session', () => {
       ],
     ],
   ])('of mode %s asks what its items need', (mode, entries) => {
-    const progressById = { 'word:b': interrupted, b: {}, c: { ...passed, firstStudied: at(1), relearningStep: 1 } }
-    const session = createSession({ mode, items: [word('a'), word('b'), { ...word('c') }, { word: 'no id' }], progressById, now: at(9) })
-    expect(session.queue.map(item => [item.wordId, item.mode, item.passNumber, item.relearnStep, item.direction])).toEqual(entries)
+    const progressById = { 'word:b': interrupted, 'word:c': { ...passed, firstStudied: at(1), relearningStep: 1 } }
+    const session = createSession({ mode, items: [word('a'), word('b'), word('c'), word('')], progressById, now: at(9) })
+    expect(session.queue.map(item => [item.contentId, item.mode, item.passNumber, item.relearnStep, item.direction])).toEqual(entries)
     expect(session).toMatchObject({ mode, cursor: 0, startedAt: at(9), pendingAdvance: false })
     expect(session.taskItemIds).toEqual(entries.map(([id]) => `word:${id}`))
   })
@@ -61,9 +61,9 @@ describe('a new session', () => {
 
   it('lets an item name its direction, and carries its references', () => {
     const items = [
-      { user_entry_id: 'e', revision_id: 'r', diagnostic_direction: 'en_to_zh' },
-      { phraseId: 'p', phraseBookId: 'pb' },
-    ]
+      { contentType: 'unmatched', contentId: 'e', revisionId: 'r', diagnosticDirection: 'en_to_zh' },
+      { contentType: 'phrase', contentId: 'p', phraseBookId: 'pb' },
+    ] as const
     const [entry, phrase] = createSession({ mode: 'weak', items }).queue
     expect(entry).toMatchObject({ direction: 'en_to_zh', userEntryId: 'e', revisionId: 'r', lexicalType: 'word', relearnStep: null })
     expect(phrase).toMatchObject({ direction: 'zh_to_en', phraseId: 'p', phraseBookId: 'pb', attempt: 1 })

@@ -1,9 +1,18 @@
 import { clone } from './clone.ts'
-import { entityIdOf, entityTypeOf, fieldOf, studyItemCacheKey } from './items.ts'
+import { studyItemCacheKey } from './items.ts'
 import { nextIncompletePass, normalizeProgress } from './progress.ts'
-import type { ContentType, EntryMode, ItemIdentityKey, ProgressEntry, QuestionDirection, StudyQueueItem, StudySession } from './types.ts'
+import type {
+  ContentType,
+  EntryMode,
+  ItemIdentity,
+  ItemIdentityKey,
+  ProgressEntry,
+  QuestionDirection,
+  StudyQueueItem,
+  StudySession,
+} from './types.ts'
 
-/** Progress entries under an item's identity key or its bare id. */
+/** Progress entries by their items' identity keys. */
 export type ProgressMap = Readonly<Record<string, object | null | undefined>>
 
 export const directionForPass = (passNumber: number | null | undefined): QuestionDirection => (passNumber === 3 ? 'zh_to_en' : 'en_to_zh')
@@ -53,33 +62,24 @@ export function makeQueueItem(id: string, mode: EntryMode, details: QueueItemDet
 }
 
 const UNSEEN = normalizeProgress()
-const under = (progressById: ProgressMap, key: string) => (Object.hasOwn(progressById, key) ? progressById[key] : undefined)
 
-/** The item's progress, to be read only: under its identity key, its bare id, or carried by the item itself. */
-function progressForContent(item: object, type: ContentType, id: string, progressById: ProgressMap, now: number): ProgressEntry {
-  const stored = under(progressById, `${type}:${id}`) || under(progressById, id) || (item as { progress?: object }).progress
+/** The item's progress, to be read only. */
+function progressForContent(item: ItemIdentity, progressById: ProgressMap, now: number): ProgressEntry {
+  const key = studyItemCacheKey(item)
+  const stored = Object.hasOwn(progressById, key) ? progressById[key] : null
   return stored ? normalizeProgress(stored, now, false) : UNSEEN
 }
 
-function referencesOf(item: object, contentType: ContentType): ItemReferences {
-  const text = (...names: string[]) => fieldOf(item, names) as string | undefined
-  return {
-    contentType,
-    bookId: text('bookId', 'book_id'),
-    phraseBookId: text('phraseBookId', 'phrase_book_id'),
-    revisionId: text('revisionId', 'revision_id'),
-    lexicalType: text('lexicalType', 'lexical_type'),
-  }
-}
-
 /** The item's first question in a session of this mode; none when the mode has nothing to ask. */
-function firstEntry(item: object, id: string, mode: string, references: ItemReferences, progress: ProgressEntry): StudyQueueItem | null {
+function firstEntry(item: SessionItem, mode: string, progress: ProgressEntry): StudyQueueItem | null {
+  const { contentId: id, contentType, bookId, phraseBookId, revisionId, lexicalType } = item
+  const references: ItemReferences = { contentType, bookId, phraseBookId, revisionId, lexicalType }
   if (mode === 'quick-preview') return makeQueueItem(id, mode, references)
   if (mode === 'book-review') return makeQueueItem(id, mode, { ...references, direction: 'en_to_zh' })
   if (mode === 'review' || mode === 'weak') {
     const relearnStep = progress.relearningStep > 0 ? progress.relearningStep : null
-    const wanted = fieldOf(item, ['diagnosticDirection', 'diagnostic_direction']) as QuestionDirection | undefined
-    return makeQueueItem(id, mode, { ...references, relearnStep, direction: wanted ?? (relearnStep === 1 ? 'en_to_zh' : 'zh_to_en') })
+    const direction = item.diagnosticDirection ?? (relearnStep === 1 ? 'en_to_zh' : 'zh_to_en')
+    return makeQueueItem(id, mode, { ...references, relearnStep, direction })
   }
   if (mode === 'quick') {
     return progress.day0Pass1Completed ? null : makeQueueItem(id, mode, { ...references, passNumber: 1, quickOnly: true })
@@ -88,24 +88,25 @@ function firstEntry(item: object, id: string, mode: string, references: ItemRefe
   return passNumber && makeQueueItem(id, 'new', { ...references, passNumber })
 }
 
+/** What a session asks about. */
+export interface SessionItem extends ItemIdentity, Omit<ItemReferences, 'contentType'> {
+  /** A diagnosis wants it asked this way round. */
+  diagnosticDirection?: QuestionDirection
+}
+
 export interface SessionOptions {
   mode?: string
-  items?: readonly object[]
+  items?: readonly SessionItem[]
   progressById?: ProgressMap
-  /** The type of items that name none. */
-  contentType?: string
   now?: number
   sessionId?: string
 }
 
 export function createSession(options: SessionOptions = {}): StudySession {
-  const { mode = 'new', items = [], progressById = {}, contentType, now = Date.now() } = options
+  const { mode = 'new', items = [], progressById = {}, now = Date.now() } = options
   const queue: StudyQueueItem[] = []
   for (const item of items) {
-    const type = entityTypeOf(item, contentType)
-    const id = entityIdOf(item, type)
-    if (!id) continue
-    const entry = firstEntry(item, id, mode, referencesOf(item, type), progressForContent(item, type, id, progressById, now))
+    const entry = item.contentId && firstEntry(item, mode, progressForContent(item, progressById, now))
     if (entry) queue.push(entry)
   }
   return {

@@ -8,6 +8,11 @@ export type QuestionDirection = 'en_to_zh' | 'zh_to_en'
 export type StudyDay = string
 /** Content type, colon, content id: `word:123`. */
 export type ItemIdentityKey = string
+/** What names one piece of content everywhere inside the application. `identified` of `items.ts` reads other spellings where they enter. */
+export interface ItemIdentity {
+  contentType: ContentType
+  contentId: string
+}
 /** Epoch milliseconds; 0 and null mean that there is no such time. */
 export type Time = number | null
 
@@ -93,10 +98,8 @@ export interface ProgressEntry extends UserWordbookSource {
 }
 
 /** A word, a phrase or an entry of a user word book, as every screen uses it. Its meaning never changes once it is made. */
-export interface StudyItem extends UserWordbookSource {
+export interface StudyItem extends ItemIdentity, UserWordbookSource {
   id: string
-  contentId: string
-  contentType: ContentType
   entityType: ContentType
   wordId?: string
   phraseId?: string
@@ -164,12 +167,10 @@ export interface StudyItem extends UserWordbookSource {
 }
 
 /** One question of a session's queue. Never changed once queued. */
-export interface StudyQueueItem {
+export interface StudyQueueItem extends ItemIdentity {
   itemId: string
   entityType: ContentType
-  contentType: ContentType
   entityId: string
-  contentId: string
   wordId?: string
   bookId?: string | null
   phraseId?: string

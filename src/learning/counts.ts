@@ -5,7 +5,7 @@ import type { MasteryStage, ProgressEntry } from '../engine/types.ts'
 import { WORDS } from './current-book.ts'
 import { reviewWindow } from './lists.ts'
 import { isManualMastered, isProgressManuallyMastered } from './mastery.ts'
-import { type AnyItem, progressFor } from './progress.ts'
+import { type KnownItem, progressFor } from './progress.ts'
 import { type ProgressRow, progressRecords } from './roster.ts'
 import { processedStudyDay } from './study-day.ts'
 
@@ -18,12 +18,12 @@ const noCounts = (): StageCounts => ({ unseen: 0, learning: 0, consolidating: 0,
 const isExcluded = (progress: ProgressEntry | null) =>
   progress !== null && excludeFromNew(progress, { enabled: state.settings.excludeMastered, keepUnfinished: true })
 
-export const isStudiedExcludedFromNew = (item: AnyItem): boolean => isExcluded(progressFor(item))
+export const isStudiedExcludedFromNew = (item: KnownItem): boolean => isExcluded(progressFor(item))
 
 const isCompleted = (progress: ProgressEntry | null, mastered: boolean) => mastered || day0Passed(progress) || isExcluded(progress)
 
 /** The first day is behind it: nothing of the item is left to be newly learnt. */
-export const hasCompletedInitialLearning = (item: AnyItem): boolean => isCompleted(progressFor(item), isManualMastered(item))
+export const hasCompletedInitialLearning = (item: KnownItem): boolean => isCompleted(progressFor(item), isManualMastered(item))
 
 /** The current book's counts. */
 export function counts(): StageCounts & { completed: number } {

@@ -11,7 +11,7 @@ const signIn = (id: string) => {
   state.cloudProfile = { id, role: 'user' } as CloudProfile
 }
 const words = Array.from({ length: 60 }, (_, i) => wordStudyItemFromRow({ word_id: `w${i}`, lemma: `word${i}` }))
-const own = { id: 'u1', userEntryId: 'u1', contentType: 'unmatched', word: 'my own word', revisionId: 'r1' } as StudyItem
+const own = { contentId: 'u1', userEntryId: 'u1', contentType: 'unmatched', word: 'my own word', revisionId: 'r1' } as StudyItem
 const KEYS = ['word:w1', 'unmatched:u1', 'word:none']
 
 beforeEach(async () => {

@@ -3,13 +3,7 @@ import { onLearningReset, state } from '../core/state.ts'
 import { withContentStore } from '../core/store/content-cache.ts'
 import { completeStudyContentFields } from '../core/store/save.ts'
 import { normalizeStudyItemDisplayIpa } from '../engine/ipa.ts'
-import {
-  entityIdOf,
-  entityTypeOf,
-  privateStudyItemCacheKey,
-  privateWordbookSourceFromProgress,
-  studyItemCacheKey,
-} from '../engine/items.ts'
+import { identified, privateStudyItemCacheKey, privateWordbookSourceFromProgress, studyItemCacheKey } from '../engine/items.ts'
 import type { ContentType, ItemIdentityKey, StudyItem } from '../engine/types.ts'
 import { phraseContentVersion, WORDS, wordContentVersion } from './current-book.ts'
 import { allDueProgressEntries } from './lists.ts'
@@ -49,7 +43,7 @@ export function rememberDueStudyItem(item: StudyItem, identity?: ItemIdentityKey
   if (!key || !item.word) return ''
   const shown = normalized ? item : normalizeStudyItemDisplayIpa(item)
   dueStudyItemCache.set(key, shown)
-  const privateKey = privateStudyItemCacheKey(shown)
+  const privateKey = privateStudyItemCacheKey(shown, shown)
   if (privateKey) privateDueStudyItemCache.set(privateKey, shown)
   return key
 }
@@ -61,7 +55,7 @@ const ownerStillIs = (owner: string) => () => ownerId() === owner
 
 type Stored = StudyItemCacheRecord | StudyItem
 /** Older records are the item itself. */
-const itemOf = (stored: Stored): StudyItem => ('item' in stored ? stored.item : stored)
+const itemOf = (stored: Stored): StudyItem => identified('item' in stored ? stored.item : stored)
 
 function isAccessible(stored: Stored, owner: string): boolean {
   const item = itemOf(stored)
@@ -99,11 +93,11 @@ export async function hydrateDueStudyItemCache(keys?: readonly ItemIdentityKey[]
 }
 
 /** Reads more items of the given types from the device until there are enough of each to make wrong options from. */
-export async function hydrateCachedStudyCandidates(types: readonly unknown[], limit = 16): Promise<void> {
+export async function hydrateCachedStudyCandidates(types: readonly ContentType[], limit = 16): Promise<void> {
   const owner = ownerId()
   const current = ownerStillIs(owner)
-  const short = new Map<ContentType, Set<ItemIdentityKey>>(types.map(type => [entityTypeOf({ contentType: type }), new Set()]))
-  for (const item of [...WORDS, ...dueStudyItemCache.values()]) short.get(entityTypeOf(item))?.add(studyItemCacheKey(item))
+  const short = new Map<ContentType, Set<ItemIdentityKey>>(types.map(type => [type, new Set()]))
+  for (const item of [...WORDS, ...dueStudyItemCache.values()]) short.get(item.contentType)?.add(studyItemCacheKey(item))
   const enough = () => [...short.values()].every(found => found.size >= limit)
   if (enough()) return
 
@@ -114,7 +108,7 @@ export async function hydrateCachedStudyCandidates(types: readonly unknown[], li
       if (!cursor || !current()) return
       const stored: Stored = cursor.value
       const item = itemOf(stored)
-      const found = short.get(entityTypeOf(item))
+      const found = short.get(item.contentType)
       const key = studyItemCacheKey(item)
       if (found && found.size < limit && key && !dueStudyItemCache.has(key) && isAccessible(stored, owner)) {
         rememberDueStudyItem(item, key)
@@ -129,7 +123,7 @@ export async function hydrateCachedStudyCandidates(types: readonly unknown[], li
 // To the device
 
 function recordOf(item: StudyItem, owner: string): StudyItemCacheRecord {
-  const contentType = entityTypeOf(item)
+  const { contentType, contentId } = item
   const identity = studyItemCacheKey(item)
   const isPrivate = isPrivateStudyContent(item)
   const versions = { word: wordContentVersion, phrase: phraseContentVersion, unmatched: item.revisionId || 'user-wordbook-v1' }
@@ -137,7 +131,7 @@ function recordOf(item: StudyItem, owner: string): StudyItemCacheRecord {
     cacheKey: isPrivate ? `user:${owner}:${identity}` : identity,
     ownerId: isPrivate ? owner : null,
     contentType,
-    contentId: entityIdOf(item),
+    contentId,
     contentVersion: versions[contentType],
     item,
     updatedAt: Date.now(),
@@ -192,16 +186,12 @@ export function refreshStudySessionContentPool(items: readonly StudyItem[]): boo
   if (!session?.contentPool?.length) return false
   const candidates = new Map<string, StudyItem>()
   for (const item of items) {
-    if (item.revisionItemId && privateWordbookSourceFromProgress(item)) candidates.set(privateStudyItemCacheKey(item), item)
+    if (item.revisionItemId && privateWordbookSourceFromProgress(item)) candidates.set(privateStudyItemCacheKey(item, item), item)
   }
   if (candidates.size === 0) return false
   let changed = false
   const pool = session.contentPool.map(item => {
-    const type = entityTypeOf(item)
-    const id = entityIdOf(item)
-    const found =
-      candidates.get(privateStudyItemCacheKey(item)) ??
-      candidates.get(privateStudyItemCacheKey(progressFor({ contentType: type, contentId: id }), type, id))
+    const found = candidates.get(privateStudyItemCacheKey(item, item)) ?? candidates.get(privateStudyItemCacheKey(progressFor(item), item))
     if (!found || found === item) return item
     changed = true
     return item.completeEntry && !found.completeEntry ? { ...found, ...completeStudyContentFields(item) } : found

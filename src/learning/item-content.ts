@@ -10,7 +10,7 @@ export function currentStudyContentByIdentity(type: ContentType, id: string, pro
   const inBook = installed?.contentType === type ? installed : undefined
   const cached = dueStudyItemCache.get(`${type}:${id}`)
   if (progress && privateWordbookSourceFromProgress(progress)) {
-    const own = privateDueStudyItemCache.get(privateStudyItemCacheKey(progress, type, id))
+    const own = privateDueStudyItemCache.get(privateStudyItemCacheKey(progress, { contentType: type, contentId: id }))
     const exact = [inBook, own, cached].find(item => item && privateStudyItemMatchesProgress(item, progress))
     if (exact) return exact
   }

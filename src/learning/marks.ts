@@ -1,10 +1,9 @@
 import { markUnsent } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
-import { entityTypeOf, studyItemCacheKey, textOf } from '../engine/items.ts'
+import { studyItemCacheKey } from '../engine/items.ts'
 import { clockAfter } from '../engine/study-day.ts'
-import type { ContentMark, ContentType } from '../engine/types.ts'
-import { type AnyItem, wordIdOf } from './progress.ts'
+import type { ContentMark, ContentType, ItemIdentity, StudyItem } from '../engine/types.ts'
 
 /** The marks of one type, by content id. */
 export function markBucket(type: ContentType): Record<string, ContentMark> {
@@ -12,23 +11,23 @@ export function markBucket(type: ContentType): Record<string, ContentMark> {
   return type === 'phrase' ? state.marks.phrases : state.marks.words
 }
 
-export function markFor(item: AnyItem): ContentMark | null {
-  const id = wordIdOf(item)
-  const marks = markBucket(entityTypeOf(item))
-  return id && Object.hasOwn(marks, id) ? marks[id] : null
+export function markFor({ contentType, contentId }: ItemIdentity): ContentMark | null {
+  const marks = markBucket(contentType)
+  return Object.hasOwn(marks, contentId) ? marks[contentId] : null
 }
 
-export const queueMarkSync = (item: AnyItem, mark: ContentMark) =>
-  markUnsent('marks', studyItemCacheKey(entityTypeOf(item), wordIdOf(item)), mark.updatedAt)
+export const queueMarkSync = (item: ItemIdentity, mark: ContentMark) => markUnsent('marks', studyItemCacheKey(item), mark.updatedAt)
 
 /** These are the private library's own and aren't sent with the mark. */
 const FAVOURITE_FIELDS: readonly string[] = ['isFavorite', 'favoriteStorage', 'favoriteUpdatedAt'] satisfies (keyof ContentMark)[]
 
-/** Changes an item's mark; null when the item has no id. */
-export function updateContentMark(item: AnyItem, changes: Partial<ContentMark>, persist = true): ContentMark | null {
-  const id = wordIdOf(item)
-  if (!id) return null
-  const type = entityTypeOf(item)
+/** Changes an item's mark. */
+export function updateContentMark(
+  item: ItemIdentity & Partial<Pick<StudyItem, 'word' | 'meaning'>>,
+  changes: Partial<ContentMark>,
+  persist = true,
+): ContentMark {
+  const { contentType: type, contentId: id } = item
   const old = markFor(item)
   const now = clockAfter(old?.updatedAt ?? 0)
   const favouriteOnly = Object.keys(changes).every(field => FAVOURITE_FIELDS.includes(field))
@@ -38,8 +37,8 @@ export function updateContentMark(item: AnyItem, changes: Partial<ContentMark>, 
     isMasteredOverride: Boolean(old?.isMasteredOverride),
     previousProgress: old?.previousProgress ?? null,
     ...(type === 'unmatched' && { progressSnapshot: old?.progressSnapshot ?? null }),
-    displayText: old?.displayText || textOf(item),
-    meaningZh: old?.meaningZh || String((item as { meaning?: string })?.meaning ?? ''),
+    displayText: old?.displayText || (item.word ?? ''),
+    meaningZh: old?.meaningZh || (item.meaning ?? ''),
     updatedAt: favouriteOnly ? (old?.updatedAt ?? 0) : now,
     ...changes,
     ...('isFavorite' in changes && { favoriteStorage: 'r2', favoriteUpdatedAt: now }),

@@ -1,8 +1,9 @@
+import type { ItemIdentity } from '../engine/types.ts'
 import { markBucket, markFor } from './marks.ts'
-import type { AnyItem, ProgressIdentity } from './progress.ts'
+import type { ProgressIdentity } from './progress.ts'
 
 /** Marked as known by the learner: never due, never weak, never new. */
-export const isManualMastered = (item: AnyItem): boolean => Boolean(markFor(item)?.isMasteredOverride)
+export const isManualMastered = (item: ItemIdentity): boolean => Boolean(markFor(item)?.isMasteredOverride)
 
 export function isProgressManuallyMastered(identity: ProgressIdentity | null): boolean {
   if (!identity) return false

@@ -1,15 +1,15 @@
 import { moveMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
-import { entityIdOf, entityTypeOf, keyOf, privateWordbookSourceFromProgress } from '../engine/items.ts'
+import { keyOf, privateWordbookSourceFromProgress } from '../engine/items.ts'
 import { deriveMasteryStage, OWN_ID } from '../engine/progress.ts'
-import type { ContentType, ItemIdentityKey, LearningStatus, MasteryStage, ProgressEntry, StudyItem } from '../engine/types.ts'
-import { WORD_MAP, WORDS } from './current-book.ts'
+import type { ContentType, ItemIdentity, ItemIdentityKey, LearningStatus, MasteryStage, ProgressEntry, StudyItem } from '../engine/types.ts'
+import { WORDS } from './current-book.ts'
 import { isManualMastered } from './mastery.ts'
 
 export { privateWordbookSourceFromProgress }
 
-/** Whatever names one piece of content: a study item, a progress entry, a queue item, a record of the backend, or a typed text. */
-export type AnyItem = object | string | null | undefined
+/** An item, or its identity alone. Only its text finds what older copies keep under it. */
+export type KnownItem = ItemIdentity & Partial<Pick<StudyItem, 'normalizedLemma' | 'word'>>
 
 export interface ProgressIdentity {
   type: ContentType
@@ -25,30 +25,13 @@ export interface ProgressEntryRecord {
 }
 
 /** The text under which an item can be found: in lower case. */
-export function wordKeyOf(item: AnyItem): string {
-  if (typeof item === 'string' || !item) return keyOf(item)
-  const { normalizedLemma, normalized_lemma, word, lemma } = item as Record<string, unknown>
-  return keyOf(normalizedLemma || normalized_lemma || word || lemma)
-}
+export const wordKeyOf = ({ normalizedLemma, word }: Partial<KnownItem>): string => keyOf(normalizedLemma || word)
 
-/** A typed text stands for the item of that text while a book with it is loaded. */
-const named = (item: AnyItem) => (typeof item === 'string' ? (WORD_MAP.get(keyOf(item)) ?? null) : item)
-
-/** The content id; a text that no loaded book holds has none. */
-export function wordIdOf(item: AnyItem): string | null {
-  const known = named(item)
-  return (known && entityIdOf(known)) || null
-}
-
-const PREFIX = { word: ['id:', 'key:'], phrase: ['phrase:', 'phrase-key:'], unmatched: ['unmatched:', 'unmatched-key:'] } as const
+const PREFIX: Record<ContentType, string> = { word: 'id:', phrase: 'phrase:', unmatched: 'unmatched:' }
 
 /** The key of an item's entry in the progress map. */
-export function progressStateKey(item: AnyItem): string {
-  const type = entityTypeOf(named(item))
-  const id = wordIdOf(item)
-  return id ? progressKeyOf(type, id) : PREFIX[type][1] + wordKeyOf(item)
-}
-export const progressKeyOf = (type: ContentType, id: string) => PREFIX[type][0] + id
+export const progressStateKey = ({ contentType, contentId }: ItemIdentity): string => progressKeyOf(contentType, contentId)
+export const progressKeyOf = (type: ContentType, id: string) => PREFIX[type] + id
 
 const entryAt = (key: string): ProgressEntry | null => (Object.hasOwn(state.progress, key) ? state.progress[key] : null)
 
@@ -59,8 +42,8 @@ export function holdProgressStill(hold: boolean, plain = false) {
 }
 
 /** What the learner has achieved with an item; also under the keys of older copies. Null when it was never studied. */
-export function progressFor(item: AnyItem): ProgressEntry | null {
-  if (!still || !item || typeof item === 'string') return lookUp(item)
+export function progressFor(item: KnownItem): ProgressEntry | null {
+  if (!still) return lookUp(item)
   let entry = still.found.get(item)
   if (entry === undefined) {
     entry = lookUp(item)
@@ -69,14 +52,12 @@ export function progressFor(item: AnyItem): ProgressEntry | null {
   return entry
 }
 
-function lookUp(item: AnyItem): ProgressEntry | null {
-  const type = entityTypeOf(named(item))
-  const id = wordIdOf(item)
-  const canonical = id && entryAt(progressKeyOf(type, id))
-  if (id && still?.plain) return canonical || null
-  if (canonical && type !== 'unmatched') return canonical
+function lookUp(item: KnownItem): ProgressEntry | null {
+  const { contentType: type, contentId: id } = item
+  const canonical = entryAt(progressStateKey(item))
+  if (still?.plain || (canonical && type !== 'unmatched')) return canonical
   const text = wordKeyOf(item)
-  const own = (id && entryAt(`unmatched:${id}`)) || entryAt(`unmatched-key:${text}`)
+  const own = entryAt(`unmatched:${id}`) ?? entryAt(`unmatched-key:${text}`)
   if (own?.mergedAt) return entryAt(own.mergedToWordId ? `id:${own.mergedToWordId}` : `phrase:${own.mergedToPhraseId}`)
   if (own || type === 'unmatched') return own
   return type === 'phrase' ? entryAt(`phrase-key:${text}`) : (entryAt(`key:${text}`) ?? entryAt(text))
@@ -85,28 +66,19 @@ function lookUp(item: AnyItem): ProgressEntry | null {
 /** Which item an entry of the map belongs to. None for entries that only name an official one, and for those without an id. */
 export function progressIdentity(key: string, progress: ProgressEntry | null | undefined): ProgressIdentity | null {
   if (progress?.mergedAt) return null
-  const type = progress
-    ? entityTypeOf(progress)
-    : key.startsWith('unmatched:')
-      ? 'unmatched'
-      : key.startsWith('phrase:')
-        ? 'phrase'
-        : 'word'
-  const prefix = PREFIX[type][0]
-  const ownId = progress && (progress.contentId || progress.userEntryId || progress.phraseId || progress.wordId)
-  const id = String(ownId || (key.startsWith(prefix) ? key.slice(prefix.length) : '')).trim()
+  const type = progress ? progress.contentType : key.startsWith('unmatched:') ? 'unmatched' : key.startsWith('phrase:') ? 'phrase' : 'word'
+  const prefix = PREFIX[type]
+  const id = progress?.contentId || (key.startsWith(prefix) ? key.slice(prefix.length) : '')
   return id ? { type, id, cacheKey: `${type}:${id}` } : null
 }
 
-export const statusOf = (item: AnyItem): LearningStatus => progressFor(item)?.status ?? 'unknown'
-export const stageOf = (item: AnyItem): MasteryStage => (isManualMastered(item) ? 'mastered' : deriveMasteryStage(progressFor(item)))
-export const hasStudied = (item: AnyItem): boolean => Boolean(progressFor(item)?.firstStudied)
+export const statusOf = (item: KnownItem): LearningStatus => progressFor(item)?.status ?? 'unknown'
+export const stageOf = (item: KnownItem): MasteryStage => (isManualMastered(item) ? 'mastered' : deriveMasteryStage(progressFor(item)))
+export const hasStudied = (item: KnownItem): boolean => Boolean(progressFor(item)?.firstStudied)
 
 /** Content of a user word book, which belongs to its owner alone. */
-export function isPrivateStudyContent(item: object): boolean {
-  const { userEntryId, userWordbookId } = item as Partial<StudyItem>
-  return Boolean(userEntryId || userWordbookId) || entityTypeOf(item) === 'unmatched'
-}
+export const isPrivateStudyContent = ({ contentType, userEntryId, userWordbookId }: StudyItem): boolean =>
+  Boolean(userEntryId || userWordbookId) || contentType === 'unmatched'
 
 /** Whether an item is exactly the content that an entry came from: the same word can stand in several books and revisions. */
 export function privateStudyItemMatchesProgress(item: StudyItem, progress: ProgressEntry): boolean {
@@ -126,7 +98,7 @@ export function reconcileProgressWithWords() {
   const { progress } = state
   for (const item of WORDS) {
     const key = progressStateKey(item)
-    const type = entityTypeOf(item)
+    const type = item.contentType
     const text = wordKeyOf(item)
     const older = type === 'word' ? [`key:${text}`, text].filter(old => old !== key && Object.hasOwn(progress, old)) : []
     const entry = entryAt(key) ?? (older.length > 0 ? progress[older[0]] : null)
@@ -140,7 +112,7 @@ export function reconcileProgressWithWords() {
 
 /** The entry with the ids of its item; itself when it has them. */
 function withIdentity(entry: ProgressEntry, item: StudyItem, type: ContentType, text: string): ProgressEntry {
-  const id = wordIdOf(item) as string
+  const id = item.contentId
   const identity: Partial<ProgressEntry> = { contentType: type, entityType: type, contentId: id, [OWN_ID[type]]: id }
   if (type === 'word') identity.wordKey = text
   else if (type === 'phrase') identity.phraseKey = text

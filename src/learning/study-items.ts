@@ -38,8 +38,7 @@ export function wordStudyItemFromRow(row: WordRow, index = 0): StudyItem {
   const bookCode = row.book_code || row.wordbook_code || currentBookCode()
   const policy = book?.code === bookCode && 'metadata' in book ? book.metadata?.meaning_policy : null
   const sourceMeaningOnly = row.meaning_policy === VERBATIM || Boolean(row.source_meaning_only) || policy === VERBATIM
-  const meaning = row.raw_meaning || ''
-  return normalizeStudyItemDisplayIpa<StudyItem>({
+  const item = normalizeStudyItemDisplayIpa({
     id,
     wordId: id,
     contentId: id,
@@ -52,7 +51,7 @@ export function wordStudyItemFromRow(row: WordRow, index = 0): StudyItem {
     word: row.lemma || row.raw_word || '',
     rawWord: row.raw_word || row.lemma || '',
     normalizedLemma: row.normalized_lemma || row.word_key || row.lemma || row.raw_word || '',
-    meaning: sourceMeaningOnly ? meaning : meaningOf(row, meaning),
+    meaning: row.raw_meaning || '',
     sourceMeaningOnly,
     example: '',
     exampleEn: row.exampleEn || '',
@@ -65,6 +64,8 @@ export function wordStudyItemFromRow(row: WordRow, index = 0): StudyItem {
     position: row.sequence_order || row.source_order || index + 1,
     sequenceKey: state.library.sequenceMode === 'smart' ? 'family_near_source_v1' : null,
   })
+  item.meaning = meaningOf(item, item.meaning)
+  return item
 }
 
 /** The study item of an official phrase. */

@@ -6,7 +6,7 @@ import { pinPage } from '../core/pin.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { type StudyMode, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
-import { entityTypeOf, studyItemCacheKey } from '../engine/items.ts'
+import { studyItemCacheKey } from '../engine/items.ts'
 import type { ContentType, ItemIdentityKey, StudyItem } from '../engine/types.ts'
 import { libraryStatus, WORDS } from '../learning/current-book.ts'
 import { dueStudyItemCache } from '../learning/item-cache.ts'
@@ -120,11 +120,11 @@ async function prepareReview(mode: 'review' | 'history', current: () => boolean)
 /** A question needs at least one other item of its kind for a wrong option. Entries of user word books are asked with official words. */
 function canBeAsked(): (item: StudyItem) => boolean {
   const known: Record<ContentType, Set<ItemIdentityKey>> = { word: new Set(), phrase: new Set(), unmatched: new Set() }
-  for (const item of [...WORDS, ...dueStudyItemCache.values()]) known[entityTypeOf(item)].add(studyItemCacheKey(item))
+  for (const item of [...WORDS, ...dueStudyItemCache.values()]) known[item.contentType].add(studyItemCacheKey(item))
   const enough: Record<ContentType, boolean> = {
     word: known.word.size >= 2,
     phrase: known.phrase.size >= 2,
     unmatched: known.word.size + known.unmatched.size >= 2,
   }
-  return item => enough[entityTypeOf(item)]
+  return item => enough[item.contentType]
 }

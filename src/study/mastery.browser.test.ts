@@ -37,7 +37,7 @@ it('marks the official word that a user entry has become, and keeps the pointer 
   await openLearner()
   const alias = { mergedAt: 5, mergedToWordId: 'W' }
   Object.assign(state.progress, { 'unmatched:U': alias, 'id:W': normalizeProgress({ contentId: 'W', firstStudied: 1000 }) })
-  const item = { id: 'U', userEntryId: 'U', contentType: 'unmatched', word: 'apple' } as StudyItem
+  const item = { contentId: 'U', userEntryId: 'U', contentType: 'unmatched', word: 'apple' } as StudyItem
   toggleManualMaster(item)
   expect(state.progress['unmatched:U']).toBe(alias)
   expect(state.progress['id:W']).toMatchObject({ contentType: 'word', contentId: 'W', masteryStage: 'mastered' })

@@ -5,7 +5,7 @@ import { type State, state } from '../core/state.ts'
 import { persistNativeProgressItem, progressIsWhole } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { clone } from '../engine/clone.ts'
-import { entityTypeOf, itemOfKey, studyItemCacheKey } from '../engine/items.ts'
+import { itemOfKey, studyItemCacheKey } from '../engine/items.ts'
 import { deriveMasteryStage, localProgressStateClock, manualMasterProgress, normalizeProgress, OWN_ID } from '../engine/progress.ts'
 import { taskItemsOf } from '../engine/session.ts'
 import { clockAfter } from '../engine/study-day.ts'
@@ -13,7 +13,7 @@ import type { ItemIdentityKey, LearningStatus, ProgressEntry, StudyItem, StudyQu
 import { currentBook, currentBookCode } from '../learning/current-book.ts'
 import { markFor, updateContentMark } from '../learning/marks.ts'
 import { isManualMastered } from '../learning/mastery.ts'
-import { progressFor, progressKeyOf, progressStateKey, wordIdOf, wordKeyOf } from '../learning/progress.ts'
+import { progressFor, progressKeyOf, progressStateKey, wordKeyOf } from '../learning/progress.ts'
 import { markNaturalBookCompletion } from './screen/completion.ts'
 
 type Study = State['study']
@@ -29,8 +29,7 @@ function homeOf(item: StudyItem, previous: ProgressEntry | null): { key: string;
     const id = String(own.mergedToWordId ?? own.mergedToPhraseId)
     return { key: progressKeyOf(contentType, id), ids: { contentType, contentId: id, [OWN_ID[contentType]]: id } }
   }
-  const contentType = entityTypeOf(item)
-  const contentId = wordIdOf(item) as string
+  const { contentType, contentId } = item
   const ids: Partial<ProgressEntry> = { contentType, contentId, [OWN_ID[contentType]]: contentId }
   if (contentType === 'unmatched') {
     ids.revisionId = item.revisionId ?? previous?.revisionId ?? null
@@ -55,11 +54,11 @@ function restoredProgress(kept: ProgressEntry | null, ids: Partial<ProgressEntry
 
 /** Tells the backend of a word's change. Phrases and user entries tell it with their mark. */
 function recordStatusEvent(item: StudyItem, from: LearningStatus | null, to: LearningStatus, active: boolean, now: number) {
-  if (entityTypeOf(item) !== 'word') return
+  if (item.contentType !== 'word') return
   const source = item.userWordbookId && { user_wordbook_id: item.userWordbookId, revision_id: item.revisionId ?? null }
   addStatusEvent({
     client_event_id: crypto.randomUUID(),
-    word_id: wordIdOf(item) as string,
+    word_id: item.contentId,
     word_key: wordKeyOf(item),
     book_code: item.bookCode || currentBookCode(),
     from_status: from,
@@ -79,7 +78,7 @@ export interface MasterOptions {
 
 /** Marks an item as known, so that it is neither taught nor reviewed, or takes that back. Tells whether it is marked now. */
 export function toggleManualMaster(item: StudyItem | null | undefined, { desiredActive, advanceStudy }: MasterOptions = {}): boolean {
-  if (!item || !wordIdOf(item)) return false
+  if (!item) return false
   const active = isManualMastered(item)
   const marking = desiredActive ?? !active
   const leaveSessions = () => (advanceStudy ? advanceAfterManualMaster(item) : reconcileRetainedStudyMastery())
@@ -141,7 +140,7 @@ export function advanceAfterManualMaster(item: StudyItem) {
 
 /** The item to which the study screen can step back. */
 export function rememberPreviousStudyItem(item: StudyItem) {
-  state.study.undo = { contentType: entityTypeOf(item), wordId: wordIdOf(item) as string, item: clone(item), viewedAt: Date.now() }
+  state.study.undo = { contentType: item.contentType, wordId: item.contentId, item: clone(item), viewedAt: Date.now() }
 }
 
 function askAnew(study: Study) {
@@ -163,11 +162,10 @@ export function reconcileStudySessionMastery(study: Study = state.study, { dropC
   const keepsFeedback = !dropCurrent && study.feedback !== null && study.phase !== 'QUESTION'
   const kept = current && keepsFeedback ? studyItemCacheKey(current) : ''
 
-  const leaves = (item: object) => isManualMastered(item)
-  const removed = queue.filter(item => leaves(item) && !(item === current && kept))
-  const pool = contentPool.filter(item => !leaves(item) || studyItemCacheKey(item) === kept)
+  const removed = queue.filter(item => isManualMastered(item) && !(item === current && kept))
+  const pool = contentPool.filter(item => !isManualMastered(item) || studyItemCacheKey(item) === kept)
   const done = new Set(session.mode === 'review' ? session.reviewTaskCompletedIds : session.completedTaskItemIds)
-  const dropped = new Set(taskItemsOf(session).filter(key => key !== kept && !done.has(key) && leaves(itemOfKey(key))))
+  const dropped = new Set(taskItemsOf(session).filter(key => key !== kept && !done.has(key) && isManualMastered(itemOfKey(key))))
   if (removed.length === 0 && dropped.size === 0 && pool.length === contentPool.length) return false
 
   const gone = new Set(removed)

@@ -1,7 +1,7 @@
 import { yieldBackgroundWork } from '../core/idle.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
-import { entityIdOf, entityTypeOf, textOf } from '../engine/items.ts'
+import { studyItemCacheKey } from '../engine/items.ts'
 import { optionPool, poolOf } from '../engine/pool.ts'
 import { generateQuestion, seededRandom } from '../engine/question.ts'
 import type { ContentType, StudyItem, StudyQuestion, StudyQueueItem, StudySession } from '../engine/types.ts'
@@ -32,7 +32,7 @@ export function prepareCurrentQuestion(): StudyQuestion | null {
 
 /** Under this key a session remembers which wrong options a target had. */
 export const distractorKey = (target: StudyItem, { direction }: Pick<StudyQueueItem, 'direction'>) =>
-  `${entityTypeOf(target)}:${entityIdOf(target)}:${direction}`
+  `${studyItemCacheKey(target)}:${direction}`
 
 const inBook = ({ id, contentType }: StudyItem) => WORD_ID_MAP.get(id)?.contentType === contentType
 
@@ -49,8 +49,7 @@ export async function prepareStudyOptions() {
   if (!state.cloudProfile || WORDS.length === 0 || preparedFor === WORDS) return
   preparedFor = WORDS
   if (!(await yieldBackgroundWork(state.cloudProfile.id)) || WORDS.length === 0) return
-  const type = entityTypeOf(WORDS[0])
-  poolOf(optionsFor(type, null), type)
+  poolOf(optionsFor(WORDS[0].contentType, null))
 }
 
 /** The entry's question, made once. The same session and entry give the same options. */
@@ -61,7 +60,7 @@ export function generateStudyQuestion(entry: StudyQueueItem, session: StudySessi
   const target = studyContentForQueueItem(entry)
   if (!target) return null
   const key = distractorKey(target, entry)
-  const generated = generateQuestion(target, optionsFor(entityTypeOf(target), session), entry.direction, {
+  const generated = generateQuestion(target, optionsFor(target.contentType, session), entry.direction, {
     synonymGroups: wordRelationsOf(target)?.synonyms,
     excludedDistractorIds: session.distinctionExcluded?.[key],
     previousDistractorIds: session.previousDistractors[key],
@@ -79,7 +78,7 @@ export function generateStudyQuestion(entry: StudyQueueItem, session: StudySessi
     options: generated.options.map(({ content, contentType, contentId, label, meaningLabel }) => ({
       contentType,
       wordId: contentId,
-      word: textOf(content),
+      word: content.word,
       label,
       meaningLabel,
     })),

@@ -4,7 +4,6 @@ import type { WriteOptions } from '../cloud/rest.ts'
 import type { CloudProgressRow } from '../cloud/rows.ts'
 import { state } from '../core/state.ts'
 import { persistNativeProgressItem } from '../core/store/persist.ts'
-import { entityTypeOf } from '../engine/items.ts'
 import {
   deriveMasteryStage,
   localProgressStateClock,
@@ -191,7 +190,7 @@ function officialColumns(entry: ProgressEntry) {
 /** What the backend gets of an entry. None for user entries, whose answers carry their progress, and for entries without an id. */
 export function toCloudProgressRow(key: string): CloudProgressRow | null {
   const entry = entryAt(key)
-  const type = entry && entityTypeOf(entry)
+  const type = entry?.contentType
   if (!entry || type === 'unmatched') return null
   if (type === 'phrase') {
     const phraseId = textOf(entry.phraseId, entry.contentId, afterPrefix(key, 'phrase:'))

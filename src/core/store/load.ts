@@ -1,6 +1,7 @@
+import { identified } from '../../engine/items.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
 import { getCurrentStudyDay, localDateKey } from '../../engine/study-day.ts'
-import type { LearningEvent, ProgressEntry, StatusEvent } from '../../engine/types.ts'
+import type { LearningEvent, ProgressEntry, StatusEvent, StudySession } from '../../engine/types.ts'
 import { isRoute, type Route } from '../routes.ts'
 import { normalizedBookCode, normalizeSettings } from '../settings.ts'
 import { type DailyActivityRecord, defaultState, STATE_SCHEMA_VERSION, type State } from '../state.ts'
@@ -129,7 +130,7 @@ function studyFrom(saved: Loose, defaults: State['study']): State['study'] {
     ...defaults,
     ...(saved as Partial<State['study']>),
     filter: (Object.hasOwn(LEGACY_MODES, filter) ? LEGACY_MODES[filter] : filter) as State['study']['filter'],
-    session: isRecord(saved.session) && Array.isArray(saved.session.queue) ? (saved.session as unknown as State['study']['session']) : null,
+    session: isRecord(saved.session) && Array.isArray(saved.session.queue) ? sessionFrom(saved.session as unknown as StudySession) : null,
     phase: oneOf(PHASES, saved.phase) ?? (saved.feedback ? 'FEEDBACK' : 'QUESTION'),
     originRoute: isRoute(saved.originRoute) ? saved.originRoute : defaults.originRoute,
   }
@@ -138,6 +139,10 @@ function studyFrom(saved: Loose, defaults: State['study']): State['study'] {
     study.question = null
   }
   return study
+}
+
+function sessionFrom(saved: StudySession): StudySession {
+  return { ...saved, queue: saved.queue.map(identified), ...(saved.contentPool && { contentPool: saved.contentPool.map(identified) }) }
 }
 
 function pendingFrom(saved: Loose, activity: State['activity'], settingsUpdatedAt: number): State['pendingSync'] {

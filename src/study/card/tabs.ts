@@ -111,7 +111,7 @@ function rootsMarkup(item: StudyItem): Markup {
 }
 
 /** The parts of a word with their meanings, as a sum. */
-export function wordRootEquationMarkup(item: StudyItem | string): Markup | null {
+export function wordRootEquationMarkup(item: StudyItem): Markup | null {
   const entry = wordRelationsOf(item)
   if (!entry?.roots?.parts.length) return null
   const { parts, meaning } = entry.roots

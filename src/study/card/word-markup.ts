@@ -2,7 +2,6 @@ import { meaningMarkup } from '../../core/display.ts'
 import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { state } from '../../core/state.ts'
-import { textOf } from '../../engine/items.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { progressFor } from '../../learning/progress.ts'
 import { collocationText } from '../content/content.ts'
@@ -50,7 +49,7 @@ export function studyPassProgressMarkup(item: StudyItem): Markup | null {
 export function studyDetailMarkup(item: StudyItem | null, isTarget: boolean): Markup {
   if (!item) return html`<p class="muted">暂无释义</p>`
   const collocations = collocationText(item.collocations)
-  return html`<p class="head"><b lang="en">${textOf(item)}</b><span class="muted">${isTarget ? '目标词' : '易混词'}</span></p>
+  return html`<p class="head"><b lang="en">${item.word}</b><span class="muted">${isTarget ? '目标词' : '易混词'}</span></p>
     ${item.contentType !== 'unmatched' && pronunciationMarkup(item)}
     <p class="meaning">${meaningMarkup(item)}</p>
     ${item.contentType === 'unmatched' && html`<p class="muted">暂无详细词汇资料</p>`}

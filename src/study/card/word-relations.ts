@@ -1,7 +1,8 @@
 import { AppError } from '../../cloud/errors.ts'
-import { fieldOf, keyOf } from '../../engine/items.ts'
+import { keyOf } from '../../engine/items.ts'
 import type { SynonymGroup } from '../../engine/meaning.ts'
-import { isPrivateStudyContent } from '../../learning/progress.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { isPrivateStudyContent, wordKeyOf } from '../../learning/progress.ts'
 
 /** What is known of an official word beyond its book: near-synonyms by sense, the parts it is made of, words it is taken for. */
 export interface WordRelations {
@@ -60,12 +61,8 @@ async function read(force: boolean) {
 }
 
 /** The key of an official word; empty for everything else. */
-export function publicWordKey(item: object | string | null | undefined): string {
-  if (typeof item === 'string' || !item) return keyOf(item)
-  if (isPrivateStudyContent(item) || fieldOf(item, ['completeEntry'])) return ''
-  if ((fieldOf(item, ['contentType', 'content_type', 'entityType']) ?? 'word') !== 'word') return ''
-  return keyOf(fieldOf(item, ['normalizedLemma', 'normalized_lemma', 'word', 'lemma']))
-}
+export const publicWordKey = (item: StudyItem): string =>
+  item.contentType !== 'word' || item.completeEntry || isPrivateStudyContent(item) ? '' : wordKeyOf(item)
 
 /** What the loaded data say of the item; null while there are none. */
-export const wordRelationsOf = (item: object | string | null | undefined): WordRelations | null => loaded?.get(publicWordKey(item)) ?? null
+export const wordRelationsOf = (item: StudyItem): WordRelations | null => loaded?.get(publicWordKey(item)) ?? null

@@ -1,7 +1,7 @@
 import { getLearningItemsByIds, getStudyCandidateItems } from '../../cloud/content.ts'
 import { onLearningReset, state } from '../../core/state.ts'
 import { isFresh, RETRY_DELAY, SCHEMA } from '../../core/store/content-cache.ts'
-import { entityTypeOf, studyItemCacheKey } from '../../engine/items.ts'
+import { studyItemCacheKey } from '../../engine/items.ts'
 import type { ItemIdentityKey, StudyItem } from '../../engine/types.ts'
 import { catalogBooks, phraseContentVersion, WORD_ID_MAP, WORDS, wordContentVersion } from '../../learning/current-book.ts'
 import {
@@ -126,7 +126,7 @@ export async function warmDueStudyItems(
 }
 
 const countOf = (type: string) =>
-  new Set([...WORDS, ...dueStudyItemCache.values()].filter(item => entityTypeOf(item) === type).map(item => studyItemCacheKey(item))).size
+  new Set([...WORDS, ...dueStudyItemCache.values()].filter(item => item.contentType === type).map(item => studyItemCacheKey(item))).size
 
 /** The first items of the book that the due ones come from. */
 async function fetchCandidates(type: 'word' | 'phrase', due: readonly StudyItem[]) {

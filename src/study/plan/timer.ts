@@ -1,7 +1,6 @@
 import { type Route, row } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
-import { entityTypeOf } from '../../engine/items.ts'
 import { hasActiveUserWordbookStudy, libraryStatus } from '../../learning/current-book.ts'
 import { dailyRecord } from '../../learning/daily-record.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
@@ -59,7 +58,7 @@ export function recordStudyTime(force = false) {
   const day = currentStudyDay(now)
   const record = dailyRecord(day)
   const item = route === 'study' ? queueItem() : undefined
-  const phrase = item ? entityTypeOf(item) === 'phrase' : state.library.contentType === 'phrase'
+  const phrase = item ? item.contentType === 'phrase' : state.library.contentType === 'phrase'
   const field = phrase ? 'phraseStudySeconds' : 'studySeconds'
   record[field] += seconds
   if (hasActiveUserWordbookStudy()) {
