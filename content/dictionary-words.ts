@@ -44,24 +44,24 @@ upwards adv;downwards adv;inwards adv;outwards adv;homework n;anytime adv;amoral
 
 /** Parts of speech that WordNet lacks. */
 const otherParts = `
-acrylic adj;afloat adv;alpine n;amen int;apricot adj;aromatic n;astray adj;astride prep;ate v;bade v;balder adj;ballpark adj;billionth num
-bingo int;boo int;bookmark v;bravo int;brick v;broke v;built v;bumper adj;caretaker adj;carping adj;casual n;childproof adj;chosen adj
-clogging n;closer adj;cooler adj;coop v;cordon v;crater v;crosscheck v;crumble n;cuckoo adj;dairy adj;defeatist adj;defining adj
-dimmer adj;discomfort v;ditto adv;dogging n;dole v;drew v;drove v;dug v;eighteenth num;eightieth num;elitist adj;emerald adj;fail n
-farewell int;faster adj;fed v;federalist adj;fellow adj;fifteenth num;fiftieth num;finesse v;fluke v;fooling n;fortieth num;fourteenth num
-freak adj;freelance adv;freezing adj;fresher adj;freshwater adj;fuller adj;furrier adj;fuzz v;gee int;gourmet adj;granted adv;graver adj
-greatest n;grinding adj;grinning adj;gust v;ha int;hallelujah int;heard v;held v;hotshot adj;hourglass adj;humming adj;hundredth num
-inflatable n;interface v;irrespective adj;jetting n;kept v;laid v;leaping adj;led v;lent v;libertarian adj;lighter adj;longer adj
-longing adj;lower adj;lying adj;made v;mainstream adj;marathon adj;marquee adj;materialist adj;maternity adj;memorial adj;midterm adj
-millionth num;nagging n;nearer adj;nineteenth num;ninetieth num;onward adj;parting adj;pelting adj;physical n;pilot adj;plumping n;poop v
-practical n;pushing adj;quicker adj;ragtag adj;rave adj;re prep;reclining adj;redraft v;renewing n;retreated adj;revamp n;rid adj;risen v
-roadside adj;rogue adj;rooftop adj;rose v;rundown adj;rung v;rushing adj;saffron adj;said v;sally v;saltwater adj;sang v;sat v;satin adj
-savvy adj;scissor n;seaside adj;sent v;seventeenth num;seventieth num;sewn v;sharper adj;shirtsleeve adj;shoo int;shook v;shot v
-showcase v;shucks int;sixteenth num;sixtieth num;slain v;slicker adj;slower adj;smoother adj;snap adj;soaking adj;sold v;sought v
-sounder adj;sown v;spent v;spoke v;squirrel v;steeper adj;stole v;stopgap adj;struck v;strung v;stuck v;stung v;sung v;sunk v;swept v
-sync n;tamer adj;text v;thinner adj;thirteenth num;thirtieth num;thou pron;thousandth num;thrown v;thumbnail adj;tore v;turquoise adj
-understood v;underwater adv;unfolding adj;uplifting adj;upright adv;vegetarian adj;video v;vintage adj;warmer adj;wetter adj
-whatsoever adv;whereabouts adv;whirlwind adj;wilder adj;won v;wont adj`
+acrylic adj;adieu int;afloat adv;alpine n;amen int;apricot adj;aromatic n;astray adj;astride prep;ate v;atop prep;bade v;balder adj
+ballpark adj;billionth num;bingo int;boo int;bookmark v;bravo int;brick v;broke v;built v;bumper adj;caretaker adj;carping adj;casual n
+childproof adj;chosen adj;clogging n;closer adj;cooler adj;coop v;cordon v;crater v;crosscheck v;crumble n;cuckoo adj;dairy adj
+defeatist adj;defining adj;dimmer adj;discomfort v;ditto adv;dogging n;dole v;drew v;drove v;dug v;eighteenth num;eightieth num
+elitist adj;emerald adj;eureka int;fail n;farewell int;faster adj;fed v;federalist adj;fellow adj;fifteenth num;fiftieth num;finesse v
+fluke v;fooling n;fortieth num;fourteenth num;freak adj;freelance adv;freezing adj;fresher adj;freshwater adj;fuller adj;furrier adj
+fuzz v;gee int;gourmet adj;granted adv;graver adj;greatest n;grinding adj;grinning adj;gust v;ha int;hallelujah int;heard v;held v
+hotshot adj;hourglass adj;humming adj;hundredth num;inflatable n;interface v;irrespective adj;jetting n;kept v;laid v;leaping adj;led v
+lent v;libertarian adj;lighter adj;longer adj;longing adj;lower adj;lying adj;made v;mainstream adj;marathon adj;marquee adj
+materialist adj;maternity adj;memorial adj;mete v;midterm adj;millionth num;nagging n;nearer adj;nineteenth num;ninetieth num;onward adj
+parting adj;pelting adj;physical n;pilot adj;plumping n;poop v;practical n;pushing adj;quicker adj;ragtag adj;rave adj;re prep
+reclining adj;redraft v;renewing n;retreated adj;revamp n;rid adj;risen v;roadside adj;rogue adj;rooftop adj;rose v;rundown adj;rung v
+rushing adj;saffron adj;said v;sally v;saltwater adj;sang v;sat v;satin adj;savvy adj;scissor n;seaside adj;sent v;seventeenth num
+seventieth num;sewn v;sharper adj;shirtsleeve adj;shoo int;shook v;shot v;showcase v;shucks int;sixteenth num;sixtieth num;slain v
+slicker adj;slower adj;smoother adj;snap adj;soaking adj;sold v;sought v;sounder adj;sown v;spent v;spoke v;squirrel v;steeper adj;stole v
+stopgap adj;struck v;strung v;stuck v;stung v;sung v;sunk v;swept v;sync n;tamer adj;text v;thinner adj;thirteenth num;thirtieth num
+thou pron;thousandth num;thrown v;thumbnail adj;tore v;turquoise adj;understood v;underwater adv;unfolding adj;uplifting adj;upright adv
+vegetarian adj;video v;vintage adj;warmer adj;wetter adj;whatsoever adv;whereabouts adv;whirlwind adj;wilder adj;won v;wont adj`
 
 /** Names that learners meet: days, months, festivals, continents, countries with their people, large cities. */
 const names = `

@@ -5,37 +5,40 @@ import { dictionaryWords, partsOf } from './dictionary-words.ts'
 import { keyOf, readLists } from './lists.ts'
 import { pronounce } from './pronounce.ts'
 
+const file = fileURLToPath(new URL('dictionary.txt', import.meta.url))
+
 /**
  * Puts `dictionary.txt` in order, the most common words first and phrases last, and gives a pronunciation to the words that
  * have none: the one of our word books, or else of the CMU dictionary. Names the words that are common and missing.
  */
-const file = fileURLToPath(new URL('dictionary.txt', import.meta.url))
-const { entries, faults } = readDictionary(readFileSync(file, 'utf8'), partsOf)
-if (faults.length) {
-  console.error(faults.map(({ line, reason }) => `content/dictionary.txt:${line}: ${reason}`).join('\n'))
-  process.exit(1)
+export default function orderDictionary() {
+  const { entries, faults } = readDictionary(readFileSync(file, 'utf8'), partsOf)
+  if (faults.length) {
+    console.error(faults.map(({ line, reason }) => `content/dictionary.txt:${line}: ${reason}`).join('\n'))
+    process.exit(1)
+  }
+
+  const headwords = dictionaryWords()
+  const rank = new Map(headwords.map(({ word }, at) => [keyOf(word), at]))
+  const taught = new Map(readLists().books.flatMap(book => book.entries.map(entry => [keyOf(entry.text), entry.us])))
+  const written = new Set(entries.map(({ word }) => keyOf(word)))
+  const place = (word: string) => (word.includes(' ') ? Number.POSITIVE_INFINITY : (rank.get(keyOf(word)) ?? headwords.length))
+
+  const lines = entries
+    .toSorted((a, b) => (place(a.word) === place(b.word) ? a.word.localeCompare(b.word) : place(a.word) - place(b.word)))
+    .map(({ word, us, meanings }) => {
+      const sound =
+        us ||
+        (word.includes(' ') ? '' : taught.get(keyOf(word)) || pronounce(word, meanings[0]!.pos.replace('.', ''), text => rank.has(text)))
+      return `${word} |${sound && ` ${sound}`} | ${meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`).join(' ')}`
+    })
+  writeFileSync(file, `${lines.join('\n')}\n`)
+
+  const missing = headwords.slice(0, 20_000).filter(({ word }) => !written.has(keyOf(word)))
+  console.log(
+    `${entries.length} entries; of the 20,000 commonest headwords ${missing.length} are missing: ${missing
+      .map(({ word }) => word)
+      .join(' ')
+      .slice(0, 1000)}`,
+  )
 }
-
-const headwords = dictionaryWords()
-const rank = new Map(headwords.map(({ word }, at) => [keyOf(word), at]))
-const taught = new Map(readLists().books.flatMap(book => book.entries.map(entry => [keyOf(entry.text), entry.us])))
-const written = new Set(entries.map(({ word }) => keyOf(word)))
-const place = (word: string) => (word.includes(' ') ? Number.POSITIVE_INFINITY : (rank.get(keyOf(word)) ?? headwords.length))
-
-const lines = entries
-  .toSorted((a, b) => (place(a.word) === place(b.word) ? a.word.localeCompare(b.word) : place(a.word) - place(b.word)))
-  .map(({ word, us, meanings }) => {
-    const sound =
-      us ||
-      (word.includes(' ') ? '' : taught.get(keyOf(word)) || pronounce(word, meanings[0]!.pos.replace('.', ''), text => rank.has(text)))
-    return `${word} |${sound && ` ${sound}`} | ${meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`).join(' ')}`
-  })
-writeFileSync(file, `${lines.join('\n')}\n`)
-
-const missing = headwords.slice(0, 20_000).filter(({ word }) => !written.has(keyOf(word)))
-console.log(
-  `${entries.length} entries; of the 20,000 commonest headwords ${missing.length} are missing: ${missing
-    .map(({ word }) => word)
-    .join(' ')
-    .slice(0, 1000)}`,
-)
