@@ -55,7 +55,7 @@ export function setReviewHistoryDays(value: unknown) {
 const PAGE_SIZE = 40
 const drawing = latest()
 
-const contentOf = ({ identity: { type, id }, progress }: ProgressEntryRecord) => currentStudyContentByIdentity(type, id, progress)
+const contentOf = ({ identity, progress }: ProgressEntryRecord) => currentStudyContentByIdentity(identity, progress)
 
 /** The due items outside the window. What a page's items mean is loaded when it is shown. */
 export async function renderReviewBacklog(): Promise<void> {

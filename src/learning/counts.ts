@@ -4,7 +4,7 @@ import { dueOn } from '../engine/schedule.ts'
 import type { MasteryStage, ProgressEntry } from '../engine/types.ts'
 import { WORDS } from './current-book.ts'
 import { reviewWindow } from './lists.ts'
-import { isManualMastered, isProgressManuallyMastered } from './mastery.ts'
+import { isManualMastered } from './mastery.ts'
 import { type KnownItem, progressFor } from './progress.ts'
 import { type ProgressRow, progressRecords } from './roster.ts'
 import { processedStudyDay } from './study-day.ts'
@@ -76,7 +76,7 @@ export function progressSummary(rows: readonly ProgressRow[] = progressRecords()
   const all = noCounts()
   const isDue = dueOn(processedStudyDay())
   for (const { progress, identity } of rows) {
-    const mastered = isProgressManuallyMastered(identity)
+    const mastered = isManualMastered(identity)
     all[mastered ? 'mastered' : deriveMasteryStage(progress)] += 1
     if (!progress.firstStudied) continue
     all.learned += 1

@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { defaultState, replaceState, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { DAY_MS } from '../engine/study-day.ts'
-import type { ContentMark, ProgressEntry } from '../engine/types.ts'
+import type { ContentMark, ItemIdentity, ProgressEntry } from '../engine/types.ts'
 import { setStudyItems } from './current-book.ts'
 import {
   allDueProgressEntries,
@@ -30,7 +30,7 @@ function reviewed(fields: Partial<ProgressEntry>): ProgressEntry {
 const word = (id: string, fields: Partial<ProgressEntry>, key = `id:${id}`) => {
   state.progress[key] = reviewed({ contentType: 'word', contentId: id, wordId: id, ...fields })
 }
-const ids = (records: readonly { identity: { id: string } }[]) => records.map(({ identity }) => identity.id)
+const ids = (records: readonly { identity: ItemIdentity }[]) => records.map(({ identity }) => identity.contentId)
 
 it('parts what is due at the edge of the review-history window', () => {
   word('today', { nextDue: at(3, 10, 9), actualReviewedAt: at(3, 4, 5) })

@@ -4,7 +4,7 @@ import { deriveMasteryStage, WEAKNESS_THRESHOLD } from '../engine/progress.ts'
 import { dueOn, dueRows } from '../engine/schedule.ts'
 import { addStudyDays, DAY_MS, getCurrentStudyDay, studyDaySpan, studyDayStart } from '../engine/study-day.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyDay, StudySession } from '../engine/types.ts'
-import { isProgressManuallyMastered } from './mastery.ts'
+import { isManualMastered } from './mastery.ts'
 import type { ProgressEntryRecord } from './progress.ts'
 import { type ProgressRow, progressRecords } from './roster.ts'
 import { processedStudyDay } from './study-day.ts'
@@ -34,7 +34,7 @@ export function reviewWindow(day: StudyDay = processedStudyDay()): (progress: Pr
 
 /** Everything that is due, earliest first, whatever the window. */
 export const unfilteredDueProgressEntries = (day: StudyDay = processedStudyDay()): ProgressRow[] =>
-  dueRows(progressRecords(), day).filter(({ identity }) => !isProgressManuallyMastered(identity))
+  dueRows(progressRecords(), day).filter(({ identity }) => !isManualMastered(identity))
 
 /** Today's review: what is due and lies in the window. */
 export function allDueProgressEntries(day: StudyDay = processedStudyDay()): ProgressRow[] {
@@ -56,7 +56,7 @@ export const globalDueCount = (day: StudyDay = processedStudyDay()): number => a
 export function todayLearnedProgressEntries(day: StudyDay = processedStudyDay()): ProgressEntryRecord[] {
   const [start, end] = studyDaySpan(day)
   return progressRecords()
-    .filter(({ started, identity }) => started >= start && started < end && !isProgressManuallyMastered(identity))
+    .filter(({ started, identity }) => started >= start && started < end && !isManualMastered(identity))
     .sort((a, b) => a.started - b.started)
 }
 
@@ -101,6 +101,6 @@ export function allWeakProgressEntries(rows: readonly ProgressRow[] = progressRe
   const attention = weakAttention()
   // Without a mistake in its history nothing reaches the threshold.
   return rows.filter(
-    ({ slipped, progress, identity }) => slipped && attention(progress) >= WEAKNESS_THRESHOLD && !isProgressManuallyMastered(identity),
+    ({ slipped, progress, identity }) => slipped && attention(progress) >= WEAKNESS_THRESHOLD && !isManualMastered(identity),
   )
 }

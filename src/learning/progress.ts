@@ -11,9 +11,7 @@ export { privateWordbookSourceFromProgress }
 /** An item, or its identity alone. Only its text finds what older copies keep under it. */
 export type KnownItem = ItemIdentity & Partial<Pick<StudyItem, 'normalizedLemma' | 'word'>>
 
-export interface ProgressIdentity {
-  type: ContentType
-  id: string
+export interface ProgressIdentity extends ItemIdentity {
   cacheKey: ItemIdentityKey
 }
 
@@ -69,7 +67,7 @@ export function progressIdentity(key: string, progress: ProgressEntry | null | u
   const type = progress ? progress.contentType : key.startsWith('unmatched:') ? 'unmatched' : key.startsWith('phrase:') ? 'phrase' : 'word'
   const prefix = PREFIX[type]
   const id = progress?.contentId || (key.startsWith(prefix) ? key.slice(prefix.length) : '')
-  return id ? { type, id, cacheKey: `${type}:${id}` } : null
+  return id ? { contentType: type, contentId: id, cacheKey: `${type}:${id}` } : null
 }
 
 export const statusOf = (item: KnownItem): LearningStatus => progressFor(item)?.status ?? 'unknown'

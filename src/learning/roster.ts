@@ -2,7 +2,7 @@ import { unsentMark } from '../core/outbox.ts'
 import { onLearningReset, state } from '../core/state.ts'
 import type { ScheduleRow } from '../engine/schedule.ts'
 import type { ItemIdentityKey, ProgressEntry } from '../engine/types.ts'
-import { holdProgressStill, type ProgressEntryRecord, progressIdentity, progressKeyOf } from './progress.ts'
+import { holdProgressStill, type ProgressEntryRecord, progressIdentity, progressStateKey } from './progress.ts'
 
 /** A record with what decides in which lists it can stand, so that a list costs little however long the map is. */
 export interface ProgressRow extends ProgressEntryRecord, ScheduleRow {
@@ -67,7 +67,7 @@ function rowOf(key: string, progress: ProgressEntry): ProgressRow | null {
     due: nextDue ?? 0,
     dueDay: null,
     slipped: Boolean(wrongCount || weaknessScore),
-    stray: key !== progressKeyOf(identity.type, identity.id),
+    stray: key !== progressStateKey(identity),
   }
 }
 

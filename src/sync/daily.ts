@@ -89,7 +89,7 @@ export function mergeRemoteUserWordbookStudyTime(rows: readonly WordbookTimeRow[
 }
 
 /** How many words the learner has at each stage. */
-export const wordStages = (): StageCounts => progressSummary(progressRecords().filter(({ identity }) => identity.type === 'word'))
+export const wordStages = (): StageCounts => progressSummary(progressRecords().filter(({ identity }) => identity.contentType === 'word'))
 
 /** A day as the backend gets it. `stages` counts all words of the learner. */
 export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow {

@@ -1,14 +1,14 @@
 import { state } from '../../core/state.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
 import { OWN_ID } from '../../engine/progress.ts'
-import type { ContentType, ItemIdentityKey, StudyItem, StudyQueueItem } from '../../engine/types.ts'
+import type { ContentType, ItemIdentity, ItemIdentityKey, StudyItem, StudyQueueItem } from '../../engine/types.ts'
 import { currentStudyContentByIdentity } from '../../learning/item-content.ts'
 import { progressFor } from '../../learning/progress.ts'
 
 /** A list of content is never changed in place: what was found in it once stays right. */
 const indexes = new WeakMap<readonly StudyItem[], ReadonlyMap<ItemIdentityKey, StudyItem>>()
 
-function inSession(type: ContentType, id: string): StudyItem | undefined {
+function inSession(identity: ItemIdentity): StudyItem | undefined {
   const pool = state.study.session?.contentPool
   if (!pool) return undefined
   let index = indexes.get(pool)
@@ -16,19 +16,18 @@ function inSession(type: ContentType, id: string): StudyItem | undefined {
     index = new Map(pool.map(item => [studyItemCacheKey(item), item]))
     indexes.set(pool, index)
   }
-  return index.get(`${type}:${id}`)
+  return index.get(studyItemCacheKey(identity))
 }
 
-const contentOf = (type: ContentType, id: string): StudyItem | null =>
-  inSession(type, id) ?? currentStudyContentByIdentity(type, id, progressFor({ contentType: type, contentId: id }))
+const contentOf = (identity: ItemIdentity): StudyItem | null =>
+  inSession(identity) ?? currentStudyContentByIdentity(identity, progressFor(identity))
 
 /** What the entry asks about. Null when its content isn't at hand. */
-export const studyContentForQueueItem = (entry: StudyQueueItem | null): StudyItem | null =>
-  entry && contentOf(entry.contentType, entry.contentId)
+export const studyContentForQueueItem = (entry: StudyQueueItem | null): StudyItem | null => entry && contentOf(entry)
 
 /** An item of the session or an option of the current question. An option can come from a book that is gone by now: the question knows enough of it. */
 export function studyContentById(type: ContentType, id: string): StudyItem | null {
-  const found = contentOf(type, id)
+  const found = contentOf({ contentType: type, contentId: id })
   const { question } = state.study
   const option = question?.options.find(({ wordId, contentType }) => wordId === id && contentType === type)
   if (!option || found?.meaning) return found

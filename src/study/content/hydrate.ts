@@ -25,15 +25,14 @@ function pinOwner() {
   return { signedIn: owner !== undefined, current: () => state.cloudProfile?.id === owner }
 }
 
-const hasContent = ({ identity, progress }: ProgressEntryRecord) =>
-  currentStudyContentByIdentity(identity.type, identity.id, progress) !== null
+const hasContent = ({ identity, progress }: ProgressEntryRecord) => currentStudyContentByIdentity(identity, progress) !== null
 
 /** Makes the entries' content available, from the device or the backend. Fails when the backend can't be reached for what is missing. */
 export async function hydrateProgressStudyItems(entries: Entries): Promise<void> {
   const { signedIn, current } = pinOwner()
   await hydrateDueStudyItemCache(entries.filter(entry => !hasContent(entry)).map(({ identity }) => identity.cacheKey))
   if (!current()) return
-  await hydrateCachedStudyCandidates([...new Set(entries.map(({ identity }) => identity.type))])
+  await hydrateCachedStudyCandidates([...new Set(entries.map(({ identity }) => identity.contentType))])
   if (!current() || !signedIn) return
   void refreshCachedProgressContent(entries)
   const items = await fetchOfficialItems(entries.filter(entry => !hasContent(entry)))
@@ -42,7 +41,7 @@ export async function hydrateProgressStudyItems(entries: Entries): Promise<void>
 
 /** Official words and phrases, as the backend has them now, with the book in which each was studied. */
 async function fetchOfficialItems(entries: Entries): Promise<StudyItem[]> {
-  const idsOf = (type: string) => entries.filter(({ identity }) => identity.type === type).map(({ identity }) => identity.id)
+  const idsOf = (type: string) => entries.filter(({ identity }) => identity.contentType === type).map(({ identity }) => identity.contentId)
   const [wordIds, phraseIds] = [idsOf('word'), idsOf('phrase')]
   if (wordIds.length + phraseIds.length === 0) return []
   const { words, phrases } = await getLearningItemsByIds(wordIds, phraseIds)
@@ -63,12 +62,13 @@ const refreshing = new Set<ItemIdentityKey>()
 const retryAt = new Map<ItemIdentityKey, number>()
 onLearningReset(() => retryAt.clear())
 
-function isStale({ identity: { type, id, cacheKey } }: ProgressEntryRecord): boolean {
+function isStale({ identity: { contentType, contentId, cacheKey } }: ProgressEntryRecord): boolean {
   const item = dueStudyItemCache.get(cacheKey)
-  if (type === 'unmatched' || !item || isPrivateStudyContent(item)) return false
-  if (refreshing.has(cacheKey) || (retryAt.get(cacheKey) ?? 0) > Date.now() || WORD_ID_MAP.get(id)?.contentType === type) return false
+  if (contentType === 'unmatched' || !item || isPrivateStudyContent(item)) return false
+  if (refreshing.has(cacheKey) || (retryAt.get(cacheKey) ?? 0) > Date.now() || WORD_ID_MAP.get(contentId)?.contentType === contentType)
+    return false
   const record = dueStudyItemCacheRecords.get(cacheKey)
-  const version = type === 'phrase' ? phraseContentVersion : wordContentVersion
+  const version = contentType === 'phrase' ? phraseContentVersion : wordContentVersion
   return !isFresh(record && { schemaVersion: SCHEMA, contentVersion: record.contentVersion, cachedAt: record.updatedAt }, { version })
 }
 
@@ -112,7 +112,7 @@ export async function warmDueStudyItems(
   if (!current()) return []
   const items = studyItemsForProgressEntries(entries)
   for (const type of ['word', 'phrase'] as const) {
-    if (!entries.some(({ identity }) => identity.type === type) || countOf(type) >= ENOUGH) continue
+    if (!entries.some(({ identity }) => identity.contentType === type) || countOf(type) >= ENOUGH) continue
     try {
       await fetchCandidates(type, items)
     } catch (error) {

@@ -23,8 +23,8 @@ export function weakWords(): WeakWord[] {
   const isDue = dueOn(processedStudyDay())
   const attention = weakAttention()
   return allWeakProgressEntries()
-    .flatMap(({ identity: { type, id }, progress }) => {
-      const word = currentStudyContentByIdentity(type, id, progress)
+    .flatMap(({ identity, progress }) => {
+      const word = currentStudyContentByIdentity(identity, progress)
       return word ? { word, progress, due: isDue(progress) ? 1 : 0, score: attention(progress) } : []
     })
     .sort(

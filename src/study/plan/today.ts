@@ -11,7 +11,7 @@ import { currentBookCompletionMetrics } from '../../learning/counts.ts'
 import { hasActiveUserWordbookStudy, WORDS } from '../../learning/current-book.ts'
 import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
 import { allDueProgressEntries } from '../../learning/lists.ts'
-import { isProgressManuallyMastered } from '../../learning/mastery.ts'
+import { isManualMastered } from '../../learning/mastery.ts'
 import type { ProgressIdentity } from '../../learning/progress.ts'
 import { countingOnce, type ProgressRow, progressRecords } from '../../learning/roster.ts'
 import { currentStudyDay, processedStudyDay } from '../../learning/study-day.ts'
@@ -25,7 +25,7 @@ export const studiesPhrases = () => !hasActiveUserWordbookStudy() && state.libra
 // New items
 
 /** An item as the day's record lists it: user entries stand among the words, with their type. */
-const listedId = ({ type, id, cacheKey }: ProgressIdentity) => (type === 'unmatched' ? cacheKey : id)
+const listedId = ({ contentType, contentId, cacheKey }: ProgressIdentity) => (contentType === 'unmatched' ? cacheKey : contentId)
 
 /** The items first studied on a day, as its record lists them. */
 function firstStudiedOn(day: StudyDay): { words: Set<string>; phrases: Set<string> } {
@@ -33,7 +33,7 @@ function firstStudiedOn(day: StudyDay): { words: Set<string>; phrases: Set<strin
   const words = new Set<string>()
   const phrases = new Set<string>()
   for (const { started, identity } of progressRecords()) {
-    if (isThen(started)) (identity.type === 'phrase' ? phrases : words).add(listedId(identity))
+    if (isThen(started)) (identity.contentType === 'phrase' ? phrases : words).add(listedId(identity))
   }
   return { words, phrases }
 }
@@ -67,7 +67,7 @@ export function reviewedProgressActivityForStudyDay(day: StudyDay = currentStudy
     if (row.worked < start || row.worked >= end) continue
     const { progress, identity, started, due } = row
     if (started === 0 || (started >= start && started < end)) continue
-    if (isProgressManuallyMastered(identity)) {
+    if (isManualMastered(identity)) {
       // The mark has changed the entry, and is no review itself.
       const last = progress.actualReviewedAt ?? 0
       if (last < start || last >= end) continue
@@ -76,7 +76,7 @@ export function reviewedProgressActivityForStudyDay(day: StudyDay = currentStudy
       if (!reviewed && (!day0Passed(progress) || due >= end)) continue
     }
     activity.cacheKeys.add(identity.cacheKey)
-    if (identity.type === 'phrase') activity.phraseIds.add(identity.id)
+    if (identity.contentType === 'phrase') activity.phraseIds.add(identity.contentId)
     else activity.wordIds.add(listedId(identity))
   }
   activity.total = activity.wordIds.size + activity.phraseIds.size
