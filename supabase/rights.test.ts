@@ -223,3 +223,44 @@ test('procedures are closed to guests and look names up nowhere but where they s
     order by proname`)
   expect(closed.rows).toEqual(['begin_account_deletion', 'finish_account_deletion', 'take_password_try'].map(proname => ({ proname })))
 })
+
+test('every column has a greatest size', async () => {
+  const { rows: columns } = await base.db.query<{ table: string; column: string; type: string }>(`
+    select c.oid::regclass::text as table, quote_ident(attname) as column, format_type(atttypid, null) as type
+    from pg_class c join pg_attribute a on attrelid = c.oid and attnum > 0 and attlen = -1 and not attisdropped
+    where relnamespace = 'public'::regnamespace and relkind = 'r' order by 1, 2`)
+  const huge: Record<string, string> = {
+    text: `repeat('x', 200000)`,
+    'text[]': `array[repeat('x', 200000)]`,
+    'uuid[]': `array_fill(gen_random_uuid(), array[20000])`,
+    jsonb: `to_jsonb(repeat('x', 17000000))`,
+    numeric: `repeat('9', 50000)::numeric`,
+  }
+  const open: string[] = []
+  for (const { table, column, type } of columns) {
+    const code = await base.db.query(`update ${table} set ${column} = ${huge[type]}`).then(
+      () => 'taken',
+      fault => fault.code,
+    )
+    if (code !== '23514') open.push(`${table}.${column} ${type}: ${code}`)
+  }
+  expect(open, 'a migration with new tables ends with `select private.limit_sizes()`').toEqual([])
+})
+
+test('no procedure works long on a large argument', async () => {
+  const { rows: procedures } = await base.db.query<{ name: string; names: string[]; types: string[] }>(`
+    select proname as name, proargnames[1:pronargs] as names, string_to_array(oidvectortypes(proargtypes), ', ') as types
+    from pg_proc where pronamespace = 'public'::regnamespace and has_function_privilege('authenticated', oid, 'execute')`)
+  // Putting accents into their order takes the longest of all that is done with texts.
+  const text = `a${'\u0301\u0323'.repeat(60_000)}`
+  const slow: string[] = []
+  for (const { name, names, types } of procedures) {
+    const given = names?.flatMap((parameter, i) =>
+      types[i] === 'text' ? [[parameter, text]] : types[i] === 'jsonb' ? [[parameter, JSON.stringify({ text })]] : [],
+    )
+    const started = performance.now()
+    await base.call(people.admin!, name, Object.fromEntries(given ?? [])).catch(() => undefined)
+    if (performance.now() - started > 5000) slow.push(name)
+  }
+  expect(slow).toEqual([])
+})

@@ -14,6 +14,33 @@ create schema if not exists private;
 grant usage on schema private to authenticated, service_role;
 alter default privileges in schema private grant execute on functions to authenticated, service_role;
 
+-- Gives every column of any length that has no greatest size yet one that no honest row reaches. A migration with new tables ends with it.
+create function private.limit_sizes() returns void
+language plpgsql set search_path = '' as $$
+declare
+  found record;
+begin
+  for found in
+    select c.oid::regclass as name, a.attname as column, case when a.atttypid = 'jsonb'::regtype then 100000 else 10000 end as most
+    from pg_catalog.pg_class c join pg_catalog.pg_attribute a on a.attrelid = c.oid and a.attnum > 0 and a.attlen = -1 and not a.attisdropped
+    where c.relnamespace = 'public'::regnamespace and c.relkind = 'r' and not exists (
+      select from pg_catalog.pg_constraint k
+      where k.conrelid = c.oid and k.contype = 'c' and a.attnum = any (k.conkey) and pg_get_constraintdef(k.oid) ~ 'length|size|= ANY|[0-9]}'
+    )
+  loop
+    execute format('alter table %s add check (pg_column_size(%I) <= %s)', found.name, found.column, found.most);
+  end loop;
+end $$;
+
+-- Refuses arguments, given as a row, that are larger than any honest request. A procedure does it before it works with them.
+create function private.limit_arguments(p_arguments record, p_bytes integer) returns void
+language plpgsql stable set search_path = '' as $$
+begin
+  if pg_column_size(p_arguments) > p_bytes then
+    raise exception '提交的内容过长' using errcode = '22023';
+  end if;
+end $$;
+
 create function private.touch() returns trigger
 language plpgsql set search_path = '' as $$
 begin
@@ -25,7 +52,7 @@ create table public.profiles (
   id uuid primary key references auth.users (id) on delete cascade,
   email text not null default '',
   display_name text not null default '' check (char_length(display_name) <= 30),
-  avatar_url text,
+  avatar_url text check (char_length(avatar_url) <= 500),
   role text not null default 'user' check (role in ('user', 'student', 'teacher', 'admin')),
   created_at timestamptz not null default now(),
   updated_at timestamptz not null default now()
@@ -209,3 +236,5 @@ create policy "own, administrators change" on public.profiles for update to auth
   using (id = (select auth.uid()) or (select private.is_admin()))
   with check (id = (select auth.uid()) or (select private.is_admin()));
 -- Who may read a profile stands with the learning tasks, whose teachers are known to their students.
+
+select private.limit_sizes();

@@ -265,3 +265,5 @@ begin
 end $$;
 grant select on public.wordbook_learning_items, public.wordbook_active_sequence_items, public.phrase_book_learning_items,
   public.word_phrase_details, public.word_derivation_details, public.word_family_details to authenticated;
+
+select private.limit_sizes();

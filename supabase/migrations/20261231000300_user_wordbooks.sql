@@ -162,3 +162,5 @@ create policy "owner, assigned students" on public.dictation_papers for select t
 create policy "student, teacher, administrators" on public.dictation_assignments for select to authenticated
   using ((select auth.uid()) in (student_id, teacher_id) or (select private.is_admin()));
 -- Who may read an entry stands with the learning records, which name it.
+
+select private.limit_sizes();

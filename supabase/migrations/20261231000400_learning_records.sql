@@ -467,7 +467,7 @@ create table public.user_settings (
   selected_book_code text,
   sequence_mode text,
   review_history_days integer,
-  wordbook_prompt text,
+  wordbook_prompt text check (char_length(wordbook_prompt) <= 6000),
   item_study_tab_order text[],
   detail_read_aloud_mode text not null default 'word',
   home_shortcut_order text[],
@@ -511,7 +511,7 @@ create index book_review_item_states_user on public.book_review_item_states (use
 create table public.audio_training_progress (
   user_id uuid not null references public.profiles (id) on delete cascade,
   kind text not null check (kind in ('listening', 'dictation')),
-  payload jsonb not null,
+  payload jsonb not null check (pg_column_size(payload) <= 4194304),
   revision integer not null check (revision > 0),
   updated_at timestamptz not null default now(),
   primary key (user_id, kind)
@@ -583,3 +583,5 @@ begin
 end $$;
 alter table public.study_daily_batches enable row level security;
 alter table public.learning_history_resets enable row level security;
+
+select private.limit_sizes();

@@ -168,3 +168,5 @@ create policy "administrators handle" on public.word_error_reports for update to
 
 create policy "own" on public.personal_wordbooks for select to authenticated using (owner_id = (select auth.uid()));
 create policy "own" on public.personal_wordbook_items for select to authenticated using (owner_id = (select auth.uid()));
+
+select private.limit_sizes();

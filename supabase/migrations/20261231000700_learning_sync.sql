@@ -17,6 +17,7 @@ declare
   snapshot_planned_at timestamptz := coalesce((p_snapshot ->> 'planned_at')::timestamptz, '-infinity');
   day public.study_daily;
 begin
+  perform private.limit_arguments(row(p_batch_id, p_delta, p_floor, p_snapshot, p_book_delta, p_book_floor), 200000);
   if coalesce(p_batch_id, '') = '' or p_study_date is null then
     raise exception '学习统计缺少批次或日期' using errcode = '22023';
   end if;
@@ -114,6 +115,7 @@ declare
     '{"session_id": "", "direction": "", "correct_option_word_id": "", "first_clicked_option_word_id": "", "question_result": "",
       "presented_distractor_word_ids": [], "explored_wrong_option_ids": [], "response_time_ms": 0, "viewed_correct_detail": false}');
 begin
+  perform private.limit_arguments(row(p_progress, p_events, p_daily), 1000000);
   if jsonb_array_length(p_progress) > 100 or jsonb_array_length(p_events) > 100 then
     raise exception '一次最多同步 100 条学习记录' using errcode = '22023';
   end if;

@@ -98,6 +98,7 @@ declare
   progress jsonb;
   is_new boolean;
 begin
+  perform private.limit_arguments(row(p_event_id, p_session_id, p_payload), 100000);
   -- One answer of a person after the other: what a new row holds is worked out from what was there.
   perform from public.profiles where id = owner for no key update;
   select * into entry from public.user_vocabulary_entries where id = p_entry_id;

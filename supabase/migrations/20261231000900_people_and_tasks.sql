@@ -35,6 +35,7 @@ $$;
 create function public.invite_student(p_email text) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 begin
+  perform private.limit_arguments(row(p_email), 1000);
   if not private.is_teacher() then
     raise exception '只有教师可以邀请学生' using errcode = '42501';
   end if;
@@ -107,6 +108,7 @@ end $$;
 create function public.accept_legal_terms(p_terms_version text, p_privacy_version text, p_cross_border_consent boolean) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 begin
+  perform private.limit_arguments(row(p_terms_version, p_privacy_version), 1000);
   if p_cross_border_consent is distinct from true then
     raise exception '请单独阅读并同意境外处理说明' using errcode = '22023';
   end if;

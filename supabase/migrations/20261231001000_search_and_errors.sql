@@ -7,7 +7,8 @@ returns table (result_key text, content_type text, word_id uuid, phrase_id uuid,
 language plpgsql stable security definer set search_path = '' as $$
 #variable_conflict use_column
 declare
-  query text := lower(normalize(btrim(coalesce(p_query, '')), nfkc));
+  -- Long texts of accents take minutes to normalise.
+  query text := case when char_length(p_query) <= 200 then lower(normalize(btrim(p_query), nfkc)) else '' end;
   pattern text := replace(replace(replace(query, '\', '\\'), '%', '\%'), '_', '\_');
   count integer := least(greatest(coalesce(p_limit, 20), 1), 30);
 begin

@@ -720,3 +720,5 @@ grant execute on function public.library_list_books, public.library_create_book,
   public.library_get_note, public.library_save_note, public.library_get_practice, public.library_save_practice,
   public.library_send_report, public.library_list_reports, public.library_find_reports, public.library_handle_report, public.library_get_settings,
   public.library_save_settings, public.library_get_document, public.library_save_document to authenticated;
+
+select private.limit_sizes();
