@@ -83,8 +83,8 @@ test('a tapped option is painted in the next frame; a swipe leaves the card; a w
 
   const touch = await page.context().newCDPSession(page)
   const at = (type: 'touchStart' | 'touchMove', y: number) => touch.send('Input.dispatchTouchEvent', { type, touchPoints: [{ x: 60, y }] })
-  await at('touchStart', 200)
-  for (const y of [180, 150, 110]) await at('touchMove', y)
+  await at('touchStart', 400)
+  for (const y of [380, 350, 310]) await at('touchMove', y)
   await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
   await phase(page, 'QUESTION')
   const second = await page.locator('[data-current-word]').textContent()

@@ -19,6 +19,12 @@ export function toast(message: string) {
   }, TOAST_MS)
 }
 
+/** Tells a screen reader what others see happen. Say '' before the same can be said again. */
+export function announce(message: string) {
+  const region = document.getElementById('announcement') as HTMLElement
+  if (region.textContent !== message) region.textContent = message
+}
+
 // Meanings
 
 /** An item, or its meaning alone. */

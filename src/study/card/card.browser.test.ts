@@ -55,7 +55,7 @@ it('takes a double tap for one', () => {
   }
   const next = '[data-action]'
   const option = '[data-study-option]'
-  expect([press(next, 800), press(option, 790), press(option, 600), press(option, 600), press(option, 600, 'mouse')]).toEqual([
+  expect([press(next, 800), press(option, 790), press(option, 600), press(option, 600), press(option, 600, '')]).toEqual([
     true,
     false,
     true,

@@ -21,6 +21,7 @@ it.each<[string, string, ReturnType<typeof sense>[], Partial<StudyItem>, string]
   ['a verb is a verb', 'v. 走；跑', [sense('verb', '走'), sense('linking_verb', '跑；变得')], {}, 'v. 走；跑\nvlink. 变得'],
   ['no part of speech, where the book has one', 'adj. 明亮的', [sense('', '聪明的')], {}, 'adj. 明亮的\nadj. 聪明的'],
   ['no part of speech, seen under another', 'n. 光\nv. 照亮', [sense('', '光、照亮')], {}, 'n. 光\nv. 照亮'],
+  ['signs within brackets', 'n. （产品、服务的）质量、品质', [], {}, 'n. （产品、服务的）质量；品质'],
   ['a book that is shown verbatim', 'n. 漫步', [sense('noun', '闲逛')], { sourceMeaningOnly: true }, 'n. 漫步'],
   ['an entry of the learner', 'n. 漫步', [sense('noun', '闲逛')], { userWordbookId: 'mine' }, 'n. 漫步'],
 ])('adds to the meaning what the details know: %s', (_, meaning, senses, more, expected) => {

@@ -1,4 +1,5 @@
 import { meaningMarkup } from '../../core/display.ts'
+import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { state } from '../../core/state.ts'
 import type { StudyItem } from '../../engine/types.ts'
@@ -9,14 +10,19 @@ import { detailMeaning } from './meaning.ts'
 import { extensionMarkup, refreshPanel, refreshPart } from './tabs.ts'
 import { pronunciationMarkup, studyAdvanceHintMarkup, studyPassProgressMarkup, studyWordMarkup } from './word-markup.ts'
 
-const coreMarkup = (item: StudyItem) => meaningMarkup({ ...item, meaning: detailMeaning(item) })
+/** What the item means; after a right answer it says so. */
+const coreMarkup = (item: StudyItem) =>
+  html`${meaningMarkup({ ...item, meaning: detailMeaning(item) })}${
+    answeredRight() && html`<span class="verdict">答对了${icon('check', 'small')}</span>`
+  }`
+export const answeredRight = () => !state.study.previewOnly && state.study.feedback?.correct === true
 
 /** Everything about one item, and the way on. */
 export function cardMarkup(item: StudyItem): Markup {
   const { previewOnly } = state.study
   return html`<article class="word-card" data-item-study="${item.contentId}">
     <header class="prompt">
-      ${studyWordMarkup(item, true)}
+      ${studyWordMarkup(item)}
       ${pronunciationMarkup(item)}
       ${studyPassProgressMarkup(item)}
     </header>

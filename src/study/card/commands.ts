@@ -49,10 +49,11 @@ const DOUBLE_TAP_MS = 300
 const SAME_PLACE = 40
 let lastTap = { at: 0, x: 0, y: 0 }
 
-/** Of a double tap only the first counts. The second would press what has come in the button's place: an answer, unread. */
+/** Of a double tap or click only the first counts. The second would press what has come in the button's place, unread. */
 function isFirstTap(_: HTMLElement, event: Event): boolean {
   const { pointerType, timeStamp: at, clientX: x, clientY: y } = event as PointerEvent
-  if (pointerType !== 'touch') return true
+  // A key.
+  if (!pointerType) return true
   const before = lastTap
   lastTap = { at, x, y }
   return at - before.at > DOUBLE_TAP_MS || Math.hypot(x - before.x, y - before.y) > SAME_PLACE
@@ -68,5 +69,5 @@ export const studyAnswerCommands: Command[] = [
   { on: '[data-action="enter-item-study"]', when: isFirstTap, run: enterItemStudy },
   { on: '[data-action="next-study-item"]', when: isFirstTap, run: advanceStudyQuestion },
   { on: '[data-action="review-previous"]', run: showPreviousStudyReview },
-  { on: '[data-action="skip-question"]', run: skipCurrentQuestion },
+  { on: '[data-action="skip-question"]', when: isFirstTap, run: skipCurrentQuestion },
 ]

@@ -1,6 +1,6 @@
 import { meaningLines } from '../../core/display.ts'
 import * as rareMeanings from '../../engine/rare-meanings.ts'
-import { LINE_LABEL, RARE_MARKER } from '../../engine/rare-meanings.ts'
+import { LINE_LABEL, RARE_MARKER, splitOutsideBrackets } from '../../engine/rare-meanings.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { wordDetailCache } from '../../learning/word-details.ts'
 
@@ -46,8 +46,7 @@ export const senseKey = (text: string) =>
     .toLowerCase()
 
 export const sensesOf = (text: string) =>
-  text
-    .split(/[；;，,、]+/)
+  splitOutsideBrackets(text, '；;，,、')
     .map(sense => sense.trim())
     .filter(sense => senseKey(sense))
 

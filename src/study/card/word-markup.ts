@@ -3,7 +3,7 @@ import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { state } from '../../core/state.ts'
 import type { StudyItem } from '../../engine/types.ts'
-import { progressFor } from '../../learning/progress.ts'
+import { type KnownItem, progressFor } from '../../learning/progress.ts'
 import { collocationText } from '../content/content.ts'
 import { compactPronunciationMarkup } from './pronunciations.ts'
 
@@ -19,9 +19,9 @@ function lineLength(text: string): number {
 }
 
 /** The English text, as large as its place allows. */
-export function studyWordMarkup({ word }: StudyItem, small = false): Markup {
+export function studyWordMarkup({ word }: StudyItem): Markup {
   const phrase = /\s/.test(word.trim())
-  return html`<h1 class="study-word${small && ' small'}${phrase && ' is-phrase'}" lang="en" style="--chars:${phrase ? lineLength(word) : word.length}"
+  return html`<h1 class="study-word${phrase && ' is-phrase'}" lang="en" style="--chars:${phrase ? lineLength(word) : word.length}"
     data-current-word="${word}">${word}</h1>`
 }
 
@@ -35,11 +35,15 @@ export const pronunciationMarkup = (item: StudyItem): Markup =>
 
 const PASSES = ['day0Pass1Completed', 'day0Pass2Completed', 'day0Pass3Completed'] as const
 
-/** How many of its three passes an item has behind it. */
+/** Which of its three passes an item has behind it. */
+export function passesOf(item: KnownItem): boolean[] {
+  const progress = progressFor(item)
+  return PASSES.map(pass => Boolean(progress?.[pass]))
+}
+
 export function studyPassProgressMarkup(item: StudyItem): Markup | null {
   if (state.study.previewOnly) return null
-  const progress = progressFor(item)
-  const done = PASSES.map(pass => Boolean(progress?.[pass]))
+  const done = passesOf(item)
   return html`<p class="passes" role="img" aria-label="已完成 ${done.filter(Boolean).length} 遍，共 3 遍">${done.map(
     (passed, i) => html`<i${passed && html` class="done"`} title="第 ${i + 1} 遍"></i>`,
   )}</p>`

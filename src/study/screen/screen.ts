@@ -1,9 +1,9 @@
 import type { Command } from '../../core/commands.ts'
-import { meaningMarkup, toast } from '../../core/display.ts'
+import { announce, meaningMarkup, toast } from '../../core/display.ts'
 import type { Page } from '../../core/features.ts'
 import { icon } from '../../core/icons.ts'
 import { learningCommitInFlight } from '../../core/idle.ts'
-import { content, drawPage, html, type Markup } from '../../core/markup.ts'
+import { drawPage, html, type Markup } from '../../core/markup.ts'
 import { render } from '../../core/page/render.ts'
 import { scheduleStudyWordFit } from '../../core/page/viewport.ts'
 import { pinPage } from '../../core/pin.ts'
@@ -17,7 +17,7 @@ import { loadLibrary } from '../../library/book.ts'
 import { failureMarkup, libraryUnavailableMarkup, loadingMarkup } from '../../library/page-parts.ts'
 import { enterItemStudy } from '../advance.ts'
 import { beginStudySession } from '../begin.ts'
-import { cardMarkup, refreshCard } from '../card/card.ts'
+import { answeredRight, cardMarkup, refreshCard } from '../card/card.ts'
 import { ensurePronunciations } from '../card/pronunciations.ts'
 import { autoSpeakStudyWord, scheduleItemStudyReadAloud, stopItemStudyReadAloud } from '../card/read-aloud.ts'
 import { loadItemWordRelations, relationsStatus } from '../card/relations.ts'
@@ -71,8 +71,13 @@ function goOnWithNewItems(session: StudySession): StudySession | null {
 
 const drawScreen = (markup: Markup) => drawPage(html`<section class="study-screen">${markup}</section>`)
 /** Something stands where the question would be. */
-const drawNotice = (notice: Markup, toolbar = html`<header class="study-toolbar"></header>`) =>
-  drawScreen(html`${toolbar}<div class="instead">${notice}</div>`)
+const drawNotice = (notice: Markup) => drawScreen(html`<header class="study-toolbar"></header><div class="instead">${notice}</div>`)
+
+function drawPhase(phase: typeof state.study.phase, markup: Markup) {
+  const card = phase === 'ITEM_STUDY'
+  drawPage(html`<section class="study-screen${card && ' item-study-screen'}" data-study-phase="${phase}">${markup}</section>`)
+  announce(card && answeredRight() ? '答对了' : '')
+}
 
 // The account's records
 
@@ -106,9 +111,7 @@ function retryRecords() {
 // The card
 
 function renderCard(item: StudyItem) {
-  drawPage(html`<section class="study-screen item-study-screen" data-study-phase="ITEM_STUDY">
-    ${renderStudyToolbar(state.study.session, item)}${cardMarkup(item)}
-  </section>`)
+  drawPhase('ITEM_STUDY', html`${renderStudyToolbar(state.study.session, item)}${cardMarkup(item)}`)
   scheduleStudyWordFit()
   scheduleItemStudyReadAloud(item)
   void scheduleNextStudyQuestion()
@@ -138,26 +141,35 @@ function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
     problem = (error as Error).message
   }
   if (!item || !question) {
-    const next = html`<button class="button secondary" type="button" data-action="${ON[phase]}">换一题</button>`
-    return drawNotice(failureMarkup('这道题暂时无法生成', problem, next), toolbar)
+    const next = html`<button class="button secondary wide" type="button" data-action="${ON[phase]}">换一题</button>`
+    return drawPhase(
+      'QUESTION',
+      html`${toolbar}<div class="question">
+      <div class="prompt" role="alert"><h1 class="page-title">这道题暂时无法生成</h1><p class="muted">${problem}</p></div>
+      <footer class="next">${next}</footer>
+    </div>`,
+    )
   }
   const answered = phase === 'FEEDBACK' ? feedback : null
   const spoken = entry.direction === 'en_to_zh'
-  const begins = answered && !content().querySelector('[data-study-phase="FEEDBACK"]')
-  drawPage(html`<section class="study-screen" data-study-phase="${answered ? 'FEEDBACK' : 'QUESTION'}">
-    ${toolbar}
+  drawPhase(
+    answered ? 'FEEDBACK' : 'QUESTION',
+    html`${toolbar}
     <div class="question">
       <div class="prompt">
         ${spoken ? html`${studyWordMarkup(item)}${pronunciationMarkup(item)}` : promptMarkup(question)}
         ${studyPassProgressMarkup(item)}
       </div>
       <div class="options">${question.options.map(option => optionMarkup(option, question, answered))}</div>
-      ${answered && feedbackMarkup(item, question, answered)}
+      ${
+        answered
+          ? feedbackMarkup(item, question, answered)
+          : html`<footer class="next"><button class="button text compact" type="button" data-action="skip-question">跳过</button></footer>`
+      }
     </div>
-    ${!answered && question.options.length === 4 && sideAnswersMarkup(question)}
-  </section>`)
+    ${!answered && question.options.length === 4 && sideAnswersMarkup(question)}`,
+  )
   scheduleStudyWordFit()
-  if (begins) requestAnimationFrame(showCorrectOption)
   void ensurePronunciations(item)
   void loadItemWordRelations()
   // Its card comes next.
@@ -165,9 +177,6 @@ function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
   if (!answered && spoken) autoSpeakStudyWord(item.word)
   else stopItemStudyReadAloud()
 }
-
-/** On a low screen it can lie behind the button that goes on. */
-const showCorrectOption = () => content().querySelector('.option.correct')?.scrollIntoView({ block: 'nearest', behavior: 'instant' })
 
 const LONG_PROMPT = 24
 const promptMarkup = ({ prompt }: StudyQuestion) =>
@@ -198,7 +207,9 @@ function feedbackMarkup(item: StudyItem, question: StudyQuestion, { correct, det
   const detail = studyContentById(detailContentType, detailWordId)
   return html`<section class="feedback ${correct ? 'correct' : 'wrong'}" aria-label="答题反馈">
     ${!correct && html`<div class="card detail">${studyDetailMarkup(detail, isCorrect(question, detailContentType, detailWordId))}</div>`}
-    <button class="button primary wide" type="button" data-action="enter-item-study">${item.contentType === 'phrase' ? '学习本词组' : '学习本词'}</button>
+    <footer class="next"><button class="button primary wide" type="button" data-action="enter-item-study">${
+      item.contentType === 'phrase' ? '学习本词组' : '学习本词'
+    }</button></footer>
   </section>`
 }
 

@@ -3,9 +3,11 @@ import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { render } from '../../core/page/render.ts'
 import { state } from '../../core/state.ts'
-import { sessionTaskProgress } from '../../engine/session.ts'
+import { studyItemCacheKey } from '../../engine/items.ts'
+import { sessionTaskProgress, taskItemsOf } from '../../engine/session.ts'
 import type { StudyItem, StudySession } from '../../engine/types.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
+import { passesOf } from '../card/word-markup.ts'
 import { studyContentForQueueItem } from '../content/content.ts'
 import { pressMaster } from '../mastery.ts'
 import { currentStudyItem, reviewTaskSnapshotForSession } from '../session.ts'
@@ -15,6 +17,17 @@ const masterMarkup = (item: StudyItem) => {
   return html`<button class="icon-button" type="button" data-action="study-toggle-master" aria-pressed="${String(mastered)}">${
     mastered ? '已掌握' : '掌握'
   }</button>`
+}
+
+const percent = (part: number, whole: number) => (whole > 0 ? (part / whole) * 100 : 0)
+
+/** A new item takes three passes: the bar moves with each of them, not only at the third. */
+function passesDone(session: StudySession): number {
+  const underWay = new Set(taskItemsOf(session))
+  for (const id of session.completedTaskItemIds) underWay.delete(id)
+  // Each once, however often it is still asked.
+  const entries = session.queue.filter(entry => underWay.delete(studyItemCacheKey(entry)))
+  return entries.flatMap(passesOf).filter(Boolean).length
 }
 
 /** How far the task is, and what can be done with the item; without one, what a finished session still offers. */
@@ -27,14 +40,13 @@ export function renderStudyToolbar(session: StudySession | null, item: StudyItem
     </header>`
   }
   const { completed, total } = reviewTaskSnapshotForSession(session) ?? sessionTaskProgress(session)
-  const asks = item && state.study.phase === 'QUESTION'
+  const begun = percent(completed + (session?.mode === 'new' ? passesDone(session) / 3 : 0), total)
   return html`<header class="study-toolbar">
     <p class="count">${total > 0 && html`<b>${completed} / ${total}</b>`}</p>
     <button class="icon-button" type="button" data-action="review-previous" aria-label="查看上一个单词详情" ${!state.study.undo && html`disabled`}>${icon('undo')}</button>
-    ${asks && html`<button class="icon-button" type="button" data-action="skip-question">跳过</button>`}
     ${item && masterMarkup(item)}
     <button class="icon-button" type="button" data-action="study-filter" aria-label="学习设置">${icon('more')}</button>
-    <i class="bar thin" style="--value:${total > 0 ? (completed / total) * 100 : 0}%"></i>
+    <i class="bar thin" style="--value:${percent(completed, total)}%;--begun:${begun}%"></i>
   </header>`
 }
 

@@ -1,0 +1,42 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { advanceStudyQuestion, enterItemStudy } from '../advance.ts'
+import { beginStudySession } from '../begin.ts'
+import { openLearner, tap } from '../study.fixture.ts'
+
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+const text = (selector: string) => document.querySelector(selector)?.textContent
+const top = (selector: string) => Math.round(document.querySelector(selector)?.getBoundingClientRect().top ?? Number.NaN)
+
+it('shows and says that an answer was right, and moves the bar with every pass', async () => {
+  await openLearner({ dailyNew: 2 })
+  await beginStudySession('new')
+  await tap()
+  expect([text('.verdict'), text('#announcement')]).toEqual(['答对了', '答对了'])
+  expect(document.querySelector<HTMLElement>('.study-toolbar .bar')?.style.getPropertyValue('--begun')).toMatch(/^16\.6/)
+  advanceStudyQuestion()
+  expect(text('#announcement')).toBe('')
+  await tap(false)
+  enterItemStudy()
+  expect([text('.verdict'), text('#announcement')]).toEqual([undefined, ''])
+})
+
+it.each([
+  [390, 844],
+  [375, 553],
+  [1280, 800],
+])('keeps word, answers and the way on in their places (%i × %i)', async (width, height) => {
+  await page.viewport(width, height)
+  await openLearner()
+  await beginStudySession('new')
+  const asked = [top('.study-word'), top('.passes'), top('.option')]
+  await tap(false)
+  expect([top('.study-word'), top('.passes'), top('.option')]).toEqual(asked)
+  const on = top('.next .primary')
+  expect(on - top('.option:last-child')).toBeLessThan(130)
+  enterItemStudy()
+  expect([top('.study-word'), top('.passes'), top('.next .primary')]).toEqual([...asked.slice(0, 2), on])
+})
