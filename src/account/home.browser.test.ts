@@ -120,7 +120,7 @@ it('keeps what lies outside the review-history window in the backlog', async () 
   expect(state.study.session?.mode).toBe('review')
   setReviewHistoryDays('7')
   expect(state.study.session).toBe(null)
-  expect(state.pendingSync.settings.all).toBeGreaterThan(0)
+  expect(state.pendingSync.settings.reviewHistoryDays).toBeGreaterThan(0)
   expect(home()).toMatchObject({ today: [expect.anything(), '待复习0', expect.anything(), expect.anything()], rows: ['90词'] })
 
   state.ui.reviewBacklogPage = 7

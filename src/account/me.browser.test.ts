@@ -21,6 +21,6 @@ it.each([
     field().value = typed
     press(`[data-action="${action}"]`)
     expect([state.settings[setting], Number(field().value)], typed).toEqual([saved, saved])
-    expect(state.pendingSync.settings.all).toBe(state.settings.updatedAt)
+    expect(state.pendingSync.settings).toEqual({ [setting]: state.settings.changedAt[setting] })
   }
 })

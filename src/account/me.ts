@@ -130,22 +130,19 @@ function saveDailyNew() {
 }
 
 function saveExtraBatch() {
-  state.settings.extraBatch = typed('extraBatchInput', 10, 200)
-  saveStudyPreferenceChanges()
+  saveStudyPreferenceChanges({ extraBatch: typed('extraBatchInput', 10, 200) })
   toast('临时加量已保存')
   render()
 }
 
 function setAccent(accent: string | undefined) {
-  state.settings.accent = accent === 'en-GB' ? 'en-GB' : 'en-US'
-  saveStudyPreferenceChanges()
+  saveStudyPreferenceChanges({ accent })
   toast(`默认已切换为${state.settings.accent === 'en-GB' ? '英音' : '美音'}`)
   render()
 }
 
 function toggleMastered() {
-  state.settings.excludeMastered = !state.settings.excludeMastered
-  saveStudyPreferenceChanges()
+  saveStudyPreferenceChanges({ excludeMastered: !state.settings.excludeMastered })
   render()
 }
 

@@ -37,14 +37,13 @@ export function showReviewHistorySettings() {
 export function setReviewHistoryDays(value: unknown) {
   const days = REVIEW_HISTORY_DAYS.find(choice => String(choice) === String(value))
   if (days === undefined) return
-  const { study, ui, settings } = state
-  settings.reviewHistoryDays = days
+  const { study, ui } = state
   ui.reviewBacklogPage = 0
   ui.homeFirstFrame = null
   if (study.session && ['review', 'history'].includes(study.session.mode)) {
     Object.assign(study, { session: null, question: null, feedback: null, undo: null, phase: 'QUESTION' } satisfies Partial<typeof study>)
   }
-  saveStudyPreferenceChanges()
+  saveStudyPreferenceChanges({ reviewHistoryDays: days })
   closeDialog()
   render()
   toast(`主复习范围：${reviewHistoryRangeLabel()}`)

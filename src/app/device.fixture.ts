@@ -4,6 +4,7 @@ import { learningCommitSettled } from '../core/idle.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { startupPending } from '../core/page/startup.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
+import { SETTING_NAMES } from '../core/settings-table.ts'
 import { type StudyMode, state } from '../core/state.ts'
 import { COUNTERS } from '../engine/daily-sync.ts'
 import { DAY_MS, getCurrentStudyDay } from '../engine/study-day.ts'
@@ -20,7 +21,7 @@ import { recordAnswer } from '../sync/answers.fixture.ts'
 import { flushCloudSync } from '../sync/flush.ts'
 import { syncStatusLabel } from '../sync/outbox.ts'
 import { toCloudProgressRow } from '../sync/progress-rows.ts'
-import { cloudSettingsRow } from '../sync/settings.ts'
+import { settingsRow } from '../sync/settings.ts'
 import { refreshCloudProfile } from './profile-refresh.ts'
 import { start } from './start.ts'
 
@@ -77,11 +78,7 @@ export async function changeSetting() {
     const phrases = state.library.contentType === 'phrase'
     await selectStudyBook(phrases ? 'word' : 'phrase', phrases ? state.library.selectedBookCode : state.library.selectedPhraseBookCode)
   } else {
-    Object.assign(
-      state.settings,
-      choice === 3 ? { extraBatch: number } : { accent: number % 2 ? 'en-GB' : 'en-US', themeKey: 'paper-green' },
-    )
-    saveStudyPreferenceChanges()
+    saveStudyPreferenceChanges(choice === 3 ? { extraBatch: number } : { accent: number % 2 ? 'en-GB' : 'en-US', themeKey: 'paper-green' })
   }
 }
 
@@ -107,7 +104,7 @@ export function view() {
         [isMasteredOverride, updatedAt],
       ]),
     ),
-    settings: cloudSettingsRow(),
+    settings: settingsRow(SETTING_NAMES.filter(name => state.settings.changedAt[name])),
     plans: Object.fromEntries(
       Object.entries(activity).flatMap(([day, { plannedAt }]) => (plannedAt ? [[day, [state.dailyPlans[day], plannedAt]]] : [])),
     ),

@@ -6,7 +6,7 @@ import * as people from '../cloud/people.ts'
 import { getOwnSettings } from '../cloud/training.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { content, element } from '../core/markup.ts'
-import { markUnsent, scheduleCloudSync } from '../core/outbox.ts'
+import { scheduleCloudSync } from '../core/outbox.ts'
 import { setAuthLoading } from '../core/page/gate.ts'
 import { render } from '../core/page/render.ts'
 import { markStartup, startupMarks } from '../core/page/startup.ts'
@@ -137,7 +137,7 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
   const since = forceFullSync || isPast(state.ui.lastFullSyncAt, FULL_PULL_MS) ? null : state.ui.lastSuccessfulSyncAt
   const [settings, history] = await Promise.all([insist(() => getOwnSettings()), pullHistory(since)])
   if (!holds()) return
-  if (settings) mergeRemoteSettings(settings)
+  mergeRemoteSettings(settings ?? {})
   // The settings name the book. What goes wrong with it is shown in its place.
   loadLibrary(true).catch(error => console.warn('Wordbook data refresh failed', error))
   const merged = await mergeHistory(history, holds)
@@ -145,7 +145,6 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
   if (since === null) {
     noteHistoryArrived()
     markWhatBackendLacks(history)
-    if (!settings) markUnsent('settings', 'all', state.settings.updatedAt)
   }
   if (merged.changed.length || merged.days.length || merged.marks) state.ui.studyProgressRefreshRevision += 1
   void syncPendingConsent()

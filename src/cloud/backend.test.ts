@@ -51,7 +51,7 @@ import {
 } from './progress.ts'
 import { getLearningHistoryByPeriod, getOwnContentMarks, getRecentLearningRecords, upsertContentMarks } from './records.ts'
 import { requestEmailChange, updateDisplayName, updatePassword, uploadAvatar } from './reports.ts'
-import { phraseProgress, settings, studyDaily, wordMark, wordProgress } from './rows.ts'
+import { phraseProgress, studyDaily, wordMark, wordProgress } from './rows.ts'
 import { completeArticleReadingProgress, getArticleReadingProgress, getOwnSettings, upsertSettings } from './training.ts'
 
 const time = (minute: number) => new Date(Date.UTC(2026, 2, 31, 10, minute)).toISOString()
@@ -217,12 +217,15 @@ describe('learning', () => {
     expect(await getOwnContentMarks()).toMatchObject({ words: [{ is_mastered_override: true }], phrases: [], unmatched: [] })
 
     expect(await getOwnSettings()).toBeNull()
-    const row = { ...settings, daily_new_words: 45, home_shortcut_order: ['quick'], updated_at: time(1) }
-    expect(await upsertSettings(row, options)).toEqual({ homeShortcutOrderSaved: true })
-    expect(await upsertSettings({ ...row, daily_new_words: 5, updated_at: time(0) }, options)).toEqual({
-      homeShortcutOrderSaved: false,
+    // Two devices, each with what was changed there; what arrives later may be older.
+    await upsertSettings({ daily_new_words: 45, home_shortcut_order: ['quick'], changes: { daily_new_words: 5, home_shortcut_order: 5 } })
+    await upsertSettings({ daily_new_words: 20, theme_key: 'paper-green', changes: { daily_new_words: 4, theme_key: 4 } }, options)
+    expect(await getOwnSettings()).toMatchObject({
+      daily_new_words: 45,
+      home_shortcut_order: ['quick'],
+      theme_key: 'paper-green',
+      changes: { daily_new_words: 5, home_shortcut_order: 5, theme_key: 4 },
     })
-    expect(await getOwnSettings()).toMatchObject({ daily_new_words: 45, home_shortcut_order: ['quick'], review_history_days: null })
 
     await insertEvents(
       [

@@ -243,7 +243,7 @@ describe('tables', () => {
 
     lacks('home_shortcut_order', 'theme_key')
     const row = { daily_new_words: 20, home_shortcut_order: ['quick'], theme_key: 'x', wordbook_prompt: 'p', updated_at: 'now' }
-    expect(await upsertSettings(row)).toEqual({ homeShortcutOrderSaved: false })
+    await upsertSettings(row)
     expect(sent.at(-1)?.body).toEqual([{ user_id: 'ann', daily_new_words: 20, wordbook_prompt: 'p', updated_at: 'now' }])
 
     answer = () => ({ status: 400, body: { message: 'column t.unheard_of does not exist' } })

@@ -180,28 +180,6 @@ export interface ContentMarks {
   unmatched: Remote<typeof unmatchedMark>[]
 }
 
-export const settings = {
-  daily_new_words: 30,
-  extra_batch_size: 10,
-  preferred_accent: 'us',
-  exclude_mastered: true,
-  speech_rate: 0.9,
-  updated_at: '',
-  study_font_level: 2,
-  font_scale_version: 2,
-  theme_key: 'clear-blue',
-  theme_version: 1,
-  selected_book_code: 'ielts',
-  sequence_mode: 'smart',
-  /** Null: no limit. */
-  review_history_days: number,
-  wordbook_prompt: '',
-  item_study_tab_order: [] as string[],
-  detail_read_aloud_mode: 'word',
-  home_shortcut_order: [] as string[],
-}
-export type CloudSettingsRow = typeof settings
-
 // People
 
 export const profile = {

@@ -1,7 +1,6 @@
 import { cloud } from './cloud.ts'
 import { AppError } from './errors.ts'
-import { at, distinct, inBatches, KEEP_FIRST, known, MERGE_AND_TELL, select, type WriteOptions } from './rest.ts'
-import * as rows from './rows.ts'
+import { at, distinct, inBatches, KEEP_FIRST, known, MERGE, select, type WriteOptions } from './rest.ts'
 import { withKnownColumns } from './schema.ts'
 import type { CallOptions } from './session.ts'
 
@@ -13,25 +12,13 @@ export interface ReadingCompletion {
 
 const isReadingKey = (key: unknown) => typeof key === 'string' && /^[0-9a-f]{64}$/.test(key)
 
-const SETTINGS = ['user_id', ...Object.keys(rows.settings)]
-const SHORTCUTS = 'home_shortcut_order'
-/** Columns that were added together, newest first. */
-const LATER_SETTINGS = [
-  [SHORTCUTS],
-  ['item_study_tab_order', 'detail_read_aloud_mode'],
-  ['wordbook_prompt'],
-  ['theme_key', 'theme_version', 'review_history_days'],
-  ['font_scale_version'],
-  ['study_font_level', 'selected_book_code', 'sequence_mode'],
-]
+/** A person's settings; which columns there are is told where settings are described. */
+export type SettingsRow = Record<string, unknown>
 
-/** An older backend's row lacks the newer columns. */
-export async function getSettingsForUser(userId: string, options: CallOptions = {}): Promise<rows.Remote<rows.CloudSettingsRow> | null> {
+export async function getSettingsForUser(userId: string, options: CallOptions = {}): Promise<SettingsRow | null> {
   const sessionIdentity = options.sessionIdentity ?? cloud.sessionIdentity()
-  const found = await withKnownColumns(SETTINGS, LATER_SETTINGS, columns =>
-    cloud.rest<rows.Remote<rows.CloudSettingsRow>[]>(select('user_settings', columns) + at`&user_id=eq.${userId}`, { sessionIdentity }),
-  )
-  return found[0] ?? null
+  const [found] = await cloud.rest<SettingsRow[]>(at`user_settings?select=*&user_id=eq.${userId}`, { sessionIdentity })
+  return found ?? null
 }
 
 export async function getOwnSettings() {
@@ -39,20 +26,16 @@ export async function getOwnSettings() {
   return user ? getSettingsForUser(user.id, { sessionIdentity }) : null
 }
 
-/** Tells whether the order of the home shortcuts was stored, when the row has it. The backend passes over a row older than its own. */
-export async function upsertSettings(
-  row: Partial<rows.CloudSettingsRow>,
-  options?: WriteOptions,
-): Promise<{ homeShortcutOrderSaved: boolean } | undefined> {
+/** Changes the columns that the row has. An older backend takes those that it knows. */
+export async function upsertSettings(row: SettingsRow, options?: WriteOptions): Promise<void> {
   const { user, identity: sessionIdentity } = await cloud.learningWriteContext(options)
-  if (!user) return undefined
-  const homeShortcutOrderSaved = await withKnownColumns(SETTINGS, LATER_SETTINGS, async columns => {
-    const body = [known(columns, { ...row, user_id: user.id })]
-    const path = 'user_settings?on_conflict=user_id&select=user_id'
-    const stored = await cloud.rest<object[]>(path, { method: 'POST', prefer: MERGE_AND_TELL, body, sessionIdentity })
-    return columns.includes(SHORTCUTS) && stored.length > 0
+  if (!user) return
+  const names = Object.keys(row)
+  const each = names.map(name => [name])
+  await withKnownColumns(names, each, columns => {
+    const body = [{ ...known(columns, row), user_id: user.id }]
+    return cloud.rest('user_settings?on_conflict=user_id', { method: 'POST', prefer: MERGE, body, sessionIdentity })
   })
-  return SHORTCUTS in row ? { homeShortcutOrderSaved } : undefined
 }
 
 /** Which of these texts have been read to their end. */

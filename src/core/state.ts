@@ -10,19 +10,9 @@ import type {
   StudyQuestion,
   StudySession,
 } from '../engine/types.ts'
-import {
-  DEFAULT_WORDBOOK_PROMPT,
-  type DetailReadAloudMode,
-  type FontLevel,
-  HOME_SHORTCUT_IDS,
-  type HomeShortcutId,
-  ITEM_STUDY_TABS,
-  type ItemStudyTab,
-  type ReviewHistoryDays,
-  type ThemeKey,
-} from './choices.ts'
 import type { ViewPosition } from './page/view-position.ts'
 import type { Role, Route } from './routes.ts'
+import { settingsFrom } from './settings-table.ts'
 
 export const STATE_SCHEMA_VERSION = 15
 
@@ -113,26 +103,7 @@ const accountDefaults = () => ({
   /** The account whose stored runtime this record has taken in. Another one's is taken whole, whatever its time. */
   runtimeOwnerId: null as string | null,
   progress: {} as Record<string, ProgressEntry>,
-  settings: {
-    accent: 'en-US' as 'en-US' | 'en-GB',
-    rate: 0.9,
-    excludeMastered: true,
-    dailyNew: 30,
-    extraBatch: 10,
-    reviewHistoryDays: 60 as ReviewHistoryDays,
-    studyFontLevel: 2 as FontLevel,
-    fontScaleVersion: 2,
-    themeKey: 'clear-blue' as ThemeKey,
-    themeVersion: 1,
-    selectedBookCode: 'ielts',
-    sequenceMode: 'smart',
-    wordbookPrompt: DEFAULT_WORDBOOK_PROMPT,
-    itemStudyTabOrder: [...ITEM_STUDY_TABS] as ItemStudyTab[],
-    detailReadAloudMode: 'word' as DetailReadAloudMode,
-    homeShortcutOrder: [...HOME_SHORTCUT_IDS] as HomeShortcutId[],
-    homeShortcutOrderPending: 0,
-    updatedAt: 0,
-  },
+  settings: settingsFrom(),
   library: {
     contentType: 'word' as ContentKind,
     selectedBookCode: 'ielts',
@@ -185,6 +156,7 @@ const accountDefaults = () => ({
     learningEvents: [] as LearningEvent[],
     marks: {} as Record<string, number>,
     daily: {} as Record<string, number>,
+    /** By name. */
     settings: {} as Record<string, number>,
   },
 })
@@ -235,7 +207,6 @@ const deviceUi = () => ({ startupMetrics: {} as Record<string, number> })
 
 export const defaultState = () => ({ ...deviceDefaults(), ...accountDefaults(), ui: { ...deviceUi(), ...accountUi() } })
 export type State = ReturnType<typeof defaultState>
-export type Settings = State['settings']
 
 /** The page's working record. It can be replaced as a whole: after a wait, read it anew. */
 export let state: State = defaultState()

@@ -1,10 +1,10 @@
 import { APP_THEMES, GLOBAL_FONT_LEVELS, type ThemeKey } from './choices.ts'
-import { normalizedThemeKey } from './settings.ts'
+import { settingFrom } from './settings-table.ts'
 import { state } from './state.ts'
 
 /** Colours the whole page; the palettes hang on the root's attribute. */
 export function applyAppTheme(wanted: unknown = state.settings.themeKey): ThemeKey {
-  const key = normalizedThemeKey(wanted)
+  const key = settingFrom('themeKey', { themeKey: wanted }) as ThemeKey
   document.documentElement.dataset.theme = key
   document.querySelector('meta[name="theme-color"]')?.setAttribute('content', APP_THEMES[key].barColor)
   return key

@@ -2,15 +2,14 @@ import { getPhraseBookEntries, getWordbookEntries } from '../cloud/content.ts'
 import { AppError } from '../cloud/errors.ts'
 import { toast } from '../core/display.ts'
 import { content } from '../core/markup.ts'
-import { markUnsent } from '../core/outbox.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { latest, pinAccount, pinPage } from '../core/pin.ts'
 import { isGuestMode } from '../core/routes.ts'
+import { changeSettings } from '../core/settings.ts'
 import { type ContentKind, state } from '../core/state.ts'
 import { load, type PublicContentRecord } from '../core/store/content-cache.ts'
 import { saveState } from '../core/store/save.ts'
-import { clockAfter } from '../engine/study-day.ts'
 import {
   BOOKS,
   catalogBooks,
@@ -173,12 +172,9 @@ export async function selectStudyBook(kind: ContentKind, code: string): Promise<
   const current = () => page() && newest() && state.library.contentType === kind && state.library[field] === code
   Object.assign(state.library, { wordbookSection: 'official', contentType: kind, [field]: code, sequenceMode: 'smart' })
   state.ui.bookCatalogContentType = kind
-  const { settings, study } = state
-  // A phrase book is chosen for this device alone: the account's settings stay as old as they are.
-  if (kind === 'word') {
-    Object.assign(settings, { selectedBookCode: code, sequenceMode: 'smart', updatedAt: clockAfter(settings.updatedAt) })
-    markUnsent('settings', 'all', settings.updatedAt)
-  }
+  const { study } = state
+  // A phrase book is chosen for this device alone.
+  if (kind === 'word') changeSettings({ selectedBookCode: code })
   Object.assign(state.quick, { search: '', page: 0 })
   Object.assign(study, {
     index: 0,

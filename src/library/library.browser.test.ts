@@ -53,7 +53,7 @@ describe('a signed-in learner', () => {
 
     await selectStudyBook('phrase', 'phrase_cet4_core')
     expect([state.route, WORDS[0].contentType, WORDS.length]).toEqual(['quick', 'phrase', PHRASE_BOOKS[0].source_count])
-    expect([state.settings.updatedAt, state.pendingSync.settings]).toEqual([0, {}])
+    expect(state.pendingSync.settings).toEqual({})
 
     vi.spyOn(cloud, 'request').mockRejectedValue(new TypeError('Failed to fetch'))
     state.quick.page = 2

@@ -3,6 +3,7 @@ import { cloud } from '../cloud/cloud.ts'
 import { reconcileStartupAccount, resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { features } from '../core/features.ts'
 import { openTestPage } from '../core/page.fixture.ts'
+import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { type CloudProfile, replaceState, state } from '../core/state.ts'
 import { clearOwner, commitLearningAnswer, hydrate, mergeSnapshot } from '../core/store/learning-store.ts'
 import { loadState } from '../core/store/load.ts'
@@ -80,7 +81,7 @@ it('goes on after a killed page with every answer, at the same place of the sess
   state.study.session = { sessionId: 's', queue: [{}, {}], cursor: 0, completedItems: 0 } as unknown as StudySession
   await answer('a')
   state.study.session.cursor = 1
-  state.settings.dailyNew = 45
+  saveStudyPreferenceChanges({ dailyNew: 45 })
   storeWebRuntimeCache()
   await reload()
   expect(state.progress).toEqual({})
@@ -95,7 +96,7 @@ it('goes on after a killed page with every answer, at the same place of the sess
 
 it('starts from the learning store when the small copy is damaged', async () => {
   await signIn('ann')
-  state.settings.dailyNew = 45
+  saveStudyPreferenceChanges({ dailyNew: 45 })
   await answer('a')
   await webLearningWritesSettled()
   localStorage.setItem('quillora_state', '{"stateSaved')
@@ -111,7 +112,7 @@ it('keeps two accounts of one browser apart, and gives each back what it has not
   await answer('a')
   master('a')
   state.settings.dailyNew = 45
-  state.settings.updatedAt = state.pendingSync.settings.all = 5
+  state.settings.changedAt.dailyNew = state.pendingSync.settings.dailyNew = 5
   await signOut()
   expect(state).toMatchObject({ progress: {}, marks: { words: {} }, settings: { dailyNew: 30 }, pendingSync: { settings: {} } })
 
@@ -125,7 +126,7 @@ it('keeps two accounts of one browser apart, and gives each back what it has not
   expect(Object.keys(state.progress)).toEqual(['id:a'])
   expect(state.marks.words.a.updatedAt).toBe(5)
   expect(state.settings.dailyNew).toBe(45)
-  expect(state.pendingSync).toMatchObject({ marks: { 'word:a': 5 }, settings: { all: 5 }, learningEvents: [{ event_id: 'e-a' }] })
+  expect(state.pendingSync).toMatchObject({ marks: { 'word:a': 5 }, settings: { dailyNew: 5 }, learningEvents: [{ event_id: 'e-a' }] })
 })
 
 it('keeps the changes of an account whose session ended while the page was closed', async () => {

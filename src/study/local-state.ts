@@ -175,12 +175,10 @@ function take(stored: StoredLearning, changes: StoreChanges) {
   ]
   if (!stored.runtime) return
   const runtime = stateFrom({ ...stored.runtime })
-  const settings = runtime.settings.updatedAt > state.settings.updatedAt
-  const { pendingSync: pending, ...fields } = clockedFields(state, runtime, settings ? runtime : state)
+  const { pendingSync: pending, ...fields } = clockedFields(state, runtime)
   Object.assign(state, fields)
   Object.assign(pendingSync, pending)
   Object.assign(state.dailyPlans, runtime.dailyPlans)
-  if (!settings) return
   applyGlobalTextScale()
   applyAppTheme()
 }

@@ -76,7 +76,7 @@ it('shows what another page of the account has learned, changed and sent', async
   await answer(one, 'a')
   await answer(two, 'b')
   two.state.marks.words.b = { isMasteredOverride: true, updatedAt: 5 } as ContentMark
-  Object.assign(two.state.settings, { dailyNew: 45, updatedAt: 5 })
+  Object.assign(two.state.settings, { dailyNew: 45, changedAt: { dailyNew: 5 } })
   two.saveState()
   await answer(two, 'c')
   const all = { words: ['id:a', 'id:b', 'id:c'], unsent: ['e-a', 'e-b', 'e-c'], answers: 3 }
@@ -94,13 +94,13 @@ it('stores its own record without removing what a page that is closed by now had
   const [one, two] = [await open(), await open()]
   // It can't take in anything.
   const release = two.takeLearningCommit()
-  Object.assign(one.state.settings, { dailyNew: 45, updatedAt: 5 })
-  Object.assign(one.state.pendingSync, { settings: { all: 5 }, progress: { 'id:a': 5 } })
+  Object.assign(one.state.settings, { dailyNew: 45, changedAt: { dailyNew: 5 } })
+  Object.assign(one.state.pendingSync, { settings: { dailyNew: 5 }, progress: { 'id:a': 5 } })
   await one.saveRuntime('ann', one.durableRuntimeStateSnapshot())
   await new Promise(resolve => setTimeout(resolve, 50))
   two.state.dailyPlans['2026-01-02'] = 7
   await two.saveRuntime('ann', two.durableRuntimeStateSnapshot())
-  const pendingSync = { settings: { all: 5 }, progress: { 'id:a': 5 } }
+  const pendingSync = { settings: { dailyNew: 5 }, progress: { 'id:a': 5 } }
   expect((await two.hydrate('ann')).runtime).toMatchObject({ settings: { dailyNew: 45 }, pendingSync, dailyPlans: { '2026-01-02': 7 } })
   release?.()
 })

@@ -4,7 +4,7 @@ import type { WordProgressRow } from '../cloud/rows.ts'
 import { clearMark, unsentMark, waitingKeys } from '../core/outbox.ts'
 import { forgetAnswers, waitingAnswers } from './answers.ts'
 import { clearDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
-import { isDataRefusal, settingsWait } from './outbox.ts'
+import { isDataRefusal } from './outbox.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
 import type { SyncRun } from './run.ts'
 
@@ -28,7 +28,7 @@ export async function syncWordLearningBatch(run: SyncRun): Promise<boolean> {
   await run.free()
   const [keys, events, days] = [waitingKeys('progress'), waitingAnswers(), waitingKeys('daily')]
   if (!fits(keys) || !fits(events) || days.length !== 1) return false
-  if (waitingKeys('events').length || waitingKeys('marks').length || settingsWait()) return false
+  if (waitingKeys('events').length || waitingKeys('marks').length || waitingKeys('settings').length) return false
   const sent = keys.map(key => ({ key, marker: unsentMark('progress', key)!, row: toCloudProgressRow(key) }))
   const rows = sent.map(({ row }) => row)
   if (![...rows, ...events].every(isPlainWord)) return false

@@ -55,7 +55,7 @@ function takePlan(day: StudyDay, record: DailyActivityRecord, row: Partial<PastD
   // An older backend doesn't tell.
   const remote = row.planned_at === undefined ? own : timestampOf(row.planned_at)
   if (remote < own || (remote === own && !newer)) return
-  state.dailyPlans[day] = row.target_new || state.settings.dailyNew || 30
+  state.dailyPlans[day] = row.target_new || state.settings.dailyNew
   if (remote) record.plannedAt = remote
 }
 
@@ -97,7 +97,7 @@ export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow
   if (day === currentStudyDay()) reconcileDailyRecord(day, record)
   return {
     study_date: day,
-    target_new: state.dailyPlans[day] || state.settings.dailyNew || 30,
+    target_new: state.dailyPlans[day] || state.settings.dailyNew,
     new_words: record.newLearned,
     reviewed_words: record.reviewActions,
     mastered_words: stages.mastered,

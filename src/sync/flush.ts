@@ -3,6 +3,7 @@ import { insertEvents } from '../cloud/events.ts'
 import { upsertContentMarks } from '../cloud/records.ts'
 import { upsertSettings } from '../cloud/training.ts'
 import { clearMark, ownOutboxes, refuse, scheduleCloudSync, unsentMark, waitingKeys } from '../core/outbox.ts'
+import type { SettingName } from '../core/settings-table.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { webStoreReady } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
@@ -16,10 +17,10 @@ import { syncWordLearningBatch } from './batch.ts'
 import { clearDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
 import { reconcileCloudLearningHistoryReset } from './history-reset.ts'
 import { contentMarkCloudRow, tellsMastery } from './marks.ts'
-import { hasSyncableCloudChanges, isDataRefusal, sendAccepted, settingsWait, updateSyncIndicator } from './outbox.ts'
+import { hasSyncableCloudChanges, isDataRefusal, sendAccepted, updateSyncIndicator } from './outbox.ts'
 import { sendProgress } from './progress-upload.ts'
 import { beginRun, type SyncRun } from './run.ts'
-import { cloudSettingsRow } from './settings.ts'
+import { settingsRow } from './settings.ts'
 
 const BATCH = 100
 const RETRY_MS = 2000
@@ -164,16 +165,12 @@ async function sendDays(run: SyncRun) {
 }
 
 async function sendSettings(run: SyncRun) {
-  if (!settingsWait()) return
-  const { settings } = state
-  const mark = unsentMark('settings', 'all')!
-  const order = settings.homeShortcutOrderPending
-  try {
-    const saved = await run.after(upsertSettings(cloudSettingsRow(), run.options))
-    if (saved?.homeShortcutOrderSaved && state.settings.homeShortcutOrderPending === order) state.settings.homeShortcutOrderPending = 0
-    clearMark('settings', 'all', mark)
-  } catch (error) {
-    if (!isDataRefusal(error)) throw error
-    refuse('settings', 'all', error, mark)
-  }
+  const waiting = waitingKeys('settings').map(name => ({ name: name as SettingName, mark: unsentMark('settings', name)! }))
+  const send = (changed: typeof waiting) => run.after(upsertSettings(settingsRow(changed.map(({ name }) => name)), run.options))
+  const sent = await sendAccepted(
+    waiting,
+    part => send([...part]),
+    ({ name, mark }, error) => refuse('settings', name, error, mark),
+  )
+  for (const { name, mark } of sent) clearMark('settings', name, mark)
 }

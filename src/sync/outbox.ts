@@ -2,7 +2,6 @@ import { errorStatus, serverCode } from '../cloud/errors.ts'
 import { formatTime } from '../core/display.ts'
 import { hasPendingCloudChanges, ownOutboxes, waitingKeys } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
-import { progressIsWhole } from '../core/store/persist.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
 
 // What the learner is told
@@ -56,14 +55,10 @@ export async function sendAccepted<Item>(
   }
 }
 
-/** Where the account is new on the device, its own settings have to come first. */
-export const settingsWait = () => waitingKeys('settings').length > 0 && progressIsWhole()
-
 /** Whether anything waits that can be sent now. */
 export function hasSyncableCloudChanges(): boolean {
   return Boolean(
-    settingsWait() ||
-      (['learningEvents', 'events', 'marks', 'daily'] as const).some(kind => waitingKeys(kind).length) ||
+    (['learningEvents', 'events', 'marks', 'daily', 'settings'] as const).some(kind => waitingKeys(kind).length) ||
       waitingKeys('progress').some(key => toCloudProgressRow(key)) ||
       ownOutboxes.some(outbox => outbox.waits()),
   )

@@ -1,35 +1,30 @@
 import { expect, it } from 'vitest'
 import { openTestPage } from '../core/page.fixture.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
+import { SETTING_NAMES } from '../core/settings-table.ts'
 import { state } from '../core/state.ts'
-import { noteHistoryArrived, setWebLearningHydratedOwner } from '../core/store/persist.ts'
-import { settingsWait } from './outbox.ts'
-import { mergeRemoteSettings } from './settings.ts'
+import { mergeRemoteSettings, settingsRow } from './settings.ts'
 
-const row = (daily_new_words: number, time: number) => ({
-  user_id: 'ann',
-  daily_new_words,
-  font_scale_version: 2,
-  updated_at: new Date(time).toISOString(),
-})
-function choose(dailyNew: number) {
-  state.settings.dailyNew = dailyNew
-  saveStudyPreferenceChanges()
-}
-
-it("takes an account's own settings on a new device; after that the last choice stands, also where the clock is behind", () => {
+it('takes over and sends each setting for itself; of one setting the last choice stands, also where the clock is behind', () => {
   openTestPage()
-  state.cloudOwnerId = 'ann'
-  setWebLearningHydratedOwner('ann')
-  choose(12)
-  expect(settingsWait()).toBe(false)
-  mergeRemoteSettings(row(45, 5))
-  expect([state.settings.dailyNew, state.pendingSync.settings]).toEqual([45, {}])
+  const ahead = Date.now() + 3_600_000
+  const row = { daily_new_words: 45, theme_key: 'clear-blue', review_history_days: null, changes: { daily_new_words: ahead } }
+  saveStudyPreferenceChanges({ themeKey: 'paper-green' })
+  mergeRemoteSettings(row)
+  expect(state.settings).toMatchObject({ dailyNew: 45, themeKey: 'paper-green', reviewHistoryDays: 60 })
+  expect(Object.keys(state.pendingSync.settings)).toEqual(['themeKey'])
 
-  noteHistoryArrived()
-  const fromAhead = row(20, Date.now() + 3_600_000)
-  mergeRemoteSettings(fromAhead)
-  choose(10)
-  mergeRemoteSettings(fromAhead)
-  expect([state.settings.dailyNew, settingsWait()]).toEqual([10, true])
+  saveStudyPreferenceChanges({ dailyNew: 10 })
+  mergeRemoteSettings(row)
+  expect(settingsRow(['dailyNew'])).toMatchObject({ daily_new_words: 10, changes: { daily_new_words: ahead + 1 } })
+})
+
+it('reads back every setting as it was written', () => {
+  openTestPage()
+  saveStudyPreferenceChanges({ accent: 'en-GB', rate: 1.2, excludeMastered: false, reviewHistoryDays: 0, studyFontLevel: 1 })
+  const { settings } = state
+  const row = settingsRow(SETTING_NAMES)
+  openTestPage()
+  mergeRemoteSettings(row)
+  expect(state.settings).toEqual(settings)
 })

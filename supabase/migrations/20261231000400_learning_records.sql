@@ -32,7 +32,7 @@ begin
   return new;
 end $$;
 
--- The same for marks and settings.
+-- The same for marks.
 create function private.keep_newest() returns trigger
 language plpgsql set search_path = '' as $$
 begin
@@ -452,7 +452,7 @@ begin
 end $$;
 create trigger skip_deleted_entry before insert on public.user_unmatched_marks for each row execute function private.skip_deleted_entry();
 
--- `updated_at` is the learner's clock.
+-- Several devices change settings: `changes` has a clock for each, under its column's name.
 create table public.user_settings (
   user_id uuid primary key references public.profiles (id) on delete cascade,
   daily_new_words integer not null default 30,
@@ -466,14 +466,30 @@ create table public.user_settings (
   theme_version integer not null default 1,
   selected_book_code text,
   sequence_mode text,
-  review_history_days integer,
+  -- Null: no limit.
+  review_history_days integer default 60,
   wordbook_prompt text check (char_length(wordbook_prompt) <= 6000),
   item_study_tab_order text[],
   detail_read_aloud_mode text not null default 'word',
   home_shortcut_order text[],
+  changes jsonb not null default '{}' check (octet_length(changes::text) <= 4000),
   updated_at timestamptz not null default now()
 );
-create trigger keep_newest before update on public.user_settings for each row execute function private.keep_newest();
+-- A device sends what was changed there. What another has changed later stays.
+create function private.keep_newest_settings() returns trigger
+language plpgsql set search_path = '' as $$
+declare
+  later jsonb;
+begin
+  select coalesce(jsonb_object_agg(name, clock), '{}') into later from jsonb_each(old.changes) change(name, clock)
+  where clock::bigint > coalesce((new.changes -> name)::bigint, 0);
+  new := jsonb_populate_record(new,
+    (select coalesce(jsonb_object_agg(name, to_jsonb(old) -> name), '{}') from jsonb_object_keys(later) name));
+  new.changes := old.changes || new.changes || later;
+  new.updated_at := greatest(old.updated_at, new.updated_at);
+  return new;
+end $$;
+create trigger keep_newest before update on public.user_settings for each row execute function private.keep_newest_settings();
 
 create table public.book_review_rounds (
   id uuid primary key,

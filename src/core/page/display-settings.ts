@@ -1,9 +1,9 @@
-import { APP_THEMES, type FontLevel, GLOBAL_FONT_LEVELS, type ThemeKey } from '../choices.ts'
+import { APP_THEMES, GLOBAL_FONT_LEVELS, type ThemeKey } from '../choices.ts'
 import type { Command } from '../commands.ts'
 import { toast } from '../display.ts'
 import { icon } from '../icons.ts'
 import { drawPage, html } from '../markup.ts'
-import { normalizedFontLevel, normalizedThemeKey, saveStudyPreferenceChanges } from '../settings.ts'
+import { saveStudyPreferenceChanges } from '../settings.ts'
 import { onAccountSwitch, state } from '../state.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../themes.ts'
 import { handleNavigationBack, navigateTo } from './navigate.ts'
@@ -57,8 +57,7 @@ export function renderTheme() {
 }
 
 function tryOn(theme: unknown) {
-  draft = normalizedThemeKey(theme)
-  applyAppTheme(draft)
+  draft = applyAppTheme(theme)
   render()
 }
 
@@ -69,17 +68,15 @@ export function cancelPreview() {
 }
 
 function saveTheme() {
-  Object.assign(state.settings, { themeKey: chosen(), themeVersion: 1 })
+  const key = applyAppTheme(chosen())
   draft = null
-  const key = applyAppTheme()
-  saveStudyPreferenceChanges()
+  saveStudyPreferenceChanges({ themeKey: key })
   toast(`已应用${APP_THEMES[key].name}`)
   navigateTo('display-settings', { recordParent: false })
 }
 
-function setFontLevel(level: FontLevel) {
-  state.settings.studyFontLevel = level
-  saveStudyPreferenceChanges()
+function setFontLevel(studyFontLevel: unknown) {
+  saveStudyPreferenceChanges({ studyFontLevel })
   applyGlobalTextScale()
   render()
 }
@@ -89,5 +86,5 @@ export const displayCommands: Command[] = [
   { on: '[data-action="save-theme"]', run: saveTheme },
   { on: '[data-action="reset-theme"]', run: () => tryOn('clear-blue') },
   { on: '[data-action="cancel-theme"]', run: () => handleNavigationBack('ui') },
-  { on: 'button[data-font-level]', run: button => setFontLevel(normalizedFontLevel(Number(button.dataset.fontLevel))) },
+  { on: 'button[data-font-level]', run: button => setFontLevel(button.dataset.fontLevel) },
 ]

@@ -50,8 +50,7 @@ it('puts a card where it is dropped after a long press, and keeps the places of 
   expect(stored()).toEqual(order())
   expect([...state.settings.homeShortcutOrder].sort()).toEqual([...HOME_SHORTCUT_IDS].sort())
   expect(state.settings.homeShortcutOrder.indexOf('ai-assistant')).toBe(0)
-  expect(state.pendingSync.settings.all).toBe(state.settings.updatedAt)
-  expect(state.settings.homeShortcutOrderPending).toBeGreaterThan(0)
+  expect(Object.keys(state.pendingSync.settings)).toEqual(['homeShortcutOrder'])
   expect(opened).not.toHaveBeenCalled()
 })
 
@@ -62,7 +61,7 @@ it('leaves everything as it was when the press was short, the drag is broken off
   state.cloudProfile = null
   await drag(400, cards()[2])
   expect(order()).toEqual([...SHOWN])
-  expect(state.settings.homeShortcutOrderPending).toBe(0)
+  expect(state.pendingSync.settings).toEqual({})
 })
 
 it('moves the focused card with Alt and the arrow keys', () => {

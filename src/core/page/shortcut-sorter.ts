@@ -63,9 +63,7 @@ function saveOrder(grid: HTMLElement) {
   const shown = cardsOf(grid).map(card => card.dataset.shortcutId as HomeShortcutId)
   const order = withVisibleOrder(settings.homeShortcutOrder, shown)
   if (order.join() === settings.homeShortcutOrder.join()) return
-  settings.homeShortcutOrder = order
-  settings.homeShortcutOrderPending = Date.now()
-  saveStudyPreferenceChanges()
+  saveStudyPreferenceChanges({ homeShortcutOrder: order })
 }
 
 // Moving cards

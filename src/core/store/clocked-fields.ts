@@ -1,4 +1,5 @@
 import type { ContentMark, StatusEvent } from '../../engine/types.ts'
+import { laterSettings } from '../settings-table.ts'
 import type { State } from '../state.ts'
 
 /** What carries clocks of its own: of two copies of an account's record it doesn't matter which was saved last. */
@@ -32,9 +33,8 @@ const allStatusEvents = (live: readonly StatusEvent[], stored: readonly StatusEv
 
 type Clocked = Pick<State, 'settings' | 'marks' | 'pendingSync'>
 
-/** `settings` come from `from`. */
-export const clockedFields = (live: Clocked, stored: Clocked, from: Clocked): Clocked => ({
-  settings: from.settings,
+export const clockedFields = (live: Clocked, stored: Clocked): Clocked => ({
+  settings: laterSettings(live.settings, stored.settings),
   marks: mergeMarks(live.marks, stored.marks),
   pendingSync: {
     ...live.pendingSync,
@@ -42,6 +42,6 @@ export const clockedFields = (live: Clocked, stored: Clocked, from: Clocked): Cl
     events: allStatusEvents(live.pendingSync.events, stored.pendingSync.events),
     marks: markers(live.pendingSync.marks, stored.pendingSync.marks),
     daily: markers(live.pendingSync.daily, stored.pendingSync.daily),
-    settings: from.pendingSync.settings,
+    settings: markers(live.pendingSync.settings, stored.pendingSync.settings),
   },
 })

@@ -143,8 +143,7 @@ onOtherPageWrite(({ ownerId, runtime, replaced }) => {
 async function withOthersChanges(store: IDBObjectStore, ownerId: string, mine: RuntimeSnapshot): Promise<RuntimeSnapshot> {
   const stored = (await result<RuntimeRow | undefined>(store.get(ownerId)))?.value
   if (!isWhole(mine) || !isWhole(stored)) return mine
-  const newest = stored.settings.updatedAt > mine.settings.updatedAt ? stored : mine
-  return { ...mine, ...clockedFields(mine, stored, newest), dailyPlans: { ...mine.dailyPlans, ...stored.dailyPlans } }
+  return { ...mine, ...clockedFields(mine, stored), dailyPlans: { ...mine.dailyPlans, ...stored.dailyPlans } }
 }
 const isWhole = (runtime: RuntimeSnapshot | undefined): runtime is State =>
   Boolean(runtime?.settings && runtime.marks && runtime.pendingSync)

@@ -37,7 +37,7 @@ it('reads the oldest format: bare counts for days, and no account', () => {
   save('quillora_v02', { cloudProfile: { id: 'x' }, activity: { '2026-01-02': 7 }, study: {}, settings: { dailyNew: 12 } })
   const state = loadState()
   expect(state.activity['2026-01-02']).toMatchObject({ totalActions: 7, newLearned: 0, newWordIds: [], updatedAt: 0 })
-  expect(state).toMatchObject({ cloudProfile: null, study: { filter: 'new' }, settings: { dailyNew: 12, updatedAt: 0 } })
+  expect(state).toMatchObject({ cloudProfile: null, study: { filter: 'new' }, settings: { dailyNew: 12 } })
 })
 
 it.each<[string, object, object]>([
@@ -57,8 +57,8 @@ it.each<[string, object, object]>([
   ['the book of the settings', { settings: { selectedBookCode: 'gaokao_2027' } }, { library: { selectedBookCode: 'gaokao' } }],
   [
     'an unsent change of the settings',
-    { pendingSync: { settingsDirty: true }, settings: { updatedAt: 8 } },
-    { pendingSync: { settings: { all: 8 } } },
+    { pendingSync: { settingsDirty: true }, settings: { dailyNew: 20, updatedAt: 8 } },
+    { pendingSync: { settings: { dailyNew: 8 } } },
   ],
   [
     'days that an older version had to send',

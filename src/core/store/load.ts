@@ -3,7 +3,7 @@ import { normalizeProgress } from '../../engine/progress.ts'
 import { getCurrentStudyDay, localDateKey } from '../../engine/study-day.ts'
 import type { LearningEvent, ProgressEntry, StatusEvent, StudySession } from '../../engine/types.ts'
 import { isRoute, type Route } from '../routes.ts'
-import { normalizedBookCode, normalizeSettings } from '../settings.ts'
+import { normalizedBookCode, settingsFrom } from '../settings-table.ts'
 import { type DailyActivityRecord, defaultState, STATE_SCHEMA_VERSION, type State } from '../state.ts'
 import { STORAGE_KEY } from './save.ts'
 
@@ -65,7 +65,7 @@ export function stateFrom(saved: Loose): State {
   const library = record(saved.library)
   const savedSettings = record(saved.settings)
   const libraryCode = normalizedBookCode(library.selectedBookCode || library.selectedBookSlug)
-  const settings = normalizeSettings({ ...savedSettings, selectedBookCode: savedSettings.selectedBookCode || libraryCode })
+  const settings = settingsFrom({ ...savedSettings, selectedBookCode: savedSettings.selectedBookCode || libraryCode })
 
   const cloudProfile =
     isRecord(saved.cloudProfile) && saved.cloudProfile.id ? (saved.cloudProfile as unknown as State['cloudProfile']) : null
@@ -116,7 +116,7 @@ export function stateFrom(saved: Loose): State {
     },
     marks: { words: record(marks.words), phrases: record(marks.phrases), unmatched: record(marks.unmatched) },
     dailyPlans: record<number>(saved.dailyPlans),
-    pendingSync: pendingFrom(record(saved.pendingSync), activity, settings.updatedAt),
+    pendingSync: pendingFrom(record(saved.pendingSync), activity, settings),
     ui: uiFrom(record(saved.ui), defaults.ui),
   }
 }
@@ -145,7 +145,7 @@ function sessionFrom(saved: StudySession): StudySession {
   return { ...saved, queue: saved.queue.map(identified), ...(saved.contentPool && { contentPool: saved.contentPool.map(identified) }) }
 }
 
-function pendingFrom(saved: Loose, activity: State['activity'], settingsUpdatedAt: number): State['pendingSync'] {
+function pendingFrom(saved: Loose, activity: State['activity'], settings: State['settings']): State['pendingSync'] {
   const daily = { ...record<number>(saved.daily) }
   if (saved.dailyDirty) {
     const days = Object.keys(activity)
@@ -157,7 +157,7 @@ function pendingFrom(saved: Loose, activity: State['activity'], settingsUpdatedA
     learningEvents: list<LearningEvent>(saved.learningEvents),
     marks: record<number>(saved.marks),
     daily,
-    settings: saved.settingsDirty ? { all: settingsUpdatedAt || 1 } : record<number>(saved.settings),
+    settings: saved.settingsDirty ? { ...settings.changedAt } : record<number>(saved.settings),
   }
 }
 

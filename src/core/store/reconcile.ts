@@ -54,12 +54,10 @@ function runtimeOf(live: State, stored: State | null, storedAt: number, ownerId:
   if (!stored) return live.runtimeInLearningStore ? { ...live, ui: { ...live.ui, lastSuccessfulSyncAt: null, lastFullSyncAt: null } } : live
   const own = live.runtimeOwnerId === ownerId
   const newer = !own || storedAt > live.stateSavedAt
-  const { settings } = live
-  const ownSettings = own && (newer ? settings.updatedAt > stored.settings.updatedAt : settings.updatedAt >= stored.settings.updatedAt)
   const merged = newer ? { ...live, ...stored } : { ...live, study: studyOf(live, stored) }
   return {
     ...merged,
-    ...clockedFields(live, stored, ownSettings ? live : stored),
+    ...clockedFields(live, stored),
     dailyPlans: newer ? { ...live.dailyPlans, ...stored.dailyPlans } : { ...stored.dailyPlans, ...live.dailyPlans },
     cloudProfile: [live.cloudProfile, stored.cloudProfile].find(profile => profile?.id === ownerId) ?? null,
     accessMode: live.accessMode,

@@ -1,7 +1,6 @@
 import { isAbortError } from '../../cloud/errors.ts'
 import { meaningLines } from '../../core/display.ts'
 import { content } from '../../core/markup.ts'
-import { normalizedDetailReadAloudMode } from '../../core/settings.ts'
 import { speakText, spokenMeaningParts, spokenWord } from '../../core/speech.ts'
 import { state } from '../../core/state.ts'
 import { keyOf } from '../../engine/items.ts'
@@ -22,7 +21,7 @@ interface Segment {
   lang: string
 }
 
-const mode = () => normalizedDetailReadAloudMode(state.settings.detailReadAloudMode)
+const mode = () => state.settings.detailReadAloudMode
 
 /** What is shown: account, session, entry, phase, and when the detail was opened. */
 function viewKey() {

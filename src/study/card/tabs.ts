@@ -2,7 +2,6 @@ import type { ItemStudyTab } from '../../core/choices.ts'
 import { meaningMarkup } from '../../core/display.ts'
 import { content, html, type Markup, put } from '../../core/markup.ts'
 import { keepFocus, restorePendingView } from '../../core/page/view-position.ts'
-import { normalizedItemStudyTabOrder } from '../../core/settings.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import type { StudyItem } from '../../engine/types.ts'
@@ -22,7 +21,7 @@ export const TAB_LABELS: Partial<Record<ItemStudyTab, string>> = {
   roots: '词根词缀',
 }
 /** The learner's order of the tabs that there are. */
-export const orderedTabs = () => normalizedItemStudyTabOrder(state.settings.itemStudyTabOrder).filter(tab => tab in TAB_LABELS)
+export const orderedTabs = () => state.settings.itemStudyTabOrder.filter(tab => tab in TAB_LABELS)
 
 type Availability = 'content' | 'empty' | 'loading' | 'error'
 const RELATION_TABS: readonly ItemStudyTab[] = ['synonyms', 'roots']

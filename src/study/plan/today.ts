@@ -1,5 +1,6 @@
 import { markUnsent } from '../../core/outbox.ts'
 import { saveStudyPreferenceChanges } from '../../core/settings.ts'
+import { SETTINGS } from '../../core/settings-table.ts'
 import { type DailyActivityRecord, state } from '../../core/state.ts'
 import { persistNativeDailyActivity, progressIsWhole } from '../../core/store/persist.ts'
 import { saveState } from '../../core/store/save.ts'
@@ -17,7 +18,6 @@ import { countingOnce, type ProgressRow, progressRecords } from '../../learning/
 import { currentStudyDay, processedStudyDay } from '../../learning/study-day.ts'
 import { finishedCarryOver, todayNewWords } from './allocation.ts'
 
-const DEFAULT_TARGET = 30
 const MAX_TARGET = 1000
 
 export const studiesPhrases = () => !hasActiveUserWordbookStudy() && state.library.contentType === 'phrase'
@@ -117,10 +117,10 @@ export const dailyReviewCount = (day: StudyDay = currentStudyDay()): number => r
 
 /** Today's new items: as planned, and never fewer than were learnt already. */
 export function todayTarget(started: number = startedToday()): number {
-  return Math.max(state.dailyPlans[currentStudyDay()] || state.settings.dailyNew || DEFAULT_TARGET, started)
+  return Math.max(state.dailyPlans[currentStudyDay()] || state.settings.dailyNew, started)
 }
 
-const targetFrom = (value: unknown) => Math.min(MAX_TARGET, Math.max(1, Number(value) || DEFAULT_TARGET))
+const targetFrom = (value: unknown) => Math.min(MAX_TARGET, Math.max(1, Number(value) || SETTINGS.dailyNew.default))
 
 /** Plans today, as typed. */
 export function setTodayTarget(value: unknown) {
@@ -130,9 +130,9 @@ export function setTodayTarget(value: unknown) {
 
 /** Sets what every day begins with, and today. */
 export function setGlobalDailyTarget(value: unknown) {
-  state.settings.dailyNew = targetFrom(value)
-  planToday(state.settings.dailyNew)
-  saveStudyPreferenceChanges()
+  const target = targetFrom(value)
+  planToday(target)
+  saveStudyPreferenceChanges({ dailyNew: target })
 }
 
 function planToday(target: number) {

@@ -4,7 +4,7 @@ import { icon } from '../../core/icons.ts'
 import { html } from '../../core/markup.ts'
 import { openDialog } from '../../core/page/dialogs.ts'
 import { pinAccount } from '../../core/pin.ts'
-import { normalizedDetailReadAloudMode, normalizedItemStudyTabOrder, saveStudyPreferenceChanges } from '../../core/settings.ts'
+import { saveStudyPreferenceChanges } from '../../core/settings.ts'
 import { state } from '../../core/state.ts'
 import { stopItemStudyReadAloud } from '../card/read-aloud.ts'
 import { orderedTabs, TAB_LABELS } from '../card/tabs.ts'
@@ -45,8 +45,7 @@ export function showStudyKnowledgeOrder() {
 function saveOrder(list: HTMLElement) {
   const shown = [...list.querySelectorAll<HTMLElement>('[data-study-order-key]')].map(row => row.dataset.studyOrderKey)
   if (shown.join() === orderedTabs().join()) return
-  state.settings.itemStudyTabOrder = normalizedItemStudyTabOrder(shown)
-  saveStudyPreferenceChanges()
+  saveStudyPreferenceChanges({ itemStudyTabOrder: shown })
 }
 
 const rowOf = ({ target }: Event) => (target as Element).closest<HTMLElement>('li')
@@ -110,7 +109,7 @@ const MODES: Record<DetailReadAloudMode, string> = {
 }
 
 export function showStudyReadAloudSettings() {
-  const chosen = normalizedDetailReadAloudMode(state.settings.detailReadAloudMode)
+  const chosen = state.settings.detailReadAloudMode
   openDialog(
     '朗读设置',
     html`<div class="choices" role="radiogroup" aria-label="朗读设置">${Object.entries(MODES).map(
@@ -122,9 +121,8 @@ export function showStudyReadAloudSettings() {
 }
 
 function chooseReadAloud(radio: HTMLElement) {
-  state.settings.detailReadAloudMode = normalizedDetailReadAloudMode((radio as HTMLInputElement).value)
   stopItemStudyReadAloud(false)
-  saveStudyPreferenceChanges()
+  saveStudyPreferenceChanges({ detailReadAloudMode: (radio as HTMLInputElement).value })
 }
 
 export const studySettingsCommands: Command[] = [
