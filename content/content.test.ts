@@ -158,5 +158,5 @@ test('the dictionary is right and large enough', () => {
   expect(faults).toEqual([])
   const phrases = entries.filter(({ word }) => word.includes(' '))
   expect(phrases.length).toBeGreaterThan(1000)
-  expect(entries.length - phrases.length).toBeGreaterThan(5000)
+  expect(entries.length - phrases.length).toBeGreaterThan(20_000)
 })

@@ -19,7 +19,7 @@ export default function orderDictionary() {
   }
 
   const headwords = dictionaryWords()
-  const rank = new Map(headwords.map(({ word }, at) => [keyOf(word), at]))
+  const rank = new Map(headwords.map(({ word }, at) => [keyOf(word), at] as const).toReversed())
   const taught = new Map(readLists().books.flatMap(book => book.entries.map(entry => [keyOf(entry.text), entry.us])))
   const written = new Set(entries.map(({ word }) => keyOf(word)))
   const place = (word: string) => (word.includes(' ') ? Number.POSITIVE_INFINITY : (rank.get(keyOf(word)) ?? headwords.length))
