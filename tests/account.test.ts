@@ -24,7 +24,7 @@ const scales = Object.values(GLOBAL_FONT_LEVELS).map(({ scale }) => String(scale
 
 /** What is wrong with a screen for anybody: in any theme, and in any text size on a phone and a desktop. */
 async function faults(page: Page): Promise<string[]> {
-  if (!(await page.evaluate(() => 'axe' in window))) await page.addScriptTag({ content: axe.source })
+  if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source)
   const found = await page.evaluate(async all => {
     const { dataset } = document.documentElement
     const chosen = dataset.theme

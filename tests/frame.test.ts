@@ -152,7 +152,7 @@ test.each([
   ['desktop', DESKTOP, THEMES.slice(0, 1)],
 ])('nothing stands in the way of anybody, in any theme (%s)', async (_, size, themes) => {
   const page = await enterAsGuest(size)
-  await page.addScriptTag({ content: axe.source })
+  await page.evaluate(axe.source)
   const found = new Set<string>()
   // Another theme changes nothing but the colours.
   let rules: string[] | undefined

@@ -144,7 +144,7 @@ async function faults(page: Page): Promise<string[]> {
 
 test('nothing on the study screens stands in the way of anybody', async () => {
   const page = await beginStudying(3, PHONE)
-  await page.addScriptTag({ content: axe.source })
+  await page.evaluate(axe.source)
   const found: Record<string, string[]> = {}
   found.question = await faults(page)
   for (let tries = 0; tries < 20 && (await page.locator('.option.wrong').count()) === 0; tries++) {
