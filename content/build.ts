@@ -18,12 +18,15 @@ const GENERATED: Generated[] = [
   ['public/Quillora_word_relations.json', 'content/relations.ts', 'content/books', 'content/synonyms.txt'],
 ]
 
+/** Of what state of its sources each was made. */
+const CACHE = '.cache/content'
+
 /** Makes what is missing or older than its sources. Whoever needs generated files calls this first: it costs next to nothing. */
 export default async function buildContent(root = fileURLToPath(new URL('../', import.meta.url)), rows = GENERATED) {
   for (const [target, script, ...reads] of rows) {
-    const stamp = join(root, '.cache/content', target.replaceAll('/', '-'))
+    const stamp = join(CACHE, target.replaceAll('/', '-'))
     const digest = digestOf(root, [...withImports(join(root, script)), ...reads.flatMap(name => filesOf(join(root, name)))])
-    if (existsSync(join(root, target)) && existsSync(stamp) && readFileSync(stamp, 'utf8') === digest) continue
+    if (existsSync(join(root, target)) && existsSync(join(root, stamp)) && readFileSync(join(root, stamp), 'utf8') === digest) continue
     const { tsImport } = await import('tsx/esm/api')
     const { default: make } = (await tsImport(pathToFileURL(join(root, script)).href, import.meta.url)) as {
       default(): Made | Promise<Made>
@@ -32,16 +35,17 @@ export default async function buildContent(root = fileURLToPath(new URL('../', i
     if (made instanceof Map) {
       for (const name of existsSync(join(root, target)) ? readdirSync(join(root, target)) : [])
         if (!made.has(name)) rmSync(join(root, target, name), { recursive: true })
-      for (const [name, data] of made) write(join(root, target, name), data)
-    } else write(join(root, target), made)
-    write(stamp, digest)
+      for (const [name, data] of made) write(root, join(target, name), data)
+    } else write(root, target, made)
+    write(root, stamp, digest)
   }
 }
 
 /** Others may be reading the file, or making it as well. */
-function write(file: string, data: string | Uint8Array) {
-  mkdirSync(dirname(file), { recursive: true })
-  const draft = join(dirname(file), `.${process.pid}.draft`)
+function write(root: string, name: string, data: string | Uint8Array) {
+  const file = join(root, name)
+  const draft = join(root, CACHE, `${process.pid}.draft`)
+  for (const path of [file, draft]) mkdirSync(dirname(path), { recursive: true })
   writeFileSync(draft, data)
   renameSync(draft, file)
 }
