@@ -1,10 +1,40 @@
-import { defineConfig } from 'vite'
-import buildContent from './content/build.ts'
+import { defineConfig, type Rolldown } from 'vite'
 
-await buildContent()
+const roomOf = ({ facadeModuleId }: { facadeModuleId: string | null }) => facadeModuleId?.match(/\/src\/(\w+)\/room\.ts$/)?.[1]
+
+/** The files that each room needs besides those that the page loads at once. */
+function filesOfRooms(bundle: Rolldown.OutputBundle, base: string) {
+  const chunks = Object.values(bundle).filter(file => file.type === 'chunk')
+  const behind = (chunk: Rolldown.OutputChunk, found = new Set<Rolldown.OutputChunk>()) => {
+    if (found.has(chunk)) return found
+    found.add(chunk)
+    for (const name of chunk.imports) {
+      const imported = chunks.find(({ fileName }) => fileName === name)
+      if (imported) behind(imported, found)
+    }
+    return found
+  }
+  const first = new Set(chunks.filter(({ isEntry }) => isEntry).flatMap(chunk => [...behind(chunk)]))
+  const rooms = chunks.flatMap(chunk => {
+    const room = roomOf(chunk)
+    if (!room) return []
+    const own = [...behind(chunk)].filter(needed => !first.has(needed))
+    const files = own.flatMap(({ fileName, viteMetadata }) => [fileName, ...(viteMetadata?.importedCss ?? [])])
+    return [[room, [...new Set(files)].map(file => base + file)] as const]
+  })
+  return Object.fromEntries(rooms)
+}
+
+let base = '/'
 
 export default defineConfig({
-  build: { target: 'es2023', sourcemap: true, assetsInlineLimit: 0, reportCompressedSize: false },
+  build: {
+    target: 'es2023',
+    sourcemap: true,
+    assetsInlineLimit: 0,
+    reportCompressedSize: false,
+    rolldownOptions: { output: { chunkFileNames: chunk => `assets/${roomOf(chunk) ?? '[name]'}-[hash].js` } },
+  },
   plugins: [
     {
       // What is seen first is the first page in its theme, not an empty one in the default colours.
@@ -12,6 +42,25 @@ export default defineConfig({
       transformIndexHtml: {
         order: 'post',
         handler: page => page.replaceAll('<script type="module"', '<script type="module" blocking="render"'),
+      },
+    },
+    {
+      // The page fetches a room's files before it imports them.
+      name: 'room-files',
+      configResolved(config) {
+        base = config.base
+      },
+      transformIndexHtml: {
+        order: 'post',
+        handler: (_, { bundle }) =>
+          bundle && [
+            {
+              tag: 'script',
+              attrs: { type: 'application/json', id: 'roomFiles' },
+              children: JSON.stringify(filesOfRooms(bundle, base)),
+              injectTo: 'head',
+            },
+          ],
       },
     },
   ],

@@ -3,7 +3,7 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { APP_THEMES, GLOBAL_FONT_LEVELS } from '../src/core/choices.ts'
 import { ask, makeAccount } from './accounts.ts'
-import { DESKTOP, PHONE, startPage } from './page.ts'
+import { DESKTOP, PHONE, settled, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -73,6 +73,7 @@ test('an account from its first day to its last', async () => {
   page.on('pageerror', error => errors.push(error.message))
   const screens: Record<string, string[]> = {}
   const look = async (screen: string) => {
+    await settled(page)
     screens[screen] = await faults(page)
   }
 

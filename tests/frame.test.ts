@@ -3,7 +3,7 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { APP_THEMES } from '../src/core/choices.ts'
 import { makeAccount } from './accounts.ts'
-import { DESKTOP, PHONE, startPage } from './page.ts'
+import { DESKTOP, PHONE, settled, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -157,6 +157,7 @@ test.each([
   // Another theme changes nothing but the colours.
   let rules: string[] | undefined
   const check = async (place: string) => {
+    await settled(page)
     const violations = await page.evaluate(async rules => {
       for (const animation of document.getAnimations()) if (animation.effect?.getComputedTiming().iterations === 1) animation.finish()
       const { violations } = await (window as unknown as { axe: typeof axe }).axe.run(document, rules ? { runOnly: rules } : {})

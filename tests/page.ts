@@ -25,7 +25,14 @@ export async function startPage() {
   await build({ logLevel: 'error', build: { outDir: folder, emptyOutDir: true } })
   const page = createPage(folder)
   const settings = JSON.stringify({ url: inject('backendUrl'), publishableKey: inject('publishableKey') })
+  /** `before` is called for each file: it can hold it back, or fail and so break the connection off. */
+  const site: { before?(file: string): unknown } = {}
   const server = createServer(async (request, response) => {
+    try {
+      await site.before?.(request.url ?? '')
+    } catch {
+      return request.destroy()
+    }
     const configuration = request.url === '/configuration.js'
     const reply = configuration
       ? { status: 200, headers: { 'Content-Type': 'text/javascript' }, body: `window.QUILLORA_SUPABASE = ${settings}` }
@@ -36,7 +43,7 @@ export async function startPage() {
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
   const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
 
-  return {
+  return Object.assign(site, {
     url,
     async open({ account, ...options }: OpenOptions = PHONE): Promise<Page> {
       const context = await browser.newContext({ locale: 'zh-CN', ...options })
@@ -56,5 +63,8 @@ export async function startPage() {
       server.close()
       rmSync(folder, { recursive: true, force: true })
     },
-  }
+  })
 }
+
+/** Nothing that was clicked waits for its room any more. */
+export const settled = (page: Page) => page.waitForFunction(() => !document.querySelector('[aria-busy="true"], .late'))

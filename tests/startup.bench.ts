@@ -27,7 +27,7 @@ async function measure() {
     await page.locator('.home .book').waitFor()
     const scripts = await page.evaluate(() =>
       (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
-        .filter(({ name }) => name.endsWith('.js'))
+        .filter(({ name, initiatorType }) => name.endsWith('.js') && initiatorType !== 'fetch')
         .reduce((bytes, { encodedBodySize }) => bytes + encodedBodySize, 0),
     )
     await page.waitForTimeout(2000)
@@ -47,7 +47,7 @@ async function measure() {
     return [
       { label: `first frame of a reload, processor ${SLOWER} times slower`, value: within(0.5, painted), limit: 500, unit: 'ms' },
       { label: 'usable after a reload', value: within(0.5, usable), limit: 1000, unit: 'ms' },
-      { label: 'script of the first screen, compressed', value: scripts / 1024, limit: 150, unit: 'KB' },
+      { label: 'script of the first screen, compressed', value: scripts / 1024, limit: 100, unit: 'KB' },
     ]
   } finally {
     await browser.close()

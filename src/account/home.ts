@@ -14,7 +14,6 @@ import { countingOnce } from '../learning/roster.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { libraryUnavailableMarkup } from '../library/page-parts.ts'
 import { remainingEstimate, type TodayTaskMetrics, todayTaskMetrics } from '../study/plan/today.ts'
-import { prepareStudyOptions } from '../study/question.ts'
 
 /** What the page tells; numbers and short texts only. */
 interface Figures {
@@ -55,7 +54,6 @@ export function renderHome(frame: HomeFirstFrame | null = null) {
   const figures = countingOnce(countFigures)
   drawPage(homeMarkup(figures))
   keepFirstFrame(figures)
-  void prepareStudyOptions()
 }
 
 /** Keeps what the page tells now. Without `figures` it counts them, for a learner who leaves from another page. */
@@ -126,7 +124,7 @@ function greetingMarkup({ book, task, bookTitle }: Figures): Markup {
           : [figureMarkup('今日新学', task.newCount, task.target), figureMarkup('待复习', task.due)]
       }
       ${!task.bookComplete && newButtonMarkup(task)}
-      <button class="button ${task.bookComplete ? 'primary' : 'secondary'}" type="button" data-home-study="review"${
+      <button class="button ${task.bookComplete ? 'primary' : 'secondary'}" type="button" data-room="study" data-home-study="review"${
         task.due === 0 && !isGuestMode() && html` disabled`
       }>复习</button>
     </div>
@@ -137,9 +135,9 @@ function greetingMarkup({ book, task, bookTitle }: Figures): Markup {
 function newButtonMarkup({ newCount, target, remainingNew, pendingNewQueue, newLabel }: Figures['task']): Markup {
   const unfinished = Math.max(0, pendingNewQueue - remainingNew)
   if (newCount < target || remainingNew > 0 || unfinished > 0)
-    return html`<button class="button primary" type="button" data-home-study="new">新学</button>`
+    return html`<button class="button primary" type="button" data-room="study" data-home-study="new">新学</button>`
   const batch = state.settings.extraBatch
-  return html`<button class="button primary" type="button" data-action="add-more" data-count="${batch}">
+  return html`<button class="button primary" type="button" data-room="study" data-action="add-more" data-count="${batch}">
     再学 ${batch} ${newLabel === '新词组' ? '组' : '个'}
   </button>`
 }
@@ -180,7 +178,8 @@ function entriesMarkup({ weakCount, backlogCount }: Figures, shortcuts: readonly
       <span class="label">${title}<small>${note}</small></span><span class="value">${count} 词</span>${icon('next', 'small')}
     </button>`
   const rows = [
-    weakCount > 0 && entry(html`data-start-study="weak"`, '重点加强', '按近期错误、掌握状态和复习进度自动更新', weakCount),
+    weakCount > 0 &&
+      entry(html`data-room="study" data-start-study="weak"`, '重点加强', '按近期错误、掌握状态和复习进度自动更新', weakCount),
     backlogCount > 0 &&
       entry(html`data-route="review-backlog"`, '历史积压', `超出${reviewHistoryRangeLabel()}的到期词，学习记录仍保留`, backlogCount),
     shortcuts.length === 1 && shortcutRowMarkup(shortcuts[0]),

@@ -1,9 +1,10 @@
 import { APP_THEMES, GLOBAL_FONT_LEVELS } from '../core/choices.ts'
 import type { Command } from '../core/commands.ts'
 import { avatarMarkup, toast } from '../core/display.ts'
+import type { Page } from '../core/features.ts'
 import { icon } from '../core/icons.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
-import { drawPage, html, type Markup } from '../core/markup.ts'
+import { content, drawPage, html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
 import { pinPage } from '../core/pin.ts'
@@ -16,7 +17,7 @@ import { updateSyncIndicator } from '../sync/outbox.ts'
 import { cachedHomeFirstFrame } from './home.ts'
 
 /** The signature of the page as it was drawn last; null when it wasn't for this account. */
-export let meRenderedView: string | null = null
+let meRenderedView: string | null = null
 onAccountSwitch(() => {
   meRenderedView = null
 })
@@ -159,4 +160,13 @@ export function handleMeKey({ key, target, isComposing }: KeyboardEvent) {
     return false
   ;(target.nextElementSibling as HTMLElement).click()
   return true
+}
+
+export const mePage: Page = {
+  draw: renderMe,
+  refresh() {
+    if (!content().querySelector('.me-section-list') || meRenderedView !== meViewSignature()) return false
+    void refreshMeBacklogCount()
+    return true
+  },
 }

@@ -103,7 +103,7 @@ function listMarkup(entries: readonly ProgressEntryRecord[], pages: number, stat
   const page = state.ui.reviewBacklogPage
   const turn = (to: number, label: string) =>
     html`<button class="button secondary compact" type="button" data-review-backlog-page="${to}" ${(to < 0 || to >= pages) && html`disabled`}>${label}</button>`
-  return html`<button class="button primary" type="button" data-start-study="history">复习历史积压</button>
+  return html`<button class="button primary" type="button" data-room="study" data-start-study="history">复习历史积压</button>
     ${status}
     <div class="list">${entries.map(entryMarkup)}</div>
     ${pages > 1 && html`<nav class="pager" aria-label="分页">${turn(page - 1, '上一页')}<span>${page + 1} / ${pages}</span>${turn(page + 1, '下一页')}</nav>`}`

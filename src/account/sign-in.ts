@@ -1,5 +1,5 @@
 import { cloud } from '../cloud/cloud.ts'
-import { type CloudSession, SESSION_KEY, Session } from '../cloud/session.ts'
+import type { CloudSession } from '../cloud/session.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
@@ -20,6 +20,7 @@ import {
   type LegalConsentReceipt,
   recordAuthConsent,
 } from './consent.ts'
+import { leaveAccount } from './session-end.ts'
 
 // What a failure is called
 
@@ -122,14 +123,6 @@ async function enter(form: HTMLFormElement, { access_token }: CloudSession, cons
 
 // Leaving
 
-/** Nothing of the account stays on the page. What it hasn't sent is kept for it on the device. */
-function leaveAccount(accessMode: 'auth' | 'guest' = 'auth') {
-  resetLearningForAccountSwitch()
-  Object.assign(state, { cloudProfile: null, cloudOwnerId: null, accessMode, route: 'home' })
-  setAuthLoading(false)
-  render()
-}
-
 /** The page is at the gate before the server has heard of it. */
 async function signOut() {
   const told = cloud.signOut()
@@ -151,26 +144,6 @@ function leaveGuest() {
   state.route = 'home'
   saveState()
   render()
-}
-
-/** The backend has ended the session. */
-function leaveLostSession() {
-  leaveAccount()
-  saveState()
-  toast('登录已失效，请重新登录')
-}
-cloud.onExpired = leaveLostSession
-
-/**
- * The tabs of a browser share one session: what another one has ended or changed ends here as well. The saved record is left
- * alone, for it is the other tab's by now.
- */
-export function followOtherTabs({ key }: Pick<StorageEvent, 'key'>) {
-  if ((key !== null && key !== SESSION_KEY) || !cloud.session) return
-  if (new Session().sessionUserId() === cloud.sessionUserId()) return
-  cloud.saveSession(null)
-  leaveAccount()
-  toast('已退出登录')
 }
 
 export const signInCommands: Command[] = [

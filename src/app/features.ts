@@ -1,36 +1,37 @@
 import { cachedHomeFirstFrame, renderHome } from '../account/home.ts'
-import { renderMe } from '../account/me.ts'
-import { renderAccountProfile } from '../account/profile.ts'
-import { renderReviewBacklog } from '../account/review-history.ts'
-import { type Features, features } from '../core/features.ts'
-import { cancelPreview, renderDisplay, renderTheme } from '../core/page/display-settings.ts'
+import { features } from '../core/features.ts'
+import { backdropCommands, closeCommands } from '../core/page/dialogs.ts'
+import { backCommands, routeCommands } from '../core/page/navigate.ts'
+import { pageCommands } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
-import { renderBooks } from '../library/books-page.ts'
-import { renderQuick } from '../study/browse/quick-page.ts'
-import * as studyCard from '../study/card/card.ts'
-import { scheduleNextStudyPrefetch } from '../study/content/warmups.ts'
+import { addRoom } from '../core/rooms.ts'
+import { speechCommands } from '../core/speech.ts'
+import { libraryCommands } from '../library/page-parts.ts'
+import { prepareStudying } from '../library/study-ahead.ts'
 import * as studyTimer from '../study/plan/timer.ts'
-import { studyPage } from '../study/screen/screen.ts'
 import * as flush from '../sync/flush.ts'
 import * as profileRefresh from './profile-refresh.ts'
+import { doors } from './rooms.ts'
 
-/** For a page from which studying begins. */
-const preparing = (draw: () => void) => () => {
-  draw()
-  scheduleNextStudyPrefetch()
-}
+Object.assign(features, { doors, flush, profileRefresh, studyTimer } satisfies Partial<typeof features>)
 
-/** One line for each page: what draws it, what leaving it ends, what on it takes a step back. */
-const pages: Features['pages'] = {
-  home: { draw: preparing(() => renderHome(startupPending() ? cachedHomeFirstFrame() : null)) },
-  books: { draw: preparing(renderBooks) },
-  me: { draw: renderMe },
-  study: studyPage,
-  quick: { draw: renderQuick },
-  'review-backlog': { draw: renderReviewBacklog },
-  'account-profile': { draw: renderAccountProfile },
-  'display-settings': { draw: renderDisplay },
-  'theme-settings': { draw: renderTheme, leave: cancelPreview },
-}
-
-Object.assign(features, { pages, flush, profileRefresh, studyCard, studyTimer } satisfies Partial<Features>)
+/** What is there from the first screen on. */
+addRoom('home', {
+  pages: {
+    home: {
+      draw() {
+        renderHome(startupPending() ? cachedHomeFirstFrame() : null)
+        void prepareStudying()
+      },
+    },
+  },
+  clicks: [
+    ...routeCommands,
+    ...backCommands,
+    ...pageCommands,
+    ...speechCommands,
+    ...libraryCommands,
+    ...closeCommands,
+    ...backdropCommands,
+  ],
+})

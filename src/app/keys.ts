@@ -1,29 +1,23 @@
-import { handleMeKey } from '../account/me.ts'
 import { dismissTopLayer, tabInSheet } from '../core/page/dialogs.ts'
 import { handleNavigationBack } from '../core/page/navigate.ts'
-import { handleQuickKey } from '../study/browse/quick-page.ts'
-import { handleDesktopStudyEnter, handleStudyOptionShortcut } from '../study/screen/shortcuts.ts'
+import { rowsOf } from '../core/rooms.ts'
 
 const EDITABLE = 'input, textarea, select, [contenteditable="true"]'
 const editing = ({ target }: KeyboardEvent) => target instanceof Element && target.matches(EDITABLE)
 
-/** What a key does, in this order; the first that answers true has used it. */
+/** What a key does on every page, in this order; the first that answers true has used it. */
 const rows: ((event: KeyboardEvent) => boolean)[] = [
-  handleDesktopStudyEnter,
-  handleStudyOptionShortcut,
   event => event.key === 'Escape' && dismissTopLayer('keyboard'),
   tabInSheet,
   event =>
     ((event.altKey && event.key === 'ArrowLeft' && !editing(event)) || event.key === 'BrowserBack') && handleNavigationBack('keyboard'),
-  handleQuickKey,
-  handleMeKey,
   moveInGroup,
   clickByKey,
 ]
 
 /** While an input method puts a word together, the keys are its own. */
 export function handleDocumentKeydown(event: KeyboardEvent) {
-  if (!event.defaultPrevented && !event.isComposing && rows.some(row => row(event))) event.preventDefault()
+  if (!event.defaultPrevented && !event.isComposing && [...rowsOf('keys'), ...rows].some(row => row(event))) event.preventDefault()
 }
 
 /** Elements that only act as buttons. */

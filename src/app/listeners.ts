@@ -1,9 +1,8 @@
 import { keepFirstFrame } from '../account/home.ts'
-import { followOtherTabs } from '../account/sign-in.ts'
+import { followOtherTabs } from '../account/session-end.ts'
 import { followDeletion } from '../account/wipe.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { noteInteraction } from '../core/idle.ts'
-import { content } from '../core/markup.ts'
 import { hasPendingCloudChanges } from '../core/outbox.ts'
 import { notePress, syncDesktopToolbar } from '../core/page/dialogs.ts'
 import { handleNavigationBack } from '../core/page/navigate.ts'
@@ -14,10 +13,7 @@ import { scheduleStudyWordFit, updateKeyboardLayout } from '../core/page/viewpor
 import { state } from '../core/state.ts'
 import { storeBeforeHiding } from '../core/store/save.ts'
 import { cancelStudyDayBoundaryRefresh, refreshStudyDayOnForeground } from '../learning/study-day.ts'
-import { beginQuickSwipeGesture, finishQuickSwipeGesture, moveQuickSwipeGesture } from '../study/browse/quick-swipe.ts'
 import { recordStudyTime, shouldRunStudyTimer, syncStudyTimer } from '../study/plan/timer.ts'
-import { handleStudyWheelAdvance } from '../study/screen/shortcuts.ts'
-import { installStudySwipe } from '../study/screen/swipe.ts'
 import { flushCloudSync } from '../sync/flush.ts'
 import { handleChange, handleClick, handleInput, handleSubmit } from './commands.ts'
 import { handleDocumentKeydown } from './keys.ts'
@@ -39,14 +35,8 @@ export function installListeners() {
   })
 
   document.addEventListener('pointerdown', notePress)
-  document.addEventListener('pointerdown', beginQuickSwipeGesture)
-  document.addEventListener('pointermove', moveQuickSwipeGesture, { passive: false })
-  document.addEventListener('pointerup', event => finishQuickSwipeGesture(event))
-  document.addEventListener('pointercancel', event => finishQuickSwipeGesture(event, true))
 
   installShortcutSorter()
-  installStudySwipe(content())
-  document.addEventListener('wheel', handleStudyWheelAdvance, { passive: false })
 
   document.addEventListener('compositionstart', followComposition)
   document.addEventListener('compositionend', followComposition)

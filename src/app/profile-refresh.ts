@@ -1,11 +1,10 @@
 import { syncPendingConsent } from '../account/consent.ts'
-import { meRenderedView, meViewSignature, refreshMeBacklogCount } from '../account/me.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { AppError, errorStatus } from '../cloud/errors.ts'
 import * as people from '../cloud/people.ts'
 import { getOwnSettings } from '../cloud/training.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
-import { content, element } from '../core/markup.ts'
+import { features } from '../core/features.ts'
 import { scheduleCloudSync } from '../core/outbox.ts'
 import { setAuthLoading } from '../core/page/gate.ts'
 import { render } from '../core/page/render.ts'
@@ -14,15 +13,10 @@ import { latest } from '../core/pin.ts'
 import { type CloudProfile, onAccountSwitch, state } from '../core/state.ts'
 import { noteHistoryArrived, persistNativeDailyActivity, persistNativeProgressSnapshot } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
-import { currentStudyContextKey } from '../learning/current-book.ts'
 import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { loadLibrary } from '../library/book.ts'
-import { studyContentForQueueItem } from '../study/content/content.ts'
 import { hydrateLocalLearningState } from '../study/local-state.ts'
-import { reconcileRetainedStudyMastery } from '../study/mastery.ts'
-import { renderStudyToolbar } from '../study/screen/toolbar.ts'
-import { currentStudyItem } from '../study/session.ts'
 import { flushCloudSync } from '../sync/flush.ts'
 import { reconcileCloudLearningHistoryReset } from '../sync/history-reset.ts'
 import { hasSyncableCloudChanges, updateSyncIndicator } from '../sync/outbox.ts'
@@ -100,7 +94,7 @@ export async function refreshCloudProfile(pull = true, { forceFullSync = false }
   if (latestRefresh() && !cloud.session) return leaveWithoutSession()
   if (!isCurrent()) return
   if (!failed) state.ui.lastSyncedAt = Date.now()
-  finish(first)
+  finish()
   if (!failed) return flushCloudSync()
   if (hasSyncableCloudChanges()) scheduleCloudSync(RETRY_MS)
 }
@@ -168,23 +162,11 @@ async function keep({ cursor }: RemoteHistory, { changed, days, waiting }: Merge
 }
 
 /** Shows what has come, and draws as little as it can: the learner may be in the middle of a word. */
-function finish(first: boolean) {
+function finish() {
   setAuthLoading(false)
   markStartup('sync_end')
   state.ui.startupMetrics = { ...startupMarks }
   saveState()
   updateSyncIndicator()
-  const { route, study } = state
-  if (route === 'study' && study.session?.studyContextKey === currentStudyContextKey()) {
-    const toolbar = content().querySelector('[data-study-phase] .study-toolbar')
-    if (toolbar && !reconcileRetainedStudyMastery()) {
-      toolbar.replaceWith(element(renderStudyToolbar(study.session, studyContentForQueueItem(currentStudyItem()))))
-      return
-    }
-  }
-  if (!first && route === 'me' && content().querySelector('.me-section-list') && meRenderedView === meViewSignature()) {
-    void refreshMeBacklogCount()
-    return
-  }
-  render()
+  if (!features.pages[state.route]?.refresh?.()) render()
 }

@@ -2,12 +2,13 @@ import { cachedHomeFirstFrame } from '../account/home.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { reconcileStartupAccount } from '../core/account-switch.ts'
 import { toast } from '../core/display.ts'
-import { yieldStudyFeedbackFrame } from '../core/idle.ts'
+import { yieldBackgroundWork, yieldStudyFeedbackFrame } from '../core/idle.ts'
 import { renderLaunchScreen, setAuthLoading } from '../core/page/gate.ts'
 import { installBrowserBackGuard } from '../core/page/history.ts'
 import { forgetWay } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { type Activation, beginStartupActivation, markStartup, startupMarks, startupNavigationChosen } from '../core/page/startup.ts'
+import { fetchRooms } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { replaceState, state } from '../core/state.ts'
 import { openContentDatabase } from '../core/store/content-cache.ts'
@@ -103,4 +104,5 @@ async function afterFirstFrame() {
     await hydrateLocalLearningState().then(render, error => console.warn('Local learning state hydration failed', error))
   }
   if (signedIn()) void refreshCloudProfileIfNeeded({ forceRequest: true })
+  fetchRooms(() => yieldBackgroundWork(state.cloudProfile?.id)).catch(error => console.warn('Rooms are fetched when they open', error))
 }

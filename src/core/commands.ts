@@ -1,18 +1,20 @@
 export interface Command<E extends Event = Event> {
-  /** Selector of the element that the event concerns, or of its nearest ancestor. */
+  /** Selector of the element that the event concerns. */
   on: string
-  /** When this is false, later commands are tried. */
+  /** When this is false, other commands are tried. */
   when?(element: HTMLElement, event: E): boolean
   run(element: HTMLElement, event: E): unknown
 }
 
-/** Finds the first command that fits; synchronously, so that the caller can still prevent the browser's own action. */
+/**
+ * Finds the command that fits: the one of the innermost element, and on the same element the first whose condition holds.
+ * Synchronously, so that the caller can still prevent the browser's own action.
+ */
 export function match<E extends Event>(commands: readonly Command<E>[], event: E) {
-  const target = event.target
-  if (!(target instanceof Element)) return undefined
-  for (const command of commands) {
-    const element = target.closest<HTMLElement>(command.on)
-    if (element && (!command.when || command.when(element, event))) return { command, element }
+  for (let element = event.target as HTMLElement | null; element instanceof Element; element = element.parentElement) {
+    const at = element
+    const command = commands.find(({ on, when }) => at.matches(on) && (!when || when(at, event)))
+    if (command) return { command, element }
   }
   return undefined
 }

@@ -1,8 +1,7 @@
 import { type MeaningItem, meaningGroups } from '../engine/meaning.ts'
 import { meaningOf } from '../engine/rare-meanings.ts'
+import { icon } from './icons.ts'
 import { html, type Markup } from './markup.ts'
-
-export { icon as appIcon } from './icons.ts'
 
 // Notices
 
@@ -24,6 +23,15 @@ export function announce(message: string) {
   const region = document.getElementById('announcement') as HTMLElement
   if (region.textContent !== message) region.textContent = message
 }
+// What stands in a page's place
+
+export const loadingMarkup = (text: string): Markup =>
+  html`<p class="muted" role="status">${text}</p>
+    <div class="placeholder" aria-hidden="true"><i class="skeleton"></i><i class="skeleton"></i><i class="skeleton"></i></div>`
+
+/** Something could not be read; `retry` is a button. */
+export const failureMarkup = (title: string, reason: string, retry: Markup): Markup =>
+  html`<div class="empty" role="alert">${icon('books')}<b>${title}</b><p>${reason}</p>${retry}</div>`
 
 // Meanings
 

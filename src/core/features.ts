@@ -1,20 +1,25 @@
+import type { doors } from '../app/rooms.ts'
 import type { Route } from './routes.ts'
 
 /** What draws a route, what leaving it ends, and what on it consumes a step back. */
 export interface Page {
   /** Draws the page from `state`. */
   draw(): unknown
+  /** Shows what other devices have done. Returns true when that was possible without drawing the page anew. */
+  refresh?(): boolean
   leave?(): void
   /** Returns true when the page itself used the step back. */
   back?(): boolean
 }
 
-/** The few calls from a lower room to a higher one. Filled by `app/features.ts`; ask it inside functions only. */
+/** The few calls from a lower room to a higher one that is always open. Filled by `app/features.ts`; ask it inside functions only. */
 export interface Features {
-  pages: Record<Route, Page>
+  /** The doors of the other rooms: ask `openRoom` of `core/rooms.ts`. */
+  doors: typeof doors
+  /** Those of the open rooms. */
+  pages: Partial<Record<Route, Page>>
   profileRefresh: typeof import('../app/profile-refresh.ts')
   flush: typeof import('../sync/flush.ts')
   studyTimer: typeof import('../study/plan/timer.ts')
-  studyCard: typeof import('../study/card/card.ts')
 }
 export const features = {} as Features

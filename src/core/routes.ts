@@ -1,9 +1,12 @@
+import type { RoomName } from './rooms.ts'
 import { type CloudProfile, state } from './state.ts'
 
 export const ROLE = { user: '普通用户', student: '学生', teacher: '教师', admin: '管理员' } as const
 export type Role = keyof typeof ROLE
 
 interface Row {
+  /** Where its page is, when that isn't always there. */
+  room?: RoomName
   /** On the bottom navigation; opening it empties the way back. */
   main?: true
   guest?: true
@@ -15,17 +18,17 @@ interface Row {
 }
 const table = <const T extends Record<string, Row & { parent?: keyof T }>>(rows: T) => rows
 
-/** A page's drawing stands under the same name in `app/features.ts`. */
+/** A page's drawing stands under the same name in its room's door. */
 export const routes = table({
   home: { main: true, guest: true },
-  books: { main: true, guest: true },
-  me: { main: true, guest: true },
-  study: { countsStudyTime: true },
-  quick: { parent: 'books', guest: true },
-  'review-backlog': { parent: 'home', guest: true },
-  'account-profile': { parent: 'me' },
-  'display-settings': { parent: 'me', guest: true },
-  'theme-settings': { parent: 'display-settings', guest: true },
+  books: { room: 'library', main: true, guest: true },
+  me: { room: 'account', main: true, guest: true },
+  study: { room: 'study', countsStudyTime: true },
+  quick: { room: 'study', parent: 'books', guest: true },
+  'review-backlog': { room: 'account', parent: 'home', guest: true },
+  'account-profile': { room: 'account', parent: 'me' },
+  'display-settings': { room: 'account', parent: 'me', guest: true },
+  'theme-settings': { room: 'account', parent: 'display-settings', guest: true },
 })
 export type Route = keyof typeof routes
 export const row = (route: Route): Row & { parent?: Route } => routes[route]

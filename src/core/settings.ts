@@ -21,5 +21,5 @@ export function changeSettings(changes: Partial<Record<SettingName, unknown>>) {
 export function saveStudyPreferenceChanges(changes: Parameters<typeof changeSettings>[0]) {
   changeSettings(changes)
   saveState()
-  if (state.route === 'study') features.pages.study.draw()
+  if (state.route === 'study') features.pages.study?.draw()
 }

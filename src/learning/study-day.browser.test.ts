@@ -30,7 +30,7 @@ it('goes on past midnight and drops the session at four', () => {
 })
 
 it('shows the new day by itself, and a hidden page when it comes back', () => {
-  const draw = vi.spyOn(features.pages.home, 'draw')
+  const draw = vi.spyOn(features.pages.home!, 'draw')
   day.processCurrentStudyDay()
   expect(day.scheduleStudyDayBoundaryRefresh()).toBe(true)
   vi.advanceTimersByTime(after - evening - 1)

@@ -1,7 +1,7 @@
 import { getWordStudyDetails } from '../cloud/content.ts'
 import type { WordStudyDetails } from '../cloud/content-rows.ts'
 import { isAbortError } from '../cloud/errors.ts'
-import { features } from '../core/features.ts'
+import { openedRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import { isFresh, RETRY_DELAY, SCHEMA, withContentStore } from '../core/store/content-cache.ts'
 import type { StudyItem } from '../engine/types.ts'
@@ -129,5 +129,5 @@ function keep(records: readonly WordDetailRecord[]) {
 }
 
 const showDetails = (ids: readonly string[]) => {
-  if (ids.length > 0) features.studyCard?.refreshCard(ids)
+  if (ids.length > 0) openedRoom('study')?.refreshCard(ids)
 }

@@ -1,5 +1,5 @@
 import type { Command } from '../core/commands.ts'
-import { toast } from '../core/display.ts'
+import { failureMarkup, loadingMarkup, toast } from '../core/display.ts'
 import { icon } from '../core/icons.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
@@ -11,7 +11,7 @@ import { BOOKS, bookBadge, catalogBooks, libraryStatus, type PublishedBook } fro
 import { selectStudyBook } from './book.ts'
 import { bookCatalogErrors, bookCatalogLoadType, ensureBookCatalog } from './catalogue.ts'
 import { failureText } from './failure.ts'
-import { failureMarkup, libraryUnavailableMarkup, loadingMarkup, vocabularyCacheStatusMarkup } from './page-parts.ts'
+import { libraryUnavailableMarkup, vocabularyCacheStatusMarkup } from './page-parts.ts'
 
 const NAMES = {
   word: { kind: '单词', book: '词书', unit: '词', select: 'data-select-book' },

@@ -1,5 +1,5 @@
 import type { Command } from '../core/commands.ts'
-import { toast } from '../core/display.ts'
+import { failureMarkup, loadingMarkup, toast } from '../core/display.ts'
 import { icon } from '../core/icons.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
@@ -8,14 +8,6 @@ import { libraryError, libraryStatus, setLibraryStatus } from '../learning/curre
 import { loadLibrary, updateLibrary } from './book.ts'
 import { failureText } from './failure.ts'
 import { cacheStatusText } from './install.ts'
-
-export const loadingMarkup = (text: string): Markup =>
-  html`<p class="muted" role="status">${text}</p>
-    <div class="placeholder" aria-hidden="true"><i class="skeleton"></i><i class="skeleton"></i><i class="skeleton"></i></div>`
-
-/** Something could not be read; `retry` is a button. */
-export const failureMarkup = (title: string, reason: string, retry: Markup): Markup =>
-  html`<div class="empty" role="alert">${icon('books')}<b>${title}</b><p>${reason}</p>${retry}</div>`
 
 /** What a page shows while the book in study is being read, or when that failed. */
 export function libraryUnavailableMarkup(): Markup {

@@ -1,5 +1,6 @@
 import type { ContentMarkRow, ContentMarks, Remote } from '../cloud/rows.ts'
 import { markUnsent, unsentMark } from '../core/outbox.ts'
+import { openedRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import { persistNativeProgressItem } from '../core/store/persist.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
@@ -7,7 +8,6 @@ import { timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, ProgressEntry } from '../engine/types.ts'
 import { markBucket } from '../learning/marks.ts'
 import { progressKeyOf } from '../learning/progress.ts'
-import { reconcileRetainedStudyMastery } from '../study/mastery.ts'
 import { entryAt, isoTime } from './progress-rows.ts'
 
 /** A mark that tells of mastery. One that only tells of a favourite isn't sent: the private library keeps those. */
@@ -71,7 +71,7 @@ export function mergeRemoteMarks(rows: Partial<ContentMarks> | null = {}): boole
   merge('word', rows?.words)
   merge('phrase', rows?.phrases)
   merge('unmatched', rows?.unmatched)
-  if (changed) reconcileRetainedStudyMastery()
+  if (changed) openedRoom('study')?.reconcileRetainedStudyMastery()
   return changed
 }
 

@@ -1,5 +1,7 @@
 import { cloud } from '../../cloud/cloud.ts'
+import type { Command } from '../commands.ts'
 import { drawPage, html } from '../markup.ts'
+import { isGuestMode } from '../routes.ts'
 import { openDialog } from './dialogs.ts'
 
 /** A session exists, but its profile has not been read yet: the launch screen shows. */
@@ -21,22 +23,25 @@ export function renderAuthGate() {
     <div class="actions">
       ${
         cloud.configured()
-          ? html`<button class="button primary wide" type="button" data-action="login">登录</button>
-            <button class="button secondary wide" type="button" data-action="register">创建账号</button>`
+          ? html`<button class="button primary wide" type="button" data-room="account" data-action="login">登录</button>
+            <button class="button secondary wide" type="button" data-room="account" data-action="register">创建账号</button>`
           : html`<p class="notice" role="status">登录服务暂时不可用</p>`
       }
-      <button class="button text wide" type="button" data-action="enter-guest">游客模式</button>
+      <button class="button text wide" type="button" data-room="account" data-action="enter-guest">游客模式</button>
     </div>
   </section>`)
 }
+
+/** A guard for elements that only an account can use. */
+export const needsAccount = (on: string): Command => ({ on, when: isGuestMode, run: showGuestLoginPrompt })
 
 /** A guest has asked for something that needs an account. */
 export function showGuestLoginPrompt() {
   openDialog(
     '登录后可使用',
     html`<div class="actions">
-      <button class="button secondary" type="button" data-action="register">创建账号</button>
-      <button class="button primary" type="button" data-action="login">登录</button>
+      <button class="button secondary" type="button" data-room="account" data-action="register">创建账号</button>
+      <button class="button primary" type="button" data-room="account" data-action="login">登录</button>
     </div>`,
   )
 }

@@ -42,7 +42,7 @@ test('the selection of a page comes back with it', () => {
 
 test('a page that is refused leaves the reader and the page where they are', () => {
   const leave = vi.fn()
-  features.pages.quick.leave = leave
+  features.pages.quick!.leave = leave
   navigateTo('quick')
   navigateTo('account-profile')
   expect(state.route).toBe('quick')
@@ -56,7 +56,7 @@ test('a page that is refused leaves the reader and the page where they are', () 
 
 test('a page can use the step back itself', () => {
   let open = true
-  features.pages.quick.back = () => {
+  features.pages.quick!.back = () => {
     const used = open
     open = false
     return used

@@ -58,7 +58,7 @@ function rememberParent(target: Route) {
 export function handleNavigationBack(source: BackSource): boolean {
   if (dismissTopLayer(source)) return true
   const { route, ui } = state
-  if (features.pages[route].back?.()) return true
+  if (features.pages[route]?.back?.()) return true
   if (source !== 'browser' && deferBack()) return true
   if (route === 'study') {
     exitStudyImmediately()

@@ -1,7 +1,10 @@
 import { endStudyPreviews } from '../borrowed.ts'
+import type { Command } from '../commands.ts'
+import { failureMarkup, loadingMarkup } from '../display.ts'
 import { features } from '../features.ts'
-import { content } from '../markup.ts'
+import { content, drawPage, html } from '../markup.ts'
 import { leavePage } from '../pin.ts'
+import { openRoom, type RoomName } from '../rooms.ts'
 import { isGuestMode, isRoute, type Route, roleCanOpenRoute, row } from '../routes.ts'
 import { state } from '../state.ts'
 import { saveState } from '../store/save.ts'
@@ -22,7 +25,7 @@ export function leaveRoute(next: Route | null) {
   shown = null
   leavePage()
   if (left === 'study') endStudyPreviews()
-  features.pages[left].leave?.()
+  features.pages[left]?.leave?.()
 }
 
 function renderGate(draw: () => void) {
@@ -59,6 +62,26 @@ export function followComposition({ type, target }: CompositionEvent) {
 }
 const midWord = () => shown === state.route && composing === document.activeElement && content().contains(composing)
 
+/** The page of a closed room: the reader sees that it is coming, and may go on elsewhere. */
+async function drawWhenOpen(route: Route) {
+  const { room } = row(route)
+  if (!room) return
+  drawPage(html`<div class="late">${loadingMarkup('正在打开...')}</div>`)
+  if (awaited === room) return
+  awaited = room
+  let failed = false
+  await openRoom(room).catch(error => {
+    failed = true
+    console.warn('A room could not be opened', error)
+  })
+  awaited = null
+  if (!shown || row(shown).room !== room) return
+  if (!failed) return render()
+  const retry = html`<button class="button secondary" type="button" data-action="retry-page">重试</button>`
+  drawPage(failureMarkup('页面加载失败', '请检查网络后重试', retry))
+}
+let awaited: RoomName | null = null
+
 /** Draws the current page anew, from `state` alone. The reader keeps the place, and what was typed. */
 export function render() {
   if (authLoading) return renderGate(renderLaunchScreen)
@@ -70,8 +93,12 @@ export function render() {
   const settle = keepPlace()
   shown = state.route
   features.studyTimer.syncStudyTimer(features.studyTimer.shouldRunStudyTimer())
-  features.pages[shown].draw()
+  const page = features.pages[shown]
+  if (page) page.draw()
+  else void drawWhenOpen(shown)
   showNav(Boolean(row(state.route).main))
   settle()
   syncDesktopToolbar()
 }
+
+export const pageCommands: Command[] = [{ on: '[data-action="retry-page"]', run: render }]

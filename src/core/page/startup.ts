@@ -58,6 +58,12 @@ export function beginStartupActivation(): Activation {
   return mine
 }
 
+/** Shows that a control has heard its click; the result ends that. */
+export function markBusy(control: Element) {
+  control.setAttribute('aria-busy', 'true')
+  return () => control.removeAttribute('aria-busy')
+}
+
 const ACTIONABLE = '[data-route], [data-action], button, [role="button"]'
 const OPEN_AT_ONCE = ['home', 'books', 'me']
 
@@ -77,13 +83,9 @@ export function waitForStartupClick(target: Element): Promise<boolean> | null {
   }
   if (action === 'logout') return null
   const identity = cloud.sessionIdentity()
-  control.setAttribute('aria-busy', 'true')
-  control.classList.add('startup-action-pending')
+  const done = markBusy(control)
   if (isRoute(route) && row(route).main) highlightTab(route)
   return held.ready
     .then(ready => ready && mine === held.request && held.ownerId === ownerId() && cloud.isSessionIdentityCurrent(identity))
-    .finally(() => {
-      control.removeAttribute('aria-busy')
-      control.classList.remove('startup-action-pending')
-    })
+    .finally(done)
 }

@@ -100,10 +100,17 @@ export function finishQuickSwipeGesture(event: PointerEvent, cancelled = false) 
   if (open !== wasOpen) openQuickActions(open ? key : null)
 }
 
-/** Swallows the click that ends a swipe; comes before all others. A key's click has no count and passes. */
+export function followQuickSwipes() {
+  document.addEventListener('pointerdown', beginQuickSwipeGesture)
+  document.addEventListener('pointermove', moveQuickSwipeGesture, { passive: false })
+  document.addEventListener('pointerup', event => finishQuickSwipeGesture(event))
+  document.addEventListener('pointercancel', event => finishQuickSwipeGesture(event, true))
+}
+
+/** Swallows the click that ends a swipe, wherever it lands. A key's click has no count and passes. */
 export const swipeClickCommands: Command[] = [
   {
-    on: 'html',
+    on: '*',
     when: (_, event) => suppressClick && (event as MouseEvent).detail !== 0,
     run: () => {
       suppressClick = false

@@ -2,11 +2,11 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { getWordStudyDetails } from '../../cloud/content.ts'
 import type { WordStudyDetails } from '../../cloud/content-rows.ts'
 import { match } from '../../core/commands.ts'
-import { features } from '../../core/features.ts'
+import { addRoom } from '../../core/rooms.ts'
 import { enterItemStudy } from '../advance.ts'
 import { beginStudySession } from '../begin.ts'
+import * as room from '../room.ts'
 import { openLearner, tap } from '../study.fixture.ts'
-import * as studyCard from './card.ts'
 import { studyAnswerCommands, studyCardCommands } from './commands.ts'
 
 vi.mock('../../cloud/content.ts', { spy: true })
@@ -18,7 +18,7 @@ afterEach(() => {
 it("offers to read a word's details again as often as it fails", async () => {
   const asked = vi.mocked(getWordStudyDetails).mockRejectedValue(new Error('offline'))
   await openLearner()
-  features.studyCard = studyCard
+  addRoom('study', room)
   document.body.addEventListener('click', event => {
     const found = match(studyCardCommands, event)
     found?.command.run(found.element, event)

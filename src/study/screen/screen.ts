@@ -1,9 +1,9 @@
 import type { Command } from '../../core/commands.ts'
-import { announce, meaningMarkup, toast } from '../../core/display.ts'
+import { announce, failureMarkup, loadingMarkup, meaningMarkup, toast } from '../../core/display.ts'
 import type { Page } from '../../core/features.ts'
 import { icon } from '../../core/icons.ts'
 import { learningCommitInFlight } from '../../core/idle.ts'
-import { drawPage, html, type Markup } from '../../core/markup.ts'
+import { content, drawPage, element, html, type Markup } from '../../core/markup.ts'
 import { render } from '../../core/page/render.ts'
 import { scheduleStudyWordFit } from '../../core/page/viewport.ts'
 import { pinPage } from '../../core/pin.ts'
@@ -11,10 +11,10 @@ import { onAccountSwitch, type StudyFeedback, state } from '../../core/state.ts'
 import { progressIsWhole } from '../../core/store/persist.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
 import type { ContentType, StudyItem, StudyQuestion, StudyQuestionOption, StudyQueueItem, StudySession } from '../../engine/types.ts'
-import { libraryStatus, setLibraryStatus } from '../../learning/current-book.ts'
+import { currentStudyContextKey, libraryStatus, setLibraryStatus } from '../../learning/current-book.ts'
 import { warmWordStudyDetails, wordDetailsNeedRefresh } from '../../learning/word-details.ts'
 import { loadLibrary } from '../../library/book.ts'
-import { failureMarkup, libraryUnavailableMarkup, loadingMarkup } from '../../library/page-parts.ts'
+import { libraryUnavailableMarkup } from '../../library/page-parts.ts'
 import { enterItemStudy } from '../advance.ts'
 import { beginStudySession } from '../begin.ts'
 import { answeredRight, cardMarkup, refreshCard } from '../card/card.ts'
@@ -24,6 +24,7 @@ import { loadItemWordRelations, relationsStatus } from '../card/relations.ts'
 import { pronunciationMarkup, studyDetailMarkup, studyPassProgressMarkup, studyWordMarkup } from '../card/word-markup.ts'
 import { studyContentById, studyContentForQueueItem } from '../content/content.ts'
 import { readLearningRecords } from '../local-state.ts'
+import { reconcileRetainedStudyMastery } from '../mastery.ts'
 import { todayNewWords } from '../plan/allocation.ts'
 import { leaveStudyPreview } from '../preview.ts'
 import { prepareCurrentQuestion, scheduleNextStudyQuestion } from '../question.ts'
@@ -223,6 +224,13 @@ const sideAnswersMarkup = ({ options }: StudyQuestion) =>
 
 export const studyPage: Page = {
   draw: renderStudy,
+  refresh() {
+    const { session } = state.study
+    const toolbar = content().querySelector('[data-study-phase] .study-toolbar')
+    if (!toolbar || session?.studyContextKey !== currentStudyContextKey() || reconcileRetainedStudyMastery()) return false
+    toolbar.replaceWith(element(renderStudyToolbar(session, studyContentForQueueItem(currentStudyItem()))))
+    return true
+  },
   leave() {
     stopItemStudyReadAloud()
     forgetBookCompletion()

@@ -1,0 +1,29 @@
+import '../styles/rooms.css'
+import '../styles/words.css'
+import './account.css'
+import { cancelPreview, displayCommands, renderDisplay, renderTheme } from '../core/page/display-settings.ts'
+import { consentChanges } from './consent.ts'
+import { accountCommands, accountSubmits } from './dialogs.ts'
+import { handleMeKey, meCommands, mePage } from './me.ts'
+import { profileChanges, profileCommands, profileSubmits, renderAccountProfile } from './profile.ts'
+import { renderReviewBacklog, reviewHistoryCommands } from './review-history.ts'
+import { signInCommands, signInSubmits } from './sign-in.ts'
+
+export const pages = {
+  me: mePage,
+  'account-profile': { draw: renderAccountProfile },
+  'review-backlog': { draw: renderReviewBacklog },
+  'display-settings': { draw: renderDisplay },
+  'theme-settings': { draw: renderTheme, leave: cancelPreview },
+}
+export const clicks = [
+  ...accountCommands,
+  ...signInCommands,
+  ...profileCommands,
+  ...meCommands,
+  ...reviewHistoryCommands,
+  ...displayCommands,
+]
+export const changes = [...profileChanges, ...consentChanges]
+export const submits = [...accountSubmits, ...profileSubmits, ...signInSubmits]
+export const keys = [handleMeKey]

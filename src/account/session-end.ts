@@ -1,0 +1,36 @@
+import { cloud } from '../cloud/cloud.ts'
+import { SESSION_KEY, Session } from '../cloud/session.ts'
+import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
+import { toast } from '../core/display.ts'
+import { setAuthLoading } from '../core/page/gate.ts'
+import { render } from '../core/page/render.ts'
+import { state } from '../core/state.ts'
+import { saveState } from '../core/store/save.ts'
+
+/** Nothing of the account stays on the page. What it hasn't sent is kept for it on the device. */
+export function leaveAccount(accessMode: 'auth' | 'guest' = 'auth') {
+  resetLearningForAccountSwitch()
+  Object.assign(state, { cloudProfile: null, cloudOwnerId: null, accessMode, route: 'home' })
+  setAuthLoading(false)
+  render()
+}
+
+/** The backend has ended the session. */
+function leaveLostSession() {
+  leaveAccount()
+  saveState()
+  toast('登录已失效，请重新登录')
+}
+cloud.onExpired = leaveLostSession
+
+/**
+ * The tabs of a browser share one session: what another one has ended or changed ends here as well. The saved record is left
+ * alone, for it is the other tab's by now.
+ */
+export function followOtherTabs({ key }: Pick<StorageEvent, 'key'>) {
+  if ((key !== null && key !== SESSION_KEY) || !cloud.session) return
+  if (new Session().sessionUserId() === cloud.sessionUserId()) return
+  cloud.saveSession(null)
+  leaveAccount()
+  toast('已退出登录')
+}

@@ -1,0 +1,14 @@
+import '../styles/rooms.css'
+import './library.css'
+import { bookCommands, renderBooks } from './books-page.ts'
+import { prepareStudying } from './study-ahead.ts'
+
+export const pages = {
+  books: {
+    draw() {
+      renderBooks()
+      void prepareStudying()
+    },
+  },
+}
+export const clicks = bookCommands

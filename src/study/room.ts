@@ -1,0 +1,45 @@
+import '../styles/rooms.css'
+import '../styles/words.css'
+import './study.css'
+import './browse/quick.css'
+import { content } from '../core/markup.ts'
+import { needsAccount } from '../core/page/gate.ts'
+import { handleQuickKey, quickChanges, quickCommands, quickInputs, renderQuick } from './browse/quick-page.ts'
+import { followQuickSwipes, swipeClickCommands } from './browse/quick-swipe.ts'
+import { studyAnswerCommands, studyCardCommands } from './card/commands.ts'
+import { studyPage, studyScreenCommands } from './screen/screen.ts'
+import { studySettingsChanges, studySettingsCommands } from './screen/settings.ts'
+import { handleDesktopStudyEnter, handleStudyOptionShortcut, handleStudyWheelAdvance } from './screen/shortcuts.ts'
+import { installStudySwipe } from './screen/swipe.ts'
+import { studyToolbarCommands } from './screen/toolbar.ts'
+import { studyStartCommands } from './start-commands.ts'
+
+export { refreshCard } from './card/card.ts'
+export { scheduleNextStudyPrefetch } from './content/warmups.ts'
+export { reconcileRetainedStudyMastery } from './mastery.ts'
+export { prepareStudyOptions } from './question.ts'
+
+export const pages = { study: studyPage, quick: { draw: renderQuick } }
+export const guards = [
+  ...swipeClickCommands,
+  needsAccount('[data-start-study], [data-home-study], [data-action="add-more"]'),
+  needsAccount('[data-action="quick-open-study"], [data-action="quick-toggle-master"]'),
+]
+export const clicks = [
+  ...studyStartCommands,
+  ...quickCommands,
+  ...studyCardCommands,
+  ...studyAnswerCommands,
+  ...studyToolbarCommands,
+  ...studyScreenCommands,
+  ...studySettingsCommands,
+]
+export const inputs = quickInputs
+export const changes = [...quickChanges, ...studySettingsChanges]
+export const keys = [handleDesktopStudyEnter, handleStudyOptionShortcut, handleQuickKey]
+
+export function opened() {
+  followQuickSwipes()
+  installStudySwipe(content())
+  document.addEventListener('wheel', handleStudyWheelAdvance, { passive: false })
+}

@@ -1,0 +1,46 @@
+import { afterAll, beforeAll, test } from 'vitest'
+import { startPage } from './page.ts'
+
+let site: Awaited<ReturnType<typeof startPage>>
+beforeAll(async () => {
+  site = await startPage()
+})
+afterAll(() => site.close())
+
+/** The files of a room stay away until they are sent, or every connection to them breaks off. */
+function hold(room: string) {
+  let settle: (sent: boolean) => void = () => {}
+  const settled = new Promise<boolean>(resolve => {
+    settle = resolve
+  })
+  const others = site.before
+  site.before = async file => {
+    await others?.(file)
+    if (file.startsWith(`/assets/${room}-`) && !(await settled)) throw new Error('Connection lost')
+  }
+  return settle
+}
+
+test('files that come late, or not at all, keep nobody from going on', async () => {
+  const sendAccount = hold('account')
+  const sendLibrary = hold('library')
+  const page = await site.open()
+  const tab = (name: string) => page.locator('.bottom-nav').getByText(name).click()
+
+  // A click waits for the room that serves it.
+  await page.getByText('游客模式').click()
+  await page.locator('[data-action="enter-guest"][aria-busy="true"]').waitFor()
+  sendAccount(true)
+  await page.locator('.home').waitFor()
+
+  await tab('词书')
+  await page.getByText('正在打开').waitFor()
+  await page.goBack()
+  await page.locator('.home').waitFor()
+  await tab('词书')
+  sendLibrary(false)
+  await page.getByText('页面加载失败').waitFor()
+  site.before = undefined
+  await page.getByRole('button', { name: '重试' }).click()
+  await page.getByRole('heading', { name: '词书', exact: true }).waitFor()
+})
