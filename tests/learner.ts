@@ -3,11 +3,11 @@ import { sampleBook } from '../src/engine/book.fixture.ts'
 
 /** A book of made-up words, as the backend sends it. */
 const bookRows = (count: number) =>
-  sampleBook(count).map(({ id, word, meaning, sourceOrder }) => ({
+  sampleBook(count).map(({ contentId, word, meaning, sourceOrder }) => ({
     wordbook_code: 'ielts',
     sequence_order: sourceOrder,
     source_order: sourceOrder,
-    word_id: id,
+    word_id: contentId,
     word_key: word,
     lemma: word,
     raw_word: word,

@@ -102,7 +102,7 @@ it('follows answers, marks, a reload and a new study day', async () => {
 it('takes a mark for no review', async () => {
   await open({ words: 10 })
   const [item] = WORDS
-  studyWord(item.id, { day0Pass3Completed: false, firstStudied: Date.now() - DAY_MS, lastAttemptAt: Date.now() })
+  studyWord(item.contentId, { day0Pass3Completed: false, firstStudied: Date.now() - DAY_MS, lastAttemptAt: Date.now() })
   for (const mastered of [true, false]) {
     expect(toggleManualMaster(item)).toBe(mastered)
     expect(home().figures[1]).toBe('今日复习0/0')
@@ -111,7 +111,7 @@ it('takes a mark for no review', async () => {
 
 it('keeps what lies outside the review-history window in the backlog', async () => {
   await open({ words: 91 })
-  for (const { id } of WORDS.slice(0, 90)) studyWord(id, { firstStudied: Date.now() - 20 * DAY_MS })
+  for (const { contentId } of WORDS.slice(0, 90)) studyWord(contentId, { firstStudied: Date.now() - 20 * DAY_MS })
   expect(home()).toMatchObject({ today: [expect.anything(), '待复习90', expect.anything(), expect.anything()], rows: [] })
 
   await beginStudySession('review')

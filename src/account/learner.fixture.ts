@@ -47,7 +47,7 @@ function learnt(id: string, days: number) {
 /** Puts a word with its first day done into the progress; the fields tell the rest. */
 export function studyWord(id: string, fields: Partial<ProgressEntry>) {
   const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
-  state.progress[`id:${id}`] = normalizeProgress({ contentType: 'word', contentId: id, wordId: id, ...passed, ...fields })
+  state.progress[`id:${id}`] = normalizeProgress({ contentType: 'word', contentId: id, ...passed, ...fields })
 }
 
 /** Milliseconds of each of so many drawings, with an answer before each. */

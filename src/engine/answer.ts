@@ -2,10 +2,10 @@ import { studyItemCacheKey } from './items.ts'
 import {
   day0Passed,
   deriveMasteryStage,
+  identityFields,
   learningStageOf,
   nextIncompletePass,
   normalizeProgress,
-  OWN_ID,
   statusOfStage,
   WEAKNESS_THRESHOLD,
 } from './progress.ts'
@@ -196,9 +196,7 @@ export function applyAnswer(options: AnswerOptions): AnswerResult {
   }
 
   const previousProgress = normalizeProgress(options.progress, now)
-  previousProgress.contentType = type
-  previousProgress.contentId = id
-  previousProgress[OWN_ID[type]] = id
+  Object.assign(previousProgress, identityFields(item))
   if (type === 'unmatched') previousProgress.revisionId = references.revisionId ?? previousProgress.revisionId ?? null
 
   const progress = { ...previousProgress }
@@ -242,7 +240,6 @@ export function applyAnswer(options: AnswerOptions): AnswerResult {
     progress,
     previousProgress,
     event: learningEvent(options, item, id, references, now),
-    entityType: type,
     eventTable: EVENT_TABLES[type],
     weakness,
     dailyDelta: dailyDelta(item, type, id, correct, !previousProgress.firstStudied),

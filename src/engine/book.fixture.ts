@@ -26,14 +26,9 @@ export function sampleBook(size: number, contentType: ContentType = 'word'): Stu
       `${part} ${Array.from({ length: 1 + Math.floor(random() * 3) }, () => text(CHARACTERS, 2, 3)).join('；')}`
     const meaning = random() < 0.3 ? `${senses(pick(PARTS))}\n${senses(pick(PARTS))}` : senses(pick(PARTS))
     return {
-      id,
       contentId: id,
-      wordId: id,
-      ...(contentType === 'phrase' && { phraseId: id, display: word }),
       contentType,
-      entityType: contentType,
       word,
-      rawWord: word,
       normalizedLemma: word,
       meaning,
       sourceOrder: index + 1,

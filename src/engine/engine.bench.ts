@@ -62,10 +62,10 @@ export const benches: { name: string; run(): Promise<{ label: string; value: num
       const book = sampleBook(BOOK)
       const now = Date.now()
       const day = 86_400_000
-      const entries = book.map(({ id }, index) => {
+      const entries = book.map(({ contentId }, index) => {
         const passes = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
         const times = { firstStudied: now - 200 * day, actualReviewedAt: now - 9 * day, nextDue: now + ((index % 90) - 20) * day }
-        return normalizeProgress({ wordId: id, ...passes, ...times })
+        return normalizeProgress({ contentId, ...passes, ...times })
       })
       const times: number[] = []
       for (let run = 0; run < 50; run += 1) {

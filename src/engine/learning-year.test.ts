@@ -78,7 +78,7 @@ it('a year of learning loses no item and asks none twice', () => {
   function study(mode: 'new' | 'review', items: StudyItem[], begun: number, patience = Number.POSITIVE_INFINITY) {
     let now = begun
     let session = createSession({ mode, items, progressById: progress, now })
-    const task = new Set(items.map(({ id }) => id))
+    const task = new Set(items.map(({ contentId }) => contentId))
     hold(session.queue.length === task.size, 'each item of the task is asked first once', session.queue.length, task.size)
     const counted = { answers: 0, right: 0, wrong: 0, new: 0, reviewed: new Set<string>() }
 

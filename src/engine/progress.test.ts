@@ -51,7 +51,7 @@ describe('a stored entry', () => {
       first_studied_at: '2026-09-01T00:00:00Z',
       nextReview: NOW,
     })
-    expect(entry).toMatchObject({ contentType: 'phrase', contentId: '12', phraseId: '12', reviewStage: 3, nextDue: NOW })
+    expect(entry).toMatchObject({ contentType: 'phrase', contentId: '12', reviewStage: 3, nextDue: NOW })
     expect([entry.day0Pass1Completed, entry.day0Pass2Completed, entry.firstStudied]).toEqual([false, true, Date.UTC(2026, 8, 1)])
     expect(normalizeProgress({ ...manualMasterProgress({ next_due_at: NOW, first_studied_at: FIRST }) }).nextDue).toBe(0)
   })

@@ -1,7 +1,7 @@
 import { clone } from './clone.ts'
 import { entityIdOf, entityTypeOf, fieldOf } from './items.ts'
 import { nextNaturalDay, timestampOf } from './study-day.ts'
-import type { ContentType, LearningStage, LearningStatus, MasteryStage, ProgressEntry } from './types.ts'
+import type { ItemIdentity, LearningStage, LearningStatus, MasteryStage, ProgressEntry } from './types.ts'
 
 /** The generation of the scheduler, written into every entry. */
 export const SCHEDULER_SCHEMA_VERSION = 6
@@ -10,7 +10,12 @@ export const WEAKNESS_THRESHOLD = 3
 /** Words first studied before this moment had no separate passes. */
 const PASSES_INTRODUCED_AT = Date.parse('2026-08-20T18:04:16Z')
 
-export const OWN_ID = { word: 'wordId', phrase: 'phraseId', unmatched: 'userEntryId' } as const satisfies Record<ContentType, string>
+/** What an entry says of its item. A user entry is its own source. */
+export const identityFields = ({ contentType, contentId }: ItemIdentity): Partial<ProgressEntry> => ({
+  contentType,
+  contentId,
+  ...(contentType === 'unmatched' && { userEntryId: contentId }),
+})
 
 const PASSES = {
   day0Pass1Completed: ['day0Pass1Completed', 'day0_pass1_completed'],
@@ -38,6 +43,11 @@ const SOURCE = [
   ['revisionItemId', 'revision_item_id'],
 ] as const
 const VERSION = ['schedulerSchemaVersion', 'scheduler_schema_version']
+/** Names that entries don't keep. */
+const READ = [
+  ...[...SOURCE, ...Object.values(PASSES), ...Object.values(COUNTS), ...Object.values(TIMES), VERSION].map(([, column]) => column),
+  ...['entityType', 'entityId', 'wordId', 'phraseId', 'entity_type', 'entity_id', 'content_type', 'content_id', 'word_id', 'phrase_id'],
+]
 const PASS_NAMES = Object.keys(PASSES) as (keyof typeof PASSES)[]
 const COUNT_NAMES = Object.keys(COUNTS) as (keyof typeof COUNTS)[]
 const TIME_NAMES = Object.keys(TIMES) as (keyof typeof TIMES)[]
@@ -101,7 +111,7 @@ function isNormalized(entry: Partial<ProgressEntry>): entry is ProgressEntry {
     isTime(entry.actualReviewedAt) &&
     entry.learningStage === learningStageOf(entry as ProgressEntry) &&
     type === entityTypeOf(entry) &&
-    (id ? typeof id === 'string' && id === entry[OWN_ID[type]] : id === null && !entityIdOf(entry))
+    (id ? typeof id === 'string' && (type !== 'unmatched' || id === entry.userEntryId) : id === null && !entityIdOf(entry))
   )
 }
 
@@ -114,15 +124,13 @@ export function normalizeProgress(progress?: object | null, now = Date.now(), cl
   const source = progress ?? {}
   const entry = (cloneNested ? clone(source) : { ...source }) as ProgressEntry
 
-  const type = entityTypeOf(entry)
-  const id = entityIdOf(entry) || null
-  entry.contentType = type
-  entry.contentId = id
-  if (id) entry[OWN_ID[type]] = id
   for (const [name, column] of SOURCE) {
     const value = fieldOf(source, [name, column])
     if (value !== undefined) entry[name] = String(value).trim()
   }
+  const type = entityTypeOf(source)
+  const id = entityIdOf(source)
+  Object.assign(entry, id ? identityFields({ contentType: type, contentId: id }) : { contentType: type, contentId: null })
   if (type === 'unmatched') entry.revisionId ||= null
 
   for (const name of PASS_NAMES) entry[name] = Boolean(fieldOf(source, PASSES[name]))
@@ -131,9 +139,7 @@ export function normalizeProgress(progress?: object | null, now = Date.now(), cl
   entry.relearningStep = numberOf(entry.relearningStep)
   const version = countOf(fieldOf(source, VERSION))
   // The columns have been read. Left in the entry, they would come back when a field is set to none.
-  for (const [, column] of [...SOURCE, ...Object.values(PASSES), ...Object.values(COUNTS), ...Object.values(TIMES), VERSION]) {
-    delete (entry as unknown as Record<string, unknown>)[column]
-  }
+  for (const column of READ) delete (entry as unknown as Record<string, unknown>)[column]
 
   const early = type === 'word' && entry.firstStudied && entry.firstStudied < PASSES_INTRODUCED_AT && version < SCHEDULER_SCHEMA_VERSION
   if (early && !day0Passed(entry)) {

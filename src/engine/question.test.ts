@@ -22,7 +22,7 @@ describe('every question', () => {
     const pool = optionPool(type, [items.slice(0, 50), items, book])
     for (const target of items.slice(0, 400)) {
       for (const direction of directions) {
-        const { options, prompt } = generateQuestion(target, pool, direction, { random: seededRandom(target.id) })
+        const { options, prompt } = generateQuestion(target, pool, direction, { random: seededRandom(target.contentId) })
         expect(options.filter(({ correct }) => correct).map(({ content }) => content)).toEqual([target])
         expect([options.length, new Set(options.map(({ label }) => label)).size, prompt.length > 0]).toEqual([4, 4, true])
         for (const left of options) {
@@ -47,15 +47,15 @@ describe('every question', () => {
     for (const target of all.slice(100, 160)) {
       const previous = generateQuestion(target, all, 'zh_to_en', { random: () => 0.5 }).distractorIds
       const confusionWords = [all[3].word, ` ${all[500].word.toUpperCase()}`]
-      const excludedDistractorIds = [`word:${all[target.sourceOrder].id}`]
-      const draw = seededRandom(target.id)
+      const excludedDistractorIds = [`word:${all[target.sourceOrder].contentId}`]
+      const draw = seededRandom(target.contentId)
       const tier = (candidate: StudyItem) => {
         if (candidate === all[3] || candidate === all[500]) return 0
         if (spellingSimilarity(candidate.word, target.word) >= 0.58) return 1
         return partOfSpeech(candidate) === partOfSpeech(target) ? 2 : 3
       }
       const expected = all
-        .map(candidate => ({ candidate, jitter: draw(), tier: tier(candidate), old: previous.includes(candidate.id) ? 1 : 0 }))
+        .map(candidate => ({ candidate, jitter: draw(), tier: tier(candidate), old: previous.includes(candidate.contentId) ? 1 : 0 }))
         .filter(({ candidate }) => candidate !== target && candidate !== all[target.sourceOrder])
         .sort((a, b) => {
           const similarity = ({ candidate }: typeof a) => (a.tier === 1 ? spellingSimilarity(candidate.word, target.word) : 0)
@@ -70,8 +70,8 @@ describe('every question', () => {
         const clash = fair.some(other => contains(other.word, next.word) || meaningsConflict(other, next, true))
         if (!clash && fair.length < 4) fair.push(next)
       }
-      const options = { random: seededRandom(target.id), previousDistractorIds: previous, confusionWords, excludedDistractorIds }
-      expect(generateQuestion(target, all, 'zh_to_en', options).distractorIds).toEqual(fair.slice(1).map(({ id }) => id))
+      const options = { random: seededRandom(target.contentId), previousDistractorIds: previous, confusionWords, excludedDistractorIds }
+      expect(generateQuestion(target, all, 'zh_to_en', options).distractorIds).toEqual(fair.slice(1).map(({ contentId }) => contentId))
     }
   })
 })
@@ -131,13 +131,17 @@ describe('a personal question', () => {
       )
     const personalConfusionStats = { [tempting.word]: { recentWrongScore: 9, updatedAt: NOW } }
     const share = (questions: ReturnType<typeof drawn>) =>
-      questions.filter(({ distractorIds }) => distractorIds.includes(tempting.id)).length
+      questions.filter(({ distractorIds }) => distractorIds.includes(tempting.contentId)).length
     expect(share(drawn({}))).toBe(0)
     const personal = drawn({ personalConfusionStats, explorationRate: 0 })
     expect(share(personal)).toBeGreaterThan(60)
     expect(personal[0].optionGeneratorVersion).toBe('personalized-static-v1')
-    expect(share(drawn({ personalConfusionStats, confusionRelations: new Map([[tempting.id, { equivalentVariant: true }]]) }))).toBe(0)
-    expect(drawn({ personalConfusionStats, explorationRate: 1 }).some(({ distractorIds }) => distractorIds[0] === tempting.id)).toBe(false)
+    expect(share(drawn({ personalConfusionStats, confusionRelations: new Map([[tempting.contentId, { equivalentVariant: true }]]) }))).toBe(
+      0,
+    )
+    expect(drawn({ personalConfusionStats, explorationRate: 1 }).some(({ distractorIds }) => distractorIds[0] === tempting.contentId)).toBe(
+      false,
+    )
   })
 })
 

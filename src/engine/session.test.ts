@@ -66,7 +66,7 @@ describe('a new session', () => {
     ] as const
     const [entry, phrase] = createSession({ mode: 'weak', items }).queue
     expect(entry).toMatchObject({ direction: 'en_to_zh', userEntryId: 'e', revisionId: 'r', lexicalType: 'word', relearnStep: null })
-    expect(phrase).toMatchObject({ direction: 'zh_to_en', phraseId: 'p', phraseBookId: 'pb', attempt: 1 })
+    expect(phrase).toMatchObject({ direction: 'zh_to_en', contentId: 'p', phraseBookId: 'pb', attempt: 1 })
   })
 })
 

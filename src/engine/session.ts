@@ -41,12 +41,10 @@ export function makeQueueItem(id: string, mode: EntryMode, details: QueueItemDet
   const review = mode === 'review' || mode === 'weak'
   return {
     itemId: details.itemId || `${id}:${mode}:${passNumber || relearnStep || 'base'}:${randomText()}`,
-    entityType: contentType,
     contentType,
-    entityId: id,
     contentId: id,
-    ...(contentType === 'word' && { wordId: id, bookId: details.bookId ?? null }),
-    ...(contentType === 'phrase' && { phraseId: id, phraseBookId: details.phraseBookId ?? null }),
+    ...(contentType === 'word' && { bookId: details.bookId ?? null }),
+    ...(contentType === 'phrase' && { phraseBookId: details.phraseBookId ?? null }),
     ...(contentType === 'unmatched' && {
       userEntryId: id,
       revisionId: details.revisionId ?? null,

@@ -38,9 +38,6 @@ export interface UserWordbookSource {
 export interface ProgressEntry extends UserWordbookSource {
   contentType: ContentType
   contentId: string | null
-  entityType?: ContentType
-  wordId?: string
-  phraseId?: string
 
   /** The three passes of the first day, each answered correctly. */
   day0Pass1Completed: boolean
@@ -99,17 +96,7 @@ export interface ProgressEntry extends UserWordbookSource {
 
 /** A word, a phrase or an entry of a user word book, as every screen uses it. Its meaning never changes once it is made. */
 export interface StudyItem extends ItemIdentity, UserWordbookSource {
-  id: string
-  entityType: ContentType
-  wordId?: string
-  phraseId?: string
-  entityId?: string
-  entryId?: string | null
-
   word: string
-  rawWord: string
-  display?: string
-  phrase?: string
   normalizedLemma: string
   phraseKey?: string
   meaning: string
@@ -119,7 +106,6 @@ export interface StudyItem extends ItemIdentity, UserWordbookSource {
   example?: string
   exampleEn?: string
   exampleZh?: string
-  exampleSource?: string
   collocations?: unknown
   ipaUs?: string
   ipaUk?: string
@@ -127,14 +113,12 @@ export interface StudyItem extends ItemIdentity, UserWordbookSource {
 
   sourceOrder: number
   position?: number
-  sequenceKey?: string | null
   bookId?: string
   phraseBookId?: string
   bookCode?: string
   bookName?: string
   bookExam?: string
   bookLevel?: string
-  sourcePage?: number | null
 
   userMeaningZh?: string
   officialKey?: string | null
@@ -169,11 +153,7 @@ export interface StudyItem extends ItemIdentity, UserWordbookSource {
 /** One question of a session's queue. Never changed once queued. */
 export interface StudyQueueItem extends ItemIdentity {
   itemId: string
-  entityType: ContentType
-  entityId: string
-  wordId?: string
   bookId?: string | null
-  phraseId?: string
   phraseBookId?: string | null
   userEntryId?: string
   revisionId?: string | null
@@ -325,7 +305,6 @@ export interface AnswerResult {
   progress: ProgressEntry
   previousProgress: ProgressEntry
   event: LearningEvent
-  entityType: ContentType
   eventTable: LearningEventTable
   weakness: WeaknessChange
   dailyDelta: DailyDelta

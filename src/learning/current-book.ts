@@ -17,7 +17,7 @@ export let WORD_ID_MAP: ReadonlyMap<string, StudyItem> = new Map()
 export function setStudyItems(items: readonly StudyItem[]) {
   WORDS = items
   WORD_MAP = new Map(items.map(item => [keyOf(item.word), item]))
-  WORD_ID_MAP = new Map(items.map(item => [String(item.id), item]))
+  WORD_ID_MAP = new Map(items.map(item => [item.contentId, item]))
 }
 
 // The published books, sorted

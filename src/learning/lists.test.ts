@@ -28,7 +28,7 @@ function reviewed(fields: Partial<ProgressEntry>): ProgressEntry {
   return normalizeProgress({ firstStudied: at(1, 1), reviewStage: 1, ...passed, ...fields }, now)
 }
 const word = (id: string, fields: Partial<ProgressEntry>, key = `id:${id}`) => {
-  state.progress[key] = reviewed({ contentType: 'word', contentId: id, wordId: id, ...fields })
+  state.progress[key] = reviewed({ contentType: 'word', contentId: id, ...fields })
 }
 const ids = (records: readonly { identity: ItemIdentity }[]) => records.map(({ identity }) => identity.contentId)
 
@@ -97,7 +97,7 @@ it('moves progress kept under a text to the word, once a book tells its id', () 
   setStudyItems([wordStudyItemFromRow({ word_id: 'W', lemma: 'Apple' }), wordStudyItemFromRow({ word_id: 'C', lemma: 'constructor' })])
   reconcileProgressWithWords()
   expect(Object.keys(state.progress)).toEqual(['id:W'])
-  expect(state.progress['id:W']).toMatchObject({ contentId: 'W', wordId: 'W', wordKey: 'apple' })
+  expect(state.progress['id:W']).toMatchObject({ contentId: 'W', wordKey: 'apple' })
   expect(state.pendingSync.progress).toEqual({ 'id:W': 7 })
   expect(ids(allDueProgressEntries())).toEqual(['W'])
 })

@@ -1,7 +1,7 @@
 import { moveMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { keyOf, privateWordbookSourceFromProgress } from '../engine/items.ts'
-import { deriveMasteryStage, OWN_ID } from '../engine/progress.ts'
+import { deriveMasteryStage, identityFields } from '../engine/progress.ts'
 import type { ContentType, ItemIdentity, ItemIdentityKey, LearningStatus, MasteryStage, ProgressEntry, StudyItem } from '../engine/types.ts'
 import { WORDS } from './current-book.ts'
 import { isManualMastered } from './mastery.ts'
@@ -110,8 +110,7 @@ export function reconcileProgressWithWords() {
 
 /** The entry with the ids of its item; itself when it has them. */
 function withIdentity(entry: ProgressEntry, item: StudyItem, type: ContentType, text: string): ProgressEntry {
-  const id = item.contentId
-  const identity: Partial<ProgressEntry> = { contentType: type, entityType: type, contentId: id, [OWN_ID[type]]: id }
+  const identity: Partial<ProgressEntry> = identityFields(item)
   if (type === 'word') identity.wordKey = text
   else if (type === 'phrase') identity.phraseKey = text
   else identity.revisionId = item.revisionId ?? entry.revisionId ?? null

@@ -1,5 +1,4 @@
 import type { PhraseItemRow } from '../cloud/content-rows.ts'
-import { state } from '../core/state.ts'
 import { normalizeStudyItemDisplayIpa } from '../engine/ipa.ts'
 import { meaningOf } from '../engine/rare-meanings.ts'
 import type { StudyItem } from '../engine/types.ts'
@@ -21,7 +20,6 @@ export interface WordRow {
   source_meaning_only?: boolean | null
   exampleEn?: string | null
   exampleZh?: string | null
-  exampleSource?: string | null
   ipa_us?: string | null
   ipa_uk?: string | null
   source_order?: number | null
@@ -33,36 +31,28 @@ const VERBATIM = 'source_verbatim'
 
 /** The study item of an official word. What the row doesn't tell of its book is taken from the current one. */
 export function wordStudyItemFromRow(row: WordRow, index = 0): StudyItem {
-  const id = String(row.word_id || '')
   const book = currentBook()
   const bookCode = row.book_code || row.wordbook_code || currentBookCode()
   const policy = book?.code === bookCode && 'metadata' in book ? book.metadata?.meaning_policy : null
   const sourceMeaningOnly = row.meaning_policy === VERBATIM || Boolean(row.source_meaning_only) || policy === VERBATIM
   const item = normalizeStudyItemDisplayIpa({
-    id,
-    wordId: id,
-    contentId: id,
     contentType: 'word',
-    entityType: 'word',
-    entryId: null,
+    contentId: String(row.word_id || ''),
     bookId: row.wordbook_id || book?.id || '',
     bookCode,
     bookName: officialBookDisplayName(row.book_name || currentBookTitle()),
     word: row.lemma || row.raw_word || '',
-    rawWord: row.raw_word || row.lemma || '',
     normalizedLemma: row.normalized_lemma || row.word_key || row.lemma || row.raw_word || '',
     meaning: row.raw_meaning || '',
     sourceMeaningOnly,
     example: '',
     exampleEn: row.exampleEn || '',
     exampleZh: row.exampleZh || '',
-    exampleSource: row.exampleSource || '',
     collocations: [],
     ipaUs: row.ipa_us || '',
     ipaUk: row.ipa_uk || '',
     sourceOrder: row.source_order || index + 1,
     position: row.sequence_order || row.source_order || index + 1,
-    sequenceKey: state.library.sequenceMode === 'smart' ? 'family_near_source_v1' : null,
   })
   item.meaning = meaningOf(item, item.meaning)
   return item
@@ -70,23 +60,14 @@ export function wordStudyItemFromRow(row: WordRow, index = 0): StudyItem {
 
 /** The study item of an official phrase. */
 export function phraseStudyItemFromRow(row: PhraseRow, index = 0): StudyItem {
-  const id = String(row.phrase_id || '')
   const display = row.display || ''
   const book = currentBook()
   const { exam = '', level = '' } = book && 'exam' in book ? book : {}
   const position = row.sequence || index + 1
   return {
-    id,
-    wordId: id,
-    phraseId: id,
-    contentId: id,
     contentType: 'phrase',
-    entityType: 'phrase',
-    entryId: null,
-    display,
-    phrase: display,
+    contentId: String(row.phrase_id || ''),
     word: display,
-    rawWord: display,
     normalizedLemma: row.normalized || row.phrase_key || display,
     phraseKey: row.phrase_key || '',
     meaning: row.meaning_zh || '',
@@ -96,12 +77,10 @@ export function phraseStudyItemFromRow(row: PhraseRow, index = 0): StudyItem {
     ipaUk: '',
     sourceOrder: position,
     position,
-    sequenceKey: 'phrase_source_order_v1',
     phraseBookId: row.phrase_book_id || book?.id,
     bookCode: row.book_code || currentBookCode(),
     bookName: officialBookDisplayName(row.book_name || currentBookTitle()),
     bookExam: row.book_exam || exam || '',
     bookLevel: row.book_level || level || '',
-    sourcePage: Number(row.source_page) || null,
   }
 }

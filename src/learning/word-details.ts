@@ -74,7 +74,7 @@ export async function warmWordStudyDetails(
 ): Promise<void> {
   if (!state.cloudProfile) return
   signal?.throwIfAborted()
-  const ids = [...new Set(items.flatMap(({ contentType, wordId }) => (contentType === 'word' && wordId ? [wordId] : [])))]
+  const ids = [...new Set(items.flatMap(({ contentType, contentId }) => (contentType === 'word' && contentId ? [contentId] : [])))]
   const unknown = ids.filter(id => !wordDetailCache.has(id))
   await Promise.all(unknown.map(hydrateWordDetailRecord))
   if (waitForFresh) await Promise.all(ids.map(id => requests.get(id)))

@@ -38,7 +38,7 @@ export const setCurrentPhrases = (rows: readonly PhraseRow[], preservePosition =
   install(rows.map(phraseStudyItemFromRow), preservePosition)
 
 function install(items: StudyItem[], preservePosition: boolean) {
-  setStudyItems(items.filter(item => item.wordId && item.word))
+  setStudyItems(items.filter(item => item.contentId && item.word))
   reconcileProgressWithWords()
   if (!preservePosition) {
     state.study.index = 0

@@ -71,7 +71,7 @@ export function answerResult(asked: Asked, owner: string, now: number, startedAt
   const { event, progress } = result
   const ownBook = Boolean(target.userWordbookId)
   const type = target.contentType
-  Object.assign(progress, { entityType: type, clientStateUpdatedAt: clockAfter(localProgressStateClock(stored), now) })
+  progress.clientStateUpdatedAt = clockAfter(localProgressStateClock(stored), now)
   for (const name of SOURCE) progress[name] = ownBook ? (target[name] ?? null) : null
   if (type === 'word') Object.assign(progress, { wordKey: wordKeyOf(target), bookId: place.bookId })
   else if (type === 'phrase')

@@ -16,9 +16,16 @@ afterEach(() => {
 it('gives back what the learner had achieved when the mark is undone', async () => {
   await openLearner()
   const [item] = WORDS
-  const key = `id:${item.id}`
+  const key = `id:${item.contentId}`
   const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
-  const before = normalizeProgress({ ...passed, contentId: item.id, firstStudied: 1000, reviewStage: 1, nextDue: 9000, weaknessScore: 4 })
+  const before = normalizeProgress({
+    ...passed,
+    contentId: item.contentId,
+    firstStudied: 1000,
+    reviewStage: 1,
+    nextDue: 9000,
+    weaknessScore: 4,
+  })
   state.progress[key] = before
   expect(toggleManualMaster(item, { desiredActive: true })).toBe(true)
   expect(toggleManualMaster(item, { desiredActive: true })).toBe(true)
@@ -30,7 +37,7 @@ it('gives back what the learner had achieved when the mark is undone', async () 
     ['mastered', true],
     ['unknown', false],
   ])
-  expect(Object.keys(state.pendingSync.marks)).toEqual([`word:${item.id}`])
+  expect(Object.keys(state.pendingSync.marks)).toEqual([`word:${item.contentId}`])
 })
 
 it('marks the official word that a user entry has become, and keeps the pointer to it', async () => {
@@ -48,7 +55,7 @@ it('goes on to the next item when the one on the screen is marked', async () => 
   await openLearner({ dailyNew: 3 })
   await beginStudySession('new')
   const first = currentStudyItem()?.contentId
-  const item = WORDS.find(({ id }) => id === first)
+  const item = WORDS.find(({ contentId }) => contentId === first)
   toggleManualMaster(item, { advanceStudy: true })
   expect(currentStudyItem()?.contentId).not.toBe(first)
   expect(state.study).toMatchObject({ phase: 'QUESTION', feedback: null, undo: { wordId: first } })

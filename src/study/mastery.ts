@@ -6,14 +6,14 @@ import { persistNativeProgressItem, progressIsWhole } from '../core/store/persis
 import { saveState } from '../core/store/save.ts'
 import { clone } from '../engine/clone.ts'
 import { itemOfKey, studyItemCacheKey } from '../engine/items.ts'
-import { deriveMasteryStage, localProgressStateClock, manualMasterProgress, normalizeProgress, OWN_ID } from '../engine/progress.ts'
+import { deriveMasteryStage, identityFields, localProgressStateClock, manualMasterProgress, normalizeProgress } from '../engine/progress.ts'
 import { taskItemsOf } from '../engine/session.ts'
 import { clockAfter } from '../engine/study-day.ts'
-import type { ItemIdentityKey, LearningStatus, ProgressEntry, StudyItem, StudyQueueItem } from '../engine/types.ts'
+import type { ItemIdentity, ItemIdentityKey, LearningStatus, ProgressEntry, StudyItem, StudyQueueItem } from '../engine/types.ts'
 import { currentBook, currentBookCode } from '../learning/current-book.ts'
 import { markFor, updateContentMark } from '../learning/marks.ts'
 import { isManualMastered } from '../learning/mastery.ts'
-import { progressFor, progressKeyOf, progressStateKey, wordKeyOf } from '../learning/progress.ts'
+import { progressFor, progressStateKey, wordKeyOf } from '../learning/progress.ts'
 import { markNaturalBookCompletion } from './screen/completion.ts'
 
 type Study = State['study']
@@ -25,12 +25,14 @@ function homeOf(item: StudyItem, previous: ProgressEntry | null): { key: string;
   const key = progressStateKey(item)
   const own = Object.hasOwn(state.progress, key) ? state.progress[key] : null
   if (own?.mergedAt) {
-    const contentType = own.mergedToWordId ? 'word' : 'phrase'
-    const id = String(own.mergedToWordId ?? own.mergedToPhraseId)
-    return { key: progressKeyOf(contentType, id), ids: { contentType, contentId: id, [OWN_ID[contentType]]: id } }
+    const official: ItemIdentity = {
+      contentType: own.mergedToWordId ? 'word' : 'phrase',
+      contentId: String(own.mergedToWordId ?? own.mergedToPhraseId),
+    }
+    return { key: progressStateKey(official), ids: identityFields(official) }
   }
-  const { contentType, contentId } = item
-  const ids: Partial<ProgressEntry> = { contentType, contentId, [OWN_ID[contentType]]: contentId }
+  const { contentType } = item
+  const ids = identityFields(item)
   if (contentType === 'unmatched') {
     ids.revisionId = item.revisionId ?? previous?.revisionId ?? null
     ids.userWordbookId = item.userWordbookId ?? previous?.userWordbookId ?? null

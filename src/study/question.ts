@@ -34,7 +34,7 @@ export function prepareCurrentQuestion(): StudyQuestion | null {
 export const distractorKey = (target: StudyItem, { direction }: Pick<StudyQueueItem, 'direction'>) =>
   `${studyItemCacheKey(target)}:${direction}`
 
-const inBook = ({ id, contentType }: StudyItem) => WORD_ID_MAP.get(id)?.contentType === contentType
+const inBook = ({ contentId, contentType }: StudyItem) => WORD_ID_MAP.get(contentId)?.contentType === contentType
 
 /** Where wrong options come from: the book, then what else the session asks for or was loaded. */
 function optionsFor(type: ContentType, session: StudySession | null): readonly StudyItem[] {

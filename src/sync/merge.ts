@@ -90,7 +90,7 @@ export function mergeRemoteProgress(rows: readonly Columns[] | null = []): Merge
       local: entryAt(key) ?? entryAt(older ?? ''),
       marker: Math.max(markerOf(key), older ? markerOf(older) : 0),
       unsent: answers.has(id),
-      identity: { ...(id && { wordId: id }), wordKey: text },
+      identity: { ...(id && { contentId: id }), wordKey: text },
     })
     if (!older) continue
     delete progress[older]
@@ -107,7 +107,7 @@ export function mergeRemotePhraseProgress(rows: readonly Columns[] | null = []):
     const id = idOf(row.phrase_id)
     if (!id) continue
     const key = progressKeyOf('phrase', id)
-    const identity: Partial<ProgressEntry> = { phraseId: id, contentId: id, contentType: 'phrase', entityType: 'phrase' }
+    const identity: Partial<ProgressEntry> = { contentType: 'phrase', contentId: id }
     mergeOfficial(result, { type: 'phrase', key, id, row, local: entryAt(key), marker: markerOf(key), unsent: answers.has(id), identity })
   }
   return result

@@ -108,7 +108,7 @@ export function officialProgressFromRemote(
   const own = local ?? {}
   const clock = stateClock || localProgressStateClock(own)
   const entry = read({ ...own }, type === 'phrase' ? PHRASE : WORD, row)
-  Object.assign(entry, { contentType: type, entityType: type, contentId: id, [type === 'phrase' ? 'phraseId' : 'wordId']: id })
+  Object.assign(entry, { contentType: type, contentId: id })
   if (type === 'word') entry.wordKey ??= ''
   // A phrase's row has no column for all of its answers.
   else if (row.review_count === undefined && row.correct_count !== undefined) {
@@ -121,7 +121,7 @@ export function officialProgressFromRemote(
     entry.lastResult === 'wrong'
       ? clock || own.lastAttemptAt || entry.actualReviewedAt || entry.lastReviewed || null
       : laterOf(entry.actualReviewedAt, entry.lastReviewed, attempt)
-  for (const field of ['mergedToWordId', 'mergedToPhraseId', 'mergedAt', type === 'phrase' ? 'wordId' : 'phraseId'] as const) {
+  for (const field of ['mergedToWordId', 'mergedToPhraseId', 'mergedAt'] as const) {
     delete entry[field]
   }
   return stamped(entry, row, clock)
@@ -137,7 +137,7 @@ export function unmatchedProgressFromRemote(
   const own = local ?? {}
   const clock = stateClock || localProgressStateClock(own)
   const entry = read({ ...own }, SCHEDULING, row)
-  Object.assign(entry, { contentType: 'unmatched', entityType: 'unmatched', contentId: id, userEntryId: id })
+  Object.assign(entry, { contentType: 'unmatched', contentId: id, userEntryId: id })
   const reviewed = entry.actualReviewedAt || entry.lastReviewed
   entry.lastAttemptAt =
     entry.lastResult === 'wrong' ? clock || own.lastAttemptAt || reviewed || null : reviewed || own.lastAttemptAt || null
@@ -193,10 +193,10 @@ export function toCloudProgressRow(key: string): CloudProgressRow | null {
   const type = entry?.contentType
   if (!entry || type === 'unmatched') return null
   if (type === 'phrase') {
-    const phraseId = textOf(entry.phraseId, entry.contentId, afterPrefix(key, 'phrase:'))
+    const phraseId = textOf(entry.contentId, afterPrefix(key, 'phrase:'))
     return phraseId ? { phrase_id: phraseId, last_phrase_book_id: entry.phraseBookId || null, ...officialColumns(entry) } : null
   }
-  const wordId = textOf(entry.wordId, afterPrefix(key, 'id:'))
+  const wordId = textOf(entry.contentId, afterPrefix(key, 'id:'))
   if (!wordId) return null
   return {
     word_id: wordId,
@@ -262,7 +262,6 @@ function put(key: string, entry: ProgressEntry) {
 export const mergeMarker = (id: string, type: Exclude<ContentType, 'unmatched'>, target: string, mergedAt: number, clock: number) =>
   ({
     contentType: 'unmatched',
-    entityType: 'unmatched',
     contentId: id,
     userEntryId: id,
     mergedAt,

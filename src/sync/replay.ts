@@ -109,7 +109,6 @@ export function replayAnswer(event: LearningEvent, former: Readonly<Record<strin
     ? { ...prior! }
     : {
         ...next,
-        entityType: type,
         clientStateUpdatedAt: now,
         wordKey: earlier.wordKey ?? prior?.wordKey,
         phraseKey: earlier.phraseKey ?? prior?.phraseKey,

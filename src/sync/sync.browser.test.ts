@@ -90,12 +90,12 @@ describe('the newer copy of progress stands', () => {
       { word_id: '', word_key: ' ' },
     ])
     expect(Object.keys(progress)).toEqual(['id:w'])
-    expect(progress['id:w']).toMatchObject({ wordId: 'w', wordKey: 'apple', reviewCount: 3 })
+    expect(progress['id:w']).toMatchObject({ contentId: 'w', wordKey: 'apple', reviewCount: 3 })
 
     pendingSync.progress['unmatched:u'] = 1
     const folded = { user_entry_id: 'u', merged_at: iso(8), merged_to_phrase_id: '9', correct_count: 4, client_state_updated_at: iso(5) }
     mergeRemoteUnmatchedProgress([folded])
-    expect(progress['phrase:9']).toMatchObject({ contentType: 'phrase', phraseId: '9', correctCount: 4 })
+    expect(progress['phrase:9']).toMatchObject({ contentType: 'phrase', contentId: '9', correctCount: 4 })
     expect(progress['unmatched:u']).toMatchObject({ mergedAt: 8, mergedToPhraseId: '9' })
     expect(pendingSync.progress).not.toHaveProperty('unmatched:u')
   })

@@ -10,7 +10,7 @@ const runtime = (pool: StudyItem[] = [], sessionId = 's'): store.RuntimeSnapshot
   const { study, ...rest } = defaultState()
   return { ...rest, study: { ...study, session: { sessionId, queue: [], contentPool: pool } as never } }
 }
-const items = (count: number) => Array.from({ length: count }, (_, at) => ({ id: `w${at}`, word: `word${at}` }) as StudyItem)
+const items = (count: number) => Array.from({ length: count }, (_, at) => ({ contentId: `w${at}`, word: `word${at}` }) as StudyItem)
 const answer = (id: string, changes: Partial<store.WebLearningTransaction> = {}): store.WebLearningTransaction => ({
   event: { event_id: id, user_id: 'ann', created_at: '2026-03-04T10:00:00Z' } as LearningEvent,
   progressKey: `id:${id}`,
@@ -33,7 +33,7 @@ describe('an answer', () => {
   it('is stored with its progress, day and session', async () => {
     await store.commitLearningAnswer('ann', answer('a', { updatedAt: 7 }))
     const { progress, activity, outbox, runtime, runtimeUpdatedAt } = await store.hydrate('ann')
-    expect([progress['id:a'].wordId, activity[day].totalActions, outbox[0].event_id]).toEqual(['a', 1, 'a'])
+    expect([progress['id:a'].contentId, activity[day].totalActions, outbox[0].event_id]).toEqual(['a', 1, 'a'])
     expect([runtime?.study?.session?.sessionId, runtimeUpdatedAt]).toEqual(['s', 7])
   })
 

@@ -93,7 +93,7 @@ function rowMarkup(item: StudyItem): Markup {
   return html`<div class="quick-row" role="group" tabindex="0" data-quick-item="${key}" ${open && html`data-open`}
       aria-label="${item.word}，点击掌握或向左滑动查看详情">
     <div class="rail" ${!open && html`inert`}>
-      <button type="button" data-action="quick-open-study" data-content-id="${item.id}">详情</button>
+      <button type="button" data-action="quick-open-study" data-content-id="${item.contentId}">详情</button>
     </div>
     <div class="surface" data-quick-swipe-surface>
       <p class="word"><b lang="en">${item.word}</b>${ipaOf(item)}</p>
@@ -104,7 +104,7 @@ function rowMarkup(item: StudyItem): Markup {
           : html`<span class="visually-hidden">显示释义</span>${icon('eye', 'small')}`
       }</button>
       <button class="icon-button master" type="button" aria-pressed="${String(mastered)}"
-        data-action="quick-toggle-master" data-content-id="${item.id}">${mastered ? '已掌握' : '掌握'}</button>
+        data-action="quick-toggle-master" data-content-id="${item.contentId}">${mastered ? '已掌握' : '掌握'}</button>
       <button class="icon-button toggle" type="button" aria-expanded="${String(open)}" aria-label="${railLabel(open)}"
         data-action="quick-toggle-actions" data-content-key="${key}">${icon('back', 'small')}</button>
     </div>

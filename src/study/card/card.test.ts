@@ -11,7 +11,7 @@ const [word] = sampleBook(1)
 const item = (more: Partial<StudyItem>): StudyItem => ({ ...word, ...more })
 const details = (record: { [Kind in keyof WordDetailRecord]?: unknown }) => {
   const empty = { phrases: [], inflections: [], derivations: [], families: [], examples: [], senses: [] }
-  return { wordId: word.id, ...empty, ...record } as WordDetailRecord
+  return { wordId: word.contentId, ...empty, ...record } as WordDetailRecord
 }
 const sense = (part_of_speech: string, meaning_zh: string, id = meaning_zh) => ({ id, part_of_speech, meaning_zh })
 beforeEach(() => wordDetailCache.clear())
@@ -25,7 +25,7 @@ it.each<[string, string, ReturnType<typeof sense>[], Partial<StudyItem>, string]
   ['a book that is shown verbatim', 'n. 漫步', [sense('noun', '闲逛')], { sourceMeaningOnly: true }, 'n. 漫步'],
   ['an entry of the learner', 'n. 漫步', [sense('noun', '闲逛')], { userWordbookId: 'mine' }, 'n. 漫步'],
 ])('adds to the meaning what the details know: %s', (_, meaning, senses, more, expected) => {
-  wordDetailCache.set(word.id, details({ senses }))
+  wordDetailCache.set(word.contentId, details({ senses }))
   expect(detailMeaning(item({ meaning, ...more }))).toBe(expected)
 })
 
@@ -49,7 +49,7 @@ it('shows two sentences: of the exam that the book is for, first for the meaning
     example('cet4 late', 'cet4', null, 9),
     example('gaokao', 'gaokao', '漫步'),
   ]
-  wordDetailCache.set(word.id, details({ examples, senses: [sense('verb', '休息', 'rest')] }))
+  wordDetailCache.set(word.contentId, details({ examples, senses: [sense('verb', '休息', 'rest')] }))
   const shown = (bookCode: string) =>
     shownExamples(item({ meaning: 'v. 漫步；徘徊', bookCode })).map(({ source, english }) => [english, source])
   expect(shown('mba').map(([english]) => english)).toEqual(['gaokao', 'cet4 taught'])

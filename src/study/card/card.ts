@@ -47,7 +47,7 @@ export function cardItem(): StudyItem | null {
 /** Brings the card on the screen up to date; with ids only when it shows one of these words. */
 export function refreshCard(wordIds?: readonly string[]) {
   const item = cardItem()
-  if (!item || (wordIds && !wordIds.includes(item.wordId ?? ''))) return
+  if (!item || (wordIds && !wordIds.includes(item.contentId))) return
   refreshPart('.item-study-core', coreMarkup(item))
   refreshPart('.item-study-examples', wordExamplesMarkup(item))
   refreshPanel(item)

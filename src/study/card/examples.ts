@@ -27,7 +27,7 @@ export interface ShownExample {
 export function shownExamples(item: StudyItem): ShownExample[] {
   if (item.contentType === 'unmatched')
     return item.exampleEn ? [{ source: '', english: item.exampleEn, chinese: item.exampleZh ?? '' }] : []
-  const record = item.contentType === 'word' ? wordDetailCache.get(item.wordId ?? '') : undefined
+  const record = item.contentType === 'word' ? wordDetailCache.get(item.contentId) : undefined
   if (!record) return []
   const exam = examKey(item.bookExam || item.bookCode)
   const taught = senseKey(meaningLines(item).join('；'))
@@ -64,7 +64,7 @@ export function wordExamplesMarkup(item: StudyItem): Markup {
       </div>`,
     )}`
   }
-  const status = item.contentType === 'word' ? wordDetailStatus(item.wordId ?? '') : 'ready'
+  const status = item.contentType === 'word' ? wordDetailStatus(item.contentId) : 'ready'
   if (status === 'loading') return html`<div class="example" aria-hidden="true"><i class="skeleton"></i><i class="skeleton"></i></div>`
   // There may be some; the tabs below offer to read them again.
   if (status === 'error') return html``

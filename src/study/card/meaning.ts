@@ -52,9 +52,9 @@ export const sensesOf = (text: string) =>
 
 /** The meaning that the card shows, a line for each part of speech. The options and the book keep the book's own. */
 export function detailMeaning(item: StudyItem): string {
-  const { contentType, wordId = '', meaning } = item
+  const { contentType, contentId, meaning } = item
   if (contentType !== 'word' || item.userEntryId || item.userWordbookId || item.sourceMeaningOnly) return meaning
-  const senses = rareMeanings.detailSenses(item, wordDetailCache.get(wordId)?.senses)
+  const senses = rareMeanings.detailSenses(item, wordDetailCache.get(contentId)?.senses)
   const sources = [meaning, ...senses.map(({ part_of_speech, meaning_zh }) => `${partOfSpeechLabel(part_of_speech)} ${meaning_zh}`.trim())]
   if (rareMeanings.has(item)) return rareMeanings.merge(item, sources)
 

@@ -19,7 +19,7 @@ afterEach(() => {
 
 /** The pronunciation line of a word that no other test has, whose book brings none. */
 function showWord() {
-  const item: StudyItem = { ...sampleBook(1)[0], wordId: crypto.randomUUID(), ipaUs: '', ipaUk: '' }
+  const item: StudyItem = { ...sampleBook(1)[0], contentId: crypto.randomUUID(), ipaUs: '', ipaUk: '' }
   drawPage(pronunciationMarkup(item))
   return { item, line: () => document.querySelector('.ipa')?.textContent }
 }
@@ -28,7 +28,7 @@ const row = (accent: string, ipa: string) => ({ accent, ipa }) as PronunciationR
 it('shows what the device has, then what has changed since', async () => {
   const { item, line } = showWord()
   expect(line()).toBe('暂无音标')
-  await seed(`pronunciation:${item.wordId}`, [row('us', '/ˈwɔːtɚ/')])
+  await seed(`pronunciation:${item.contentId}`, [row('us', '/ˈwɔːtɚ/')])
   let answer: (rows: PronunciationRow[]) => void = () => {}
   vi.mocked(getPronunciations).mockReturnValue(
     new Promise(done => {

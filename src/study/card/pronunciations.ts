@@ -15,14 +15,14 @@ const loads = new Map<string, Promise<void>>()
 const retryAt = new Map<string, number>()
 
 /** Whether a word's pronunciations are still to be loaded. Most books bring them along. */
-function lacksPronunciations({ contentType, wordId, ipaUs, ipaUk }: StudyItem): boolean {
+function lacksPronunciations({ contentType, contentId: wordId, ipaUs, ipaUk }: StudyItem): boolean {
   if (contentType !== 'word' || !wordId || ipaUs || ipaUk) return false
   return !pronunciationCache.has(wordId) && (retryAt.get(wordId) ?? 0) <= Date.now()
 }
 
 /** Loads a word's pronunciations and shows them wherever the word is on the screen. Never fails. */
 export async function ensurePronunciations(item: StudyItem): Promise<void> {
-  const { wordId } = item
+  const { contentId: wordId } = item
   if (!wordId || !lacksPronunciations(item)) return
   if (!loads.has(wordId)) loads.set(wordId, loadPronunciations(wordId, item))
   await loads.get(wordId)
@@ -59,7 +59,7 @@ const ACCENTS = [
 
 /** A word's transcriptions; each of them can be heard. */
 export function compactPronunciationMarkup(item: StudyItem): Markup {
-  const rows = pronunciationCache.get(item.wordId ?? '')
+  const rows = pronunciationCache.get(item.contentId)
   const known = ACCENTS.flatMap(({ name, accent, lang, field }) => {
     const ipa = cleanEnglishDisplayIpa(rows?.find(row => row.accent.toUpperCase() === accent)?.ipa || item[field])
     return ipa

@@ -26,7 +26,7 @@ export const orderedTabs = () => state.settings.itemStudyTabOrder.filter(tab => 
 type Availability = 'content' | 'empty' | 'loading' | 'error'
 const RELATION_TABS: readonly ItemStudyTab[] = ['synonyms', 'roots']
 
-const rowsOf = (item: StudyItem): DetailRows => itemStudyDetailRows(wordDetailCache.get(item.wordId ?? ''), item.bookExam || item.bookCode)
+const rowsOf = (item: StudyItem): DetailRows => itemStudyDetailRows(wordDetailCache.get(item.contentId), item.bookExam || item.bookCode)
 const countOf = (tab: ItemStudyTab, { phrases, inflections, derivatives }: DetailRows): number =>
   ({ collocations: phrases.length, inflections: inflections.length, derivatives: derivatives.length })[tab as string] ?? 0
 
@@ -34,7 +34,7 @@ function availability(item: StudyItem, tab: ItemStudyTab): Availability {
   if (item.contentType !== 'word') return 'empty'
   const found = (there: unknown, status: string): Availability =>
     there ? 'content' : status === 'ready' ? 'empty' : status === 'error' ? 'error' : 'loading'
-  if (!RELATION_TABS.includes(tab)) return found(countOf(tab, rowsOf(item)) > 0, wordDetailStatus(item.wordId ?? ''))
+  if (!RELATION_TABS.includes(tab)) return found(countOf(tab, rowsOf(item)) > 0, wordDetailStatus(item.contentId))
   if (!publicWordKey(item)) return 'empty'
   const entry = wordRelationsOf(item)
   return found(tab === 'roots' ? entry?.roots?.parts.length : entry?.synonyms.some(({ items }) => items.length > 0), relationsStatus)

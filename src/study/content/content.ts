@@ -1,6 +1,5 @@
 import { state } from '../../core/state.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
-import { OWN_ID } from '../../engine/progress.ts'
 import type { ContentType, ItemIdentity, ItemIdentityKey, StudyItem, StudyQueueItem } from '../../engine/types.ts'
 import { currentStudyContentByIdentity } from '../../learning/item-content.ts'
 import { progressFor } from '../../learning/progress.ts'
@@ -36,13 +35,10 @@ export function studyContentById(type: ContentType, id: string): StudyItem | nul
   if (found) return { ...found, meaning }
   const word = option.word || (question?.direction === 'zh_to_en' ? option.label : '')
   return {
-    id,
-    contentId: id,
     contentType: type,
-    entityType: type,
-    [OWN_ID[type]]: id,
+    contentId: id,
+    ...(type === 'unmatched' && { userEntryId: id }),
     word,
-    rawWord: word,
     normalizedLemma: word,
     meaning,
     sourceOrder: 0,

@@ -14,7 +14,7 @@ import { todayTaskMetrics } from './today.ts'
 const book = sampleBook(100)
 const ids = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => `word-${from + index}`)
 const keys = (names: string[]) => names.map(id => `word:${id}`)
-const chosen = () => todayNewWords().map(({ id }) => id)
+const chosen = () => todayNewWords().map(({ contentId }) => contentId)
 
 function studied(names: string[], { daysAgo = 0, finished = false }) {
   const firstStudied = Date.now() - daysAgo * DAY_MS

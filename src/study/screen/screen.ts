@@ -122,7 +122,7 @@ function renderCard(item: StudyItem) {
 }
 
 function warmDetails(item: StudyItem) {
-  if (item.contentType !== 'word' || !wordDetailsNeedRefresh(item.wordId ?? '')) return
+  if (item.contentType !== 'word' || !wordDetailsNeedRefresh(item.contentId)) return
   warmWordStudyDetails([item]).catch(error => console.warn('Word detail warm failed', error))
 }
 
