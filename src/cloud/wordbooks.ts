@@ -1,0 +1,363 @@
+import { cloud } from './cloud.ts'
+import { AppError } from './errors.ts'
+import { at, distinct, inBatches, select } from './rest.ts'
+import type { CallOptions } from './session.ts'
+
+export type WordbookSourceType = 'pasted_pairs' | 'article' | 'txt' | 'text_pdf' | 'image_ocr' | 'scan_pdf_ocr'
+export type MatchStatus = 'exact' | 'inflection' | 'variant' | 'phrase' | 'manual' | 'unmatched'
+
+/** One entry of a book that is to be saved. */
+export interface WordbookItemInput {
+  input_text: string
+  /** Without it the input text. */
+  display_text?: string
+  meaning_zh?: string
+  lexical_type?: 'word' | 'phrase'
+  /** The official word or phrase that the entry is linked to. */
+  word_id?: string
+  phrase_id?: string
+  match_status?: MatchStatus
+  association_version?: string
+  /** Kept whole. Without it the entry's position. */
+  source_metadata?: { source_order: number; complete_schema?: string; [field: string]: unknown }
+}
+
+/** A book that is to be saved. A save that is repeated with its request id makes no second one. */
+export interface WordbookRequest {
+  requestId: string
+  title: string
+  description?: string
+  sourceType?: WordbookSourceType
+  items: readonly WordbookItemInput[]
+  /** The book that gets a new revision. */
+  wordbookId?: string | null
+  /** The revision that the new one of a personal book replaces. */
+  expectedRevisionId?: string | null
+  /** A document with full entries is stored beside the revision. */
+  completeImport?: boolean
+}
+
+export interface SavedWordbook {
+  wordbook_id: string
+  revision_id: string
+  version_no: number
+  item_count: number
+}
+
+/** An official word or phrase that a text can be linked to. */
+export interface MatchCandidateRow {
+  matched_word_id: string | null
+  matched_phrase_id: string | null
+  match_status: MatchStatus
+  match_confidence: number
+  matched_display: string
+  official_meaning_zh: string
+}
+/** What the backend finds for one text: the best target, and all of them. */
+export interface MatchRow extends MatchCandidateRow {
+  source_order: number
+  input_text: string
+  user_entry_id: string | null
+  candidates: MatchCandidateRow[]
+}
+
+const text = null as string | null
+
+const userWordbook = {
+  id: '',
+  owner_id: '',
+  title: '',
+  description: '',
+  audience: 'personal' as 'personal' | 'teacher',
+  source_type: 'pasted_pairs' as WordbookSourceType,
+  current_revision_id: text,
+  archived_at: text,
+  created_at: '',
+  updated_at: '',
+}
+const revision = {
+  id: '',
+  wordbook_id: '',
+  version_no: 0,
+  status: 'published',
+  item_count: 0,
+  content_hash: text,
+  title_snapshot: text,
+  description_snapshot: text,
+  source_type_snapshot: null as WordbookSourceType | null,
+  created_at: '',
+  published_at: text,
+  updated_at: '',
+}
+const assignment = {
+  id: '',
+  revision_id: '',
+  teacher_id: '',
+  student_id: '',
+  start_date: '',
+  due_date: text,
+  daily_new_words: 0,
+  status: 'active' as 'active' | 'completed' | 'expired' | 'cancelled',
+  created_at: '',
+  updated_at: '',
+}
+export type WordbookRevision = typeof revision
+export type WordbookAssignment = typeof assignment
+
+export type WordbookScope = 'mine' | 'teacher' | 'assigned'
+/** A book as one of its revisions has it. */
+export type UserWordbook = typeof userWordbook & {
+  /** Null when it may not be seen. */
+  revision: WordbookRevision | null
+  catalog_scope: WordbookScope
+  /** How a student was given the book. */
+  assignment?: WordbookAssignment
+}
+
+/** An entry of a revision, with the official content that it was matched to when it was saved, and today. */
+export interface WordbookItemRow {
+  revision_item_id: string
+  revision_id: string
+  source_order: number
+  user_entry_id: string
+  input_text: string
+  display_text: string
+  meaning_zh: string
+  original_display_text: string
+  original_meaning_zh: string
+  matched_word_id: string | null
+  matched_phrase_id: string | null
+  match_status: MatchStatus
+  current_matched_word_id: string | null
+  current_matched_phrase_id: string | null
+  current_match_status: MatchStatus
+  current_association_version: string | null
+  current_matched_at: string | null
+  official_key: string | null
+  official_text: string | null
+  correction_id: string | null
+  correction_count: number
+  corrected_at: string | null
+  source_metadata: { source_order?: number; complete_schema?: string; [field: string]: unknown }
+}
+
+export interface WordbookPage {
+  wordbook: Pick<typeof userWordbook, 'id' | 'owner_id' | 'audience' | 'title' | 'description' | 'archived_at' | 'current_revision_id'>
+  revision: Pick<WordbookRevision, 'id' | 'status' | 'version_no' | 'item_count'>
+  items: WordbookItemRow[]
+  pagination: { total_count: number; has_more: boolean }
+}
+
+export interface ItemCorrection {
+  correction_id: string
+  correction_no: number
+  corrected_at: string
+  display_text: string
+  meaning_zh: string
+}
+export interface ItemCorrections {
+  original: { display_text: string; meaning_zh: string }
+  corrections: ItemCorrection[]
+}
+
+const PAGE = 500
+
+const withRevision = (book: typeof userWordbook, shown: WordbookRevision | null, catalog_scope: WordbookScope): UserWordbook => ({
+  ...book,
+  title: shown?.title_snapshot || book.title,
+  description: shown?.description_snapshot ?? book.description,
+  source_type: shown?.source_type_snapshot || book.source_type,
+  revision: shown,
+  catalog_scope,
+})
+
+/** The learner's own books, a teacher's books, archived ones included, or the books that teachers gave the learner, one for each time. */
+export async function getUserWordbooks(
+  scope: WordbookScope = 'mine',
+  { includeCancelled = false }: { includeCancelled?: boolean } = {},
+): Promise<UserWordbook[]> {
+  const options = { sessionIdentity: cloud.sessionIdentity() }
+  const owner = (await cloud.getUser(options.sessionIdentity))?.id
+  if (!owner) return []
+  const read = async <Row extends { id: string }>(path: string) => cloud.pagedRest<Row>(path, PAGE, options)
+  const revisions = async (ids: unknown[]) => {
+    const found = await inBatches(distinct(ids), batch =>
+      read<WordbookRevision>(select('user_wordbook_revisions', revision) + at`&id=in.(${batch})&order=version_no.desc,id`),
+    )
+    return new Map(found.map(row => [row.id, row]))
+  }
+  const books = select('user_wordbooks', userWordbook)
+  if (scope !== 'assigned') {
+    const open = scope === 'mine' ? '&archived_at=is.null' : ''
+    const audience = scope === 'teacher' ? 'teacher' : 'personal'
+    const own = await read<typeof userWordbook>(
+      `${books + at`&owner_id=eq.${owner}&audience=eq.${audience}`}${open}&order=updated_at.desc,id`,
+    )
+    const current = await revisions(own.map(book => book.current_revision_id))
+    return own.map(book => withRevision(book, current.get(book.current_revision_id ?? '') ?? null, scope))
+  }
+  const standing = includeCancelled ? '' : '&status=neq.cancelled'
+  const given = await read<WordbookAssignment>(
+    `${select('user_wordbook_assignments', assignment) + at`&student_id=eq.${owner}`}${standing}&order=created_at.desc,id`,
+  )
+  const assigned = await revisions(given.map(row => row.revision_id))
+  const ids = distinct([...assigned.values()].map(row => row.wordbook_id))
+  const found = await inBatches(ids, batch => read<typeof userWordbook>(books + at`&id=in.(${batch})&order=updated_at.desc,id`))
+  const bookOf = new Map(found.map(book => [book.id, book]))
+  return given.flatMap(row => {
+    const shown = assigned.get(row.revision_id)
+    const book = bookOf.get(shown?.wordbook_id ?? '')
+    return shown && book ? [{ ...withRevision(book, shown, 'assigned'), assignment: row }] : []
+  })
+}
+
+/** A revision's entries, from `offset` on; without a revision the current one's. */
+export async function getUserWordbookItems(
+  wordbookId: string,
+  options: CallOptions & { revisionId?: string | null; limit?: number; offset?: number; singlePage?: boolean } = {},
+): Promise<WordbookPage | null> {
+  const { revisionId, limit, offset = 0, singlePage, signal } = options
+  const pinned = { signal, sessionIdentity: options.sessionIdentity ?? cloud.sessionIdentity() }
+  const items: WordbookItemRow[] = []
+  for (;;) {
+    const page = await cloud.rpc<WordbookPage | null>(
+      'read_user_wordbook_page',
+      {
+        p_wordbook_id: wordbookId,
+        p_revision_id: revisionId || null,
+        p_limit: Math.min(PAGE, Math.max(1, limit || PAGE)),
+        p_offset: Math.max(0, offset) + items.length,
+      },
+      pinned,
+    )
+    if (!page) return null
+    const rows = Array.isArray(page.items) ? page.items : []
+    items.push(...rows)
+    if (singlePage || !page.pagination?.has_more) return { ...page, items }
+    // A part of the book would pass for the whole.
+    if (!rows.length) throw new AppError('词书内容不完整，请重试')
+  }
+}
+
+/** The rules by which texts are linked to official content. */
+export const ASSOCIATION_VERSION = 'sql-foundation-v2'
+
+/** The official content that each text means, in the order of the texts. */
+export async function previewUserVocabularyMatches(
+  items: readonly { input_text: string; lexical_type?: 'word' | 'phrase' }[],
+  options: CallOptions = {},
+): Promise<MatchRow[]> {
+  const parameters = { p_items: items, p_association_version: ASSOCIATION_VERSION }
+  return cloud.rpc('preview_user_vocabulary_matches', parameters, options)
+}
+
+// Saving
+
+/** The request as the backend takes it. */
+export function normalizeUserWordbookRequest({ requestId, title, description, sourceType, items }: WordbookRequest) {
+  const rows = items.flatMap((item, i) => {
+    const input_text = item.input_text.trim()
+    if (!input_text) return []
+    return {
+      ...item,
+      input_text,
+      display_text: (item.display_text ?? input_text).trim(),
+      meaning_zh: item.meaning_zh ?? '',
+      source_metadata: item.source_metadata ?? { source_order: i + 1 },
+    }
+  })
+  if (!rows.length) throw new AppError('词书至少需要一个词条')
+  return {
+    p_request_id: requestId,
+    p_title: title.trim(),
+    p_description: description?.trim() ?? '',
+    p_source_type: sourceType ?? 'pasted_pairs',
+    p_items: rows,
+  }
+}
+
+function signedIn(options: CallOptions): CallOptions {
+  const sessionIdentity = options.sessionIdentity ?? cloud.sessionIdentity()
+  cloud.assertSessionIdentity(sessionIdentity)
+  if (!sessionIdentity.userId || !cloud.session?.access_token) throw new AppError('请先登录')
+  return { ...options, sessionIdentity }
+}
+
+/** A new book of the learner's own. */
+export async function createPersonalWordbook(request: WordbookRequest, options: CallOptions = {}): Promise<SavedWordbook> {
+  const parameters = { p_request: normalizeUserWordbookRequest(request), p_complete_import: request.completeImport === true }
+  return cloud.rpc('create_member_personal_wordbook', parameters, signedIn(options))
+}
+
+/** The next revision of a learner's book, unless another one was published meanwhile. */
+export async function publishPersonalWordbookRevision(request: WordbookRequest, options: CallOptions = {}): Promise<SavedWordbook> {
+  const { wordbookId, expectedRevisionId, completeImport } = request
+  if (!wordbookId || !expectedRevisionId) throw new AppError('请先读取当前个人词书版本')
+  const parameters = {
+    p_request: { ...normalizeUserWordbookRequest(request), p_wordbook_id: wordbookId },
+    p_complete_import: completeImport === true,
+    p_expected_revision_id: expectedRevisionId,
+  }
+  return cloud.rpc('publish_personal_wordbook_revision', parameters, signedIn(options))
+}
+
+export async function createTeacherWordbook(request: WordbookRequest, options: CallOptions = {}): Promise<SavedWordbook> {
+  return cloud.rpc('create_and_publish_teacher_wordbook', normalizeUserWordbookRequest(request), options)
+}
+
+/** The next revision of a teacher's book. What students were given stays as it is. */
+export async function publishTeacherWordbookRevision(request: WordbookRequest, options: CallOptions = {}): Promise<SavedWordbook> {
+  const parameters = { ...normalizeUserWordbookRequest(request), p_wordbook_id: request.wordbookId ?? '' }
+  return cloud.rpc('publish_teacher_wordbook_revision', parameters, options)
+}
+
+export async function archiveUserWordbook(wordbookId: string, archived = true): Promise<void> {
+  await cloud.rpc('set_user_wordbook_archived', { p_wordbook_id: wordbookId, p_archived: archived })
+}
+
+// Corrections
+
+function itemId(revisionItemId: string) {
+  const id = String(revisionItemId ?? '').trim()
+  if (!id) throw new AppError('词条身份无效，请刷新后重试')
+  return id
+}
+
+/** Corrects an entry in place: it keeps its id, and what was learned of it. */
+export async function correctUserWordbookItem(revisionItemId: string, displayText: string, meaningZh: string): Promise<ItemCorrection> {
+  const id = itemId(revisionItemId)
+  const display = displayText.trim()
+  const meaning = meaningZh.trim()
+  if (!display || display.length > 300) throw new AppError('单词或词组须为 1–300 个字符')
+  if (!meaning || meaning.length > 1000) throw new AppError('中文释义须为 1–1000 个字符')
+  return cloud.rpc('correct_user_wordbook_item', { p_revision_item_id: id, p_display_text: display, p_meaning_zh: meaning })
+}
+
+export async function getUserWordbookItemCorrections(revisionItemId: string): Promise<ItemCorrections> {
+  return cloud.rpc('list_user_wordbook_item_corrections', { p_revision_item_id: itemId(revisionItemId) })
+}
+
+// What a teacher gives students
+
+export interface AssignmentRequest {
+  revisionId: string
+  studentIds: readonly string[]
+  startDate: string
+  dueDate?: string | null
+  dailyNewWords?: number
+}
+
+export async function assignTeacherWordbook(request: AssignmentRequest): Promise<WordbookAssignment[]> {
+  const { revisionId, studentIds, startDate, dueDate, dailyNewWords = 30 } = request
+  return cloud.rpc('assign_teacher_wordbook', {
+    p_revision_id: revisionId,
+    p_student_ids: studentIds,
+    p_start_date: startDate,
+    p_due_date: dueDate || null,
+    p_daily_new_words: dailyNewWords,
+  })
+}
+
+export async function cancelTeacherWordbookAssignment(assignmentId: string): Promise<void> {
+  await cloud.rpc('cancel_teacher_wordbook_assignment', { p_assignment_id: assignmentId })
+}
