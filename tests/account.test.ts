@@ -12,7 +12,8 @@ beforeAll(async () => {
 afterAll(() => site?.close())
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-const field = (page: Page, name: string) => page.getByLabel(name, { exact: true })
+/** Also one whose label holds the reason why it was refused. */
+const field = (page: Page, name: string) => page.getByLabel(name, { exact: true }).or(page.getByRole('textbox', { name, exact: true }))
 const soon = { timeout: 10_000 }
 const notice = (page: Page, text: string) => expect.poll(() => page.locator('#toast').textContent(), soon).toBe(text)
 const sheet = (page: Page, name: string) => page.getByRole('dialog', { name })
@@ -188,7 +189,12 @@ test('an account from its first day to its last', async () => {
   await page.bringToFront()
   await fillAuth(page, { email: `new-${email}`, password: 'first-password' })
   await notice(page, '邮箱或密码不正确')
-  await field(page, '密码').fill('second-password')
+  // The notice goes, the reason stays until the field is changed.
+  await notice(page, '')
+  const refused = page.locator('[name="password"][aria-invalid="true"] + .failed')
+  expect(await refused.textContent()).toBe('邮箱或密码不正确')
+  await page.locator('[name="password"]').fill('second-password')
+  expect(await refused.count()).toBe(0)
   await button(page, '登录').last().click()
   await notice(page, '登录成功')
   await button(page, '我的').click()

@@ -2,7 +2,7 @@ import { AppError } from '../cloud/errors.ts'
 import { requestEmailChange, updateDisplayName, updatePassword, uploadAvatar } from '../cloud/reports.ts'
 import type { Command } from '../core/commands.ts'
 import { avatarMarkup, toast } from '../core/display.ts'
-import { runForm, typedIn } from '../core/forms.ts'
+import { refuseForm, runForm, typedIn } from '../core/forms.ts'
 import { icon } from '../core/icons.ts'
 import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
 import { closeDialog, openDialog } from '../core/page/dialogs.ts'
@@ -121,7 +121,7 @@ const changeDisplayName = (form: HTMLFormElement) =>
       onProfileChanged(profile)
       toast('昵称已更新')
     },
-    failed: error => toast(`昵称修改失败：${authErrorMessage(error)}`),
+    failed: error => refuseForm(form, authErrorMessage(error), '昵称修改失败'),
   })
 
 const changeEmail = (form: HTMLFormElement) =>
@@ -134,7 +134,7 @@ const changeEmail = (form: HTMLFormElement) =>
       // A backend that sends no mail changes the address at once.
       toast(pending_email ? '验证邮件已发送，请到新邮箱完成验证' : '邮箱已更新')
     },
-    failed: error => toast(`邮箱修改失败：${authErrorMessage(error)}`),
+    failed: error => refuseForm(form, authErrorMessage(error), '邮箱修改失败'),
   })
 
 const changePassword = (form: HTMLFormElement) =>
@@ -145,7 +145,7 @@ const changePassword = (form: HTMLFormElement) =>
       form.reset()
       toast('密码已更新')
     },
-    failed: error => toast(`密码修改失败：${authErrorMessage(error)}`),
+    failed: error => refuseForm(form, authErrorMessage(error), '密码修改失败'),
     // Whoever has changed a password wants to know, wherever the page is by then.
     current: () => true,
   })

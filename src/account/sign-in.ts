@@ -4,7 +4,7 @@ import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { features } from '../core/features.ts'
-import { runForm, typedIn } from '../core/forms.ts'
+import { refuseForm, runForm, typedIn } from '../core/forms.ts'
 import { html } from '../core/markup.ts'
 import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { setAuthLoading } from '../core/page/gate.ts'
@@ -79,7 +79,7 @@ async function submitAuth(form: HTMLFormElement) {
     current,
     work: () => authenticate(form, receipt, current),
     done: answer => answer && enter(form, ...answer),
-    failed: error => toast(authErrorMessage(error)),
+    failed: error => refuseForm(form, authErrorMessage(error)),
   })
   for (const box of boxes) box.disabled = false
 }

@@ -1,3 +1,5 @@
+import { toast } from './display.ts'
+import { element, html } from './markup.ts'
 import { pinDialog } from './page/dialogs.ts'
 import { pinAccount } from './pin.ts'
 
@@ -18,6 +20,7 @@ export interface FormWork<T> {
  */
 export async function runForm<T>(form: HTMLFormElement, { busy, work, done, failed, current = pinForm(form) }: FormWork<T>) {
   if (!current()) return
+  forgetRefusal(form)
   const release = busyButton(form, busy)
   try {
     const result = await work()
@@ -27,6 +30,35 @@ export async function runForm<T>(form: HTMLFormElement, { busy, work, done, fail
   } finally {
     release()
   }
+}
+
+// Why a form was refused
+
+/** What a reason speaks of, and the field that it then concerns. */
+const CONCERNS = { 密码: 'password', 邮箱: 'email', 昵称: 'displayName' }
+
+/** Tells why a form was refused: in a notice, and under the field that it concerns until something is typed. `what` names the operation in the notice. */
+export function refuseForm(form: HTMLFormElement, reason: string, what?: string) {
+  toast(what ? `${what}：${reason}` : reason)
+  forgetRefusal(form)
+  const fields = [...form.querySelectorAll<HTMLElement>('label > .field')]
+  const [, name] = Object.entries(CONCERNS).find(([word]) => reason.includes(word)) ?? []
+  const concerned = fields.find(field => field.getAttribute('name') === name)
+  const field = concerned ?? fields.at(-1)
+  if (!field) return
+  // It describes the field, and is no part of its name.
+  field.after(element(html`<small class="failed" id="refusal" aria-hidden="true">${reason}</small>`))
+  field.setAttribute('aria-describedby', 'refusal')
+  if (concerned) concerned.setAttribute('aria-invalid', 'true')
+  form.addEventListener('input', () => forgetRefusal(form), { once: true })
+}
+
+function forgetRefusal(form: HTMLFormElement) {
+  const reason = form.querySelector('#refusal')
+  const field = reason?.previousElementSibling
+  reason?.remove()
+  field?.removeAttribute('aria-invalid')
+  field?.removeAttribute('aria-describedby')
 }
 
 export function pinForm(form: HTMLFormElement) {

@@ -45,7 +45,7 @@ export function speakText(text: string, { lang, rate = 1, signal }: SpeechOption
     }
     utterance.onerror = event => {
       end()
-      reject(new Error(`语音播放失败：${event.error || '请检查系统语音'}`))
+      reject(new Error('语音播放失败：请检查系统语音', { cause: event.error }))
     }
     try {
       speechSynthesis.cancel()
