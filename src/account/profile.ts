@@ -6,12 +6,22 @@ import { refuseForm, runForm, typedIn } from '../core/forms.ts'
 import { icon } from '../core/icons.ts'
 import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
 import { closeDialog, openDialog } from '../core/page/dialogs.ts'
+import { render } from '../core/page/render.ts'
 import { pinAccount } from '../core/pin.ts'
 import { normalizedProfileRole, ROLE } from '../core/routes.ts'
-import { state } from '../core/state.ts'
+import { type CloudProfile, state } from '../core/state.ts'
+import { saveState } from '../core/store/save.ts'
 import { compressAvatar } from './avatar.ts'
 import { authErrorMessage, typedName } from './sign-in.ts'
-import { onProfileChanged } from './wipe.ts'
+
+/** Takes over what has changed of the signed-in profile. */
+export function changeProfile(profile: Partial<CloudProfile>) {
+  if (!state.cloudProfile || profile.id !== state.cloudProfile.id) return
+  Object.assign(state.cloudProfile, profile)
+  state.ui.studentId = null
+  saveState()
+  render()
+}
 
 /** The nickname, or what stands for it. */
 const shownName = () => state.cloudProfile?.display_name || state.cloudProfile?.email.split('@')[0] || '词屿用户'
@@ -73,7 +83,7 @@ async function changeAvatar(input: HTMLInputElement) {
     toast(`已压缩至 ${Math.max(1, Math.ceil(outputBytes / 1024))}KB，正在上传...`)
     const avatar_url = await uploadAvatar(blob)
     if (!current()) throw new AppError('登录状态已变更')
-    onProfileChanged({ id: state.cloudProfile?.id, avatar_url })
+    changeProfile({ id: state.cloudProfile?.id, avatar_url })
     toast('头像已更新')
   } catch (error) {
     toast(`头像上传失败：${authErrorMessage(error)}`)
@@ -118,7 +128,7 @@ const changeDisplayName = (form: HTMLFormElement) =>
     work: () => updateDisplayName(typedName(form)),
     done(profile) {
       closeDialog(form)
-      onProfileChanged(profile)
+      changeProfile(profile)
       toast('昵称已更新')
     },
     failed: error => refuseForm(form, authErrorMessage(error), '昵称修改失败'),
@@ -130,7 +140,7 @@ const changeEmail = (form: HTMLFormElement) =>
     work: () => requestEmailChange(typedIn(form, 'email')),
     done({ email, pending_email }) {
       closeDialog(form)
-      onProfileChanged({ id: state.cloudProfile?.id, email: email || state.cloudProfile?.email, pending_email })
+      changeProfile({ id: state.cloudProfile?.id, email: email || state.cloudProfile?.email, pending_email })
       // A backend that sends no mail changes the address at once.
       toast(pending_email ? '验证邮件已发送，请到新邮箱完成验证' : '邮箱已更新')
     },

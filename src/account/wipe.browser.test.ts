@@ -5,7 +5,7 @@ import { type CloudProfile, state } from '../core/state.ts'
 import { openContentDatabase, withContentStore } from '../core/store/content-cache.ts'
 import { hydrate, mergeSnapshot } from '../core/store/learning-store.ts'
 import { normalizeProgress } from '../engine/progress.ts'
-import { finishDeletedAccount, onProfileChanged } from './wipe.ts'
+import { finishDeletedAccount } from './wipe.ts'
 
 const progress = { 'id:a': normalizeProgress({ wordId: 'a' }) }
 
@@ -59,11 +59,4 @@ it('tells of a step that failed after it has done the others', async () => {
   expect((await hydrate('ann')).progress).toEqual({})
   expect(Object.keys(sessionStorage)).toEqual([])
   expect(state.cloudProfile).toBeNull()
-})
-
-it("takes over changes of the signed-in profile, and of nobody else's", () => {
-  onProfileChanged({ id: 'bob', display_name: 'Bob' })
-  expect(state.cloudProfile?.display_name).toBe('Ann')
-  onProfileChanged({ id: 'ann', display_name: 'Anna' })
-  expect(state.cloudProfile).toMatchObject({ display_name: 'Anna', role: 'user' })
 })

@@ -2,21 +2,12 @@ import { cloud } from '../cloud/cloud.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { toast } from '../core/display.ts'
 import { render } from '../core/page/render.ts'
-import { type CloudProfile, state } from '../core/state.ts'
+import { state } from '../core/state.ts'
 import { openContentDatabase } from '../core/store/content-cache.ts'
 import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
 import { clearOwner } from '../core/store/learning-store.ts'
 import { queueWebLearningWrite, removeOwnerKeys } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
-
-/** Takes over what has changed of the signed-in profile. */
-export function onProfileChanged(profile: Partial<CloudProfile>) {
-  if (!state.cloudProfile || profile.id !== state.cloudProfile.id) return
-  Object.assign(state.cloudProfile, profile)
-  state.ui.studentId = null
-  saveState()
-  render()
-}
 
 /** The owner's own study items; published content has no owner and stays. */
 async function removeStudyItems(ownerId: string) {

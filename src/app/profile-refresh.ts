@@ -11,7 +11,7 @@ import { render } from '../core/page/render.ts'
 import { markStartup, startupMarks } from '../core/page/startup.ts'
 import { latest } from '../core/pin.ts'
 import { type CloudProfile, onAccountSwitch, state } from '../core/state.ts'
-import { noteHistoryArrived, persistNativeDailyActivity, persistNativeProgressSnapshot } from '../core/store/persist.ts'
+import { noteHistoryArrived, storeDays, storeProgressWhenIdle } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
@@ -153,9 +153,9 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
 
 /** Stores on the device what has come. Only then does the next pull go on from there. */
 async function keep({ cursor }: RemoteHistory, { changed, days, waiting }: MergeResult, full: boolean, holds: () => boolean) {
-  persistNativeDailyActivity(days)
+  storeDays(days)
   const pulledAt = Date.now()
-  if (!(await persistNativeProgressSnapshot(changed)) || !holds()) return
+  if (!(await storeProgressWhenIdle(changed)) || !holds()) return
   if (waiting === 0) state.ui.lastSuccessfulSyncAt = cursor
   if (full) state.ui.lastFullSyncAt = pulledAt
   saveState()

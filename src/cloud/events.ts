@@ -2,7 +2,7 @@ import { type BookTimes, COUNTERS, type Counts, type DailyAcknowledgement, type 
 import type { LearningEvent, StatusEvent } from '../engine/types.ts'
 import { cloud } from './cloud.ts'
 import { AppError, errorStatus, serverCode, sessionChangedError } from './errors.ts'
-import { at, complete, KEEP_FIRST, known, MERGE, select, type WriteOptions } from './rest.ts'
+import { at, complete, KEEP_FIRST, known, select, type WriteOptions } from './rest.ts'
 import * as rows from './rows.ts'
 import { isMissing, withKnownColumns } from './schema.ts'
 import type { CallOptions } from './session.ts'
@@ -137,13 +137,6 @@ export function getDailyHistory(userId: string, since?: string | null, options: 
 export async function getOwnDaily(since?: string | null): Promise<rows.Remote<rows.PastDayRow>[]> {
   const { user, identity: sessionIdentity } = await cloud.learningWriteContext()
   return user ? getDailyHistory(user.id, since, { sessionIdentity }) : []
-}
-
-export async function upsertDaily(row: rows.StudyDailyRow) {
-  const { user, identity: sessionIdentity } = await cloud.learningWriteContext()
-  if (!user) return
-  const body = [{ ...known(Object.keys(rows.studyDaily), row), user_id: user.id }]
-  await cloud.rest('study_daily?on_conflict=user_id,study_date', { method: 'POST', prefer: MERGE, body, sessionIdentity })
 }
 
 /** Adds what this device has counted; the same batch is counted once. */

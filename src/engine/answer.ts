@@ -25,7 +25,6 @@ import type {
 
 /** Days to the next review, by review stage. Stage 0 is always due on the next study day. */
 export const BASE_INTERVALS_DAYS = [1, 3, 7, 14, 30, 60, 120] as const
-export const MASTERED_MIN_NEXT_INTERVAL_DAYS = 30
 /** How many other items come before an item is asked again: at least, at most. */
 export const DAY0_PASS1_GAP = [6, 8] as const
 export const DAY0_PASS2_GAP = [8, 12] as const

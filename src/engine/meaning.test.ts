@@ -1,6 +1,5 @@
 import { describe, expect, it } from 'vitest'
 import {
-  coreMeaning,
   meaningGroups,
   meaningsConflict,
   normalizedSense,
@@ -33,7 +32,6 @@ describe('a meaning', () => {
     expect(representativeMeaning({ meaning: 'n. 一；二；三；四；五；六' })).toBe('n. 一；三；四；六...')
     expect(representativeMeaning({ meaning: 'n. 一；二；三\nv. 四' }, 1, 1)).toBe('n. 一...')
     expect([representativeMeaning({ meaning: '……' }), representativeMeaning({})]).toEqual(['……', ''])
-    expect(coreMeaning({ meaning: 'n. 书；卷\nv. 预订' })).toBe('书；卷\n预订')
   })
 
   it('is compared by its senses', () => {

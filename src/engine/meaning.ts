@@ -149,14 +149,6 @@ const written = (label: string, senses: readonly Sense[]) => `${label} ${senses.
 export function meaningGroups(item: MeaningItem): string[] {
   return read(item).entries.map(({ label, senses }) => written(label, senses))
 }
-export const meaningParts = meaningGroups
-
-/** The senses without their parts of speech. */
-export function coreMeaning(item: MeaningItem): string {
-  const { raw, entries } = read(item)
-  return entries.length ? entries.map(({ senses }) => written('', senses)).join('\n') : raw
-}
-
 /** The short label that questions show for a meaning: its first parts of speech, each with evenly spread senses. */
 export function representativeMeaning(item: MeaningItem, maxLines = 2, maxSenses = 4): string {
   const meaning = read(item)

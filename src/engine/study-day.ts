@@ -64,12 +64,6 @@ export function addStudyDays(value: unknown, days = 0): StudyDay {
   return keyOfDate(at(studyDayOf(value), 12, Math.trunc(days)))
 }
 
-/** Local midnight of the calendar date some days later. */
-export function addLocalDays(value: number | Date, days = 0): number {
-  const date = dateOf(value)
-  return new Date(date.getFullYear(), date.getMonth(), date.getDate() + Math.trunc(days)).getTime()
-}
-
 /** Whole days of 24 hours later, whatever the clocks do in between. */
 export function addIntervalDays(value: number | Date, days = 0): number {
   return Number(value) + days * DAY_MS

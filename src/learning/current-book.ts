@@ -1,6 +1,5 @@
 import type { PhraseBookRow, WordbookRow } from '../cloud/content-rows.ts'
 import { type ContentKind, onAccountSwitch, state } from '../core/state.ts'
-import { keyOf } from '../engine/items.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { processedStudyDay } from './study-day.ts'
 
@@ -10,13 +9,10 @@ export type LibraryStatus = 'idle' | 'loading' | 'ready' | 'error'
 // The book in study. Its items are replaced together and never edited, so that whoever holds the list sees a newer one by identity.
 
 export let WORDS: readonly StudyItem[] = []
-/** By text key; of two items with the same word the later one. */
-export let WORD_MAP: ReadonlyMap<string, StudyItem> = new Map()
 export let WORD_ID_MAP: ReadonlyMap<string, StudyItem> = new Map()
 
 export function setStudyItems(items: readonly StudyItem[]) {
   WORDS = items
-  WORD_MAP = new Map(items.map(item => [keyOf(item.word), item]))
   WORD_ID_MAP = new Map(items.map(item => [item.contentId, item]))
 }
 

@@ -3,7 +3,7 @@ import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, runLearningResets, state } from '../core/state.ts'
 import { withContentStore } from '../core/store/content-cache.ts'
 import type { StudyItem } from '../engine/types.ts'
-import { cacheStudyItems, dueStudyItemCache, hydrateCachedStudyCandidates, hydrateDueStudyItemCache } from './item-cache.ts'
+import { cacheStudyItems, hydrateCachedStudyCandidates, hydrateStudyItemCache, studyItemCache } from './item-cache.ts'
 import { wordStudyItemFromRow } from './study-items.ts'
 
 const signIn = (id: string) => {
@@ -27,11 +27,11 @@ it('keeps official words for every account and those of user word books for thei
     ['bob', ['word:w1']],
   ] as const) {
     signIn(owner)
-    expect(dueStudyItemCache.size).toBe(0)
-    await hydrateDueStudyItemCache(KEYS)
-    expect([...dueStudyItemCache.keys()]).toEqual(found)
+    expect(studyItemCache.size).toBe(0)
+    await hydrateStudyItemCache(KEYS)
+    expect([...studyItemCache.keys()]).toEqual(found)
     await hydrateCachedStudyCandidates(['word', 'unmatched'], 5)
-    expect([...dueStudyItemCache.values()].filter(({ contentType }) => contentType === 'word')).toHaveLength(5)
-    expect(dueStudyItemCache.has('unmatched:u1')).toBe(owner === 'ann')
+    expect([...studyItemCache.values()].filter(({ contentType }) => contentType === 'word')).toHaveLength(5)
+    expect(studyItemCache.has('unmatched:u1')).toBe(owner === 'ann')
   }
 })

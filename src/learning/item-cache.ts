@@ -26,25 +26,25 @@ const BATCH = 25
 // In memory
 
 /** The content of items that may belong to other books than the current one. */
-export const dueStudyItemCache = new Map<ItemIdentityKey, StudyItem>()
+export const studyItemCache = new Map<ItemIdentityKey, StudyItem>()
 /** Content of user word books by `privateStudyItemCacheKey`: the same word can stand in several. */
-export const privateDueStudyItemCache = new Map<string, StudyItem>()
+export const privateStudyItemCache = new Map<string, StudyItem>()
 /** The last record written or read of each item. */
-export const dueStudyItemCacheRecords = new Map<ItemIdentityKey, StudyItemCacheRecord>()
+export const studyItemCacheRecords = new Map<ItemIdentityKey, StudyItemCacheRecord>()
 /** Items that were looked up on the device, found or not. */
 const keysRead = new Set<ItemIdentityKey>()
 onLearningReset(() => {
-  for (const cache of [dueStudyItemCache, privateDueStudyItemCache, dueStudyItemCacheRecords, keysRead]) cache.clear()
+  for (const cache of [studyItemCache, privateStudyItemCache, studyItemCacheRecords, keysRead]) cache.clear()
 })
 
 /** Keeps an item's content; gives the key under which it is found, empty when it has none. `normalized`: its IPA is as it is shown. */
-export function rememberDueStudyItem(item: StudyItem, identity?: ItemIdentityKey, normalized = false): ItemIdentityKey {
+export function rememberStudyItem(item: StudyItem, identity?: ItemIdentityKey, normalized = false): ItemIdentityKey {
   const key = identity || studyItemCacheKey(item)
   if (!key || !item.word) return ''
   const shown = normalized ? item : normalizeStudyItemDisplayIpa(item)
-  dueStudyItemCache.set(key, shown)
+  studyItemCache.set(key, shown)
   const privateKey = privateStudyItemCacheKey(shown, shown)
-  if (privateKey) privateDueStudyItemCache.set(privateKey, shown)
+  if (privateKey) privateStudyItemCache.set(privateKey, shown)
   return key
 }
 
@@ -64,11 +64,11 @@ function isAccessible(stored: Stored, owner: string): boolean {
 }
 
 /** Reads the items' content into memory, by default that of all due ones. Each is looked up once. */
-export async function hydrateDueStudyItemCache(keys?: readonly ItemIdentityKey[]): Promise<void> {
+export async function hydrateStudyItemCache(keys?: readonly ItemIdentityKey[]): Promise<void> {
   const owner = ownerId()
   const current = ownerStillIs(owner)
   const wanted = keys ?? allDueProgressEntries().map(({ identity }) => identity.cacheKey)
-  const missing = wanted.filter(key => !dueStudyItemCache.has(key) && !keysRead.has(key))
+  const missing = wanted.filter(key => !studyItemCache.has(key) && !keysRead.has(key))
   if (missing.length === 0) return
 
   const reads: [ItemIdentityKey, IDBRequest<Stored | undefined>[]][] = []
@@ -87,8 +87,8 @@ export async function hydrateDueStudyItemCache(keys?: readonly ItemIdentityKey[]
       .map(request => (request.error ? undefined : request.result))
       .find(stored => stored && isAccessible(stored, owner))
     if (!found) continue
-    rememberDueStudyItem(itemOf(found), key)
-    if ('item' in found) dueStudyItemCacheRecords.set(key, found)
+    rememberStudyItem(itemOf(found), key)
+    if ('item' in found) studyItemCacheRecords.set(key, found)
   }
 }
 
@@ -97,7 +97,7 @@ export async function hydrateCachedStudyCandidates(types: readonly ContentType[]
   const owner = ownerId()
   const current = ownerStillIs(owner)
   const short = new Map<ContentType, Set<ItemIdentityKey>>(types.map(type => [type, new Set()]))
-  for (const item of [...WORDS, ...dueStudyItemCache.values()]) short.get(item.contentType)?.add(studyItemCacheKey(item))
+  for (const item of [...WORDS, ...studyItemCache.values()]) short.get(item.contentType)?.add(studyItemCacheKey(item))
   const enough = () => [...short.values()].every(found => found.size >= limit)
   if (enough()) return
 
@@ -110,8 +110,8 @@ export async function hydrateCachedStudyCandidates(types: readonly ContentType[]
       const item = itemOf(stored)
       const found = short.get(item.contentType)
       const key = studyItemCacheKey(item)
-      if (found && found.size < limit && key && !dueStudyItemCache.has(key) && isAccessible(stored, owner)) {
-        rememberDueStudyItem(item, key)
+      if (found && found.size < limit && key && !studyItemCache.has(key) && isAccessible(stored, owner)) {
+        rememberStudyItem(item, key)
         found.add(key)
       }
       if (!enough()) cursor.continue()
@@ -147,12 +147,12 @@ function remember(items: readonly StudyItem[], owner: string): StudyItemCacheRec
   for (const item of items) {
     if (!owner && isPrivateStudyContent(item)) continue
     const shown = normalizeStudyItemDisplayIpa(item)
-    const key = rememberDueStudyItem(shown, undefined, true)
+    const key = rememberStudyItem(shown, undefined, true)
     if (key) records.set(key, recordOf(shown, owner))
   }
   refreshStudySessionContentPool([...records.values()].map(({ item }) => item))
-  const changed = [...records].filter(([key, record]) => differs(record, dueStudyItemCacheRecords.get(key)))
-  for (const [key, record] of records) dueStudyItemCacheRecords.set(key, record)
+  const changed = [...records].filter(([key, record]) => differs(record, studyItemCacheRecords.get(key)))
+  for (const [key, record] of records) studyItemCacheRecords.set(key, record)
   return changed.map(([, record]) => record)
 }
 

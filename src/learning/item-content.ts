@@ -1,16 +1,16 @@
 import { privateStudyItemCacheKey, studyItemCacheKey } from '../engine/items.ts'
 import type { ItemIdentity, ProgressEntry, StudyItem } from '../engine/types.ts'
 import { BOOKS, PHRASE_BOOKS, WORD_ID_MAP } from './current-book.ts'
-import { dueStudyItemCache, privateDueStudyItemCache } from './item-cache.ts'
+import { privateStudyItemCache, studyItemCache } from './item-cache.ts'
 import { type ProgressEntryRecord, privateStudyItemMatchesProgress, privateWordbookSourceFromProgress } from './progress.ts'
 
 /** The best content at hand for an item; of a user word book's item, if possible, exactly what its progress came from. */
 export function currentStudyContentByIdentity(identity: ItemIdentity, progress?: ProgressEntry | null): StudyItem | null {
   const installed = WORD_ID_MAP.get(identity.contentId)
   const inBook = installed?.contentType === identity.contentType ? installed : undefined
-  const cached = dueStudyItemCache.get(studyItemCacheKey(identity))
+  const cached = studyItemCache.get(studyItemCacheKey(identity))
   if (progress && privateWordbookSourceFromProgress(progress)) {
-    const own = privateDueStudyItemCache.get(privateStudyItemCacheKey(progress, identity))
+    const own = privateStudyItemCache.get(privateStudyItemCacheKey(progress, identity))
     const exact = [inBook, own, cached].find(item => item && privateStudyItemMatchesProgress(item, progress))
     if (exact) return exact
   }

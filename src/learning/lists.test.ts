@@ -9,7 +9,7 @@ import {
   allWeakProgressEntries,
   historicalDueProgressEntries,
   reviewHistoryRangeLabel,
-  weakAttentionScore,
+  weakAttention,
 } from './lists.ts'
 import { reconcileProgressWithWords } from './progress.ts'
 import { wordStudyItemFromRow } from './study-items.ts'
@@ -83,7 +83,7 @@ it('finds the words that go wrong again and again', () => {
   ]
   for (const [i, [fields, score]] of cases.entries()) {
     word(String(i), { nextDue: at(5, 1), ...fields })
-    expect(weakAttentionScore(state.progress[`id:${i}`])).toBeCloseTo(score, 3)
+    expect(weakAttention()(state.progress[`id:${i}`])).toBeCloseTo(score, 3)
   }
   expect(ids(allWeakProgressEntries())).toEqual(['1', '4'])
   state.marks.words['1'] = { isMasteredOverride: true } as ContentMark

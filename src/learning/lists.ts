@@ -94,7 +94,6 @@ export function weakAttention(now = Date.now(), day: StudyDay = processedStudyDa
     return stubborn ? Math.max(WEAKNESS_THRESHOLD, score) : score
   }
 }
-export const weakAttentionScore = (progress: ProgressEntry): number => weakAttention()(progress)
 
 /** The weak items. */
 export function allWeakProgressEntries(rows: readonly ProgressRow[] = progressRecords()): ProgressEntryRecord[] {

@@ -2,7 +2,7 @@ import { moveMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { keyOf, privateWordbookSourceFromProgress } from '../engine/items.ts'
 import { deriveMasteryStage, identityFields } from '../engine/progress.ts'
-import type { ContentType, ItemIdentity, ItemIdentityKey, LearningStatus, MasteryStage, ProgressEntry, StudyItem } from '../engine/types.ts'
+import type { ContentType, ItemIdentity, ItemIdentityKey, MasteryStage, ProgressEntry, StudyItem } from '../engine/types.ts'
 import { WORDS } from './current-book.ts'
 import { isManualMastered } from './mastery.ts'
 
@@ -70,7 +70,6 @@ export function progressIdentity(key: string, progress: ProgressEntry | null | u
   return id ? { contentType: type, contentId: id, cacheKey: `${type}:${id}` } : null
 }
 
-export const statusOf = (item: KnownItem): LearningStatus => progressFor(item)?.status ?? 'unknown'
 export const stageOf = (item: KnownItem): MasteryStage => (isManualMastered(item) ? 'mastered' : deriveMasteryStage(progressFor(item)))
 export const hasStudied = (item: KnownItem): boolean => Boolean(progressFor(item)?.firstStudied)
 

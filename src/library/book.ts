@@ -1,6 +1,7 @@
 import { getPhraseBookEntries, getWordbookEntries } from '../cloud/content.ts'
 import { AppError } from '../cloud/errors.ts'
 import { toast } from '../core/display.ts'
+import { failureText, inTime } from '../core/failure.ts'
 import { content } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
@@ -22,7 +23,6 @@ import {
 } from '../learning/current-book.ts'
 import { applyPublishedBookCatalog, loadPublishedBookCatalog } from './catalogue.ts'
 import { readVocabularyCache } from './device-copy.ts'
-import { failureText, inTime } from './failure.ts'
 import { loadGuestLibrary } from './guest.ts'
 import {
   type BookContent,

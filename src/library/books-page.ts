@@ -1,5 +1,6 @@
 import type { Command } from '../core/commands.ts'
 import { failureMarkup, loadingMarkup, toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
 import { icon } from '../core/icons.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
@@ -10,7 +11,6 @@ import { type BookMetrics, bookProgressMetrics } from '../learning/counts.ts'
 import { BOOKS, bookBadge, catalogBooks, libraryStatus, type PublishedBook } from '../learning/current-book.ts'
 import { selectStudyBook } from './book.ts'
 import { bookCatalogErrors, bookCatalogLoadType, ensureBookCatalog } from './catalogue.ts'
-import { failureText } from './failure.ts'
 import { libraryUnavailableMarkup, vocabularyCacheStatusMarkup } from './page-parts.ts'
 
 const NAMES = {

@@ -1,6 +1,7 @@
 import { getPhraseContentVersion, getPublishedPhraseBooks, getPublishedWordbooks, getVocabularyContentVersion } from '../cloud/content.ts'
 import type { ContentVersionRow, PhraseBookRow, WordbookRow } from '../cloud/content-rows.ts'
 import { AppError, errorStatus } from '../cloud/errors.ts'
+import { failureText, inTime } from '../core/failure.ts'
 import { render } from '../core/page/render.ts'
 import { latest, pinAccount } from '../core/pin.ts'
 import { isGuestMode } from '../core/routes.ts'
@@ -18,7 +19,6 @@ import {
   setContentVersion,
   setPhraseBooks,
 } from '../learning/current-book.ts'
-import { failureText, inTime } from './failure.ts'
 import { loadGuestLibrary } from './guest.ts'
 
 export interface Catalogue {

@@ -1,12 +1,12 @@
 import type { PhraseBookRow, WordbookRow } from '../cloud/content-rows.ts'
 import { AppError } from '../cloud/errors.ts'
+import { failureText, inTime } from '../core/failure.ts'
 import { render } from '../core/page/render.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { load } from '../core/store/content-cache.ts'
 import { catalogBooks, setBooks, setLibraryStatus, setPhraseBooks } from '../learning/current-book.ts'
 import { sortWordbooks } from './catalogue.ts'
-import { failureText, inTime } from './failure.ts'
 import { isShown, libraryLoad, showGuestBook, showNoBook } from './install.ts'
 
 /** A file that ships with the page. Without a network the copy from the last time serves. */

@@ -1,12 +1,12 @@
 import type { Command } from '../core/commands.ts'
 import { failureMarkup, loadingMarkup, toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
 import { icon } from '../core/icons.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { pinPage } from '../core/pin.ts'
 import { libraryError, libraryStatus, setLibraryStatus } from '../learning/current-book.ts'
 import { loadLibrary, updateLibrary } from './book.ts'
-import { failureText } from './failure.ts'
 import { cacheStatusText } from './install.ts'
 
 /** What a page shows while the book in study is being read, or when that failed. */

@@ -4,7 +4,7 @@ import { content } from '../core/markup.ts'
 import { addAnswer, markUnsent, unsentAnswer } from '../core/outbox.ts'
 import { render } from '../core/page/render.ts'
 import { learningStoreOwnerId, type StudyFeedback, state } from '../core/state.ts'
-import { persistNativeDailyActivity } from '../core/store/persist.ts'
+import { storeDays } from '../core/store/persist.ts'
 import { holdSavedCopy, saveState } from '../core/store/save.ts'
 import { clone } from '../engine/clone.ts'
 import { meaningsConflict, synonymMeaningsConflict } from '../engine/meaning.ts'
@@ -208,7 +208,7 @@ async function store(asked: Asked, owner: string, now: number): Promise<Stored> 
         typeof study
       >)
     }
-    persistNativeDailyActivity(day)
+    storeDays(day)
     saveState()
     throw error
   }

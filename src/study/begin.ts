@@ -1,4 +1,5 @@
 import { toast } from '../core/display.ts'
+import { inTime } from '../core/failure.ts'
 import { showGuestLoginPrompt } from '../core/page/gate.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
@@ -9,7 +10,7 @@ import { saveState } from '../core/store/save.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import type { ContentType, ItemIdentityKey, StudyItem } from '../engine/types.ts'
 import { libraryStatus, WORDS } from '../learning/current-book.ts'
-import { dueStudyItemCache } from '../learning/item-cache.ts'
+import { studyItemCache } from '../learning/item-cache.ts'
 import {
   allDueProgressEntries,
   allWeakProgressEntries,
@@ -18,7 +19,6 @@ import {
 } from '../learning/lists.ts'
 import type { ProgressRow } from '../learning/roster.ts'
 import { refreshStudyDayOnForeground, studyStart } from '../learning/study-day.ts'
-import { inTime } from '../library/failure.ts'
 import { loadItemWordRelations } from './card/relations.ts'
 import { hydrateProgressStudyItems, warmDueStudyItems } from './content/hydrate.ts'
 import { warmWeakStudyItems } from './content/review-items.ts'
@@ -120,7 +120,7 @@ async function prepareReview(mode: 'review' | 'history', current: () => boolean)
 /** A question needs at least one other item of its kind for a wrong option. Entries of user word books are asked with official words. */
 function canBeAsked(): (item: StudyItem) => boolean {
   const known: Record<ContentType, Set<ItemIdentityKey>> = { word: new Set(), phrase: new Set(), unmatched: new Set() }
-  for (const item of [...WORDS, ...dueStudyItemCache.values()]) known[item.contentType].add(studyItemCacheKey(item))
+  for (const item of [...WORDS, ...studyItemCache.values()]) known[item.contentType].add(studyItemCacheKey(item))
   const enough: Record<ContentType, boolean> = {
     word: known.word.size >= 2,
     phrase: known.phrase.size >= 2,

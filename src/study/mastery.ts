@@ -2,7 +2,7 @@ import { studyPreviewReturnStack } from '../core/borrowed.ts'
 import { toast } from '../core/display.ts'
 import { addStatusEvent, markUnsent } from '../core/outbox.ts'
 import { type State, state } from '../core/state.ts'
-import { persistNativeProgressItem, progressIsWhole } from '../core/store/persist.ts'
+import { progressIsWhole, storeProgressEntry } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { clone } from '../engine/clone.ts'
 import { itemOfKey, studyItemCacheKey } from '../engine/items.ts'
@@ -109,7 +109,7 @@ export function toggleManualMaster(item: StudyItem | null | undefined, { desired
     false,
   )
   if (!inMark) markUnsent('progress', key, now)
-  persistNativeProgressItem(key, entry)
+  storeProgressEntry(key, entry)
   if (marking) {
     recordStatusEvent(item, previous?.status ?? null, 'mastered', true, now)
     leaveSessions()

@@ -6,7 +6,7 @@ import { optionPool, poolOf } from '../engine/pool.ts'
 import { generateQuestion, seededRandom } from '../engine/question.ts'
 import type { ContentType, StudyItem, StudyQuestion, StudyQueueItem, StudySession } from '../engine/types.ts'
 import { WORD_ID_MAP, WORDS } from '../learning/current-book.ts'
-import { dueStudyItemCache } from '../learning/item-cache.ts'
+import { studyItemCache } from '../learning/item-cache.ts'
 import { warmWordStudyDetails } from '../learning/word-details.ts'
 import { wordRelationsOf } from './card/word-relations.ts'
 import { studyContentForQueueItem } from './content/content.ts'
@@ -38,7 +38,7 @@ const inBook = ({ contentId, contentType }: StudyItem) => WORD_ID_MAP.get(conten
 
 /** Where wrong options come from: the book, then what else the session asks for or was loaded. */
 function optionsFor(type: ContentType, session: StudySession | null): readonly StudyItem[] {
-  const elsewhere = [...(session?.contentPool ?? []), ...dueStudyItemCache.values()].filter(item => !inBook(item))
+  const elsewhere = [...(session?.contentPool ?? []), ...studyItemCache.values()].filter(item => !inBook(item))
   return optionPool(type, [WORDS, elsewhere])
 }
 

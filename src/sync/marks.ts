@@ -2,7 +2,7 @@ import type { ContentMarkRow, ContentMarks, Remote } from '../cloud/rows.ts'
 import { markUnsent, unsentMark } from '../core/outbox.ts'
 import { openedRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
-import { persistNativeProgressItem } from '../core/store/persist.ts'
+import { storeProgressEntry } from '../core/store/persist.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
 import { timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, ProgressEntry } from '../engine/types.ts'
@@ -101,5 +101,5 @@ function restoreSnapshot(id: string, snapshot: ProgressEntry | null | undefined)
   if (!snapshot || localProgressStateClock(snapshot) <= localProgressStateClock(entryAt(key))) return
   const entry: ProgressEntry = { ...snapshot, contentType: 'unmatched', contentId: id, userEntryId: id }
   state.progress[key] = entry
-  persistNativeProgressItem(key, entry)
+  storeProgressEntry(key, entry)
 }

@@ -3,7 +3,7 @@ import { submitUserVocabularyAnswer } from '../cloud/events.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
 import type { CloudProgressRow } from '../cloud/rows.ts'
 import { state } from '../core/state.ts'
-import { persistNativeProgressItem } from '../core/store/persist.ts'
+import { storeProgressEntry } from '../core/store/persist.ts'
 import {
   deriveMasteryStage,
   localProgressStateClock,
@@ -255,7 +255,7 @@ export async function submitUnmatchedLearningEvent(event: LearningEvent, options
 
 function put(key: string, entry: ProgressEntry) {
   state.progress[key] = entry
-  persistNativeProgressItem(key, entry)
+  storeProgressEntry(key, entry)
 }
 
 /** The entry's place in the progress map once its progress belongs to an official word or phrase: it only names that one. */

@@ -1,10 +1,10 @@
 import { cloud } from '../cloud/cloud.ts'
 import { errorStatus, sessionChangedError } from '../cloud/errors.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
+import { inTime } from '../core/failure.ts'
 import { learningCommitInFlight, learningCommitSettled } from '../core/idle.ts'
 import { pinAccount } from '../core/pin.ts'
 import { onAccountSwitch } from '../core/state.ts'
-import { inTime } from '../library/failure.ts'
 
 /** One pass over the outbox, for one account. When the page changes to another account, nothing of it counts any more. */
 export interface SyncRun {

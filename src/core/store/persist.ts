@@ -50,7 +50,7 @@ export const progressIsWhole = () => webStoreReady() && (historyHere || Boolean(
 const PAGE = 200
 
 /** Stores the given days as they are now, or all of them. */
-export function persistNativeDailyActivity(days: string | readonly string[] = Object.keys(state.activity)) {
+export function storeDays(days: string | readonly string[] = Object.keys(state.activity)) {
   if (!webStoreReady()) return
   const owner = learningStoreOwnerId()
   for (const day of new Set([days].flat())) {
@@ -65,7 +65,7 @@ export const unstoredProgress = new Map<string, ProgressEntry>()
 onLearningReset(() => unstoredProgress.clear())
 
 /** Save the state afterwards. */
-export function persistNativeProgressItem(key: string, progress: ProgressEntry | null | undefined) {
+export function storeProgressEntry(key: string, progress: ProgressEntry | null | undefined) {
   if (!webStoreReady() || !progress) return
   const owner = learningStoreOwnerId()
   const entry = clone(progress)
@@ -80,7 +80,7 @@ export function persistNativeProgressItem(key: string, progress: ProgressEntry |
  * Stores the given entries, or all of them, in quiet moments; each as it is when its turn comes.
  * True when all are stored: what was pulled from the backend counts as received only then.
  */
-export async function persistNativeProgressSnapshot(changedKeys: readonly string[] | null = null): Promise<boolean> {
+export async function storeProgressWhenIdle(changedKeys: readonly string[] | null = null): Promise<boolean> {
   if (!webStoreReady()) return false
   const owner = learningStoreOwnerId()
   const keys = [...new Set(changedKeys ?? Object.keys(state.progress))]

@@ -6,10 +6,10 @@ import type { ItemIdentityKey, StudyItem } from '../../engine/types.ts'
 import { catalogBooks, phraseContentVersion, WORD_ID_MAP, WORDS, wordContentVersion } from '../../learning/current-book.ts'
 import {
   cacheStudyItems,
-  dueStudyItemCache,
-  dueStudyItemCacheRecords,
   hydrateCachedStudyCandidates,
-  hydrateDueStudyItemCache,
+  hydrateStudyItemCache,
+  studyItemCache,
+  studyItemCacheRecords,
 } from '../../learning/item-cache.ts'
 import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../../learning/item-content.ts'
 import { allDueProgressEntries, historicalDueProgressEntries } from '../../learning/lists.ts'
@@ -30,7 +30,7 @@ const hasContent = ({ identity, progress }: ProgressEntryRecord) => currentStudy
 /** Makes the entries' content available, from the device or the backend. Fails when the backend can't be reached for what is missing. */
 export async function hydrateProgressStudyItems(entries: Entries): Promise<void> {
   const { signedIn, current } = pinOwner()
-  await hydrateDueStudyItemCache(entries.filter(entry => !hasContent(entry)).map(({ identity }) => identity.cacheKey))
+  await hydrateStudyItemCache(entries.filter(entry => !hasContent(entry)).map(({ identity }) => identity.cacheKey))
   if (!current()) return
   await hydrateCachedStudyCandidates([...new Set(entries.map(({ identity }) => identity.contentType))])
   if (!current() || !signedIn) return
@@ -63,11 +63,11 @@ const retryAt = new Map<ItemIdentityKey, number>()
 onLearningReset(() => retryAt.clear())
 
 function isStale({ identity: { contentType, contentId, cacheKey } }: ProgressEntryRecord): boolean {
-  const item = dueStudyItemCache.get(cacheKey)
+  const item = studyItemCache.get(cacheKey)
   if (contentType === 'unmatched' || !item || isPrivateStudyContent(item)) return false
   if (refreshing.has(cacheKey) || (retryAt.get(cacheKey) ?? 0) > Date.now() || WORD_ID_MAP.get(contentId)?.contentType === contentType)
     return false
-  const record = dueStudyItemCacheRecords.get(cacheKey)
+  const record = studyItemCacheRecords.get(cacheKey)
   const version = contentType === 'phrase' ? phraseContentVersion : wordContentVersion
   return !isFresh(record && { schemaVersion: SCHEMA, contentVersion: record.contentVersion, cachedAt: record.updatedAt }, { version })
 }
@@ -126,7 +126,7 @@ export async function warmDueStudyItems(
 }
 
 const countOf = (type: string) =>
-  new Set([...WORDS, ...dueStudyItemCache.values()].filter(item => item.contentType === type).map(item => studyItemCacheKey(item))).size
+  new Set([...WORDS, ...studyItemCache.values()].filter(item => item.contentType === type).map(item => studyItemCacheKey(item))).size
 
 /** The first items of the book that the due ones come from. */
 async function fetchCandidates(type: 'word' | 'phrase', due: readonly StudyItem[]) {

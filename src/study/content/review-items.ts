@@ -4,14 +4,12 @@ import type { ProgressEntry, StudyItem } from '../../engine/types.ts'
 import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../../learning/item-content.ts'
 import { allDueProgressEntries, allWeakProgressEntries, historicalDueProgressEntries, weakAttention } from '../../learning/lists.ts'
 import { processedStudyDay } from '../../learning/study-day.ts'
-import { hydrateProgressStudyItems, warmDueStudyItems } from './hydrate.ts'
+import { hydrateProgressStudyItems } from './hydrate.ts'
 
 /** Today's review, as far as its content is at hand. */
 export const globalDueStudyItems = (limit?: number): StudyItem[] => studyItemsForProgressEntries(allDueProgressEntries(), limit)
 /** The same of the backlog. */
 export const historicalDueStudyItems = (limit?: number): StudyItem[] => studyItemsForProgressEntries(historicalDueProgressEntries(), limit)
-/** The backlog, once its content is loaded. */
-export const warmHistoricalDueStudyItems = (limit?: number): Promise<StudyItem[]> => warmDueStudyItems(limit, true)
 
 export interface WeakWord {
   word: StudyItem

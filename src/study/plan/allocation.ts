@@ -1,5 +1,5 @@
 import { type DailyActivityRecord, state } from '../../core/state.ts'
-import { persistNativeDailyActivity } from '../../core/store/persist.ts'
+import { storeDays } from '../../core/store/persist.ts'
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import { day0Passed } from '../../engine/progress.ts'
 import { lastWorkedOn, newItemsForStudyDay, within } from '../../engine/schedule.ts'
@@ -106,7 +106,7 @@ export function keepTodaysChoice() {
   const { ids, scope } = FIELDS[studiesPhrases() ? 'phrase' : 'word']
   const day = currentStudyDay()
   Object.assign(dailyRecord(day), { [ids]: chosen, [scope]: scopeOf() })
-  persistNativeDailyActivity(day)
+  storeDays(day)
 }
 
 /** How many of today's items were begun on an earlier day and finished today: they count as new, not as reviewed. */

@@ -2,7 +2,7 @@ import { markUnsent } from '../../core/outbox.ts'
 import { saveStudyPreferenceChanges } from '../../core/settings.ts'
 import { SETTINGS } from '../../core/settings-table.ts'
 import { type DailyActivityRecord, state } from '../../core/state.ts'
-import { persistNativeDailyActivity, progressIsWhole } from '../../core/store/persist.ts'
+import { progressIsWhole, storeDays } from '../../core/store/persist.ts'
 import { saveState } from '../../core/store/save.ts'
 import { day0Passed } from '../../engine/progress.ts'
 import { within } from '../../engine/schedule.ts'
@@ -148,7 +148,7 @@ export function touchDailyRecord(day: StudyDay) {
   const record = dailyRecord(day)
   record.updatedAt = clockAfter(record.updatedAt)
   markUnsent('daily', day, record.updatedAt)
-  persistNativeDailyActivity(day)
+  storeDays(day)
 }
 
 // Today's task
