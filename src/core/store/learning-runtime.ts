@@ -1,7 +1,8 @@
 import type { StudyItem } from '../../engine/types.ts'
 import type { State } from '../state.ts'
 import { clockedFields, mergeMarks } from './clocked-fields.ts'
-import { onOtherPageWrite, result, STORES } from './learning-database.ts'
+import { result } from './database.ts'
+import { onOtherPageWrite, STORES } from './learning-database.ts'
 
 /**
  * The runtime of an account in its learning store: one small row that every answer writes, and beside it what is large and

@@ -1,0 +1,109 @@
+/** What the learner is told when a database fails. */
+interface Texts {
+  /** The browser has none. */
+  missing: string
+  unopened: string
+  /** Another page holds an older version of it. */
+  busy: string
+  failed: string
+}
+
+interface Settings {
+  name: string
+  version: number
+  /** Makes the stores and indexes that are missing. */
+  upgrade(database: IDBDatabase, transaction: IDBTransaction): void
+  texts: Texts
+}
+
+export const result = <T>(request: IDBRequest<T>, message = '本地记录读取失败') =>
+  new Promise<T>((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result)
+    request.onerror = () => reject(new Error(message, { cause: request.error }))
+  })
+
+/** A database of this browser. Its one connection is opened when it is first needed, and again after the browser has closed it. */
+export function browserDatabase<StoreName extends string>({ name, version, upgrade, texts }: Settings) {
+  let connection: Promise<IDBDatabase> | null = null
+
+  function open(): Promise<IDBDatabase> {
+    if (typeof indexedDB === 'undefined') return Promise.reject(new Error(texts.missing))
+    if (connection) return connection
+    const forget = () => {
+      if (connection === opened) connection = null
+    }
+    const opened: Promise<IDBDatabase> = new Promise<IDBDatabase>((resolve, reject) => {
+      const unopened = (cause: unknown) => reject(new Error(texts.unopened, { cause }))
+      let request: IDBOpenDBRequest
+      try {
+        request = indexedDB.open(name, version)
+      } catch (error) {
+        // The browser keeps nothing for this page.
+        return unopened(error)
+      }
+      request.onupgradeneeded = () => upgrade(request.result, request.transaction!)
+      request.onblocked = () => reject(new Error(texts.busy))
+      request.onerror = () => unopened(request.error)
+      request.onsuccess = () => {
+        const database = request.result
+        database.onclose = forget
+        database.onversionchange = () => {
+          forget()
+          database.close()
+        }
+        resolve(database)
+      }
+    })
+    connection = opened
+    opened.catch(forget)
+    return opened
+  }
+
+  async function begin(stores: readonly StoreName[], mode: IDBTransactionMode) {
+    // On disk before it counts as stored: what a learner has done outlives a dead battery.
+    const options = mode === 'readwrite' ? ({ durability: 'strict' } as const) : undefined
+    try {
+      return (await open()).transaction(stores, mode, options)
+    } catch (error) {
+      if (!(error instanceof DOMException) || error.name !== 'InvalidStateError') throw error
+      // The browser has closed the connection in the meantime.
+      connection = null
+      return (await open()).transaction(stores, mode, options)
+    }
+  }
+
+  /** What went wrong, as the learner is told. */
+  function failure(error: unknown) {
+    const origin = error instanceof Error && !(error instanceof DOMException) ? error.cause : error
+    if (origin instanceof DOMException && origin.name === 'QuotaExceededError') {
+      return new Error('浏览器存储空间已满，请清理空间后重试', { cause: origin })
+    }
+    return error instanceof DOMException ? new Error(texts.failed, { cause: error }) : error
+  }
+
+  /** Runs `step` in one transaction: when it fails, nothing of it is kept. */
+  return async function transact<T>(
+    stores: readonly StoreName[],
+    mode: IDBTransactionMode,
+    step: (transaction: IDBTransaction) => Promise<T>,
+  ): Promise<T> {
+    const transaction = await begin(stores, mode)
+    const ended = new Promise<void>((resolve, reject) => {
+      transaction.oncomplete = () => resolve()
+      transaction.onabort = () => reject(transaction.error ?? new Error(texts.failed))
+    })
+    ended.catch(() => {})
+    try {
+      const value = await step(transaction)
+      await ended
+      return value
+    } catch (error) {
+      try {
+        transaction.abort()
+      } catch {
+        // It has ended already.
+      }
+      throw failure(error)
+    }
+  }
+}

@@ -1,0 +1,122 @@
+import { booksOf, type PersonalWordbook, personalWordbooks, refreshBooks } from './books.ts'
+import type { Favorite } from './records.ts'
+import { isUnanswered, type ListPage, readList } from './requests.ts'
+import { change, type LibraryRun, onLibraryReset, ready, recordOf, recordsOf } from './store.ts'
+import { keyOfTarget, targetKey } from './target.ts'
+
+/** What the pages of favourites list. Everything comes from the device; reading from the service brings that up to date. */
+
+// Order
+
+/** When the item came into the book, or into any of its books. */
+function addedAt(favorite: Favorite, book?: string): string {
+  const cleared = favorite.clear_order ?? ''
+  let latest = ''
+  for (const id of book ? [book] : favorite.books) {
+    const { present, order } = favorite.membership_ops?.[id] ?? { present: false, order: '' }
+    if (present && order > cleared && order > latest) latest = order
+  }
+  return latest.split('|', 1)[0] || favorite.added_at || favorite.updated_at || favorite.created_at || ''
+}
+
+/** The newest first; in a book, by when they came into it. */
+export function sortFavoriteItems<Item extends Favorite>(items: readonly Item[], book?: string): Item[] {
+  return items
+    .map(item => ({ item, time: addedAt(item, book) }))
+    .sort((a, b) => (a.time === b.time ? 0 : a.time < b.time ? 1 : -1))
+    .map(({ item }) => item)
+}
+
+// On the device
+
+/** All favourites, or those of a book, the newest first. */
+export function favorites(book?: string): Favorite[] {
+  const held = recordsOf('favorite').flatMap(({ data }) => {
+    const books = booksOf(data)
+    return books.length > 0 && (!book || books.includes(book)) ? [{ ...data, books }] : []
+  })
+  return sortFavoriteItems(held, book)
+}
+
+export interface FavoriteSnapshot {
+  /** All favourites have been read once: what is missing here is no favourite. */
+  complete: boolean
+  books: PersonalWordbook[]
+  favorites: Favorite[]
+}
+
+/** Books and favourites at once. Until the device's records have been read, there is nothing in it. */
+export const favoriteSnapshot = (): FavoriteSnapshot => ({
+  complete: Boolean(recordOf('favoriteListState')),
+  books: personalWordbooks(),
+  favorites: favorites(),
+})
+
+// From the service
+
+const FRESH_MS = 30_000
+let reading: Promise<void> | null = null
+let readAt = 0
+onLibraryReset(() => {
+  reading = null
+  readAt = 0
+})
+
+async function readAll(run: LibraryRun) {
+  await Promise.all([
+    refreshBooks(run, { force: true }),
+    readList<ListPage<Favorite>>(run, '/v1/favorites', page => page.items.map(row => [`favorite:${keyOfTarget(row)}`, row])),
+  ])
+  if (!recordOf('favoriteListState')) await change(run, async changes => changes.put('favoriteListState', { updatedAt: Date.now() }))
+}
+
+/** Reads all books and favourites anew, unless that was done a moment ago. Callers share a read that is under way. */
+export async function refreshFavorites({ force = false } = {}): Promise<void> {
+  const run = await ready()
+  if (reading) return reading
+  if (!force && Math.abs(Date.now() - readAt) < FRESH_MS) return
+  const mine = readAll(run)
+  reading = mine
+  try {
+    await mine
+    readAt = Date.now()
+  } finally {
+    if (reading === mine) reading = null
+  }
+}
+
+export interface ReadOptions {
+  /** Only what the device has. */
+  cached?: boolean
+  force?: boolean
+}
+
+/** Brings the device up to date. Where the service can't be reached, what the device has is what there is. */
+async function upToDate({ cached, force }: ReadOptions) {
+  await ready()
+  if (cached) return
+  await refreshFavorites({ force }).catch(error => {
+    if (!isUnanswered(error)) throw error
+  })
+}
+
+export async function getAllFavorites(options: ReadOptions = {}): Promise<Favorite[]> {
+  await upToDate(options)
+  return favorites()
+}
+
+export async function getPersonalWordbooks(options: ReadOptions = {}): Promise<PersonalWordbook[]> {
+  await upToDate(options)
+  return personalWordbooks()
+}
+
+export async function getPersonalWordbookItems(book: string, options: ReadOptions = {}): Promise<Favorite[]> {
+  await upToDate(options)
+  return favorites(book)
+}
+
+/** The ids of the books that hold an item, as the device knows it. */
+export function getPersonalWordbookMemberships(item: object): string[] {
+  const favorite = recordOf(`favorite:${targetKey(item)}`)?.data
+  return favorite ? booksOf(favorite) : []
+}

@@ -1,0 +1,83 @@
+import { AppError } from '../cloud/errors.ts'
+import { failureText } from '../core/failure.ts'
+import { showGuestLoginPrompt } from '../core/page/gate.ts'
+import { state } from '../core/state.ts'
+import { getPersonalWordbookMemberships, refreshFavorites } from './favourite-lists.ts'
+import { setFavorite } from './memberships.ts'
+import { configured } from './requests.ts'
+import { onLibraryReset } from './store.ts'
+import { type TargetKey, targetKey } from './target.ts'
+
+/** The star on a word. */
+
+/** Whether any book holds the item. Answers at once, from the device; `onLibraryChange('favorite', …)` tells of changes. */
+export function isFavorite(item: object): boolean {
+  try {
+    return getPersonalWordbookMemberships(item).length > 0
+  } catch {
+    // Such an item can't be kept.
+    return false
+  }
+}
+
+const toggles = new Map<TargetKey, { favorite: boolean; done: Promise<boolean> }>()
+onLibraryReset(() => toggles.clear())
+
+/** What a tap is just making of the item's star; null when none is. */
+export function pendingStudyFavorite(item: object): boolean | null {
+  try {
+    return toggles.get(targetKey(item))?.favorite ?? null
+  } catch {
+    return null
+  }
+}
+
+/** Sets or removes the star: into the default book, or out of all. Gives what it is then. A second tap meanwhile changes nothing. */
+export async function toggleFavorite(item: object): Promise<boolean> {
+  if (!state.cloudProfile) {
+    showGuestLoginPrompt()
+    return false
+  }
+  if (!configured()) throw new AppError('收藏云同步尚未配置')
+  const key = targetKey(item)
+  const underWay = toggles.get(key)
+  if (underWay) return underWay.done
+  const favorite = !isFavorite(item)
+  const toggle = { favorite, done: setFavorite(item, favorite).then(() => isFavorite(item)) }
+  toggles.set(key, toggle)
+  try {
+    return await toggle.done
+  } finally {
+    if (toggles.get(key) === toggle) toggles.delete(key)
+  }
+}
+
+// Reading ahead
+
+export interface FavoritesLoad {
+  status: 'idle' | 'loading' | 'ready' | 'error'
+  error: string
+}
+const IDLE: FavoritesLoad = { status: 'idle', error: '' }
+/** How the last read of books and favourites went. What was read is in `favoriteSnapshot()`. */
+export let favoritesLoad = IDLE
+onLibraryReset(() => {
+  favoritesLoad = IDLE
+})
+
+/** Reads all books and favourites from the service. Never fails: look at `favoritesLoad`. */
+export async function loadPrivateFavorites(force = false): Promise<void> {
+  if (!state.cloudProfile || !configured()) return
+  const mine: FavoritesLoad = { status: 'loading', error: '' }
+  favoritesLoad = mine
+  let outcome: FavoritesLoad = { status: 'ready', error: '' }
+  try {
+    await refreshFavorites({ force })
+  } catch (error) {
+    outcome = { status: 'error', error: failureText(error, '收藏读取失败') }
+  }
+  if (favoritesLoad === mine) favoritesLoad = outcome
+}
+
+/** Has everything on the device before somebody opens the page. */
+export const preloadFavoriteLibrary = (force = false) => loadPrivateFavorites(force)

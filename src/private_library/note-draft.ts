@@ -1,0 +1,88 @@
+import { state } from '../core/state.ts'
+import { LONGEST_NOTE, noteLength, saveWordNote, type WordNoteResult } from './notes.ts'
+import type { SavedNote } from './records.ts'
+import { favoriteLibraryItem, type LibraryItem, targetKey } from './target.ts'
+
+/**
+ * The text in a note's editor, next to the note as it is saved. What isn't saved stays in the tab, also when it is loaded anew; both
+ * editors of a note share it.
+ */
+export interface NoteDraft {
+  item: LibraryItem
+  text: string
+  /** The saved text that the learner changes; null when the service refuses what is saved here. */
+  baseText: string | null
+  /** Another device's note, between which and this one the learner has to choose. */
+  remote: SavedNote | null
+  /** The service's version that this text is built on. */
+  version: string | null
+  queued: boolean
+  offline: boolean
+  error: string
+}
+
+export const isUnsaved = ({ text, baseText }: NoteDraft) => text !== baseText
+export const isTooLong = ({ text }: NoteDraft) => noteLength(text) > LONGEST_NOTE
+
+const keyOf = (item: object) => `quillora-word-note-draft:${state.cloudProfile?.id ?? ''}|${targetKey(item)}`
+
+/** What the tab has of an item's note. The note itself comes with `takeNote`. */
+export function openDraft(source: object): NoteDraft {
+  const item = favoriteLibraryItem(source)
+  const empty = { text: '', baseText: '', version: null }
+  let kept: Partial<NoteDraft> = {}
+  try {
+    kept = JSON.parse(sessionStorage.getItem(keyOf(item)) ?? '{}') ?? {}
+  } catch {
+    // Without storage the text lasts as long as the page.
+  }
+  const { text, baseText, version } = { ...empty, ...kept }
+  return { item, text, baseText, version, remote: null, queued: false, offline: false, error: '' }
+}
+
+function keep(draft: NoteDraft) {
+  const { item, text, baseText, version } = draft
+  try {
+    if (isUnsaved(draft) || draft.remote) sessionStorage.setItem(keyOf(item), JSON.stringify({ text, baseText, version }))
+    else sessionStorage.removeItem(keyOf(item))
+  } catch {}
+}
+
+export function writeDraft(draft: NoteDraft, text: string) {
+  Object.assign(draft, { text, error: '' })
+  keep(draft)
+}
+
+/** The note as it was read, saved or changed by somebody else. What is being written stays. */
+export function takeNote(draft: NoteDraft, note: WordNoteResult) {
+  const writing = isUnsaved(draft)
+  const elsewhere = note.text !== draft.baseText && note.text !== draft.text && note.version !== draft.version
+  draft.error = ''
+  if (note.unsynced) {
+    if (!writing) draft.text = note.text
+    draft.baseText = null
+    draft.error = note.syncError || '笔记尚未同步，请重试保存'
+  } else if (note.conflict) {
+    if (!writing) draft.text = note.text
+    draft.baseText = null
+    draft.remote = note.remote ?? draft.remote
+  } else if (writing && elsewhere && draft.baseText !== null) {
+    draft.remote = { text: note.text, version: note.version, updated_at: note.updated_at }
+  } else {
+    if (!writing) Object.assign(draft, { text: note.text, remote: null })
+    Object.assign(draft, { baseText: note.text, version: note.version })
+  }
+  Object.assign(draft, { queued: note.queued, offline: note.offline })
+  keep(draft)
+}
+
+/** Saves the text. With another device's note beside it, `choice` says whose text it is to be from now on. */
+export async function saveDraft(draft: NoteDraft, choice?: 'own' | 'cloud'): Promise<void> {
+  const { remote } = draft
+  if (isTooLong(draft) || (remote && !choice)) return
+  if (remote && choice === 'cloud') draft.text = remote.text
+  const { text } = draft
+  const note = await saveWordNote(draft.item, text, { background: true, ...(remote && { version: remote.version }) })
+  Object.assign(draft, { baseText: text, version: note.version, remote: null, error: '' })
+  takeNote(draft, note)
+}

@@ -1,0 +1,163 @@
+import { AppError } from '../cloud/errors.ts'
+import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
+import { flush } from './outbox.ts'
+import type { ImportResult, ImportWrite, VocabularyDocument } from './records.ts'
+import { configured, isUnanswered, request } from './requests.ts'
+import { type ImportMethod, importCalls } from './rich-imports.ts'
+import { change, type LibraryRun, onLibraryReset, ready, removeRecords, stored, storedWrites } from './store.ts'
+import { isUuid } from './target.ts'
+
+/** The documents of full word books: everything that the book's maker wrote about its words. Each belongs to one revision of the book. */
+
+const MOST_ENTRIES = 1000
+const LARGEST = 8 * 1024 * 1024
+
+const invalidId = (message: string) => new AppError(message, { code: 'INVALID_ID', status: 400 })
+const deleted = () => new AppError('词书已删除', { code: 'NOT_FOUND', status: 404 })
+
+/** Revisions that are gone: what is still on its way to the device isn't kept. */
+const deletedRevisions = new Set<string>()
+/** Rises when the device's documents are dropped: what was read before isn't kept either. */
+let generation = 0
+onLibraryReset(() => {
+  deletedRevisions.clear()
+  generation += 1
+})
+
+function checkRevision(revision: string) {
+  if (!isUuid(revision)) throw invalidId('词书修订标识无效')
+}
+
+// Saving a book with its document
+
+/** Saves a word book, or a new revision of one, together with its document. The same request never makes two. */
+export async function saveRichWordbook(
+  method: ImportMethod,
+  wanted: Record<string, unknown>,
+  document: VocabularyDocument,
+): Promise<ImportResult> {
+  const run = await ready()
+  if (!configured()) throw new AppError('私人词库云同步尚未配置', { code: 'SERVICE_UNAVAILABLE', status: 503 })
+  if (!importCalls[method]) throw new AppError('词书保存方法无效', { code: 'IMPORT_METHOD_UNAVAILABLE' })
+  const { length } = document?.schema === COMPLETE_VOCABULARY_SCHEMA && Array.isArray(document.entries) ? document.entries : []
+  if (length < 1 || length > MOST_ENTRIES) throw new AppError('完整词汇文件格式无效', { code: 'INVALID_DOCUMENT', status: 400 })
+  const id = String(wanted.requestId ?? wanted.request_id ?? crypto.randomUUID())
+  if (!isUuid(id)) throw invalidId('导入请求标识无效')
+  const bytes = new TextEncoder().encode(JSON.stringify({ document, operation_id: id })).length
+  if (bytes > LARGEST) throw new AppError('词汇内容超过大小限制', { code: 'PAYLOAD_TOO_LARGE', status: 413 })
+
+  const request = { ...wanted, requestId: id }
+  const fingerprint = await run.after(fingerprintOf({ method, request, document }))
+  const key = `${run.owner}|rich-import:${id}`
+  const write: ImportWrite = {
+    key,
+    id,
+    owner: run.owner,
+    kind: 'rich_import',
+    method,
+    request,
+    document,
+    fingerprint,
+    createdAt: Date.now(),
+  }
+  const done = await change(run, async changes => {
+    const receipt = (await changes.record(`import-result:${id}`))?.data
+    const known = receipt ?? (await changes.entry(write))
+    if (known && known.fingerprint !== fingerprint) {
+      throw new AppError('请求标识已用于不同词书', { code: 'OPERATION_CONFLICT', status: 409 })
+    }
+    if (!known) changes.queue(write)
+    return receipt?.result
+  })
+  if (done) return done
+  const { refused } = await flush()
+  if (refused.has(id)) throw refused.get(id)
+  const receipt = await stored(run, `import-result:${id}`)
+  if (!receipt) throw new AppError('完整词书仍在等待同步', { code: 'IMPORT_PENDING' })
+  return receipt.data.result
+}
+
+async function fingerprintOf(content: object) {
+  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(JSON.stringify(content)))
+  return Array.from(new Uint8Array(digest), byte => byte.toString(16).padStart(2, '0')).join('')
+}
+
+// Reading
+
+/** The document of a book that is still on its way. */
+async function waitingDocument(run: LibraryRun, revision: string): Promise<VocabularyDocument | null> {
+  const found = (await storedWrites(run)).find(entry => entry.kind && entry.result?.revision_id === revision)
+  return found?.kind ? found.document : null
+}
+
+/** A revision's document as the service has it; offline, as the device has it. Null when there is none. */
+export async function getRichRevision(revision: string): Promise<VocabularyDocument | null> {
+  const run = await ready()
+  checkRevision(revision)
+  const begun = generation
+  const read = () => request<{ document: VocabularyDocument | null }>(run, `/v1/rich/${revision}`)
+  try {
+    let { document } = await read()
+    if (!document) {
+      const waiting = await waitingDocument(run, revision)
+      if (!waiting) return null
+      await flush().catch(() => run.assertCurrent())
+      ;({ document } = await read())
+      if (!document) return waiting
+    }
+    if (deletedRevisions.has(revision.toLowerCase())) throw deleted()
+    if (generation === begun) await change(run, async changes => changes.put(`rich:${revision}`, document))
+    return document
+  } catch (error) {
+    if (!run.isCurrent() || !isUnanswered(error)) throw error
+    const here = await getCachedRichRevision(revision)
+    if (!here) throw error
+    return here
+  }
+}
+
+/** A revision's document as the device has it, also while it is on its way to the service. */
+export async function getCachedRichRevision(revision: string): Promise<VocabularyDocument | null> {
+  const run = await ready()
+  checkRevision(revision)
+  if (deletedRevisions.has(revision.toLowerCase())) return null
+  return (await stored(run, `rich:${revision}`))?.data ?? waitingDocument(run, revision)
+}
+
+/** Drops the device's documents. They are read anew when they are needed. */
+export async function clearRichCache(): Promise<void> {
+  const run = await ready()
+  generation += 1
+  await removeRecords(run, 'rich:')
+}
+
+// Deleting a book
+
+interface Deletion {
+  wordbook_id: string
+  owner_id: string
+  revision_ids: string[]
+  cleanup_complete: boolean
+}
+
+/** Deletes a word book of the learner's own with everything that belongs to it, also on the device. */
+export async function deleteUserWordbook(book: string): Promise<Deletion> {
+  const id = book.toLowerCase()
+  if (!isUuid(id)) throw invalidId('词书标识无效')
+  const run = await ready()
+  const deletion = await request<Deletion>(run, `/v1/user-wordbooks/${id}/delete`, { method: 'POST', body: {} })
+  const { cleanup_complete, wordbook_id, owner_id, revision_ids } = deletion
+  if (!cleanup_complete) throw new AppError('词书删除尚未完成，请重试', { code: 'DELETE_UNCONFIRMED' })
+  if (wordbook_id !== id || owner_id !== run.owner || !Array.isArray(revision_ids)) {
+    throw new AppError('词书删除结果尚未确认，请重试', { code: 'DELETE_UNCONFIRMED' })
+  }
+  for (const revision of revision_ids) deletedRevisions.add(revision.toLowerCase())
+  const writes = await storedWrites(run)
+  await change(run, async changes => {
+    for (const revision of revision_ids) changes.remove(`rich:${revision}`)
+    for (const entry of writes) {
+      if (entry.kind && [entry.result?.wordbook_id, entry.request.wordbookId].includes(id)) changes.unqueue(entry)
+    }
+  })
+  return deletion
+}
