@@ -13,7 +13,7 @@ const reviewed = {
   firstStudied: at(1),
   lastReviewed: at(10),
   actualReviewedAt: at(10),
-  masteryStage: 'consolidating',
+  masteryStage: 'consolidating' as const,
   reviewStage: 2,
 }
 
@@ -51,7 +51,7 @@ describe('the first day', () => {
     expect(again(first)).toEqual([6, 'new', 2, 'en_to_zh', 1])
     expect(again(answer('new', true, first.progress, { random: () => 0.9999999 }))).toEqual([12, 'new', 3, 'zh_to_en', 1])
 
-    const last = answer('new', true, { ...passed, day0Pass3Completed: false, firstStudied: at(11, 9), masteryStage: 'learning' })
+    const last = answer('new', true, { ...passed, day0Pass3Completed: false, firstStudied: at(11, 9), masteryStage: 'learning' as const })
     expect(last.progress).toMatchObject({ masteryStage: 'consolidating', status: 'fuzzy', reviewStage: 0, nextDue: nextNaturalDay(NOW) })
     expect([again(last), last.session.completedTaskItemIds, last.dailyDelta.newItems]).toEqual([null, ['word:x'], 0])
   })
@@ -69,7 +69,7 @@ describe('the first day', () => {
 
   it('takes nothing back that another device did meanwhile', () => {
     const session = createSession({ items: [{ contentType: 'word', contentId: 'x' }], now: NOW })
-    const ahead = { ...reviewed, reviewStage: 3, nextDue: at(20), reviewCount: '4' }
+    const ahead = { ...reviewed, reviewStage: 3, nextDue: at(20), reviewCount: 4 }
     const { progress } = applyAnswer({ session, progress: ahead, firstAttemptCorrect: true, now: NOW })
     expect(progress).toMatchObject({ reviewStage: 3, nextDue: at(20), lastAttemptAt: NOW, reviewCount: 5 })
   })
@@ -109,7 +109,7 @@ describe('a right review', () => {
 })
 
 describe('a lapse', () => {
-  const mastered = { ...reviewed, reviewStage: 4, masteryStage: 'mastered', reviewCorrectStreak: 3, nextDue: at(9) }
+  const mastered = { ...reviewed, reviewStage: 4, masteryStage: 'mastered' as const, reviewCorrectStreak: 3, nextDue: at(9) }
 
   it('is learnt again in two steps, then reviewed from a lower stage', () => {
     const lapse = answer('review', false, mastered)

@@ -47,7 +47,7 @@ export interface AnswerOptions {
   /** The answered entry; without it, the session's current one. */
   item?: StudyQueueItem
   /** The item's stored progress in any shape. */
-  progress?: object | null
+  progress?: Partial<ProgressEntry> | null
   firstAttemptCorrect: boolean
   now?: number
   /** Shares the session's content pool with the result. */
@@ -72,7 +72,7 @@ function rangeRandom([low, high]: readonly [number, number], random: () => numbe
   return low + Math.floor(drawn * (high - low + 1))
 }
 
-const oneMore = (count: unknown, more: boolean) => (Number(count) || 0) + (more ? 1 : 0)
+const oneMore = (count: number | undefined, more: boolean) => (count ?? 0) + (more ? 1 : 0)
 
 /** Moves the score by one answer outside of initial learning and relearning, or by any wrong one. */
 function applyWeakness(progress: ProgressEntry, correct: boolean, now: number, wasStable: boolean, repeatedWrong: boolean): WeaknessChange {

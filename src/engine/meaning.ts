@@ -203,7 +203,7 @@ export const sensesAreTooSimilar = (left: string, right: string) => tooSimilar(s
 const anyTooSimilar = (left: readonly SenseKey[], right: readonly SenseKey[]) => left.some(a => right.some(b => tooSimilar(a, b)))
 
 /** Whether two items mean nearly the same. Strict: in any of their senses. */
-export function meaningsConflict(left: object, right: object, strictSemantic = false): boolean {
+export function meaningsConflict(left: MeaningItem, right: MeaningItem, strictSemantic = false): boolean {
   const a = read(left).senses
   const b = read(right).senses
   if (!a.length || !b.length) return false

@@ -53,7 +53,7 @@ describe('a stored entry', () => {
     })
     expect(entry).toMatchObject({ contentType: 'phrase', contentId: '12', reviewStage: 3, nextDue: NOW })
     expect([entry.day0Pass1Completed, entry.day0Pass2Completed, entry.firstStudied]).toEqual([false, true, Date.UTC(2026, 8, 1)])
-    expect(normalizeProgress({ ...manualMasterProgress({ next_due_at: NOW, first_studied_at: FIRST }) }).nextDue).toBe(0)
+    expect(normalizeProgress({ ...manualMasterProgress(normalizeProgress({ next_due_at: NOW, first_studied_at: FIRST })) }).nextDue).toBe(0)
   })
 
   it.each([
@@ -62,7 +62,7 @@ describe('a stored entry', () => {
     ['a word of the present scheduler', { schedulerSchemaVersion: 6 }, false],
     ['a word first studied later', { firstStudied: Date.UTC(2026, 7, 21) }, false],
   ])('of %s has its passes taken as done or not', (_name, more, done) => {
-    const stored = { firstStudied: FIRST, schedulerSchemaVersion: 3, day0Pass1Completed: true, masteryStage: 'learning', ...more }
+    const stored = { firstStudied: FIRST, schedulerSchemaVersion: 3, day0Pass1Completed: true, masteryStage: 'learning' as const, ...more }
     const entry = normalizeProgress(stored, NOW)
     expect([entry.day0Pass3Completed, entry.masteryStage, entry.learningStage]).toEqual(
       done ? [true, 'consolidating', 'review'] : [false, 'learning', 'day0'],
@@ -102,14 +102,21 @@ it('tells the next pass and the mastery stage', () => {
 })
 
 it('marks an item as known: at least stage 4 when it was studied, unseen otherwise', () => {
-  const studied = { firstStudied: FIRST, ...passes(true), masteryStage: 'consolidating', reviewStage: 2, nextDue: NOW, weaknessScore: 5 }
+  const studied = {
+    firstStudied: FIRST,
+    ...passes(true),
+    masteryStage: 'consolidating' as const,
+    reviewStage: 2,
+    nextDue: NOW,
+    weaknessScore: 5,
+  }
   expect(manualMasterProgress(studied, NOW)).toMatchObject({ masteryStage: 'mastered', reviewStage: 4, nextDue: null, weaknessScore: 0 })
   expect(manualMasterProgress({ ...studied, reviewStage: 6 }, NOW).reviewStage).toBe(6)
   expect(manualMasterProgress({}, NOW)).toMatchObject({ masteryStage: 'unseen', status: 'unknown', firstStudied: null, ...passes(false) })
 })
 
 it('completes the first day at once', () => {
-  const entry = completeInitialLearning({ wordId: 'w' }, NOW)
+  const entry = completeInitialLearning({ contentId: 'w' }, NOW)
   expect(entry).toMatchObject({
     ...passes(true),
     firstStudied: NOW,
@@ -131,7 +138,7 @@ it('compares copies by the client’s clock, never by the backend’s', () => {
 })
 
 it('keeps studied items out of new learning, but not an unfinished first day', () => {
-  const unfinished = { firstStudied: NOW, masteryStage: 'learning' }
+  const unfinished = { firstStudied: NOW, masteryStage: 'learning' as const }
   expect(excludeFromNew(unfinished, { enabled: true, keepUnfinished: true })).toBe(false)
   expect(excludeFromNew(unfinished, { enabled: true })).toBe(true)
   expect(excludeFromNew(unfinished, { enabled: false })).toBe(false)

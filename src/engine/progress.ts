@@ -160,7 +160,7 @@ export function normalizeProgress(progress?: object | null, now = Date.now(), cl
 }
 
 /** The entry with its first day done at once. */
-export function completeInitialLearning(progress?: object | null, now = Date.now()): ProgressEntry {
+export function completeInitialLearning(progress?: Partial<ProgressEntry> | null, now = Date.now()): ProgressEntry {
   const entry = normalizeProgress(progress, now)
   if (day0Passed(entry)) return entry
   entry.firstStudied ||= now
@@ -178,7 +178,7 @@ export function completeInitialLearning(progress?: object | null, now = Date.now
 }
 
 /** The entry of an item that the learner marks as known: never due, never weak. */
-export function manualMasterProgress(previous?: object | null, now = Date.now()): ProgressEntry {
+export function manualMasterProgress(previous?: Partial<ProgressEntry> | null, now = Date.now()): ProgressEntry {
   const entry = normalizeProgress(previous, now)
   const studied = Boolean(entry.firstStudied)
   return {
@@ -232,7 +232,10 @@ export function remoteProgressStateClock(row: object | null | undefined, fallbac
 }
 
 /** Whether a studied item stays out of new learning. `keepUnfinished`: not while its first day is unfinished. */
-export function excludeFromNew(progress: object | null | undefined, options: { enabled: boolean; keepUnfinished?: boolean }): boolean {
+export function excludeFromNew(
+  progress: Partial<ProgressEntry> | null | undefined,
+  options: { enabled: boolean; keepUnfinished?: boolean },
+): boolean {
   if (!options.enabled) return false
   const entry = normalizeProgress(progress, Date.now(), false)
   if (options.keepUnfinished && entry.firstStudied && !day0Passed(entry) && !entry.actualReviewedAt) return false

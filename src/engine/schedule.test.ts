@@ -4,8 +4,8 @@ import { dueRows, firstStudiedOnStudyDay, isDue, newItemsForStudyDay } from './s
 import type { ProgressEntry } from './types.ts'
 
 const at = (day: number, hour = 12) => new Date(2026, 8, day, hour).getTime()
-const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, masteryStage: 'consolidating' }
-const interrupted = { firstStudied: at(1), day0Pass1Completed: true, masteryStage: 'learning', schedulerSchemaVersion: 6 }
+const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, masteryStage: 'consolidating' as const }
+const interrupted = { firstStudied: at(1), day0Pass1Completed: true, masteryStage: 'learning' as const, schedulerSchemaVersion: 6 }
 
 it('learns interrupted items first, then new ones as far as there is room', () => {
   const progress: Record<string, ProgressEntry> = {
@@ -33,7 +33,6 @@ describe('an item is due', () => {
     ['on the study day of its time, even at a later hour', { ...studied, reviewStage: 2, nextDue: at(11, 3) }, true],
     ['never without a time once it was reviewed', { ...studied, reviewStage: 2 }, false],
     ['not before it is studied', {}, false],
-    ['from a row of the backend', { first_studied_at: '2026-09-01T12:00:00Z', next_due_at: '2026-09-02T12:00:00Z' }, true],
   ])('%s', (_name, progress, due) => {
     expect([isDue(progress, '2026-09-10'), isDue(progress, at(10, 4)), isDue(progress, at(11, 3))]).toEqual([due, due, due])
   })
@@ -52,6 +51,6 @@ describe('an item is due', () => {
 
 it('knows the study day of the first answer', () => {
   expect(firstStudiedOnStudyDay({ firstStudied: at(10, 3) }, '2026-09-09')).toBe(true)
-  expect(firstStudiedOnStudyDay({ first_studied_at: new Date(at(10, 4)).toISOString() }, '2026-09-09')).toBe(false)
+  expect(firstStudiedOnStudyDay({ firstStudied: at(10, 4) }, '2026-09-09')).toBe(false)
   expect(firstStudiedOnStudyDay({})).toBe(false)
 })

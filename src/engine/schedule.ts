@@ -1,6 +1,5 @@
-import { fieldOf } from './items.ts'
 import { day0Passed, normalizeProgress } from './progress.ts'
-import { addStudyDays, getCurrentStudyDay, studyDayOf, studyDaySpan, timestampOf } from './study-day.ts'
+import { addStudyDays, getCurrentStudyDay, studyDayOf, studyDaySpan } from './study-day.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyDay } from './types.ts'
 
 /** What a study day asks: the reviews that are due, and its new items. */
@@ -28,8 +27,8 @@ export function dueOn(day: StudyDay): (progress: ProgressEntry) => boolean {
   }
 }
 
-/** Whether an entry of any spelling is due on a study day, or on that of a moment. */
-export function isDue(progress: object | null | undefined, asOf: StudyDay | number = Date.now()): boolean {
+/** Whether an entry is due on a study day, or on that of a moment. */
+export function isDue(progress: Partial<ProgressEntry> | null | undefined, asOf: StudyDay | number = Date.now()): boolean {
   return dueOn(studyDayOf(asOf))(normalizeProgress(progress, typeof asOf === 'number' ? asOf : Date.now(), false))
 }
 
@@ -51,9 +50,11 @@ export function dueRows<Row extends ScheduleRow>(rows: readonly Row[], day: Stud
 
 // New items
 
-export function firstStudiedOnStudyDay(progress: object | null | undefined, studyDay: StudyDay = getCurrentStudyDay()): boolean {
-  const first = timestampOf(fieldOf(progress, ['firstStudied', 'first_studied_at']))
-  return first !== 0 && getCurrentStudyDay(first) === studyDay
+export function firstStudiedOnStudyDay(
+  progress: Partial<ProgressEntry> | null | undefined,
+  studyDay: StudyDay = getCurrentStudyDay(),
+): boolean {
+  return Boolean(progress?.firstStudied) && getCurrentStudyDay(progress!.firstStudied) === studyDay
 }
 
 /** The test whether a time lies in a study day. */

@@ -11,8 +11,8 @@ import {
 
 const at = (day: number, hour = 12) => new Date(2026, 8, day, hour).getTime()
 const word = (contentId: string) => ({ contentType: 'word' as const, contentId })
-const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, masteryStage: 'consolidating' }
-const interrupted = { firstStudied: at(1), day0Pass1Completed: true, masteryStage: 'learning', schedulerSchemaVersion: 6 }
+const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, masteryStage: 'consolidating' as const }
+const interrupted = { firstStudied: at(1), day0Pass1Completed: true, masteryStage: 'learning' as const, schedulerSchemaVersion: 6 }
 
 describe('a new session', () => {
   it.each([

@@ -13,7 +13,7 @@ import type {
 } from './types.ts'
 
 /** Progress entries by their items' identity keys. */
-export type ProgressMap = Readonly<Record<string, object | null | undefined>>
+export type ProgressMap = Readonly<Record<string, Partial<ProgressEntry> | null | undefined>>
 
 export const directionForPass = (passNumber: number | null | undefined): QuestionDirection => (passNumber === 3 ? 'zh_to_en' : 'en_to_zh')
 

@@ -124,7 +124,7 @@ it('times an answer from when its question was last come back to', async () => {
 it('trains what went wrong', async () => {
   await openLearner()
   const yesterday = Date.now() - DAY_MS
-  const learnt = completeInitialLearning({ wordId: 'word-5', reviewCount: 6, wrongCount: 3, weaknessScore: 5 }, yesterday)
+  const learnt = completeInitialLearning({ contentId: 'word-5', reviewCount: 6, wrongCount: 3, weaknessScore: 5 }, yesterday)
   state.progress['id:word-5'] = { ...learnt, nextDue: Date.now() + 9 * DAY_MS, lastAttemptAt: yesterday }
   await beginStudySession('weak')
   expect(await studyThrough()).toEqual(['word-5'])

@@ -26,7 +26,7 @@ afterEach(() => {
 
 /** A word of another book is due. */
 function learnElsewhere(wordId: string) {
-  state.progress[`id:${wordId}`] = { ...completeInitialLearning({ wordId }, Date.now() - 7 * DAY_MS), bookId: 'b4' }
+  state.progress[`id:${wordId}`] = { ...completeInitialLearning({ contentId: wordId }, Date.now() - 7 * DAY_MS), bookId: 'b4' }
 }
 
 it('reviews words of other books, with content from the backend', async () => {
