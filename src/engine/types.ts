@@ -1,5 +1,7 @@
 /** The records of learning: what the engine works on, the page keeps and the backend receives. */
 
+import type { CompleteEntry, CompleteExample, CompletePhrase, CompleteSense } from '../library/complete-entry.ts'
+
 /** `unmatched`: an entry of a user word book that matches no official content. */
 export type ContentType = 'word' | 'phrase' | 'unmatched'
 /** `en_to_zh` shows the English and asks for its meaning. */
@@ -139,13 +141,14 @@ export interface StudyItem extends ItemIdentity, UserWordbookSource {
   detailUnavailable?: boolean
 
   /** What a complete word-book document says of the item. */
-  completeEntry?: Record<string, unknown>
+  completeEntry?: CompleteEntry
   /** The document's format; saved copies keep it to tell that the entry can be read again. */
   completeSchema?: string
-  senses?: unknown[]
-  examples?: unknown[]
-  phrases?: unknown[]
-  formsInMaterial?: unknown[]
+  senses?: CompleteSense[]
+  /** Those of all senses. */
+  examples?: (CompleteExample & { senseIndex: number; partOfSpeech: string; meaningZh: string })[]
+  phrases?: CompletePhrase[]
+  formsInMaterial?: string[]
   annotationOrigin?: string
   reviewStatus?: string
 }

@@ -1,0 +1,85 @@
+import type { WordbookItemRow } from '../cloud/wordbooks.ts'
+import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
+import type { ItemIdentity, StudyItem } from '../engine/types.ts'
+import type { CompleteEntry } from './complete-entry.ts'
+import { normalizeVocabularyText } from './vocabulary-rows.ts'
+
+/** Where rows come from. */
+export interface RevisionContext {
+  wordbookId: string
+  revisionId: string
+  /** The entries of the revision's full document, in its order. */
+  completeEntries?: readonly CompleteEntry[] | null
+}
+
+/** What a full document adds to an item. */
+function completeFields(entry: CompleteEntry): Partial<StudyItem> {
+  const { senses, phrases } = entry
+  const sounded = [entry, ...senses]
+  return {
+    completeEntry: entry,
+    completeSchema: COMPLETE_VOCABULARY_SCHEMA,
+    ipaUk: sounded.find(({ ipa_uk }) => ipa_uk)?.ipa_uk ?? '',
+    ipaUs: sounded.find(({ ipa_us }) => ipa_us)?.ipa_us ?? '',
+    senses,
+    phrases,
+    formsInMaterial: entry.forms_in_material,
+    examples: senses.flatMap(({ examples, part_of_speech: partOfSpeech, meaning_zh: meaningZh }, senseIndex) =>
+      examples.map(example => ({ ...example, senseIndex, partOfSpeech, meaningZh })),
+    ),
+    annotationOrigin: 'ai',
+    reviewStatus: 'pending',
+    detailUnavailable: false,
+  }
+}
+
+/**
+ * The study item of a revision's row. It is the official word or phrase that the row was linked to when it was saved; one that was
+ * linked to nothing becomes what its entry matches by now.
+ */
+export function toStudyItem(row: WordbookItemRow, { wordbookId, revisionId, completeEntries }: RevisionContext): StudyItem {
+  const { display_text: word, meaning_zh: meaning, match_status: snapshot } = row
+  const links = row.matched_word_id || row.matched_phrase_id
+  const relinked = snapshot === 'unmatched' && !links && Boolean(row.current_matched_word_id || row.current_matched_phrase_id)
+  const wordId = relinked ? row.current_matched_word_id : row.matched_word_id
+  const phraseId = relinked ? row.current_matched_phrase_id : row.matched_phrase_id
+  const identity: ItemIdentity = wordId
+    ? { contentType: 'word', contentId: wordId }
+    : phraseId
+      ? { contentType: 'phrase', contentId: phraseId }
+      : { contentType: 'unmatched', contentId: row.user_entry_id }
+  const complete = completeEntries?.[row.source_order - 1]
+  return {
+    ...identity,
+    word,
+    normalizedLemma: normalizeVocabularyText(word),
+    meaning,
+    userMeaningZh: meaning,
+    sourceOrder: row.source_order,
+    userEntryId: row.user_entry_id,
+    userWordbookId: wordbookId,
+    revisionId,
+    revisionItemId: row.revision_item_id,
+    officialKey: row.official_key,
+    officialText: row.official_text,
+    matchStatus: identity.contentType === 'unmatched' ? 'unmatched' : relinked ? row.current_match_status : snapshot,
+    snapshotMatchStatus: snapshot,
+    currentMatchStatus: row.current_match_status,
+    currentMatchedWordId: row.current_matched_word_id,
+    currentMatchedPhraseId: row.current_matched_phrase_id,
+    currentAssociationVersion: row.current_association_version,
+    currentMatchedAt: row.current_matched_at,
+    correctionId: row.correction_id,
+    correctionCount: row.correction_count,
+    correctedAt: row.corrected_at,
+    originalWord: row.original_display_text,
+    originalMeaningZh: row.original_meaning_zh,
+    reassociatedFromUnmatched: relinked,
+    ...(identity.contentType === 'unmatched' && { detailUnavailable: true }),
+    ...(row.source_metadata.complete_schema && { completeSchema: row.source_metadata.complete_schema }),
+    ...(complete && completeFields(complete)),
+  }
+}
+
+export const normalizeWordbookItems = (rows: readonly WordbookItemRow[], context: RevisionContext): StudyItem[] =>
+  rows.map(row => toStudyItem(row, context)).filter(item => item.contentId && item.word)

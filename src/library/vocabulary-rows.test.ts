@@ -1,0 +1,115 @@
+import { expect, test } from 'vitest'
+import { normalizePreviewMatches, normalizeVocabularyDisplay, parsePastedVocabularyPairs, vocabularyText } from './vocabulary-rows.ts'
+
+const rows = (text: string) => parsePastedVocabularyPairs(text).items.map(item => [item.inputText, item.meaningZh])
+
+test('pasted lists of every usual kind become headwords and meanings, and stay so when they are read again', () => {
+  const lists: [pasted: string, ...entries: [headword: string, meaning: string][]][] = [
+    ['apple 苹果', ['apple', '苹果']],
+    ['abandon v. 放弃；抛弃', ['abandon', 'v. 放弃；抛弃']],
+    ['record n./v. 记录', ['record', 'n./v. 记录']],
+    ['cool a.凉的 vt.使变凉', ['cool', 'a.凉的 vt.使变凉']],
+    ['operate v.t. 操作', ['operate', 'v.t. 操作']],
+    ['goods n.pl. 货物', ['goods', 'n.pl. 货物']],
+    ['ability n 能力', ['ability', 'n 能力']],
+    ['change vt/vi 改变', ['change', 'vt/vi 改变']],
+    ['leave v. (to go away) 离开', ['leave', 'v. (to go away) 离开']],
+    ['at 5 a.m. 早上五点', ['at 5 a.m.', '早上五点']],
+    ['Henry V 亨利五世', ['Henry V', '亨利五世']],
+    // Brackets
+    ['apple（苹果）', ['apple', '苹果']],
+    ['apple (n. 苹果)', ['apple', 'n. 苹果']],
+    ['abandon (vt.) 放弃', ['abandon', 'vt. 放弃']],
+    ['enable （使）能够（做）', ['enable', '（使）能够（做）']],
+    ['colour (color) 颜色', ['colour (color)', '颜色']],
+    ['give (sth) up 放弃', ['give (sth) up', '放弃']],
+    ['advice [U] 建议', ['advice', '[U] 建议']],
+    ['tea【茶】', ['tea', '茶']],
+    // How a word sounds
+    ['abandon [əˈbændən] v. 放弃', ['abandon', 'v. 放弃']],
+    ['abandon 英 /əˈbændən/ 美 /əˈbændən/ v. 放弃', ['abandon', 'v. 放弃']],
+    ['bed /bed/ n. 床', ['bed', 'n. 床']],
+    ['and/or 和/或', ['and/or', '和/或']],
+    // Signs and tabs
+    ['take off：起飞', ['take off', '起飞']],
+    ['look–up — 查找', ['look-up', '查找']],
+    ['don’t = 不要', ["don't", '不要']],
+    ['abandon,放弃', ['abandon', '放弃']],
+    ['abandon …… 放弃', ['abandon', '放弃']],
+    ['abandon\tv.\t放弃', ['abandon', 'v. 放弃']],
+    ['| abandon | v. | 放弃 |', ['abandon', 'v. 放弃']],
+    ['ａｐｐｌｅ　苹果', ['apple', '苹果']],
+    // Numbers and bullets
+    [
+      '1. abandon 放弃\r\n2、ability 能力\n(3) able 能够的\n④ about 关于',
+      ['abandon', '放弃'],
+      ['ability', '能力'],
+      ['able', '能够的'],
+      ['about', '关于'],
+    ],
+    ['1 abandon 放弃\n2 ability 能力\n\n3 able 能够的', ['abandon', '放弃'], ['ability', '能力'], ['able', '能够的']],
+    ['- abandon 放弃\n• ability 能力', ['abandon', '放弃'], ['ability', '能力']],
+    // Columns
+    ['apple 苹果\tbanana 香蕉\tcherry n. 樱桃', ['apple', '苹果'], ['banana', '香蕉'], ['cherry', 'n. 樱桃']],
+    ['1. apple 苹果   21. give up 放弃', ['apple', '苹果'], ['give up', '放弃']],
+    ['record n. 记录  v. 录音', ['record', 'n. 记录 v. 录音']],
+    ['abandon 放弃  They abandoned the sinking ship. 他们弃船了。', ['abandon', '放弃 They abandoned the sinking ship. 他们弃船了。']],
+  ]
+  for (const [pasted, ...entries] of lists) {
+    const { items, errors } = parsePastedVocabularyPairs(pasted)
+    expect([items.map(item => [item.inputText, item.meaningZh]), errors], pasted).toEqual([entries, []])
+    expect(rows(vocabularyText(items)), `again: ${pasted}`).toEqual(entries)
+  }
+  // A dictionary's meaning has a line for each part of speech.
+  expect(rows(vocabularyText([{ inputText: 'book', meaningZh: 'n. 书\nv. 预订' }]))).toEqual([['book', 'n. 书；v. 预订']])
+})
+
+test('what is no entry is told with its line; an entry counts once', () => {
+  const order = '请按“英文 中文释义”填写'
+  const format = '英文词或词组格式不正确'
+  const cases: [line: string, message: string][] = [
+    ['苹果 apple', order],
+    ['1. 苹果 apple', order],
+    ['apple', order],
+    ['1st 第一', format],
+    ['24 hours 二十四小时', format],
+    ['-able 能……的', format],
+    ['café 咖啡馆', format],
+    [`${'a'.repeat(301)} 长`, '词条或释义过长'],
+  ]
+  const { errors, sourceLineCount } = parsePastedVocabularyPairs(`\ufeff${cases.map(([line]) => line).join('\n\n')}`)
+  expect(errors).toEqual(cases.map(([source, message], i) => ({ lineNumber: 2 * i + 1, message, source })))
+  expect(sourceLineCount).toBe(2 * cases.length - 1)
+
+  const twice = parsePastedVocabularyPairs('apple 苹果果\nApple 苹果\ntake  off 起飞')
+  expect(twice).toMatchObject({
+    items: [
+      { sourceOrder: 1, lineNumber: 1, meaningZh: '苹果果', lexicalType: 'word' },
+      { sourceOrder: 2, lineNumber: 3, normalizedText: 'take off', lexicalType: 'phrase' },
+    ],
+    duplicateCount: 1,
+  })
+  const many = parsePastedVocabularyPairs('a 一\nb 二\nc 三', { maxItems: 2 })
+  expect([many.items.length, many.errors]).toEqual([2, [{ lineNumber: 0, message: '一次最多导入 2 个词条', source: '' }]])
+  expect(normalizeVocabularyDisplay(' Ｌook‑up‘s  ')).toBe("Look-up's")
+})
+
+test('entries take the official content that the backend found', () => {
+  const { items } = parsePastedVocabularyPairs('went 去\nzzz 无')
+  const target = { matched_phrase_id: null, match_confidence: 1, official_meaning_zh: '去' }
+  const go = { ...target, matched_word_id: 'w1', match_status: 'inflection' as const, matched_display: 'go' }
+  const none = { ...go, matched_word_id: null, match_status: 'unmatched' as const, matched_display: '', official_meaning_zh: '' }
+  const [went, zzz] = normalizePreviewMatches(items, [
+    { ...go, source_order: 1, input_text: 'went', user_entry_id: null, candidates: [go] },
+    { ...none, source_order: 2, input_text: 'zzz', user_entry_id: null, candidates: [] },
+  ])
+  expect(went).toMatchObject({
+    matchStatus: 'inflection',
+    matchedWordId: 'w1',
+    matchedPhraseId: null,
+    officialMeaningZh: '去',
+    meaningZh: '去',
+  })
+  expect(went.candidates).toMatchObject([{ targetType: 'word', targetId: 'w1', displayText: 'go' }])
+  expect(zzz).toMatchObject({ matchStatus: 'unmatched', matchedWordId: null, candidates: [] })
+})

@@ -1,0 +1,228 @@
+import type { MatchCandidateRow, MatchRow, MatchStatus } from '../cloud/wordbooks.ts'
+import { PART_OF_SPEECH } from '../engine/rare-meanings.ts'
+import type { CompleteEntry } from './complete-entry.ts'
+
+export type LexicalType = 'word' | 'phrase'
+
+/** An entry on its way into a word book. */
+export interface VocabularyImportItem {
+  /** From 1, without gaps. */
+  sourceOrder: number
+  /** In the pasted text, from 1; 0 when the entry stands in no line. */
+  lineNumber: number
+  inputText: string
+  normalizedText: string
+  lexicalType: LexicalType
+  meaningZh: string
+  /** Only when the entry comes from a complete document. */
+  completeEntry?: CompleteEntry
+}
+
+/** Something in a text or document that can't be taken over. */
+export interface VocabularyImportIssue {
+  /** 0 when it belongs to no line. */
+  lineNumber: number
+  message: string
+  source: string
+}
+
+/** An official word or phrase that an entry can be linked to. */
+export interface VocabularyMatchCandidate {
+  targetType: LexicalType
+  targetId: string
+  matchStatus: MatchStatus
+  displayText: string
+  meaningZh: string
+  confidence: number
+}
+
+/** An entry with what the backend found for it. */
+export interface VocabularyMatch {
+  userEntryId: string | null
+  matchStatus: MatchStatus
+  matchConfidence: number
+  /** At most one of the two is set. */
+  matchedWordId: string | null
+  matchedPhraseId: string | null
+  matchedDisplay: string
+  officialMeaningZh: string
+  /** What can be chosen, the best first. */
+  candidates: VocabularyMatchCandidate[]
+}
+
+export const MAX_HEADWORD = 300
+export const MAX_MEANING = 1000
+const HAN = '\u3400-\u9fff\uf900-\ufaff'
+export const CHINESE = new RegExp(`[${HAN}]`)
+export const HEADWORD = /^[A-Za-z][A-Za-z0-9.'\-\s/&()]*$/
+
+// Headwords
+
+/** A headword as it is shown: plain letters, apostrophes and hyphens, single blanks. */
+export function normalizeVocabularyDisplay(text: string): string {
+  return text
+    .normalize('NFKC')
+    .replace(/[‘’]/g, "'")
+    .replace(/[‐‑‒–—−]/g, '-')
+    .trim()
+    .replace(/\s+/g, ' ')
+}
+
+/** A headword as it is compared. */
+export const normalizeVocabularyText = (text: string): string =>
+  normalizeVocabularyDisplay(text).toLocaleLowerCase('en-US').replace(/\s+/g, ' ')
+
+export const lexicalTypeOf = (normalizedText: string): LexicalType => (normalizedText.includes(' ') ? 'phrase' : 'word')
+
+// Pasted lists
+
+const LABEL = `(?:v\\.t|v\\.i|${PART_OF_SPEECH}|phr|pl|ad|a)`
+const PLAIN_LABEL = '(?:n|vt|vi|v|adj|adv|prep|conj|pron)'
+/** Where the meaning begins, though its first Chinese character stands later: at a part of speech, or a bracket that stays open. */
+const MEANING_BEGINS = new RegExp(
+  `[\\s(]${LABEL}\\.(?![A-Za-z])|[\\s(]${LABEL}\\.(?=${LABEL}\\.)|\\s${PLAIN_LABEL}(?:\\s*[/&,]\\s*${PLAIN_LABEL})*\\s*$|[({<〔〈《「“][^)]*$|[[【]`,
+)
+/** The bracketed part of speech that a meaning begins with. */
+const BRACKETED_LABEL = new RegExp(`^[(（[【]\\s*((?:${LABEL}\\.?[\\s/&,]*)+)[)）\\]】]\\s*`)
+
+const IPA = `[^\\x00-\\x7f${HAN}]`
+const SOUND = [
+  `\\[[^\\]${HAN}]*${IPA}[^\\]${HAN}]*\\]`,
+  `/[^/${HAN}]*${IPA}[^/${HAN}]*/`,
+  `\\[(?!${LABEL}\\b)[a-z:']+\\]`,
+  `(?<=\\s)/[a-z:']+/`,
+]
+/** A headword, and behind it how it sounds in one or several countries. */
+const PRONOUNCED = new RegExp(`^([^[${HAN}]+?)(?:[\\s,，;；]*(?:(?:英|美|UK|US)式?[:：]?\\s*)?(?:${SOUND.join('|')}))+`)
+
+const BULLET = /^(?:[-*–—]\s+|[•·●▪◦►▶→☐□√✓|\u2460-\u2473]\s*)+/
+const NUMBER = new RegExp(`^[([（]?(\\d{1,4})(?:\\s*[.．、,:：)）\\]]\\s*|\\t\\s*|( +))(?=[A-Za-z${HAN}])`)
+/** The end of one entry and the beginning of the next, where a list stands in columns. */
+const NEXT_COLUMN = new RegExp(`(?<=[${HAN})）】。；;…])(?:\\t+| {2,}|\\u3000{2,}|\\s*\\|\\s*)(?=(?:\\d{1,4}[.、)）]\\s*)?[A-Za-z])`)
+
+const BRACKETS: Record<string, string> = {
+  '(': ')',
+  '（': '）',
+  '【': '】',
+  '〔': '〕',
+  '〈': '〉',
+  '《': '》',
+  '「': '」',
+  '“': '”',
+  '[': ']',
+}
+
+/** A meaning without the brackets that stand around all of it, or around its part of speech. */
+function unwrapped(meaning: string): string {
+  const last = BRACKETS[meaning[0]]
+  const inner = meaning.slice(1, -1)
+  if (last && meaning.endsWith(last) && !inner.includes(meaning[0]) && !inner.includes(last)) return inner.trim()
+  return meaning.replace(BRACKETED_LABEL, (_, label: string) => `${label.trim()} `)
+}
+
+/** The English and the Chinese half of an entry, as they were written; null when it has only one. */
+function halvesOf(entry: string): { english: string; meaning: string } | null {
+  // A paragraph is no entry, and the patterns below would take their time over it.
+  if (entry.length > 4 * MAX_MEANING) return null
+  const text = entry.replace(PRONOUNCED, '$1 ').trim()
+  const chinese = text.search(CHINESE)
+  if (chinese <= 0) return null
+  const before = text.slice(0, chinese).replace(/（/g, '(').replace(/）/g, ')')
+  const label = before.search(MEANING_BEGINS)
+  const begins = label > 0 ? label : chinese
+  const meaning = text.slice(begins).replace(/[\s|]+/g, ' ')
+  return { english: text.slice(0, begins).replace(/(?:[\s:：\-‐‑‒–—−,，;；=|]|\.{2,}|…)+$/, ''), meaning: unwrapped(meaning.trim()) }
+}
+
+/** A line's entries: several when it has columns, each a short headword with its meaning. */
+function entriesOf(line: string): string[] {
+  const columns = line.split(NEXT_COLUMN).map((column, i) => (i ? column.replace(NUMBER, '') : column))
+  const isEntry = (column: string) => {
+    const english = halvesOf(column)?.english ?? ''
+    return HEADWORD.test(english) && !english.endsWith('.') && english.split(/\s+/).length <= 5
+  }
+  return columns.every(isEntry) ? columns : [line]
+}
+
+/** Reads pasted lines, each an English headword with its Chinese meaning. */
+export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: { maxItems?: number } = {}) {
+  const lines = value.replace(/^\ufeff/, '').split(/\r?\n/)
+  const items: VocabularyImportItem[] = []
+  const errors: VocabularyImportIssue[] = []
+  const seen = new Set<string>()
+  let duplicateCount = 0
+  let lastNumber = 0
+
+  /** Takes an entry over, or tells what is wrong with it. */
+  function read(entry: string, lineNumber: number): string {
+    const halves = halvesOf(entry)
+    if (!halves) return '请按“英文 中文释义”填写'
+    const inputText = normalizeVocabularyDisplay(halves.english)
+    if (!HEADWORD.test(inputText)) return '英文词或词组格式不正确'
+    if (inputText.length > MAX_HEADWORD || halves.meaning.length > MAX_MEANING) return '词条或释义过长'
+    const normalizedText = normalizeVocabularyText(inputText)
+    if (seen.has(normalizedText)) duplicateCount += 1
+    else {
+      seen.add(normalizedText)
+      const [sourceOrder, lexicalType] = [items.length + 1, lexicalTypeOf(normalizedText)]
+      items.push({ sourceOrder, lineNumber, inputText, normalizedText, lexicalType, meaningZh: halves.meaning })
+    }
+    return ''
+  }
+
+  for (const [index, line] of lines.entries()) {
+    const source = line.trim()
+    if (!source) continue
+    let text = source.replace(BULLET, '')
+    // Without a sign behind it, a number belongs to the list only when it goes on counting.
+    const [numbering, number, blank] = NUMBER.exec(text) ?? []
+    if (numbering && (!blank || Number(number) === lastNumber + 1)) {
+      text = text.slice(numbering.length)
+      lastNumber = Number(number)
+    }
+    const message = entriesOf(text)
+      .map(entry => read(entry, index + 1))
+      .find(Boolean)
+    if (message) errors.push({ lineNumber: index + 1, message, source })
+  }
+  if (items.length > maxItems) errors.push({ lineNumber: 0, message: `一次最多导入 ${maxItems} 个词条`, source: '' })
+  return { items: items.slice(0, maxItems), errors, duplicateCount, sourceLineCount: lines.length }
+}
+
+/** A meaning in one line. */
+export const meaningInOneLine = (meaning: string) => meaning.trim().replace(/\s*[\r\n]+\s*/g, '；')
+
+/** Entries as `parsePastedVocabularyPairs` reads them again. */
+export const vocabularyText = (items: readonly Pick<VocabularyImportItem, 'inputText' | 'meaningZh'>[]): string =>
+  items.map(({ inputText, meaningZh }) => `${inputText} ${meaningInOneLine(meaningZh)}`).join('\n')
+
+// Matches
+
+function candidateOf(row: MatchCandidateRow): VocabularyMatchCandidate[] {
+  const targetId = row.matched_word_id ?? row.matched_phrase_id
+  if (!targetId) return []
+  const targetType = row.matched_word_id ? 'word' : 'phrase'
+  const { match_status: matchStatus, matched_display: displayText, official_meaning_zh: meaningZh, match_confidence: confidence } = row
+  return [{ targetType, targetId, matchStatus, displayText, meaningZh, confidence }]
+}
+
+/** Entries with the backend's answer for them, which is in their order. */
+export const normalizePreviewMatches = <Item extends VocabularyImportItem>(
+  items: readonly Item[],
+  matches: readonly MatchRow[],
+): (Item & VocabularyMatch)[] =>
+  items.map((item, i) => {
+    const row = matches[i]
+    const [best] = row ? candidateOf(row) : []
+    return {
+      ...item,
+      userEntryId: row?.user_entry_id ?? null,
+      matchStatus: best?.matchStatus ?? 'unmatched',
+      matchConfidence: best?.confidence ?? 0,
+      matchedWordId: best?.targetType === 'word' ? best.targetId : null,
+      matchedPhraseId: best?.targetType === 'phrase' ? best.targetId : null,
+      matchedDisplay: best?.displayText ?? '',
+      officialMeaningZh: best?.meaningZh ?? '',
+      candidates: (row?.candidates ?? []).flatMap(candidateOf),
+    }
+  })
