@@ -10,6 +10,7 @@ import { latest, pinPage } from '../core/pin.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
+import { dropStudySession } from '../learning/drop-session.ts'
 import { currentStudyContentByIdentity } from '../learning/item-content.ts'
 import { historicalDueProgressEntries, reviewActivityStudyDay, reviewHistoryRangeLabel } from '../learning/lists.ts'
 import type { ProgressEntryRecord } from '../learning/progress.ts'
@@ -41,7 +42,7 @@ export function setReviewHistoryDays(value: unknown) {
   ui.reviewBacklogPage = 0
   ui.homeFirstFrame = null
   if (study.session && ['review', 'history'].includes(study.session.mode)) {
-    Object.assign(study, { session: null, question: null, feedback: null, undo: null, phase: 'QUESTION' } satisfies Partial<typeof study>)
+    dropStudySession()
   }
   saveStudyPreferenceChanges({ reviewHistoryDays: days })
   closeDialog()

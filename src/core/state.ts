@@ -122,7 +122,6 @@ const accountDefaults = () => ({
     activeUserAssignment: null as Record<string, unknown> | null,
   },
   study: {
-    index: 0,
     filter: 'new' as StudyMode,
     session: null as AppStudySession | null,
     phase: 'QUESTION' as StudyPhase,

@@ -197,8 +197,8 @@ export interface StudySession {
   studyQueueVersion?: string
   optionGeneratorVersion?: string
   reviewHistoryDays?: number
-  newValidationRevision?: number
-  reviewValidationRevision?: number
+  /** What had arrived from other devices when it was last looked through. */
+  validationRevision?: number
   /** A review round keeps the size that it began with. */
   reviewTaskTarget?: number
   reviewTaskCompletedCount?: number

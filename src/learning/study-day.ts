@@ -7,6 +7,7 @@ import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { addStudyDays, getCurrentStudyDay, studyDayStart } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
+import { dropStudySession } from './drop-session.ts'
 
 /** A timer stands still while the device sleeps: the clock is looked at this often. */
 const LOOK_MS = 60_000
@@ -29,16 +30,8 @@ export function processCurrentStudyDay(time: number = Date.now()): boolean {
   if (study.lastProcessedStudyDay === day) return false
   studyStart()
   for (const preview of previews) preview.lastProcessedStudyDay = day
-  Object.assign(study, {
-    lastProcessedStudyDay: day,
-    session: null,
-    sessionCheckpoint: null,
-    question: null,
-    feedback: null,
-    undo: null,
-    phase: 'QUESTION',
-    questionStartedAt: 0,
-  } satisfies Partial<typeof study>)
+  study.lastProcessedStudyDay = day
+  dropStudySession(study)
   return true
 }
 

@@ -21,6 +21,7 @@ import {
   setLibraryStatus,
   wordContentVersion,
 } from '../learning/current-book.ts'
+import { dropStudySession } from '../learning/drop-session.ts'
 import { applyPublishedBookCatalog, loadPublishedBookCatalog } from './catalogue.ts'
 import { readVocabularyCache } from './device-copy.ts'
 import { loadGuestLibrary } from './guest.ts'
@@ -172,19 +173,10 @@ export async function selectStudyBook(kind: ContentKind, code: string): Promise<
   const current = () => page() && newest() && state.library.contentType === kind && state.library[field] === code
   Object.assign(state.library, { wordbookSection: 'official', contentType: kind, [field]: code, sequenceMode: 'smart' })
   state.ui.bookCatalogContentType = kind
-  const { study } = state
   // A phrase book is chosen for this device alone.
   if (kind === 'word') changeSettings({ selectedBookCode: code })
   Object.assign(state.quick, { search: '', page: 0 })
-  Object.assign(study, {
-    index: 0,
-    session: null,
-    question: null,
-    feedback: null,
-    undo: null,
-    phase: 'QUESTION',
-    questionStartedAt: 0,
-  } satisfies Partial<typeof study>)
+  dropStudySession()
   saveState()
   setLibraryStatus('loading')
   render()

@@ -40,10 +40,7 @@ export const setCurrentPhrases = (rows: readonly PhraseRow[], preservePosition =
 function install(items: StudyItem[], preservePosition: boolean) {
   setStudyItems(items.filter(item => item.contentId && item.word))
   reconcileProgressWithWords()
-  if (!preservePosition) {
-    state.study.index = 0
-    state.quick.page = 0
-  }
+  if (!preservePosition) state.quick.page = 0
   saveState()
   if (!isGuestMode()) cacheStudyItems(WORDS, { background: true }).catch(error => console.warn('Study items were not cached', error))
 }

@@ -8,9 +8,9 @@ import { storeDays } from '../core/store/persist.ts'
 import { holdSavedCopy, saveState } from '../core/store/save.ts'
 import { clone } from '../engine/clone.ts'
 import { meaningsConflict, synonymMeaningsConflict } from '../engine/meaning.ts'
-import type { ContentType, StudyItem, StudyQuestion, StudyQuestionOption, StudyQueueItem, StudySession } from '../engine/types.ts'
+import type { ContentType, StudyItem, StudyQuestion, StudyQuestionOption, StudySession } from '../engine/types.ts'
 import { isManualMastered } from '../learning/mastery.ts'
-import { hasStudied, progressStateKey } from '../learning/progress.ts'
+import { progressStateKey } from '../learning/progress.ts'
 import { currentStudyDay, processedStudyDay, refreshStudyDayOnForeground } from '../learning/study-day.ts'
 import { enterItemStudy } from './advance.ts'
 import { type Asked, answerResult, countAnswer, feedbackOf } from './answer-result.ts'
@@ -20,10 +20,10 @@ import { persistLearningTransaction } from './commit.ts'
 import { studyContentById, studyContentForQueueItem } from './content/content.ts'
 import { hydrateLocalLearningState, localLearningHydrated } from './local-state.ts'
 import { advanceAfterManualMaster } from './mastery.ts'
-import { todayNewWords } from './plan/allocation.ts'
 import { studyingSince } from './plan/timer.ts'
 import { distractorKey } from './question.ts'
-import { currentStudyItem, ensureStudySession, recordReviewTaskAnswer } from './session.ts'
+import { recordReviewTaskAnswer } from './review-round.ts'
+import { currentStudyItem, excludeOption, forgetPreparedQuestions, questionStands, showAnswer, takeAnswerBack } from './session.ts'
 
 const optionOf = (question: StudyQuestion | null, type: ContentType, id: string) =>
   question?.options.find(({ wordId, contentType }) => wordId === id && contentType === type)
@@ -35,16 +35,16 @@ export async function answerCurrentQuestion(optionId: string, optionType: Conten
   if (learningCommitInFlight()) return
   // What was asked belonged to yesterday.
   if (processedStudyDay() !== currentStudyDay() && refreshStudyDayOnForeground()) return
-  const { phase, feedback, session, question } = state.study
-  if (phase === 'FEEDBACK' && feedback) return lookAtOption(feedback, optionOf(question, optionType, optionId))
+  const { phase, feedback } = state.study
+  if (phase === 'FEEDBACK' && feedback) return lookAtOption(feedback, optionOf(state.study.question, optionType, optionId))
+  if (phase !== 'QUESTION') return
+  // Another device has answered it meanwhile.
+  if (!questionStands()) return render()
+  const { session, question } = state.study
   const entry = currentStudyItem()
   const target = studyContentForQueueItem(entry)
-  if (phase !== 'QUESTION' || !session || !entry || !target || question?.itemId !== entry.itemId) return
+  if (!session || !question || !entry || !target) return
 
-  if (isTakenElsewhere(session, entry, target)) {
-    ensureStudySession('new', { force: true })
-    return render()
-  }
   if (isManualMastered(target)) {
     // Marked on another device while the question was open.
     advanceAfterManualMaster(target)
@@ -54,14 +54,8 @@ export async function answerCurrentQuestion(optionId: string, optionType: Conten
   const option = optionOf(question, optionType, optionId)
   if (!option) return
   const correct = isCorrect(question, option)
-  if (!correct && isAmbiguous(target, option)) return askAgainWithout(session, distractorKey(target, entry), option)
+  if (!correct && isAmbiguous(target, option)) return askAgainWithout(distractorKey(target, entry), option)
   await answer({ session, entry, target, question, option, correct })
-}
-
-/** Another device or a teacher has used up today's new items, this one among them. */
-function isTakenElsewhere(session: StudySession, entry: StudyQueueItem, target: StudyItem): boolean {
-  if (entry.mode !== 'new' || session.newValidationRevision === state.ui.studyProgressRefreshRevision || hasStudied(target)) return false
-  return !todayNewWords().some(({ contentType, contentId }) => contentType === target.contentType && contentId === target.contentId)
 }
 
 // Options that could be right as well
@@ -72,12 +66,8 @@ function isAmbiguous(target: StudyItem, { contentType, wordId }: StudyQuestionOp
   return meaningsConflict(target, content, true) || synonymMeaningsConflict(target, content, wordRelationsOf(target)?.synonyms)
 }
 
-function askAgainWithout(session: StudySession, key: string, { wordId }: StudyQuestionOption) {
-  const excluded = (session.distinctionExcluded ??= {})
-  excluded[key] = [...new Set([...(excluded[key] ?? []), wordId])]
-  session.preGeneratedQuestions = {}
-  state.study.question = null
-  state.study.questionStartedAt = 0
+function askAgainWithout(key: string, { wordId }: StudyQuestionOption) {
+  excludeOption(key, wordId)
   saveState()
   toast('选项有歧义，请重新作答')
   render()
@@ -183,7 +173,7 @@ async function store(asked: Asked, owner: string, now: number): Promise<Stored> 
   const result = answerResult(asked, owner, now, Math.max(questionStartedAt, studyingSince()))
   const { event } = result
   // The next one is made while the learner reads; what every answer stores stays small.
-  result.session.preGeneratedQuestions = {}
+  forgetPreparedQuestions(result.session)
   const feedback = feedbackOf(asked, event.event_id, now)
   const after: AnswerTrace = { progress: result.progress, event, daily: before.daily, progressMark: 0, dailyMark: 0 }
   try {
@@ -194,7 +184,7 @@ async function store(asked: Asked, owner: string, now: number): Promise<Stored> 
     after.dailyMark = markUnsent('daily', day, now)
     after.progressMark = markUnsent('progress', progressKey, now)
     addAnswer(event)
-    Object.assign(study, { session: result.session, feedback, phase: 'FEEDBACK' } satisfies Partial<typeof study>)
+    showAnswer(result.session, feedback)
     const committed = persistLearningTransaction(event, progressKey, result.progress, now)
     // Until then the start-up copy doesn't know of the answer either.
     holdSavedCopy(committed)
@@ -204,9 +194,7 @@ async function store(asked: Asked, owner: string, now: number): Promise<Stored> 
     rollbackAnswerTransactionFields(before, after)
     // Also when the learner is looking at another word meanwhile.
     if (study.session === result.session && study.feedback === feedback) {
-      Object.assign(study, { session: asked.session, question, questionStartedAt, feedback: null, phase: 'QUESTION' } satisfies Partial<
-        typeof study
-      >)
+      takeAnswerBack(study, { session: asked.session, question, questionStartedAt })
     }
     storeDays(day)
     saveState()

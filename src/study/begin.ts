@@ -17,14 +17,12 @@ import {
   historicalDueProgressEntries,
   studySessionProgressEntries,
 } from '../learning/lists.ts'
-import type { ProgressRow } from '../learning/roster.ts'
 import { refreshStudyDayOnForeground, studyStart } from '../learning/study-day.ts'
 import { loadItemWordRelations } from './card/relations.ts'
 import { hydrateProgressStudyItems, warmDueStudyItems } from './content/hydrate.ts'
 import { warmWeakStudyItems } from './content/review-items.ts'
 import { readLearningRecords } from './local-state.ts'
 import { studyQueueForMode } from './modes.ts'
-import { type TodayTaskMetrics, todayTaskMetrics } from './plan/today.ts'
 import { canResumeSession, ensureStudySession } from './session.ts'
 
 export interface StudyStart {
@@ -49,12 +47,12 @@ export async function beginStudySession(
   const current = () => page() && newest() && wanted()
   const prepared = supplied ? { items: supplied } : await prepare(mode, current)
   if (!prepared || !current()) return
-  const { items, task, resume = false } = prepared
+  const { items, resume = false } = prepared
   const { study, route } = state
   study.previewOnly = false
   study.filter = mode
   // Otherwise the screen waits for the book and then asks for the session itself.
-  if (libraryStatus === 'ready') ensureStudySession(mode, { force: !resume, items, task })
+  if (libraryStatus === 'ready') ensureStudySession(mode, { force: !resume, items })
   if (route !== 'study') {
     study.originRoute = route
     return navigateTo('study')
@@ -68,7 +66,6 @@ const PATIENCE_MS = 10_000
 
 interface Prepared {
   items?: readonly StudyItem[]
-  task?: TodayTaskMetrics
   /** The running session goes on. */
   resume?: boolean
 }
@@ -89,13 +86,11 @@ async function prepare(mode: StudyMode, current: () => boolean): Promise<Prepare
 
 async function prepareReview(mode: 'review' | 'history', current: () => boolean): Promise<Prepared | null> {
   const entries = () => (mode === 'history' ? historicalDueProgressEntries() : allDueProgressEntries())
-  const taskOf = (due: readonly ProgressRow[]) => (mode === 'review' ? todayTaskMetrics({ due }) : undefined)
   let due = entries()
-  let task = taskOf(due)
-  if (canResumeSession(mode, task, due)) {
+  if (canResumeSession(mode)) {
     const content = inTime(() => hydrateProgressStudyItems(studySessionProgressEntries()), PATIENCE_MS)
     await content.catch(error => console.warn('Review content was not loaded', error))
-    return { resume: true, task }
+    return { resume: true }
   }
   let items: readonly StudyItem[]
   for (;;) {
@@ -108,11 +103,10 @@ async function prepareReview(mode: 'review' | 'history', current: () => boolean)
     if (revision === state.ui.studyProgressRefreshRevision) break
     // Other devices' reviews have arrived meanwhile.
     due = entries()
-    task = taskOf(due)
   }
   const askable = items.filter(canBeAsked())
   if (askable.length < items.length) toast(`${items.length - askable.length} 个到期项缺少离线出题内容，联网后可继续`)
-  if (askable.length > 0 || due.length === 0) return { items: askable, task }
+  if (askable.length > 0 || due.length === 0) return { items: askable }
   toast(`${mode === 'history' ? '历史积压' : '到期'}内容尚未缓存，请联网后重试`)
   return null
 }

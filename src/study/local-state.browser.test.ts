@@ -57,6 +57,7 @@ async function answer(id: string) {
     dailyDate: day,
     daily,
     runtime: durableRuntimeStateSnapshot(),
+    updatedAt: state.stateSavedAt,
   })
 }
 function master(id: string) {

@@ -5,8 +5,8 @@ import type { ContentMark, StudyItem, StudyQueueItem } from '../engine/types.ts'
 import { WORDS } from '../learning/current-book.ts'
 import { stageOf } from '../learning/progress.ts'
 import { beginStudySession } from './begin.ts'
-import { reconcileStudySessionMastery, toggleManualMaster } from './mastery.ts'
-import { currentStudyItem } from './session.ts'
+import { toggleManualMaster } from './mastery.ts'
+import { currentStudyItem, reconcileStudySessionMastery } from './session.ts'
 import { openLearner } from './study.fixture.ts'
 
 afterEach(() => {

@@ -1,22 +1,19 @@
-import { studyPreviewReturnStack } from '../core/borrowed.ts'
 import { toast } from '../core/display.ts'
 import { addStatusEvent, markUnsent } from '../core/outbox.ts'
-import { type State, state } from '../core/state.ts'
-import { progressIsWhole, storeProgressEntry } from '../core/store/persist.ts'
+import { state } from '../core/state.ts'
+import { progressIsWhole } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { clone } from '../engine/clone.ts'
-import { itemOfKey, studyItemCacheKey } from '../engine/items.ts'
 import { deriveMasteryStage, identityFields, localProgressStateClock, manualMasterProgress, normalizeProgress } from '../engine/progress.ts'
-import { taskItemsOf } from '../engine/session.ts'
 import { clockAfter } from '../engine/study-day.ts'
-import type { ItemIdentity, ItemIdentityKey, LearningStatus, ProgressEntry, StudyItem, StudyQueueItem } from '../engine/types.ts'
+import type { ItemIdentity, LearningStatus, ProgressEntry, StudyItem } from '../engine/types.ts'
 import { currentBook, currentBookCode } from '../learning/current-book.ts'
 import { markFor, updateContentMark } from '../learning/marks.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { progressFor, progressStateKey, wordKeyOf } from '../learning/progress.ts'
+import { storeMastery } from './commit.ts'
 import { markNaturalBookCompletion } from './screen/completion.ts'
-
-type Study = State['study']
+import { leaveMarkedItem, reconcileRetainedStudyMastery } from './session.ts'
 
 // Marking an item as known
 
@@ -109,11 +106,11 @@ export function toggleManualMaster(item: StudyItem | null | undefined, { desired
     false,
   )
   if (!inMark) markUnsent('progress', key, now)
-  storeProgressEntry(key, entry)
   if (marking) {
     recordStatusEvent(item, previous?.status ?? null, 'mastered', true, now)
     leaveSessions()
   } else recordStatusEvent(item, 'mastered', entry.status as LearningStatus, false, now)
+  storeMastery(key, entry)
   saveState()
   return marking
 }
@@ -131,68 +128,7 @@ export function pressMaster(button: HTMLElement, item: StudyItem, options?: Mast
 
 /** Moves the open session past the item that was marked. */
 export function advanceAfterManualMaster(item: StudyItem) {
-  const { study } = state
-  if (!study.session) return
-  reconcileRetainedStudyMastery({ dropCurrent: true })
-  study.session.pendingAdvance = false
-  askAnew(study)
-  rememberPreviousStudyItem(item)
-  markNaturalBookCompletion(study.session)
-}
-
-/** The item to which the study screen can step back. */
-export function rememberPreviousStudyItem(item: StudyItem) {
-  state.study.undo = { contentType: item.contentType, wordId: item.contentId, item: clone(item), viewedAt: Date.now() }
-}
-
-function askAnew(study: Study) {
-  study.feedback = null
-  study.question = null
-  study.questionStartedAt = 0
-  study.phase = 'QUESTION'
-}
-
-// Sessions without the items that are known
-
-/** Takes marked items out of one study. An item whose feedback is shown stays until that ends, unless `dropCurrent`. True when anything changed. */
-export function reconcileStudySessionMastery(study: Study = state.study, { dropCurrent = false } = {}): boolean {
-  const { session } = study
-  if (!session || study.previewOnly || session.mode === 'quick-preview') return false
-  const { queue, contentPool = [] } = session
-  const cursor = Math.min(Math.max(0, session.cursor), queue.length)
-  const current: StudyQueueItem | undefined = queue[cursor]
-  const keepsFeedback = !dropCurrent && study.feedback !== null && study.phase !== 'QUESTION'
-  const kept = current && keepsFeedback ? studyItemCacheKey(current) : ''
-
-  const removed = queue.filter(item => isManualMastered(item) && !(item === current && kept))
-  const pool = contentPool.filter(item => !isManualMastered(item) || studyItemCacheKey(item) === kept)
-  const done = new Set(session.mode === 'review' ? session.reviewTaskCompletedIds : session.completedTaskItemIds)
-  const dropped = new Set(taskItemsOf(session).filter(key => key !== kept && !done.has(key) && isManualMastered(itemOfKey(key))))
-  if (removed.length === 0 && dropped.size === 0 && pool.length === contentPool.length) return false
-
-  const gone = new Set(removed)
-  const stays = (key: ItemIdentityKey) => !dropped.has(key)
-  session.taskItemIds = taskItemsOf(session).filter(stays)
-  session.completedTaskItemIds = session.completedTaskItemIds?.filter(stays)
-  session.queue = queue.filter(item => !gone.has(item))
-  session.cursor = cursor - queue.slice(0, cursor).filter(item => gone.has(item)).length
-  session.contentPool = pool
-  if (session.mode === 'review' && typeof session.reviewTaskTarget === 'number') {
-    session.reviewTaskTarget = Math.max(0, session.reviewTaskTarget - dropped.size)
-    session.reviewTaskCompletedCount = Math.min(Math.max(0, session.reviewTaskCompletedCount ?? 0), session.reviewTaskTarget)
-    session.reviewTaskCompletedIds = session.reviewTaskCompletedIds?.filter(stays)
-  }
-  if (current && gone.has(current)) {
-    session.pendingAdvance = false
-    askAnew(study)
-  }
-  for (const { itemId } of removed) delete session.preGeneratedQuestions?.[itemId]
-  return true
-}
-
-/** The same for the study on the screen and for those that previews have replaced. */
-export function reconcileRetainedStudyMastery(options: { dropCurrent?: boolean } = {}): boolean {
-  const shown = reconcileStudySessionMastery(state.study, options)
-  const below = studyPreviewReturnStack.map(({ study }) => reconcileStudySessionMastery(study))
-  return shown || below.includes(true)
+  if (!state.study.session) return
+  leaveMarkedItem(item)
+  markNaturalBookCompletion(state.study.session)
 }

@@ -1,7 +1,7 @@
 import { type StudyMode, state } from '../core/state.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import type { ProgressMap } from '../engine/session.ts'
-import type { StudyItem } from '../engine/types.ts'
+import type { ItemIdentity, StudyItem } from '../engine/types.ts'
 import { WORDS } from '../learning/current-book.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { progressFor, stageOf } from '../learning/progress.ts'
@@ -39,5 +39,5 @@ export const studyQueueForMode = (mode: StudyMode = state.study.filter): StudyIt
 export const studyModeLabel = (): string => modeOf(state.study.filter).label
 
 /** The progress of the items, as the engine looks it up. */
-export const progressByStudyItem = (items: readonly StudyItem[]): ProgressMap =>
+export const progressByStudyItem = (items: readonly ItemIdentity[]): ProgressMap =>
   Object.fromEntries(items.map(item => [studyItemCacheKey(item), progressFor(item)]))

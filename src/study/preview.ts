@@ -5,10 +5,10 @@ import type { Route } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import type { StudyItem } from '../engine/types.ts'
+import { dropStudySession } from '../learning/drop-session.ts'
 import { autoSpeakStudyWord, stopItemStudyReadAloud } from './card/read-aloud.ts'
-import { reconcileRetainedStudyMastery } from './mastery.ts'
 import { syncStudyTimer } from './plan/timer.ts'
-import { ensureStudySession } from './session.ts'
+import { ensureStudySession, reconcileRetainedStudyMastery, showDetail } from './session.ts'
 
 /** Opens an item's full detail without studying it. Leaving it brings back exactly what was there. */
 export function openQuickStudy(item: StudyItem, origin: Route = 'quick') {
@@ -18,7 +18,7 @@ export function openQuickStudy(item: StudyItem, origin: Route = 'quick') {
   state.study.originRoute = origin
   state.study.previewOnly = true
   ensureStudySession('quick-preview', { force: true, items: [item] })
-  state.study.phase = 'ITEM_STUDY'
+  showDetail()
   state.route = 'study'
   noteMove('push')
   saveState()
@@ -36,9 +36,8 @@ export function leaveStudyPreview() {
     reconcileRetainedStudyMastery()
   } else {
     // Another account's: nothing of it comes back.
-    Object.assign(state.study, { previewOnly: false, session: null, feedback: null, question: null, phase: 'QUESTION' } satisfies Partial<
-      typeof state.study
-    >)
+    state.study.previewOnly = false
+    dropStudySession()
     state.route = originRoute === 'study' ? 'home' : originRoute
   }
   noteMove('collapse')

@@ -10,7 +10,7 @@ import { studyItemCache } from '../learning/item-cache.ts'
 import { warmWordStudyDetails } from '../learning/word-details.ts'
 import { wordRelationsOf } from './card/word-relations.ts'
 import { studyContentForQueueItem } from './content/content.ts'
-import { currentStudyItem, OPTION_GENERATOR_VERSION } from './session.ts'
+import { currentStudyItem, keepPreparedQuestion, OPTION_GENERATOR_VERSION, showQuestion } from './session.ts'
 
 const isCurrent = (question: StudyQuestion | null | undefined): question is StudyQuestion =>
   question?.clientOptionGeneratorVersion === OPTION_GENERATOR_VERSION
@@ -23,11 +23,10 @@ export function prepareCurrentQuestion(): StudyQuestion | null {
   const { question } = study
   // One that was answered stays as it was asked.
   if (question?.itemId === entry.itemId && (study.phase === 'FEEDBACK' || isCurrent(question))) return question
-  study.question = generateStudyQuestion(entry)
-  if (!study.question) return null
-  study.questionStartedAt = Date.now()
-  saveState()
-  return study.question
+  const next = generateStudyQuestion(entry)
+  showQuestion(next)
+  if (next) saveState()
+  return next
 }
 
 /** Under this key a session remembers which wrong options a target had. */
@@ -66,7 +65,6 @@ export function generateStudyQuestion(entry: StudyQueueItem, session: StudySessi
     previousDistractorIds: session.previousDistractors[key],
     random: seededRandom(`${session.sessionId}:${entry.itemId}:${OPTION_GENERATOR_VERSION}`),
   })
-  session.previousDistractors[key] = generated.distractorIds
   const question: StudyQuestion = {
     itemId: entry.itemId,
     contentType: generated.contentType,
@@ -88,8 +86,7 @@ export function generateStudyQuestion(entry: StudyQueueItem, session: StudySessi
     optionGeneratorVersion: generated.optionGeneratorVersion,
     clientOptionGeneratorVersion: OPTION_GENERATOR_VERSION,
   }
-  session.preGeneratedQuestions ??= {}
-  session.preGeneratedQuestions[entry.itemId] = question
+  keepPreparedQuestion(session, question, key, generated.distractorIds)
   return question
 }
 

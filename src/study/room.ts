@@ -16,8 +16,8 @@ import { studyStartCommands } from './start-commands.ts'
 
 export { refreshCard } from './card/card.ts'
 export { scheduleNextStudyPrefetch } from './content/warmups.ts'
-export { reconcileRetainedStudyMastery } from './mastery.ts'
 export { prepareStudyOptions } from './question.ts'
+export { reconcileRetainedStudyMastery } from './session.ts'
 
 export const pages = { study: studyPage, quick: { draw: renderQuick } }
 export const guards = [

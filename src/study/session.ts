@@ -1,21 +1,26 @@
-import { type StudyMode, state } from '../core/state.ts'
+import { studyPreviewReturnStack } from '../core/borrowed.ts'
+import { type AppStudySession, type State, type StudyFeedback, type StudyMode, state } from '../core/state.ts'
 import { progressIsWhole } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
-import { studyItemCacheKey } from '../engine/items.ts'
-import { nextIncompletePass } from '../engine/progress.ts'
+import { clone } from '../engine/clone.ts'
+import { itemOfKey, studyItemCacheKey } from '../engine/items.ts'
+import { day0Passed } from '../engine/progress.ts'
 import { isDue } from '../engine/schedule.ts'
-import { advanceSession, createSession, sessionRemaining, taskItemsOf } from '../engine/session.ts'
-import type { ItemIdentityKey, ProgressEntry, StudyItem, StudyQueueItem, StudySession } from '../engine/types.ts'
+import { advanceSession, cloneSession, createSession, sessionRemaining, taskItemsOf } from '../engine/session.ts'
+import type { ItemIdentity, ItemIdentityKey, StudyItem, StudyQuestion, StudyQueueItem } from '../engine/types.ts'
 import { currentStudyContextKey } from '../learning/current-book.ts'
-import { allDueProgressEntries } from '../learning/lists.ts'
+import { dropStudySession } from '../learning/drop-session.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { progressFor } from '../learning/progress.ts'
-import type { ProgressRow } from '../learning/roster.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
-import { reconcileRetainedStudyMastery } from './mastery.ts'
 import { progressByStudyItem, studyQueueForMode } from './modes.ts'
 import { keepTodaysChoice, todayNewWords } from './plan/allocation.ts'
-import { reconcileDailyRecord, type TodayTaskMetrics, todayTaskMetrics } from './plan/today.ts'
+import { reconcileDailyRecord } from './plan/today.ts'
+import { beginReviewRound, countReviewed } from './review-round.ts'
+
+/** The study session with its question and answer: everything that begins, changes or drops it. */
+
+type Study = State['study']
 
 /** A session that was queued by other rules isn't kept. */
 export const STUDY_QUEUE_VERSION = 'v21-uncapped-study-queue-1'
@@ -29,131 +34,137 @@ export function currentStudyItem(): StudyQueueItem | null {
 }
 
 /** While an answer is looked at, nothing takes its session away. */
-const showsFeedback = () => Boolean(state.study.feedback) && state.study.phase !== 'QUESTION'
+const showsFeedback = ({ feedback, phase }: Study = state.study) => feedback !== null && phase !== 'QUESTION'
 
-/** The entries that are still to be asked. */
-const ahead = ({ queue, cursor, pendingAdvance }: StudySession) => queue.slice(cursor + (pendingAdvance ? 1 : 0))
+// Question, answer, next question
 
-// Whether a session is still right
-
-/** Whether a session of new items no longer asks what is left of today's choice: another device may have gone on with it. */
-export function newStudySessionNeedsRefresh(session: StudySession | null, available: readonly StudyItem[] = todayNewWords()): boolean {
-  if (session?.mode !== 'new' || showsFeedback()) return false
-  const items = new Map(available.map(item => [studyItemCacheKey(item), item]))
-  const remaining = new Set<ItemIdentityKey>()
-  for (const entry of ahead(session)) {
-    const identity = studyItemCacheKey(entry)
-    const item = items.get(identity)
-    if (!item || (entry.passNumber || 1) !== nextIncompletePass(progressFor(item))) return true
-    remaining.add(identity)
-  }
-  return remaining.size !== items.size
+/** The current entry is asked, with a question that is still to be made. */
+export function askAnew(study: Study = state.study) {
+  Object.assign(study, {
+    phase: 'QUESTION',
+    question: null,
+    feedback: null,
+    questionStartedAt: 0,
+    detailViewedAt: 0,
+  } satisfies Partial<Study>)
 }
 
-/** Whether a review asks for something that isn't due any more, or another device has done some of it. */
-export function reviewSessionNeedsRefresh(
-  session: StudySession | null,
-  task?: TodayTaskMetrics | null,
-  due: readonly ProgressRow[] = allDueProgressEntries(),
-): boolean {
-  if (session?.mode !== 'review' || showsFeedback()) return false
-  if (task && task.reviewCompletedCount > (session.reviewTaskCompletedCount ?? 0)) return true
-  const dueKeys = new Set(due.map(({ identity }) => identity.cacheKey))
-  const rest = new Set(session.queue.slice(session.cursor).map(entry => studyItemCacheKey(entry)))
-  if (session.studyQueueVersion !== STUDY_QUEUE_VERSION && [...dueKeys].some(key => !rest.has(key))) return true
-  return [...rest].some(key => key && !dueKeys.has(key))
+export function showQuestion(question: StudyQuestion | null) {
+  state.study.question = question
+  if (question) state.study.questionStartedAt = Date.now()
 }
 
-/** The mode, the book, the day and the rules under which it was built are those of now. */
-function isOfNow(session: StudySession, mode: StudyMode): boolean {
+/** An answer was given; `session` is the one that it leads to. */
+export function showAnswer(session: AppStudySession, feedback: StudyFeedback) {
+  Object.assign(state.study, { session, feedback, phase: 'FEEDBACK' } satisfies Partial<Study>)
+}
+
+/** The answer could not be stored: its question is open again, as it was. */
+export function takeAnswerBack(study: Study, before: Pick<Study, 'session' | 'question' | 'questionStartedAt'>) {
+  Object.assign(study, { ...before, feedback: null, phase: 'QUESTION' } satisfies Partial<Study>)
+}
+
+export function showDetail() {
+  Object.assign(state.study, { phase: 'ITEM_STUDY', detailViewedAt: Date.now() } satisfies Partial<Study>)
+}
+
+/** The item to which the study screen can step back. */
+export function rememberPreviousStudyItem(item: StudyItem) {
+  state.study.undo = { contentType: item.contentType, wordId: item.contentId, item: clone(item), viewedAt: Date.now() }
+}
+
+/** Goes on behind the entry that was answered. */
+export function askNext() {
+  const { session } = state.study
+  if (session) state.study.session = advanceSession(session, { reuseContentPool: true })
+  askAnew()
+}
+
+/** Puts the current entry off to the end. One that can't be asked is left out: it would come back for ever. */
+export function putOff(entry: StudyQueueItem) {
+  const { session, question } = state.study
+  if (!session) return
+  const next = cloneSession(session, true)
+  next.cursor += 1
+  if (question?.itemId === entry.itemId) next.queue.push({ ...entry, itemId: `${entry.itemId}:retry` })
+  else release(next, [studyItemCacheKey(entry)])
+  state.study.session = next
+  askAnew()
+}
+
+/** Questions that were prepared are made anew: what they were made from has changed. */
+export function forgetPreparedQuestions(session: AppStudySession | null = state.study.session) {
+  if (session) session.preGeneratedQuestions = {}
+}
+
+/** `key`: under it the next question of the same target finds the wrong options that this one has. */
+export function keepPreparedQuestion(session: AppStudySession, question: StudyQuestion, key: string, distractorIds: string[]) {
+  session.previousDistractors[key] = distractorIds
+  session.preGeneratedQuestions ??= {}
+  session.preGeneratedQuestions[question.itemId] = question
+}
+
+/** The option could be right as well: the question is asked anew without it. */
+export function excludeOption(key: string, id: string) {
+  const { session } = state.study
+  if (!session) return
+  const excluded = (session.distinctionExcluded ??= {})
+  excluded[key] = [...new Set([...(excluded[key] ?? []), id])]
+  forgetPreparedQuestions()
+  askAnew()
+}
+
+// Keep it, or begin another
+
+/** The mode, the book, the day and the rules under which it was begun are those of now. */
+function isOfNow(session: AppStudySession, mode: StudyMode): boolean {
   const reviews = mode === 'review' || mode === 'history'
   return (
     session.mode === mode &&
     session.studyDay === processedStudyDay() &&
     session.studyContextKey === currentStudyContextKey() &&
-    (!reviews || session.reviewHistoryDays === state.settings.reviewHistoryDays) &&
-    (mode === 'review' || session.studyQueueVersion === STUDY_QUEUE_VERSION)
+    session.studyQueueVersion === STUDY_QUEUE_VERSION &&
+    (!reviews || session.reviewHistoryDays === state.settings.reviewHistoryDays)
   )
 }
 
 /** Whether a new start goes on with the running session. */
-export function canResumeSession(mode: StudyMode, task?: TodayTaskMetrics | null, due?: readonly ProgressRow[]): boolean {
+export function canResumeSession(mode: StudyMode): boolean {
   const { session } = state.study
   if (!session || !isOfNow(session, mode) || sessionRemaining(session) === 0) return false
-  return mode !== 'review' || !reviewSessionNeedsRefresh(session, task, due)
+  return mode !== 'review' || showsFeedback() || session.queue.slice(session.cursor).some(isStillDue)
 }
 
-// Keep it, or build another
-
 export interface SessionChoice {
-  /** Builds a new session in any case. */
+  /** Begins a new session in any case. */
   force?: boolean
   /** In place of the mode's own queue. */
   items?: readonly StudyItem[]
-  /** Today's task, when it was counted already. */
-  task?: TodayTaskMetrics | null
 }
 
 /**
- * The session to go on with: the running one, or a new one when that no longer fits the mode, the day, the book or what is due.
+ * The session to go on with: the running one, or a new one when that no longer fits the mode, the day or the book.
  * Null while the account's records aren't loaded (`readLearningRecords` loads them): what is studied then would count from nothing.
  */
-export function ensureStudySession(mode: StudyMode = state.study.filter, choice: SessionChoice = {}): StudySession | null {
+export function ensureStudySession(
+  mode: StudyMode = state.study.filter,
+  { force = false, items }: SessionChoice = {},
+): AppStudySession | null {
   const { session } = state.study
   // A word that is only looked at stays as it is, whatever happens to books and days.
   const preview = mode === 'quick-preview'
-  if (preview && session?.mode === mode && !choice.force) return session
+  if (preview && session?.mode === mode && !force) return session
   if (!preview && !progressIsWhole()) return null
   reconcileRetainedStudyMastery()
-  if (session && !choice.force && isOfNow(session, mode) && staysValid(session, choice)) return kept(pastAnswer(session))
-  return built(mode, choice, session)
+  return session && !force && isOfNow(session, mode) ? keep(session) : begin(mode, items)
 }
 
-/** An entry that was answered isn't asked again, though its feedback was lost. */
-function pastAnswer(session: StudySession): StudySession {
-  if (!session.pendingAdvance || showsFeedback()) return session
-  return (state.study.session = advanceSession(session, { reuseContentPool: true }))
-}
-
-const revision = () => state.ui.studyProgressRefreshRevision
-
-/** On the study screen nothing changes but by answers, until something arrives from other devices: then it is looked through once. */
-function staysValid(session: StudySession, choice: SessionChoice): boolean {
-  const open = state.route === 'study'
-  if (session.mode === 'new') {
-    return (open && session.newValidationRevision === revision()) || !newStudySessionNeedsRefresh(session, choice.items)
-  }
-  if (session.mode !== 'review' || showsFeedback()) return true
-  const known = open && session.studyQueueVersion === STUDY_QUEUE_VERSION && session.reviewValidationRevision === revision()
-  return known || !reviewSessionNeedsRefresh(session, choice.task ?? todayTaskMetrics())
-}
-
-function kept(session: StudySession): StudySession {
-  if (session.studyQueueVersion !== STUDY_QUEUE_VERSION) {
-    session.studyQueueVersion = STUDY_QUEUE_VERSION
-    saveState()
-  }
-  if (session.mode === 'new') session.newValidationRevision = revision()
-  if (session.mode === 'review') {
-    reviewTaskSnapshotForSession(session)
-    session.reviewValidationRevision = revision()
-  }
-  if (session.optionGeneratorVersion !== OPTION_GENERATOR_VERSION) {
-    session.optionGeneratorVersion = OPTION_GENERATOR_VERSION
-    session.preGeneratedQuestions = {}
-    session.previousDistractors = {}
-    // A question that was answered stays as it was asked.
-    if (!showsFeedback()) state.study.question = null
-  }
-  return session
-}
-
-function built(mode: StudyMode, choice: SessionChoice, previous: StudySession | null): StudySession {
+function begin(mode: StudyMode, supplied?: readonly StudyItem[]): AppStudySession {
   // From here on every answer counts itself.
   if (mode !== 'quick-preview') reconcileDailyRecord()
   if (mode === 'new') keepTodaysChoice()
-  const items = (choice.items ?? studyQueueForMode(mode)).filter(item => mode === 'quick-preview' || !isManualMastered(item))
-  const session: StudySession = {
+  const items = (supplied ?? studyQueueForMode(mode)).filter(item => mode === 'quick-preview' || !isManualMastered(item))
+  const session: AppStudySession = {
     ...createSession({
       mode: mode === 'history' ? 'review' : mode,
       items,
@@ -166,81 +177,131 @@ function built(mode: StudyMode, choice: SessionChoice, previous: StudySession | 
     studyQueueVersion: STUDY_QUEUE_VERSION,
     optionGeneratorVersion: OPTION_GENERATOR_VERSION,
     reviewHistoryDays: state.settings.reviewHistoryDays,
+    validationRevision: revision(),
     contentPool: items,
     preGeneratedQuestions: {},
     distinctionExcluded: {},
   }
-  if (mode === 'new') session.newValidationRevision = revision()
-  if (mode === 'review') {
-    session.reviewValidationRevision = revision()
-    Object.assign(session, reviewTaskOf(session, choice.task ?? null, previous))
-  }
-  Object.assign(state.study, {
-    filter: mode,
-    session,
-    phase: 'QUESTION',
-    question: null,
-    feedback: null,
-    undo: null,
-    questionStartedAt: 0,
-  } satisfies Partial<typeof state.study>)
+  if (mode === 'review') beginReviewRound(session)
+  dropStudySession()
+  Object.assign(state.study, { filter: mode, session } satisfies Partial<Study>)
   saveState()
   return session
 }
 
-// How far a review is
-
-type ReviewTask = Required<Pick<StudySession, 'reviewTaskTarget' | 'reviewTaskCompletedCount' | 'reviewTaskCompletedIds'>>
-
-/** A new round has today's size. One that was interrupted keeps its own: what became due since waits for the next round. */
-function reviewTaskOf(session: StudySession, task: TodayTaskMetrics | null, previous: StudySession | null): ReviewTask {
-  const completed = task?.reviewCompletedCount ?? 0
-  if (previous?.mode === 'review' && previous.studyDay === session.studyDay && previous.studyContextKey === session.studyContextKey) {
-    const { reviewTaskTarget = 0, reviewTaskCompletedCount = 0, reviewTaskCompletedIds = [] } = previous
-    if (reviewTaskCompletedCount < reviewTaskTarget && reviewTaskCompletedCount === completed) {
-      return { reviewTaskTarget, reviewTaskCompletedCount, reviewTaskCompletedIds: [...new Set(reviewTaskCompletedIds)] }
-    }
+function keep(session: AppStudySession): AppStudySession {
+  if (showsFeedback()) return session
+  // An entry that was answered isn't asked again, though its feedback was lost.
+  let next = session.pendingAdvance ? advanceSession(session, { reuseContentPool: true }) : session
+  // On the study screen nothing changes but by answers, until something arrives from other devices.
+  const known = state.route === 'study' && next.validationRevision === revision() && sessionRemaining(next) > 0
+  if (!known) next = withNews(next)
+  if (next.optionGeneratorVersion !== OPTION_GENERATOR_VERSION) {
+    next.optionGeneratorVersion = OPTION_GENERATOR_VERSION
+    next.previousDistractors = {}
+    forgetPreparedQuestions(next)
+    askAnew()
   }
-  const { reviewTarget, reviewCompletedCount } = task ?? todayTaskMetrics()
-  return {
-    reviewTaskTarget: reviewTarget,
-    reviewTaskCompletedCount: Math.min(reviewCompletedCount, reviewTarget),
-    reviewTaskCompletedIds: [],
-  }
+  return (state.study.session = next)
 }
 
-export interface ReviewTaskSnapshot {
-  completed: number
-  total: number
-  completedIds: ItemIdentityKey[]
+// What other devices have done meanwhile
+
+const revision = () => state.ui.studyProgressRefreshRevision
+const isStillDue = (entry: StudyQueueItem) => isDue(progressFor(entry), processedStudyDay())
+
+/** Whether the question on the screen is still to be asked. Looks through the session when something has arrived from other devices. */
+export function questionStands(): boolean {
+  const { session, previewOnly, filter } = state.study
+  if (previewOnly) return true
+  if (!session || !isOfNow(session, filter)) return false
+  if (session.validationRevision !== revision()) ensureStudySession()
+  const { question } = state.study
+  return question !== null && question.itemId === currentStudyItem()?.itemId
 }
 
-/** From this size on, sessions of older versions were cut off. */
-const OLDER_LIMIT = 200
+/** The session without what was done elsewhere, and with what today's choice has in its place. What stays keeps its order and its question. */
+function withNews(session: AppStudySession): AppStudySession {
+  session.validationRevision = revision()
+  const { mode, queue, cursor, contentPool = [] } = session
+  if (mode !== 'new' && mode !== 'review' && mode !== 'history') return session
+  const chosen = mode === 'new' ? new Map(todayNewWords().map(item => [studyItemCacheKey(item), item])) : null
+  const rest = new Map(queue.slice(cursor).map(entry => [studyItemCacheKey(entry), entry]))
+  const left = [...rest].filter(([key, entry]) => (chosen ? chosen.has(key) : isStillDue(entry))).map(([, entry]) => entry)
+  // What can't be asked was left out, and stays so.
+  const had = new Set(contentPool.map(item => studyItemCacheKey(item)))
+  const added = [...(chosen ?? [])].filter(([key]) => !had.has(key)).map(([, item]) => item)
+  const items = [...left, ...added]
+  const fresh = createSession({ mode: chosen ? 'new' : 'review', items, progressById: progressByStudyItem(items) }).queue
+  const entries = fresh.map(entry => {
+    const own = rest.get(studyItemCacheKey(entry))
+    return own?.passNumber === entry.passNumber && own.relearnStep === entry.relearnStep ? own : entry
+  })
+  if (entries.length === rest.size && entries.every(entry => rest.get(studyItemCacheKey(entry)) === entry)) return session
 
-/** How far a review round is; its size stays as it began. Null for other sessions. */
-export function reviewTaskSnapshotForSession(session: StudySession | null, fallback?: TodayTaskMetrics): ReviewTaskSnapshot | null {
-  if (session?.mode !== 'review') return null
-  if (!session.reviewTaskTarget) {
-    // Saved before rounds had a size.
-    const { reviewTarget, reviewCompletedCount } = fallback ?? todayTaskMetrics()
-    const items = taskItemsOf(session).length
-    const live = reviewTarget || items
-    session.reviewTaskTarget = items > 0 && items < OLDER_LIMIT ? Math.min(live, items) : Math.max(live, items)
-    session.reviewTaskCompletedCount = reviewCompletedCount
-    session.reviewTaskCompletedIds = [...new Set(session.reviewTaskCompletedIds)]
-    saveState()
+  const next = cloneSession(session, true)
+  next.queue = [...queue.slice(0, cursor), ...entries]
+  const gone = [...rest.keys()].filter(key => !entries.some(entry => studyItemCacheKey(entry) === key))
+  const done = gone.filter(key => !chosen || day0Passed(progressFor(itemOfKey(key))))
+  next.completedTaskItemIds = [...next.completedTaskItemIds, ...done]
+  for (const key of done) countReviewed(next, key)
+  const released = release(next, gone)
+  next.taskItemIds = [...next.taskItemIds, ...added.map(item => studyItemCacheKey(item))]
+  next.contentPool = [...contentPool.filter(item => !released.has(studyItemCacheKey(item))), ...added]
+  if (chosen) keepTodaysChoice()
+  return next
+}
+
+/** Takes items out of the session's task, unless they are done. Gives those that it has taken. */
+function release(session: AppStudySession, keys: readonly ItemIdentityKey[]): Set<ItemIdentityKey> {
+  const done = new Set(session.mode === 'review' ? session.reviewTaskCompletedIds : session.completedTaskItemIds)
+  const task = taskItemsOf(session)
+  const released = new Set(keys.filter(key => !done.has(key) && task.includes(key)))
+  if (released.size === 0) return released
+  session.taskItemIds = task.filter(key => !released.has(key))
+  if (session.reviewTaskTarget) session.reviewTaskTarget -= released.size
+  return released
+}
+
+// Items that are marked as known
+
+/** Takes marked items out of one study. An item whose feedback is shown stays until that ends, unless `dropCurrent`. True when anything changed. */
+export function reconcileStudySessionMastery(study: Study = state.study, { dropCurrent = false } = {}): boolean {
+  const { session } = study
+  if (!session || study.previewOnly || session.mode === 'quick-preview') return false
+  const { queue, cursor, contentPool = [] } = session
+  const current: StudyQueueItem | undefined = queue[cursor]
+  const kept = current && !dropCurrent && showsFeedback(study) ? studyItemCacheKey(current) : ''
+  const leaves = (item: ItemIdentity) => isManualMastered(item) && studyItemCacheKey(item) !== kept
+
+  const gone = new Set(queue.filter(entry => isManualMastered(entry) && !(entry === current && kept)))
+  const pool = contentPool.filter(item => !leaves(item))
+  const released = release(
+    session,
+    taskItemsOf(session).filter(key => leaves(itemOfKey(key))),
+  )
+  if (gone.size === 0 && released.size === 0 && pool.length === contentPool.length) return false
+  session.queue = queue.filter(entry => !gone.has(entry))
+  session.cursor = cursor - queue.slice(0, cursor).filter(entry => gone.has(entry)).length
+  session.contentPool = pool
+  if (current && gone.has(current)) {
+    session.pendingAdvance = false
+    askAnew(study)
   }
-  const total = session.reviewTaskTarget
-  const completed = Math.min(total, Math.max(0, session.reviewTaskCompletedCount ?? 0))
-  return { completed, total, completedIds: (session.reviewTaskCompletedIds ??= []) }
+  return true
 }
 
-/** Counts an answer in a review round: each item once, when it is no longer due. */
-export function recordReviewTaskAnswer(session: StudySession, item: StudyQueueItem, progress: ProgressEntry) {
-  const round = reviewTaskSnapshotForSession(session)
-  const identity = studyItemCacheKey(item)
-  if (!round || round.completedIds.includes(identity) || isDue(progress, processedStudyDay())) return
-  round.completedIds.push(identity)
-  session.reviewTaskCompletedCount = Math.min(round.total, round.completed + 1)
+/** The same for the study on the screen and for those that previews have replaced. */
+export function reconcileRetainedStudyMastery(options: { dropCurrent?: boolean } = {}): boolean {
+  const shown = reconcileStudySessionMastery(state.study, options)
+  const below = studyPreviewReturnStack.map(({ study }) => reconcileStudySessionMastery(study))
+  return shown || below.includes(true)
+}
+
+/** Moves the open session past the item that was marked. */
+export function leaveMarkedItem(item: StudyItem) {
+  reconcileRetainedStudyMastery({ dropCurrent: true })
+  if (state.study.session) state.study.session.pendingAdvance = false
+  askAnew()
+  rememberPreviousStudyItem(item)
 }

@@ -20,6 +20,7 @@ export async function openLearner({ owner = 'ann', words = 40, dailyNew = 3, boo
   // Nothing is sent.
   features.flush = { async flushCloudSync() {} } as unknown as typeof features.flush
   setWebLearningHydratedOwner(null)
+  await webLearningWritesSettled()
   await clearOwner(owner)
   vi.spyOn(cloud, 'sessionUserId').mockReturnValue(owner)
   signIn(owner)

@@ -12,7 +12,8 @@ import { studyContentForQueueItem } from './content/content.ts'
 import { toggleManualMaster } from './mastery.ts'
 import { syncStudyTimer } from './plan/timer.ts'
 import { todayTaskMetrics } from './plan/today.ts'
-import { currentStudyItem, reviewTaskSnapshotForSession } from './session.ts'
+import { reviewTaskSnapshotForSession } from './review-round.ts'
+import { currentStudyItem } from './session.ts'
 import { openLearner, reopen, tap } from './study.fixture.ts'
 
 afterEach(() => {

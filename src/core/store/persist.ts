@@ -2,7 +2,7 @@ import { clone } from '../../engine/clone.ts'
 import type { ProgressEntry } from '../../engine/types.ts'
 import { yieldBackgroundWork } from '../idle.ts'
 import { learningStoreOwnerId, onAccountSwitch, onLearningReset, state } from '../state.ts'
-import { mergeSnapshot, saveDaily, saveProgress } from './learning-store.ts'
+import { mergeSnapshot, type RuntimeSnapshot, saveDaily, saveProgress } from './learning-store.ts'
 
 // The queue of writes to the learning store
 
@@ -64,8 +64,8 @@ export function storeDays(days: string | readonly string[] = Object.keys(state.a
 export const unstoredProgress = new Map<string, ProgressEntry>()
 onLearningReset(() => unstoredProgress.clear())
 
-/** Save the state afterwards. */
-export function storeProgressEntry(key: string, progress: ProgressEntry | null | undefined) {
+/** Save the state afterwards. `runtime`: what changes with the entry, and is stored with it or not at all. */
+export function storeProgressEntry(key: string, progress: ProgressEntry | null | undefined, runtime?: RuntimeSnapshot) {
   if (!webStoreReady() || !progress) return
   const owner = learningStoreOwnerId()
   const entry = clone(progress)
@@ -73,7 +73,11 @@ export function storeProgressEntry(key: string, progress: ProgressEntry | null |
   const stored = () => {
     if (unstoredProgress.get(key) === entry) unstoredProgress.delete(key)
   }
-  queueWebLearningWrite(() => saveProgress(owner, key, entry)).then(stored, () => {})
+  const write = () =>
+    runtime
+      ? mergeSnapshot(owner, { progress: { [key]: entry }, runtime, updatedAt: runtime.stateSavedAt })
+      : saveProgress(owner, key, entry)
+  queueWebLearningWrite(write).then(stored, () => {})
 }
 
 /**

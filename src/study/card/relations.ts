@@ -4,7 +4,7 @@ import { state } from '../../core/state.ts'
 import { RETRY_DELAY } from '../../core/store/content-cache.ts'
 import { synonymMeaningsConflict } from '../../engine/meaning.ts'
 import { studyContentById, studyContentForQueueItem } from '../content/content.ts'
-import { currentStudyItem } from '../session.ts'
+import { askAnew, currentStudyItem, forgetPreparedQuestions } from '../session.ts'
 import { loadWordRelations, wordRelationsOf } from './word-relations.ts'
 
 /** Whether near-synonyms and word parts are at hand. */
@@ -37,7 +37,7 @@ function replaceUnfairQuestion() {
   const { study, route } = state
   const { session, question, phase } = study
   if (route !== 'study' || !session || learningCommitInFlight()) return
-  session.preGeneratedQuestions = {}
+  forgetPreparedQuestions()
   const target = studyContentForQueueItem(currentStudyItem())
   const synonyms = target && wordRelationsOf(target)?.synonyms
   if (phase !== 'QUESTION' || !question || !synonyms) return
@@ -46,6 +46,6 @@ function replaceUnfairQuestion() {
     return option && synonymMeaningsConflict(target, option, synonyms)
   })
   if (!unfair) return
-  study.question = null
+  askAnew()
   render()
 }

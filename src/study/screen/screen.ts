@@ -9,9 +9,9 @@ import { scheduleStudyWordFit } from '../../core/page/viewport.ts'
 import { pinPage } from '../../core/pin.ts'
 import { onAccountSwitch, type StudyFeedback, state } from '../../core/state.ts'
 import { progressIsWhole } from '../../core/store/persist.ts'
-import { studyItemCacheKey } from '../../engine/items.ts'
-import type { ContentType, StudyItem, StudyQuestion, StudyQuestionOption, StudyQueueItem, StudySession } from '../../engine/types.ts'
-import { currentStudyContextKey, libraryStatus, setLibraryStatus } from '../../learning/current-book.ts'
+import type { ContentType, StudyItem, StudyQuestion, StudyQuestionOption, StudyQueueItem } from '../../engine/types.ts'
+import { libraryStatus, setLibraryStatus } from '../../learning/current-book.ts'
+import { dropStudySession } from '../../learning/drop-session.ts'
 import { warmWordStudyDetails, wordDetailsNeedRefresh } from '../../learning/word-details.ts'
 import { loadLibrary } from '../../library/book.ts'
 import { libraryUnavailableMarkup } from '../../library/page-parts.ts'
@@ -24,11 +24,9 @@ import { loadItemWordRelations, relationsStatus } from '../card/relations.ts'
 import { pronunciationMarkup, studyDetailMarkup, studyPassProgressMarkup, studyWordMarkup } from '../card/word-markup.ts'
 import { studyContentById, studyContentForQueueItem } from '../content/content.ts'
 import { readLearningRecords } from '../local-state.ts'
-import { reconcileRetainedStudyMastery } from '../mastery.ts'
-import { todayNewWords } from '../plan/allocation.ts'
 import { leaveStudyPreview } from '../preview.ts'
 import { prepareCurrentQuestion, scheduleNextStudyQuestion } from '../question.ts'
-import { currentStudyItem, ensureStudySession } from '../session.ts'
+import { currentStudyItem, ensureStudySession, questionStands } from '../session.ts'
 import { completionMarkup, forgetBookCompletion } from './completion.ts'
 import { renderStudyToolbar } from './toolbar.ts'
 
@@ -39,8 +37,7 @@ export function renderStudy() {
     if (libraryStatus !== 'ready') return drawNotice(libraryUnavailableMarkup())
     if (!progressIsWhole()) return readRecords()
   }
-  let session = ensureStudySession(study.filter)
-  if (session && !currentStudyItem()) session = goOnWithNewItems(session)
+  const session = ensureStudySession()
   const entry = currentStudyItem()
   if (!entry) {
     stopItemStudyReadAloud()
@@ -51,23 +48,6 @@ export function renderStudy() {
   const item = studyContentForQueueItem(entry)
   if (item && study.phase === 'ITEM_STUDY') return renderCard(item)
   renderQuestion(entry, item)
-}
-
-/** For words that were marked as known, the day's task has others in their place, which the session doesn't ask yet. */
-function goOnWithNewItems(session: StudySession): StudySession | null {
-  const { contentPool = [] } = session
-  const asked = new Set(contentPool.map(item => studyItemCacheKey(item)))
-  const items = session.mode === 'new' ? todayNewWords().filter(item => !asked.has(studyItemCacheKey(item))) : []
-  if (items.length === 0) return session
-  const { undo } = state.study
-  const next = ensureStudySession('new', { force: true, items })
-  state.study.undo = undo
-  if (!next) return null
-  next.contentPool = [...contentPool, ...items]
-  // The day's task goes on where it was.
-  next.taskItemIds.unshift(...session.taskItemIds)
-  next.completedTaskItemIds.unshift(...session.completedTaskItemIds)
-  return next
 }
 
 const drawScreen = (markup: Markup) => drawPage(html`<section class="study-screen">${markup}</section>`)
@@ -225,10 +205,9 @@ const sideAnswersMarkup = ({ options }: StudyQuestion) =>
 export const studyPage: Page = {
   draw: renderStudy,
   refresh() {
-    const { session } = state.study
     const toolbar = content().querySelector('[data-study-phase] .study-toolbar')
-    if (!toolbar || session?.studyContextKey !== currentStudyContextKey() || reconcileRetainedStudyMastery()) return false
-    toolbar.replaceWith(element(renderStudyToolbar(session, studyContentForQueueItem(currentStudyItem()))))
+    if (!toolbar || !questionStands()) return false
+    toolbar.replaceWith(element(renderStudyToolbar(state.study.session, studyContentForQueueItem(currentStudyItem()))))
     return true
   },
   leave() {
@@ -251,7 +230,7 @@ async function retryNewStudy() {
   try {
     await loadLibrary(true, { refresh: true, waitForRefresh: true })
     if (!current()) return
-    state.study.session = null
+    dropStudySession()
     await beginStudySession('new')
   } catch (error) {
     if (!current()) return

@@ -10,7 +10,8 @@ import { isManualMastered } from '../../learning/mastery.ts'
 import { passesOf } from '../card/word-markup.ts'
 import { studyContentForQueueItem } from '../content/content.ts'
 import { pressMaster } from '../mastery.ts'
-import { currentStudyItem, reviewTaskSnapshotForSession } from '../session.ts'
+import { reviewTaskSnapshotForSession } from '../review-round.ts'
+import { currentStudyItem } from '../session.ts'
 
 const masterMarkup = (item: StudyItem) => {
   const mastered = isManualMastered(item)

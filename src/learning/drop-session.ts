@@ -1,0 +1,15 @@
+import { type State, state } from '../core/state.ts'
+
+/** Ends a study session: it doesn't come back. Everything else that happens to one stands in `study/session.ts`, whose room may be closed. */
+export function dropStudySession(study: State['study'] = state.study) {
+  Object.assign(study, {
+    session: null,
+    sessionCheckpoint: null,
+    question: null,
+    feedback: null,
+    undo: null,
+    phase: 'QUESTION',
+    questionStartedAt: 0,
+    detailViewedAt: 0,
+  } satisfies Partial<State['study']>)
+}
