@@ -8,6 +8,7 @@ import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
 import { clearOwner } from '../core/store/learning-store.ts'
 import { queueWebLearningWrite, removeOwnerKeys } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
+import { clearAccountLocalData } from '../private_library/store.ts'
 
 /** The owner's own study items; published content has no owner and stays. */
 async function removeStudyItems(ownerId: string) {
@@ -32,6 +33,7 @@ const STEPS: ((ownerId: string) => unknown)[] = [
   // Behind the writes that are still queued, so that none of them brings anything back.
   ownerId => webLearningStoreAvailable() && queueWebLearningWrite(() => clearOwner(ownerId)),
   removeStudyItems,
+  clearAccountLocalData,
   ownerId => removeOwnerKeys(localStorage, ownerId),
   ownerId => removeOwnerKeys(sessionStorage, ownerId),
 ]

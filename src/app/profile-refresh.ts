@@ -5,11 +5,13 @@ import * as people from '../cloud/people.ts'
 import { getOwnSettings } from '../cloud/training.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { features } from '../core/features.ts'
+import { yieldBackgroundWork } from '../core/idle.ts'
 import { scheduleCloudSync } from '../core/outbox.ts'
 import { setAuthLoading } from '../core/page/gate.ts'
 import { render } from '../core/page/render.ts'
 import { markStartup, startupMarks } from '../core/page/startup.ts'
 import { latest } from '../core/pin.ts'
+import { openRoom } from '../core/rooms.ts'
 import { type CloudProfile, onAccountSwitch, state } from '../core/state.ts'
 import { noteHistoryArrived, storeDays, storeProgressWhenIdle } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
@@ -95,8 +97,19 @@ export async function refreshCloudProfile(pull = true, { forceFullSync = false }
   if (!isCurrent()) return
   if (!failed) state.ui.lastSyncedAt = Date.now()
   finish()
+  void readPrivateLibrary()
   if (!failed) return flushCloudSync()
   if (hasSyncableCloudChanges()) scheduleCloudSync(RETRY_MS)
+}
+
+/** Favourites come last: until then the device's own are shown. */
+async function readPrivateLibrary() {
+  if (!(await yieldBackgroundWork(state.cloudProfile?.id))) return
+  try {
+    await (await openRoom('private_library')).preloadFavoriteLibrary()
+  } catch (error) {
+    console.warn('Favourites were not read', error)
+  }
 }
 
 /** Nobody is signed in. */

@@ -1,5 +1,6 @@
 /** Every room that opens when somebody enters, lowest first. What is always open stands in `app/features.ts`. */
 export const doors = {
+  private_library: () => import('../private_library/room.ts'),
   library: () => import('../library/room.ts'),
   study: () => import('../study/room.ts'),
   account: () => import('../account/room.ts'),

@@ -1,9 +1,12 @@
 import { AppError } from '../cloud/errors.ts'
 import { failureText } from '../core/failure.ts'
+import { scheduleCloudSync } from '../core/outbox.ts'
 import { showGuestLoginPrompt } from '../core/page/gate.ts'
 import { state } from '../core/state.ts'
 import { getPersonalWordbookMemberships, refreshFavorites } from './favourite-lists.ts'
+import { ensureFavoriteMigration } from './legacy.ts'
 import { setFavorite } from './memberships.ts'
+import { flush } from './outbox.ts'
 import { configured } from './requests.ts'
 import { onLibraryReset } from './store.ts'
 import { type TargetKey, targetKey } from './target.ts'
@@ -79,5 +82,18 @@ export async function loadPrivateFavorites(force = false): Promise<void> {
   if (favoritesLoad === mine) favoritesLoad = outcome
 }
 
-/** Has everything on the device before somebody opens the page. */
-export const preloadFavoriteLibrary = (force = false) => loadPrivateFavorites(force)
+const AHEAD_MS = 5 * 60_000
+let aheadAt = 0
+onLibraryReset(() => {
+  aheadAt = 0
+})
+
+/** Sends what an earlier page has left, and has all favourites on the device before somebody asks for them. */
+export async function preloadFavoriteLibrary(): Promise<void> {
+  if (!state.cloudProfile || !configured()) return
+  await flush().catch(() => scheduleCloudSync())
+  if (Math.abs(Date.now() - aheadAt) < AHEAD_MS) return
+  await ensureFavoriteMigration().catch(error => console.warn('Older favourites were not taken over', error))
+  await loadPrivateFavorites()
+  if (favoritesLoad.status === 'ready') aheadAt = Date.now()
+}

@@ -60,7 +60,7 @@ export function sendSoon() {
 export interface FlushResult {
   /** How many writes the service has taken. */
   completed: number
-  /** How many still wait; all for a choice of the learner. */
+  /** How many notes wait for a choice of the learner. Nothing else waits. */
   conflicts: number
   /** By operation id: writes that the service will never take. They are gone from the outbox. */
   refused: Map<string, unknown>
@@ -120,8 +120,10 @@ async function sendOne(mine: Flush, listed: OutboxEntry, outcome: FlushResult) {
   } catch (error) {
     if (!run.isCurrent()) throw error
     const remote = conflictingNote(error)
-    if (remote && !entry.kind) mine.again = (await meetConflict(run, entry, remote)) || mine.again
-    else if (isRefusal(error)) {
+    if (remote && !entry.kind) {
+      if (await meetConflict(run, entry, remote)) mine.again = true
+      else outcome.conflicts += 1
+    } else if (isRefusal(error)) {
       outcome.refused.set(entry.id, error)
       await takeBack(run, entry, error)
     } else throw error

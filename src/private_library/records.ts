@@ -1,3 +1,6 @@
+import type { SavedWordbook, WordbookRequest } from '../cloud/wordbooks.ts'
+import type { CompleteVocabularyDocument } from '../library/complete-document.ts'
+import type { importCalls } from './rich-imports.ts'
 import type { LibraryItem, Target, TargetKey } from './target.ts'
 
 /** What the device keeps of the private library. Rows are as the service sends them; times are ISO 8601 texts in UTC. */
@@ -89,20 +92,6 @@ export interface FavoritePractice {
   attempt?: { state: Record<string, unknown>; revision: number; operationId: string }
 }
 
-/** A full word book's own document. */
-export interface VocabularyDocument {
-  schema: string
-  entries: unknown[]
-  [field: string]: unknown
-}
-
-/** What saving a word book answered. */
-export interface ImportResult {
-  wordbook_id: string
-  revision_id: string
-  [field: string]: unknown
-}
-
 interface Kinds {
   favorite: Favorite
   book: PersonalWordbookRow
@@ -114,8 +103,8 @@ interface Kinds {
   feedback: WordReport
   settings: LibrarySettings
   practice: FavoritePractice
-  rich: VocabularyDocument
-  'import-result': { result: ImportResult; fingerprint: string }
+  rich: CompleteVocabularyDocument
+  'import-result': { result: SavedWordbook; fingerprint: string }
   legacyFavoriteMigration: { completed: boolean }
 }
 
@@ -162,6 +151,8 @@ export interface Write {
   replaces?: string[]
 }
 
+export type ImportMethod = keyof typeof importCalls
+
 /** A full word book on its way: first the book itself, then its document. */
 export interface ImportWrite {
   /** The owner, `|rich-import:` and the id. */
@@ -170,12 +161,12 @@ export interface ImportWrite {
   owner: string
   createdAt: number
   kind: 'rich_import'
-  method: string
-  request: Record<string, unknown>
-  document: VocabularyDocument
+  method: ImportMethod
+  request: WordbookRequest
+  document: CompleteVocabularyDocument
   fingerprint: string
   /** Known once the book is saved. */
-  result?: ImportResult
+  result?: SavedWordbook
 }
 
 export type OutboxEntry = Write | ImportWrite

@@ -1,9 +1,10 @@
 import { AppError } from '../cloud/errors.ts'
+import type { SavedWordbook, WordbookRequest } from '../cloud/wordbooks.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
+import type { CompleteVocabularyDocument } from '../library/complete-document.ts'
 import { flush } from './outbox.ts'
-import type { ImportResult, ImportWrite, VocabularyDocument } from './records.ts'
+import type { ImportMethod, ImportWrite } from './records.ts'
 import { configured, isUnanswered, request } from './requests.ts'
-import { type ImportMethod, importCalls } from './rich-imports.ts'
 import { change, type LibraryRun, onLibraryReset, ready, removeRecords, stored, storedWrites } from './store.ts'
 import { isUuid } from './target.ts'
 
@@ -33,20 +34,18 @@ function checkRevision(revision: string) {
 /** Saves a word book, or a new revision of one, together with its document. The same request never makes two. */
 export async function saveRichWordbook(
   method: ImportMethod,
-  wanted: Record<string, unknown>,
-  document: VocabularyDocument,
-): Promise<ImportResult> {
+  request: WordbookRequest,
+  document: CompleteVocabularyDocument,
+): Promise<SavedWordbook> {
   const run = await ready()
   if (!configured()) throw new AppError('私人词库云同步尚未配置', { code: 'SERVICE_UNAVAILABLE', status: 503 })
-  if (!importCalls[method]) throw new AppError('词书保存方法无效', { code: 'IMPORT_METHOD_UNAVAILABLE' })
   const { length } = document?.schema === COMPLETE_VOCABULARY_SCHEMA && Array.isArray(document.entries) ? document.entries : []
   if (length < 1 || length > MOST_ENTRIES) throw new AppError('完整词汇文件格式无效', { code: 'INVALID_DOCUMENT', status: 400 })
-  const id = String(wanted.requestId ?? wanted.request_id ?? crypto.randomUUID())
+  const id = request.requestId
   if (!isUuid(id)) throw invalidId('导入请求标识无效')
   const bytes = new TextEncoder().encode(JSON.stringify({ document, operation_id: id })).length
   if (bytes > LARGEST) throw new AppError('词汇内容超过大小限制', { code: 'PAYLOAD_TOO_LARGE', status: 413 })
 
-  const request = { ...wanted, requestId: id }
   const fingerprint = await run.after(fingerprintOf({ method, request, document }))
   const key = `${run.owner}|rich-import:${id}`
   const write: ImportWrite = {
@@ -85,17 +84,17 @@ async function fingerprintOf(content: object) {
 // Reading
 
 /** The document of a book that is still on its way. */
-async function waitingDocument(run: LibraryRun, revision: string): Promise<VocabularyDocument | null> {
+async function waitingDocument(run: LibraryRun, revision: string): Promise<CompleteVocabularyDocument | null> {
   const found = (await storedWrites(run)).find(entry => entry.kind && entry.result?.revision_id === revision)
   return found?.kind ? found.document : null
 }
 
 /** A revision's document as the service has it; offline, as the device has it. Null when there is none. */
-export async function getRichRevision(revision: string): Promise<VocabularyDocument | null> {
+export async function getRichRevision(revision: string): Promise<CompleteVocabularyDocument | null> {
   const run = await ready()
   checkRevision(revision)
   const begun = generation
-  const read = () => request<{ document: VocabularyDocument | null }>(run, `/v1/rich/${revision}`)
+  const read = () => request<{ document: CompleteVocabularyDocument | null }>(run, `/v1/rich/${revision}`)
   try {
     let { document } = await read()
     if (!document) {
@@ -117,7 +116,7 @@ export async function getRichRevision(revision: string): Promise<VocabularyDocum
 }
 
 /** A revision's document as the device has it, also while it is on its way to the service. */
-export async function getCachedRichRevision(revision: string): Promise<VocabularyDocument | null> {
+export async function getCachedRichRevision(revision: string): Promise<CompleteVocabularyDocument | null> {
   const run = await ready()
   checkRevision(revision)
   if (deletedRevisions.has(revision.toLowerCase())) return null

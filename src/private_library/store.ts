@@ -46,7 +46,7 @@ export interface LibraryRun {
   after<T>(step: Promise<T>): Promise<T>
 }
 
-let loaded: { run: LibraryRun; done: Promise<void> } | null = null
+let loaded: { run: LibraryRun; done: Promise<void>; failed?: boolean } | null = null
 const records = new Map<string, LibraryRecord>()
 /** The id of each unsent write, and whether it can be sent. */
 const unsent = new Map<string, boolean>()
@@ -93,13 +93,15 @@ function begin(identity: SessionIdentity): LibraryRun {
 export async function ready(): Promise<LibraryRun> {
   const identity = cloud.sessionIdentity()
   if (!identity.userId || !cloud.session?.access_token) throw new AppError('请先登录', { code: 'UNAUTHORIZED', status: 401 })
-  if (!loaded?.run.isCurrent()) {
+  if (!loaded?.run.isCurrent() || loaded.failed) {
     resetAccount()
     const run = begin(identity)
-    const mine = { run, done: load(run) }
+    const mine: NonNullable<typeof loaded> = { run, done: load(run) }
     loaded = mine
-    // The next caller tries again.
-    mine.done.catch(() => loaded === mine && resetAccount())
+    mine.done.catch(() => {
+      // Whoever asks next tries again.
+      mine.failed = true
+    })
   }
   const { run, done } = loaded!
   await run.after(done)
@@ -138,7 +140,7 @@ async function systemBookOf(owner: string) {
 function here() {
   const owner = state.cloudProfile?.id
   if (!owner) return false
-  if (!loaded) ready().catch(error => console.warn('The private library was not read', error))
+  if (!loaded && cloud.session?.access_token) ready().catch(error => console.warn('The private library was not read', error))
   return loaded?.run.owner === owner
 }
 

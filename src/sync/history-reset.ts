@@ -5,6 +5,7 @@ import { getLearningHistoryReset } from '../cloud/progress.ts'
 import { claimLearningCommit } from '../core/idle.ts'
 import { cancelScheduledCloudSync, markUnsent } from '../core/outbox.ts'
 import { render } from '../core/page/render.ts'
+import { openRoom } from '../core/rooms.ts'
 import { defaultState, onAccountSwitch, runLearningResets, type State, state } from '../core/state.ts'
 import { replaceOwner } from '../core/store/learning-store.ts'
 import { noteHistoryArrived, queueWebLearningWrite, webStoreReady } from '../core/store/persist.ts'
@@ -79,7 +80,14 @@ async function reconcile(run: SyncRun, forced: boolean): Promise<boolean> {
       const fresh = state.pendingSync.learningEvents.filter(event => !verdicts.judged.has(event.event_id))
       if (fresh.length === 0 && !daysUnderWay().length) {
         const missed = await rebuild(run, resetAt, history, verdicts, books, entries)
-        if (missed.length === 0) return true
+        if (missed.length === 0) {
+          // Documents of word books that are gone go with them.
+          openRoom('private_library').then(
+            library => library.clearRichCache(),
+            error => console.warn('Word-book documents stay on the device', error),
+          )
+          return true
+        }
         await run.after(adoptAnswers(run.ownerId, missed))
         continue
       }

@@ -1,0 +1,41 @@
+import { inject } from 'vitest'
+import type { Account } from '../../tests/accounts.ts'
+import { signInAs } from '../cloud/cloud.fixture.ts'
+import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
+import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
+
+/** The page is this account's from now on, as after a sign-in. */
+export function openLibraryOf(account: Account) {
+  QUILLORA_SUPABASE.url = inject('backendUrl')
+  clearAccountState()
+  signInAs(account)
+  state.cloudProfile = { id: account.id, role: 'user' } as CloudProfile
+}
+
+/** A request of another device of the account. */
+export async function elsewhere<Answer = Record<string, never>>(
+  who: Account,
+  method: string,
+  path: string,
+  body?: object,
+): Promise<Answer> {
+  const answer = await realFetch(`${inject('backendUrl')}/functions/v1/private-library/v1/${path}`, {
+    method,
+    headers: { Authorization: `Bearer ${who.session.access_token}`, 'Content-Type': 'application/json' },
+    body: body && JSON.stringify({ operation_id: crypto.randomUUID(), ...body }),
+  })
+  if (!answer.ok) throw new Error(`${path}: ${answer.status} ${await answer.text()}`)
+  return answer.json()
+}
+
+const realFetch = fetch
+
+/** What the line does with this page's requests: `lost` arrive, but their answers don't. */
+export function setLine(line: 'good' | 'offline' | 'lost') {
+  window.fetch = async (...request) => {
+    if (line === 'offline') throw new TypeError('Failed to fetch')
+    const answer = await realFetch(...request)
+    if (line === 'lost') throw new TypeError('Failed to fetch')
+    return answer
+  }
+}

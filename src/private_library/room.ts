@@ -1,0 +1,5 @@
+/** The pages that belong here. */
+export const pages = {}
+
+export { preloadFavoriteLibrary } from './favourites.ts'
+export { clearRichCache } from './rich-documents.ts'
