@@ -7,6 +7,8 @@ export interface Configuration {
   anonKey?: string
   /** Where favourites, notes and reports go: the function `private-library` of the backend, unless it runs elsewhere. */
   privateLibraryUrl?: string
+  /** Where requests to AI models go: the function `ai-gateway` of the backend, unless it runs elsewhere. */
+  aiGatewayUrl?: string
   legal?: Partial<Legal>
 }
 

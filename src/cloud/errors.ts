@@ -2,6 +2,7 @@ interface Details {
   code?: string
   status?: number
   data?: unknown
+  retryAfterMs?: number
 }
 
 /** A failure with what callers decide by: the application's own code, the HTTP status and the answer's body. */
@@ -9,13 +10,16 @@ export class AppError extends Error {
   readonly code?: string
   readonly status?: number
   readonly data?: unknown
+  /** How long the server asks to be left alone. */
+  readonly retryAfterMs?: number
 
-  constructor(message: string, { code, status, data }: Details = {}) {
+  constructor(message: string, { code, status, data, retryAfterMs }: Details = {}) {
     super(message)
     this.name = 'AppError'
     this.code = code
     this.status = status
     this.data = data
+    this.retryAfterMs = retryAfterMs
   }
 }
 
@@ -51,3 +55,6 @@ export const isRefreshableJwtError = (error: unknown) =>
 
 export const expiredSessionError = () => new AppError('登录已失效，请重新登录', { code: 'AUTH_SESSION_EXPIRED', status: 401 })
 export const sessionChangedError = () => new AppError('登录账号已变更，请重试', { code: 'SESSION_CHANGED' })
+
+/** Somebody stopped an AI request: a cancellation like the browser's own. */
+export const aiStoryCancelledError = () => Object.assign(new AppError('生成已取消', { code: 'AI_STORY_CANCELLED' }), { name: 'AbortError' })

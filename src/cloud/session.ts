@@ -57,7 +57,7 @@ export type SessionStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
 
 const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 
-function parsed(text: string): unknown {
+export function parsed(text: string): unknown {
   if (!text) return null
   try {
     return JSON.parse(text)
