@@ -3,6 +3,8 @@ import { page } from 'vitest/browser'
 import { advanceStudyQuestion, enterItemStudy } from '../advance.ts'
 import { beginStudySession } from '../begin.ts'
 import { openLearner, tap } from '../study.fixture.ts'
+// Its styles.
+import '../room.ts'
 
 afterEach(() => {
   vi.restoreAllMocks()
