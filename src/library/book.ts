@@ -9,7 +9,7 @@ import { latest, pinAccount, pinPage } from '../core/pin.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { changeSettings } from '../core/settings.ts'
 import { type ContentKind, state } from '../core/state.ts'
-import { load, type PublicContentRecord } from '../core/store/content-cache.ts'
+import { bookKey, load, type PublicContentRecord } from '../core/store/content-cache.ts'
 import { saveState } from '../core/store/save.ts'
 import {
   BOOKS,
@@ -24,7 +24,7 @@ import {
 import { dropStudySession } from '../learning/drop-session.ts'
 import { applyPublishedBookCatalog, loadPublishedBookCatalog } from './catalogue.ts'
 import { readVocabularyCache } from './device-copy.ts'
-import { loadGuestLibrary } from './guest.ts'
+import { loadGuestLibrary, readGuestBook } from './guest.ts'
 import {
   type BookContent,
   cacheStatusText,
@@ -132,7 +132,8 @@ async function update(current: () => boolean, force: boolean) {
   if (!book) throw new AppError(contentType === 'phrase' ? '当前词组词书不可用' : '当前单词词书不可用')
   const key = chosenKey()
   const version = contentType === 'phrase' ? phraseContentVersion : wordContentVersion
-  const ask = (forced: boolean) => load(key, () => fetchBook(contentType, book.code, key), { version, force: forced })
+  const ask = (forced: boolean) =>
+    load(key, () => fetchBook(contentType, book.code, state.library.sequenceMode), { version, force: forced })
   let { record, source, refresh } = await ask(force)
   if (!current()) return
   const usable = use(record, refresh ? 'refreshing' : source === 'cache' ? 'cached' : 'fresh')
@@ -143,8 +144,7 @@ async function update(current: () => boolean, force: boolean) {
   if (current()) use(newer, 'fresh')
 }
 
-async function fetchBook(contentType: ContentKind, bookCode: string, key: string): Promise<BookContent> {
-  const { sequenceMode } = state.library
+async function fetchBook(contentType: ContentKind, bookCode: string, sequenceMode: string): Promise<BookContent> {
   const book = { code: bookCode }
   const rows = await inTime<object[]>(signal =>
     contentType === 'phrase' ? getPhraseBookEntries(book, { signal }) : getWordbookEntries(book, sequenceMode, { signal }),
@@ -152,7 +152,8 @@ async function fetchBook(contentType: ContentKind, bookCode: string, key: string
   const sound = rows.filter(isSound)
   if (sound.length === 0) throw new AppError('当前词书没有可用词条')
   // Without a good copy, the rest of the book is better than none.
-  if (sound.length < rows.length && isShown(key)) throw new AppError('词书数据不完整，继续使用本机的版本')
+  if (sound.length < rows.length && isShown(bookKey(contentType, bookCode, sequenceMode)))
+    throw new AppError('词书数据不完整，继续使用本机的版本')
   return { contentType, bookCode, sequenceMode, books: BOOKS, phraseBooks: PHRASE_BOOKS, rows: packRows(sound) }
 }
 
@@ -164,13 +165,43 @@ function isSound(row: object | null) {
 
 const selection = latest()
 
-/** Makes a published book the one in study and opens it for browsing. */
+/** The key of the book that was tapped last, while its content is on its way; empty otherwise. The old book stays in use until then. */
+export let openingBook = ''
+
+/** Makes a published book the one in study and opens it for browsing. Without its content everything stays as it is. */
 export async function selectStudyBook(kind: ContentKind, code: string): Promise<void> {
   const books = catalogBooks(kind)
   if (books.length > 0 && !books.some(book => book.code === code)) return
+  const [page, account, newest] = [pinPage(), pinAccount(), selection()]
+  openingBook = bookKey(kind, code)
+  render()
+  try {
+    await bring(kind, code)
+    // Who has begun to study meanwhile goes on with the old book.
+    if (!account() || !newest() || state.route === 'study') return
+    choose(kind, code)
+    await loadLibrary(true)
+    if (newest() && page()) navigateTo('quick')
+  } catch (error) {
+    if (newest() && page()) toast(`词书加载失败：${failureText(error, '请稍后重试')}`)
+  } finally {
+    if (newest()) {
+      openingBook = ''
+      if (page()) render()
+    }
+  }
+}
+
+/** Sees to it that the device has the book. */
+async function bring(kind: ContentKind, code: string) {
+  if (isGuestMode()) return readGuestBook(kind, code)
+  const key = bookKey(kind, code)
+  if (await readVocabularyCache(key)) return
+  await load(key, () => fetchBook(kind, code, 'smart'), { version: kind === 'phrase' ? phraseContentVersion : wordContentVersion })
+}
+
+function choose(kind: ContentKind, code: string) {
   const field = kind === 'phrase' ? 'selectedPhraseBookCode' : 'selectedBookCode'
-  const [page, newest] = [pinPage(), selection()]
-  const current = () => page() && newest() && state.library.contentType === kind && state.library[field] === code
   Object.assign(state.library, { wordbookSection: 'official', contentType: kind, [field]: code, sequenceMode: 'smart' })
   state.ui.bookCatalogContentType = kind
   // A phrase book is chosen for this device alone.
@@ -178,14 +209,4 @@ export async function selectStudyBook(kind: ContentKind, code: string): Promise<
   Object.assign(state.quick, { search: '', page: 0 })
   dropStudySession()
   saveState()
-  setLibraryStatus('loading')
-  render()
-  try {
-    await loadLibrary(true)
-    if (current()) navigateTo('quick')
-  } catch (error) {
-    if (!current()) return
-    toast(`词书加载失败：${failureText(error, '请稍后重试')}`)
-    render()
-  }
 }

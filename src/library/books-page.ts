@@ -6,10 +6,11 @@ import { drawPage, html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { pinPage } from '../core/pin.ts'
 import { type ContentKind, state } from '../core/state.ts'
+import { bookKey } from '../core/store/content-cache.ts'
 import { saveState } from '../core/store/save.ts'
 import { type BookMetrics, bookProgressMetrics } from '../learning/counts.ts'
 import { BOOKS, bookBadge, catalogBooks, libraryStatus, type PublishedBook } from '../learning/current-book.ts'
-import { selectStudyBook } from './book.ts'
+import { openingBook, selectStudyBook } from './book.ts'
 import { bookCatalogErrors, bookCatalogLoadType, ensureBookCatalog } from './catalogue.ts'
 import { libraryUnavailableMarkup, vocabularyCacheStatusMarkup } from './page-parts.ts'
 
@@ -42,7 +43,8 @@ const codeOf = (kind: ContentKind) => (kind === 'phrase' ? state.library.selecte
 /** `metrics` only for the book in study. */
 function bookMarkup(book: PublishedBook, kind: ContentKind, metrics: BookMetrics | null | false): Markup {
   const { unit, select } = NAMES[kind]
-  const waits = libraryStatus === 'loading' && kind === state.library.contentType && book.code === codeOf(kind)
+  const chosen = kind === state.library.contentType && book.code === codeOf(kind)
+  const waits = openingBook === bookKey(kind, book.code) || (chosen && libraryStatus === 'loading')
   const size = metrics ? metrics.total : 'unique_count' in book ? book.unique_count : book.source_count
   return html`<button class="row book" type="button" ${select}="${book.code}" ${metrics && html`aria-current="true"`}>
     <span class="cover">${bookBadge(book)}</span><b>${book.name}</b><small>${size ?? 0}${unit}</small>

@@ -21,10 +21,10 @@ async function carryOver() {
   }
 }
 
-/** The device's copy of the chosen book, or null. Every book that was opened once has one. */
-export async function readVocabularyCache(): Promise<PublicContentRecord<BookContent> | null> {
+/** The device's copy of a book, by default of the chosen one, or null. Every book that was opened once has one. */
+export async function readVocabularyCache(key = chosenKey()): Promise<PublicContentRecord<BookContent> | null> {
   await carryOver()
-  return peek<BookContent>(chosenKey())
+  return peek<BookContent>(key)
 }
 
 /** At start, for a signed-in account: makes the device's copy of the chosen book the one in use. False without one. Never fails. */

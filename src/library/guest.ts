@@ -3,7 +3,7 @@ import { AppError } from '../cloud/errors.ts'
 import { failureText, inTime } from '../core/failure.ts'
 import { render } from '../core/page/render.ts'
 import { isGuestMode } from '../core/routes.ts'
-import { onAccountSwitch, state } from '../core/state.ts'
+import { type ContentKind, onAccountSwitch, state } from '../core/state.ts'
 import { load } from '../core/store/content-cache.ts'
 import { catalogBooks, setBooks, setLibraryStatus, setPhraseBooks } from '../learning/current-book.ts'
 import { sortWordbooks } from './catalogue.ts'
@@ -14,6 +14,8 @@ async function read<T>(name: string): Promise<T> {
   const { record, refresh } = await load<T>(`guest:${name}`, () => inTime(signal => fetchFile(name, signal)), { force: true })
   return ((await refresh?.catch(() => null)) ?? record).data
 }
+
+export const readGuestBook = (kind: ContentKind, code: string) => read<{ rows: object[] }>(`${kind}-${encodeURIComponent(code)}.json`)
 
 async function fetchFile(name: string, signal: AbortSignal) {
   const url = new URL(`guest-library/${name}`, document.baseURI)
@@ -57,7 +59,7 @@ async function run() {
     const books = catalogBooks(contentType)
     const book = books.find(({ code }) => code === library[field]) ?? books[0]
     if (!book) throw new AppError('当前词书没有可用内容')
-    const { rows } = await read<{ rows: object[] }>(`${contentType}-${encodeURIComponent(book.code)}.json`)
+    const { rows } = await readGuestBook(contentType, book.code)
     if (!current()) return
     state.library[field] = book.code
     showGuestBook(guestKey(), contentType, rows)

@@ -6,7 +6,7 @@ import { getWordbookEntries } from '../cloud/content.ts'
 import { content } from '../core/markup.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
-import { BOOKS, libraryError, libraryStatus, PHRASE_BOOKS, type PublishedBook, WORDS } from '../learning/current-book.ts'
+import { BOOKS, libraryStatus, PHRASE_BOOKS, type PublishedBook, WORDS } from '../learning/current-book.ts'
 import { loadLibrary, selectStudyBook } from './book.ts'
 import { renderBooks } from './books-page.ts'
 import { sortWordbooks } from './catalogue.ts'
@@ -99,13 +99,34 @@ describe('a signed-in learner', () => {
 
   it('can try again when a book could not be read at all; what is sound of it is better than nothing', async () => {
     const failure = failing(() => Promise.reject(new TypeError('Failed to fetch')))
-    await selectStudyBook('word', 'zhongkao')
+    state.library.selectedBookCode = 'zhongkao'
+    await expect(loadLibrary(true)).rejects.toThrow()
     expect([state.route, libraryStatus, WORDS.length]).toEqual(['books', 'error', 0])
     expect(text()).toContain('词书加载失败网络连接失败，请检查网络后重试')
     failure.mockImplementation((async () => [row, { word_id: 'w2' }]) as never)
     press('retry-library')
     await expect.poll(() => WORDS.map(({ word }) => word)).toEqual(['isle'])
     expect(libraryStatus).toBe('ready')
+  })
+
+  it('keeps the book in use until the other one is there', async () => {
+    await loadLibrary()
+    const items = WORDS
+    let fail = (_: Error) => {}
+    failing(() => new Promise((_, reject) => (fail = reject)))
+    const opening = selectStudyBook('word', 'cet4')
+    expect([libraryStatus, content().querySelector('.spinner')?.closest('button')?.dataset.selectBook]).toEqual(['ready', 'cet4'])
+    await expect.poll(() => vi.mocked(getWordbookEntries).mock.calls.length).toBe(1)
+    fail(new TypeError('Failed to fetch'))
+    await opening
+    expect(toast()).toBe('词书加载失败：网络连接失败，请检查网络后重试')
+    expect([WORDS === items, libraryStatus, state.library.selectedBookCode, state.settings.selectedBookCode]).toEqual([
+      true,
+      'ready',
+      'ielts',
+      'ielts',
+    ])
+    expect(content().querySelector('.spinner')).toBeNull()
   })
 
   it('shows the device’s copy while a newer one is on its way, and keeps the place', async () => {
@@ -161,6 +182,10 @@ describe('a guest', () => {
     await loadGuestLibrary(true)
     expect(libraryStatus).toBe('ready')
     await selectStudyBook('phrase', 'phrase_cet4_core')
-    expect([libraryStatus, libraryError]).toEqual(['error', '网络连接失败，请检查网络后重试'])
+    expect([libraryStatus, WORDS[0].word, document.getElementById('toast')?.textContent]).toEqual([
+      'ready',
+      'isle',
+      '词书加载失败：网络连接失败，请检查网络后重试',
+    ])
   })
 })

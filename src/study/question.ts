@@ -5,7 +5,7 @@ import { studyItemCacheKey } from '../engine/items.ts'
 import { optionPool, poolOf } from '../engine/pool.ts'
 import { generateQuestion, seededRandom } from '../engine/question.ts'
 import type { ContentType, StudyItem, StudyQuestion, StudyQueueItem, StudySession } from '../engine/types.ts'
-import { WORD_ID_MAP, WORDS } from '../learning/current-book.ts'
+import { WORDS } from '../learning/current-book.ts'
 import { studyItemCache } from '../learning/item-cache.ts'
 import { warmWordStudyDetails } from '../learning/word-details.ts'
 import { wordRelationsOf } from './card/word-relations.ts'
@@ -33,12 +33,14 @@ export function prepareCurrentQuestion(): StudyQuestion | null {
 export const distractorKey = (target: StudyItem, { direction }: Pick<StudyQueueItem, 'direction'>) =>
   `${studyItemCacheKey(target)}:${direction}`
 
-const inBook = ({ contentId, contentType }: StudyItem) => WORD_ID_MAP.get(contentId)?.contentType === contentType
+/** A book with fewer items leaves no choice of fair options. */
+const ENOUGH = 24
 
-/** Where wrong options come from: the book, then what else the session asks for or was loaded. */
+/** Where wrong options come from: the book in study. Only when that has too few, what else the session asks for or was loaded. */
 function optionsFor(type: ContentType, session: StudySession | null): readonly StudyItem[] {
-  const elsewhere = [...(session?.contentPool ?? []), ...studyItemCache.values()].filter(item => !inBook(item))
-  return optionPool(type, [WORDS, elsewhere])
+  const own = WORDS.filter(({ contentType }) => contentType === type || (type === 'unmatched' && contentType === 'word'))
+  if (own.length >= ENOUGH) return optionPool(type, [WORDS])
+  return optionPool(type, [WORDS, session?.contentPool ?? [], [...studyItemCache.values()]])
 }
 
 let preparedFor: readonly StudyItem[] = []

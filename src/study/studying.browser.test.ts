@@ -4,7 +4,9 @@ import { state } from '../core/state.ts'
 import { sampleBook } from '../engine/book.fixture.ts'
 import { completeInitialLearning, day0Passed } from '../engine/progress.ts'
 import { DAY_MS } from '../engine/study-day.ts'
+import { WORDS } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
+import { rememberStudyItem } from '../learning/item-cache.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'
 import { advanceStudyQuestion, enterItemStudy, showPreviousStudyReview, skipCurrentQuestion } from './advance.ts'
 import { beginStudySession } from './begin.ts'
@@ -131,4 +133,13 @@ it('trains what went wrong', async () => {
   expect(await studyThrough()).toEqual(['word-5'])
   expect(state.progress['id:word-5'].weaknessScore).toBeLessThan(5)
   expect(dailyRecord()).toMatchObject({ reviewActions: 1, totalActions: 1 })
+})
+
+it('takes wrong options from the book in study, not from the one before', async () => {
+  await openLearner()
+  const [target] = WORDS
+  rememberStudyItem({ ...target, contentId: 'old', word: `${target.word}s`, meaning: 'n. 旧书' })
+  await beginStudySession('new')
+  expect(state.study.question?.targetWordId).toBe(target.contentId)
+  expect(state.study.question?.options.map(({ wordId }) => wordId)).not.toContain('old')
 })
