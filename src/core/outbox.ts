@@ -13,6 +13,8 @@ export type UnsentKind = { [Kind in keyof Outbox]: Outbox[Kind] extends Record<s
 
 /** An outbox that a feature keeps itself. */
 export interface OwnOutbox {
+  /** Whether anything waits, for whatever reason. */
+  holds(): boolean
   /** Whether anything can be sent. */
   waits(): boolean
   /** Sends what waits. A failure is one of the whole sync, which tries again later. */
@@ -112,7 +114,7 @@ export const waitingKeys = (kind: Kind): string[] => unsent(kind).flatMap(([key,
 
 /** Whether anything waits, for whatever reason. */
 export const hasPendingCloudChanges = (): boolean =>
-  Object.values(state.pendingSync).some(waiting => Object.keys(waiting).length > 0) || ownOutboxes.some(outbox => outbox.waits())
+  Object.values(state.pendingSync).some(waiting => Object.keys(waiting).length > 0) || ownOutboxes.some(outbox => outbox.holds())
 
 // Sending
 

@@ -17,8 +17,11 @@ export interface PersonalWordbook extends PersonalWordbookRow {
 
 const isDeleted = (id: string) => Boolean(recordOf(`book:${id}`)?.data.deleted)
 
-/** The books that hold a favourite. */
-export const booksOf = ({ books }: Favorite) => books.filter(id => !isDeleted(id))
+/** The favourite with the books that are still there. */
+export function withoutDeleted(favorite: Favorite): Favorite {
+  const { books } = favorite
+  return books.some(isDeleted) ? { ...favorite, books: books.filter(id => !isDeleted(id)) } : favorite
+}
 
 export function defaultBookId(): string {
   const chosen = recordOf('defaultBook')?.data.default_book_id

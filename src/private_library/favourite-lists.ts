@@ -1,7 +1,7 @@
-import { booksOf, type PersonalWordbook, personalWordbooks, refreshBooks } from './books.ts'
+import { type PersonalWordbook, personalWordbooks, refreshBooks, withoutDeleted } from './books.ts'
 import type { Favorite } from './records.ts'
 import { isUnanswered, type ListPage, readList } from './requests.ts'
-import { change, type LibraryRun, onLibraryReset, ready, recordOf, recordsOf } from './store.ts'
+import { change, type LibraryRun, onLibraryChange, onLibraryReset, ready, recordOf, recordsOf } from './store.ts'
 import { keyOfTarget, targetKey } from './target.ts'
 
 /** What the pages of favourites list. Everything comes from the device; reading from the service brings that up to date. */
@@ -29,13 +29,21 @@ export function sortFavoriteItems<Item extends Favorite>(items: readonly Item[],
 
 // On the device
 
+/** Per book, and under an empty id all of them; until something changes. */
+const lists = new Map<string, Favorite[]>()
+for (const kind of ['favorite', 'book'] as const) onLibraryChange(kind, () => lists.clear())
+onLibraryReset(() => lists.clear())
+
 /** All favourites, or those of a book, the newest first. */
-export function favorites(book?: string): Favorite[] {
-  const held = recordsOf('favorite').flatMap(({ data }) => {
-    const books = booksOf(data)
-    return books.length > 0 && (!book || books.includes(book)) ? [{ ...data, books }] : []
-  })
-  return sortFavoriteItems(held, book)
+export function favorites(book = ''): Favorite[] {
+  const known = lists.get(book)
+  if (known) return known
+  const held = recordsOf('favorite')
+    .map(({ data }) => withoutDeleted(data))
+    .filter(({ books }) => (book ? books.includes(book) : books.length > 0))
+  const list = sortFavoriteItems(held, book)
+  lists.set(book, list)
+  return list
 }
 
 export interface FavoriteSnapshot {
@@ -118,5 +126,5 @@ export async function getPersonalWordbookItems(book: string, options: ReadOption
 /** The ids of the books that hold an item, as the device knows it. */
 export function getPersonalWordbookMemberships(item: object): string[] {
   const favorite = recordOf(`favorite:${targetKey(item)}`)?.data
-  return favorite ? booksOf(favorite) : []
+  return favorite ? withoutDeleted(favorite).books : []
 }

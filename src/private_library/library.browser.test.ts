@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type Account, makeAccount } from '../../tests/accounts.ts'
+import { hasPendingCloudChanges } from '../core/outbox.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { createPersonalWordbook, deletePersonalWordbook, personalWordbooks, renamePersonalWordbook } from './books.ts'
 import { favorites, getPersonalWordbookMemberships, refreshFavorites } from './favourite-lists.ts'
@@ -8,7 +9,7 @@ import { elsewhere, openLibraryOf, setLine } from './library.fixture.ts'
 import { addWordToPersonalWordbook } from './memberships.ts'
 import { isUnsaved, openDraft, saveDraft, takeNote, writeDraft } from './note-draft.ts'
 import { getWordNote, saveWordNote } from './notes.ts'
-import { enqueue, flush, pendingCount } from './outbox.ts'
+import { enqueue, flush } from './outbox.ts'
 import type { Favorite, WordNote } from './records.ts'
 import * as store from './store.ts'
 
@@ -26,6 +27,8 @@ afterEach(async () => {
   setLine('good')
   await store.clearAccountLocalData(ann.id)
 })
+
+const pendingCount = async () => (await store.storedWrites(await store.ready())).length
 
 /** The favourites as another device reads them. */
 const remote = async () => (await elsewhere<{ items: Favorite[] }>(ann, 'GET', 'favorites')).items
@@ -149,7 +152,7 @@ it('lets the learner choose between the notes of two devices, and keeps what was
   await toggleFavorite(word('pear'))
   setLine('good')
   expect(await flush()).toMatchObject({ completed: 1, conflicts: 1 })
-  expect(store.libraryWaits()).toBe(false)
+  expect([store.libraryWaits(), hasPendingCloudChanges()]).toEqual([false, true])
   takeNote(draft, await getWordNote(apple))
   expect([draft.text, draft.remote?.text]).toEqual(['mine', 'theirs'])
   await saveDraft(draft, 'cloud')

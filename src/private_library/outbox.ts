@@ -6,7 +6,7 @@ import type { DataOf, OutboxEntry, RecordId, SavedNote, WordNote, Write } from '
 import { applied } from './replay.ts'
 import { configured, type Refusal, request } from './requests.ts'
 import { sendImport } from './rich-imports.ts'
-import { type Changes, change, type LibraryRun, libraryWaits, ready, storedWrite, storedWrites } from './store.ts'
+import { type Changes, change, type LibraryRun, libraryHolds, libraryWaits, ready, storedWrite, storedWrites } from './store.ts'
 
 /**
  * What the service must get, in the order in which it was done. A write is shown at once and stored together with what it changes; the
@@ -201,9 +201,4 @@ function meetConflict(run: LibraryRun, write: Write, remote: SavedNote): Promise
   })
 }
 
-/** How many writes the service hasn't got, also those that wait for a choice. */
-export async function pendingCount(): Promise<number> {
-  return (await storedWrites(await ready())).length
-}
-
-ownOutboxes.push({ waits: () => configured() && libraryWaits(), send: flush })
+ownOutboxes.push({ holds: libraryHolds, waits: () => configured() && libraryWaits(), send: flush })

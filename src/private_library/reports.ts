@@ -1,7 +1,7 @@
 import { AppError } from '../cloud/errors.ts'
 import { enqueue } from './outbox.ts'
 import type { ReportStatus, WordReport } from './records.ts'
-import { isUnanswered, type ListPage, listRemote, readList, request } from './requests.ts'
+import { isUnanswered, type ListPage, readList, request } from './requests.ts'
 import { type LibraryRun, ready, recordsOf } from './store.ts'
 import { isUuid, targetOf } from './target.ts'
 
@@ -58,15 +58,14 @@ export async function loadWordFeedbackRecords(all = false): Promise<WordReport[]
   return newestFirst(recordsOf('feedback').map(({ data }) => data))
 }
 
-/** Never kept on the device. */
+/** Other people's reports are never kept on the device. */
 async function everybodys(run: LibraryRun): Promise<WordReport[]> {
   const found: WordReport[] = []
-  for (let cursor: string | null = null; ; ) {
-    const page: ListPage<WordReport> = await listRemote(run, '/v1/admin/feedback', { cursor, limit: 100 })
+  await readList<ListPage<WordReport>>(run, '/v1/admin/feedback', page => {
     found.push(...page.items)
-    cursor = page.cursor
-    if (!cursor) return found
-  }
+    return []
+  })
+  return found
 }
 
 /** An administrator's answer to a report. */

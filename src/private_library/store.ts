@@ -125,7 +125,7 @@ async function load(run: LibraryRun) {
   // What another page has told in the meantime is newer.
   for (const record of rows.flat()) if (!records.has(record.id)) records.set(record.id, record)
   for (const entry of writes) unsent.set(entry.id, canBeSent(entry))
-  tellListeners([...records.values()])
+  tellListeners([...records.values()], [])
 }
 
 async function systemBookOf(owner: string) {
@@ -152,7 +152,9 @@ export function recordsOf<K extends Kind>(kind: K): LibraryRecord<Kinds[K]>[] {
   return [...records.values()].filter(({ id }) => id.startsWith(`${kind}:`)) as LibraryRecord<Kinds[K]>[]
 }
 
-/** Whether anything of the account waits and can be sent. */
+/** Whether anything of the account waits for the service. */
+export const libraryHolds = () => here() && unsent.size > 0
+/** Whether anything of it can be sent now. */
 export const libraryWaits = () => here() && [...unsent.values()].some(Boolean)
 const canBeSent = (entry: OutboxEntry) => entry.kind === 'rich_import' || !entry.noteConflict
 
@@ -303,23 +305,26 @@ function take({ owner, records: changed, removed, unsent: writes }: Told) {
     if (sendable === null) unsent.delete(id)
     else unsent.set(id, sendable)
   }
-  tellListeners(changed)
+  tellListeners(changed, removed)
 }
 
 type Listener = (changed: LibraryRecord[]) => void
 const listeners: { kind: Kind; listener: Listener }[] = []
 
-/** Calls `listener` with the records of a kind that this page or another one has changed, and once with all when they have been read. */
+/**
+ * Calls `listener` with the records of a kind that this page or another one has changed, and with all when they have been read. None:
+ * some were only removed.
+ */
 export function onLibraryChange<K extends Kind>(kind: K, listener: (changed: LibraryRecord<Kinds[K]>[]) => void) {
   listeners.push({ kind, listener: listener as Listener })
 }
 
 const kindOf = <Id extends string>(id: Id) => id.split(':', 1)[0] as KindOf<Id>
 
-function tellListeners(changed: LibraryRecord[]) {
+function tellListeners(changed: LibraryRecord[], removed: string[]) {
   for (const { kind, listener } of listeners) {
     const mine = changed.filter(({ id }) => kindOf(id) === kind)
-    if (mine.length === 0) continue
+    if (mine.length === 0 && !removed.some(id => kindOf(id) === kind)) continue
     try {
       listener(mine)
     } catch (error) {
