@@ -13,9 +13,10 @@ export type Generated = [target: string, script: string, ...reads: string[]]
 export type Made = string | Uint8Array | Map<string, string | Uint8Array>
 
 const GENERATED: Generated[] = [
-  ['supabase/seed.sql', 'content/seed.ts', 'content/books'],
+  ['supabase/seed.sql', 'content/seed.ts', 'content/books', 'content/dictionary.txt'],
   ['public/guest-library', 'content/guest-library.ts', 'content/books'],
   ['public/Quillora_word_relations.json', 'content/relations.ts', 'content/books', 'content/synonyms.txt'],
+  ['public/material_match_index.json', 'content/material-index.ts', 'content/books', 'content/dictionary.txt'],
 ]
 
 /** Of what state of its sources each was made. */

@@ -20,7 +20,8 @@ export function seedSql(tables: Tables): string {
   const bookCodes = list(tables.wordbooks.map(book => book.code!))
   const phraseBookCodes = list(tables.phrase_books.map(book => book.code!))
   const taught = `(select word_id from public.wordbook_entries where book_code in (${bookCodes}))`
-  const ofWords = 'word_examples word_senses word_pronunciations word_inflections word_phrases word_families word_synonyms word_parts'
+  const ofWords =
+    'word_examples word_senses word_pronunciations word_inflections word_spellings word_phrases word_families word_synonyms word_parts'
   const clear = [
     ...ofWords.split(' ').map(table => `delete from public.${table} where word_id in ${taught};`),
     `delete from public.word_derivations where source_word_id in ${taught};`,

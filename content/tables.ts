@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
+import { correctDictionary } from './dictionary.ts'
 import type { FormType } from './forms.ts'
 import { type Book, correctBooks, type Entry, keyOf, usedForm } from './lists.ts'
+import { spellingPairs } from './spellings.ts'
 
 export type Value = string | number | boolean | null | Record<string, unknown>
 export type Row = Record<string, Value>
@@ -11,6 +13,7 @@ const tableNames = [
   'wordbook_entries',
   'word_pronunciations',
   'word_inflections',
+  'word_spellings',
   'word_senses',
   'exam_example_sources',
   'exam_sentences',
@@ -28,7 +31,7 @@ const tableNames = [
 export type Tables = Record<(typeof tableNames)[number], Row[]>
 
 /** What the books fill the tables with. */
-export const readTables = () => contentTables(correctBooks())
+export const readTables = () => contentTables(correctBooks(), spellingPairs(correctDictionary()))
 
 /** Exams in the order in which they are taken. */
 const exams = ['zhongkao', 'gaokao', 'cet4', 'cet6', 'kaoyan', 'ielts']
@@ -75,8 +78,8 @@ const versionOf = (value: unknown) => digest(JSON.stringify(value)).slice(0, 16)
 export const longPos = (pos: string) => [...new Set(pos.split('/').map(part => posNames[part.replace('.', '')]!))].join('+')
 const meaningText = (entry: Entry) => entry.meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`.trim()).join('\n')
 
-/** The books' content as rows of the backend's tables. */
-export function contentTables(books: Book[]): Tables {
+/** The books' content as rows of the backend's tables. `spellings`: words that are written in two ways. */
+export function contentTables(books: Book[], spellings: [string, string][] = []): Tables {
   const tables = Object.fromEntries(tableNames.map(name => [name, [] as Row[]])) as Tables
   const ordered = books.toSorted((a, b) => exams.indexOf(a.about.exam!) - exams.indexOf(b.about.exam!) || (a.code < b.code ? -1 : 1))
   const wordBooks = ordered.filter(book => book.kind === 'word')
@@ -108,8 +111,15 @@ export function contentTables(books: Book[]): Tables {
   linkFamilies(tables, words)
 
   const updated = (content_key: string, rows: unknown) => tables.content_versions.push({ content_key, content_version: versionOf(rows) })
-  const { phrase_books, phrase_book_items, phrases: phraseRows, content_versions: _, ...vocabulary } = tables
+  const { phrase_books, phrase_book_items, phrases: phraseRows, content_versions: _, word_spellings, ...vocabulary } = tables
   updated('vocabulary', vocabulary)
+  // Only the backend reads them.
+  for (const pair of spellings) {
+    for (const [word, spelling] of [pair, pair.toReversed()] as [string, string][]) {
+      const written = word_spellings.some(row => row.word_id === knownId(word) && row.spelling === spelling)
+      if (words.has(word) && !words.has(spelling) && !written) word_spellings.push({ word_id: knownId(word), spelling })
+    }
+  }
   updated('phrases_v6', [phrase_books, phrase_book_items, phraseRows])
   return tables
 }

@@ -19,6 +19,7 @@ insert into words (id, lemma, normalized_lemma) values ('$1', 'Apple', 'apple');
 insert into wordbook_entries (wordbook_id, book_code, source_order, sequence_order, word_id, raw_word) values ('$1', 'ielts', 1, 1, '$1', 'apple');
 insert into word_pronunciations (word_id, accent, ipa) values ('$1', 'US', 'x');
 insert into word_inflections (word_id, pos, form_type, form_text) values ('$1', 'noun', 'plural', 'apples');
+insert into word_spellings values ('$1', 'appel');
 insert into word_senses (id, sense_key, word_id, meaning_zh) values ('$1', 'apple:1', '$1', '苹果');
 insert into exam_example_sources (id, exam_scope) values ('$1', 'ielts');
 insert into exam_sentences values ('$1', '$1', 'An apple.', '一个苹果。');
@@ -35,6 +36,9 @@ insert into user_vocabulary_entries (id, owner_id, input_text, normalized_text) 
 insert into user_wordbooks (id, owner_id, title) values ('$1', '$owner', 'Mine');
 insert into user_wordbook_revisions (id, wordbook_id, version_no) values ('$1', '$1', 1);
 insert into user_wordbook_revision_items (id, revision_id, source_order, user_entry_id, display_text) values ('$1', '$1', 1, '$1', 'zyx');
+insert into user_wordbook_item_corrections (revision_item_id, correction_no, display_text, meaning_zh) values ('$1', 1, 'zyx', '无');
+insert into user_wordbook_receipts values ('$owner', 'r', 'f', '$1');
+insert into deleted_user_wordbooks values ('$1', '$owner', '{}');
 insert into user_wordbook_assignments (revision_id, teacher_id, student_id, start_date, daily_new_words) values ('$1', '$teacher', '$owner', '2026-01-01', 9);
 insert into dictation_papers (id, owner_id, title, direction, answer_policy) values ('$1', '$owner', 'Paper', 'en_to_zh', 'manual');
 insert into dictation_assignments (paper_id, teacher_id, student_id) values ('$1', '$teacher', '$owner');
@@ -75,7 +79,7 @@ const everybody = 'stranger owner teacher rival admin'
 /** Who may read, add, change and remove the row above. Tables that stand nowhere here fail the test. */
 const rights: [tables: string, read: string, add?: string, change?: string, remove?: string][] = [
   [
-    `content_versions wordbooks words wordbook_entries word_pronunciations word_inflections word_senses exam_example_sources exam_sentences
+    `content_versions wordbooks words wordbook_entries word_pronunciations word_inflections word_spellings word_senses exam_example_sources exam_sentences
     word_examples phrase_books phrases phrase_book_items word_phrases word_derivations word_families word_synonyms word_parts
     wordbook_learning_items wordbook_active_sequence_items phrase_book_learning_items word_phrase_details word_derivation_details
     word_family_details`,
@@ -98,6 +102,7 @@ const rights: [tables: string, read: string, add?: string, change?: string, remo
   ['word_error_reports', 'owner admin', 'owner', 'admin'],
   [
     `teacher_invitations teacher_invitation_attempts legal_acceptances account_deletion_jobs account_password_tries user_wordbook_revision_items
+    user_wordbook_item_corrections user_wordbook_receipts deleted_user_wordbooks
     study_daily_batches learning_history_resets
     library_books library_favorites library_notes library_practice library_settings library_documents library_operations`,
     '',

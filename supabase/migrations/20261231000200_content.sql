@@ -78,6 +78,14 @@ create table public.word_inflections (
   primary key (word_id, pos, form_type, form_text)
 );
 
+-- The same word as it is written on the other side of the Atlantic.
+create table public.word_spellings (
+  word_id uuid not null references public.words (id),
+  spelling text not null,
+  primary key (word_id, spelling)
+);
+create index word_spellings_spelling on public.word_spellings (spelling);
+
 create table public.word_senses (
   id uuid primary key,
   sense_key text not null unique,
@@ -255,8 +263,8 @@ declare
   content text;
 begin
   foreach content in array array['content_versions', 'wordbooks', 'words', 'wordbook_entries', 'word_pronunciations', 'word_inflections',
-    'word_senses', 'exam_example_sources', 'exam_sentences', 'word_examples', 'phrase_books', 'phrases', 'phrase_book_items',
-    'word_phrases', 'word_derivations', 'word_families', 'word_synonyms', 'word_parts']
+    'word_spellings', 'word_senses', 'exam_example_sources', 'exam_sentences', 'word_examples', 'phrase_books', 'phrases',
+    'phrase_book_items', 'word_phrases', 'word_derivations', 'word_families', 'word_synonyms', 'word_parts']
   loop
     execute format('alter table public.%I enable row level security', content);
     execute format('create policy "everybody signed in" on public.%I for select to authenticated using (true)', content);

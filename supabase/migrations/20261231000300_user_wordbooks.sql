@@ -67,6 +67,35 @@ create table public.user_wordbook_revision_items (
 );
 create index user_wordbook_revision_items_entry on public.user_wordbook_revision_items (user_entry_id);
 
+-- What the owner corrected after publishing: the newest counts. The item keeps its id, and with it all that was learned of it.
+create table public.user_wordbook_item_corrections (
+  id uuid primary key default gen_random_uuid(),
+  revision_item_id uuid not null references public.user_wordbook_revision_items (id) on delete cascade,
+  correction_no integer not null,
+  display_text text not null check (char_length(display_text) between 1 and 300),
+  meaning_zh text not null check (char_length(meaning_zh) between 1 and 1000),
+  corrected_at timestamptz not null default now(),
+  unique (revision_item_id, correction_no)
+);
+
+-- Saves that were carried out: a device sends one again when its answer was lost.
+create table public.user_wordbook_receipts (
+  owner_id uuid not null references public.profiles (id) on delete cascade,
+  request_id text not null,
+  fingerprint text not null,
+  revision_id uuid not null references public.user_wordbook_revisions (id) on delete cascade,
+  primary key (owner_id, request_id)
+);
+create index user_wordbook_receipts_revision on public.user_wordbook_receipts (revision_id);
+
+-- Deleted books, whose deletion may be asked for again.
+create table public.deleted_user_wordbooks (
+  wordbook_id uuid primary key,
+  owner_id uuid not null references public.profiles (id) on delete cascade,
+  revision_ids uuid[] not null
+);
+create index deleted_user_wordbooks_owner on public.deleted_user_wordbooks (owner_id);
+
 create table public.user_wordbook_assignments (
   id uuid primary key default gen_random_uuid(),
   revision_id uuid not null references public.user_wordbook_revisions (id) on delete cascade,
@@ -144,6 +173,9 @@ alter table public.user_vocabulary_entries enable row level security;
 alter table public.user_wordbooks enable row level security;
 alter table public.user_wordbook_revisions enable row level security;
 alter table public.user_wordbook_revision_items enable row level security;
+alter table public.user_wordbook_item_corrections enable row level security;
+alter table public.user_wordbook_receipts enable row level security;
+alter table public.deleted_user_wordbooks enable row level security;
 alter table public.user_wordbook_assignments enable row level security;
 alter table public.dictation_papers enable row level security;
 alter table public.dictation_assignments enable row level security;

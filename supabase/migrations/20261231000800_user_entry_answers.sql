@@ -1,9 +1,12 @@
 -- Answers to entries of user word books that no official word or phrase stood for when they were learned.
 
--- An entry as one readable revision has it, with what it matches now.
+-- An entry as one readable revision has it, as it was corrected last, with what it matches now.
 create view private.wordbook_items as
   select item.id as revision_item_id, item.revision_id, revision.wordbook_id as user_wordbook_id, revision.version_no, item.source_order,
-    item.user_entry_id, entry.input_text, item.display_text, item.meaning_zh, item.matched_word_id, item.matched_phrase_id,
+    item.user_entry_id, entry.input_text, coalesce(correction.display_text, item.display_text) as display_text,
+    coalesce(correction.meaning_zh, item.meaning_zh) as meaning_zh, item.display_text as original_display_text,
+    item.meaning_zh as original_meaning_zh, correction.id as correction_id, coalesce(correction.correction_no, 0) as correction_count,
+    correction.corrected_at, item.matched_word_id, item.matched_phrase_id,
     item.match_status, entry.matched_word_id as current_matched_word_id, entry.matched_phrase_id as current_matched_phrase_id,
     entry.match_status as current_match_status, entry.association_version as current_association_version,
     entry.matched_at as current_matched_at, coalesce(word.normalized_lemma, phrase.phrase_key) as official_key,
@@ -11,6 +14,9 @@ create view private.wordbook_items as
   from public.user_wordbook_revision_items item
   join public.user_wordbook_revisions revision on revision.id = item.revision_id
   join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
+  left join lateral (
+    select * from public.user_wordbook_item_corrections where revision_item_id = item.id order by correction_no desc limit 1
+  ) correction on true
   left join public.words word on word.id = coalesce(item.matched_word_id, entry.matched_word_id)
   left join public.phrases phrase on phrase.id = coalesce(item.matched_phrase_id, entry.matched_phrase_id) and word.id is null;
 

@@ -1,5 +1,5 @@
 import { beforeAll, expect, inject, test } from 'vitest'
-import { type Account, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
 
 type Row = Record<string, never>
 interface Reply {
@@ -100,6 +100,16 @@ test('a report is answered by an administrator', async () => {
   expect((await send(admin, 'PATCH', `admin/feedback/${ann.id}/${operation_id}`, answer)).item).toMatchObject({ handled_by: admin.id })
   expect((await send(ann, 'GET', 'feedback')).items).toMatchObject([answer])
   expect((await send(ann, 'POST', 'legacy-feedback', { ids: [operation_id], admin: false })).items).toHaveLength(1)
+})
+
+test('a word book is deleted by its owner', async () => {
+  const p_request = { p_request_id: id(), p_title: 'Mine', p_items: [{ input_text: 'zyx' }] }
+  const book = await ask<Row>(ann, '/rest/v1/rpc/create_member_personal_wordbook', { method: 'POST', body: { p_request } })
+  const path = `user-wordbooks/${book.wordbook_id}/delete`
+  expect((await send(bob, 'POST', path, {})).status).toBe(403)
+  for (const _ of [1, 2])
+    expect(await send(ann, 'POST', path, {})).toMatchObject({ owner_id: ann.id, revision_ids: [book.revision_id], cleanup_complete: true })
+  expect((await send(ann, 'GET', 'user-wordbooks/deletions')).items).toEqual([])
 })
 
 test('requests that are too large or make no sense change nothing', async () => {

@@ -51,6 +51,8 @@ const requests: [method: string, path: string, most: number, call: (given: Given
     128 * 1024,
     ({ path, body }) => ['library_save_document', { p_revision_id: path[1], p_item: path[3], p_request: body }],
   ],
+  ['POST', 'user-wordbooks/*/delete', SMALL, ({ path }) => ['library_delete_wordbook', { p_wordbook_id: path[1] }]],
+  ['GET', 'user-wordbooks/deletions', 0, () => ['library_list_deletions', {}]],
   ['POST', 'legacy/favorites', MEDIUM, ({ body }) => ['library_import_favorites', { p_request: body }]],
   ['POST', 'legacy-feedback', SMALL, ({ body }) => ['library_find_reports', { p_request: body }]],
 ]

@@ -1,0 +1,472 @@
+-- People's own word books: matching texts to official content, saving, reading, correcting, assigning and deleting.
+
+-- Matching
+
+-- An English text as it is compared.
+create function private.vocabulary_text(p_text text) returns text
+language sql immutable set search_path = '' as $$
+  select lower(btrim(regexp_replace(translate(normalize(left(p_text, 300), nfkc), '‘’‐‑‒–—−', '''''------'), '\s+', ' ', 'g')))
+$$;
+
+-- The official words and phrases that the texts mean, the best first: the same text, another spelling, an inflected form.
+create function private.match_vocabulary(p_texts text[])
+returns table (text text, place integer, word_id uuid, phrase_id uuid, match_status text, confidence numeric, display text, meaning_zh text)
+language sql stable set search_path = '' as $$
+  with texts as (
+    select distinct text from unnest(p_texts) text
+  ), found as (
+    select texts.text, 1 as place, id as word_id, null::uuid as phrase_id, 'exact' as match_status, 1 as confidence
+    from texts join public.words on normalized_lemma = texts.text
+    union all
+    select texts.text, 2, null, id, 'phrase', 1 from texts join public.phrases on normalized = texts.text
+    union all
+    select texts.text, 3, word_id, null, 'variant', 0.95 from texts join public.word_spellings on spelling = texts.text
+    union all
+    select texts.text, 4, word_id, null, 'inflection', 0.9
+    from texts join public.word_inflections on lower(form_text) = texts.text and confidence >= 0.8
+  ), best as (
+    select distinct on (text, word_id, phrase_id) * from found order by text, word_id, phrase_id, place
+  )
+  select best.text, place, best.word_id, best.phrase_id, match_status, confidence, coalesce(word.lemma, phrase.display),
+    coalesce(entry.raw_meaning, phrase.meaning_zh)
+  from best
+  left join public.words word on word.id = best.word_id
+  left join public.phrases phrase on phrase.id = best.phrase_id
+  left join lateral (
+    select raw_meaning from public.wordbook_entries where word_id = best.word_id order by is_primary desc, source_order limit 1
+  ) entry on true
+  where phrase.id is not null or entry.raw_meaning is not null
+  order by text, place, coalesce(word.lemma, phrase.display)
+$$;
+
+create function public.preview_user_vocabulary_matches(p_items jsonb, p_association_version text = 'sql-foundation-v2') returns jsonb
+language plpgsql stable set search_path = '' as $$
+begin
+  perform private.limit_arguments(row(p_items, p_association_version), 4000000);
+  if jsonb_typeof(p_items) is distinct from 'array' or jsonb_array_length(p_items) > 5000 then
+    raise exception '一次最多匹配 5000 个词条' using errcode = '22023';
+  end if;
+  return (
+    with items as (
+      select ordinality, item ->> 'input_text' as input_text, private.vocabulary_text(item ->> 'input_text') as text
+      from jsonb_array_elements(p_items) with ordinality as given (item, ordinality)
+    ), matches as (
+      select text, jsonb_agg(jsonb_build_object('matched_word_id', word_id, 'matched_phrase_id', phrase_id, 'match_status', match_status,
+        'match_confidence', confidence, 'matched_display', display, 'official_meaning_zh', meaning_zh) order by place, display) as candidates
+      from private.match_vocabulary((select array_agg(text) from items)) group by text
+    )
+    select coalesce(jsonb_agg(
+      coalesce(candidates -> 0, jsonb_build_object('matched_word_id', null, 'matched_phrase_id', null, 'match_status', 'unmatched',
+        'match_confidence', 0, 'matched_display', '', 'official_meaning_zh', ''))
+      || jsonb_build_object('source_order', ordinality, 'input_text', input_text, 'candidates', coalesce(candidates, '[]'),
+        'user_entry_id', (select id from public.user_vocabulary_entries
+          where owner_id = auth.uid() and normalized_text = items.text order by lexical_type desc limit 1))
+      order by ordinality), '[]')
+    from items left join matches using (text)
+  );
+end $$;
+
+-- Entries that meant nothing official when they were saved are linked as soon as new content has them.
+create function private.link_entries() returns trigger
+language plpgsql security definer set search_path = '' as $$
+begin
+  update public.user_vocabulary_entries entry
+  set matched_word_id = match.word_id, matched_phrase_id = match.phrase_id, match_status = match.match_status,
+    association_version = 'sql-foundation-v2', matched_at = now()
+  from (
+    select distinct on (text) *
+    from private.match_vocabulary((select array_agg(normalized_text) from public.user_vocabulary_entries where match_status = 'unmatched'))
+    where place <= 2 order by text, place
+  ) match
+  where entry.match_status = 'unmatched' and entry.normalized_text = match.text;
+  return null;
+end $$;
+create trigger link_entries after insert or update on public.content_versions for each statement execute function private.link_entries();
+
+-- Saving
+
+create function private.saved_wordbook(p_revision_id uuid) returns jsonb
+language sql stable security definer set search_path = '' as $$
+  select jsonb_build_object('wordbook_id', wordbook_id, 'revision_id', id, 'version_no', version_no, 'item_count', item_count)
+  from public.user_wordbook_revisions where id = p_revision_id
+$$;
+
+-- Publishes a revision of the caller's book, or of a new one. `p_expected` is the revision that it replaces, where that matters.
+create function private.publish_wordbook(p_request jsonb, p_audience text, p_wordbook_id uuid = null, p_expected uuid = null) returns jsonb
+language plpgsql security definer set search_path = '' as $$
+declare
+  owner uuid := auth.uid();
+  request text := p_request ->> 'p_request_id';
+  digest text;
+  receipt public.user_wordbook_receipts;
+  book public.user_wordbooks;
+  items jsonb := p_request -> 'p_items';
+  revision uuid := gen_random_uuid();
+begin
+  perform private.limit_arguments(row(p_request), 12000000);
+  if char_length(coalesce(request, '')) not between 1 and 100 then
+    raise exception '请求标识无效' using errcode = '22023';
+  end if;
+  digest := encode(sha256(convert_to(jsonb_build_array(p_audience, p_wordbook_id, p_request)::text, 'utf8')), 'hex');
+  -- One save of a person after the other, so that none is carried out twice.
+  perform from public.profiles where id = owner for no key update;
+  select * into receipt from public.user_wordbook_receipts where owner_id = owner and request_id = request;
+  if found then
+    if receipt.fingerprint <> digest then
+      raise exception '请求标识已用于不同词书' using errcode = 'PT409', hint = 'OPERATION_CONFLICT';
+    end if;
+    return private.saved_wordbook(receipt.revision_id);
+  end if;
+
+  book.title := btrim(coalesce(p_request ->> 'p_title', ''));
+  book.description := btrim(coalesce(p_request ->> 'p_description', ''));
+  book.source_type := coalesce(p_request ->> 'p_source_type', 'pasted_pairs');
+  if char_length(book.title) not between 1 and 120 or char_length(book.description) > 2000 then
+    raise exception '词书名称须为 1–120 个字符，说明不超过 2000 个字符' using errcode = '22023';
+  end if;
+  if jsonb_typeof(items) is distinct from 'array' or jsonb_array_length(items) not between 1 and 5000 then
+    raise exception '词书须有 1–5000 个词条' using errcode = '22023';
+  end if;
+  if exists (
+    select from jsonb_array_elements(items) item
+    where char_length(btrim(coalesce(item ->> 'input_text', ''))) not between 1 and 300
+      or char_length(btrim(coalesce(item ->> 'display_text', ''))) > 300 or char_length(coalesce(item ->> 'meaning_zh', '')) > 1000
+  ) then
+    raise exception '词条须为 1–300 个字符，释义不超过 1000 个字符' using errcode = '22023';
+  end if;
+
+  if p_wordbook_id is null then
+    insert into public.user_wordbooks (owner_id, title, description, audience, source_type)
+    values (owner, book.title, book.description, p_audience, book.source_type) returning id into book.id;
+  else
+    update public.user_wordbooks set title = book.title, description = book.description, source_type = book.source_type, updated_at = now()
+    where id = p_wordbook_id and owner_id = owner and audience = p_audience returning * into book;
+    if not found then
+      raise exception '没有权限修改这个词书' using errcode = '42501';
+    elsif book.archived_at is not null then
+      raise exception '归档词书不能创建新版本' using errcode = 'PT409';
+    elsif book.current_revision_id is distinct from coalesce(p_expected, book.current_revision_id) then
+      raise exception '词书已有更新的版本，请重新读取后再保存' using errcode = 'PT409';
+    end if;
+  end if;
+
+  insert into public.user_wordbook_revisions (id, wordbook_id, version_no, item_count, content_hash, title_snapshot, description_snapshot,
+    source_type_snapshot)
+  select revision, book.id, coalesce(max(version_no), 0) + 1, jsonb_array_length(items),
+    encode(sha256(convert_to(items::text, 'utf8')), 'hex'), book.title, book.description, book.source_type
+  from public.user_wordbook_revisions where wordbook_id = book.id;
+
+  with given as materialized (
+    select ordinality::integer as source_order, btrim(item ->> 'input_text') as input_text,
+      coalesce(nullif(btrim(item ->> 'display_text'), ''), btrim(item ->> 'input_text')) as display_text,
+      coalesce(item ->> 'meaning_zh', '') as meaning_zh, private.as_uuid(item ->> 'word_id') as word_id,
+      private.as_uuid(item ->> 'phrase_id') as phrase_id, nullif(item ->> 'match_status', 'unmatched') as match_status,
+      coalesce(item -> 'source_metadata', '{}') as source_metadata, private.vocabulary_text(item ->> 'input_text') as normalized_text,
+      case when item ->> 'lexical_type' in ('word', 'phrase') then item ->> 'lexical_type'
+        when private.vocabulary_text(item ->> 'input_text') like '% %' then 'phrase' else 'word' end as lexical_type
+    from jsonb_array_elements(items) with ordinality as list (item, ordinality)
+  ), declined as materialized (
+    select distinct text from private.match_vocabulary((select array_agg(normalized_text) from given where word_id is null and phrase_id is null))
+  ), added as (
+    -- An entry whose link was declined is nobody's to link later.
+    insert into public.user_vocabulary_entries (owner_id, input_text, normalized_text, lexical_type, match_status)
+    select distinct on (lexical_type, normalized_text) owner, input_text, normalized_text, lexical_type,
+      case when normalized_text in (select text from declined) then 'manual' else 'unmatched' end
+    from given order by lexical_type, normalized_text, source_order
+    on conflict do nothing returning id, lexical_type, normalized_text
+  ), entries as (
+    select * from added
+    union all
+    select id, lexical_type, normalized_text from public.user_vocabulary_entries where owner_id = owner
+  )
+  insert into public.user_wordbook_revision_items (revision_id, source_order, user_entry_id, display_text, meaning_zh, matched_word_id,
+    matched_phrase_id, match_status, source_metadata)
+  select revision, source_order, entries.id, display_text, meaning_zh, word_id, case when word_id is null then phrase_id end,
+    case when word_id is null and phrase_id is null then 'unmatched' else coalesce(match_status, 'manual') end, source_metadata
+  from given join entries using (lexical_type, normalized_text);
+
+  update public.user_wordbooks set current_revision_id = revision where id = book.id;
+  insert into public.user_wordbook_receipts values (owner, request, digest, revision);
+  return private.saved_wordbook(revision);
+end $$;
+
+create function private.require_teacher() returns void
+language plpgsql stable set search_path = '' as $$
+begin
+  if not private.is_teacher() then
+    raise exception '只有教师可以管理教学词书' using errcode = '42501';
+  end if;
+end $$;
+
+create function public.create_and_publish_teacher_wordbook(p_request_id text, p_title text, p_description text, p_source_type text,
+  p_items jsonb) returns jsonb
+language plpgsql set search_path = '' as $$
+begin
+  perform private.require_teacher();
+  return private.publish_wordbook(jsonb_build_object('p_request_id', p_request_id, 'p_title', p_title, 'p_description', p_description,
+    'p_source_type', p_source_type, 'p_items', p_items), 'teacher');
+end $$;
+
+create function public.publish_teacher_wordbook_revision(p_request_id text, p_title text, p_description text, p_source_type text,
+  p_items jsonb, p_wordbook_id uuid) returns jsonb
+language plpgsql set search_path = '' as $$
+begin
+  perform private.require_teacher();
+  return private.publish_wordbook(jsonb_build_object('p_request_id', p_request_id, 'p_title', p_title, 'p_description', p_description,
+    'p_source_type', p_source_type, 'p_items', p_items), 'teacher', p_wordbook_id);
+end $$;
+
+-- A document of full entries is stored beside the revision once there is one: `p_complete_import` changes nothing here.
+create function public.create_member_personal_wordbook(p_request jsonb, p_complete_import boolean = false) returns jsonb
+language sql set search_path = '' as $$
+  select private.publish_wordbook(p_request, 'personal')
+$$;
+
+create function public.publish_personal_wordbook_revision(p_request jsonb, p_complete_import boolean, p_expected_revision_id uuid)
+returns jsonb
+language plpgsql set search_path = '' as $$
+begin
+  if p_expected_revision_id is null or private.as_uuid(p_request ->> 'p_wordbook_id') is null then
+    raise exception '请先读取当前个人词书版本' using errcode = '22023';
+  end if;
+  return private.publish_wordbook(p_request, 'personal', private.as_uuid(p_request ->> 'p_wordbook_id'), p_expected_revision_id);
+end $$;
+
+create function public.set_user_wordbook_archived(p_wordbook_id uuid, p_archived boolean = true) returns jsonb
+language plpgsql security definer set search_path = '' as $$
+declare
+  book public.user_wordbooks;
+begin
+  update public.user_wordbooks set archived_at = case when p_archived then coalesce(archived_at, now()) end, updated_at = now()
+  where id = p_wordbook_id and owner_id = auth.uid() returning * into book;
+  if not found then
+    raise exception '没有权限修改这个词书' using errcode = '42501';
+  end if;
+  return jsonb_build_object('id', book.id, 'archived_at', book.archived_at);
+end $$;
+
+-- Reading. Clients know the refusal by its text.
+
+create function public.read_user_wordbook_page(p_wordbook_id uuid, p_revision_id uuid = null, p_limit integer = 500, p_offset integer = 0)
+returns jsonb
+language plpgsql stable security definer set search_path = '' as $$
+declare
+  book public.user_wordbooks;
+  revision public.user_wordbook_revisions;
+  first integer := greatest(coalesce(p_offset, 0), 0);
+  most integer := least(greatest(coalesce(p_limit, 500), 1), 500);
+begin
+  select * into book from public.user_wordbooks where id = p_wordbook_id;
+  select * into revision from public.user_wordbook_revisions
+  where wordbook_id = p_wordbook_id and id = coalesce(p_revision_id, book.current_revision_id)
+    and (book.owner_id = auth.uid() or exists (
+      select from public.user_wordbook_assignments assignment
+      where revision_id = user_wordbook_revisions.id and student_id = auth.uid() and assignment.status <> 'cancelled'
+    ));
+  if not found then
+    raise exception 'Not allowed to read this wordbook' using errcode = '42501';
+  end if;
+  return jsonb_build_object(
+    'wordbook', (select to_jsonb(shown) from (select book.id, book.owner_id, book.audience, book.title, book.description, book.archived_at,
+      book.current_revision_id) shown),
+    'revision', jsonb_build_object('id', revision.id, 'status', revision.status, 'version_no', revision.version_no,
+      'item_count', revision.item_count),
+    'items', (select coalesce(jsonb_agg(to_jsonb(item) - 'version_no' - 'user_wordbook_id' order by source_order), '[]') from (
+      select * from private.wordbook_items where revision_id = revision.id order by source_order limit most offset first
+    ) item),
+    'pagination', jsonb_build_object('total_count', revision.item_count, 'has_more', first + most < revision.item_count)
+  );
+end $$;
+
+-- Corrections
+
+create function private.own_revision_item(p_revision_item_id uuid) returns public.user_wordbook_revision_items
+language plpgsql stable security definer set search_path = '' as $$
+declare
+  item public.user_wordbook_revision_items;
+begin
+  select found.* into item from public.user_wordbook_revision_items found
+  join public.user_wordbook_revisions revision on revision.id = found.revision_id
+  where found.id = p_revision_item_id and revision.wordbook_id = any (private.own_wordbooks());
+  if not found then
+    raise exception '只有词书的创建者可以编辑词条' using errcode = '42501';
+  end if;
+  return item;
+end $$;
+
+-- Sent again after a lost answer, a correction counts once.
+create function public.correct_user_wordbook_item(p_revision_item_id uuid, p_display_text text, p_meaning_zh text) returns jsonb
+language plpgsql security definer set search_path = '' as $$
+declare
+  item public.user_wordbook_revision_items := private.own_revision_item(p_revision_item_id);
+  correction public.user_wordbook_item_corrections;
+begin
+  if char_length(btrim(coalesce(p_display_text, ''))) not between 1 and 300
+    or char_length(btrim(coalesce(p_meaning_zh, ''))) not between 1 and 1000 then
+    raise exception '词条须为 1–300 个字符，释义须为 1–1000 个字符' using errcode = '22023';
+  end if;
+  perform from public.user_wordbook_revision_items where id = item.id for no key update;
+  select * into correction from public.user_wordbook_item_corrections where revision_item_id = item.id order by correction_no desc limit 1;
+  if (correction.display_text, correction.meaning_zh) is distinct from (btrim(p_display_text), btrim(p_meaning_zh)) then
+    insert into public.user_wordbook_item_corrections (revision_item_id, correction_no, display_text, meaning_zh)
+    values (item.id, coalesce(correction.correction_no, 0) + 1, btrim(p_display_text), btrim(p_meaning_zh)) returning * into correction;
+  end if;
+  return to_jsonb(correction) - 'id' - 'revision_item_id' || jsonb_build_object('correction_id', correction.id);
+end $$;
+
+create function public.list_user_wordbook_item_corrections(p_revision_item_id uuid) returns jsonb
+language plpgsql stable security definer set search_path = '' as $$
+declare
+  item public.user_wordbook_revision_items := private.own_revision_item(p_revision_item_id);
+begin
+  return jsonb_build_object(
+    'original', jsonb_build_object('display_text', item.display_text, 'meaning_zh', item.meaning_zh),
+    'corrections', (select coalesce(jsonb_agg(to_jsonb(correction) - 'id' - 'revision_item_id' || jsonb_build_object('correction_id', id)
+      order by correction_no), '[]') from public.user_wordbook_item_corrections correction where revision_item_id = item.id)
+  );
+end $$;
+
+-- What a teacher gives students
+
+create function public.assign_teacher_wordbook(p_revision_id uuid, p_student_ids uuid[], p_start_date date, p_due_date date = null,
+  p_daily_new_words integer = 30) returns jsonb
+language plpgsql security definer set search_path = '' as $$
+declare
+  answer jsonb;
+begin
+  perform private.require_teacher();
+  if not exists (
+    select from public.user_wordbook_revisions revision join public.user_wordbooks book on book.id = revision.wordbook_id
+    where revision.id = p_revision_id and book.owner_id = auth.uid() and book.audience = 'teacher' and book.archived_at is null
+  ) then
+    raise exception '只能布置自己的、未归档的教学词书' using errcode = '42501';
+  end if;
+  if coalesce(cardinality(p_student_ids), 0) not between 1 and 200 or p_start_date is null or p_due_date < p_start_date
+    or coalesce(p_daily_new_words, 0) not between 1 and 1000 then
+    raise exception '请选择 1–200 名学生，每日 1–1000 个新词，截止日期不早于开始日期' using errcode = '22023';
+  end if;
+  if not p_student_ids <@ private.students() then
+    raise exception '只能布置给自己的学生' using errcode = '42501';
+  end if;
+  with given as (
+    insert into public.user_wordbook_assignments as present (revision_id, teacher_id, student_id, start_date, due_date, daily_new_words)
+    select p_revision_id, auth.uid(), student, p_start_date, p_due_date, p_daily_new_words from (select distinct unnest(p_student_ids)) s (student)
+    on conflict (revision_id, student_id) where status = 'active' do update set
+      teacher_id = excluded.teacher_id, start_date = excluded.start_date, due_date = excluded.due_date,
+      daily_new_words = excluded.daily_new_words, updated_at = now()
+    returning *
+  )
+  select jsonb_agg(to_jsonb(given)) into answer from given;
+  return answer;
+end $$;
+
+create function public.cancel_teacher_wordbook_assignment(p_assignment_id uuid) returns jsonb
+language plpgsql security definer set search_path = '' as $$
+declare
+  assignment public.user_wordbook_assignments;
+begin
+  update public.user_wordbook_assignments set status = 'cancelled', updated_at = now()
+  where id = p_assignment_id and (teacher_id = auth.uid() or private.is_admin()) returning * into assignment;
+  if not found then
+    raise exception '没有权限取消这个布置' using errcode = '42501';
+  end if;
+  return to_jsonb(assignment);
+end $$;
+
+-- The caller's students, and their teacher word books with what each student has learned of them.
+create function public.get_teacher_content_dashboard() returns jsonb
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  perform private.require_teacher();
+  return (
+    with assigned as (
+      select assignment.*, revision.wordbook_id, revision.version_no, revision.item_count
+      from public.user_wordbook_assignments assignment
+      join public.user_wordbook_revisions revision on revision.id = assignment.revision_id
+      join public.user_wordbooks book on book.id = revision.wordbook_id
+      where book.owner_id = auth.uid() and book.audience = 'teacher'
+    ), learned as (
+      select assigned.id, count(*) filter (where coalesce(word.first_studied_at, phrase.first_studied_at, own.first_studied_at) is not null)
+          as learned_count,
+        count(*) filter (where 'mastered' in (word.mastery_stage, phrase.mastery_stage, own.mastery_stage)) as mastered_count
+      from assigned
+      join public.user_wordbook_revision_items item on item.revision_id = assigned.revision_id
+      join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
+      left join public.user_word_progress word on word.user_id = student_id
+        and word.word_id = coalesce(item.matched_word_id, case when item.matched_phrase_id is null then entry.matched_word_id end)
+      left join public.user_phrase_progress phrase on phrase.user_id = student_id
+        and phrase.phrase_id = coalesce(item.matched_phrase_id, case when item.matched_word_id is null then entry.matched_phrase_id end)
+      left join public.user_unmatched_word_progress own on own.user_id = student_id and own.user_entry_id = item.user_entry_id
+        and item.match_status = 'unmatched'
+      group by assigned.id
+    ), rows as (
+      select wordbook_id, jsonb_agg(jsonb_build_object('id', assigned.id, 'revision_id', revision_id, 'student_id', student_id,
+        'student_name', student.display_name, 'version_no', version_no, 'status', status, 'start_date', start_date, 'due_date', due_date,
+        'daily_new_words', daily_new_words, 'learned_count', coalesce(learned_count, 0), 'mastered_count', coalesce(mastered_count, 0),
+        'total_count', item_count) order by assigned.created_at desc, assigned.id) as assignments
+      from assigned join public.profiles student on student.id = student_id left join learned on learned.id = assigned.id
+      group by wordbook_id
+    )
+    select jsonb_build_object(
+      'students', (select coalesce(jsonb_agg(jsonb_build_object('id', id, 'display_name', display_name) order by display_name, id), '[]')
+        from public.profiles where id = any (private.students())),
+      'wordbooks', (select coalesce(jsonb_agg(to_jsonb(book) || jsonb_build_object('item_count', revision.item_count,
+          'revision', to_jsonb(revision), 'assignments', coalesce(assignments, '[]')) order by book.updated_at desc, book.id), '[]')
+        from public.user_wordbooks book
+        left join public.user_wordbook_revisions revision on revision.id = book.current_revision_id
+        left join rows on rows.wordbook_id = book.id
+        where book.owner_id = auth.uid() and book.audience = 'teacher')
+    )
+  );
+end $$;
+
+-- Deleting, which the function `private-library` asks for. What was certainly learned from the book goes with it; a word that was also
+-- learned elsewhere, or before there was the book, keeps its progress.
+create function public.library_delete_wordbook(p_wordbook_id text) returns jsonb
+language plpgsql security definer set search_path = '' as $$
+declare
+  owner uuid := private.library_caller();
+  book public.user_wordbooks;
+  entries uuid[];
+  done public.deleted_user_wordbooks;
+begin
+  perform from public.profiles where id = owner for no key update;
+  select * into book from public.user_wordbooks where id = private.as_uuid(p_wordbook_id) and owner_id = owner for update;
+  if found then
+    select book.id, owner, coalesce(array_agg(id), '{}') into done from public.user_wordbook_revisions where wordbook_id = book.id;
+    select array_agg(distinct user_entry_id) into entries from public.user_wordbook_revision_items where revision_id = any (done.revision_ids);
+    delete from public.learning_events where user_id = owner and source_user_wordbook_id = book.id;
+    delete from public.phrase_learning_events where user_id = owner and source_user_wordbook_id = book.id;
+    delete from public.user_word_progress progress
+    where user_id = owner and source_user_wordbook_id = book.id and first_studied_at >= book.created_at
+      and not exists (select from public.learning_events where user_id = owner and word_id = progress.word_id);
+    delete from public.user_phrase_progress progress
+    where user_id = owner and source_user_wordbook_id = book.id and first_studied_at >= book.created_at
+      and not exists (select from public.phrase_learning_events where user_id = owner and phrase_id = progress.phrase_id);
+    delete from public.dictation_papers where book.audience = 'teacher' and source_revision_id = any (done.revision_ids);
+    delete from public.user_wordbooks where id = book.id;
+    delete from public.user_vocabulary_entries entry
+    where id = any (entries) and not exists (select from public.user_wordbook_revision_items where user_entry_id = entry.id);
+    insert into public.deleted_user_wordbooks select done.*;
+    insert into public.learning_history_resets values (owner, clock_timestamp())
+    on conflict (user_id) do update set reset_at = excluded.reset_at;
+  else
+    select * into done from public.deleted_user_wordbooks where wordbook_id = private.as_uuid(p_wordbook_id) and owner_id = owner;
+    if not found then
+      perform private.library_refuse(403, 'FORBIDDEN', '只有创建者可以删除词书');
+    end if;
+  end if;
+  return to_jsonb(done) || jsonb_build_object('cleanup_complete', true);
+end $$;
+
+-- A deletion is done at once: there is never one that waits.
+create function public.library_list_deletions() returns jsonb
+language sql immutable set search_path = '' as $$
+  select jsonb_build_object('items', '[]'::jsonb)
+$$;
+
+grant execute on function public.preview_user_vocabulary_matches, public.create_and_publish_teacher_wordbook,
+  public.publish_teacher_wordbook_revision, public.create_member_personal_wordbook, public.publish_personal_wordbook_revision,
+  public.set_user_wordbook_archived, public.read_user_wordbook_page, public.correct_user_wordbook_item,
+  public.list_user_wordbook_item_corrections, public.assign_teacher_wordbook, public.cancel_teacher_wordbook_assignment,
+  public.get_teacher_content_dashboard, public.library_delete_wordbook, public.library_list_deletions to authenticated;

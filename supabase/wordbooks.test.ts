@@ -1,0 +1,216 @@
+import { beforeAll, expect, test } from 'vitest'
+import { type Answer, openDatabase } from './testing.ts'
+
+let base: Awaited<ReturnType<typeof openDatabase>>
+let student: string
+let classmate: string
+let teacher: string
+let rival: string
+const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`
+const refused = { code: '42501' }
+const invalid = { code: '22023' }
+const conflict = { code: 'PT409' }
+
+beforeAll(async () => {
+  base = await openDatabase()
+  student = await base.person('student@example.com', 'student')
+  classmate = await base.person('classmate@example.com', 'student')
+  teacher = await base.person('teacher@example.com', 'teacher')
+  rival = await base.person('rival@example.com', 'teacher')
+  await base.db.exec(`
+    insert into teacher_student_assignments (student_id, teacher_id) values ('${student}', '${teacher}');
+    insert into wordbooks (id, code, name) values ('${id(1)}', 'ielts', '雅思');
+    insert into words (id, lemma, normalized_lemma) values ('${id(1)}', 'leaf', 'leaf'), ('${id(2)}', 'leave', 'leave'), ('${id(3)}', 'Colour', 'colour');
+    insert into wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word, raw_meaning, is_primary) values
+      ('${id(1)}', 'ielts', 1, '${id(1)}', 'leaf', 'n. 叶子', true), ('${id(1)}', 'ielts', 2, '${id(2)}', 'leave', 'v. 离开', true),
+      ('${id(1)}', 'ielts', 3, '${id(3)}', 'colour', 'n. 颜色', true);
+    insert into word_inflections (word_id, pos, form_type, form_text) values
+      ('${id(1)}', 'noun', 'plural', 'leaves'), ('${id(2)}', 'verb', 'third_person_singular', 'leaves');
+    insert into word_spellings values ('${id(3)}', 'color');
+    insert into phrases (id, phrase_key, display, normalized, meaning_zh) values ('${id(1)}', 'phr_0123456789abcdef', 'look up', 'look up', '查找')`)
+})
+
+const item = (input_text: string, more: object = {}) => ({ input_text, display_text: input_text, meaning_zh: '义', ...more })
+const request = (n: number, items: object[], more: object = {}) => ({
+  ...{ p_request_id: `r${n}`, p_title: `Book ${n}`, p_description: '', p_source_type: 'pasted_pairs', p_items: items },
+  ...more,
+})
+const create = (person: string, ...given: Parameters<typeof request>) =>
+  base.call(person, 'create_member_personal_wordbook', { p_request: request(...given), p_complete_import: false })
+const createForClass = (person: string, ...given: Parameters<typeof request>) =>
+  base.call(person, 'create_and_publish_teacher_wordbook', request(...given))
+const read = (person: string, book: Answer, more: object = {}) =>
+  base.call(person, 'read_user_wordbook_page', { p_wordbook_id: book.wordbook_id, ...more })
+const texts = (page: Answer) => (page.items as unknown as Answer[]).map(row => row.display_text)
+
+test('texts are matched to official content: as they stand, in another spelling, in one of their forms', async () => {
+  const given = ['Leaf ', 'look–up', 'look  up', 'color', 'leaves', 'zyx', 'leaf'].map(input_text => ({ input_text }))
+  const found = (await base.call(student, 'preview_user_vocabulary_matches', { p_items: JSON.stringify(given) })) as unknown as Answer[]
+  expect(found.map(row => [row.source_order, row.match_status, row.matched_display])).toEqual([
+    [1, 'exact', 'leaf'],
+    [2, 'unmatched', ''],
+    [3, 'phrase', 'look up'],
+    [4, 'variant', 'Colour'],
+    [5, 'inflection', 'leaf'],
+    [6, 'unmatched', ''],
+    [7, 'exact', 'leaf'],
+  ])
+  expect(found[4]!.candidates).toMatchObject([
+    { matched_word_id: id(1), official_meaning_zh: 'n. 叶子' },
+    { matched_word_id: id(2), official_meaning_zh: 'v. 离开' },
+  ])
+})
+
+test('a save that arrives twice makes one book; a newer revision is never overwritten', async () => {
+  const items = [
+    item('leaf', { word_id: id(1), match_status: 'exact', source_metadata: { source_order: 1, source_line: 4 } }),
+    item('look up'),
+    item('zyx'),
+  ]
+  const book = await create(student, 1, items)
+  expect(book).toMatchObject({ version_no: 1, item_count: 3 })
+  expect(await create(student, 1, items)).toEqual(book)
+  await expect(create(student, 1, [item('zyx')])).rejects.toMatchObject({ ...conflict, message: '请求标识已用于不同词书' })
+  expect(await base.as(student, 'select title from user_wordbooks')).toHaveLength(1)
+
+  const publish = (n: number, expected: Answer, person = student) =>
+    base.call(person, 'publish_personal_wordbook_revision', {
+      p_request: request(n, [item('zyx'), item('new')], { p_wordbook_id: book.wordbook_id }),
+      p_complete_import: false,
+      p_expected_revision_id: expected,
+    })
+  await expect(publish(2, book.revision_id!, classmate)).rejects.toMatchObject(refused)
+  const second = await publish(2, book.revision_id!)
+  expect(second).toMatchObject({ wordbook_id: book.wordbook_id, version_no: 2 })
+  expect(await publish(2, book.revision_id!)).toEqual(second)
+  await expect(publish(3, book.revision_id!)).rejects.toMatchObject(conflict)
+
+  expect(texts(await read(student, book))).toEqual(['zyx', 'new'])
+  const first = await read(student, book, { p_revision_id: book.revision_id, p_limit: 2 })
+  expect(first).toMatchObject({
+    wordbook: { title: 'Book 2' },
+    revision: { version_no: 1 },
+    pagination: { total_count: 3, has_more: true },
+  })
+  expect(first.items).toMatchObject([
+    { matched_word_id: id(1), match_status: 'exact', official_key: 'leaf', source_metadata: { source_line: 4 } },
+    { matched_phrase_id: null, match_status: 'unmatched', current_match_status: 'manual' },
+  ])
+  await expect(read(classmate, book)).rejects.toMatchObject({ ...refused, message: 'Not allowed to read this wordbook' })
+  const wrong: [items: object[], more?: object][] = [[[]], [[item('')]], [[item('a'.repeat(301))]], [[item('a')], { p_title: ' ' }]]
+  for (const [list, more] of wrong) await expect(create(student, 9, list, more)).rejects.toMatchObject(invalid)
+})
+
+test('an entry that meant nothing official is linked when content has it, one whose link was declined is not', async () => {
+  const book = await create(classmate, 1, [item('newcomer'), item('leaf')])
+  await base.db.exec(`
+    insert into phrases (id, phrase_key, display, normalized, meaning_zh) values ('${id(2)}', 'phr_0123456789abcdee', 'newcomer', 'newcomer', '新来的人');
+    insert into content_versions values ('phrases_v6', '2')`)
+  expect((await read(classmate, book)).items).toMatchObject([
+    { match_status: 'unmatched', current_matched_phrase_id: id(2), current_match_status: 'phrase' },
+    { match_status: 'unmatched', current_matched_word_id: null },
+  ])
+})
+
+test('a correction changes the text alone, and only its owner makes one', async () => {
+  const book = await create(student, 20, [item('teh')])
+  const [row] = (await read(student, book)).items as unknown as Answer[]
+  const p_revision_item_id = row!.revision_item_id
+  const correct = (person: string, p_display_text: string) =>
+    base.call(person, 'correct_user_wordbook_item', { p_revision_item_id, p_display_text, p_meaning_zh: '这' })
+  await expect(correct(classmate, 'the')).rejects.toMatchObject(refused)
+  await expect(correct(student, ' ')).rejects.toMatchObject(invalid)
+  await correct(student, 'the')
+  const last = await correct(student, 'The')
+  expect(last).toMatchObject({ display_text: 'The', meaning_zh: '这', correction_no: 2 })
+  expect(await correct(student, 'The')).toEqual(last)
+  expect(await base.call(student, 'list_user_wordbook_item_corrections', { p_revision_item_id })).toMatchObject({
+    original: { display_text: 'teh', meaning_zh: '义' },
+    corrections: [{ correction_no: 1 }, { correction_no: 2, display_text: 'The' }],
+  })
+  expect((await read(student, book)).items).toMatchObject([
+    {
+      ...row,
+      display_text: 'The',
+      meaning_zh: '这',
+      correction_count: 2,
+      correction_id: last.correction_id,
+      corrected_at: expect.any(String),
+    },
+  ])
+})
+
+test('a teacher gives a revision to the own students, who read it until it is taken back', async () => {
+  await expect(createForClass(student, 1, [item('zyx')])).rejects.toMatchObject(refused)
+  const book = await createForClass(teacher, 1, [item('leaf', { word_id: id(1) }), item('zyx')])
+  const assign = (person: string, more: object = {}) =>
+    base.call(person, 'assign_teacher_wordbook', {
+      ...{ p_revision_id: book.revision_id, p_student_ids: [student], p_start_date: '2026-01-01', p_due_date: null, p_daily_new_words: 9 },
+      ...more,
+    })
+  await expect(assign(rival)).rejects.toMatchObject(refused)
+  await expect(assign(teacher, { p_student_ids: [student, classmate] })).rejects.toMatchObject(refused)
+  await expect(assign(teacher, { p_due_date: '2025-12-31' })).rejects.toMatchObject(invalid)
+  await expect(assign(teacher, { p_daily_new_words: 0 })).rejects.toMatchObject(invalid)
+  const [given] = (await assign(teacher)) as unknown as Answer[]
+  expect(await assign(teacher, { p_daily_new_words: 20 })).toMatchObject([{ id: given!.id, daily_new_words: 20 }])
+
+  // What was assigned stays as it is when the book goes on.
+  await base.call(teacher, 'publish_teacher_wordbook_revision', { ...request(2, [item('other')]), p_wordbook_id: book.wordbook_id })
+  expect(texts(await read(student, book, { p_revision_id: book.revision_id }))).toEqual(['leaf', 'zyx'])
+  await expect(read(student, book)).rejects.toMatchObject(refused)
+
+  await base.db.exec(
+    `insert into user_word_progress (user_id, word_id, first_studied_at, mastery_stage) values ('${student}', '${id(1)}', now(), 'mastered')`,
+  )
+  expect(await base.call(teacher, 'get_teacher_content_dashboard')).toMatchObject({
+    students: [{ id: student }],
+    wordbooks: [
+      {
+        title: 'Book 2',
+        item_count: 1,
+        assignments: [{ id: given!.id, version_no: 1, status: 'active', learned_count: 1, mastered_count: 1, total_count: 2 }],
+      },
+    ],
+  })
+  expect(await base.call(rival, 'get_teacher_content_dashboard')).toEqual({ students: [], wordbooks: [] })
+  await expect(base.call(student, 'get_teacher_content_dashboard')).rejects.toMatchObject(refused)
+
+  const archive = (person: string) => base.call(person, 'set_user_wordbook_archived', { p_wordbook_id: book.wordbook_id, p_archived: true })
+  await expect(archive(student)).rejects.toMatchObject(refused)
+  expect(await archive(teacher)).toEqual(await archive(teacher))
+  await expect(assign(teacher)).rejects.toMatchObject(refused)
+
+  const cancel = (person: string) => base.call(person, 'cancel_teacher_wordbook_assignment', { p_assignment_id: given!.id })
+  await expect(cancel(student)).rejects.toMatchObject(refused)
+  await cancel(teacher)
+  expect(await cancel(teacher)).toMatchObject({ status: 'cancelled' })
+  await expect(read(student, book, { p_revision_id: book.revision_id })).rejects.toMatchObject(refused)
+})
+
+test('a deleted book takes what was learned from it alone', async () => {
+  const [book, kept] = [await create(student, 30, [item('only'), item('both')]), await create(student, 31, [item('both')])]
+  const entries = (await read(student, book)).items as unknown as Answer[]
+  const learned = (word: number, source: unknown) =>
+    `insert into learning_events (event_id, user_id, word_id, mode, first_attempt_correct, created_at, source_user_wordbook_id)
+      values ('e' || gen_random_uuid(), '${student}', '${id(word)}', 'new', true, now(), ${source ? `'${source}'` : 'null'});`
+  await base.db.exec(`
+    delete from user_word_progress; delete from learning_history_resets;
+    insert into user_word_progress (user_id, word_id, first_studied_at, source_user_wordbook_id) values
+      ('${student}', '${id(1)}', now(), '${book.wordbook_id}'), ('${student}', '${id(2)}', now(), '${book.wordbook_id}');
+    ${learned(1, book.wordbook_id)} ${learned(2, book.wordbook_id)} ${learned(2, null)}
+    insert into user_unmatched_word_progress (user_id, user_entry_id) select '${student}', id from user_vocabulary_entries
+      where id in ('${entries[0]!.user_entry_id}', '${entries[1]!.user_entry_id}')`)
+  const remove = (person: string, given = book) => base.call(person, 'library_delete_wordbook', { p_wordbook_id: given.wordbook_id })
+  await expect(remove(classmate)).rejects.toMatchObject({ code: 'PT403' })
+  const answer = { wordbook_id: book.wordbook_id, owner_id: student, revision_ids: [book.revision_id], cleanup_complete: true }
+  expect(await remove(student)).toEqual(answer)
+  expect(await remove(student)).toEqual(answer)
+
+  const left = async (sql: string) => (await base.db.query<{ value: string }>(sql)).rows.map(row => row.value)
+  expect(await left('select word_id as value from user_word_progress')).toEqual([id(2)])
+  expect(await left('select word_id as value from learning_events')).toEqual([id(2)])
+  expect(await left('select user_entry_id as value from user_unmatched_word_progress')).toEqual([entries[1]!.user_entry_id])
+  expect(await left('select user_id as value from learning_history_resets')).toEqual([student])
+  expect(texts(await read(student, kept))).toEqual(['both'])
+})
