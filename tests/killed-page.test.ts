@@ -56,7 +56,10 @@ async function studyAndDie([kills, longest]: [number, number]) {
         tapped?.click()
         // The choice is painted at once, and with it the right option.
         const word = page.querySelector<HTMLElement>('[data-study-option].correct')?.dataset.studyOption
-        if (word) answered = right[prompt] = word
+        if (word) {
+          right[prompt] = word
+          answered = word.replace('word:', '')
+        }
       } else if (phase) {
         if (answered) {
           shown.push(answered)
@@ -78,7 +81,7 @@ async function studyAndDie([kills, longest]: [number, number]) {
 interface Stored {
   events: { word_id: string; pass_number: number; first_attempt_correct: boolean }[]
   progress: {
-    wordId: string
+    contentId: string
     masteryStage: string
     reviewCount: number
     day0Pass1Completed: boolean
@@ -120,9 +123,9 @@ function agree({ events, progress, days }: Stored, known: string[]) {
   }
   if (events.length > 0) expect(days[0]).toMatchObject(counted)
   for (const entry of progress) {
-    expect(entry.reviewCount, entry.wordId).toBe(events.filter(({ word_id }) => word_id === entry.wordId).length)
-    if (known.includes(entry.wordId)) expect(entry.masteryStage, entry.wordId).toBe('mastered')
-    else for (const pass of [1, 2, 3] as const) expect(entry[`day0Pass${pass}Completed`]).toBe(passes.has(`${entry.wordId} ${pass}`))
+    expect(entry.reviewCount, entry.contentId).toBe(events.filter(({ word_id }) => word_id === entry.contentId).length)
+    if (known.includes(entry.contentId)) expect(entry.masteryStage, entry.contentId).toBe('mastered')
+    else for (const pass of [1, 2, 3] as const) expect(entry[`day0Pass${pass}Completed`]).toBe(passes.has(`${entry.contentId} ${pass}`))
   }
 }
 
@@ -148,7 +151,7 @@ test('a page that is killed while answers are given loses none of them and count
     // With each page one answer at most was stored whose feedback nobody saw.
     expect(kept.length - shown.length).toBeLessThanOrEqual(KILLS)
     // Every word that was begun has its three passes.
-    expect(stored.progress.filter(entry => !entry.day0Pass3Completed && !known.includes(entry.wordId))).toEqual([])
+    expect(stored.progress.filter(entry => !entry.day0Pass3Completed && !known.includes(entry.contentId))).toEqual([])
   })
   await Promise.all(learners)
 }, 600_000)

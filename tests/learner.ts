@@ -41,7 +41,7 @@ export async function leaveLearner(page: Page, { words, dailyNew, learnt = 0 }: 
       const clocks = { firstStudied: before, lastReviewed: before, lastAttemptAt: before, updatedAt: before }
       return [
         `id:${wordId}`,
-        { wordId, contentType: 'word', ...passed, ...clocks, reviewStage: 4, nextDue: Date.now() + 9e9, reviewCount: 5 },
+        { contentId: wordId, contentType: 'word', ...passed, ...clocks, reviewStage: 4, nextDue: Date.now() + 9e9, reviewCount: 5 },
       ]
     }),
   )

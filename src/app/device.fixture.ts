@@ -1,3 +1,4 @@
+import { sameItem, studyItemCacheKey } from '../engine/items.ts'
 import './features.ts'
 import { features } from '../core/features.ts'
 import { learningCommitSettled } from '../core/idle.ts'
@@ -51,9 +52,9 @@ export async function study(mode: StudyMode, count: number): Promise<Record<stri
     const { question } = state.study
     if (!question) break
     const right = Math.random() < 0.7
-    const option = question.options.find(({ wordId }) => (wordId === question.correctOptionWordId) === right)!
+    const option = question.options.find(shown => sameItem(shown, question) === right)!
     const day = getCurrentStudyDay()
-    await answerCurrentQuestion(option.wordId, option.contentType)
+    await answerCurrentQuestion(studyItemCacheKey(option))
     await learningCommitSettled()
     // The question was replaced, or its word has been learned elsewhere.
     if (!state.study.feedback) continue

@@ -2,7 +2,7 @@ import type { HomeFirstFrame } from '../account/home.ts'
 import type { DailySyncState } from '../engine/daily-sync.ts'
 import type {
   ContentMark,
-  ContentType,
+  ItemIdentityKey,
   LearningEvent,
   ProgressEntry,
   StatusEvent,
@@ -69,22 +69,10 @@ export interface StudyFeedback {
   eventId: string
   /** The first choice was right. */
   correct: boolean
-  firstClickedOptionWordId: string
-  firstClickedOptionContentType: ContentType
-  /** The wrong options that were looked at: content type, colon, id. */
-  viewedOptionIds: string[]
+  /** The wrong options that were looked at. */
+  viewed: ItemIdentityKey[]
   /** The option whose detail is shown. */
-  detailWordId: string
-  detailContentType: ContentType
-  lockedAt: number
-}
-
-/** The item that was studied before the current one. */
-export interface PreviousStudyItem {
-  contentType: ContentType
-  wordId: string
-  item: StudyItem
-  viewedAt: number
+  detail: ItemIdentityKey
 }
 
 /** How far the session was when the small start-up copy was written; the session itself is in the learning store. */
@@ -127,7 +115,8 @@ const accountDefaults = () => ({
     phase: 'QUESTION' as StudyPhase,
     question: null as StudyQuestion | null,
     feedback: null as StudyFeedback | null,
-    undo: null as PreviousStudyItem | null,
+    /** The item that was studied before the current one. */
+    previous: null as StudyItem | null,
     previewOnly: false,
     questionStartedAt: 0,
     detailViewedAt: 0,

@@ -70,6 +70,8 @@ export function studyItemCacheKey({ contentType, contentId }: ItemIdentity): Ite
   return contentId && `${contentType}:${contentId}`
 }
 
+export const sameItem = (a: ItemIdentity, b: ItemIdentity) => a.contentId === b.contentId && a.contentType === b.contentType
+
 /** The item that an identity key names. */
 export function itemOfKey(key: ItemIdentityKey): ItemIdentity {
   const colon = key.indexOf(':')

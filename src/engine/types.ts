@@ -212,27 +212,20 @@ export interface StudySession {
   bookReviewRoundId?: string | null
 }
 
-export interface StudyQuestionOption {
-  contentType: ContentType
-  wordId: string
+export interface StudyQuestionOption extends ItemIdentity {
   word: string
   /** The text on the option. */
   label: string
   meaningLabel: string
 }
 
-/** A question as the session stores it and the screen shows it; never changed once made. `GeneratedQuestion` is what the generator returns. */
-export interface StudyQuestion {
+/** A question about an item, which is its right option. Never changed once made. `GeneratedQuestion` is what the generator returns. */
+export interface StudyQuestion extends ItemIdentity {
   /** The queue item that it belongs to. */
   itemId: string
-  contentType: ContentType
-  targetWordId: string
   direction: QuestionDirection
   prompt: string
-  correctOptionWordId: string
-  correctOptionContentType: ContentType
   options: StudyQuestionOption[]
-  distractorWordIds: string[]
   optionGeneratorVersion: string
   clientOptionGeneratorVersion: string
 }

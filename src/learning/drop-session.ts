@@ -7,7 +7,7 @@ export function dropStudySession(study: State['study'] = state.study) {
     sessionCheckpoint: null,
     question: null,
     feedback: null,
-    undo: null,
+    previous: null,
     phase: 'QUESTION',
     questionStartedAt: 0,
     detailViewedAt: 0,

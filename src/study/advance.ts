@@ -50,6 +50,6 @@ export function skipCurrentQuestion() {
 
 /** Opens the item that was studied before the current one. */
 export function showPreviousStudyReview() {
-  const { undo } = state.study
-  if (undo) openQuickStudy(undo.item, 'study')
+  const { previous } = state.study
+  if (previous) openQuickStudy(previous, 'study')
 }

@@ -1,6 +1,7 @@
 import type { DailyActivityRecord, StudyFeedback } from '../core/state.ts'
 import { applyAnswer } from '../engine/answer.ts'
 import { clone } from '../engine/clone.ts'
+import { studyItemCacheKey } from '../engine/items.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
 import { clockAfter } from '../engine/study-day.ts'
 import type {
@@ -63,9 +64,9 @@ export function answerResult(asked: Asked, owner: string, now: number, startedAt
     eventId: crypto.randomUUID(),
     userId: owner,
     ...place,
-    firstClickedOptionId: option.wordId,
+    firstClickedOptionId: option.contentId,
     firstClickedOptionType: option.contentType,
-    presentedDistractorWordIds: target.contentType === 'word' ? question.distractorWordIds : [],
+    presentedDistractorWordIds: question.options.flatMap(({ contentType, contentId }) => (contentType === 'word' ? contentId : [])),
     responseTimeMs: startedAt ? Math.max(0, now - startedAt) : 0,
   })
   const { event, progress } = result
@@ -89,15 +90,11 @@ export function answerResult(asked: Asked, owner: string, now: number, startedAt
   return result
 }
 
-export const feedbackOf = ({ option, correct, question }: Asked, eventId: string, now: number): StudyFeedback => ({
+export const feedbackOf = ({ option, correct }: Asked, eventId: string): StudyFeedback => ({
   eventId,
   correct,
-  firstClickedOptionWordId: option.wordId,
-  firstClickedOptionContentType: option.contentType,
-  viewedOptionIds: correct ? [] : [`${option.contentType}:${option.wordId}`],
-  detailWordId: correct ? question.targetWordId : option.wordId,
-  detailContentType: correct ? question.contentType : option.contentType,
-  lockedAt: now,
+  viewed: correct ? [] : [studyItemCacheKey(option)],
+  detail: studyItemCacheKey(option),
 })
 
 const COUNTERS = {

@@ -3,6 +3,7 @@ import { state } from '../core/state.ts'
 import { hydrate } from '../core/store/learning-store.ts'
 import { setWebLearningHydratedOwner } from '../core/store/persist.ts'
 import { clone } from '../engine/clone.ts'
+import { sameItem, studyItemCacheKey } from '../engine/items.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { updateContentMark } from '../learning/marks.ts'
 import { advanceStudyQuestion } from './advance.ts'
@@ -80,11 +81,11 @@ it('keeps a stored answer when its feedback can not be drawn', async () => {
 it('tells the backend which options were looked at after a wrong answer', async () => {
   await tap(false)
   const { question, feedback } = state.study
-  const wrong = question!.options.map(({ wordId }) => wordId).filter(id => id !== question!.correctOptionWordId)
-  for (const id of [...wrong, question!.correctOptionWordId]) await answerCurrentQuestion(id)
-  expect(feedback?.detailWordId).toBe(question!.correctOptionWordId)
+  const wrong = question!.options.filter(option => !sameItem(option, question!)).map(studyItemCacheKey)
+  for (const key of [...wrong, studyItemCacheKey(question!)]) await answerCurrentQuestion(key)
+  expect(feedback?.detail).toBe(studyItemCacheKey(question!))
   const [event] = state.pendingSync.learningEvents
-  expect(new Set(event.explored_wrong_option_ids)).toEqual(new Set(wrong))
+  expect(new Set(event.explored_wrong_option_ids.map(id => `word:${id}`))).toEqual(new Set(wrong))
   expect(event.viewed_correct_detail).toBe(true)
 })
 

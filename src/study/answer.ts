@@ -7,8 +7,9 @@ import { learningStoreOwnerId, type StudyFeedback, state } from '../core/state.t
 import { storeDays } from '../core/store/persist.ts'
 import { holdSavedCopy, saveState } from '../core/store/save.ts'
 import { clone } from '../engine/clone.ts'
+import { itemOfKey, sameItem, studyItemCacheKey } from '../engine/items.ts'
 import { meaningsConflict, synonymMeaningsConflict } from '../engine/meaning.ts'
-import type { ContentType, StudyItem, StudyQuestion, StudyQuestionOption, StudySession } from '../engine/types.ts'
+import type { ItemIdentityKey, StudyItem, StudyQuestion, StudyQuestionOption, StudySession } from '../engine/types.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { progressStateKey } from '../learning/progress.ts'
 import { currentStudyDay, processedStudyDay, refreshStudyDayOnForeground } from '../learning/study-day.ts'
@@ -17,7 +18,7 @@ import { type Asked, answerResult, countAnswer, feedbackOf } from './answer-resu
 import { type AnswerTrace, rollbackAnswerTransactionFields, takeAnswerSnapshot } from './answer-undo.ts'
 import { wordRelationsOf } from './card/word-relations.ts'
 import { persistLearningTransaction } from './commit.ts'
-import { studyContentById, studyContentForQueueItem } from './content/content.ts'
+import { studyContentForQueueItem, studyContentOf } from './content/content.ts'
 import { hydrateLocalLearningState, localLearningHydrated } from './local-state.ts'
 import { advanceAfterManualMaster } from './mastery.ts'
 import { studyingSince } from './plan/timer.ts'
@@ -25,18 +26,16 @@ import { distractorKey } from './question.ts'
 import { recordReviewTaskAnswer } from './review-round.ts'
 import { currentStudyItem, excludeOption, forgetPreparedQuestions, questionStands, showAnswer, takeAnswerBack } from './session.ts'
 
-const optionOf = (question: StudyQuestion | null, type: ContentType, id: string) =>
-  question?.options.find(({ wordId, contentType }) => wordId === id && contentType === type)
-const isCorrect = (question: StudyQuestion, { wordId, contentType }: StudyQuestionOption) =>
-  wordId === question.correctOptionWordId && contentType === question.correctOptionContentType
+const optionOf = (question: StudyQuestion | null, key: ItemIdentityKey) =>
+  question?.options.find(option => studyItemCacheKey(option) === key)
 
 /** A tap on an option: an answer, or with the feedback on the screen a look at that option. Never fails. */
-export async function answerCurrentQuestion(optionId: string, optionType: ContentType = 'word'): Promise<void> {
+export async function answerCurrentQuestion(chosen: ItemIdentityKey): Promise<void> {
   if (learningCommitInFlight()) return
   // What was asked belonged to yesterday.
   if (processedStudyDay() !== currentStudyDay() && refreshStudyDayOnForeground()) return
   const { phase, feedback } = state.study
-  if (phase === 'FEEDBACK' && feedback) return lookAtOption(feedback, optionOf(state.study.question, optionType, optionId))
+  if (phase === 'FEEDBACK' && feedback) return lookAtOption(feedback, optionOf(state.study.question, chosen))
   if (phase !== 'QUESTION') return
   // Another device has answered it meanwhile.
   if (!questionStands()) return render()
@@ -51,23 +50,23 @@ export async function answerCurrentQuestion(optionId: string, optionType: Conten
     saveState()
     return render()
   }
-  const option = optionOf(question, optionType, optionId)
+  const option = optionOf(question, chosen)
   if (!option) return
-  const correct = isCorrect(question, option)
+  const correct = sameItem(question, option)
   if (!correct && isAmbiguous(target, option)) return askAgainWithout(distractorKey(target, entry), option)
   await answer({ session, entry, target, question, option, correct })
 }
 
 // Options that could be right as well
 
-function isAmbiguous(target: StudyItem, { contentType, wordId }: StudyQuestionOption): boolean {
-  const content = target.contentType === 'word' && contentType === 'word' ? studyContentById('word', wordId) : null
+function isAmbiguous(target: StudyItem, option: StudyQuestionOption): boolean {
+  const content = target.contentType === 'word' && option.contentType === 'word' ? studyContentOf(option) : null
   if (!content) return false
   return meaningsConflict(target, content, true) || synonymMeaningsConflict(target, content, wordRelationsOf(target)?.synonyms)
 }
 
-function askAgainWithout(key: string, { wordId }: StudyQuestionOption) {
-  excludeOption(key, wordId)
+function askAgainWithout(key: string, { contentId }: StudyQuestionOption) {
+  excludeOption(key, contentId)
   saveState()
   toast('选项有歧义，请重新作答')
   render()
@@ -80,14 +79,12 @@ function lookAtOption(feedback: StudyFeedback, option: StudyQuestionOption | und
   const { question } = state.study
   if (!question || !option) return
   if (feedback.correct) return enterItemStudy()
-  const right = isCorrect(question, option)
-  const identity = `${option.contentType}:${option.wordId}`
-  if (!right && !feedback.viewedOptionIds.includes(identity)) feedback.viewedOptionIds.push(identity)
-  feedback.detailWordId = option.wordId
-  feedback.detailContentType = option.contentType
+  const right = sameItem(question, option)
+  feedback.detail = studyItemCacheKey(option)
+  if (!right && !feedback.viewed.includes(feedback.detail)) feedback.viewed.push(feedback.detail)
   const event = unsentAnswer(feedback.eventId)
   if (event) {
-    event.explored_wrong_option_ids = feedback.viewedOptionIds.map(viewed => viewed.slice(viewed.indexOf(':') + 1))
+    event.explored_wrong_option_ids = feedback.viewed.map(key => itemOfKey(key).contentId)
     if (right) event.viewed_correct_detail = true
   }
   saveState()
@@ -101,9 +98,8 @@ function paintPendingStudyAnswer(question: StudyQuestion, chosen: StudyQuestionO
   if (!screen || buttons.length === 0) return false
   screen.setAttribute('aria-busy', 'true')
   for (const button of buttons) {
-    const { studyOption: id = '', studyOptionType: type = 'word' } = button.dataset
-    const option = optionOf(question, type as ContentType, id)
-    const correct = option !== undefined && isCorrect(question, option)
+    const option = optionOf(question, button.dataset.studyOption ?? '')
+    const correct = option !== undefined && sameItem(question, option)
     button.classList.toggle('correct', correct)
     button.classList.toggle('wrong', option === chosen && !correct)
     if (correct || option === chosen) button.classList.remove('neutral')
@@ -174,7 +170,7 @@ async function store(asked: Asked, owner: string, now: number): Promise<Stored> 
   const { event } = result
   // The next one is made while the learner reads; what every answer stores stays small.
   forgetPreparedQuestions(result.session)
-  const feedback = feedbackOf(asked, event.event_id, now)
+  const feedback = feedbackOf(asked, event.event_id)
   const after: AnswerTrace = { progress: result.progress, event, daily: before.daily, progressMark: 0, dailyMark: 0 }
   try {
     progress[progressKey] = result.progress

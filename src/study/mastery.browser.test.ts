@@ -58,7 +58,7 @@ it('goes on to the next item when the one on the screen is marked', async () => 
   const item = WORDS.find(({ contentId }) => contentId === first)
   toggleManualMaster(item, { advanceStudy: true })
   expect(currentStudyItem()?.contentId).not.toBe(first)
-  expect(state.study).toMatchObject({ phase: 'QUESTION', feedback: null, undo: { wordId: first } })
+  expect(state.study).toMatchObject({ phase: 'QUESTION', feedback: null, previous: { contentId: first } })
   expect(state.study.session?.queue.some(({ contentId }) => contentId === first)).toBe(false)
 })
 

@@ -44,7 +44,7 @@ function answeredElsewhere(mode: 'new' | 'review', ids: readonly string[]) {
 const showNews = () => studyPage.refresh?.() || render()
 
 const count = () => document.querySelector('.count')?.textContent
-const shown = () => document.querySelector('[data-study-phase="QUESTION"]') && state.study.question?.targetWordId
+const shown = () => document.querySelector('[data-study-phase="QUESTION"]') && state.study.question?.contentId
 
 async function studyToTheEnd() {
   const asked: string[] = []

@@ -70,21 +70,16 @@ export function generateStudyQuestion(entry: StudyQueueItem, session: StudySessi
   const question: StudyQuestion = {
     itemId: entry.itemId,
     contentType: generated.contentType,
-    targetWordId: generated.contentId,
+    contentId: generated.contentId,
     direction: generated.direction,
     prompt: generated.prompt,
-    correctOptionWordId: generated.contentId,
-    correctOptionContentType: generated.contentType,
     options: generated.options.map(({ content, contentType, contentId, label, meaningLabel }) => ({
       contentType,
-      wordId: contentId,
+      contentId,
       word: content.word,
       label,
       meaningLabel,
     })),
-    distractorWordIds: generated.options
-      .filter(({ correct, contentType }) => !correct && contentType === 'word')
-      .map(option => option.contentId),
     optionGeneratorVersion: generated.optionGeneratorVersion,
     clientOptionGeneratorVersion: OPTION_GENERATOR_VERSION,
   }

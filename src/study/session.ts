@@ -2,7 +2,6 @@ import { studyPreviewReturnStack } from '../core/borrowed.ts'
 import { type AppStudySession, type State, type StudyFeedback, type StudyMode, state } from '../core/state.ts'
 import { progressIsWhole } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
-import { clone } from '../engine/clone.ts'
 import { itemOfKey, studyItemCacheKey } from '../engine/items.ts'
 import { day0Passed } from '../engine/progress.ts'
 import { isDue } from '../engine/schedule.ts'
@@ -70,7 +69,7 @@ export function showDetail() {
 
 /** The item to which the study screen can step back. */
 export function rememberPreviousStudyItem(item: StudyItem) {
-  state.study.undo = { contentType: item.contentType, wordId: item.contentId, item: clone(item), viewedAt: Date.now() }
+  state.study.previous = item
 }
 
 /** Goes on behind the entry that was answered. */

@@ -7,6 +7,7 @@ import { clearOwner } from '../core/store/learning-store.ts'
 import { loadState } from '../core/store/load.ts'
 import { setWebLearningHydratedOwner, webLearningWritesSettled } from '../core/store/persist.ts'
 import { sampleBook } from '../engine/book.fixture.ts'
+import { sameItem, studyItemCacheKey } from '../engine/items.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
 import { answerCurrentQuestion } from './answer.ts'
@@ -46,6 +47,6 @@ export async function reopen() {
 /** Taps the right option, or a wrong one. */
 export function tap(right = true) {
   const { question } = state.study
-  const option = question?.options.find(({ wordId }) => (wordId === question.correctOptionWordId) === right)
-  return answerCurrentQuestion(option?.wordId ?? '', option?.contentType)
+  const option = question?.options.find(shown => sameItem(shown, question) === right)
+  return answerCurrentQuestion(option ? studyItemCacheKey(option) : '')
 }

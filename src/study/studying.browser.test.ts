@@ -78,7 +78,7 @@ it('marks words as known, puts questions off, goes back to the last word, and co
   expect(document.getElementById('content')?.textContent).toContain('当前词缺少可用于出题的内容')
   skipCurrentQuestion()
   const { session, question } = state.study
-  expect(question?.targetWordId).toBe('word-1')
+  expect(question?.contentId).toBe('word-1')
   showPreviousStudyReview()
   expect(state.study).toMatchObject({ previewOnly: true, phase: 'ITEM_STUDY' })
   expect(document.querySelector('[data-current-word]')?.textContent).toContain(book[2].word)
@@ -140,6 +140,6 @@ it('takes wrong options from the book in study, not from the one before', async 
   const [target] = WORDS
   rememberStudyItem({ ...target, contentId: 'old', word: `${target.word}s`, meaning: 'n. 旧书' })
   await beginStudySession('new')
-  expect(state.study.question?.targetWordId).toBe(target.contentId)
-  expect(state.study.question?.options.map(({ wordId }) => wordId)).not.toContain('old')
+  expect(state.study.question?.contentId).toBe(target.contentId)
+  expect(state.study.question?.options.map(({ contentId }) => contentId)).not.toContain('old')
 })

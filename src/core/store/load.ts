@@ -134,6 +134,9 @@ function studyFrom(saved: Loose, defaults: State['study']): State['study'] {
     phase: oneOf(PHASES, saved.phase) ?? (saved.feedback ? 'FEEDBACK' : 'QUESTION'),
     originRoute: isRoute(saved.originRoute) ? saved.originRoute : defaults.originRoute,
   }
+  // Older copies name what was asked and chosen otherwise.
+  if (study.question && !('contentId' in study.question)) study.question = null
+  if (study.feedback && !('detail' in study.feedback)) Object.assign(study, { feedback: null, phase: 'QUESTION' })
   if (study.phase === 'ITEM_STUDY' && !study.feedback && !study.previewOnly) {
     study.phase = 'QUESTION'
     study.question = null
@@ -142,7 +145,10 @@ function studyFrom(saved: Loose, defaults: State['study']): State['study'] {
 }
 
 function sessionFrom(saved: StudySession): StudySession {
-  return { ...saved, queue: saved.queue.map(identified), ...(saved.contentPool && { contentPool: saved.contentPool.map(identified) }) }
+  const session = { ...saved, queue: saved.queue.map(identified) }
+  if (saved.contentPool) session.contentPool = saved.contentPool.map(identified)
+  const questions = Object.entries(saved.preGeneratedQuestions ?? {}).filter(([, question]) => 'contentId' in question)
+  return { ...session, preGeneratedQuestions: Object.fromEntries(questions) }
 }
 
 function pendingFrom(saved: Loose, activity: State['activity'], settings: State['settings']): State['pendingSync'] {

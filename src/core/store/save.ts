@@ -66,7 +66,7 @@ export const withoutLearningRows = (copy: State): RuntimeSnapshot => ({
   progress: {},
   activity: {},
   pendingSync: { ...copy.pendingSync, learningEvents: [] },
-  study: { ...copy.study, undo: null },
+  study: { ...copy.study, previous: null },
   runtimeInLearningStore: false,
 })
 

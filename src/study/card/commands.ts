@@ -1,7 +1,7 @@
 import type { Command } from '../../core/commands.ts'
 import { dialogOpen } from '../../core/page/dialogs.ts'
 import { state } from '../../core/state.ts'
-import type { ContentType, StudyItem } from '../../engine/types.ts'
+import type { StudyItem } from '../../engine/types.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
 import { advanceStudyQuestion, enterItemStudy, showPreviousStudyReview, skipCurrentQuestion } from '../advance.ts'
 import { answerCurrentQuestion } from '../answer.ts'
@@ -64,7 +64,7 @@ export const studyAnswerCommands: Command[] = [
   {
     on: '[data-study-option]',
     when: isFirstTap,
-    run: ({ dataset }) => answerCurrentQuestion(dataset.studyOption ?? '', dataset.studyOptionType as ContentType | undefined),
+    run: ({ dataset }) => answerCurrentQuestion(dataset.studyOption ?? ''),
   },
   { on: '[data-action="enter-item-study"]', when: isFirstTap, run: enterItemStudy },
   { on: '[data-action="next-study-item"]', when: isFirstTap, run: advanceStudyQuestion },

@@ -1,7 +1,7 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { state } from '../../core/state.ts'
 import { beginStudySession } from '../begin.ts'
-import { studyContentById } from '../content/content.ts'
+import { studyContentOf } from '../content/content.ts'
 import { openLearner } from '../study.fixture.ts'
 import { loadItemWordRelations, relationsStatus } from './relations.ts'
 
@@ -19,15 +19,15 @@ it('tries again a minute after a failure, and then replaces a question with two 
   expect([relationsStatus, fetched.mock.calls.length]).toEqual(['error', 1])
 
   const { question } = state.study
-  const target = studyContentById('word', question?.targetWordId ?? '')
-  const other = question?.options.find(({ wordId }) => wordId !== question.correctOptionWordId)
+  const target = studyContentOf(question!)
+  const other = question!.options.find(({ contentId }) => contentId !== question!.contentId)!
   const sense = (meaning = '') => meaning.split(/[；\n]/)[0].replace(/^\S+ /, '')
-  const items = [{ word: other?.word, meaning: sense(studyContentById('word', other?.wordId ?? '')?.meaning), distinction: '' }]
+  const items = [{ word: other.word, meaning: sense(studyContentOf(other)?.meaning), distinction: '' }]
   const entries = [{ word: target?.word, reviewStatus: 'agent_checked', synonyms: [{ meaning: sense(target?.meaning), items }] }]
   fetched.mockImplementation(async () => Response.json({ schemaVersion: '1.0', entries }))
   vi.advanceTimersByTime(60_000)
   await loadItemWordRelations()
   expect(relationsStatus).toBe('ready')
-  expect(state.study.question?.targetWordId).toBe(question?.targetWordId)
-  expect(state.study.question?.options.map(({ wordId }) => wordId)).not.toContain(other?.wordId)
+  expect(state.study.question?.contentId).toBe(question?.contentId)
+  expect(state.study.question?.options.map(({ contentId }) => contentId)).not.toContain(other.contentId)
 })

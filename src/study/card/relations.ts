@@ -2,8 +2,9 @@ import { learningCommitInFlight } from '../../core/idle.ts'
 import { render } from '../../core/page/render.ts'
 import { state } from '../../core/state.ts'
 import { RETRY_DELAY } from '../../core/store/content-cache.ts'
+import { sameItem } from '../../engine/items.ts'
 import { synonymMeaningsConflict } from '../../engine/meaning.ts'
-import { studyContentById, studyContentForQueueItem } from '../content/content.ts'
+import { studyContentForQueueItem, studyContentOf } from '../content/content.ts'
 import { askAnew, currentStudyItem, forgetPreparedQuestions } from '../session.ts'
 import { loadWordRelations, wordRelationsOf } from './word-relations.ts'
 
@@ -41,8 +42,8 @@ function replaceUnfairQuestion() {
   const target = studyContentForQueueItem(currentStudyItem())
   const synonyms = target && wordRelationsOf(target)?.synonyms
   if (phase !== 'QUESTION' || !question || !synonyms) return
-  const unfair = question.options.some(({ wordId, contentType }) => {
-    const option = wordId === question.correctOptionWordId ? null : studyContentById(contentType, wordId)
+  const unfair = question.options.some(shown => {
+    const option = sameItem(shown, question) ? null : studyContentOf(shown)
     return option && synonymMeaningsConflict(target, option, synonyms)
   })
   if (!unfair) return

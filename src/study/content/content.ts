@@ -1,6 +1,6 @@
 import { state } from '../../core/state.ts'
-import { studyItemCacheKey } from '../../engine/items.ts'
-import type { ContentType, ItemIdentity, ItemIdentityKey, StudyItem, StudyQueueItem } from '../../engine/types.ts'
+import { sameItem, studyItemCacheKey } from '../../engine/items.ts'
+import type { ItemIdentity, ItemIdentityKey, StudyItem, StudyQueueItem } from '../../engine/types.ts'
 import { currentStudyContentByIdentity } from '../../learning/item-content.ts'
 import { progressFor } from '../../learning/progress.ts'
 
@@ -25,19 +25,20 @@ const contentOf = (identity: ItemIdentity): StudyItem | null =>
 export const studyContentForQueueItem = (entry: StudyQueueItem | null): StudyItem | null => entry && contentOf(entry)
 
 /** An item of the session or an option of the current question. An option can come from a book that is gone by now: the question knows enough of it. */
-export function studyContentById(type: ContentType, id: string): StudyItem | null {
-  const found = contentOf({ contentType: type, contentId: id })
+export function studyContentOf(identity: ItemIdentity): StudyItem | null {
+  const { contentType, contentId } = identity
+  const found = contentOf(identity)
   const { question } = state.study
-  const option = question?.options.find(({ wordId, contentType }) => wordId === id && contentType === type)
+  const option = question?.options.find(shown => sameItem(shown, identity))
   if (!option || found?.meaning) return found
   const meaning = option.meaningLabel || (question?.direction === 'en_to_zh' ? option.label : '')
   if (!meaning) return found
   if (found) return { ...found, meaning }
   const word = option.word || (question?.direction === 'zh_to_en' ? option.label : '')
   return {
-    contentType: type,
-    contentId: id,
-    ...(type === 'unmatched' && { userEntryId: id }),
+    contentType,
+    contentId,
+    ...(contentType === 'unmatched' && { userEntryId: contentId }),
     word,
     normalizedLemma: word,
     meaning,

@@ -9,7 +9,8 @@ import { scheduleStudyWordFit } from '../../core/page/viewport.ts'
 import { pinPage } from '../../core/pin.ts'
 import { onAccountSwitch, type StudyFeedback, state } from '../../core/state.ts'
 import { progressIsWhole } from '../../core/store/persist.ts'
-import type { ContentType, StudyItem, StudyQuestion, StudyQuestionOption, StudyQueueItem } from '../../engine/types.ts'
+import { itemOfKey, sameItem, studyItemCacheKey } from '../../engine/items.ts'
+import type { StudyItem, StudyQuestion, StudyQuestionOption, StudyQueueItem } from '../../engine/types.ts'
 import { libraryStatus, setLibraryStatus } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
 import { warmWordStudyDetails, wordDetailsNeedRefresh } from '../../learning/word-details.ts'
@@ -22,7 +23,7 @@ import { ensurePronunciations } from '../card/pronunciations.ts'
 import { autoSpeakStudyWord, scheduleItemStudyReadAloud, stopItemStudyReadAloud } from '../card/read-aloud.ts'
 import { loadItemWordRelations, relationsStatus } from '../card/relations.ts'
 import { pronunciationMarkup, studyDetailMarkup, studyPassProgressMarkup, studyWordMarkup } from '../card/word-markup.ts'
-import { studyContentById, studyContentForQueueItem } from '../content/content.ts'
+import { studyContentForQueueItem, studyContentOf } from '../content/content.ts'
 import { readLearningRecords } from '../local-state.ts'
 import { leaveStudyPreview } from '../preview.ts'
 import { prepareCurrentQuestion, scheduleNextStudyQuestion } from '../question.ts'
@@ -163,17 +164,12 @@ const LONG_PROMPT = 24
 const promptMarkup = ({ prompt }: StudyQuestion) =>
   html`<h1 class="study-meaning meaning${prompt.length > LONG_PROMPT && ' long'}">${meaningMarkup(prompt)}</h1>`
 
-const isCorrect = (question: StudyQuestion, type: ContentType, id: string) =>
-  type === question.correctOptionContentType && id === question.correctOptionWordId
-
-function optionMarkup(
-  { wordId, contentType, label, meaningLabel }: StudyQuestionOption,
-  question: StudyQuestion,
-  answered: StudyFeedback | null,
-): Markup {
-  const correct = answered && isCorrect(question, contentType, wordId)
-  const wrong = answered?.viewedOptionIds.includes(`${contentType}:${wordId}`)
-  return html`<button class="option ${correct ? 'correct' : wrong ? 'wrong' : 'neutral'}" type="button" data-study-option="${wordId}" data-study-option-type="${contentType}">
+function optionMarkup(option: StudyQuestionOption, question: StudyQuestion, answered: StudyFeedback | null): Markup {
+  const { label, meaningLabel } = option
+  const key = studyItemCacheKey(option)
+  const correct = answered && sameItem(option, question)
+  const wrong = answered?.viewed.includes(key)
+  return html`<button class="option ${correct ? 'correct' : wrong ? 'wrong' : 'neutral'}" type="button" data-study-option="${key}">
     ${
       question.direction === 'en_to_zh'
         ? html`<span class="meaning">${meaningMarkup(label)}</span>`
@@ -184,10 +180,10 @@ function optionMarkup(
 }
 
 /** After a wrong choice: what the option that was looked at last really means. */
-function feedbackMarkup(item: StudyItem, question: StudyQuestion, { correct, detailContentType, detailWordId }: StudyFeedback): Markup {
-  const detail = studyContentById(detailContentType, detailWordId)
+function feedbackMarkup(item: StudyItem, question: StudyQuestion, { correct, detail }: StudyFeedback): Markup {
+  const shown = itemOfKey(detail)
   return html`<section class="feedback ${correct ? 'correct' : 'wrong'}" aria-label="答题反馈">
-    ${!correct && html`<div class="card detail">${studyDetailMarkup(detail, isCorrect(question, detailContentType, detailWordId))}</div>`}
+    ${!correct && html`<div class="card detail">${studyDetailMarkup(studyContentOf(shown), sameItem(shown, question))}</div>`}
     <footer class="next"><button class="button primary wide" type="button" data-action="enter-item-study">${
       item.contentType === 'phrase' ? '学习本词组' : '学习本词'
     }</button></footer>

@@ -44,7 +44,7 @@ export function renderStudyToolbar(session: StudySession | null, item: StudyItem
   const begun = percent(completed + (session?.mode === 'new' ? passesDone(session) / 3 : 0), total)
   return html`<header class="study-toolbar">
     <p class="count">${total > 0 && html`<b>${completed} / ${total}</b>`}</p>
-    <button class="icon-button" type="button" data-action="review-previous" aria-label="查看上一个单词详情" ${!state.study.undo && html`disabled`}>${icon('undo')}</button>
+    <button class="icon-button" type="button" data-action="review-previous" aria-label="查看上一个单词详情" ${!state.study.previous && html`disabled`}>${icon('undo')}</button>
     ${item && masterMarkup(item)}
     <button class="icon-button" type="button" data-action="study-filter" aria-label="学习设置">${icon('more')}</button>
     <i class="bar thin" style="--value:${percent(completed, total)}%;--begun:${begun}%"></i>
