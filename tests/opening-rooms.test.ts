@@ -15,8 +15,8 @@ function hold(room: string) {
   })
   const others = site.before
   site.before = async file => {
-    await others?.(file)
     if (file.startsWith(`/assets/${room}-`) && !(await settled)) throw new Error('Connection lost')
+    return others?.(file)
   }
   return settle
 }
@@ -43,4 +43,15 @@ test('files that come late, or not at all, keep nobody from going on', async () 
   site.before = undefined
   await page.getByRole('button', { name: '重试' }).click()
   await page.getByRole('heading', { name: '词书', exact: true }).waitFor()
+})
+
+test('a page whose files an update has taken away is loaded anew', async () => {
+  site.before = file => (file.startsWith('/assets/account-') ? '/assets/gone.js' : undefined)
+  const page = await site.open()
+  const loaded = page.waitForEvent('load')
+  await page.getByText('游客模式').click()
+  await loaded
+  site.before = undefined
+  await page.getByText('游客模式').click()
+  await page.locator('.home').waitFor()
 })

@@ -25,11 +25,11 @@ export async function startPage() {
   await build({ logLevel: 'error', build: { outDir: folder, emptyOutDir: true } })
   const page = createPage(folder)
   const settings = JSON.stringify({ url: inject('backendUrl'), publishableKey: inject('publishableKey') })
-  /** `before` is called for each file: it can hold it back, or fail and so break the connection off. */
-  const site: { before?(file: string): unknown } = {}
+  /** Called for each file: it can hold it back, name another one in its place, or fail and so break the connection off. */
+  const site: { before?(file: string): string | undefined | Promise<string | undefined> } = {}
   const server = createServer(async (request, response) => {
     try {
-      await site.before?.(request.url ?? '')
+      request.url = (await site.before?.(request.url ?? '')) ?? request.url
     } catch {
       return request.destroy()
     }

@@ -3,7 +3,7 @@ import { toast } from '../core/display.ts'
 import { showGuestLoginPrompt } from '../core/page/gate.ts'
 import { markBusy, waitForStartupClick } from '../core/page/startup.ts'
 import { latest, pinPage } from '../core/pin.ts'
-import { openedRoom, openRoom, type RoomName, rowsOf } from '../core/rooms.ts'
+import { enterRoom, openedRoom, type RoomName, rowsOf } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
 
 /** Runs the command that fits a click. While the account is still being read, or its room is closed, the click has to wait. */
@@ -36,7 +36,7 @@ const ofClosedRoom: Command = {
     const current = () => page() && last()
     const done = markBusy(control)
     try {
-      await openRoom(control.dataset.room as RoomName)
+      await enterRoom(control.dataset.room as RoomName)
     } catch {
       if (current()) toast('加载失败，请检查网络后重试')
       return

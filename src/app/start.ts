@@ -8,7 +8,7 @@ import { installBrowserBackGuard } from '../core/page/history.ts'
 import { forgetWay } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { type Activation, beginStartupActivation, markStartup, startupMarks, startupNavigationChosen } from '../core/page/startup.ts'
-import { fetchRooms } from '../core/rooms.ts'
+import { prepareRooms } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { replaceState, state } from '../core/state.ts'
 import { openContentDatabase } from '../core/store/content-cache.ts'
@@ -104,5 +104,5 @@ async function afterFirstFrame() {
     await hydrateLocalLearningState().then(render, error => console.warn('Local learning state hydration failed', error))
   }
   if (signedIn()) void refreshCloudProfileIfNeeded({ forceRequest: true })
-  fetchRooms(() => yieldBackgroundWork(state.cloudProfile?.id)).catch(error => console.warn('Rooms are fetched when they open', error))
+  prepareRooms(() => yieldBackgroundWork(state.cloudProfile?.id)).catch(error => console.warn('Rooms load when they are entered', error))
 }

@@ -44,35 +44,35 @@ export const openedRoom = <N extends RoomName>(name: N) => open.get(name) as Doo
 export function openRoom<N extends RoomName>(name: N): Promise<Door<N>> {
   let room = opening.get(name)
   if (!room) {
-    room = enter(name)
+    room = admit(name)
     opening.set(name, room)
     room.catch(() => opening.delete(name))
   }
   return room as Promise<Door<N>>
 }
 
-async function enter(name: RoomName): Promise<Room> {
-  await fetchFiles(name)
+async function admit(name: RoomName): Promise<Room> {
+  // A browser remembers a failed import until the page is reloaded, but not a failed fetch. So it imports only what it has got already.
+  await Promise.all((files()[name] ?? []).map(fetchFile))
   const room: Room = await features.doors[name]()
   addRoom(name, room)
   return room
+}
+
+/** The same because the reader asked for it. When an update has taken the room's files away, the page is loaded anew: it has others by now. */
+export async function enterRoom(name: RoomName) {
+  try {
+    await openRoom(name)
+  } catch (error) {
+    if (error instanceof FileGone) location.reload()
+    throw error
+  }
 }
 
 // The files of the rooms
 
 /** The built page lists them; from the sources there are none. */
 const files = (): Partial<Record<RoomName, string[]>> => JSON.parse(document.getElementById('roomFiles')?.textContent || '{}')
-
-/** A browser remembers a failed import until the page is reloaded, but not a failed fetch. So it imports only what it has got already. */
-async function fetchFiles(name: RoomName) {
-  try {
-    await Promise.all((files()[name] ?? []).map(fetchFile))
-  } catch (error) {
-    // An update has taken the files of this page away. The new page has others.
-    if (error instanceof FileGone) location.reload()
-    throw error
-  }
-}
 
 class FileGone extends Error {}
 
@@ -83,10 +83,14 @@ async function fetchFile(file: string) {
   await response.arrayBuffer()
 }
 
-/** Brings the files of every room onto the device, one after the other. `quiet` resolves when the page is idle. */
-export async function fetchRooms(quiet: () => Promise<unknown>) {
+/** So that a click finds its room at hand: brings every file onto the device, then opens what the page itself leads to. `quiet` waits until the reader rests. */
+export async function prepareRooms(quiet: () => Promise<unknown>) {
   for (const file of new Set(Object.values(files()).flat())) {
     await quiet()
     await fetchFile(file)
+  }
+  for (const { dataset } of document.querySelectorAll<HTMLElement>('[data-room]')) {
+    await quiet()
+    await openRoom(dataset.room as RoomName)
   }
 }

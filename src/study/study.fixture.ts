@@ -12,6 +12,7 @@ import type { StudyItem } from '../engine/types.ts'
 import { setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
 import { answerCurrentQuestion } from './answer.ts'
 import { hydrateLocalLearningState } from './local-state.ts'
+import './room.ts'
 import { studyPage } from './screen/screen.ts'
 
 /** A signed-in learner with an empty history and a book of made-up words, on the home page. */

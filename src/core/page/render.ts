@@ -3,8 +3,8 @@ import type { Command } from '../commands.ts'
 import { failureMarkup, loadingMarkup } from '../display.ts'
 import { features } from '../features.ts'
 import { content, drawPage, html } from '../markup.ts'
-import { leavePage } from '../pin.ts'
-import { openRoom, type RoomName } from '../rooms.ts'
+import { latest, leavePage } from '../pin.ts'
+import { enterRoom } from '../rooms.ts'
 import { isGuestMode, isRoute, type Route, roleCanOpenRoute, row } from '../routes.ts'
 import { state } from '../state.ts'
 import { saveState } from '../store/save.ts'
@@ -62,25 +62,19 @@ export function followComposition({ type, target }: CompositionEvent) {
 }
 const midWord = () => shown === state.route && composing === document.activeElement && content().contains(composing)
 
+const newest = latest()
+
 /** The page of a closed room: the reader sees that it is coming, and may go on elsewhere. */
 async function drawWhenOpen(route: Route) {
-  const { room } = row(route)
-  if (!room) return
   drawPage(html`<div class="late">${loadingMarkup('正在打开...')}</div>`)
-  if (awaited === room) return
-  awaited = room
-  let failed = false
-  await openRoom(room).catch(error => {
-    failed = true
-    console.warn('A room could not be opened', error)
-  })
-  awaited = null
-  if (!shown || row(shown).room !== room) return
-  if (!failed) return render()
+  const last = newest()
+  const { room } = row(route)
+  if (room) await enterRoom(room).catch(error => console.warn('A room could not be opened', error))
+  if (!last() || shown !== route) return
+  if (features.pages[route]) return render()
   const retry = html`<button class="button secondary" type="button" data-action="retry-page">重试</button>`
   drawPage(failureMarkup('页面加载失败', '请检查网络后重试', retry))
 }
-let awaited: RoomName | null = null
 
 /** Draws the current page anew, from `state` alone. The reader keeps the place, and what was typed. */
 export function render() {
