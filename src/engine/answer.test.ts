@@ -46,7 +46,7 @@ describe('the first day', () => {
       status: 'unknown',
     })
     expect(first.progress.weaknessScore).toBe(0)
-    expect(first.dailyDelta).toMatchObject({ newItems: 1, newWords: 1, newPhrases: 0, reviewedItemId: null, correctAnswers: 1 })
+    expect(first.dailyDelta).toMatchObject({ contentType: 'word', newItems: 1, reviewedItemId: null, correctAnswers: 1 })
     expect(first.session).toMatchObject({ completedTaskItemIds: [], pendingAdvance: true, answeredItems: 1 })
     expect(again(first)).toEqual([6, 'new', 2, 'en_to_zh', 1])
     expect(again(answer('new', true, first.progress, { random: () => 0.9999999 }))).toEqual([12, 'new', 3, 'zh_to_en', 1])
@@ -153,12 +153,11 @@ describe('what an answer reports', () => {
   const clicked = { firstClickedOptionId: 'y', eventId: 'e', userId: 'u', responseTimeMs: -5 }
 
   it('of a word', () => {
-    const { event, eventTable } = answer('review', false, reviewed, {
+    const { event } = answer('review', false, reviewed, {
       ...clicked,
       bookId: 'b',
       presentedDistractorWordIds: ['y', 'x', 'y', '', 'z', 'v', 'w'],
     })
-    expect(eventTable).toBe('learning_events')
     expect(event).toMatchObject({ event_id: 'e', user_id: 'u', word_id: 'x', book_id: 'b', question_result: 'wrong', response_time_ms: 0 })
     expect([event.first_clicked_option_word_id, event.presented_distractor_word_ids]).toEqual(['y', ['y', 'z', 'v']])
     expect(event.created_at).toBe(new Date(NOW).toISOString())
@@ -167,9 +166,9 @@ describe('what an answer reports', () => {
 
   it('of an entry of a user word book', () => {
     const unmatched = { ...clicked, type: 'unmatched' as const, revisionId: 'r' }
-    const { event, eventTable, progress, dailyDelta } = answer('new', false, {}, { ...unmatched, firstClickedOptionType: 'word' })
+    const { event, progress, dailyDelta } = answer('new', false, {}, { ...unmatched, firstClickedOptionType: 'word' })
     expect(event).toMatchObject({ user_entry_id: 'x', revision_id: 'r', selected_word_id: 'y', selected_user_entry_id: null })
-    expect([eventTable, dailyDelta.newUnmatched, dailyDelta.newWords]).toEqual(['user_unmatched_learning_events', 1, 0])
+    expect(dailyDelta).toMatchObject({ contentType: 'unmatched', newItems: 1 })
     expect(progress).toMatchObject({ contentType: 'unmatched', contentId: 'x', userEntryId: 'x', revisionId: 'r' })
     expect(() => answer('new', false, {}, { ...unmatched, firstClickedOptionType: 'phrase' })).toThrow('未匹配词选项类型无效')
   })

@@ -16,7 +16,6 @@ import type {
   ContentType,
   DailyDelta,
   LearningEvent,
-  LearningEventTable,
   ProgressEntry,
   StudyQueueItem,
   StudySession,
@@ -35,12 +34,6 @@ const FAMILIAR_REVIEW_CORRECT_STREAK = 3
 /** The stage after a lapse, by the stage before it. */
 const REVIEW_STAGE_DOWNGRADES = [0, 0, 0, 1, 2, 3, 4]
 const LAST_STAGE = BASE_INTERVALS_DAYS.length - 1
-
-const EVENT_TABLES: Record<ContentType, LearningEventTable> = {
-  word: 'learning_events',
-  phrase: 'phrase_learning_events',
-  unmatched: 'user_unmatched_learning_events',
-}
 
 export interface AnswerOptions {
   session: StudySession
@@ -239,7 +232,6 @@ export function applyAnswer(options: AnswerOptions): AnswerResult {
     progress,
     previousProgress,
     event: learningEvent(options, item, id, references, now),
-    eventTable: EVENT_TABLES[type],
     weakness,
     dailyDelta: dailyDelta(item, type, id, correct, !previousProgress.firstStudied),
   }
@@ -294,18 +286,10 @@ function learningEvent(options: AnswerOptions, item: StudyQueueItem, id: string,
 }
 
 function dailyDelta(item: StudyQueueItem, type: ContentType, id: string, correct: boolean, isNew: boolean): DailyDelta {
-  const newItems = isNew ? 1 : 0
-  const reviewed = item.mode === 'review' || item.mode === 'weak' ? id : null
   return {
     contentType: type,
-    newItems,
-    newWords: type === 'word' ? newItems : 0,
-    newPhrases: type === 'phrase' ? newItems : 0,
-    newUnmatched: type === 'unmatched' ? newItems : 0,
-    reviewedItemId: reviewed,
-    reviewedWordId: type === 'word' ? reviewed : null,
-    reviewedPhraseId: type === 'phrase' ? reviewed : null,
-    reviewedUnmatchedEntryId: type === 'unmatched' ? reviewed : null,
+    newItems: isNew ? 1 : 0,
+    reviewedItemId: item.mode === 'review' || item.mode === 'weak' ? id : null,
     totalActions: 1,
     correctAnswers: correct ? 1 : 0,
     wrongAnswers: correct ? 0 : 1,

@@ -1,16 +1,7 @@
-import {
-  bounded,
-  type Distractor,
-  type DistractorOptions,
-  type DistractorSignal,
-  distractorsFor,
-  isPersonal,
-  weightedDistractorSelection,
-} from './distractors.ts'
-import { studyItemCacheKey } from './items.ts'
+import { bounded, type Distractor, type DistractorOptions, distractorsFor, isPersonal, weightedDistractorSelection } from './distractors.ts'
 import { meaningGroups, meaningsConflict, representativeMeaning, type SynonymGroup, synonymMeaningsConflict } from './meaning.ts'
 import { poolOf, type QuestionItem } from './pool.ts'
-import type { ContentType, ItemIdentityKey, QuestionDirection } from './types.ts'
+import type { ContentType, QuestionDirection } from './types.ts'
 
 export interface QuestionOptions extends DistractorOptions {
   /** With a seeded source the same target, pool and options give the same question. */
@@ -37,8 +28,6 @@ export interface GeneratedQuestion<Item = QuestionItem> {
   prompt: string
   options: GeneratedOption<Item>[]
   distractorIds: string[]
-  distractorIdentityKeys: ItemIdentityKey[]
-  distractorSignals: ({ entityId: string } & Omit<DistractorSignal, 'excluded' | 'hasSignal'>)[]
   optionGeneratorVersion: 'personalized-static-v1' | 'legacy-static-v1'
 }
 
@@ -135,11 +124,6 @@ export function generateQuestion<Item extends QuestionItem>(
     prompt,
     options: shown,
     distractorIds: distractors.map(({ candidate }) => candidate.item.contentId),
-    distractorIdentityKeys: distractors.map(({ candidate }) => studyItemCacheKey(candidate.item)),
-    distractorSignals: distractors.map(({ candidate, signal: { excluded, hasSignal, ...signal } }) => ({
-      entityId: candidate.item.contentId,
-      ...signal,
-    })),
     optionGeneratorVersion: personal ? 'personalized-static-v1' : 'legacy-static-v1',
   }
 }

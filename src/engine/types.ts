@@ -269,19 +269,11 @@ export interface LearningEvent {
   _previous_progress?: Partial<ProgressEntry>
 }
 
-export type LearningEventTable = 'learning_events' | 'phrase_learning_events' | 'user_unmatched_learning_events'
-
 /** What one answer adds to the day's counters. */
 export interface DailyDelta {
   contentType: ContentType
   newItems: 0 | 1
-  newWords: 0 | 1
-  newPhrases: 0 | 1
-  newUnmatched: 0 | 1
   reviewedItemId: string | null
-  reviewedWordId: string | null
-  reviewedPhraseId: string | null
-  reviewedUnmatchedEntryId: string | null
   totalActions: 1
   correctAnswers: 0 | 1
   wrongAnswers: 0 | 1
@@ -301,7 +293,6 @@ export interface AnswerResult {
   progress: ProgressEntry
   previousProgress: ProgressEntry
   event: LearningEvent
-  eventTable: LearningEventTable
   weakness: WeaknessChange
   dailyDelta: DailyDelta
 }
