@@ -3,7 +3,7 @@ import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { toast } from '../core/display.ts'
 import { render } from '../core/page/render.ts'
 import { state } from '../core/state.ts'
-import { openContentDatabase } from '../core/store/content-cache.ts'
+import { forgetOwned, openContentDatabase } from '../core/store/content-cache.ts'
 import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
 import { clearOwner } from '../core/store/learning-store.ts'
 import { queueWebLearningWrite, removeOwnerKeys } from '../core/store/persist.ts'
@@ -33,6 +33,7 @@ const STEPS: ((ownerId: string) => unknown)[] = [
   // Behind the writes that are still queued, so that none of them brings anything back.
   ownerId => webLearningStoreAvailable() && queueWebLearningWrite(() => clearOwner(ownerId)),
   removeStudyItems,
+  forgetOwned,
   clearAccountLocalData,
   ownerId => removeOwnerKeys(localStorage, ownerId),
   ownerId => removeOwnerKeys(sessionStorage, ownerId),

@@ -10,6 +10,7 @@ import type {
   StudyQuestion,
   StudySession,
 } from '../engine/types.ts'
+import type { ActiveAssignment } from '../learning/assignment.ts'
 import type { ViewPosition } from './page/view-position.ts'
 import type { Role, Route } from './routes.ts'
 import { settingsFrom } from './settings-table.ts'
@@ -107,7 +108,7 @@ const accountDefaults = () => ({
     activeUserOwnerId: null as string | null,
     activeUserWordbookSourceOwnerId: null as string | null,
     activeUserWordbookAudience: null as 'personal' | 'teacher' | null,
-    activeUserAssignment: null as Record<string, unknown> | null,
+    activeUserAssignment: null as ActiveAssignment | null,
   },
   study: {
     filter: 'new' as StudyMode,

@@ -59,6 +59,19 @@ const ownerId = () => String(state.cloudProfile?.id ?? state.cloudOwnerId ?? '')
 export const hasActiveUserWordbookStudy = () =>
   Boolean(state.library.activeUserWordbookId) && String(state.library.activeUserOwnerId ?? '') === ownerId()
 
+/** The chosen official book is the one in study again. */
+export function clearActiveUserWordbookStudy() {
+  Object.assign(state.library, {
+    activeUserWordbookId: null,
+    activeUserRevisionId: null,
+    activeUserWordbookTitle: null,
+    activeUserOwnerId: null,
+    activeUserWordbookSourceOwnerId: null,
+    activeUserWordbookAudience: null,
+    activeUserAssignment: null,
+  } satisfies Partial<typeof state.library>)
+}
+
 export const catalogBooks = (kind: ContentKind): readonly PublishedBook[] => (kind === 'phrase' ? PHRASE_BOOKS : BOOKS)
 
 /** The chosen official book, once the catalogue is loaded. */

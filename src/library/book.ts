@@ -6,6 +6,7 @@ import { content } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { latest, pinAccount, pinPage } from '../core/pin.ts'
+import { openRoom } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { changeSettings } from '../core/settings.ts'
 import { type ContentKind, state } from '../core/state.ts'
@@ -14,7 +15,9 @@ import { saveState } from '../core/store/save.ts'
 import {
   BOOKS,
   catalogBooks,
+  clearActiveUserWordbookStudy,
   currentBook,
+  hasActiveUserWordbookStudy,
   libraryStatus,
   PHRASE_BOOKS,
   phraseContentVersion,
@@ -49,6 +52,7 @@ export interface LoadOptions {
 /** Loads the chosen book: the device's copy at once, a newer one behind it. Fails only when no usable book is left. */
 export async function loadLibrary(force = false, { refresh = false, waitForRefresh = false }: LoadOptions = {}): Promise<void> {
   if (isGuestMode()) return loadGuestLibrary(force)
+  if (hasActiveUserWordbookStudy()) return (await openRoom('library')).restoreActiveUserWordbookLibrary({ waitForRefresh })
   if (!state.cloudProfile || (!force && isShown(chosenKey()))) return
   const { usable, updated } = await begin(refresh)
   if (usable && !waitForRefresh) return
@@ -60,6 +64,7 @@ export async function loadLibrary(force = false, { refresh = false, waitForRefre
 export async function updateLibrary(): Promise<void> {
   if (isGuestMode()) return loadGuestLibrary(true)
   if (!state.cloudProfile) return
+  if (hasActiveUserWordbookStudy()) return loadLibrary(true, { waitForRefresh: true })
   const failure = await (await begin(true)).updated
   if (failure) throw failure
 }
@@ -202,6 +207,7 @@ async function bring(kind: ContentKind, code: string) {
 
 function choose(kind: ContentKind, code: string) {
   const field = kind === 'phrase' ? 'selectedPhraseBookCode' : 'selectedBookCode'
+  clearActiveUserWordbookStudy()
   Object.assign(state.library, { wordbookSection: 'official', contentType: kind, [field]: code, sequenceMode: 'smart' })
   state.ui.bookCatalogContentType = kind
   // A phrase book is chosen for this device alone.

@@ -90,6 +90,13 @@ const hasTooMuch = ({ senses, phrases, forms_in_material, review_note }: Complet
   forms_in_material.length > LIMITS.forms ||
   review_note.length > LIMITS.note
 
+/** The entries of a document that was saved with a book; null when it is damaged. */
+export function readCompleteEntries(document: Partial<CompleteVocabularyDocument> | null): CompleteEntry[] | null {
+  const reader = new FieldReader()
+  const entries = document?.entries?.map((entry, i) => normalizeCompleteVocabularyEntry(entry, `entries[${i}]`, reader)) ?? []
+  return entries.length && !reader.errors.length ? (entries as CompleteEntry[]) : null
+}
+
 /** Reads a full word-book document, as JSON text or parsed. Whatever is wrong with its entries is told at once. */
 export function parseCompleteVocabularyJson(value: unknown, options: CompleteVocabularyOptions = {}): CompleteVocabularyResult {
   const maxItems = clampedItems(options.maxItems)

@@ -1,5 +1,7 @@
+import { openRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import { bookKey, type PublicContentRecord, peek, seed } from '../core/store/content-cache.ts'
+import { hasActiveUserWordbookStudy } from '../learning/current-book.ts'
 import { type BookContent, chosenKey, showBook } from './install.ts'
 
 /** Where the browser's text storage kept the last book before the content database did. */
@@ -31,6 +33,7 @@ export async function readVocabularyCache(key = chosenKey()): Promise<PublicCont
 export async function hydrateLibraryFromCache(): Promise<boolean> {
   const owner = state.cloudProfile?.id
   try {
+    if (hasActiveUserWordbookStudy()) return await (await openRoom('library')).hydrateActiveUserWordbook()
     const record = await readVocabularyCache()
     return record !== null && state.cloudProfile?.id === owner && showBook(record, 'cached', true) !== false
   } catch (error) {

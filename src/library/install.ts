@@ -4,6 +4,7 @@ import { isGuestMode } from '../core/routes.ts'
 import { type ContentKind, onAccountSwitch, state } from '../core/state.ts'
 import { bookKey, type PublicContentRecord } from '../core/store/content-cache.ts'
 import { saveState } from '../core/store/save.ts'
+import { normalizeStudyItemDisplayIpa } from '../engine/ipa.ts'
 import type { StudyItem } from '../engine/types.ts'
 import {
   BOOKS,
@@ -36,6 +37,10 @@ export const setCurrentWords = (rows: readonly WordRow[], preservePosition = fal
 /** The same for a phrase book. */
 export const setCurrentPhrases = (rows: readonly PhraseRow[], preservePosition = false) =>
   install(rows.map(phraseStudyItemFromRow), preservePosition)
+
+/** The same for a user's own book. */
+export const setCurrentUserWordbookItems = (items: readonly StudyItem[], preservePosition = false) =>
+  install(items.map(normalizeStudyItemDisplayIpa), preservePosition)
 
 function install(items: StudyItem[], preservePosition: boolean) {
   setStudyItems(items.filter(item => item.contentId && item.word))
@@ -130,6 +135,16 @@ export function showBook(
   shown = next
   libraryCacheState = source
   return same ? 'same' : 'new'
+}
+
+/** The same for a user's word book; `content` is what its items are made from. True when it wasn't in use already. */
+export function showUserWordbook(key: string, content: string, items: () => StudyItem[], source: LibraryCacheState): boolean {
+  const same = isShown(key) && shown?.book === content
+  if (!same) setCurrentUserWordbookItems(items(), shown?.key === key)
+  shown = { key, version: null, book: content, rows: null }
+  libraryCacheState = source
+  setLibraryStatus('ready')
+  return !same
 }
 
 /** The same for a guest's book, which has no versions. */

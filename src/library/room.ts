@@ -3,6 +3,8 @@ import './library.css'
 import { bookCommands, renderBooks } from './books-page.ts'
 import { prepareStudying } from './study-ahead.ts'
 
+export { hydrateActiveUserWordbook, restoreActiveUserWordbookLibrary } from './active-wordbook.ts'
+
 export const pages = {
   books: {
     draw() {

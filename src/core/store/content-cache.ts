@@ -1,4 +1,4 @@
-/** Published content on the device: shown at once, refreshed from the backend when it is stale. */
+/** Books and their catalogue on the device: shown at once, refreshed from the backend when they are stale. */
 
 export const SCHEMA = 1
 export const CATALOG_TTL = 6 * 3_600_000
@@ -132,6 +132,26 @@ function keep<T>(key: string, data: T, contentVersion: string | null, cachedAt: 
 /** Gives a key its first record; an existing one stays. */
 export async function seed(key: string, data: unknown, options: { version?: string | null; cachedAt?: number } = {}): Promise<void> {
   if (!(await peek(key))) keep(key, data, options.version ?? null, options.cachedAt ?? 0)
+}
+
+/** Changes a record that is there. */
+export async function change<T>(key: string, edit: (data: T) => T): Promise<void> {
+  const record = await peek<T>(key)
+  if (record) keep(key, edit(record.data), record.contentVersion, record.cachedAt)
+}
+
+/** The key of content that belongs to an account. */
+export const ownedKey = (ownerId: string, name: string) => `account:${ownerId}:${name}`
+
+/** Removes everything that belongs to an account. */
+export async function forgetOwned(ownerId: string): Promise<void> {
+  const first = ownedKey(ownerId, '')
+  await withContentStore('public_content', 'readwrite', store => store.delete(IDBKeyRange.bound(first, `${first}\uffff`)))
+}
+
+export async function forget(key: string): Promise<void> {
+  records.delete(key)
+  await withContentStore('public_content', 'readwrite', store => store.delete(key))
 }
 
 function refresh<T>(key: string, loader: () => Promise<T>, version: string | null): Promise<PublicContentRecord<T>> {

@@ -105,7 +105,9 @@ export function stateFrom(saved: Loose): State {
       activeUserOwnerId: textOrNull(library.activeUserOwnerId),
       activeUserWordbookSourceOwnerId: textOrNull(library.activeUserWordbookSourceOwnerId),
       activeUserWordbookAudience: oneOf(['personal', 'teacher'], library.activeUserWordbookAudience),
-      activeUserAssignment: isRecord(library.activeUserAssignment) ? library.activeUserAssignment : null,
+      activeUserAssignment: isRecord(library.activeUserAssignment)
+        ? (library.activeUserAssignment as unknown as State['library']['activeUserAssignment'])
+        : null,
     },
     study: studyFrom(record(saved.study), defaults.study),
     quick: {

@@ -4,6 +4,7 @@ import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import { day0Passed } from '../../engine/progress.ts'
 import { lastWorkedOn, newItemsForStudyDay, within } from '../../engine/schedule.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyItem } from '../../engine/types.ts'
+import { activeUserWordbookAssignment } from '../../learning/assignment.ts'
 import { isStudiedExcludedFromNew } from '../../learning/counts.ts'
 import { hasActiveUserWordbookStudy, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
 import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
@@ -62,7 +63,7 @@ function choose(started: number): ItemIdentityKey[] {
   /** Whether something that isn't in the book at hand keeps its place: it was begun here, or its content is missing for now. */
   function keepsPlace(identity: ItemIdentityKey): boolean {
     const item = itemOfKey(identity)
-    if (isManualMastered(item) || (ownBook && state.library.activeUserAssignment)) return false
+    if (isManualMastered(item) || activeUserWordbookAssignment(day)) return false
     if (!ownBook && (item.contentType === 'phrase') !== studiesPhrases()) return false
     const progress = progressFor(item)
     if (!progress?.firstStudied) return false

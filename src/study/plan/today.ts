@@ -4,16 +4,18 @@ import { SETTINGS } from '../../core/settings-table.ts'
 import { type DailyActivityRecord, state } from '../../core/state.ts'
 import { progressIsWhole, storeDays } from '../../core/store/persist.ts'
 import { saveState } from '../../core/store/save.ts'
+import { studyItemCacheKey } from '../../engine/items.ts'
 import { day0Passed } from '../../engine/progress.ts'
 import { within } from '../../engine/schedule.ts'
 import { clockAfter, studyDaySpan } from '../../engine/study-day.ts'
 import type { ItemIdentityKey, StudyDay } from '../../engine/types.ts'
+import { activeUserWordbookAssignment } from '../../learning/assignment.ts'
 import { currentBookCompletionMetrics } from '../../learning/counts.ts'
 import { hasActiveUserWordbookStudy, WORDS } from '../../learning/current-book.ts'
 import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
 import { allDueProgressEntries } from '../../learning/lists.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
-import type { ProgressIdentity } from '../../learning/progress.ts'
+import { type ProgressIdentity, progressFor } from '../../learning/progress.ts'
 import { countingOnce, type ProgressRow, progressRecords } from '../../learning/roster.ts'
 import { currentStudyDay, processedStudyDay } from '../../learning/study-day.ts'
 import { finishedCarryOver, todayNewWords } from './allocation.ts'
@@ -40,6 +42,11 @@ function firstStudiedOn(day: StudyDay): { words: Set<string>; phrases: Set<strin
 
 /** How many new items a day has had, of the kind that is studied now. */
 export function startedToday(day: StudyDay = currentStudyDay()): number {
+  // A teacher's task counts its own book alone.
+  if (activeUserWordbookAssignment(day)) {
+    const isThen = within(day)
+    return new Set(WORDS.filter(item => isThen(progressFor(item)?.firstStudied ?? 0)).map(studyItemCacheKey)).size
+  }
   const ofKind = (words: number, phrases: number) => (hasActiveUserWordbookStudy() ? words + phrases : studiesPhrases() ? phrases : words)
   const { words, phrases } = firstStudiedOn(day)
   const counted = ofKind(words.size, phrases.size)
@@ -117,7 +124,11 @@ export const dailyReviewCount = (day: StudyDay = currentStudyDay()): number => r
 
 /** Today's new items: as planned, and never fewer than were learnt already. */
 export function todayTarget(started: number = startedToday()): number {
-  return Math.max(state.dailyPlans[currentStudyDay()] || state.settings.dailyNew, started)
+  const day = currentStudyDay()
+  const assignment = activeUserWordbookAssignment(day)
+  if (!assignment) return Math.max(state.dailyPlans[day] || state.settings.dailyNew, started)
+  const { daily_new_words, localTargetDay, localTarget = 0 } = assignment
+  return Math.max(daily_new_words, localTargetDay === day ? localTarget : 0, started)
 }
 
 const targetFrom = (value: unknown) => Math.min(MAX_TARGET, Math.max(1, Number(value) || SETTINGS.dailyNew.default))
@@ -137,6 +148,8 @@ export function setGlobalDailyTarget(value: unknown) {
 
 function planToday(target: number) {
   const day = currentStudyDay()
+  const assignment = activeUserWordbookAssignment(day)
+  if (assignment) Object.assign(assignment, { localTargetDay: day, localTarget: target })
   state.dailyPlans[day] = target
   const record = dailyRecord(day)
   record.plannedAt = clockAfter(record.plannedAt ?? 0)

@@ -1,0 +1,48 @@
+import type { WordbookAssignment } from '../cloud/wordbooks.ts'
+import { state } from '../core/state.ts'
+import type { StudyDay } from '../engine/types.ts'
+import { hasActiveUserWordbookStudy } from './current-book.ts'
+import { currentStudyDay } from './study-day.ts'
+
+/** The assignment of the book in study, with what the learner planned for one day beyond it. */
+export interface ActiveAssignment extends WordbookAssignment {
+  localTargetDay?: StudyDay
+  localTarget?: number
+}
+
+export interface AssignmentState {
+  label: string
+  /** The book may be studied. */
+  canStudy: boolean
+  /** It is the day's task. */
+  taskActive: boolean
+  dailyNewWords: number
+}
+
+const isDay = (day: string | null) =>
+  /^(?!0000)\d{4}-\d\d-\d\d$/.test(day ?? '') && new Date(`${day}T00:00:00Z`).toJSON()?.slice(0, 10) === day
+
+const ENDED: Record<string, string> = { completed: '已完成', expired: '已逾期' }
+
+/** What an assigned word book is on a day. */
+export function wordbookAssignmentState(
+  assignment: WordbookAssignment | null | undefined,
+  day: StudyDay = currentStudyDay(),
+): AssignmentState {
+  const { status = '', start_date = '', due_date = null, daily_new_words = 30 } = assignment ?? {}
+  const is = (label: string, canStudy: boolean, taskActive = false) => ({ label, canStudy, taskActive, dailyNewWords: daily_new_words })
+  if (status === 'cancelled') return is('已取消', false)
+  if (Object.hasOwn(ENDED, status)) return is(ENDED[status], true)
+  if (status !== 'active') return is('不可用', false)
+  if (!isDay(start_date) || !isDay(day) || (due_date && (!isDay(due_date) || due_date < start_date))) return is('日期无效', false)
+  if (day < start_date) return is('未开始', false)
+  return due_date && day > due_date ? is('已逾期', true) : is('进行中', true, true)
+}
+
+/** The assignment that decides today's task: that of the book in study, while it runs. */
+export function activeUserWordbookAssignment(day: StudyDay = currentStudyDay()): ActiveAssignment | null {
+  const { activeUserAssignment: assignment, activeUserRevisionId } = state.library
+  if (!assignment || !hasActiveUserWordbookStudy()) return null
+  const own = assignment.student_id === state.cloudProfile?.id && assignment.revision_id === activeUserRevisionId
+  return own && wordbookAssignmentState(assignment, day).taskActive ? assignment : null
+}

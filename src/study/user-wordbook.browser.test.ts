@@ -1,0 +1,99 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { type Account, makeAccount, teach } from '../../tests/accounts.ts'
+import { doors } from '../app/rooms.ts'
+import { signInAs } from '../cloud/cloud.fixture.ts'
+import { cloud } from '../cloud/cloud.ts'
+import * as books from '../cloud/wordbooks.ts'
+import { features } from '../core/features.ts'
+import { openTestPage } from '../core/page.fixture.ts'
+import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
+import { currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
+import { loadLibrary, selectStudyBook } from '../library/book.ts'
+import { hydrateLibraryFromCache } from '../library/device-copy.ts'
+import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '../library/user-wordbooks.ts'
+import { correctRevisionCopy, loadUserWordbookDetails, openedWordbook } from '../library/wordbook-items.ts'
+import { startedToday, todayTarget } from './plan/today.ts'
+import { activateUserWordbookStudy } from './user-wordbook.ts'
+
+let learner: Account
+let teacher: Account
+beforeAll(async () => {
+  ;[learner, teacher] = await Promise.all([makeAccount('student'), makeAccount('teacher')])
+  await teach(teacher, learner)
+})
+
+function signIn(account: Account, role: 'student' | 'teacher' = 'student') {
+  signInAs(account)
+  clearAccountState()
+  openTestPage()
+  features.doors = doors
+  Object.assign(state, { cloudProfile: { id: account.id, role } as CloudProfile, cloudOwnerId: account.id, route: 'books' })
+}
+beforeEach(() => {
+  vi.restoreAllMocks()
+  signIn(learner)
+})
+
+const request = (title: string, ...texts: string[]) => ({
+  requestId: crypto.randomUUID(),
+  title,
+  items: texts.map(input_text => ({ input_text, meaning_zh: `${input_text}的意思` })),
+})
+const words = () => WORDS.map(({ word }) => word)
+const bookOf = async (id: string) => {
+  await loadUserWordbookCatalog(true)
+  return userWordbookById(id)!
+}
+
+test('an own book is studied, corrected and there again without a network, until an official one is chosen', async () => {
+  const saved = await books.createPersonalWordbook(request('周五要背', 'zyx', 'wvu'))
+  const book = await bookOf(saved.wordbook_id)
+  await loadUserWordbookDetails(book)
+  expect(openedWordbook).toMatchObject({ status: 'ready', error: '', items: [{ word: 'zyx', contentType: 'unmatched' }, { word: 'wvu' }] })
+  await activateUserWordbookStudy(book)
+  expect([words(), libraryStatus, currentBookTitle()]).toEqual([['zyx', 'wvu'], 'ready', '周五要背'])
+
+  const { revisionItemId } = WORDS[0]
+  await correctRevisionCopy(saved.revision_id, revisionItemId!, await books.correctUserWordbookItem(revisionItemId!, 'xyz', '改'))
+  const { library } = state
+  signIn(learner)
+  Object.assign(state, { library })
+  vi.spyOn(cloud, 'request').mockRejectedValue(new TypeError('Failed to fetch'))
+  expect([await hydrateLibraryFromCache(), words(), WORDS[0].correctionCount]).toEqual([true, ['xyz', 'wvu'], 1])
+  await loadLibrary(true, { waitForRefresh: true })
+  expect([words(), libraryStatus]).toEqual([['xyz', 'wvu'], 'ready'])
+  await loadUserWordbookDetails(book)
+  expect(openedWordbook).toMatchObject({ status: 'ready', error: '当前显示本机缓存' })
+
+  vi.restoreAllMocks()
+  await selectStudyBook('word', 'cet4')
+  expect([hasActiveUserWordbookStudy(), WORDS[0].bookCode]).toEqual([false, 'cet4'])
+})
+
+test('an assigned book decides the day while its task runs, and goes when the teacher takes it back', async () => {
+  signIn(teacher, 'teacher')
+  const saved = await books.createTeacherWordbook(request('第一单元', 'zyx', 'wvu'))
+  const task = { revisionId: saved.revision_id, studentIds: [learner.id], startDate: '2020-01-01', dailyNewWords: 2 }
+  const [assignment] = await books.assignTeacherWordbook(task)
+
+  signIn(learner)
+  await loadUserWordbookCatalog()
+  await expect.poll(() => userWordbookCatalog.assigned.books.map(({ title }) => title)).toEqual(['第一单元'])
+  state.progress['id:elsewhere'] = { contentType: 'word', contentId: 'elsewhere', firstStudied: Date.now() } as never
+  await activateUserWordbookStudy(userWordbookCatalog.assigned.books[0])
+  expect([words(), todayTarget(), startedToday()]).toEqual([['zyx', 'wvu'], 2, 0])
+
+  // An expired login says nothing about the book.
+  const refused = vi.spyOn(cloud, 'rest').mockRejectedValue(Object.assign(new Error('JWT expired'), { status: 401 }))
+  await loadLibrary(true, { waitForRefresh: true })
+  expect([words().length, hasActiveUserWordbookStudy()]).toEqual([2, true])
+  refused.mockRestore()
+
+  signInAs(teacher)
+  await books.cancelTeacherWordbookAssignment(assignment.id)
+  signInAs(learner)
+  await expect(loadLibrary(true, { waitForRefresh: true })).rejects.toThrow('词书布置已取消或尚未开始，请重新选择词书')
+  expect([words().length, hasActiveUserWordbookStudy(), libraryStatus]).toEqual([0, false, 'error'])
+  await loadLibrary(true)
+  expect([WORDS[0].bookCode, libraryStatus]).toEqual(['ielts', 'ready'])
+})

@@ -1,0 +1,55 @@
+import { AppError } from '../cloud/errors.ts'
+import type { UserWordbook } from '../cloud/wordbooks.ts'
+import { pinAccount } from '../core/pin.ts'
+import { state } from '../core/state.ts'
+import { wordbookAssignmentState } from '../learning/assignment.ts'
+import { dropStudySession } from '../learning/drop-session.ts'
+import { loadLibrary } from '../library/book.ts'
+import { userWordbookRevisionId } from '../library/user-wordbooks.ts'
+import { beginStudySession } from './begin.ts'
+
+/** Why a book can't be studied now; empty when it can. */
+export function studyObstacle({ archived_at, assignment }: UserWordbook): string {
+  if (!assignment) return archived_at ? '词书已归档，只保留既有布置与学习历史' : ''
+  if (wordbookAssignmentState(assignment).canStudy) return ''
+  return assignment.status === 'cancelled' ? '任务已取消' : '任务尚未开始'
+}
+
+/** Makes a user's word book, as one of its revisions has it, the one in study. Without its content everything stays as it is. */
+export async function activateUserWordbookStudy(book: UserWordbook): Promise<void> {
+  const obstacle = studyObstacle(book)
+  if (obstacle) throw new AppError(obstacle)
+  const revisionId = userWordbookRevisionId(book)
+  if (!revisionId) throw new AppError('词书版本不可用')
+  const account = pinAccount()
+  const before = { ...state.library }
+  Object.assign(state.library, {
+    activeUserWordbookId: book.id,
+    activeUserRevisionId: revisionId,
+    activeUserWordbookTitle: book.title,
+    activeUserOwnerId: state.cloudProfile?.id ?? null,
+    activeUserWordbookSourceOwnerId: book.owner_id,
+    activeUserWordbookAudience: book.audience,
+    activeUserAssignment: book.assignment ?? null,
+    selectedUserWordbookId: book.id,
+    selectedUserRevisionId: revisionId,
+  } satisfies Partial<typeof state.library>)
+  try {
+    await loadLibrary(true)
+  } catch (error) {
+    if (account()) {
+      Object.assign(state.library, before)
+      void loadLibrary(true).catch(() => {})
+    }
+    throw error
+  }
+  if (!account()) return
+  dropStudySession()
+  Object.assign(state.quick, { search: '', page: 0 })
+}
+
+/** Studies a user's word book from its page. */
+export async function requestUserWordbookStudy(book: UserWordbook): Promise<void> {
+  await activateUserWordbookStudy(book)
+  await beginStudySession('new')
+}
