@@ -1,11 +1,10 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { type Account, makeAccount } from '../../tests/accounts.ts'
+import { expect, it, vi } from 'vitest'
+import { makeAccount } from '../../tests/accounts.ts'
 import { hasPendingCloudChanges } from '../core/outbox.ts'
-import { openTestPage } from '../core/page.fixture.ts'
 import { createPersonalWordbook, deletePersonalWordbook, personalWordbooks, renamePersonalWordbook } from './books.ts'
 import { favorites, getPersonalWordbookMemberships, refreshFavorites } from './favourite-lists.ts'
 import { isFavorite, toggleFavorite } from './favourites.ts'
-import { elsewhere, openLibraryOf, setLine } from './library.fixture.ts'
+import { ann, eachWithLearner, elsewhere, openLibraryOf, setLine } from './library.fixture.ts'
 import { addWordToPersonalWordbook } from './memberships.ts'
 import { isUnsaved, openDraft, saveDraft, takeNote, writeDraft } from './note-draft.ts'
 import { getWordNote, saveWordNote } from './notes.ts'
@@ -17,16 +16,7 @@ const word = (name: string) => ({ contentType: 'word', contentId: crypto.randomU
 const apple = word('apple')
 const names = () => favorites().map(({ display_text }) => display_text)
 
-let ann: Account
-beforeEach(async () => {
-  openTestPage()
-  ann = await makeAccount()
-  openLibraryOf(ann)
-})
-afterEach(async () => {
-  setLine('good')
-  await store.clearAccountLocalData(ann.id)
-})
+eachWithLearner()
 
 const pendingCount = async () => (await store.storedWrites(await store.ready())).length
 

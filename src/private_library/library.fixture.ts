@@ -1,8 +1,10 @@
-import { inject } from 'vitest'
-import type { Account } from '../../tests/accounts.ts'
+import { afterEach, beforeEach, inject } from 'vitest'
+import { type Account, makeAccount } from '../../tests/accounts.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
+import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
+import { clearAccountLocalData, ready } from './store.ts'
 
 /** The page is this account's from now on, as after a sign-in. */
 export function openLibraryOf(account: Account) {
@@ -10,6 +12,23 @@ export function openLibraryOf(account: Account) {
   clearAccountState()
   signInAs(account)
   state.cloudProfile = { id: account.id, role: 'user' } as CloudProfile
+}
+
+/** The learner of the test that runs. */
+export let ann: Account
+
+/** Gives each test of a file a learner of its own, whose library the page has read. */
+export function eachWithLearner() {
+  beforeEach(async () => {
+    openTestPage()
+    ann = await makeAccount()
+    openLibraryOf(ann)
+    await ready()
+  })
+  afterEach(async () => {
+    setLine('good')
+    await clearAccountLocalData(ann.id)
+  })
 }
 
 /** A request of another device of the account. */

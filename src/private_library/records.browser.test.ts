@@ -1,9 +1,8 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
-import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
-import { openTestPage } from '../core/page.fixture.ts'
+import { expect, it } from 'vitest'
+import { ask, makeAccount } from '../../tests/accounts.ts'
 import { favorites } from './favourite-lists.ts'
 import { preloadFavoriteLibrary } from './favourites.ts'
-import { elsewhere, openLibraryOf, setLine } from './library.fixture.ts'
+import { ann, eachWithLearner, elsewhere, openLibraryOf, setLine } from './library.fixture.ts'
 import { flush } from './outbox.ts'
 import { getFavoritePractice, saveFavoritePractice, saveLocalFavoritePractice } from './practice-state.ts'
 import { loadWordFeedbackRecords, submitFeedback, updateFeedback } from './reports.ts'
@@ -11,17 +10,7 @@ import { getSettings, patchSettings } from './settings.ts'
 import * as store from './store.ts'
 import { targetOf } from './target.ts'
 
-let ann: Account
-beforeEach(async () => {
-  openTestPage()
-  ann = await makeAccount()
-  openLibraryOf(ann)
-  await store.ready()
-})
-afterEach(async () => {
-  setLine('good')
-  await store.clearAccountLocalData(ann.id)
-})
+eachWithLearner()
 
 const id = crypto.randomUUID()
 it.each<[string, object, object | string]>([
