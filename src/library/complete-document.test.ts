@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { parseCompleteVocabularyJson } from './complete-document.ts'
 import type { Fields } from './complete-entry.ts'
 import { completeVocabularyJsonSchema, validateCompleteVocabularyShape } from './complete-schema.ts'
+import { DEFAULT_COMPLETE_WORDBOOK_PROMPT } from './import-prompts.ts'
 
 const schema = 'quillora.personal-vocabulary.v1'
 const run = {
@@ -132,4 +133,11 @@ test('a document can be held to its description', () => {
   ])
   const strict = parseCompleteVocabularyJson({ schema, title: '', entries: [run] }, { strictFields: true, generated: true })
   expect(told(strict)).toContainEqual(['entries[0].review_note', '缺少必需字段'])
+})
+
+test('what we tell an AI fits the format', () => {
+  expect(DEFAULT_COMPLETE_WORDBOOK_PROMPT.length).toBeLessThan(6000)
+  const template = JSON.parse(/^\{.*^\}/ms.exec(DEFAULT_COMPLETE_WORDBOOK_PROMPT)![0])
+  const issues = validateCompleteVocabularyShape(template, completeVocabularyJsonSchema({ generated: true }))
+  expect(issues.map(({ path }) => path)).toEqual(['entries[0].lexical_type'])
 })
