@@ -88,24 +88,32 @@ const stored = async (word: number) =>
     ])
   )[0]
 
-test('the newest progress stands, whenever it arrives', async () => {
-  const cases: [clock: string, stage: number, kept: number][] = [
-    [at(10), 2, 2],
-    [at(9), 5, 2],
-    [at(10), 3, 3],
-    [at(11), 4, 4],
+test('progress that does not know the stored state is passed over, alone and with a whole batch', async () => {
+  const ms = (hour: number) => Date.parse(at(hour))
+  const cases: [hour: number, built_on: number[] | null, stage: number, kept: number][] = [
+    [10, [], 2, 2],
+    [9, [], 5, 2],
+    // Sent twice.
+    [10, [], 3, 3],
+    [12, [9], 5, 3],
+    [11, [9, 10], 4, 4],
+    // An older device doesn't tell.
+    [12, null, 6, 6],
   ]
-  for (const [clock, review_stage, kept] of cases) {
-    await sync([progress(1, clock, { review_stage })], [])
-    expect(await stored(1), `${clock} ${review_stage}`).toMatchObject({ review_stage: kept, word_key: 'word1', fresh: true })
+  for (const [hour, builtOn, review_stage, kept] of cases) {
+    const state_clocks = builtOn && [...builtOn, hour].map(ms)
+    const sent = sync([progress(1, at(hour), { review_stage, state_clocks })], [event(`built${hour}`, 1)])
+    if (review_stage === kept) await sent
+    else await expect(sent).rejects.toMatchObject({ code: 'P0001' })
+    expect(await stored(1), `${hour} ${review_stage}`).toMatchObject({ review_stage: kept, word_key: 'word1', fresh: true })
   }
   // The separate write follows the same rule, and only reaches the learner's own rows.
   const write = `insert into user_word_progress (user_id, word_id, review_stage, client_state_updated_at) values ($1, $2, 0, $3)
     on conflict (user_id, word_id) do update set review_stage = excluded.review_stage, client_state_updated_at = excluded.client_state_updated_at`
   await base.as(learner, write, [learner, id(1), at(8)])
-  expect(await stored(1)).toMatchObject({ review_stage: 4 })
+  expect(await stored(1)).toMatchObject({ review_stage: 6 })
   const other = await base.person('other@example.com')
-  await expect(base.as(other, write, [learner, id(1), at(12)])).rejects.toMatchObject({ code: '42501' })
+  await expect(base.as(other, write, [learner, id(1), at(13)])).rejects.toMatchObject({ code: '42501' })
 })
 
 test('a batch is applied whole, once, or not at all', async () => {
@@ -116,7 +124,7 @@ test('a batch is applied whole, once, or not at all', async () => {
   const again = await sync([progress(2, at(11)), progress(3, at(11))], [event('b', 2), event('c', 3)], daily)
   expect(again.daily.total_actions).toBe(2)
   expect(await stored(3)).toMatchObject({ user_id: learner })
-  const events = await base.as(learner, 'select event_id, user_id from learning_events order by event_id')
+  const events = await base.as(learner, 'select event_id, user_id from learning_events where length(event_id) = 1 order by event_id')
   expect([...events]).toEqual(['a', 'b', 'c'].map(event_id => ({ event_id, user_id: learner })))
 
   await expect(sync([progress(4, at(10))], [event('d', 5000)], day({ p_delta: { total_actions: 7 } }))).rejects.toMatchObject({
@@ -240,6 +248,11 @@ test('answers to an own entry move to the official word that matches it later', 
   expect(await answer('u1', 8, false, { lapse_increment: 1, review_stage: 1 })).toMatchObject({
     route: 'unmatched',
     progress: { wrong_count: 1, correct_count: 0, lapse_count: 1, review_stage: 1, last_result: 'wrong' },
+  })
+  // From a device that didn't know of it: not counted, until it is given on top of that.
+  expect(await answer('u2', 9, true, { review_stage: 0, state_clocks: [Date.parse(at(9))] })).toMatchObject({
+    route: 'stale',
+    progress: { wrong_count: 1, correct_count: 0, review_stage: 1 },
   })
   const expected = { route: 'unmatched', progress: { wrong_count: 1, correct_count: 1, lapse_count: 1, review_stage: 2 } }
   expect(await answer('u2', 9, true, { review_stage: 2 })).toMatchObject(expected)

@@ -165,11 +165,11 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
 }
 
 /** Stores on the device what has come. Only then does the next pull go on from there. */
-async function keep({ cursor }: RemoteHistory, { changed, days, waiting }: MergeResult, full: boolean, holds: () => boolean) {
+async function keep({ cursor }: RemoteHistory, { changed, days }: MergeResult, full: boolean, holds: () => boolean) {
   storeDays(days)
   const pulledAt = Date.now()
   if (!(await storeProgressWhenIdle(changed)) || !holds()) return
-  if (waiting === 0) state.ui.lastSuccessfulSyncAt = cursor
+  state.ui.lastSuccessfulSyncAt = cursor
   if (full) state.ui.lastFullSyncAt = pulledAt
   saveState()
 }

@@ -28,7 +28,8 @@ export interface UserVocabularyAnswer {
 
 /** Where the answer was counted: an entry can have become official content meanwhile. */
 export interface UserVocabularyRoute {
-  route?: 'official_word' | 'official_phrase' | 'unmatched'
+  /** `stale`: not counted, for it was built on an older state than `progress`. */
+  route?: 'official_word' | 'official_phrase' | 'unmatched' | 'stale'
   target_id?: string | null
   target_word_id?: string | null
   target_phrase_id?: string | null

@@ -1,5 +1,5 @@
 import { cloud } from './cloud.ts'
-import { at, distinct, inBatches, known, MERGE, select, type WriteOptions } from './rest.ts'
+import { at, distinct, inBatches, known, MERGE_AND_TELL, select, type WriteOptions } from './rest.ts'
 import * as rows from './rows.ts'
 import { withKnownColumns } from './schema.ts'
 import type { CallOptions } from './session.ts'
@@ -10,6 +10,7 @@ export interface HistoryOptions extends CallOptions {
 }
 
 // Columns that were added together, newest first.
+const STATES = ['state_clocks']
 const STREAK = ['review_correct_streak']
 const SOURCE = ['source_user_entry_id', 'source_user_wordbook_id', 'source_revision_id', 'source_revision_item_id']
 const CLOCK = ['client_state_updated_at']
@@ -30,19 +31,19 @@ const WORDS: Table = {
   name: 'user_word_progress',
   key: 'word_id',
   columns: ['user_id', ...Object.keys(rows.wordProgress)],
-  later: [STREAK, SOURCE, CLOCK, SCHEDULER, WEAKNESS],
+  later: [STATES, STREAK, SOURCE, CLOCK, SCHEDULER, WEAKNESS],
 }
 const PHRASES: Table = {
   name: 'user_phrase_progress',
   key: 'phrase_id',
   columns: ['user_id', ...Object.keys(rows.phraseProgress)],
-  later: [STREAK, SOURCE, CLOCK],
+  later: [STATES, STREAK, SOURCE, CLOCK],
 }
 const UNMATCHED: Table = {
   name: 'user_unmatched_word_progress',
   key: 'user_entry_id',
   columns: ['user_id', ...Object.keys(rows.unmatchedProgress)],
-  later: [STREAK, CLOCK],
+  later: [STATES, STREAK, CLOCK],
 }
 
 /** Rows changed since a moment, or all. */
@@ -89,6 +90,7 @@ async function history<Row>(table: Table, userId: string, since?: string | null,
   return ids ? inBatches(distinct(ids), batch => read(at`&${table.key}=in.(${batch})`)) : read()
 }
 
+/** Gives the ids of the words whose row was stored. One that doesn't know the stored state is passed over. */
 export function upsertProgress(list: readonly rows.WordProgressRow[], options?: WriteOptions) {
   return upsert(WORDS, list, options)
 }
@@ -97,19 +99,20 @@ export function upsertPhraseProgress(list: readonly rows.PhraseProgressRow[], op
   return upsert(PHRASES, list, options)
 }
 
-async function upsert(table: Table, list: readonly rows.CloudProgressRow[], options?: WriteOptions) {
-  if (!list.length) return
+async function upsert(table: Table, list: readonly rows.CloudProgressRow[], options?: WriteOptions): Promise<string[]> {
+  if (!list.length) return []
   const { user, identity: sessionIdentity } = await cloud.learningWriteContext(options)
-  if (!user) return
-  await withKnownColumns(table.columns, table.later, columns =>
-    cloud.rest(at`${table.name}?on_conflict=user_id,${table.key}`, {
+  if (!user) return []
+  const stored = await withKnownColumns(table.columns, table.later, columns =>
+    cloud.rest<Record<string, string>[]>(at`${table.name}?on_conflict=user_id,${table.key}&select=${table.key}`, {
       method: 'POST',
-      prefer: MERGE,
+      prefer: MERGE_AND_TELL,
       // A backend without the state clock keeps that time as the row's own.
       body: list.map(row => known(columns, { ...row, updated_at: row.updated_at || row.client_state_updated_at, user_id: user.id })),
       sessionIdentity,
     }),
   )
+  return stored.map(row => row[table.key])
 }
 
 /** When the account's learning history was last emptied. */

@@ -41,8 +41,10 @@ const progressSource = {
   source_revision_item_id: text,
 }
 const clocks = {
-  /** The device's clock of this state: it decides which copy is newer. */
+  /** The device's clock of this state. */
   client_state_updated_at: time,
+  /** In milliseconds, those of the last states that it was built on, its own last: a state that doesn't know the stored one is passed over. */
+  state_clocks: null as readonly number[] | null,
   /** Set by the backend: only a cursor for the next read. */
   updated_at: time,
 }

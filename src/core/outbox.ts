@@ -38,8 +38,8 @@ export function markUnsent(kind: UnsentKind, key: string, clock: number | null |
   return marks[key]
 }
 
-/** Takes the mark away, or puts `before` back in its place. A change that was made since keeps its own. */
-export function clearMark(kind: UnsentKind, key: string, mark: number, before?: number) {
+/** Takes the mark away, or puts `before` back in its place. Given `mark`, a change that was made since keeps its own. */
+export function clearMark(kind: UnsentKind, key: string, mark = unsentMark(kind, key), before?: number) {
   if (unsentMark(kind, key) !== mark) return
   const marks = state.pendingSync[kind]
   if (before === undefined) delete marks[key]

@@ -220,6 +220,16 @@ export function localProgressStateClock(progress: object | null | undefined): nu
   return Math.max(...CLOCKS.map(([name, column]) => clockOf(record[name]) || clockOf(record[column])))
 }
 
+/** So many states tell two devices what the other has seen, however often an item was answered without a network. */
+const KNOWN_STATES = 8
+
+/** The clocks of the last states that an entry went through, on any device, its own last. */
+export function statesOf(progress: Partial<ProgressEntry> | null | undefined): number[] {
+  const clock = localProgressStateClock(progress)
+  if (!clock) return []
+  return [...(progress?.stateClocks ?? []).filter(state => state !== clock), clock].slice(-KNOWN_STATES)
+}
+
 /**
  * The same clock of a backend row. `updated_at` is the backend's own clock, except in the rows of older
  * backends, which lack `client_state_updated_at`.

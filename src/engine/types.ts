@@ -78,8 +78,10 @@ export interface ProgressEntry extends UserWordbookSource {
   weakEnteredAt?: Time
 
   updatedAt?: Time
-  /** The device's clock of this entry, which decides between two copies. */
+  /** The clock of the entry's last change, by the device that made it. */
   clientStateUpdatedAt?: Time
+  /** The same of the last states before it, on any device: they tell what the entry knows. */
+  stateClocks?: number[] | null
   /** When the backend last wrote its row. */
   serverUpdatedAt?: Time
   /** The older name of `nextDue`. */
@@ -263,6 +265,10 @@ export interface LearningEvent {
   error_type?: string | null
   source_user_wordbook_id?: string | null
   source_revision_id?: string | null
+  /** The clock of the item's entry after the answer. */
+  _state_clock?: number
+  /** The backend has progress that was built on the answer, though maybe not the answer itself. */
+  _built_on?: boolean
   /** Kept with the answer of a user entry until it is sent. */
   _progress_key?: string
   _progress_snapshot?: ProgressEntry

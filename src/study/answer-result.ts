@@ -2,7 +2,7 @@ import type { DailyActivityRecord, StudyFeedback } from '../core/state.ts'
 import { applyAnswer } from '../engine/answer.ts'
 import { clone } from '../engine/clone.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
-import { localProgressStateClock } from '../engine/progress.ts'
+import { localProgressStateClock, statesOf } from '../engine/progress.ts'
 import { clockAfter } from '../engine/study-day.ts'
 import type {
   AnswerResult,
@@ -72,7 +72,9 @@ export function answerResult(asked: Asked, owner: string, now: number, startedAt
   const { event, progress } = result
   const ownBook = Boolean(target.userWordbookId)
   const type = target.contentType
-  progress.clientStateUpdatedAt = clockAfter(localProgressStateClock(stored), now)
+  const clock = clockAfter(localProgressStateClock(stored), now)
+  Object.assign(progress, { clientStateUpdatedAt: clock, stateClocks: statesOf(stored) })
+  event._state_clock = clock
   for (const name of SOURCE) progress[name] = ownBook ? (target[name] ?? null) : null
   if (type === 'word') Object.assign(progress, { wordKey: wordKeyOf(target), bookId: place.bookId })
   else if (type === 'phrase')

@@ -4,7 +4,14 @@ import { state } from '../core/state.ts'
 import { progressIsWhole } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { clone } from '../engine/clone.ts'
-import { deriveMasteryStage, identityFields, localProgressStateClock, manualMasterProgress, normalizeProgress } from '../engine/progress.ts'
+import {
+  deriveMasteryStage,
+  identityFields,
+  localProgressStateClock,
+  manualMasterProgress,
+  normalizeProgress,
+  statesOf,
+} from '../engine/progress.ts'
 import { clockAfter } from '../engine/study-day.ts'
 import type { ItemIdentity, LearningStatus, ProgressEntry, StudyItem } from '../engine/types.ts'
 import { currentBook, currentBookCode } from '../learning/current-book.ts'
@@ -92,7 +99,8 @@ export function toggleManualMaster(item: StudyItem | null | undefined, { desired
   const now = clockAfter(localProgressStateClock(previous))
   const { key, ids } = homeOf(item, previous)
   const kept = marking ? previous : (markFor(item)?.previousProgress ?? null)
-  const entry = marking ? { ...manualMasterProgress(previous, now), ...ids } : restoredProgress(kept, ids, now)
+  const changed = marking ? { ...manualMasterProgress(previous, now), ...ids } : restoredProgress(kept, ids, now)
+  const entry = { ...changed, stateClocks: statesOf(previous) }
   state.progress[key] = entry
   // The mark carries the progress of a user entry to the backend; every other entry goes there itself.
   const inMark = ids.contentType === 'unmatched'

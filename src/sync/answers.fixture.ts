@@ -1,5 +1,5 @@
 import { state } from '../core/state.ts'
-import { normalizeProgress } from '../engine/progress.ts'
+import { normalizeProgress, statesOf } from '../engine/progress.ts'
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { LearningEvent } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
@@ -27,7 +27,14 @@ export function recordAnswer(wordId: string, now = Date.now(), fields: Partial<L
     ...fields,
   }
   const reviewCount = (progress[key]?.reviewCount ?? 0) + 1
-  const entry = normalizeProgress({ wordId, firstStudied: now, updatedAt: now, reviewCount, correctCount: reviewCount })
+  const entry = normalizeProgress({
+    wordId,
+    firstStudied: now,
+    updatedAt: now,
+    reviewCount,
+    correctCount: reviewCount,
+    stateClocks: statesOf(progress[key]),
+  })
   progress[key] = entry
   pendingSync.progress[key] = now
   pendingSync.learningEvents.push(event)

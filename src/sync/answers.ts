@@ -1,14 +1,17 @@
-import { errorStatus } from '../cloud/errors.ts'
+import { AppError, errorStatus } from '../cloud/errors.ts'
 import { upsertLearningEvents, upsertPhraseLearningEvents } from '../cloud/events.ts'
 import { refuse, removeAnswers, waitingKeys } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { markOutboxSynced } from '../core/store/learning-store.ts'
-import { queueWebLearningWrite } from '../core/store/persist.ts'
+import { queueWebLearningWrite, storeProgressWhenIdle } from '../core/store/persist.ts'
 import { takeOutboxBatch } from '../engine/answer.ts'
 import type { LearningEvent } from '../engine/types.ts'
 import { progressKeyOf } from '../learning/progress.ts'
+import { mergeRemoteUnmatchedProgress } from './merge.ts'
 import { sendAccepted } from './outbox.ts'
-import { applyUnmatchedSubmissionRoute, submitUnmatchedLearningEvent } from './progress-rows.ts'
+import { keyOf } from './own-changes.ts'
+import { applyUnmatchedSubmissionRoute, submitUnmatchedLearningEvent, toCloudProgressRow } from './progress-rows.ts'
+import { sendProgress } from './progress-upload.ts'
 import type { SyncRun } from './run.ts'
 
 const refuseAnswer = ({ event_id }: LearningEvent, error: unknown) => refuse('learningEvents', event_id, error)
@@ -19,13 +22,19 @@ export function waitingAnswers(): LearningEvent[] {
   return state.pendingSync.learningEvents.filter(({ event_id }) => waiting.has(event_id))
 }
 
-/** Sends every answer that waits. Each has an id of its own: the backend counts it once, however often it comes. */
+/**
+ * Sends every answer that waits, each after the progress that it has made: until that is stored, it may have to be given again on top of
+ * what other devices have learned. An answer has an id of its own: the backend counts it once, however often it comes.
+ */
 export async function sendAnswers(run: SyncRun) {
   const { options } = run
   for (;;) {
+    await sendProgress(run)
     await run.free()
-    const batch = takeOutboxBatch(waitingAnswers())
-    if (batch.length === 0) return
+    const waiting = waitingAnswers()
+    if (waiting.length === 0) return
+    const changed = new Set(waitingKeys('progress').filter(toCloudProgressRow))
+    const batch = takeOutboxBatch(waiting.filter(event => !changed.has(keyOf(event))))
     const ownEntries = batch.filter(event => event.user_entry_id)
     const phrases = batch.filter(event => event.phrase_id && !event.user_entry_id)
     const words = batch.filter(event => !event.phrase_id && !event.user_entry_id)
@@ -44,9 +53,15 @@ export async function sendAnswers(run: SyncRun) {
 const isRefusal = (error: unknown) => [400, 403, 409].includes(errorStatus(error) ?? 0)
 
 async function sendOwnEntry(run: SyncRun, event: LearningEvent) {
-  const answer = await run.after(submitUnmatchedLearningEvent(event, run.options))
-  await run.free()
-  applyUnmatchedSubmissionRoute(event, answer)
+  for (let attempt = 1; ; attempt++) {
+    const answer = await run.after(submitUnmatchedLearningEvent(event, run.options))
+    await run.free()
+    const { route, progress } = [answer].flat()[0] ?? {}
+    if (route !== 'stale') return applyUnmatchedSubmissionRoute(event, answer)
+    // Learned further on another device: the answer is given again on top of that.
+    if (attempt === 5) throw new AppError('学习进度正在其他设备上更新，请稍后重试')
+    void storeProgressWhenIdle(mergeRemoteUnmatchedProgress([progress!]))
+  }
 }
 
 /** The answers are with the backend: the device need not keep them. */

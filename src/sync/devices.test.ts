@@ -284,6 +284,14 @@ for (let run = 0; run < RUNS; run++) {
     expect(ids.length).toBeGreaterThan(50)
     const events = [...(await rows(account, 'learning_events')), ...(await rows(account, 'phrase_learning_events'))]
     expect(events.map(event => event.event_id).sort()).toEqual(ids)
+    // Each item's progress follows from all of them. A mark puts back what was known when it was set.
+    const given: Record<string, number> = {}
+    for (const { word_id, phrase_id } of events) given[word_id ?? phrase_id] = (given[word_id ?? phrase_id] ?? 0) + 1
+    const progress = [...(await rows(account, 'user_word_progress')), ...(await rows(account, 'user_phrase_progress'))]
+    const counts = progress.map(row => [row.word_id ?? row.phrase_id, Number(row.correct_count) + Number(row.wrong_count)] as const)
+    const unmarked = ([id]: readonly [string, number]) => !Object.hasOwn(known.marks, id)
+    expect(Object.fromEntries(counts.filter(unmarked))).toEqual(Object.fromEntries(Object.entries(given).filter(unmarked)))
+
     const perDay: Record<string, number> = {}
     for (const day of Object.values(answered)) perDay[day] = (perDay[day] ?? 0) + 1
     const days = await rows<Record<string, number | string>>(account, 'study_daily')

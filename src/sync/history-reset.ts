@@ -18,8 +18,9 @@ import { markBucket } from '../learning/marks.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { adoptAnswers, adoptOtherPages } from '../study/local-state.ts'
 import { isDataRefusal } from './outbox.ts'
+import { answeredAt, knownAnswers } from './own-changes.ts'
 import { mergeHistoryAtOnce, pullHistory, type RemoteHistory } from './pull.ts'
-import { answeredAt, judgeAnswers, noVerdicts, replayAnswer, type Verdicts, visibleIds } from './replay.ts'
+import { judgeAnswers, noVerdicts, replayAnswer, type Verdicts, visibleIds } from './replay.ts'
 import { beginRun, insist, type SyncRun } from './run.ts'
 
 /**
@@ -240,9 +241,8 @@ async function rebuild(
   forgetHistory()
   mergeHistoryAtOnce(history)
   const unsent = answers.filter(event => retained.has(event.event_id)).sort((a, b) => answeredAt(a) - answeredAt(b))
-  for (const event of unsent) {
-    replayAnswer(event, before.progress, revisions)
-  }
+  const known = knownAnswers(unsent)
+  for (const event of unsent) replayAnswer(event, before.progress, revisions, known.has(event))
   for (const [day, added] of growth) addGrowth(day, added, books)
   for (const mark of marks) putMark(mark)
   for (const [day, { plannedAt }] of Object.entries(before.activity)) putPlan(day, before.dailyPlans[day], plannedAt)
@@ -250,9 +250,9 @@ async function rebuild(
 
   const { progress, activity, pendingSync } = state
   const snapshot = { progress, activity, outbox: pendingSync.learningEvents, runtime: durableRuntimeStateSnapshot() }
-  const known = new Set(answers.map(event => event.event_id))
+  const replaced = new Set(answers.map(event => event.event_id))
   try {
-    const missed = await run.after(queueWebLearningWrite(() => replaceOwner(run.ownerId, snapshot, known)))
+    const missed = await run.after(queueWebLearningWrite(() => replaceOwner(run.ownerId, snapshot, replaced)))
     if (missed.length > 0) {
       Object.assign(state, before)
       return missed

@@ -10,6 +10,7 @@ import {
   normalizeProgress,
   remoteProgressStateClock,
   SCHEDULER_SCHEMA_VERSION,
+  statesOf,
   statusOfStage,
 } from '../engine/progress.ts'
 import { timestampOf } from '../engine/study-day.ts'
@@ -54,6 +55,7 @@ const SCHEDULING: Fields = [
   ['masteryStage', 'mastery_stage', 'text'],
   ['schedulerSchemaVersion', 'scheduler_schema_version', 'number'],
   ['status', 'status', 'text'],
+  ['stateClocks', 'state_clocks', 'text'],
 ]
 const OFFICIAL: Fields = [
   ...SCHEDULING,
@@ -183,6 +185,7 @@ function officialColumns(entry: ProgressEntry) {
     source_revision_id: entry.revisionId || null,
     source_revision_item_id: entry.revisionItemId || null,
     client_state_updated_at: clock,
+    state_clocks: statesOf(entry),
     updated_at: clock,
   }
 }
@@ -224,6 +227,7 @@ function unmatchedProgressPayload(event: LearningEvent) {
     status: after.status || 'unknown',
     lapse_increment: added('lapseCount'),
     day0_lapse_increment: added('day0LapseCount'),
+    state_clocks: statesOf(after),
     updated_at: isoTime(localProgressStateClock(after)) ?? isoTime(event.created_at) ?? new Date().toISOString(),
   }
 }

@@ -1,14 +1,22 @@
-import { upsertPhraseProgress, upsertProgress } from '../cloud/progress.ts'
+import { AppError } from '../cloud/errors.ts'
+import { getPhraseProgressHistory, getProgressHistory, upsertPhraseProgress, upsertProgress } from '../cloud/progress.ts'
 import type { PhraseProgressRow, WordProgressRow } from '../cloud/rows.ts'
 import { clearMark, refuse, unsentMark, waitingKeys } from '../core/outbox.ts'
+import { state } from '../core/state.ts'
+import { storeProgressWhenIdle } from '../core/store/persist.ts'
+import { timestampOf } from '../engine/study-day.ts'
+import { mergeRemotePhraseProgress, mergeRemoteProgress } from './merge.ts'
 import { isDataRefusal } from './outbox.ts'
+import { byItem, noteStored } from './own-changes.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
 import type { SyncRun } from './run.ts'
 import { repairMissingProgressSource, type SentProgress } from './source-repair.ts'
 
 const BATCH = 100
+/** Who answers the same words on two devices at once. */
+const MOST_MERGES = 5
 
-/** Sends the progress of every item that has changed. Of two devices' states the backend keeps the newer. */
+/** Sends the progress of every item that has changed. */
 export async function sendProgress(run: SyncRun) {
   let keys = waitingKeys('progress')
   while (keys.length > 0) {
@@ -25,6 +33,19 @@ const rowsOf = (keys: readonly string[]): SentProgress[] =>
     return row && marker !== undefined ? [{ key, marker, row }] : []
   })
 
+const idOf = (row: object) => String((row as Partial<WordProgressRow>).word_id ?? (row as Partial<PhraseProgressRow>).phrase_id)
+
+/** Other devices have learned more of these: their progress comes here, and what this device has done since goes on top of it. */
+async function takeStored(run: SyncRun, passedOver: readonly SentProgress[]) {
+  const ids = (type: 'word_id' | 'phrase_id') => passedOver.flatMap(({ row }) => (type in row ? [idOf(row)] : []))
+  const options = (type: 'word_id' | 'phrase_id') => ({ ...run.options, ids: ids(type) })
+  const words = await run.after(getProgressHistory(run.ownerId, null, options('word_id')))
+  const phrases = await run.after(getPhraseProgressHistory(run.ownerId, null, options('phrase_id')))
+  await run.free()
+  void storeProgressWhenIdle([...mergeRemoteProgress(words), ...mergeRemotePhraseProgress(phrases)])
+  state.ui.studyProgressRefreshRevision += 1
+}
+
 /** True when the history was built anew on the way. */
 async function upload(run: SyncRun, keys: readonly string[]): Promise<boolean> {
   for (let repairs = 0; ; repairs++) {
@@ -33,11 +54,21 @@ async function upload(run: SyncRun, keys: readonly string[]): Promise<boolean> {
     const rows = sent.map(({ row }) => row)
     try {
       const words = rows.filter((row): row is WordProgressRow => 'word_id' in row)
-      await run.after(upsertProgress(words, run.options))
       const phrases = rows.filter((row): row is PhraseProgressRow => 'phrase_id' in row)
-      await run.after(upsertPhraseProgress(phrases, run.options))
-      for (const { key, marker } of sent) clearMark('progress', key, marker)
-      return false
+      const stored = new Set([
+        ...(await run.after(upsertProgress(words, run.options))),
+        ...(await run.after(upsertPhraseProgress(phrases, run.options))),
+      ])
+      const answers = byItem(state.pendingSync.learningEvents)
+      const passedOver = sent.filter(({ key, marker, row }) => {
+        if (!stored.has(idOf(row))) return true
+        noteStored(answers.get(key), timestampOf(row.client_state_updated_at))
+        clearMark('progress', key, marker)
+        return false
+      })
+      if (passedOver.length === 0) return false
+      if (repairs >= MOST_MERGES) throw new AppError('学习进度正在其他设备上更新，请稍后重试')
+      await takeStored(run, passedOver)
     } catch (error) {
       const repaired = repairs < keys.length && run.isCurrent() && (await repairMissingProgressSource(error, sent, run))
       if (repaired === 'rebased') return true

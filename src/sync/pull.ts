@@ -9,7 +9,7 @@ import { state } from '../core/state.ts'
 import { timestampOf } from '../engine/study-day.ts'
 import { mergeRemoteDaily, mergeRemoteUserWordbookStudyTime, remoteDailyHistory, setRemoteDailyHistory } from './daily.ts'
 import { mergeRemoteMarks, tellsMastery } from './marks.ts'
-import { type Merged, mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
+import { mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
 import { type Columns, toCloudProgressRow } from './progress-rows.ts'
 import { breather, insist } from './run.ts'
 
@@ -52,7 +52,9 @@ export async function pullHistory(since: number | null = null): Promise<RemoteHi
 }
 
 /** What a merge has changed. */
-export interface MergeResult extends Merged {
+export interface MergeResult {
+  /** Keys of the progress map. */
+  changed: string[]
   days: string[]
   marks: boolean
 }
@@ -67,9 +69,7 @@ function* merging(history: RemoteHistory, result: MergeResult) {
     [history.unmatched, mergeRemoteUnmatchedProgress],
   ] as const) {
     for (let from = 0; from < rows.length; from += STEP) {
-      const { changed, waiting } = merge(rows.slice(from, from + STEP))
-      for (const key of changed) result.changed.push(key)
-      result.waiting += waiting
+      for (const key of merge(rows.slice(from, from + STEP))) result.changed.push(key)
       yield
     }
   }
@@ -81,7 +81,7 @@ function* merging(history: RemoteHistory, result: MergeResult) {
   result.marks = mergeRemoteMarks(history.marks)
 }
 
-const noResult = (): MergeResult => ({ changed: [], waiting: 0, days: [], marks: false })
+const noResult = (): MergeResult => ({ changed: [], days: [], marks: false })
 
 /** Brings the history into the record in one go. The caller holds the commit lock. */
 export function mergeHistoryAtOnce(history: RemoteHistory): MergeResult {

@@ -3,19 +3,11 @@ import { at, distinct, inBatches } from '../cloud/rest.ts'
 import type { CallOptions } from '../cloud/session.ts'
 import { addAnswer, markUnsent } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
-import { applyAnswer } from '../engine/answer.ts'
-import { clone } from '../engine/clone.ts'
-import { localProgressStateClock } from '../engine/progress.ts'
-import { createSession, makeQueueItem } from '../engine/session.ts'
-import { getCurrentStudyDay, timestampOf } from '../engine/study-day.ts'
-import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
+import { getCurrentStudyDay } from '../engine/study-day.ts'
+import type { LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
-import { progressKeyOf } from '../learning/progress.ts'
 import { countAnswer } from '../study/answer-result.ts'
-
-export const answeredAt = (event: LearningEvent) => timestampOf(event.created_at)
-const typeOf = (event: LearningEvent): ContentType => (event.user_entry_id ? 'unmatched' : event.phrase_id ? 'phrase' : 'word')
-const revisionOf = (event: LearningEvent) => event.source_revision_id || event.revision_id || null
+import { answeredAt, giveAgain, keyOf, noteState, revisionOf, typeOf } from './own-changes.ts'
 
 // Which answers still count
 
@@ -76,59 +68,32 @@ export async function visibleIds(table: 'user_wordbooks' | 'user_vocabulary_entr
 
 // Giving an answer again
 
-/** Gives an answer once more, on top of what the backend knows. `former` is the progress that the device had before. */
-export function replayAnswer(event: LearningEvent, former: Readonly<Record<string, ProgressEntry>>, books: ReadonlyMap<string, string>) {
+/**
+ * Gives an answer once more, on top of what the backend knows. `former` is the progress that the device had before; `applied`: the backend
+ * has the progress already, though not the answer.
+ */
+export function replayAnswer(
+  event: LearningEvent,
+  former: Readonly<Record<string, ProgressEntry>>,
+  books: ReadonlyMap<string, string>,
+  applied: boolean,
+) {
   const { progress } = state
-  const type = typeOf(event)
-  const id = String(event.user_entry_id ?? event.phrase_id ?? event.word_id)
-  const key = progressKeyOf(type, id)
-  const earlier: Partial<ProgressEntry> = former[key] ?? event._progress_snapshot ?? {}
-  const now = answeredAt(event)
-  const revisionId = revisionOf(event)
-  const references = { contentType: type, bookId: event.book_id, phraseBookId: event.phrase_book_id, revisionId }
+  const key = keyOf(event)
   const prior = Object.hasOwn(progress, key) ? progress[key] : null
-  const item = makeQueueItem(id, event.mode, {
-    ...references,
-    direction: event.direction,
-    passNumber: event.pass_number,
-    relearnStep: prior?.relearningStep || null,
-  })
-  const { progress: next, dailyDelta } = applyAnswer({
-    session: { ...createSession({ sessionId: event.session_id, now }), queue: [item] },
-    item,
-    progress: prior,
-    firstAttemptCorrect: event.first_attempt_correct,
-    now,
-    eventId: event.event_id,
-    userId: event.user_id,
-  })
-
-  // The backend may have the progress already, though not the answer.
-  const applied = localProgressStateClock(prior) >= now
-  const entry: ProgressEntry = applied
-    ? { ...prior! }
-    : {
-        ...next,
-        clientStateUpdatedAt: now,
-        wordKey: earlier.wordKey ?? prior?.wordKey,
-        phraseKey: earlier.phraseKey ?? prior?.phraseKey,
-        bookId: event.book_id ?? null,
-        phraseBookId: event.phrase_book_id ?? null,
-        userWordbookId: event.source_user_wordbook_id ?? books.get(revisionId ?? '') ?? null,
-        revisionId,
-        userEntryId: type === 'unmatched' ? id : revisionId ? (earlier.userEntryId ?? null) : null,
-        revisionItemId: revisionId ? (earlier.revisionItemId ?? null) : null,
-      }
-  progress[key] = entry
-  if (!applied) markUnsent('progress', key, now)
-  if (type === 'unmatched')
-    Object.assign(event, { _progress_key: key, _progress_snapshot: clone(entry), _previous_progress: clone(prior ?? {}) })
+  const { entry, delta, item } = giveAgain(event, prior, former[key] ?? event._progress_snapshot ?? {}, books)
+  if (!applied) {
+    progress[key] = entry
+    noteState(event, entry, prior)
+    markUnsent('progress', key, entry.clientStateUpdatedAt)
+  }
   addAnswer(event)
 
+  const now = answeredAt(event)
   const day = getCurrentStudyDay(now)
   const record = dailyRecord(day)
   const reviewedToday = prior?.actualReviewedAt && prior.actualReviewedAt < now && getCurrentStudyDay(prior.actualReviewedAt) === day
-  const newItems = applied ? (prior?.firstStudied === now ? 1 : 0) : dailyDelta.newItems
-  countAnswer(record, { ...dailyDelta, newItems, ...(reviewedToday && { reviewedItemId: null }) }, item, now)
+  const newItems = applied ? (prior?.firstStudied === now ? 1 : 0) : delta.newItems
+  countAnswer(record, { ...delta, newItems, ...(reviewedToday && { reviewedItemId: null }) }, item, now)
   markUnsent('daily', day, record.updatedAt)
 }

@@ -62,24 +62,54 @@ afterEach(() => {
   signOut()
 })
 
-describe('the newer copy of progress stands', () => {
-  // Clock of the entry, marker in the outbox, an unsent answer, clock of the row: whose copy stays, and the marker afterwards.
+describe('progress follows from the answers of all devices', () => {
+  // States of this device's entry, answers that it hasn't sent, and the states that the row knows: what is counted then, and whether it is sent.
   it.each([
-    [0, 0, false, 5, 'row', undefined],
-    [0, 7, false, 5, 'row', 7],
-    [5, 0, false, 5, 'row', undefined],
-    [5, 4, false, 6, 'row', undefined],
-    [4, 5, false, 5, 'entry', 5],
-    [6, 0, false, 5, 'entry', 6],
-    [5, 3, true, 9, 'entry', 5],
-  ])('entry %i, marker %i, unsent %s, row %i: the %s', (entry, marker, unsent, row, winner, left) => {
+    ['takes what is new', [], [], [5], 10, false],
+    ['takes what was built on its own', [5], [], [5, 9], 10, false],
+    ['keeps what it has built on the row', [5, 9], [9], [5], 1, true],
+    ['gives its answers again on what never knew them, later ones', [5, 9], [9], [5, 7], 11, true],
+    ['and earlier ones', [5, 7, 8], [7, 8], [5, 9], 12, true],
+    ['but none that the row knows', [5, 7, 8], [7, 8], [7, 9], 11, true],
+    ["keeps the newer state beside an older backend's row", [9], [], null, 1, true],
+  ])('%s', (_what, own, unsent, known, count, sent) => {
     const { progress, pendingSync } = state
-    if (entry) progress['id:w'] = normalizeProgress({ wordId: 'w', reviewCount: 1, updatedAt: entry })
-    if (marker) pendingSync.progress['id:w'] = marker
-    if (unsent) pendingSync.learningEvents.push({ event_id: 'e', word_id: 'w' } as LearningEvent)
+    const events = unsent.map(at => ({
+      event_id: `e${at}`,
+      word_id: 'w',
+      mode: 'review',
+      first_attempt_correct: true,
+      created_at: iso(at),
+    }))
+    pendingSync.learningEvents = events as LearningEvent[]
+    if (own.length)
+      progress['id:w'] = normalizeProgress({ wordId: 'w', reviewCount: 1, updatedAt: own.at(-1), stateClocks: own.slice(0, -1) })
     // The backend's own time says nothing.
-    mergeRemoteProgress([{ word_id: 'w', word_key: 'w', review_count: 2, client_state_updated_at: iso(row), updated_at: iso(99) }])
-    expect([progress['id:w'].reviewCount, pendingSync.progress['id:w']]).toEqual([winner === 'row' ? 2 : 1, left])
+    const clock = { client_state_updated_at: iso(known?.at(-1) ?? 5), state_clocks: known, updated_at: iso(99) }
+    mergeRemoteProgress([{ word_id: 'w', word_key: 'w', review_count: 10, first_studied_at: iso(1), ...clock }])
+    expect([progress['id:w'].reviewCount, 'id:w' in pendingSync.progress]).toEqual([count, sent])
+  })
+
+  it('leaves a word finished that another device has finished, while this one goes on with its first question', async () => {
+    const account = await makeAccount()
+    await signIn(account)
+    await answer(words[0])
+    await flushCloudSync()
+    const [row] = await stored<Record<string, unknown>>(account, 'user_word_progress')
+    const later = Date.now() + 1000
+    const passes = { day0_pass1_completed: true, day0_pass2_completed: true, day0_pass3_completed: true }
+    const finished = { ...row, ...passes, review_stage: 4, mastery_stage: 'mastered', review_count: 8, next_due_at: iso(later + 9e8) }
+    const clocks = { client_state_updated_at: iso(later), state_clocks: [...(row.state_clocks as number[]), later] }
+    const body = { ...finished, ...clocks }
+    await ask(account, '/rest/v1/user_word_progress?on_conflict=user_id,word_id', { prefer: 'resolution=merge-duplicates', body })
+
+    vi.spyOn(Date, 'now').mockReturnValue(later + 1000)
+    await answer(words[0])
+    expect(state.progress[`id:${words[0]}`].day0Pass2Completed).toBe(false)
+    await flushCloudSync()
+    expect(await stored(account, 'user_word_progress')).toMatchObject([{ ...passes, review_stage: 4, review_count: 9 }])
+    expect(state.progress[`id:${words[0]}`]).toMatchObject({ day0Pass3Completed: true, reviewStage: 4, reviewCount: 9 })
+    expect([state.pendingSync.progress, await today(account)]).toEqual([{}, [2]])
   })
 
   it('moves a word of an older copy under its id, and a user entry to the phrase that it has become', () => {

@@ -22,17 +22,33 @@ begin
   return new;
 end $$;
 
--- A device that was offline must not replace newer progress: its row is skipped, and its request succeeds.
-create function private.keep_newest_progress() returns trigger
+create function private.milliseconds(p_time timestamptz) returns bigint
+language sql stable set search_path = '' as $$ select (extract(epoch from p_time) * 1000)::bigint $$;
+
+-- Progress names the states that it was built on, by their clocks. One that doesn't know the stored state would undo what other devices
+-- have learned: it is passed over, and its device builds it anew on what is stored. The clocks of the last eight states are kept.
+create function private.keep_followers() returns trigger
 language plpgsql set search_path = '' as $$
+declare
+  clock bigint := private.milliseconds(new.client_state_updated_at);
 begin
-  if coalesce(new.client_state_updated_at, '-infinity') < old.client_state_updated_at then
+  if tg_op = 'UPDATE' and old.client_state_updated_at is not null and (
+    coalesce(new.client_state_updated_at, '-infinity') < old.client_state_updated_at
+    or new.client_state_updated_at > old.client_state_updated_at
+      and not private.milliseconds(old.client_state_updated_at) = any (new.state_clocks)
+  ) then
     return null;
+  end if;
+  if not clock = any (new.state_clocks) then
+    new.state_clocks := new.state_clocks || clock;
+  end if;
+  if cardinality(new.state_clocks) = 9 then
+    new.state_clocks := new.state_clocks[2:];
   end if;
   return new;
 end $$;
 
--- The same for marks.
+-- Of two states of a mark the newer stays.
 create function private.keep_newest() returns trigger
 language plpgsql set search_path = '' as $$
 begin
@@ -78,6 +94,7 @@ create table public.user_word_progress (
   mastery_stage text not null default 'unseen',
   scheduler_schema_version integer not null default 6,
   client_state_updated_at timestamptz,
+  state_clocks bigint[],
   updated_at timestamptz not null default now(),
   primary key (user_id, word_id)
 );
@@ -113,6 +130,7 @@ create table public.user_phrase_progress (
   mastery_stage text not null default 'unseen',
   scheduler_schema_version integer not null default 6,
   client_state_updated_at timestamptz,
+  state_clocks bigint[],
   updated_at timestamptz not null default now(),
   primary key (user_id, phrase_id)
 );
@@ -147,6 +165,7 @@ create table public.user_unmatched_word_progress (
   merged_to_phrase_id uuid references public.phrases (id),
   merged_at timestamptz,
   client_state_updated_at timestamptz,
+  state_clocks bigint[],
   updated_at timestamptz not null default now(),
   primary key (user_id, user_entry_id)
 );
@@ -202,8 +221,8 @@ declare
   source text;
 begin
   foreach progress in array array['user_word_progress', 'user_phrase_progress', 'user_unmatched_word_progress'] loop
-    execute format('create trigger a_keep_newest before update on public.%I for each row
-      execute function private.keep_newest_progress()', progress);
+    execute format('create trigger a_keep_followers before insert or update on public.%I for each row
+      execute function private.keep_followers()', progress);
     execute format('create trigger z_stamp_change before insert or update on public.%I for each row
       execute function private.stamp_change()', progress);
   end loop;

@@ -114,6 +114,7 @@ declare
   plain_event public.learning_events := jsonb_populate_record(null::public.learning_events,
     '{"session_id": "", "direction": "", "correct_option_word_id": "", "first_clicked_option_word_id": "", "question_result": "",
       "presented_distractor_word_ids": [], "explored_wrong_option_ids": [], "response_time_ms": 0, "viewed_correct_detail": false}');
+  stored integer;
 begin
   perform private.limit_arguments(row(p_progress, p_events, p_daily), 1000000);
   if jsonb_array_length(p_progress) > 100 or jsonb_array_length(p_events) > 100 then
@@ -138,7 +139,11 @@ begin
     first_studied_at = excluded.first_studied_at, last_reviewed_at = excluded.last_reviewed_at,
     actual_reviewed_at = excluded.actual_reviewed_at, next_review_at = excluded.next_review_at, next_due_at = excluded.next_due_at,
     mastery_stage = excluded.mastery_stage, scheduler_schema_version = excluded.scheduler_schema_version,
-    client_state_updated_at = excluded.client_state_updated_at;
+    client_state_updated_at = excluded.client_state_updated_at, state_clocks = excluded.state_clocks;
+  get diagnostics stored = row_count;
+  if stored < (select count(distinct item ->> 'word_id') from jsonb_array_elements(p_progress) item) then
+    raise exception '学习进度已在其他设备上更新' using errcode = 'P0001';
+  end if;
 
   insert into public.learning_events
   select sent.* from jsonb_array_elements(p_events) item, jsonb_populate_record(plain_event, item || owner) sent

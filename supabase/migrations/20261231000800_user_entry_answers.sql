@@ -120,6 +120,13 @@ begin
   join public.user_wordbook_revision_items item on item.revision_id = revision.id and item.user_entry_id = p_entry_id
   where revision.id = p_revision_id limit 1;
 
+  -- Built on an older state than is stored: the device takes that one and gives the answer again on top of it.
+  select * into kept from public.user_unmatched_word_progress where user_id = owner and user_entry_id = p_entry_id and merged_at is null;
+  if found and state ? 'state_clocks' and not state -> 'state_clocks' @> to_jsonb(private.milliseconds(kept.client_state_updated_at))
+    and not exists (select from public.user_unmatched_learning_events where event_id = p_event_id) then
+    return jsonb_build_object('route', 'stale', 'target_id', p_entry_id, 'progress', to_jsonb(kept));
+  end if;
+
   insert into public.user_unmatched_learning_events (event_id, user_id, user_entry_id, revision_id, session_id, mode, direction,
     pass_number, selected_word_id, selected_user_entry_id, first_attempt_correct, response_time_ms, error_type, created_at)
   values (p_event_id, owner, p_entry_id, case when book_id is not null then p_revision_id end, p_session_id,
@@ -156,7 +163,8 @@ begin
       to_jsonb(kept) || jsonb_build_object('review_count', kept.correct_count + kept.wrong_count), coalesce(progress, '{}'));
   end if;
   if progress is not null then
-    progress := progress || jsonb_build_object('source_user_entry_id', p_entry_id, 'source_user_wordbook_id', book_id,
+    -- The official item has states of its own.
+    progress := (progress - 'state_clocks') || jsonb_build_object('source_user_entry_id', p_entry_id, 'source_user_wordbook_id', book_id,
       'source_revision_id', case when book_id is not null then p_revision_id end);
   end if;
   if entry.matched_word_id is not null then

@@ -1,0 +1,153 @@
+import { markUnsent, unsentMark } from '../core/outbox.ts'
+import { state } from '../core/state.ts'
+import { applyAnswer } from '../engine/answer.ts'
+import { clone } from '../engine/clone.ts'
+import { day0Passed, localProgressStateClock, manualMasterProgress, statesOf } from '../engine/progress.ts'
+import { createSession, makeQueueItem } from '../engine/session.ts'
+import { clockAfter, timestampOf } from '../engine/study-day.ts'
+import type { ContentType, DailyDelta, LearningEvent, ProgressEntry, StudyQueueItem } from '../engine/types.ts'
+import { markBucket } from '../learning/marks.ts'
+import { progressKeyOf } from '../learning/progress.ts'
+
+/** What an entry says follows from the answers of all devices: those that it doesn't know yet are given once more on top of it. */
+
+export const answeredAt = (event: LearningEvent) => timestampOf(event.created_at)
+export const typeOf = (event: LearningEvent): ContentType => (event.user_entry_id ? 'unmatched' : event.phrase_id ? 'phrase' : 'word')
+export const idOf = (event: LearningEvent) => String(event.user_entry_id ?? event.phrase_id ?? event.word_id)
+/** Where the answer's item has its entry in the progress map. */
+export const keyOf = (event: LearningEvent) => progressKeyOf(typeOf(event), idOf(event))
+export const revisionOf = (event: LearningEvent) => event.source_revision_id || event.revision_id || null
+
+/** Answers by the key of their item's entry, in their order. */
+export function byItem(answers: readonly LearningEvent[]): Map<string, LearningEvent[]> {
+  const items = new Map<string, LearningEvent[]>()
+  for (const event of answers) {
+    const given = items.get(keyOf(event))
+    if (given) given.push(event)
+    else items.set(keyOf(event), [event])
+  }
+  return items
+}
+
+const stateClockOf = (event: LearningEvent) => event._state_clock ?? answeredAt(event)
+
+/** The answers on one item that the backend's entry doesn't know. An entry that knows one knows all before it. */
+export function unknownTo(entry: ProgressEntry | null | undefined, answers: readonly LearningEvent[]): LearningEvent[] {
+  if (!entry) return [...answers]
+  const states = statesOf(entry)
+  return answers.slice(answers.findLastIndex(event => event._built_on || states.includes(stateClockOf(event))) + 1)
+}
+
+/** The backend has taken the item's state of that time: whatever it sends from now on knows the answers before. */
+export function noteStored(answers: readonly LearningEvent[] = [], clock: number) {
+  for (const event of answers) if (stateClockOf(event) <= clock) event._built_on = true
+}
+
+/** Those that the entries of the record know already. */
+export function knownAnswers(answers: readonly LearningEvent[]): Set<LearningEvent> {
+  const known = new Set(answers)
+  for (const [key, given] of byItem(answers)) for (const event of unknownTo(state.progress[key], given)) known.delete(event)
+  return known
+}
+
+/** What every answer adds to, however late it arrives. */
+const COUNTS = ['reviewCount', 'correctCount', 'wrongCount', 'lapseCount', 'day0LapseCount'] as const
+
+export interface Given {
+  entry: ProgressEntry
+  delta: DailyDelta
+  item: StudyQueueItem
+}
+
+/** Gives an answer on top of an entry that doesn't know it. `earlier`: the item's entry as the device had it. */
+export function giveAgain(
+  event: LearningEvent,
+  prior: ProgressEntry | null,
+  earlier: Partial<ProgressEntry>,
+  books?: ReadonlyMap<string, string>,
+): Given {
+  const contentType = typeOf(event)
+  const id = idOf(event)
+  const at = answeredAt(event)
+  const last = prior?.lastAttemptAt || prior?.lastReviewed || 0
+  const now = Math.max(at, last)
+  const revisionId = revisionOf(event)
+  const places = { contentType, bookId: event.book_id, phraseBookId: event.phrase_book_id, revisionId }
+  const item = makeQueueItem(id, event.mode, {
+    ...places,
+    direction: event.direction,
+    passNumber: event.pass_number,
+    relearnStep: prior?.relearningStep || null,
+  })
+  const { progress, dailyDelta: delta } = applyAnswer({
+    session: { ...createSession({ sessionId: event.session_id, now }), queue: [item] },
+    item,
+    progress: prior,
+    firstAttemptCorrect: event.first_attempt_correct,
+    now,
+    eventId: event.event_id,
+    userId: event.user_id,
+  })
+  // Learned further on another device, which asked the same: the answer counts, but doesn't decide when the item comes again.
+  const asked = event.mode === 'review' && !prior?.relearningStep && (prior?.nextDue ?? 0) > now
+  const settled = prior && day0Passed(prior) && (last > at || (event.first_attempt_correct && asked))
+  const counts = Object.fromEntries(COUNTS.map(name => [name, progress[name]]))
+  // Made now: two devices never make the same state.
+  const clock = clockAfter(Math.max(localProgressStateClock(prior), localProgressStateClock(earlier)))
+  const entry: ProgressEntry = {
+    ...(settled ? { ...prior, ...counts } : progress),
+    clientStateUpdatedAt: clock,
+    stateClocks: statesOf(prior),
+    wordKey: earlier.wordKey ?? prior?.wordKey,
+    phraseKey: earlier.phraseKey ?? prior?.phraseKey,
+    bookId: event.book_id ?? null,
+    phraseBookId: event.phrase_book_id ?? null,
+    userWordbookId: event.source_user_wordbook_id ?? books?.get(revisionId ?? '') ?? (revisionId ? (earlier.userWordbookId ?? null) : null),
+    revisionId,
+    userEntryId: contentType === 'unmatched' ? id : revisionId ? (earlier.userEntryId ?? null) : null,
+    revisionItemId: revisionId ? (earlier.revisionItemId ?? null) : null,
+  }
+  return { entry, delta, item }
+}
+
+/** The entry stands now: what goes with the answer tells of it. */
+export function noteState(event: LearningEvent, entry: ProgressEntry, prior: ProgressEntry | null) {
+  event._state_clock = localProgressStateClock(entry)
+  if (event.user_entry_id) Object.assign(event, { _progress_snapshot: clone(entry), _previous_progress: clone(prior ?? {}) })
+}
+
+/** The backend's entry with what this device has done since and not sent yet: answers, and a mark as known. `own`: the device's entry. */
+export function withOwnChanges(
+  remote: ProgressEntry,
+  own: ProgressEntry | undefined,
+  answers: readonly LearningEvent[],
+  type: ContentType,
+  id: string,
+): ProgressEntry {
+  let entry = remote
+  for (const event of unknownTo(remote, answers)) {
+    const prior = entry
+    entry = giveAgain(event, prior, own ?? {}).entry
+    noteState(event, entry, prior)
+  }
+  const marks = markBucket(type)
+  const key = `${type}:${id}`
+  if (!own || unsentMark('marks', key) === undefined || !marks[id]) return entry
+  const clock = clockAfter(Math.max(localProgressStateClock(entry), localProgressStateClock(own)))
+  const states = { clientStateUpdatedAt: clock, stateClocks: statesOf(entry) }
+  if (!marks[id].isMasteredOverride) {
+    // Only an item that is marked as known is never due.
+    return entry.masteryStage === 'mastered' && !entry.nextDue ? { ...own, ...states } : entry
+  }
+  const known: ProgressEntry = { ...manualMasterProgress(entry, clock), ...states }
+  const updatedAt = clockAfter(marks[id].updatedAt)
+  marks[id] = {
+    ...marks[id],
+    previousProgress: clone(entry),
+    ...(type === 'unmatched' && { progressSnapshot: clone(known) }),
+    updatedAt,
+    masterUpdatedAt: updatedAt,
+  }
+  markUnsent('marks', key, updatedAt)
+  return known
+}
