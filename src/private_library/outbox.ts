@@ -1,4 +1,4 @@
-import { errorStatus } from '../cloud/errors.ts'
+import { errorStatus, serverCode } from '../cloud/errors.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { ownOutboxes, scheduleCloudSync } from '../core/outbox.ts'
@@ -130,10 +130,15 @@ async function sendOne(mine: Flush, listed: OutboxEntry, outcome: FlushResult) {
   }
 }
 
-/** The service will never take this write, however often it comes. Signing in, waiting or another line may help with the rest. */
-const isRefusal = (error: unknown) => {
+/**
+ * The service will never take this write, however often it comes. Signing in, waiting or another line may help with the rest; and where
+ * somebody else answers in its place, because it isn't installed, nothing is decided.
+ */
+function isRefusal(error: unknown) {
   const status = errorStatus(error) ?? 0
-  return status >= 400 && status < 500 && ![401, 408, 425, 429].includes(status)
+  if (status === 413) return true
+  const said = Boolean((error as { data?: Refusal }).data?.error) || /^(22|23|42501|P0|PT)/.test(serverCode(error) ?? '')
+  return said && status >= 400 && status < 500 && ![401, 408, 425, 429].includes(status)
 }
 
 /** What the service has now, of its answer to a write. */

@@ -1,5 +1,5 @@
 import { AppError } from '../cloud/errors.ts'
-import type { SavedWordbook, WordbookRequest } from '../cloud/wordbooks.ts'
+import { normalizeUserWordbookRequest, type SavedWordbook, type WordbookRequest } from '../cloud/wordbooks.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
 import type { CompleteVocabularyDocument } from '../library/complete-document.ts'
 import { flush } from './outbox.ts'
@@ -41,6 +41,11 @@ export async function saveRichWordbook(
   if (!configured()) throw new AppError('私人词库云同步尚未配置', { code: 'SERVICE_UNAVAILABLE', status: 503 })
   const { length } = document?.schema === COMPLETE_VOCABULARY_SCHEMA && Array.isArray(document.entries) ? document.entries : []
   if (length < 1 || length > MOST_ENTRIES) throw new AppError('完整词汇文件格式无效', { code: 'INVALID_DOCUMENT', status: 400 })
+  // What can never be saved doesn't get into the outbox.
+  normalizeUserWordbookRequest(request)
+  if (method === 'publishPersonalWordbookRevision' && !(request.wordbookId && request.expectedRevisionId)) {
+    throw new AppError('请先读取当前个人词书版本', { status: 400 })
+  }
   const id = request.requestId
   if (!isUuid(id)) throw invalidId('导入请求标识无效')
   const bytes = new TextEncoder().encode(JSON.stringify({ document, operation_id: id })).length

@@ -36,7 +36,10 @@ export async function sendImport(run: LibraryRun, write: ImportWrite): Promise<v
 async function saveBook(run: LibraryRun, write: ImportWrite) {
   await run.after(cloud.ensureSession(run.identity))
   const result = await importCalls[write.method](write.request, { sessionIdentity: run.identity })
-  if (!isUuid(result?.revision_id)) throw new AppError('词书修订保存结果无效', { code: 'INVALID_REVISION_RESULT' })
+  if (!isUuid(result?.revision_id)) {
+    const error = 'INVALID_REVISION_RESULT'
+    throw new AppError('词书修订保存结果无效', { code: error, status: 422, data: { error } })
+  }
   await change(run, async changes => {
     if (await changes.entry(write)) changes.queue({ ...write, result })
   })
