@@ -130,6 +130,8 @@ export function withOwnChanges(
     entry = giveAgain(event, prior, own ?? {}).entry
     noteState(event, entry, prior)
   }
+  // Sent as one state, which follows from the backend's. User entries send each.
+  if (entry !== remote && type !== 'unmatched') entry.stateClocks = statesOf(remote)
   const marks = markBucket(type)
   const key = `${type}:${id}`
   if (!own || unsentMark('marks', key) === undefined || !marks[id]) return entry

@@ -103,13 +103,15 @@ describe('progress follows from the answers of all devices', () => {
     const body = { ...finished, ...clocks }
     await ask(account, '/rest/v1/user_word_progress?on_conflict=user_id,word_id', { prefer: 'resolution=merge-duplicates', body })
 
-    vi.spyOn(Date, 'now').mockReturnValue(later + 1000)
-    await answer(words[0])
+    for (let i = 1; i <= 9; i++) {
+      vi.spyOn(Date, 'now').mockReturnValue(later + i * 1000)
+      await answer(words[0])
+    }
     expect(state.progress[`id:${words[0]}`].day0Pass2Completed).toBe(false)
     await flushCloudSync()
-    expect(await stored(account, 'user_word_progress')).toMatchObject([{ ...passes, review_stage: 4, review_count: 9 }])
-    expect(state.progress[`id:${words[0]}`]).toMatchObject({ day0Pass3Completed: true, reviewStage: 4, reviewCount: 9 })
-    expect([state.pendingSync.progress, await today(account)]).toEqual([{}, [2]])
+    expect(await stored(account, 'user_word_progress')).toMatchObject([{ ...passes, review_stage: 4, review_count: 17 }])
+    expect(state.progress[`id:${words[0]}`]).toMatchObject({ day0Pass3Completed: true, reviewStage: 4, reviewCount: 17 })
+    expect([state.pendingSync.progress, await today(account)]).toEqual([{}, [10]])
   })
 
   it('moves a word of an older copy under its id, and a user entry to the phrase that it has become', () => {
