@@ -22,14 +22,20 @@ const newKeys = (): Keys => ({
   serviceKey: `sb_secret_${randomToken()}`,
 })
 
+/** Whoever gets hold of the database alone can't read its secrets. */
+const vaultKey = ({ tokenKey }: Keys) => createHash('sha256').update(`vault ${tokenKey}`).digest('hex')
+
 /** Opens what a data folder holds, or a system in memory, with the schema of the folder `supabase`. */
 export async function openData(dataDir: string | null, supabase: string): Promise<Data> {
   const schema = readSchema(supabase)
-  if (dataDir === null) return { ...(await openPassing(schema)), keys: newKeys() }
+  if (dataDir === null) {
+    const keys = newKeys()
+    return { ...(await openPassing(schema, vaultKey(keys))), keys }
+  }
 
   const { memory: keys, release } = await claimFolder(dataDir, newKeys)
   try {
-    const db = await openKept(dataDir)
+    const db = await openKept(dataDir, vaultKey(keys))
     await prepareSchema(db, schema).catch(error => db.close().then(() => Promise.reject(error)))
     return { db, keys, close: () => db.close().finally(release) }
   } catch (error) {
@@ -38,7 +44,7 @@ export async function openData(dataDir: string | null, supabase: string): Promis
   }
 }
 
-async function openKept(dataDir: string): Promise<Database> {
+async function openKept(dataDir: string, vaultKey: string): Promise<Database> {
   const folder = join(dataDir, 'database')
   if (!existsSync(folder)) {
     // Postgres can't go on with half a beginning, so that a new database gets its name only when it is whole.
@@ -50,7 +56,7 @@ async function openKept(dataDir: string): Promise<Database> {
   const fault = (reason: string) => new StartError(`The database in ${folder} cannot be opened and was left as it is: ${reason}.`)
   // Without this file PGlite would begin a new database over what is there.
   if (!existsSync(join(folder, 'PG_VERSION'))) throw fault('PG_VERSION is missing')
-  return openDatabase(folder).catch(error => {
+  return openDatabase(folder, { vaultKey }).catch(error => {
     throw fault((error as Error).message)
   })
 }
@@ -78,9 +84,9 @@ export async function copyDatabase(schema: Schema): Promise<string> {
   return folder
 }
 
-async function openPassing(schema: Schema): Promise<Omit<Data, 'keys'>> {
+async function openPassing(schema: Schema, vaultKey: string): Promise<Omit<Data, 'keys'>> {
   const folder = await copyDatabase(schema)
-  const db = await openDatabase(folder, { durable: false })
+  const db = await openDatabase(folder, { durable: false, vaultKey })
   return { db, close: () => db.close().finally(() => rmSync(folder, { recursive: true, force: true })) }
 }
 

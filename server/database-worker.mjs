@@ -3,6 +3,7 @@
 import fs from 'node:fs'
 import { parentPort, workerData } from 'node:worker_threads'
 import { PGlite } from '@electric-sql/pglite'
+import { pgcrypto } from '@electric-sql/pglite/contrib/pgcrypto'
 import { NodeFS } from '@electric-sql/pglite/nodefs'
 
 const CHECKPOINT_MS = 5 * 60_000
@@ -22,16 +23,18 @@ class DurableFS extends NodeFS {
   }
 }
 
-const { folder, durable } = workerData
-const db = await PGlite.create(
-  durable
+const { folder, durable, vaultKey } = workerData
+const db = await PGlite.create({
+  extensions: { pgcrypto },
+  ...(durable
     ? {
         fs: new DurableFS(folder),
         startParams: [...PGlite.defaultStartParams.filter(word => word !== '-F'), '-c', 'wal_sync_method=fsync'],
       }
-    : { dataDir: folder },
-)
+    : { dataDir: folder }),
+})
 await db.exec(`set timezone = 'UTC'`)
+await db.query(`select set_config('vault.key', $1, false)`, [vaultKey])
 
 // PGlite goes on after a fault that is none of Postgres's own errors, such as a full stack, and answers as if all were well. What is in
 // memory can't be trusted then: the process ends, and what was acknowledged is on the disk.

@@ -40,10 +40,11 @@ interface Request {
 const LIMIT_MS = 20_000
 
 /**
- * Opens the database of a folder. `durable` false doesn't wait for the disk: for data that nobody will miss. A transaction that brings
- * the process down or takes too long costs only itself: the process starts anew, and the others go on.
+ * Opens the database of a folder. `durable` false doesn't wait for the disk: for data that nobody will miss. `vaultKey` opens the
+ * secrets that it keeps. A transaction that brings the process down or takes too long costs only itself: the process starts anew, and
+ * the others go on.
  */
-export async function openDatabase(folder: string, { durable = true, limit = LIMIT_MS } = {}): Promise<Database> {
+export async function openDatabase(folder: string, { durable = true, limit = LIMIT_MS, vaultKey = '' } = {}): Promise<Database> {
   const waiting = new Map<number, Request>()
   let last = 0
   let failure: Error | null = null
@@ -63,7 +64,10 @@ export async function openDatabase(folder: string, { durable = true, limit = LIM
 
   const start = () =>
     new Promise<void>((ready, fail) => {
-      const started = new Worker(new URL('./database-worker.mjs', import.meta.url), { workerData: { folder, durable }, execArgv: [] })
+      const started = new Worker(new URL('./database-worker.mjs', import.meta.url), {
+        workerData: { folder, durable, vaultKey },
+        execArgv: [],
+      })
       let running: number | null = null
       let fault: { message: string; code?: string } = { message: 'The database process ended' }
       let timer: NodeJS.Timeout | undefined

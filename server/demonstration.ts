@@ -1,3 +1,4 @@
+import { DEMONSTRATION_KEY, DEMONSTRATION_MODEL } from './ai-provider.ts'
 import type { Database, Statement } from './database.ts'
 import { hashPassword, randomToken } from './tokens.ts'
 
@@ -29,4 +30,30 @@ export async function makeDemonstrationAccounts(db: Database, tell: (accounts: {
   // Told before they are stored: should the process end in between, the next start draws new ones.
   tell(accounts)
   await db.transaction(statements)
+}
+
+/** Gives a system without any provider of AI models the stand-in; one that has it learns where it is now. */
+export async function enterDemonstrationRelay(db: Database, url: string) {
+  const address = `${url}/ai-provider/v1`
+  const binding = [address, DEMONSTRATION_MODEL, 'openai_chat_completions']
+  await db.transaction([
+    {
+      text: `update public.ai_budgets set base_url = $1 where scope = 'demonstration' and model = $2`,
+      values: [address, DEMONSTRATION_MODEL],
+    },
+    {
+      text: `update public.ai_relays set base_url = $1 where provider = 'demonstration' and model = $2`,
+      values: [address, DEMONSTRATION_MODEL],
+    },
+    {
+      text: `with relay as (
+          insert into public.ai_relays (provider, display_name, priority, api_format, base_url, model, enabled, is_default, daily_user_limit,
+            secret_id, key_last_four)
+          select 'demonstration', '演示服务（固定回答，不是 AI）', 1, $3, $1, $2, true, false, 20, vault.create_secret($4), right($4, 4)
+          where not exists (select from public.ai_relays) returning provider
+        )
+        insert into public.ai_budgets (scope, monthly_limit, base_url, model, api_format) select provider, 0, $1, $2, $3 from relay`,
+      values: [...binding, DEMONSTRATION_KEY],
+    },
+  ])
 }

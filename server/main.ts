@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 import { relative, resolve } from 'node:path'
-import { makeDemonstrationAccounts } from './demonstration.ts'
+import { enterDemonstrationRelay, makeDemonstrationAccounts } from './demonstration.ts'
 import { StartError } from './folder.ts'
 import { ROOT, startServer } from './server.ts'
 
@@ -18,6 +18,7 @@ try {
     console.log('\nAccounts to try it with (their passwords are shown only now):')
     for (const { email, password } of accounts) console.log(`  ${email.padEnd(26)} ${password}`)
   })
+  await enterDemonstrationRelay(server.db, server.url)
   console.log(`\n词屿 runs at ${server.url}  (data: ${relative(process.cwd(), dataDir) || '.'})`)
 
   server.db.lost.then(error => {

@@ -106,6 +106,32 @@ alter table storage.buckets enable row level security;
 alter table storage.objects enable row level security;
 grant all on storage.objects, storage.buckets to anon, authenticated, service_role;
 
+-- Secrets, encrypted with a key that the server gives every connection and no table holds.
+create extension pgcrypto with schema extensions;
+create schema vault;
+
+create table vault.secrets (
+  id uuid primary key default gen_random_uuid(),
+  name text unique,
+  description text not null default '',
+  secret bytea not null,
+  created_at timestamptz not null default now(),
+  updated_at timestamptz not null default now()
+);
+
+create function vault.create_secret(new_secret text, new_name text default null, new_description text default '') returns uuid
+language sql as $$
+  insert into vault.secrets (secret, name, description)
+  values (extensions.pgp_sym_encrypt(new_secret, current_setting('vault.key')), new_name, new_description) returning id
+$$;
+create function vault.update_secret(secret_id uuid, new_secret text) returns void language sql as $$
+  update vault.secrets set secret = extensions.pgp_sym_encrypt(new_secret, current_setting('vault.key')), updated_at = now()
+  where id = secret_id
+$$;
+create view vault.decrypted_secrets as
+  select id, name, description, extensions.pgp_sym_decrypt(secret, current_setting('vault.key')) as decrypted_secret, created_at, updated_at
+  from vault.secrets;
+
 create schema supabase_migrations;
 create table supabase_migrations.schema_migrations (version text primary key, name text not null, digest text not null);
 create table supabase_migrations.seed_files (path text primary key, hash text not null);

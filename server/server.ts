@@ -3,12 +3,13 @@ import type { AddressInfo } from 'node:net'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import buildContent from '../content/build.ts'
+import { createAiProvider } from './ai-provider.ts'
 import { createBackend } from './backend.ts'
 import { localConfiguration } from './configuration.ts'
 import { openData } from './data.ts'
 import { type Database, DatabaseError } from './database.ts'
 import { StartError } from './folder.ts'
-import { allowed, json, Refusal, type Reply, send } from './http.ts'
+import { allowed, json, Refusal, type Reply, readCall, send } from './http.ts'
 import { createPage } from './page.ts'
 
 export const ROOT = resolve(fileURLToPath(new URL('../', import.meta.url)))
@@ -83,6 +84,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
   const supabase = join(ROOT, 'supabase')
   const { db, keys, close } = await openData(dataDir, supabase)
   const backend = await createBackend(db, keys, supabase, url)
+  const aiProvider = createAiProvider(db)
   const configuration = localConfiguration(keys.publishableKey)
   const vite = page === 'dev' ? await (await import('./dev.ts')).startVite(ROOT, server, dataDir) : null
   const files = page === 'built' ? createPage(join(ROOT, 'dist')) : null
@@ -92,6 +94,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
     if (/^\/(auth|rest|storage|functions)\/v1\//.test(path)) {
       return request.method === 'OPTIONS' ? allowed(request) : backend(request)
     }
+    if (path.startsWith('/ai-provider/v1/')) return request.method === 'OPTIONS' ? allowed(request) : aiProvider(await readCall(request))
     if (path === '/configuration.js') return configuration
     if (files) return files(request)
     if (!vite) return { status: 404 }

@@ -73,7 +73,13 @@ insert into library_notes (owner_id, content_type, target_key, text, version) va
 insert into library_practice values ('$1', '{}', 1, '$1');
 insert into library_settings values ('$owner', 'x');
 insert into library_documents (revision_id, document) values ('$1', '{}');
-insert into library_operations (owner_id, operation_id) values ('$owner', '$1');`
+insert into library_operations (owner_id, operation_id) values ('$owner', '$1');
+insert into ai_relays (provider, display_name, priority, api_format, base_url, model, enabled, is_default, daily_user_limit)
+  values ('one', 'One', 1, 'openai_chat_completions', 'https://x.example', 'x', true, false, 20);
+insert into ai_spending (scope, month) values ('one', '2026-01-01');
+insert into ai_usage (user_id, day, allowance) values ('$owner', '2026-01-01', 'tokens');
+insert into ai_operations (user_id, id, fingerprint, day, month) values ('$owner', '$1', repeat('a', 64), '2026-01-01', '2026-01-01');
+insert into ai_story_batches (user_id, level, groups) values ('$owner', 'beginner', '[]');`
 
 const everybody = 'stranger owner teacher rival admin'
 /** Who may read, add, change and remove the row above. Tables that stand nowhere here fail the test. */
@@ -104,7 +110,8 @@ const rights: [tables: string, read: string, add?: string, change?: string, remo
     `teacher_invitations teacher_invitation_attempts legal_acceptances account_deletion_jobs account_password_tries user_wordbook_revision_items
     user_wordbook_item_corrections user_wordbook_receipts deleted_user_wordbooks
     study_daily_batches learning_history_resets
-    library_books library_favorites library_notes library_practice library_settings library_documents library_operations`,
+    library_books library_favorites library_notes library_practice library_settings library_documents library_operations
+    ai_relays ai_budgets ai_spending ai_settings ai_usage ai_operations ai_story_batches`,
     '',
   ],
 ]
@@ -226,7 +233,9 @@ test('procedures are closed to guests and look names up nowhere but where they s
   const closed = await base.db.query(`
     select proname from pg_proc where pronamespace = 'public'::regnamespace and not has_function_privilege('authenticated', oid, 'execute')
     order by proname`)
-  expect(closed.rows).toEqual(['begin_account_deletion', 'finish_account_deletion', 'take_password_try'].map(proname => ({ proname })))
+  const service = `begin_account_deletion begin_ai_operation begin_ai_story finish_account_deletion finish_ai_operation get_ai_quota get_ai_story
+    settle_ai_relay take_ai_relay take_password_try`
+  expect(closed.rows).toEqual(service.split(/\s+/).map(proname => ({ proname })))
 })
 
 test('every column has a greatest size', async () => {

@@ -1,4 +1,5 @@
 import type { TestProject } from 'vitest/node'
+import { enterDemonstrationRelay } from '../server/demonstration.ts'
 import { type RunningServer, startServer } from '../server/server.ts'
 
 declare module 'vitest' {
@@ -13,8 +14,14 @@ declare module 'vitest' {
 // Each project of a test run sets up for itself; one server is enough for all.
 const shared = globalThis as { quilloraBackend?: { server: Promise<RunningServer>; users: number } }
 
+async function start() {
+  const server = await startServer({ port: 0, dataDir: null, page: 'none' })
+  await enterDemonstrationRelay(server.db, server.url)
+  return server
+}
+
 export default async function setup(project: TestProject) {
-  const backend = (shared.quilloraBackend ??= { server: startServer({ port: 0, dataDir: null, page: 'none' }), users: 0 })
+  const backend = (shared.quilloraBackend ??= { server: start(), users: 0 })
   backend.users += 1
   const server = await backend.server
   project.provide('backendUrl', server.url)

@@ -1,4 +1,11 @@
-import { type ArticleTranslation, isAligned, isCleanText, isTranslation, isWordMeaning, readAssistantStream } from './ai-answers.ts'
+import {
+  type ArticleTranslation,
+  isAligned,
+  isCleanText,
+  isTranslation,
+  isWordMeaning,
+} from '../../supabase/functions/_shared/translations.ts'
+import { readAssistantStream } from './ai-answers.ts'
 import { cloud } from './cloud.ts'
 import { isSecureAddress, QUILLORA_SUPABASE } from './configuration.ts'
 import { AppError, aiStoryCancelledError, sessionChangedError } from './errors.ts'

@@ -91,3 +91,59 @@ export function aiAnswerText(format: AiFormat, answer: unknown): string {
   const { content } = fields(fields(Array.isArray(choices) ? choices[0] : null).message)
   return (Array.isArray(content) ? content.map(part => text(fields(part).text)).join('') : text(content)).trim()
 }
+
+/** What an answer took. */
+export interface AiTokens {
+  input: number
+  /** The part of the input that the provider still had. */
+  cached: number
+  output: number
+}
+
+/** How far a provider has come with an answer. */
+export interface AiProgress {
+  text: string
+  tokens: AiTokens | null
+  /** Why it ended: in the usual way, at the greatest length, or because the provider doesn't answer that. Null: it hasn't. */
+  end: 'stop' | 'length' | 'filter' | null
+}
+
+const count = (value: unknown) => (Number.isSafeInteger(value) && Number(value) > 0 ? Number(value) : 0)
+
+function tokensOf(format: AiFormat, usage: Fields, before: AiTokens | null): AiTokens {
+  if (format === 'anthropic_messages') {
+    const cached = count(usage.cache_read_input_tokens)
+    const input = count(usage.input_tokens) + count(usage.cache_creation_input_tokens) + cached
+    // In a stream the input is told at the beginning, the output at the end.
+    return { input: input || (before?.input ?? 0), cached: cached || (before?.cached ?? 0), output: count(usage.output_tokens) }
+  }
+  const input = count(usage.prompt_tokens)
+  const cached = count(fields(usage.prompt_tokens_details).cached_tokens) || count(usage.prompt_cache_hit_tokens)
+  return { input, cached: Math.min(cached, input), output: count(usage.completion_tokens) }
+}
+
+const ENDS: Record<string, AiProgress['end']> = { length: 'length', max_tokens: 'length', content_filter: 'filter', refusal: 'filter' }
+const endOf = (reason: unknown) => (typeof reason === 'string' && reason ? (ENDS[reason] ?? 'stop') : null)
+
+/** Reads a whole answer. */
+export function aiAnswer(format: AiFormat, answer: unknown): AiProgress {
+  const { usage, choices, stop_reason } = fields(answer)
+  const choice = fields(Array.isArray(choices) ? choices[0] : null)
+  return {
+    text: aiAnswerText(format, answer),
+    tokens: usage ? tokensOf(format, fields(usage), null) : null,
+    end: endOf(format === 'anthropic_messages' ? stop_reason : choice.finish_reason) ?? 'stop',
+  }
+}
+
+/** Takes an event of a streamed answer into account and returns the piece of text that it brought. */
+export function aiStreamPiece(format: AiFormat, event: unknown, progress: AiProgress): string {
+  const { type, delta, message, choices, usage } = fields(event)
+  const choice = fields(Array.isArray(choices) ? choices[0] : null)
+  const told = usage ?? fields(message).usage
+  if (told) progress.tokens = tokensOf(format, fields(told), progress.tokens)
+  const piece = format === 'anthropic_messages' ? (type === 'content_block_delta' ? fields(delta).text : '') : fields(choice.delta).content
+  progress.end = endOf(format === 'anthropic_messages' ? fields(delta).stop_reason : choice.finish_reason) ?? progress.end
+  progress.text += text(piece)
+  return text(piece)
+}

@@ -1,4 +1,5 @@
 import { type Env, openHeaders, Refusal } from '../_shared/answers.ts'
+import { procedure, serviceHeaders, signedIn } from '../_shared/backend.ts'
 
 const headers = openHeaders('POST')
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
@@ -43,14 +44,6 @@ async function run(request: Request, env: Env) {
   return { deleted: true, user_id: target }
 }
 
-async function signedIn(request: Request, env: Env) {
-  const Authorization = request.headers.get('authorization') ?? ''
-  const answer = await fetch(`${env.SUPABASE_URL}/auth/v1/user`, { headers: { apikey: env.SUPABASE_ANON_KEY, Authorization } })
-  if (answer.status === 401 || answer.status === 403) throw new Refusal(401, '请重新登录')
-  if (!answer.ok) throw new Error(`user: ${answer.status}`)
-  return (await answer.json()) as { id: string; email: string }
-}
-
 /** Signs in with the password once more, and out of that new session at once. */
 async function checkPassword({ id, email }: { id: string; email: string }, password: unknown, env: Env) {
   if (typeof password !== 'string' || !password || password.length > 1024) throw new Refusal(400, '请输入当前密码')
@@ -80,22 +73,4 @@ async function removeFiles(user: string, env: Env) {
     body: JSON.stringify({ prefixes: [`${user}/avatar.jpg`] }),
   })
   if (!answer.ok) throw new Error(`files: ${answer.status}`)
-}
-
-async function procedure(env: Env, name: string, parameters: Record<string, unknown>): Promise<unknown> {
-  const answer = await fetch(`${env.SUPABASE_URL}/rest/v1/rpc/${name}`, {
-    method: 'POST',
-    headers: serviceHeaders(env),
-    body: JSON.stringify(parameters),
-  })
-  const text = await answer.text()
-  const value = text ? JSON.parse(text) : null
-  // These two are refusals in words for the caller; anything else is a fault of ours.
-  if (value?.code === '42501' || value?.code === '22023') throw new Refusal(value.code === '42501' ? 403 : 400, value.message)
-  if (!answer.ok) throw new Error(`${name}: ${answer.status}`)
-  return value
-}
-
-function serviceHeaders({ SUPABASE_SERVICE_ROLE_KEY: key }: Env) {
-  return { apikey: key, Authorization: `Bearer ${key}`, 'Content-Type': 'application/json' }
 }

@@ -1,0 +1,314 @@
+import { Readable } from 'node:stream'
+import { setTimeout as wait } from 'node:timers/promises'
+import type { Database } from './database.ts'
+import { type Call, json, type Reply } from './http.ts'
+
+/** What the stand-in takes as the key; any other one is refused. */
+export const DEMONSTRATION_KEY = 'quillora-demonstration'
+export const DEMONSTRATION_MODEL = 'demonstration'
+
+type Fields = Record<string, unknown>
+type Format = 'chat' | 'messages'
+
+interface Answer {
+  text: string
+  end: 'stop' | 'length' | 'content_filter'
+}
+
+/** What goes wrong on request: by this word with a `#` in the text, or as the model's name. */
+const TROUBLES: Record<string, { status?: number; message?: string }> = {
+  slow: {},
+  cut: {},
+  broken: {},
+  long: {},
+  filter: {},
+  refused: { status: 400, message: 'Blocked by content_filter' },
+  broke: { status: 402, message: 'Insufficient balance' },
+  blind: { status: 400, message: 'This model does not support image input' },
+  busy: { status: 429, message: 'Rate limit reached' },
+  down: { status: 500, message: 'Internal error' },
+}
+
+const PIECES = 30
+const PAUSE_MS = 50
+const SLOW_MS = 20_000
+const LABEL = '（演示回答，不是 AI 写的）'
+
+const record = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {})
+const list = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+const plain = (content: unknown): string =>
+  typeof content === 'string'
+    ? content
+    : list(content)
+        .map(part => String(record(part).text ?? ''))
+        .join('')
+
+function jsonOf(text: string): Fields | null {
+  try {
+    const value = JSON.parse(text)
+    return typeof value === 'object' ? value : null
+  } catch {
+    return null
+  }
+}
+
+/**
+ * Stands in for a provider of AI models, in both of the usual forms, below `/ai-provider/v1`. Its answers are fixed, made of the given
+ * words and of the dictionary, and say so themselves.
+ */
+export function createAiProvider(db: Database) {
+  return async function provider(call: Call): Promise<Reply> {
+    const format: Format | null = call.path.endsWith('/chat/completions') ? 'chat' : call.path.endsWith('/messages') ? 'messages' : null
+    if (!format || call.method !== 'POST') return refusal(404, 'Not found')
+    const key = format === 'chat' ? call.headers.authorization : `Bearer ${call.headers['x-api-key']}`
+    if (key !== `Bearer ${DEMONSTRATION_KEY}`) return refusal(401, 'Incorrect API key provided')
+
+    const body = jsonOf(call.body.toString('utf8')) ?? {}
+    const messages = list(body.messages).map(record)
+    const system = format === 'chat' ? plain(messages.find(({ role }) => role === 'system')?.content) : String(body.system ?? '')
+    const text = plain(messages.at(-1)?.content)
+    const model = String(body.model)
+    if (model !== DEMONSTRATION_MODEL && !Object.hasOwn(TROUBLES, model)) return refusal(404, `The model ${model} does not exist`)
+    const trouble = Object.hasOwn(TROUBLES, model) ? model : /#([a-z]+)/.exec(latest(text))?.[1]
+    const { status, message = '' } = TROUBLES[trouble ?? ''] ?? {}
+    if (status) return refusal(status, message)
+    if (trouble === 'slow') await wait(SLOW_MS)
+
+    const answer: Answer = { text: await answerTo(db, system, text), end: 'stop' }
+    if (trouble === 'broken') answer.text = 'Sorry, {this is no JSON'
+    if (trouble === 'long') answer.end = 'length'
+    if (trouble === 'filter') answer.end = 'content_filter'
+    const usage = { input: Math.ceil(call.body.length / 4), output: Math.ceil(Buffer.byteLength(answer.text) / 3) }
+    if (body.stream === true) return { status: 200, headers: STREAM, body: stream(format, answer, usage, trouble === 'cut') }
+    if (trouble === 'cut') return { status: 200, headers: { 'Content-Type': 'application/json' }, body: '{"choices":[{"mess' }
+    return json(whole(format, model, answer, usage))
+  }
+}
+
+const STREAM = { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-store' }
+const refusal = (status: number, message: string) => json({ error: { message, type: 'invalid_request_error' } }, status)
+
+interface Usage {
+  input: number
+  output: number
+}
+
+const ENDS = { stop: 'end_turn', length: 'max_tokens', content_filter: 'refusal' }
+
+function whole(format: Format, model: string, { text, end }: Answer, { input, output }: Usage) {
+  if (format === 'messages') {
+    const content = [{ type: 'text', text }]
+    return {
+      type: 'message',
+      role: 'assistant',
+      model,
+      content,
+      stop_reason: ENDS[end],
+      usage: { input_tokens: input, output_tokens: output },
+    }
+  }
+  const choices = [{ index: 0, message: { role: 'assistant', content: text }, finish_reason: end }]
+  return { object: 'chat.completion', model, choices, usage: { prompt_tokens: input, completion_tokens: output } }
+}
+
+function stream(format: Format, { text, end }: Answer, { input, output }: Usage, cut: boolean): ReadableStream<Uint8Array> {
+  const length = Math.max(1, Math.ceil(text.length / PIECES))
+  const pieces = Array.from({ length: Math.ceil(text.length / length) }, (_, i) => text.slice(i * length, (i + 1) * length))
+  async function* events() {
+    if (format === 'messages') yield { type: 'message_start', message: { usage: { input_tokens: input, output_tokens: 1 } } }
+    for (const [i, piece] of pieces.entries()) {
+      if (cut && i === 5) return
+      yield format === 'messages'
+        ? { type: 'content_block_delta', delta: { type: 'text_delta', text: piece } }
+        : { choices: [{ index: 0, delta: { content: piece } }] }
+      await wait(PAUSE_MS)
+    }
+    if (format === 'messages') {
+      yield { type: 'message_delta', delta: { stop_reason: ENDS[end] }, usage: { output_tokens: output } }
+      yield { type: 'message_stop' }
+    } else {
+      yield { choices: [{ index: 0, delta: {}, finish_reason: end }] }
+      yield { choices: [], usage: { prompt_tokens: input, completion_tokens: output } }
+      yield '[DONE]'
+    }
+  }
+  async function* lines() {
+    for await (const event of events()) {
+      const data = typeof event === 'string' ? event : JSON.stringify(event)
+      yield Buffer.from(`${format === 'messages' ? `event: ${record(event).type}\n` : ''}data: ${data}\n\n`)
+    }
+  }
+  return Readable.toWeb(Readable.from(lines())) as ReadableStream<Uint8Array>
+}
+
+// What it says
+
+/** The last thing that a person wrote. */
+function latest(text: string): string {
+  const job = jsonOf(text)
+  if (!job) return text
+  const input = record(job.input)
+  const said = list(input.conversation ?? input.messages).map(record)
+  return said.length ? plain(said.at(-1)?.content) : JSON.stringify(job)
+}
+
+async function answerTo(db: Database, system: string, text: string): Promise<string> {
+  const job = jsonOf(text)
+  if (!job) return /^.+\t.+$/m.test(text) ? storyText(text) : 'OK'
+  const input = record(job.input)
+  const write = answers[String(job.kind)]
+  const answer = write ? await write({ db, input, system }) : { answer: `${LABEL}收到。` }
+  return typeof answer === 'string' ? answer : JSON.stringify(answer)
+}
+
+interface Asked {
+  db: Database
+  input: Fields
+  system: string
+}
+
+const answers: Record<string, (asked: Asked) => object | string | Promise<object | string>> = {
+  assistant: ({ input }) => nextStep(list(input.messages).map(record)),
+  chat_reply({ input, system }) {
+    const text = latest(JSON.stringify({ input }))
+    if (system.includes('[[APP]]') && callsFor(text).length) return '[[APP]]'
+    return `${LABEL}\n\n你写的是：**${text.slice(0, 200).replaceAll('\n', ' ')}**\n\n1. 这里会是 AI 的答复。\n2. 连接真正的 AI 服务后，答复会针对你的问题。\n\n> 管理员可以在“后台 AI 配置”里添加。`
+  },
+  image_transcription: () => ({ text: `${LABEL}图片中的文字` }),
+  article_translation: ({ input }) => ({ translation: translated(String(input.content ?? ''), input.direction === 'en') }),
+  translation: ({ input }) => translated(String(input.content ?? ''), input.target_language === 'en'),
+  sentence_translation: ({ input }) =>
+    Object.fromEntries(
+      Object.entries(record(input.sentences)).map(([number, text]) => [number, translated(String(text), input.target_language === 'en')]),
+    ),
+  story: ({ input }) => {
+    const words = list(input.words).map(String)
+    return { title: 'A Short Demonstration', content: sentences(words), translation: `${LABEL}这篇短文用到了：${words.join('、')}。` }
+  },
+  async word_translation({ db, input }) {
+    const [entry] = await entriesOf(db, [String(input.word)])
+    return {
+      meaning_zh: entry ? entry.senses.map(sense => `${sense.part_of_speech} ${sense.meaning_zh}`.trim()).join('；') : `${LABEL}暂无释义`,
+    }
+  },
+  word_distinction: ({ input }) => {
+    const words = list(input.words).map(word => record(word) as Record<string, string>)
+    const short = (text = '') => text.slice(0, 60)
+    return {
+      difference: `${LABEL}${words.map(({ word, meaning }) => `${word} 指“${short(meaning)}”`).join('；')}。`,
+      usage: `${LABEL}把两个词各放进一个自己的句子里，对照着记。`,
+      words: words.map(({ word }) => ({ word, collocation: `the word “${word}” 单词“${word}”` })),
+      examples: words.map(({ word }) => ({
+        word,
+        en: `She wrote the word “${word}” on the board.`,
+        zh: `她在黑板上写下了“${word}”这个词。`,
+      })),
+    }
+  },
+  wordbook: ({ db, input }) => wordbook(db, input),
+}
+
+const translated = (text: string, english: boolean) =>
+  /\p{L}/u.test(text) ? (english ? 'This sentence stands for a translation.' : `${LABEL}${text}`) : text
+const sentences = (words: readonly string[]) => words.map(word => `Mia looked up the word “${word}” and used it that day.`).join(' ')
+
+function storyText(request: string) {
+  const words = Array.from(request.matchAll(/^(.+)\t(.+)$/gm), ([, word, meaning]) => ({ word: word!, meaning: meaning! }))
+  const meanings = words.map(({ word, meaning }) => `- ${word}：${meaning}`).join('\n')
+  const text = sentences(words.map(({ word }) => word))
+  return `# A Short Demonstration\n\n## English Story\n\n${text}\n\n## 中文译文\n\n${LABEL}米娅那天查了这些单词，并且都用上了。\n\n## 目标词义\n\n${meanings}`
+}
+
+// The assistant
+
+interface ToolCall {
+  name: string
+  arguments: Fields
+}
+
+const EVERYDAY: [pattern: RegExp, name: string, parameters?: (match: RegExpExecArray) => Fields][] = [
+  [/(?:查一下|查词|查询单词)\s*([A-Za-z][A-Za-z' -]*)/, 'search_dictionary', ([, query]) => ({ query: query!.trim() })],
+  [/有哪些词书|我的词书/, 'list_wordbooks'],
+  [/我的收藏/, 'list_favorites'],
+  [/我的笔记/, 'list_notes'],
+  [/我的文章/, 'list_articles'],
+  [/薄弱词/, 'get_weak_words'],
+  [/待复习/, 'list_review_words'],
+  [/错题统计|常错/, 'get_word_error_history'],
+  [/开始复习/, 'start_practice', () => ({ mode: 'review' })],
+  [/(?:打开|去)设置/, 'open_page', () => ({ route: 'settings' })],
+]
+
+/** Lines such as `/open_page {"route": "home"}` are calls; so are a few everyday sentences. */
+function callsFor(text: string): ToolCall[] {
+  const written = Array.from(text.matchAll(/^\/([a-z_]+)[ \t]*(\{.*\})?[ \t]*$/gm), ([, name, parameters]) => ({
+    name: name!,
+    arguments: jsonOf(parameters ?? '{}') ?? {},
+  }))
+  if (written.length) return written
+  for (const [pattern, name, parameters] of EVERYDAY) {
+    const match = pattern.exec(text)
+    if (match) return [{ name, arguments: parameters?.(match) ?? {} }]
+  }
+  return []
+}
+
+function nextStep(messages: Fields[]) {
+  const text = plain(messages.at(-1)?.content)
+  const { toolResult } = jsonOf(text) ?? {}
+  if (!toolResult) {
+    const calls = callsFor(text).map((call, i) => ({ id: String(i + 1), ...call }))
+    if (!calls.length) return { message: `${LABEL}我没有找到要做的操作。`, toolCalls: [], done: true }
+    return { message: '', toolCalls: calls, done: false, requiresAction: true }
+  }
+  const { operationId, result } = record(toolResult)
+  const { ok, message, summary, error } = record(result)
+  if (ok === false) return { message: String(record(error).message ?? message ?? '操作没有成功，怎么继续？'), toolCalls: [], done: false }
+  const evidence = operationId ? { completionEvidence: [{ operationId }] } : {}
+  return { message: String(summary ?? message ?? '已完成'), toolCalls: [], done: true, ...evidence }
+}
+
+// Word books
+
+interface Entry {
+  lemma: string
+  senses: { part_of_speech: string; meaning_zh: string }[]
+  [field: string]: unknown
+}
+
+const ENTRIES = `
+  select w.lemma, w.lexical_type, coalesce(uk.ipa, '') as ipa_uk, coalesce(us.ipa, '') as ipa_us, coalesce((
+    select json_agg(json_build_object('part_of_speech', s.part_of_speech, 'meaning_zh', s.meaning_zh) order by s.core_rank)
+    from public.word_senses s where s.word_id = w.id and s.is_active
+  ), json_build_array(json_build_object('part_of_speech', '', 'meaning_zh', e.raw_meaning))) as senses
+  from public.words w
+  join lateral (select raw_meaning, min(source_order) as place from public.wordbook_entries where word_id = w.id group by 1 order by 2 limit 1) e on true
+  left join public.word_pronunciations uk on uk.word_id = w.id and uk.accent = 'UK' and uk.is_primary
+  left join public.word_pronunciations us on us.word_id = w.id and us.accent = 'US' and us.is_primary`
+
+const rows = async (db: Database, text: string, values: unknown[]) => (await db.transaction([{ text, values }], true))[0] as Entry[]
+
+const entriesOf = (db: Database, words: string[]) =>
+  rows(db, `${ENTRIES} where w.normalized_lemma = any ($1) order by array_position($1, w.normalized_lemma)`, [words])
+
+async function wordbook(db: Database, input: Fields) {
+  const most = Number(input.quantity) || 10
+  const taken = new Set(list(input.existingLemmas).map(lemma => String(lemma).toLowerCase()))
+  const repaired = list(input.repairEntries).map(row => String(record(record(row).entry).lemma).toLowerCase())
+  const content = String(record(input.material).content ?? '')
+  const found = new Map(Array.from(content.matchAll(/[A-Za-z]{3,}/g), ([form]) => [form.toLowerCase(), form]))
+  const wanted = repaired.length ? repaired : [...found.keys()].filter(word => !taken.has(word))
+  const fresh = `${ENTRIES} where w.lexical_type = 'word' and w.normalized_lemma <> all ($1) order by e.place, w.normalized_lemma limit $2`
+  const entries = wanted.length || content ? await entriesOf(db, wanted) : await rows(db, fresh, [[...taken], most])
+  const note = { review_note: '' }
+  return {
+    schema: 'quillora.personal-vocabulary.v1',
+    title: String(input.title ?? ''),
+    entries: entries.slice(0, most).map(({ lemma, lexical_type, ipa_uk, ipa_us, senses }) => ({
+      ...{ lemma, display: lemma, lexical_type, ipa_uk, ipa_us, phrases: [], ...note },
+      forms_in_material: found.has(lemma.toLowerCase()) ? [found.get(lemma.toLowerCase())] : [],
+      senses: senses.map(sense => ({ ...sense, ipa_uk: '', ipa_us: '', examples: [], ...note })),
+    })),
+    exhausted: Boolean(content) && entries.length <= most,
+  }
+}

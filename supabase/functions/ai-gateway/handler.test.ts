@@ -1,0 +1,219 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { DEMONSTRATION_KEY } from '../../../server/ai-provider.ts'
+import { type RunningServer, startServer } from '../../../server/server.ts'
+
+// A system of its own: relays and budgets are everybody's.
+let server: RunningServer
+let admin: string
+let student: string
+const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
+
+interface Answer {
+  status: number
+  headers: Headers
+  body: Record<string, never>
+}
+
+async function post(token: string | null, path: string, body: object): Promise<Answer> {
+  const headers = { apikey: server.publishableKey, 'Content-Type': 'application/json', ...(token && { Authorization: `Bearer ${token}` }) }
+  const answer = await fetch(server.url + path, { method: 'POST', headers, body: JSON.stringify(body) })
+  const text = await answer.text()
+  const lines = answer.headers.get('content-type')?.includes('ndjson')
+  return { status: answer.status, headers: answer.headers, body: lines ? text : text ? JSON.parse(text) : null }
+}
+const ask = (body: object, token = student) => post(token, '/functions/v1/ai-gateway', body)
+const manage = (name: string, parameters: object, token = admin) => post(token, `/rest/v1/rpc/${name}`, parameters)
+
+async function person(role: string) {
+  const email = `${crypto.randomUUID()}@example.com`
+  const { body } = await post(null, '/auth/v1/signup', { email, password: 'password' })
+  const { access_token, user } = body as unknown as { access_token: string; user: { id: string } }
+  await server.serviceRequest(`/rest/v1/profiles?id=eq.${user.id}`, { method: 'PATCH', body: { role } })
+  return access_token
+}
+
+/** Enters a relay with its prices, as the administrator's page does. */
+async function relay(
+  provider: string,
+  { model = 'demonstration', key = DEMONSTRATION_KEY, url = '', enabled = true, price = 0, limit = 0 } = {},
+) {
+  const binding = { p_api_format: 'openai_chat_completions', p_base_url: url || `${server.url}/ai-provider/v1`, p_model: model }
+  const priority = provider === 'first' ? 1 : 2
+  const rest = {
+    p_enabled: enabled,
+    p_is_default: false,
+    p_daily_user_limit: 20,
+    p_clear_key: false,
+    p_priority: priority,
+    p_display_name: provider,
+  }
+  const saved = await manage('admin_save_ai_provider_config', { p_provider: provider, ...binding, ...rest, p_api_key: key })
+  await manage('admin_save_ai_money_budget', {
+    p_scope: provider,
+    p_monthly_limit: limit,
+    p_input_price: price,
+    p_output_price: price,
+    ...binding,
+  })
+  return saved
+}
+
+beforeAll(async () => {
+  process.env.AI_PATIENCE_MS = '1500'
+  server = await startServer({ port: 0, dataDir: null })
+  admin = await person('admin')
+})
+afterAll(() => {
+  expect(JSON.stringify(logged.mock.calls)).not.toContain(DEMONSTRATION_KEY)
+  return server.close()
+})
+beforeEach(async () => {
+  student = await person('student')
+  await relay('first')
+  await relay('second', { enabled: false })
+})
+
+const chat = (text: string, more = {}) => ({
+  ...{ action: 'assistant-generate', kind: 'chat_reply', prompt: '直接回答', operation_id: crypto.randomUUID() },
+  ...{ input: { conversation: [{ role: 'user', content: text }] }, ...more },
+})
+
+test('a key goes in and never comes out, and only administrators manage relays', async () => {
+  const key = 'sk-a-secret-that-nobody-reads-1234'
+  const saved = await relay('first', { key })
+  expect(saved.body).toMatchObject({ provider: 'first', has_api_key: true, api_key_last_four: '1234' })
+  const rows = await server.db.transaction([
+    { text: 'select r::text from public.ai_relays r union all select s::text from vault.secrets s' },
+  ])
+  expect(JSON.stringify([saved.body, (await manage('admin_list_ai_provider_configs', {})).body, rows])).not.toContain('secret')
+  for (const name of ['admin_list_ai_provider_configs', 'admin_get_ai_money_budget', 'admin_get_ai_assistant_config']) {
+    expect((await manage(name, {}, student)).status).toBe(403)
+  }
+  expect((await manage('take_ai_relay', { p_user_id: null, p_id: null, p_input_tokens: 1, p_output_tokens: 1 }, admin)).status).toBe(403)
+  expect((await ask({ action: 'test', provider: 'first' })).status).toBe(403)
+  for (const url of ['http://10.0.0.1/v1', 'https://user@host/v1', 'https://host/v1?x=1', 'https://host/v1/messages']) {
+    expect((await relay('first', { url })).status).toBe(400)
+  }
+})
+
+test('every failure of a provider has its sentence, costs no allowance, and a retry asks again', async () => {
+  const cases = [
+    [{ key: 'wrong' }, 502, 'PROVIDER_AUTH_FAILED', 'AI 接口密钥无效，请联系管理员'],
+    [{ model: 'unknown' }, 502, 'PROVIDER_NOT_FOUND', 'AI 接口地址或模型名称无效，请联系管理员'],
+    [{ model: 'broke' }, 502, 'PROVIDER_BALANCE_EMPTY', 'AI 服务余额不足，请联系管理员'],
+    [{ model: 'refused' }, 502, 'PROVIDER_CONTENT_FILTER', '内容未通过 AI 服务的安全审核，请修改后重试'],
+    [{ model: 'filter' }, 502, 'PROVIDER_CONTENT_FILTER', '内容未通过 AI 服务的安全审核，请修改后重试'],
+    [{ model: 'cut' }, 502, 'PROVIDER_INVALID_FORMAT', 'AI 服务返回的内容无法识别，请稍后重试'],
+    [{ model: 'broken' }, 502, 'ASSISTANT_INVALID_RESPONSE', 'AI 返回的内容格式不正确，请重试'],
+    [{ model: 'long' }, 502, 'ASSISTANT_OUTPUT_INCOMPLETE', 'AI 的回答过长，没有写完，请缩小范围后重试'],
+    [{ model: 'slow' }, 504, 'PROVIDER_TIMEOUT', 'AI 响应超时，请稍后重试'],
+    [{ model: 'down' }, 503, 'PROVIDER_OVERLOADED', 'AI 服务暂时繁忙，请稍后重试'],
+  ] as const
+  const request = { action: 'word-translate', word: 'adapt', operation_id: '' }
+  for (const [settings, status, code, error] of cases) {
+    await relay('first', settings)
+    request.operation_id = crypto.randomUUID()
+    const answer = await ask(request)
+    expect([answer.status, answer.body.code, answer.body.error]).toEqual([status, code, error])
+    expect(answer.body.quota).toMatchObject({ used: 0 })
+  }
+  await relay('first')
+  expect((await ask(request)).body).toMatchObject({ word: 'adapt', meaning_zh: expect.stringContaining('适应'), quota: { used: 1 } })
+})
+
+test('an overloaded relay gives way to the next, and only when all are, the service asks for a pause', async () => {
+  await relay('first', { model: 'busy' })
+  await relay('second')
+  expect((await ask({ action: 'word-translate', word: 'adapt' })).status).toBe(200)
+  expect((await ask({ action: 'test', provider: 'second' }, admin)).body).toEqual({ provider: 'second', model: 'demonstration' })
+  await relay('second', { model: 'busy' })
+  const refused = await ask({ action: 'word-translate', word: 'adapt' })
+  expect([refused.status, refused.headers.get('retry-after')]).toEqual([503, '15'])
+})
+
+test('fifty requests at once exceed neither an allowance nor a budget', async () => {
+  const spell = (i: number) => `word${String.fromCharCode(97 + (i % 26), 97 + Math.floor(i / 26))}`
+  const all = (price: number) =>
+    Promise.all(Array.from({ length: 50 }, (_, i) => ask({ action: 'word-translate', word: spell(i) + (price ? 'x' : '') })))
+  const codes = (answers: Answer[]) => answers.map(({ status, body }) => (status === 200 ? 'ok' : String(body.code)))
+  const first = codes(await all(0))
+  expect(first.filter(code => code === 'ok')).toHaveLength(20)
+  expect(first.filter(code => code === 'WORD_TRANSLATION_DAILY_LIMIT')).toHaveLength(30)
+
+  // Each of these costs at most 1500 tokens, and really some 300: a few fit at once, more one after the other.
+  student = await person('student')
+  const limit = 6000
+  await relay('first', { price: 1_000_000, limit })
+  await manage('admin_save_ai_money_budget', { p_scope: 'total', p_monthly_limit: 1_000_000 })
+  const second = codes(await all(1))
+  expect(second).toContain('ok')
+  expect(second).toContain('MONTHLY_LIMIT')
+  const { configs } = (await manage('admin_get_ai_money_budget', {})).body as unknown as { configs: { scope: string; used: number }[] }
+  const [total, used] = ['total', 'first'].map(scope => configs.find(row => row.scope === scope)!.used)
+  expect(used).toBeGreaterThan(0)
+  expect(used).toBeLessThanOrEqual(limit)
+  expect(total).toBe(used)
+})
+
+test('a reply is streamed, kept for a repetition, and says when only the application can do it', async () => {
+  const events = ({ body }: Answer) =>
+    String(body)
+      .trim()
+      .split('\n')
+      .map(line => JSON.parse(line))
+  const request = chat('你好', { stream: true })
+  const [last, ...deltas] = events(await ask(request)).reverse()
+  expect(deltas.length).toBeGreaterThan(10)
+  const written = deltas
+    .reverse()
+    .map(event => event.text)
+    .join('')
+  expect(last).toMatchObject({ type: 'result', result: { value: { answer: written } } })
+
+  const again = await ask(request)
+  expect(again.body).toMatchObject({ value: { answer: written }, usage: last.result.usage, quota: last.result.quota })
+  expect((await ask({ ...request, input: {} })).body.code).toBe('ASSISTANT_STEP_SETTLED')
+  const routed = { conversation: [{ role: 'user', content: '/open_page {"route":"home"}' }], autoRoute: true }
+  expect((await ask(chat('', { stream: true, input: routed }))).body.value).toEqual({ requiresApp: true })
+
+  await relay('first', { model: 'cut' })
+  expect(events(await ask(chat('你好', { stream: true }))).at(-1)).toMatchObject({
+    type: 'error',
+    code: 'PROVIDER_STREAM_INTERRUPTED',
+    status: 502,
+  })
+})
+
+test('a provider that leads elsewhere, floods or never ends is left at once', async () => {
+  const seen: string[] = []
+  let closed = 0
+  const respond = (request: IncomingMessage, response: ServerResponse) => {
+    const [, kind] = request.url!.split('/')
+    seen.push(kind!)
+    response.on('close', () => {
+      if (!response.writableFinished) closed += 1
+    })
+    if (kind === 'redirect') return response.writeHead(307, { Location: '/elsewhere' }).end()
+    response.writeHead(200, { 'Content-Type': 'application/json' })
+    const block = Buffer.alloc(kind === 'flood' ? 1024 * 1024 : 1, ' ')
+    const more = (left: number) => {
+      if (response.destroyed || left === 0) return
+      response.write(block)
+      setTimeout(more, kind === 'flood' ? 1 : 100, left - 1)
+    }
+    more(kind === 'flood' ? 50 : 1000)
+  }
+  const bad = createServer(respond).listen(0, '127.0.0.1')
+  await new Promise(done => bad.once('listening', done))
+  const codes: unknown[] = []
+  for (const kind of ['redirect', 'flood', 'endless']) {
+    await relay('first', { url: `http://127.0.0.1:${(bad.address() as AddressInfo).port}/${kind}` })
+    codes.push((await ask({ action: 'word-translate', word: 'adapt' })).body.code)
+  }
+  expect(codes).toEqual(['PROVIDER_REDIRECTED', 'PROVIDER_ANSWER_TOO_LARGE', 'PROVIDER_TIMEOUT'])
+  expect(seen).toEqual(['redirect', 'flood', 'endless'])
+  await expect.poll(() => closed).toBe(2)
+  bad.close()
+})

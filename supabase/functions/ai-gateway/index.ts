@@ -1,0 +1,4 @@
+import { serve } from '../_shared/serve.ts'
+import aiGateway from './handler.ts'
+
+serve(aiGateway)

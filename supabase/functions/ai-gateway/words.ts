@@ -1,0 +1,70 @@
+import { Refusal } from '../_shared/answers.ts'
+import { isCleanText, isWordMeaning } from '../_shared/translations.ts'
+import { asked, asText, type Fields, isRecord, recordOf } from './jobs.ts'
+import type { Job } from './operations.ts'
+
+const DISTINCTION = `你是英语词汇教师。学习者在选择题里把 input.selected_word 当成了 input.correct_word。按 input.words 给出的词性和释义辨析这两个词；input.preset 是已有的说明，可以沿用其中正确的内容。
+如果在 input.question 和 input.direction 之下两个词都是正确答案，只输出 {"ambiguous":true}。
+否则只输出一个 JSON 对象，不加代码块和说明：
+{"difference":"两词区别，不超过 170 字","usage":"记忆提示，不超过 200 字","words":[{"word":"","collocation":"典型搭配及中文"}],"examples":[{"word":"","en":"英文例句","zh":"中文翻译"}]}
+words 和 examples 各两项，依次对应 input.words 的两个词。例句要能体现区别，用词简单。`
+
+const short = (value: unknown, most: number) => typeof value === 'string' && value.length <= most
+
+function distinctionRequest({ direction, question, correct_word, selected_word, words, preset }: Fields) {
+  const valid =
+    [direction, question, correct_word, selected_word].every(value => short(value, 1000)) &&
+    Array.isArray(words) &&
+    words.length === 2 &&
+    words.every(word => isRecord(word) && isCleanText(word.word, 100) && short(word.partOfSpeech, 50) && isCleanText(word.meaning, 2000)) &&
+    JSON.stringify(preset ?? null).length <= 8000
+  if (!valid) throw new Refusal(400, '辨析的单词无效，请重新作答后再试', 'INVALID_INPUT')
+  return { direction, question, correct_word, selected_word, words: words as Record<string, string>[], preset }
+}
+
+/** The difference between two words that a learner mixed up. */
+export function distinctionJob(body: Fields): { content: unknown; job: Job<{ distinction: object }> } {
+  const input = distinctionRequest(body)
+  const read: Job<{ distinction: object }>['read'] = said => {
+    const answer = recordOf(said)
+    if (answer.ambiguous === true) throw new Refusal(422, '这两个选项在本题释义下均可成立', 'AMBIGUOUS_QUESTION')
+    const [given, examples] = [answer.words, answer.examples].map(list => (Array.isArray(list) ? list.filter(isRecord) : []))
+    const words = input.words.map(({ word, partOfSpeech, meaning }) => ({
+      ...{ word, partOfSpeech, meaning: meaning!.slice(0, 200) },
+      collocation: asText(given!.find(row => sameWord(row.word, word))?.collocation),
+    }))
+    const shown = words.map(({ word }) => {
+      const example = examples!.find(row => sameWord(row.word, word))
+      return { word, en: asText(example?.en), zh: asText(example?.zh) }
+    })
+    const [difference, usage] = [asText(answer.difference), asText(answer.usage)]
+    const complete =
+      isCleanText(difference, 180) &&
+      isCleanText(usage, 400) &&
+      words.every(({ collocation }) => isCleanText(collocation, 160)) &&
+      shown.every(({ en, zh }) => isCleanText(en, 300) && isCleanText(zh, 200))
+    if (!complete) throw new Refusal(502, '辨析内容不完整，请重试', 'PROVIDER_INVALID_FORMAT')
+    return { distinction: { schemaVersion: 1, status: 'ok', words, difference, usage, examples: shown } }
+  }
+  const question = { messages: asked(DISTINCTION, { kind: 'word_distinction', input }), maxTokens: 1500, temperature: 0.3 }
+  return { content: input, job: { question, read } }
+}
+
+const sameWord = (one: unknown, other: unknown) => asText(one).toLowerCase() === asText(other).toLowerCase()
+
+const TRANSLATION = `你是英汉词典编辑。给出 input.word 的中文释义：按词性列出常用义，如“n. 苹果；v. …”，不超过 100 字，不含例句。
+只输出一个 JSON 对象，不加代码块和说明：{"meaning_zh":"释义"}`
+
+/** The Chinese meaning of one English word. */
+export function translationJob({ word }: Fields): { content: unknown; job: Job<{ word: string; meaning_zh: string }> } {
+  if (typeof word !== 'string' || word.length > 80 || !/^[a-z]+(['-][a-z]+)*$/.test(word)) {
+    throw new Refusal(400, '请选择一个英文单词', 'INVALID_INPUT')
+  }
+  const question = { messages: asked(TRANSLATION, { kind: 'word_translation', input: { word } }), maxTokens: 500, temperature: 0.2 }
+  const read: Job<{ word: string; meaning_zh: string }>['read'] = said => {
+    const meaning_zh = asText(recordOf(said).meaning_zh)
+    if (!isWordMeaning(meaning_zh)) throw new Refusal(502, '未返回有效中文释义，请重试', 'PROVIDER_INVALID_FORMAT')
+    return { word, meaning_zh }
+  }
+  return { content: word, job: { question, read } }
+}
