@@ -105,7 +105,7 @@ test('an account from its first day to its last', async () => {
   await notice(page, '登录成功')
   const [{ id }] = await ask<{ id: string }[]>('service', `/rest/v1/profiles?email=eq.${email}`)
   expect(await ask('service', `/rest/v1/legal_acceptances?user_id=eq.${id}`)).toMatchObject([{ cross_border_consent: true }])
-  expect(await page.locator('h1').textContent()).toContain(name)
+  await page.locator('h1', { hasText: name }).waitFor()
 
   // The own page: name, picture, address, password; refusals in words.
   await button(page, '我的').click()
@@ -276,7 +276,7 @@ test('an account that ends while something is under way leaves nothing behind', 
   await page.keyboard.press('Enter')
   await notice(page, '登录已失效，请重新登录')
   await gate(page)
-  expect(await page.evaluate(() => document.body.innerHTML + localStorage.quillora_state)).not.toContain('Bob')
+  await expect.poll(() => page.evaluate(() => document.body.innerHTML + localStorage.quillora_state), soon).not.toContain('Bob')
   expect(await names()).toMatchObject([[{ display_name: 'Ann' }], [{ display_name: 'Bob' }]])
 })
 
