@@ -59,6 +59,7 @@ export function installListeners() {
   window.addEventListener('storage', followDeletion)
   window.addEventListener('online', comeOnline)
   document.addEventListener('visibilitychange', () => (document.hidden ? hide() : show()))
+  window.addEventListener('focus', lookForNews)
   window.addEventListener('pagehide', leave)
 }
 
@@ -78,9 +79,14 @@ function hide() {
   sendPending()
 }
 
+/** The learner comes back, maybe from another device: the next question is asked with what was learned there. */
+function lookForNews() {
+  if (state.cloudProfile) void refreshCloudProfileIfNeeded()
+}
+
 function show() {
   refreshStudyDayOnForeground()
-  if (state.cloudProfile) void refreshCloudProfileIfNeeded()
+  lookForNews()
   syncStudyTimer(shouldRunStudyTimer())
   sendPending()
 }
