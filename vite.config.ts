@@ -1,6 +1,6 @@
 import { defineConfig, type Rolldown } from 'vite'
 
-const roomOf = ({ facadeModuleId }: { facadeModuleId: string | null }) => facadeModuleId?.match(/\/src\/(\w+)\/room\.ts$/)?.[1]
+const roomOf = ({ facadeModuleId }: { facadeModuleId: string | null }) => facadeModuleId?.match(/\/src\/(?:\w+\/)*(\w+)\/room\.ts$/)?.[1]
 
 /** The files that each room needs besides those that the page loads at once. */
 function filesOfRooms(bundle: Rolldown.OutputBundle, base: string) {

@@ -1,7 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { sensesAreTooSimilar } from '../src/engine/meaning.ts'
+import { representativeMeaning, sensesAreTooSimilar } from '../src/engine/meaning.ts'
 import { generateQuestion, seededRandom } from '../src/engine/question.ts'
+import type { WordRelations } from '../src/study/card/word-relations.ts'
+import { buildPreset } from '../src/study/distinction/preset.ts'
 import { isKnownPronunciation } from './cmu.ts'
 import { readDictionary } from './dictionary.ts'
 import { partsOf } from './dictionary-words.ts'
@@ -114,11 +116,11 @@ test('questions about the books have wrong options that are wrong', () => {
 test('near-synonyms are told apart for each of them, other mix-ups apart from these', () => {
   const { book } = readBook('cet4', `${about}${wander}\nparts wand 转 + -er ……反复`)
   const read = (text: string) => readGroups(text, [book])
-  const { groups, faults } = read(
-    'v.\nwander 漫步 | 没有目的\nstroll 散步 | 悠闲地\n\n≠ v.\nwander 徘徊 | 走来走去\nwonder 想知道 | 心里想',
+  const { groups, confusions, faults } = read(
+    'v.\nwander 漫步 | 没有目的\nstroll 散步 | 悠闲地\n\n≠ wander 徘徊 / wonder 想知道 | 一个用脚，一个用心。',
   )
   expect(faults).toEqual([])
-  expect(JSON.parse(relationsFile([book], groups)).entries).toEqual([
+  expect(JSON.parse(relationsFile([book], groups, confusions)).entries).toEqual([
     {
       word: 'wander',
       reviewStatus: 'agent_checked',
@@ -131,11 +133,38 @@ test('near-synonyms are told apart for each of them, other mix-ups apart from th
         meaning: '漫步；徘徊',
         relatedWords: [],
       },
-      confusions: [{ word: 'wonder', ownMeaning: '徘徊', meaning: '想知道', distinction: '心里想' }],
+      confusions: [{ word: 'wonder', ownMeaning: '徘徊', meaning: '想知道', distinction: '一个用脚，一个用心。' }],
     },
   ])
-  expect(read('v.\nwander 飞行 | 错').faults).toMatchObject([{ line: 2, reason: expect.stringContaining("don't teach “wander”") }])
-  expect(readGroups(readFileSync(new URL('synonyms.txt', import.meta.url), 'utf8'), books).faults).toEqual([])
+  const wrong = (text: string) => read(text).faults.map(({ line, reason }) => [line, reason])
+  expect(wrong('v.\nwander 飞行 | 错')).toEqual([[2, expect.stringContaining("don't teach “wander”")]])
+  expect(wrong('≠ wonder 想知道 / wander 飞行 | 错。')).toEqual([[1, expect.stringContaining("don't teach “wander”")]])
+  expect(wrong('≠ wonder 想知道 | 缺一个。')).toEqual([[1, expect.stringContaining('not “≠ word')]])
+})
+
+test('who mixes up two words of a book is told what we have written about them', () => {
+  const { groups, confusions, faults } = readGroups(readFileSync(new URL('synonyms.txt', import.meta.url), 'utf8'), books)
+  expect(faults).toEqual([])
+  expect(confusions.length).toBeGreaterThan(150)
+  const relations: WordRelations[] = JSON.parse(relationsFile(books, groups, confusions)).entries
+  const untold: string[] = []
+  for (const { entries } of books) {
+    const words = confusions.map(pair => pair.words.map(({ word }) => entries.find(({ text }) => text === word)))
+    for (const [target, selected] of words.flatMap(([one, other]) =>
+      one && other ? [[one, other] as const, [other, one] as const] : [],
+    )) {
+      for (const direction of ['en_to_zh', 'zh_to_en'] as const) {
+        const [own, other] = [target, selected].map(({ text, meanings }) => {
+          const meaning = meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`).join('\n')
+          return { word: text, partOfSpeech: '', meaning: representativeMeaning({ meaning }) }
+        })
+        const prompt = direction === 'en_to_zh' ? own!.word : own!.meaning
+        const preset = buildPreset({ target: own!, selected: other!, options: [], direction, prompt, relations })
+        if (preset?.source !== 'confusion') untold.push(`${own!.word} / ${other!.word}`)
+      }
+    }
+  }
+  expect(untold).toEqual([])
 })
 
 test.each([

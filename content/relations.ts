@@ -6,43 +6,69 @@ import { longPos } from './tables.ts'
 /** `public/Quillora_word_relations.json` */
 export default function relations(): string {
   const books = correctBooks()
-  const { groups, faults } = readGroups(readFileSync(new URL('synonyms.txt', import.meta.url), 'utf8'), books)
+  const { groups, confusions, faults } = readGroups(readFileSync(new URL('synonyms.txt', import.meta.url), 'utf8'), books)
   refuseFaults(faults.map(({ line, reason }) => `content/synonyms.txt:${line}: ${reason}`))
-  return relationsFile(books, groups)
+  return relationsFile(books, groups, confusions)
 }
 
 export type Member = { word: string; meaning: string; distinction: string }
-export type Group = { pos: string; sameMeaning: boolean; members: Member[] }
+export type Group = { pos: string; members: Member[] }
+/** Two words that mean something else, but are mixed up. */
+export type Confusion = { words: [Meant, Meant]; distinction: string }
+type Meant = { word: string; meaning: string }
 
-const headOf = /^(≠ )?((?:n|v|adj|adv|prep|conj|pron)\.)$/
+const headOf = /^(?:n|v|adj|adv|prep|conj|pron)\.$/
 const memberOf = /^([A-Za-z][A-Za-z -]*) (\S+) \| (\S.*)$/
+const confusionOf = /^≠ ([A-Za-z][A-Za-z -]*) (\S+) \/ ([A-Za-z][A-Za-z -]*) (\S+) \| (\S.*[。.!])$/
 
-/** The groups of words with their differences. A word that the books teach must have the meaning that its group gives it. */
-export function readGroups(text: string, books: Book[]): { groups: Group[]; faults: Fault[] } {
+/** Words with their differences. One that the books teach must have the meaning that is given here. */
+export function readGroups(text: string, books: Book[]): { groups: Group[]; confusions: Confusion[]; faults: Fault[] } {
   const groups: Group[] = []
+  const confusions: Confusion[] = []
   const faults: Fault[] = []
   const taught = headwords(books)
   let group: Group | undefined
   text.split(/\r?\n/).forEach((line, index) => {
     const fault = (reason: string) => faults.push({ line: index + 1, reason })
-    const head = headOf.exec(line)
+    const check = ({ word, meaning }: Meant, pos = '') => {
+      const lines = taught.get(word)?.flatMap(entry => entry.meanings.filter(own => !pos || longPos(own.pos) === longPos(pos)))
+      const senses = lines?.flatMap(own => own.senses)
+      if (senses && !meaning.split('；').some(given => senses.some(sense => sensesAreTooSimilar(sense, given))))
+        fault(`the books don't teach “${word}” as ${pos} ${meaning}`)
+    }
     const member = memberOf.exec(line)
     if (!line || line.startsWith('#')) group = undefined
-    else if (head) groups.push((group = { pos: head[2]!, sameMeaning: !head[1], members: [] }))
-    else if (!group || !member) fault('not “word 意思 | 区别”')
+    else if (headOf.test(line)) groups.push((group = { pos: line, members: [] }))
+    else if (line.startsWith('≠')) {
+      const pair = readConfusion(line)
+      const isSame = ({ words }: Confusion) => words.every(({ word }) => pair?.words.some(own => own.word === word))
+      if (!pair) fault('not “≠ word 意思 / word 意思 | 区别。”')
+      else if (confusions.some(isSame)) fault('this pair stands here twice')
+      else {
+        for (const word of pair.words) check(word)
+        confusions.push(pair)
+      }
+    } else if (!group || !member) fault('not “word 意思 | 区别”')
     else {
       const [, word = '', meaning = '', distinction = ''] = member
       if (group.members.some(other => other.word === word)) fault(`“${word}” stands in this group twice`)
-      const entries = taught.get(word)
-      const senses = entries?.flatMap(entry =>
-        entry.meanings.filter(own => longPos(own.pos) === longPos(group!.pos)).flatMap(own => own.senses),
-      )
-      if (senses && !senses.some(sense => sensesAreTooSimilar(sense, meaning)))
-        fault(`the books don't teach “${word}” as ${group.pos} ${meaning}`)
+      check({ word, meaning }, group.pos)
       group.members.push({ word, meaning, distinction })
     }
   })
-  return { groups, faults }
+  return { groups, confusions, faults }
+}
+
+function readConfusion(line: string): Confusion | null {
+  const [, one, its, other, others, distinction] = confusionOf.exec(line) ?? []
+  if (!one || !its || !other || !others || !distinction) return null
+  return {
+    words: [
+      { word: one, meaning: its },
+      { word: other, meaning: others },
+    ],
+    distinction,
+  }
 }
 
 function headwords(books: Book[]): Map<string, Entry[]> {
@@ -53,27 +79,26 @@ function headwords(books: Book[]): Map<string, Entry[]> {
   return words
 }
 
-/** What the detail card tells of a word's relatives: near-synonyms, words it is mixed up with, its parts and what is made of it. */
-export function relationsFile(books: Book[], groups: Group[]): string {
+/** What is told of a word's relatives: near-synonyms, words it is mixed up with, its parts and what is made of it. */
+export function relationsFile(books: Book[], groups: Group[], confused: Confusion[]): string {
   const words = [...headwords(books)].sort(([a], [b]) => (a < b ? -1 : 1))
   const entries = words.flatMap(([word, own]) => {
-    const around = groups.flatMap(group => {
-      const self = group.members.find(member => member.word === word)
-      return self ? [{ ...group, self, others: group.members.filter(member => member !== self) }] : []
+    const synonyms = groups.flatMap(({ pos, members }) => {
+      const self = members.find(member => member.word === word)
+      return self ? [{ partOfSpeech: longPos(pos), meaning: self.meaning, items: members.filter(member => member !== self) }] : []
     })
-    const synonyms = around
-      .filter(group => group.sameMeaning)
-      .map(({ pos, self, others }) => ({ partOfSpeech: longPos(pos), meaning: self.meaning, items: others }))
-    const confusions = around
-      .filter(group => !group.sameMeaning)
-      .flatMap(({ self, others }) => others.map(other => ({ ...other, ownMeaning: self.meaning })))
+    const confusions = confused.flatMap(({ words, distinction }) => {
+      const self = words.find(member => member.word === word)
+      const other = words.find(member => member !== self)!
+      return self ? [{ ...other, ownMeaning: self.meaning, distinction }] : []
+    })
     const built = own.find(entry => entry.parts.length)
     const roots = built && {
       parts: built.parts,
       meaning: built.meanings[0]!.senses.slice(0, 2).join('；'),
       relatedWords: built.derived.map(({ word, meaning }) => ({ word, meaning })),
     }
-    if (!around.length && !roots) return []
+    if (!synonyms.length && !confusions.length && !roots) return []
     return [{ word, reviewStatus: 'agent_checked', synonyms, ...(roots && { roots }), ...(confusions.length && { confusions }) }]
   })
   return JSON.stringify({ schemaVersion: '1.0', entries })

@@ -3,5 +3,6 @@ export const doors = {
   private_library: () => import('../private_library/room.ts'),
   library: () => import('../library/room.ts'),
   study: () => import('../study/room.ts'),
+  distinction: () => import('../study/distinction/room.ts'),
   account: () => import('../account/room.ts'),
 }

@@ -215,7 +215,8 @@ export function meaningsConflict(left: MeaningItem, right: MeaningItem, strictSe
   return a.some(({ concept }) => share(a, concept) >= 0.5 && share(b, concept) >= 0.5)
 }
 
-const ABBREVIATED: Record<string, string> = {
+/** Full names of parts of speech, and how word lists abbreviate them. */
+export const ABBREVIATED: Record<string, string> = {
   noun: 'n',
   verb: 'v',
   adjective: 'adj',

@@ -24,7 +24,7 @@ import { advanceAfterManualMaster } from './mastery.ts'
 import { studyingSince } from './plan/timer.ts'
 import { distractorKey } from './question.ts'
 import { recordReviewTaskAnswer } from './review-round.ts'
-import { currentStudyItem, excludeOption, forgetPreparedQuestions, questionStands, showAnswer, takeAnswerBack } from './session.ts'
+import { askAnew, currentStudyItem, excludeOption, forgetPreparedQuestions, questionStands, showAnswer, takeAnswerBack } from './session.ts'
 
 const optionOf = (question: StudyQuestion | null, key: ItemIdentityKey) =>
   question?.options.find(option => studyItemCacheKey(option) === key)
@@ -67,6 +67,7 @@ function isAmbiguous(target: StudyItem, option: StudyQuestionOption): boolean {
 
 function askAgainWithout(key: string, { contentId }: StudyQuestionOption) {
   excludeOption(key, contentId)
+  askAnew()
   saveState()
   toast('选项有歧义，请重新作答')
   render()

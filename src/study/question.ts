@@ -61,8 +61,10 @@ export function generateStudyQuestion(entry: StudyQueueItem, session: StudySessi
   const target = studyContentForQueueItem(entry)
   if (!target) return null
   const key = distractorKey(target, entry)
+  const relations = wordRelationsOf(target)
   const generated = generateQuestion(target, optionsFor(target.contentType, session), entry.direction, {
-    synonymGroups: wordRelationsOf(target)?.synonyms,
+    synonymGroups: relations?.synonyms,
+    confusionWords: relations?.confusions?.map(({ word }) => word),
     excludedDistractorIds: session.distinctionExcluded?.[key],
     previousDistractorIds: session.previousDistractors[key],
     random: seededRandom(`${session.sessionId}:${entry.itemId}:${OPTION_GENERATOR_VERSION}`),

@@ -103,14 +103,13 @@ export function keepPreparedQuestion(session: AppStudySession, question: StudyQu
   session.preGeneratedQuestions[question.itemId] = question
 }
 
-/** The option could be right as well: the question is asked anew without it. */
+/** The option could be right as well: no later question of the session offers it. */
 export function excludeOption(key: string, id: string) {
   const { session } = state.study
   if (!session) return
   const excluded = (session.distinctionExcluded ??= {})
   excluded[key] = [...new Set([...(excluded[key] ?? []), id])]
   forgetPreparedQuestions()
-  askAnew()
 }
 
 // Keep it, or begin another

@@ -8,7 +8,7 @@ import { isPrivateStudyContent, wordKeyOf } from '../../learning/progress.ts'
 export interface WordRelations {
   /** In lower case. */
   word: string
-  synonyms: (SynonymGroup & { items: { word: string; meaning: string; distinction: string }[] })[]
+  synonyms: (Omit<SynonymGroup, 'items'> & { items: { word: string; meaning: string; distinction: string }[] })[]
   roots?: {
     parts: { form: string; meaning: string }[]
     meaning: string

@@ -7,6 +7,7 @@ import { content, drawPage, element, html, type Markup } from '../../core/markup
 import { render } from '../../core/page/render.ts'
 import { scheduleStudyWordFit } from '../../core/page/viewport.ts'
 import { pinPage } from '../../core/pin.ts'
+import { openedRoom, openRoom } from '../../core/rooms.ts'
 import { onAccountSwitch, type StudyFeedback, state } from '../../core/state.ts'
 import { progressIsWhole } from '../../core/store/persist.ts'
 import { itemOfKey, sameItem, studyItemCacheKey } from '../../engine/items.ts'
@@ -156,6 +157,7 @@ function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
   void loadItemWordRelations()
   // Its card comes next.
   warmDetails(item)
+  if (answered && !answered.correct && item.contentType === 'word') showDistinction()
   if (!answered && spoken) autoSpeakStudyWord(item.word)
   else stopItemStudyReadAloud()
 }
@@ -179,15 +181,23 @@ function optionMarkup(option: StudyQuestionOption, question: StudyQuestion, answ
   </button>`
 }
 
-/** After a wrong choice: what the option that was looked at last really means. */
+/** After a wrong choice: what tells the two words apart, or what the option that was looked at last really means. */
 function feedbackMarkup(item: StudyItem, question: StudyQuestion, { correct, detail }: StudyFeedback): Markup {
   const shown = itemOfKey(detail)
   return html`<section class="feedback ${correct ? 'correct' : 'wrong'}" aria-label="答题反馈">
-    ${!correct && html`<div class="card detail">${studyDetailMarkup(studyContentOf(shown), sameItem(shown, question))}</div>`}
+    ${!correct && (openedRoom('distinction')?.panelMarkup() ?? html`<div class="card detail">${studyDetailMarkup(studyContentOf(shown), sameItem(shown, question))}</div>`)}
     <footer class="next"><button class="button primary wide" type="button" data-action="enter-item-study">${
       item.contentType === 'phrase' ? '学习本词组' : '学习本词'
     }</button></footer>
   </section>`
+}
+
+/** Until its files are here the plain explanation stands. */
+function showDistinction() {
+  openRoom('distinction').then(
+    ({ showPanel }) => showPanel(),
+    error => console.warn('The distinction panel was not loaded', error),
+  )
 }
 
 /** A wide screen numbers the options for the keys 1 to 4. */

@@ -1,0 +1,54 @@
+import type { DistinctionRequest, DistinctionWord } from '../../cloud/ai.ts'
+import { type Distinction, sameWord } from './preset.ts'
+
+/** What the AI gateway is asked about two words, and what counts as its answer. */
+
+const LONGEST_PRESET = 360
+
+export function requestInput({ words, difference, source, direction, prompt }: Distinction): DistinctionRequest {
+  const known = source !== 'dictionary' && difference.length <= LONGEST_PRESET
+  const [right, chosen] = words
+  return {
+    direction,
+    question: prompt,
+    correct_word: right.word,
+    selected_word: chosen.word,
+    words: words.map(({ word, partOfSpeech, meaning }) => ({ word, partOfSpeech, meaning })),
+    ...(known && { preset: { schemaVersion: 1, status: 'ok', words, difference, examples: [], usage: '' } }),
+  }
+}
+
+type Fields = Record<string, unknown>
+const fieldsOf = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {})
+const listOf = (value: unknown) => (Array.isArray(value) ? value.map(fieldsOf) : [])
+const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+
+/** The answer about these two words; null when it is about anything else. */
+export function normalizeResult(raw: unknown, preset: Distinction): Distinction | null {
+  const answer = fieldsOf(raw)
+  if (answer.schemaVersion !== 1 || answer.status !== 'ok') return null
+  const [one, other, more] = listOf(answer.words).map(
+    (word): DistinctionWord => ({
+      word: text(word.word),
+      partOfSpeech: text(word.partOfSpeech),
+      meaning: text(word.meaning),
+      collocation: text(word.collocation),
+    }),
+  )
+  if (!one || !other || more || !sameWord(one, preset.words[0]) || !sameWord(other, preset.words[1])) return null
+  const examples = listOf(answer.examples).map(({ word, en, zh }) => ({ word: text(word), en: text(en), zh: text(zh) }))
+  return { ...preset, words: [one, other], difference: text(answer.difference), usage: text(answer.usage), examples }
+}
+
+const isWithin = (value: string | undefined, most: number) => Boolean(value) && value!.length <= most
+
+/** Whether everything is there that a learner is shown, and no more than has room. */
+export const validateAI = ({ words, difference, usage, examples }: Distinction): boolean =>
+  isWithin(difference, 180) &&
+  isWithin(usage, 400) &&
+  examples.length === 2 &&
+  words.every(
+    ({ word, partOfSpeech, meaning, collocation }) =>
+      isWithin(word, 100) && partOfSpeech.length <= 50 && isWithin(meaning, 200) && isWithin(collocation, 160),
+  ) &&
+  words.every(word => examples.some(example => sameWord(example, word) && isWithin(example.en, 300) && isWithin(example.zh, 200)))

@@ -1,0 +1,214 @@
+import { generateWordDistinction } from '../../cloud/ai.ts'
+import { AppError, isAbortError, serverCode } from '../../cloud/errors.ts'
+import type { Command } from '../../core/commands.ts'
+import { toast } from '../../core/display.ts'
+import { failureText } from '../../core/failure.ts'
+import { content, element, type Markup } from '../../core/markup.ts'
+import { keepFocus } from '../../core/page/view-position.ts'
+import { pinAccount } from '../../core/pin.ts'
+import { onAccountSwitch, state } from '../../core/state.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { isUnsaved, type NoteDraft, openDraft, saveDraft, takeNote, writeDraft } from '../../private_library/note-draft.ts'
+import { getWordNote, LONGEST_NOTE, noteLength } from '../../private_library/notes.ts'
+import { isUnanswered } from '../../private_library/requests.ts'
+import { enterItemStudy } from '../advance.ts'
+import { loadItemWordRelations } from '../card/relations.ts'
+import { normalizeResult, requestInput, validateAI } from './answer.ts'
+import { captureStudyDistinctionAmbiguity, type DistinctionContext, getStudyDistinctionContext } from './context.ts'
+import { distinctionMarkup } from './markup.ts'
+import { type NoteSection, noteContains, noteText } from './note-text.ts'
+import type { Distinction } from './preset.ts'
+import { currentQuota, loadQuota, quotaError, receiveQuota } from './quota.ts'
+
+/** What the learner has seen and asked of two mixed-up words. The same mistake finds it again. */
+interface Entry extends DistinctionContext {
+  expanded: boolean
+  /** Asked for once; later taps only show or hide it. */
+  aiResult: Distinction | null
+  aiVisible: boolean
+  /** Ends the running request. */
+  request: AbortController | null
+  /** The learner's note on the right word, once something was added to it. */
+  note: NoteDraft | null
+  noteLoading: boolean
+  error: string
+}
+
+const MOST_ENTRIES = 64
+const entries = new Map<string, Entry>()
+onAccountSwitch(() => {
+  for (const { request } of entries.values()) request?.abort()
+  entries.clear()
+})
+
+/** The panel of the mistake on the screen; null when no two words were mixed up. */
+function current(): Entry | null {
+  const context = getStudyDistinctionContext()
+  if (!context) return null
+  const { key } = context.preset
+  let entry = entries.get(key)
+  if (!entry) {
+    entry = { ...context, expanded: false, aiResult: null, aiVisible: false, request: null, note: null, noteLoading: false, error: '' }
+    entries.set(key, entry)
+    const [[oldest, { request }]] = entries
+    if (entries.size > MOST_ENTRIES) {
+      request?.abort()
+      entries.delete(oldest)
+    }
+  }
+  Object.assign(entry, context)
+  if (entry.aiResult) entry.aiResult = { ...entry.aiResult, options: context.preset.options }
+  return entry
+}
+
+function pinEntry(entry: Entry) {
+  const account = pinAccount()
+  return () => account() && entries.get(entry.preset.key) === entry
+}
+
+// Drawing
+
+export function panelMarkup(): Markup | null {
+  const entry = current()
+  if (!entry) return null
+  const { request, error, note, ...view } = entry
+  const has = (section: NoteSection) =>
+    note !== null && !isUnsaved(note) && !note.remote && noteContains(note.text, shownOf(entry), section, entry.expanded)
+  const added = { comparison: has('comparison'), usage: has('usage') }
+  return distinctionMarkup({ ...view, loading: request !== null, quota: currentQuota(), error: error || quotaError, added })
+}
+
+const shownOf = ({ aiResult, preset }: Entry) => aiResult ?? preset
+
+/** Brings the panel on the screen up to date, or puts it in the place of the plain explanation. */
+function refresh() {
+  const shown = content().querySelector('.feedback > .detail')
+  const markup = shown && panelMarkup()
+  if (!markup) return
+  const drawn = element(markup)
+  if (shown.isEqualNode(drawn)) return
+  const focus = keepFocus(document.activeElement, shown)
+  shown.replaceWith(drawn)
+  focus()
+}
+
+/** Shows the panel, and then what is still being read. */
+export function showPanel() {
+  refresh()
+  void loadItemWordRelations().then(refresh)
+  void loadQuota().then(refresh)
+}
+
+// The gateway's help
+
+async function generate(entry: Entry) {
+  if (entry.request) return
+  if (entry.aiResult) {
+    entry.aiVisible = !entry.aiVisible
+    return refresh()
+  }
+  const wanted = pinEntry(entry)
+  const exclude = captureStudyDistinctionAmbiguity(entry)
+  const { preset } = entry
+  entry.request = new AbortController()
+  entry.error = ''
+  refresh()
+  try {
+    const { distinction, quota } = await generateWordDistinction(requestInput(preset), { signal: entry.request.signal })
+    if (!wanted()) return
+    receiveQuota(quota)
+    const result = normalizeResult(distinction, preset)
+    if (!result || !validateAI(result)) throw new AppError('辨析内容读取失败，请重试')
+    entry.aiResult = result
+    entry.aiVisible = true
+  } catch (error) {
+    if (!wanted() || isAbortError(error)) return
+    const ambiguous = serverCode(error) === 'AMBIGUOUS_QUESTION'
+    if (ambiguous) exclude()
+    entry.error = ambiguous
+      ? '这两个选项在本题释义下均可成立，后续出题将替换该选项，本次辨析不扣次数。'
+      : failureText(error, '辨析失败，请重试')
+    void loadQuota(true).then(refresh)
+  } finally {
+    entry.request = null
+    if (wanted()) refresh()
+  }
+}
+
+// The learner's note
+
+async function appendNote(entry: Entry, section: NoteSection) {
+  const distinction = shownOf(entry)
+  const { expanded } = entry
+  const block = noteText(distinction, section, expanded)
+  if (entry.noteLoading || !block) return
+  const wanted = pinEntry(entry)
+  const openWith = (notice: string) => {
+    toast(notice)
+    openNote(entry)
+  }
+  entry.noteLoading = true
+  entry.error = ''
+  refresh()
+  try {
+    const note = await readNote(entry.target)
+    if (!wanted()) return
+    entry.note = note
+    if (note.remote) return openWith('其他设备已修改笔记，请先处理冲突')
+    if (!noteContains(note.text, distinction, section, expanded)) {
+      const text = note.text.trim() ? `${note.text}\n\n${block}` : block
+      if (noteLength(text) > LONGEST_NOTE) return openWith('笔记最多1000字，请编辑后再添加')
+      writeDraft(note, text)
+    }
+    if (isUnsaved(note)) await saveDraft(note)
+    if (!wanted()) return
+    if (note.remote) return openWith('其他设备已修改，辨析草稿已保留')
+    if (isUnsaved(note)) throw new AppError(note.error || '保存失败，辨析草稿已保留')
+    toast(note.offline || !navigator.onLine ? '已保存在本机，等待同步' : '已加入笔记')
+  } catch (error) {
+    if (wanted()) entry.error = failureText(error, '笔记保存失败，请重试')
+  } finally {
+    entry.noteLoading = false
+    if (wanted()) refresh()
+  }
+}
+
+/** The note with what was typed into it and isn't saved yet. */
+async function readNote(item: StudyItem): Promise<NoteDraft> {
+  const draft = openDraft(item)
+  try {
+    takeNote(draft, await getWordNote(draft.item, { cacheFirst: true }))
+  } catch (error) {
+    // Without a network a first note can be written all the same.
+    if (!isUnanswered(error)) throw error
+  }
+  return draft
+}
+
+/** Only while the mistake is still on the screen. */
+function openNote(entry: Entry) {
+  if (current() !== entry) return
+  state.ui.itemStudyTabs[entry.target.contentId] = 'notes'
+  enterItemStudy()
+}
+
+// Commands
+
+const onPanel = (run: (entry: Entry) => unknown) => (button: HTMLElement) => {
+  const entry = current()
+  const key = button.closest<HTMLElement>('[data-study-distinction-key]')?.dataset.studyDistinctionKey
+  return entry?.preset.key === key && entry ? run(entry) : undefined
+}
+
+function toggle(entry: Entry) {
+  entry.expanded = !entry.expanded
+  refresh()
+}
+
+export const distinctionCommands: Command[] = [
+  { on: '[data-action="study-distinction-toggle"]', run: onPanel(toggle) },
+  { on: '[data-action="study-distinction-ai"]', run: onPanel(generate) },
+  { on: '[data-action="study-distinction-add-note"]', run: onPanel(entry => appendNote(entry, 'comparison')) },
+  { on: '[data-action="study-distinction-add-usage"]', run: onPanel(entry => appendNote(entry, 'usage')) },
+  { on: '[data-action="study-distinction-open-note"]', run: onPanel(openNote) },
+]
