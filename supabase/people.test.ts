@@ -100,7 +100,7 @@ test('tasks expire when their last study day is over everywhere', async () => {
 
 test('records and weak items of a student are read by those who teach them', async () => {
   await base.db.exec(`
-    insert into user_word_progress (user_id, word_id, weakness_score) values ('${student}', '${id(1)}', 3), ('${student}', '${id(2)}', 2);
+    insert into user_word_progress (user_id, word_id, weakness_score, review_correct_streak) values ('${student}', '${id(1)}', 3, 2), ('${student}', '${id(2)}', 2, 0);
     insert into user_phrase_progress (user_id, phrase_id, weakness_score) values ('${student}', '${id(1)}', 5);
     insert into learning_events (event_id, user_id, word_id, mode, first_attempt_correct, created_at)
       select 'e' || n, '${student}', case when n % 3 = 0 then '${id(2)}'::uuid else '${id(1)}'::uuid end, 'new', n > 5, '2026-01-01'::timestamptz + n * interval '1 minute' from generate_series(1, 40) n;
@@ -112,7 +112,14 @@ test('records and weak items of a student are read by those who teach them', asy
     const weak = await base.call(reader, 'get_student_weak_items', { p_student_id: student })
     expect(weak).toMatchObject([
       { content_type: 'phrase', content_id: id(1), phrase_id: id(1), display_text: 'go off', student_id: student, owner_id: student },
-      { content_type: 'word', word_id: id(1), display_text: 'go', source_book_codes: ['ielts'], weakness_score: 3 },
+      {
+        content_type: 'word',
+        word_id: id(1),
+        display_text: 'go',
+        source_book_codes: ['ielts'],
+        weakness_score: 3,
+        review_correct_streak: 2,
+      },
     ])
   }
   const refused = { code: '42501' }

@@ -178,8 +178,7 @@ function entriesMarkup({ weakCount, backlogCount }: Figures, shortcuts: readonly
       <span class="label">${title}<small>${note}</small></span><span class="value">${count} 词</span>${icon('next', 'small')}
     </button>`
   const rows = [
-    weakCount > 0 &&
-      entry(html`data-room="study" data-start-study="weak"`, '重点加强', '按近期错误、掌握状态和复习进度自动更新', weakCount),
+    weakCount > 0 && entry(html`data-route="weak-words"`, '重点加强', '按近期错误、掌握状态和复习进度自动更新', weakCount),
     backlogCount > 0 &&
       entry(html`data-route="review-backlog"`, '历史积压', `超出${reviewHistoryRangeLabel()}的到期词，学习记录仍保留`, backlogCount),
     shortcuts.length === 1 && shortcutRowMarkup(shortcuts[0]),

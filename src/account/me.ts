@@ -8,7 +8,7 @@ import { content, drawPage, html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
 import { pinPage } from '../core/pin.ts'
-import { isGuestMode, normalizedProfileRole, ROLE } from '../core/routes.ts'
+import { isGuestMode, normalizedProfileRole, ROLE, type Route } from '../core/routes.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { historicalDueProgressEntries, reviewHistoryRangeLabel } from '../learning/lists.ts'
@@ -38,9 +38,10 @@ export function renderMe() {
     ${cloudAccountCard()}
     ${!guest && html`<p class="sync" id="syncStatus"></p>`}
     <div class="columns me-section-list">
+      ${section('学习与内容', linkMarkup('my-notes', '我的笔记'))}
       ${section('学习偏好', preferencesMarkup())}
       ${section('界面与设备', displayMarkup())}
-      ${section('帮助与反馈', html`<button class="row" type="button" data-account-action="security"><span class="label">账号与安全</span>${next}</button>`)}
+      ${section('帮助与反馈', helpMarkup())}
     </div>
     <button class="button text wide leave" type="button" data-action="${guest ? 'leave-guest' : 'logout'}">${guest ? '退出游客模式' : '退出登录'}</button>
     <p class="colophon">词屿 Quillora</p>`)
@@ -53,6 +54,9 @@ export function renderMe() {
 const next = icon('next', 'small')
 const section = (title: string, rows: Markup) =>
   html`<section><div class="section-head"><h2>${title}</h2></div><div class="list">${rows}</div></section>`
+
+const linkMarkup = (route: Route, label: string, what = '') =>
+  html`<button class="row" type="button" data-route="${route}"><span class="label">${label}${what && html`<small>${what}</small>`}</span>${next}</button>`
 
 /** Whose page it is; empty without an account. */
 export function cloudAccountCard(): Markup {
@@ -97,6 +101,12 @@ function displayMarkup(): Markup {
   return html`<button class="row" type="button" data-route="display-settings"><span class="label">显示设置</span>
     <span class="value">${GLOBAL_FONT_LEVELS[studyFontLevel].label} · ${APP_THEMES[themeKey].name}</span>${next}</button>`
 }
+
+const helpMarkup = () =>
+  html`<button class="row" type="button" data-account-action="security"><span class="label">账号与安全</span>${next}</button>
+    ${linkMarkup('usage-guide', '使用说明', '查看全部功能和操作入口')}
+    ${linkMarkup('my-feedback', '我的反馈', '查看纠错进度与处理结果')}
+    ${linkMarkup('about-app', '关于词屿')}`
 
 /** As the home page counted it last. */
 function backlogLabel() {

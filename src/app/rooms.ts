@@ -5,4 +5,5 @@ export const doors = {
   study: () => import('../study/room.ts'),
   distinction: () => import('../study/distinction/room.ts'),
   account: () => import('../account/room.ts'),
+  teaching: () => import('../teaching/room.ts'),
 }

@@ -80,3 +80,28 @@ export async function requestEmailChange(email: string): Promise<AuthUser & { em
   const pending_email = answer.new_email || (answer.email?.toLowerCase() === address ? null : address)
   return { ...answer, email: answer.email || user.email || '', pending_email }
 }
+
+// Students
+
+export interface StudentWeakRow {
+  student_id: string
+  owner_id: string
+  content_type: string
+  content_id: string
+  display_text: string
+  meaning_zh: string
+  wrong_count: number
+  review_correct_streak: number
+}
+
+/** What a student needs to work on, as the backend orders it. Only for those who teach the student. */
+export async function getStudentWeakItems(studentId: string): Promise<StudentWeakRow[]> {
+  const id = studentId.trim()
+  if (!id) throw new AppError('学生账号无效')
+  const sessionIdentity = cloud.sessionIdentity()
+  const rows = await cloud.rpc<StudentWeakRow[]>('get_student_weak_items', { p_student_id: id }, { sessionIdentity })
+  cloud.assertSessionIdentity(sessionIdentity)
+  if (!Array.isArray(rows) || rows.some(({ student_id, owner_id }) => student_id !== id || owner_id !== id))
+    throw new AppError('学生重点加强数据作用域校验失败，请返回后重试', { code: 'STUDENT_WEAK_SCOPE_MISMATCH' })
+  return rows
+}

@@ -98,3 +98,9 @@ export function formatTime(value: number | string | null | undefined) {
   const date = new Date(value || Number.NaN)
   return date.getTime() ? `${date.getMonth() + 1}/${date.getDate()} ${two(date.getHours())}:${two(date.getMinutes())}` : '-'
 }
+
+/** `2026/03/07` */
+export function dateLabel(value: string | null | undefined) {
+  const date = new Date(value || Number.NaN)
+  return date.getTime() ? `${date.getFullYear()}/${two(date.getMonth() + 1)}/${two(date.getDate())}` : '-'
+}

@@ -35,7 +35,7 @@ export async function runForm<T>(form: HTMLFormElement, { busy, work, done, fail
 // Why a form was refused
 
 /** What a reason speaks of, and the field that it then concerns. */
-const CONCERNS = { 密码: 'password', 邮箱: 'email', 昵称: 'displayName' }
+const CONCERNS = { 密码: 'password', 邮箱: 'email', 昵称: 'displayName', 反馈类型: 'feedbackType', 问题描述: 'description' }
 
 /** Tells why a form was refused: in a notice, and under the field that it concerns until something is typed. `what` names the operation in the notice. */
 export function refuseForm(form: HTMLFormElement, reason: string, what?: string) {

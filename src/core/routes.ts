@@ -25,9 +25,16 @@ export const routes = table({
   me: { room: 'account', main: true, guest: true },
   study: { room: 'study', countsStudyTime: true },
   quick: { room: 'study', parent: 'books', guest: true },
+  'weak-words': { room: 'teaching', parent: 'home', guest: true, keepsStudent: true },
   'review-backlog': { room: 'account', parent: 'home', guest: true },
   'account-profile': { room: 'account', parent: 'me' },
   'display-settings': { room: 'account', parent: 'me', guest: true },
+  'my-notes': { room: 'private_library', parent: 'me' },
+  'my-feedback': { room: 'study', parent: 'me' },
+  'word-corrections': { room: 'study', parent: 'me', roles: ['admin'] },
+  'usage-guide': { room: 'account', parent: 'me', guest: true },
+  'about-app': { room: 'account', parent: 'me', guest: true },
+  'open-source-licenses': { room: 'account', parent: 'about-app', guest: true },
   'theme-settings': { room: 'account', parent: 'display-settings', guest: true },
 })
 export type Route = keyof typeof routes

@@ -175,6 +175,8 @@ const accountUi = () => ({
   studyProgressRefreshRevision: 0,
   itemStudyTabs: {} as Record<string, string>,
   itemStudyExpanded: {} as Record<string, boolean>,
+  /** What an administrator looks for among the reports of wrong words; the days are `YYYY-MM-DD`. */
+  corrections: { status: 'pending', type: 'all', search: '', start: '', end: '' },
   resumeView: null as ViewPosition | null,
   homeFirstFrame: null as HomeFirstFrame | null,
 })

@@ -2,7 +2,7 @@ import { AppError, errorStatus, isAbortError } from '../cloud/errors.ts'
 import { flush, queueWrite, sendSoon } from './outbox.ts'
 import type { LibraryRecord, NoteListPage, WordNote } from './records.ts'
 import { isUnanswered, type ListOptions, request } from './requests.ts'
-import { change, type LibraryRun, onLibraryReset, ready, stored } from './store.ts'
+import { change, kindOf, type LibraryRun, onLibraryReset, ready, stored, storedWrites } from './store.ts'
 import { favoriteLibraryItem, keyOfTarget, type Target, type TargetKey, targetOf } from './target.ts'
 
 /** A learner's own words on a word. `onLibraryChange('note', …)` tells of every change, also by other pages and devices. */
@@ -57,6 +57,14 @@ export async function listWordNotes({ q = '', cursor, limit = PAGE, signal }: No
 /** The first page as it was read last; null when there was none. */
 export async function cachedWordNotes(): Promise<NoteListPage | null> {
   return (await stored(await ready(), 'noteList'))?.data ?? null
+}
+
+/** Notes that the service hasn't got yet, as the device has them. */
+export async function unsentWordNotes(): Promise<WordNote[]> {
+  const run = await ready()
+  const ids = new Set((await storedWrites(run)).flatMap(write => (write.kind || kindOf(write.recordId) !== 'note' ? [] : write.recordId)))
+  const records = await Promise.all([...ids].map(id => stored(run, id as `note:${TargetKey}`)))
+  return records.flatMap(record => record?.data ?? [])
 }
 
 // One note

@@ -55,8 +55,11 @@ export async function loadWordFeedbackRecords(all = false): Promise<WordReport[]
       if (!run.isCurrent() || !isUnanswered(error)) throw error
     },
   )
-  return newestFirst(recordsOf('feedback').map(({ data }) => data))
+  return ownReports()
 }
+
+/** The learner's own reports as far as the page knows them. */
+export const ownReports = () => newestFirst(recordsOf('feedback').map(({ data }) => data))
 
 /** Other people's reports are never kept on the device. */
 async function everybodys(run: LibraryRun): Promise<WordReport[]> {

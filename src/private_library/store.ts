@@ -319,7 +319,7 @@ export function onLibraryChange<K extends Kind>(kind: K, listener: (changed: Lib
   listeners.push({ kind, listener: listener as Listener })
 }
 
-const kindOf = <Id extends string>(id: Id) => id.split(':', 1)[0] as KindOf<Id>
+export const kindOf = <Id extends string>(id: Id) => id.split(':', 1)[0] as KindOf<Id>
 
 function tellListeners(changed: LibraryRecord[], removed: string[]) {
   for (const { kind, listener } of listeners) {

@@ -58,6 +58,15 @@ export function targetOf(item: object): Target {
   }
 }
 
+/** Whether anything can be kept of an item. */
+export function hasTarget(item: object): boolean {
+  try {
+    return Boolean(targetOf(item))
+  } catch {
+    return false
+  }
+}
+
 export type TargetKey = `${ContentType}:${string}`
 export const keyOfTarget = ({ content_type, target_key }: Pick<Target, 'content_type' | 'target_key'>): TargetKey =>
   `${content_type}:${target_key}`

@@ -2,24 +2,34 @@ import '../styles/rooms.css'
 import '../styles/words.css'
 import './study.css'
 import './browse/quick.css'
+import './reports.css'
+import '../private_library/notes.css'
 import { content } from '../core/markup.ts'
-import { needsAccount } from '../core/page/gate.ts'
+import { needsAccount, showGuestLoginPrompt } from '../core/page/gate.ts'
+import { noteCommands, noteInputs } from '../private_library/note-editor.ts'
 import { handleQuickKey, quickChanges, quickCommands, quickInputs, renderQuick } from './browse/quick-page.ts'
 import { followQuickSwipes, swipeClickCommands } from './browse/quick-swipe.ts'
 import { studyAnswerCommands, studyCardCommands } from './card/commands.ts'
+import { correctionCommands, correctionSubmits, correctionsPage } from './corrections.ts'
 import { studyPage, studyScreenCommands } from './screen/screen.ts'
 import { studySettingsChanges, studySettingsCommands } from './screen/settings.ts'
 import { handleDesktopStudyEnter, handleStudyOptionShortcut, handleStudyWheelAdvance } from './screen/shortcuts.ts'
 import { installStudySwipe } from './screen/swipe.ts'
 import { studyToolbarCommands } from './screen/toolbar.ts'
 import { studyStartCommands } from './start-commands.ts'
+import { feedbackCommands, feedbackPage, feedbackSubmits } from './word-feedback.ts'
 
 export { refreshCard } from './card/card.ts'
 export { scheduleNextStudyPrefetch } from './content/warmups.ts'
 export { prepareStudyOptions } from './question.ts'
 export { reconcileRetainedStudyMastery } from './session.ts'
 
-export const pages = { study: studyPage, quick: { draw: renderQuick } }
+export const pages = {
+  study: studyPage,
+  quick: { draw: renderQuick },
+  'my-feedback': feedbackPage,
+  'word-corrections': correctionsPage,
+}
 export const guards = [
   ...swipeClickCommands,
   needsAccount('[data-start-study], [data-home-study], [data-action="add-more"]'),
@@ -33,9 +43,14 @@ export const clicks = [
   ...studyToolbarCommands,
   ...studyScreenCommands,
   ...studySettingsCommands,
+  ...noteCommands,
+  ...feedbackCommands,
+  ...correctionCommands,
+  { on: '[data-action="word-note-login"]', run: showGuestLoginPrompt },
 ]
-export const inputs = quickInputs
+export const inputs = [...quickInputs, ...noteInputs]
 export const changes = [...quickChanges, ...studySettingsChanges]
+export const submits = [...feedbackSubmits, ...correctionSubmits]
 export const keys = [handleDesktopStudyEnter, handleStudyOptionShortcut, handleQuickKey]
 
 export function opened() {

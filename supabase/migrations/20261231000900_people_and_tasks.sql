@@ -211,7 +211,7 @@ begin
         w.lemma as display_text, w.normalized_lemma as word_key, coalesce(books.meaning, '') as meaning_zh, w.lexical_type,
         coalesce(books.codes, '{}') as source_book_codes, p.source_revision_id, p.source_user_wordbook_id, p.weakness_score,
         p.last_weak_reason, p.last_weak_event_at, p.weak_entered_at, p.first_studied_at, p.next_due_at, p.mastery_stage, p.learning_stage,
-        p.last_result, p.correct_count, p.wrong_count, p.updated_at
+        p.last_result, p.review_correct_streak, p.correct_count, p.wrong_count, p.updated_at
       from public.user_word_progress p
       join public.words w on w.id = p.word_id
       left join lateral (
@@ -224,15 +224,15 @@ begin
       select 'phrase', p.phrase_id, null, p.phrase_id, null, f.display, f.phrase_key, f.meaning_zh, 'phrase',
         array(select book_code from public.phrase_book_items where phrase_id = p.phrase_id order by book_code),
         p.source_revision_id, p.source_user_wordbook_id, p.weakness_score, null, null, null, p.first_studied_at, p.next_due_at,
-        p.mastery_stage, p.learning_stage, p.last_result, p.correct_count, p.wrong_count, p.updated_at
+        p.mastery_stage, p.learning_stage, p.last_result, p.review_correct_streak, p.correct_count, p.wrong_count, p.updated_at
       from public.user_phrase_progress p
       join public.phrases f on f.id = p.phrase_id
       where p.user_id = p_student_id and p.weakness_score >= 3
       union all
       select 'unmatched', p.user_entry_id, null, null, p.user_entry_id, coalesce(source.display_text, e.input_text), e.normalized_text,
         coalesce(source.meaning_zh, ''), e.lexical_type, '{}', source.revision_id, source.user_wordbook_id, p.weakness_score, null, null,
-        null, p.first_studied_at, p.next_due_at, p.mastery_stage, p.learning_stage, p.last_result, p.correct_count, p.wrong_count,
-        p.updated_at
+        null, p.first_studied_at, p.next_due_at, p.mastery_stage, p.learning_stage, p.last_result,
+        p.review_correct_streak, p.correct_count, p.wrong_count, p.updated_at
       from public.user_unmatched_word_progress p
       join public.user_vocabulary_entries e on e.id = p.user_entry_id
       left join lateral (

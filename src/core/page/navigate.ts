@@ -104,7 +104,15 @@ export function exitStudyImmediately() {
   render()
 }
 
-export const routeCommands: Command[] = [{ on: '[data-route]', run: control => navigateTo(control.dataset.route ?? '') }]
+export const routeCommands: Command[] = [
+  {
+    on: '[data-route]',
+    run({ dataset }) {
+      if (dataset.studentId) state.ui.studentId = dataset.studentId
+      navigateTo(dataset.route ?? '')
+    },
+  },
+]
 export const backCommands: Command[] = [
   { on: '[data-action="navigate-back"], [data-action="exit-study"]', run: () => handleNavigationBack('ui') },
 ]

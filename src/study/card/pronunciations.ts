@@ -57,11 +57,17 @@ const ACCENTS = [
   { name: '英', accent: 'UK', lang: 'en-GB', field: 'ipaUk' },
 ] as const
 
+/** How an item is pronounced in American or British English, as it is shown; empty when that isn't known. */
+export function shownIpa(item: StudyItem, field: 'ipaUs' | 'ipaUk'): string {
+  const accent = ACCENTS.find(row => row.field === field)?.accent
+  const rows = pronunciationCache.get(item.contentId)
+  return cleanEnglishDisplayIpa(rows?.find(row => row.accent.toUpperCase() === accent)?.ipa || item[field])
+}
+
 /** A word's transcriptions; each of them can be heard. */
 export function compactPronunciationMarkup(item: StudyItem): Markup {
-  const rows = pronunciationCache.get(item.contentId)
-  const known = ACCENTS.flatMap(({ name, accent, lang, field }) => {
-    const ipa = cleanEnglishDisplayIpa(rows?.find(row => row.accent.toUpperCase() === accent)?.ipa || item[field])
+  const known = ACCENTS.flatMap(({ name, lang, field }) => {
+    const ipa = shownIpa(item, field)
     return ipa
       ? html`<button type="button" data-speak="${item.word}" data-accent="${lang}">${name} <span>/${ipa}/</span>${icon('speaker', 'small')}</button>`
       : []

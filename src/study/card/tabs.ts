@@ -7,6 +7,8 @@ import { saveState } from '../../core/store/save.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { officialBookDisplayName } from '../../learning/current-book.ts'
 import { wordDetailCache, wordDetailStatus } from '../../learning/word-details.ts'
+import { hasTarget } from '../../private_library/target.ts'
+import { loadWordNote, wordNoteMarkup } from '../word-note.ts'
 import { partOfSpeechLabel } from './meaning.ts'
 import { relationsStatus } from './relations.ts'
 import { type DetailRows, itemStudyDetailRows } from './rows.ts'
@@ -19,6 +21,7 @@ export const TAB_LABELS: Partial<Record<ItemStudyTab, string>> = {
   derivatives: '派生词',
   synonyms: '近义词',
   roots: '词根词缀',
+  notes: '笔记',
 }
 /** The learner's order of the tabs that there are. */
 export const orderedTabs = () => state.settings.itemStudyTabOrder.filter(tab => tab in TAB_LABELS)
@@ -31,6 +34,7 @@ const countOf = (tab: ItemStudyTab, { phrases, inflections, derivatives }: Detai
   ({ collocations: phrases.length, inflections: inflections.length, derivatives: derivatives.length })[tab as string] ?? 0
 
 function availability(item: StudyItem, tab: ItemStudyTab): Availability {
+  if (tab === 'notes') return hasTarget(item) ? 'content' : 'empty'
   if (item.contentType !== 'word') return 'empty'
   const found = (there: unknown, status: string): Availability =>
     there ? 'content' : status === 'ready' ? 'empty' : status === 'error' ? 'error' : 'loading'
@@ -55,6 +59,7 @@ const SHORT: Partial<Record<ItemStudyTab, number>> = { collocations: 5, derivati
 const expandedKey = (item: StudyItem, tab: ItemStudyTab) => `${item.contentType}:${item.contentId}:${tab}`
 
 function panelMarkup(item: StudyItem, tab: ItemStudyTab): Markup {
+  if (tab === 'notes') return wordNoteMarkup(item)
   const status = availability(item, tab)
   if (status === 'loading') return html`<p class="note muted" role="status">正在读取…</p>`
   if (status === 'error') {
@@ -147,18 +152,27 @@ export function refreshPart(selector: string, markup: Markup | null): Element | 
   return part
 }
 
-/** Brings the tabs up to date; the reader's place in them and the focus stay. */
+/** Brings the tabs up to date; the reader's place in them and the focus stay, and so does a note that is being written. */
 export function refreshPanel(item: StudyItem) {
-  const places = ['.item-study-tabs', `.item-study-panel[data-active-tab="${selectedTab(item)}"]`].map(selector => {
+  const tab = selectedTab(item)
+  const panel = `.item-study-panel[data-active-tab="${tab}"]`
+  const places = ['.item-study-tabs', panel].map(selector => {
     const { scrollLeft: left = 0, scrollTop: top = 0 } = content().querySelector(selector) ?? {}
     return { selector, left, top }
   })
   const focus = keepFocus(document.activeElement, content())
-  const section = refreshPart('.item-study-more', extensionMarkup(item))
-  if (!section) return
-  for (const { selector, left, top } of places) section.querySelector(selector)?.scrollTo({ left, top, behavior: 'instant' })
+  const writing = tab === 'notes' && content().querySelector(panel)
+  const drawn = writing ? refreshPart('.item-study-tabs', stripMarkup(item, tab)) : refreshPart('.item-study-more', extensionMarkup(item))
+  if (!drawn) return
+  for (const { selector, left, top } of places) content().querySelector(selector)?.scrollTo({ left, top, behavior: 'instant' })
   focus()
   restorePendingView()
+  loadTab(item)
+}
+
+/** Reads what a tab shows that nobody else has asked for. Call it when the card was drawn. */
+export function loadTab(item: StudyItem) {
+  if (selectedTab(item) === 'notes') loadWordNote(item)
 }
 
 export function chooseTab(item: StudyItem, tab: string | undefined) {

@@ -23,6 +23,7 @@ import { answeredRight, cardMarkup, refreshCard } from '../card/card.ts'
 import { ensurePronunciations } from '../card/pronunciations.ts'
 import { autoSpeakStudyWord, scheduleItemStudyReadAloud, stopItemStudyReadAloud } from '../card/read-aloud.ts'
 import { loadItemWordRelations, relationsStatus } from '../card/relations.ts'
+import { loadTab } from '../card/tabs.ts'
 import { pronunciationMarkup, studyDetailMarkup, studyPassProgressMarkup, studyWordMarkup } from '../card/word-markup.ts'
 import { studyContentForQueueItem, studyContentOf } from '../content/content.ts'
 import { readLearningRecords } from '../local-state.ts'
@@ -100,6 +101,7 @@ function renderCard(item: StudyItem) {
   void scheduleNextStudyQuestion()
   void ensurePronunciations(item)
   if (relationsStatus !== 'ready') void loadItemWordRelations().then(() => refreshCard())
+  loadTab(item)
   warmDetails(item)
 }
 

@@ -1,19 +1,26 @@
 import type { DetailReadAloudMode } from '../../core/choices.ts'
 import type { Command } from '../../core/commands.ts'
 import { icon } from '../../core/icons.ts'
-import { html } from '../../core/markup.ts'
+import { html, type Markup } from '../../core/markup.ts'
 import { openDialog } from '../../core/page/dialogs.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { saveStudyPreferenceChanges } from '../../core/settings.ts'
 import { state } from '../../core/state.ts'
 import { stopItemStudyReadAloud } from '../card/read-aloud.ts'
 import { orderedTabs, TAB_LABELS } from '../card/tabs.ts'
+import { currentStudyItem } from '../session.ts'
 
-const choice = (action: string, label: string) =>
+const choice = (action: string, label: string | Markup) =>
   html`<button type="button" data-action="${action}">${label}${icon('next', 'small')}</button>`
 const back = html`<div class="actions"><button class="button primary" type="button" data-action="open-study-filter">完成</button></div>`
 
-export const showStudyMore = () => openDialog('更多', html`<div class="choices">${choice('open-study-filter', '学习设置')}</div>`)
+export const showStudyMore = () =>
+  openDialog(
+    '更多',
+    html`<div class="choices">${choice('open-study-filter', '学习设置')}${
+      currentStudyItem() && choice('open-word-feedback', html`<span>纠错反馈<small>报告释义、词性、音标、例句等问题</small></span>`)
+    }</div>`,
+  )
 
 export const showStudyFilter = () =>
   openDialog(

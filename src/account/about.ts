@@ -1,0 +1,38 @@
+import { icon } from '../core/icons.ts'
+import { drawPage, html, type Markup } from '../core/markup.ts'
+import { currentVersionName } from '../core/version.ts'
+import { type LegalKind, legalTitles } from './legal-documents.ts'
+
+/** What is told about the application itself. */
+
+const next = icon('next', 'small')
+const section = (title: string, rows: Markup) =>
+  html`<section><div class="section-head"><h2>${title}</h2></div><div class="list">${rows}</div></section>`
+
+export function renderAboutApp() {
+  const legal = (kind: LegalKind) =>
+    html`<button class="row" type="button" data-account-action="legal" data-legal-kind="${kind}"><span class="label">${legalTitles[kind]}</span>${next}</button>`
+  drawPage(html`<header class="page-head"><h1 class="page-title">关于词屿</h1></header>
+    <div class="list first"><div class="row"><span class="label">当前版本</span><span class="value">${currentVersionName()}</span></div></div>
+    ${section(
+      '协议与声明',
+      html`${legal('terms')}${legal('privacy')}${legal('cross-border')}
+        <button class="row" type="button" data-route="open-source-licenses"><span class="label">开源许可与第三方声明</span>${next}</button>`,
+    )}`)
+}
+
+const LICENCES = {
+  web: '网页组件与工具',
+  android: 'Android 组件',
+  windows: 'Windows 组件与源码',
+  fonts: '字体许可与源码',
+  content: '内容来源与署名',
+}
+
+/** The texts themselves are a page of their own, which needs no script. */
+export function renderOpenSourceLicenses() {
+  const links = Object.entries(LICENCES).map(
+    ([part, label]) => html`<a class="row" href="licenses/index.html#${part}"><span class="label">${label}</span>${next}</a>`,
+  )
+  drawPage(html`<header class="page-head"><h1 class="page-title">开源许可与第三方声明</h1></header>${section('组件许可', html`${links}`)}`)
+}

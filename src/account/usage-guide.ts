@@ -1,0 +1,36 @@
+import { drawPage, html } from '../core/markup.ts'
+import { icon } from '../core/room-icons.ts'
+
+/** How the application is used: a group, and what can be done. Each feature adds its own lines. */
+const GUIDE: Record<string, Record<string, string>> = {
+  开始学习: {
+    选择词书: '在“词书”里点选一本，就从它开始学。换一本不会丢掉原来的进度，随时可以换回来。',
+    完成今日任务: '首页把今天的新词和到期复习放在一起，点“新学”或“复习”就能接着做。',
+    认识度与三轮学习: '一个新词要答对三轮。每次答完都能看到释义、音标、例句和搭配；早就认识的词，点“掌握”就不再问。',
+    复习范围: '可以只复习最近 7 到 60 天学过的词，也可以不限。范围外的词都留在“历史积压”里。',
+  },
+  查词与内容工具: {
+    我的单词本: '学习时点星标，收藏这个词；点旁边的“＋”，把它放进自己建的单词本。在词条的“笔记”里写下用法，以后在“我的笔记”里能搜到。',
+  },
+  数据与测评: {
+    纠错反馈: '释义、发音、例句或选项有问题，点学习页右上角的“更多”告诉我们。处理结果在“我的反馈”里。',
+  },
+  账户与设备: {
+    云端同步: '登录后，学习记录存在你的账号里，换一台设备也能接着学。没有网络时照常学习，联网后自动同步。换账号登录，各自的记录互不相通。',
+  },
+}
+
+const STEPS = ['选词书', '定目标', '学习', '按时复习']
+
+export function renderUsageGuide() {
+  const groups = Object.entries(GUIDE).map(([title, items], i) => {
+    const texts = Object.entries(items)
+    return html`<details ${i === 0 && html`open`}><summary><b>${title}</b><span>${texts.length} 项</span>${icon('down', 'small')}</summary>
+      <dl>${texts.map(([name, text]) => html`<div><dt>${name}</dt><dd>${text}</dd></div>`)}</dl></details>`
+  })
+  drawPage(html`<div class="stack guide">
+    <header class="page-head"><h1 class="page-title">使用说明</h1><p>从开始学习到数据与管理</p></header>
+    <section class="card stack"><b>快速开始</b><ol class="start">${STEPS.map((step, i) => html`<li><i>${i + 1}</i>${step}</li>`)}</ol></section>
+    ${groups}
+  </div>`)
+}

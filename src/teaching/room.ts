@@ -1,0 +1,5 @@
+import '../styles/rooms.css'
+import '../styles/words.css'
+import { renderWeakWords } from './weak-words.ts'
+
+export const pages = { 'weak-words': { draw: renderWeakWords } }

@@ -1,0 +1,43 @@
+import { expect, inject, it, vi } from 'vitest'
+import { ask, makeAccount } from '../../tests/accounts.ts'
+import { signInAs } from '../cloud/cloud.fixture.ts'
+import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
+import { navigateTo } from '../core/page/navigate.ts'
+import { openTestPage } from '../core/page.fixture.ts'
+import { type CloudProfile, state } from '../core/state.ts'
+import { normalizeProgress } from '../engine/progress.ts'
+import { openLearner } from '../study/study.fixture.ts'
+import * as room from './room.ts'
+
+const page = () => document.getElementById('content')?.textContent?.replace(/\s+/g, ' ') ?? ''
+
+it("shows the learner's own weak words, and tells of those that can't be read", async () => {
+  await openLearner()
+  const weak = { weaknessScore: 6, wrongCount: 4, reviewCount: 5, reviewCorrectStreak: 2, lastWeakEventAt: Date.now(), firstStudied: 1 }
+  for (const contentId of ['word-1', 'gone'])
+    state.progress[`id:${contentId}`] = normalizeProgress({ ...weak, contentId, contentType: 'word' })
+  vi.spyOn(window, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
+  state.route = 'weak-words'
+  await room.pages['weak-words'].draw()
+  expect(page()).toContain('当前有 1 个词需要加强 另有 1 个错词的资料暂不可用，联网后请重试。')
+  expect(page()).toContain('错 4 次 · 连对 2/3 移出')
+  vi.restoreAllMocks()
+})
+
+it("shows a teacher a student's weak words as the backend has them", async () => {
+  const teacher = await makeAccount('teacher')
+  const student = await makeAccount('student', { displayName: '小雨', teacher })
+  const [word] = await ask<{ id: string; lemma: string }[]>('service', '/rest/v1/words?select=id,lemma&limit=1')
+  const row = { user_id: student.id, word_id: word.id, weakness_score: 4, wrong_count: 3, review_correct_streak: 1 }
+  await ask('service', '/rest/v1/user_word_progress', { body: row })
+  openTestPage(room.pages)
+  QUILLORA_SUPABASE.url = inject('backendUrl')
+  signInAs(teacher)
+  state.cloudProfile = { id: teacher.id, role: 'teacher' } as CloudProfile
+  state.ui.studentId = student.id
+  navigateTo('weak-words')
+  await expect.poll(page).toContain('小雨当前有 1 个词需要加强')
+  expect(page()).toContain(word.lemma)
+  expect(page()).toContain('错 3 次 · 连对 1/3 移出')
+  expect(document.querySelector('[data-start-study]')).toBeNull()
+})
