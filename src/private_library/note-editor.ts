@@ -68,7 +68,7 @@ export async function loadNote(editor: NoteEditor, force = false) {
   }
 }
 
-async function saveNote(editor: NoteEditor, choice?: 'own' | 'cloud') {
+export async function saveNote(editor: NoteEditor, choice?: 'own' | 'cloud') {
   if (editor.saving || !editor.loaded) return
   const { draft } = editor
   editor.saving = true

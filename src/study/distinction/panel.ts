@@ -7,10 +7,9 @@ import { content, element, type Markup } from '../../core/markup.ts'
 import { keepFocus } from '../../core/page/view-position.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
-import type { StudyItem } from '../../engine/types.ts'
-import { isUnsaved, type NoteDraft, openDraft, saveDraft, takeNote, writeDraft } from '../../private_library/note-draft.ts'
-import { getWordNote, LONGEST_NOTE, noteLength } from '../../private_library/notes.ts'
-import { isUnanswered } from '../../private_library/requests.ts'
+import { isUnsaved, writeDraft } from '../../private_library/note-draft.ts'
+import { loadNote, noteEditor, saveNote } from '../../private_library/note-editor.ts'
+import { LONGEST_NOTE, noteLength } from '../../private_library/notes.ts'
 import { enterItemStudy } from '../advance.ts'
 import { loadItemWordRelations } from '../card/relations.ts'
 import { normalizeResult, requestInput, validateAI } from './answer.ts'
@@ -28,8 +27,6 @@ interface Entry extends DistinctionContext {
   aiVisible: boolean
   /** Ends the running request. */
   request: AbortController | null
-  /** The learner's note on the right word, once something was added to it. */
-  note: NoteDraft | null
   noteLoading: boolean
   error: string
 }
@@ -48,7 +45,7 @@ function current(): Entry | null {
   const { key } = context.preset
   let entry = entries.get(key)
   if (!entry) {
-    entry = { ...context, expanded: false, aiResult: null, aiVisible: false, request: null, note: null, noteLoading: false, error: '' }
+    entry = { ...context, expanded: false, aiResult: null, aiVisible: false, request: null, noteLoading: false, error: '' }
     entries.set(key, entry)
     const [[oldest, { request }]] = entries
     if (entries.size > MOST_ENTRIES) {
@@ -71,9 +68,10 @@ function pinEntry(entry: Entry) {
 export function panelMarkup(): Markup | null {
   const entry = current()
   if (!entry) return null
-  const { request, error, note, ...view } = entry
+  const { request, error, ...view } = entry
+  const { draft } = noteEditor(entry.target)
   const has = (section: NoteSection) =>
-    note !== null && !isUnsaved(note) && !note.remote && noteContains(note.text, shownOf(entry), section, entry.expanded)
+    !isUnsaved(draft) && !draft.remote && noteContains(draft.text, shownOf(entry), section, entry.expanded)
   const added = { comparison: has('comparison'), usage: has('usage') }
   return distinctionMarkup({ ...view, loading: request !== null, quota: currentQuota(), error: error || quotaError, added })
 }
@@ -143,6 +141,8 @@ async function appendNote(entry: Entry, section: NoteSection) {
   const block = noteText(distinction, section, expanded)
   if (entry.noteLoading || !block) return
   const wanted = pinEntry(entry)
+  const editor = noteEditor(entry.target)
+  const { draft } = editor
   const openWith = (notice: string) => {
     toast(notice)
     openNote(entry)
@@ -151,38 +151,26 @@ async function appendNote(entry: Entry, section: NoteSection) {
   entry.error = ''
   refresh()
   try {
-    const note = await readNote(entry.target)
+    await loadNote(editor)
     if (!wanted()) return
-    entry.note = note
-    if (note.remote) return openWith('其他设备已修改笔记，请先处理冲突')
-    if (!noteContains(note.text, distinction, section, expanded)) {
-      const text = note.text.trim() ? `${note.text}\n\n${block}` : block
+    if (!editor.loaded || editor.loading || editor.saving) throw new AppError(draft.error || '笔记正在读取，请稍后重试')
+    if (draft.remote) return openWith('其他设备已修改笔记，请先处理冲突')
+    if (!noteContains(draft.text, distinction, section, expanded)) {
+      const text = draft.text.trim() ? `${draft.text}\n\n${block}` : block
       if (noteLength(text) > LONGEST_NOTE) return openWith('笔记最多1000字，请编辑后再添加')
-      writeDraft(note, text)
+      writeDraft(draft, text)
     }
-    if (isUnsaved(note)) await saveDraft(note)
+    if (isUnsaved(draft)) await saveNote(editor)
     if (!wanted()) return
-    if (note.remote) return openWith('其他设备已修改，辨析草稿已保留')
-    if (isUnsaved(note)) throw new AppError(note.error || '保存失败，辨析草稿已保留')
-    toast(note.offline || !navigator.onLine ? '已保存在本机，等待同步' : '已加入笔记')
+    if (draft.remote) return openWith('其他设备已修改，辨析草稿已保留')
+    if (isUnsaved(draft) || draft.error) throw new AppError(draft.error || '保存失败，辨析草稿已保留')
+    toast(draft.offline || !navigator.onLine ? '已保存在本机，等待同步' : '已加入笔记')
   } catch (error) {
     if (wanted()) entry.error = failureText(error, '笔记保存失败，请重试')
   } finally {
     entry.noteLoading = false
     if (wanted()) refresh()
   }
-}
-
-/** The note with what was typed into it and isn't saved yet. */
-async function readNote(item: StudyItem): Promise<NoteDraft> {
-  const draft = openDraft(item)
-  try {
-    takeNote(draft, await getWordNote(draft.item, { cacheFirst: true }))
-  } catch (error) {
-    // Without a network a first note can be written all the same.
-    if (!isUnanswered(error)) throw error
-  }
-  return draft
 }
 
 /** Only while the mistake is still on the screen. */
