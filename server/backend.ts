@@ -28,14 +28,16 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
     const path = decodedPath(request.url ?? '/')
     const { headers } = request as Pick<Call, 'headers'>
     const [, service, , name = ''] = path.split('/')
-    if (service === 'functions' && settings.openFunctions.has(name)) return functions(await readCall(request, MAX_OPEN_BODY))
+    if (service === 'functions' && settings.openFunctions.has(name)) {
+      return functions(await readCall(request, isSignedIn(headers, keys) ? undefined : MAX_OPEN_BODY))
+    }
     if (path.startsWith('/storage/v1/object/public/')) return storage(await readCall(request, 0), { role: 'anon', claims: {} })
 
     const key = headers.apikey
     if (key !== keys.publishableKey && key !== keys.serviceKey) {
       throw new Refusal(401, { message: key ? 'Invalid API key' : 'No API key found in request' })
     }
-    const credential = /^Bearer (.+)$/i.exec(headers.authorization ?? '')?.[1] ?? key
+    const credential = tokenOf(headers) ?? key
     const role = credential === keys.serviceKey ? 'service_role' : credential === keys.publishableKey ? 'anon' : 'authenticated'
     const claims = role === 'authenticated' ? readToken(credential, keys.tokenKey) : null
     const call = await readCall(request, role === 'anon' ? MAX_OPEN_BODY : undefined)
@@ -45,5 +47,17 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
     if (service === 'storage') return storage(call, caller)
     if (role === 'anon') throw new Refusal(401, { code: 401, message: 'Missing authorization header' })
     return functions(call)
+  }
+}
+
+const tokenOf = ({ authorization }: Call['headers']) => /^Bearer (.+)$/i.exec(authorization ?? '')?.[1]
+
+/** Functions that are open to all check for themselves who asks; but only an account may send them much. */
+function isSignedIn(headers: Call['headers'], { tokenKey }: Keys): boolean {
+  try {
+    readToken(tokenOf(headers) ?? '', tokenKey)
+    return true
+  } catch {
+    return false
   }
 }

@@ -25,6 +25,8 @@ export interface WordbookItemInput {
 /** A book that is to be saved. A save that is repeated with its request id makes no second one. */
 export interface WordbookRequest {
   requestId: string
+  /** A book that an earlier save under this id has made, with other content, gets this as its next revision. */
+  replaces?: boolean
   title: string
   description?: string
   sourceType?: WordbookSourceType

@@ -58,3 +58,8 @@ export function normalizedProfileRole(profile: Partial<CloudProfile> | null = st
 
 export const roleCanOpenRoute = (route: Route, profile: Partial<CloudProfile> | null = state.cloudProfile) =>
   row(route).roles?.includes(normalizedProfileRole(profile)) ?? true
+
+/** Teachers make word books for their students. */
+export const canManageTeacherContent = () => ['teacher', 'admin'].includes(normalizedProfileRole())
+/** What an account's own word books are called. */
+export const ownWordbookLabel = () => (canManageTeacherContent() ? '自建词书' : '我的词书')

@@ -95,7 +95,9 @@ export function renderBooks() {
     kind === state.library.contentType && libraryStatus === 'ready' && catalogBooks(kind).some(book => book.code === codeOf(kind))
   const metrics = inStudy ? bookProgressMetrics() : null
   const tabs: ContentKind[] = ['word', 'phrase']
-  drawPage(html`<header class="page-head"><h1 class="page-title">词书</h1></header>
+  drawPage(html`<header class="page-head"><h1 class="page-title">词书</h1>
+      <button class="button text compact" type="button" data-action="import-material">材料导入</button>
+      <button class="button secondary compact" type="button" data-action="create-user-wordbook">＋ 创建</button></header>
     <div class="book-filter">
       <div class="segmented" role="tablist" aria-label="词书内容">${tabs.map(
         tab =>

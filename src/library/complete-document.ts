@@ -97,6 +97,10 @@ export function readCompleteEntries(document: Partial<CompleteVocabularyDocument
   return entries.length && !reader.errors.length ? (entries as CompleteEntry[]) : null
 }
 
+/** The document of a book's full entries; null when they are plain ones. */
+export const documentOf = (title: string, items: readonly VocabularyImportItem[]): CompleteVocabularyDocument | null =>
+  items[0]?.completeEntry ? { schema: COMPLETE_VOCABULARY_SCHEMA, title, entries: items.flatMap(item => item.completeEntry ?? []) } : null
+
 /** Reads a full word-book document, as JSON text or parsed. Whatever is wrong with its entries is told at once. */
 export function parseCompleteVocabularyJson(value: unknown, options: CompleteVocabularyOptions = {}): CompleteVocabularyResult {
   const maxItems = clampedItems(options.maxItems)

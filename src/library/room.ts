@@ -1,6 +1,16 @@
 import '../styles/rooms.css'
+import './import.css'
 import './library.css'
+import { needsAccount } from '../core/page/gate.ts'
 import { bookCommands, renderBooks } from './books-page.ts'
+import { composerChanges, composerCommands, composerInputs, composerSubmits } from './import-composer.ts'
+import { keepImportDrafts } from './import-draft.ts'
+import { previewChanges, previewCommands, previewInputs } from './import-preview.ts'
+import { saveSubmits } from './import-save.ts'
+import { enterInRow } from './import-sheet.ts'
+import { materialChanges, materialCommands, materialInputs, materialSubmits } from './material-import.ts'
+import { reviewCommands, reviewInputs, reviewSubmits } from './material-review.ts'
+import { promptCommands, promptInputs } from './prompt-sheet.ts'
 import { prepareStudying } from './study-ahead.ts'
 
 export { hydrateActiveUserWordbook, restoreActiveUserWordbookLibrary } from './active-wordbook.ts'
@@ -13,4 +23,12 @@ export const pages = {
     },
   },
 }
-export const clicks = bookCommands
+export const guards = [needsAccount('[data-action="create-user-wordbook"], [data-action="import-material"]')]
+export const clicks = [...bookCommands, ...composerCommands, ...previewCommands, ...promptCommands, ...materialCommands, ...reviewCommands]
+export const inputs = [...composerInputs, ...previewInputs, ...promptInputs, ...materialInputs, ...reviewInputs]
+export const changes = [...composerChanges, ...previewChanges, ...materialChanges]
+export const submits = [...composerSubmits, ...saveSubmits, ...materialSubmits, ...reviewSubmits]
+export const keys = [enterInRow]
+
+/** A phone throws pages away that nobody looks at. */
+export const opened = () => document.addEventListener('visibilitychange', keepImportDrafts)

@@ -5,7 +5,7 @@ import { ownOutboxes, scheduleCloudSync } from '../core/outbox.ts'
 import type { DataOf, OutboxEntry, RecordId, SavedNote, WordNote, Write } from './records.ts'
 import { applied } from './replay.ts'
 import { configured, type Refusal, request } from './requests.ts'
-import { sendImport } from './rich-imports.ts'
+import { sendImport, stillWaits } from './rich-imports.ts'
 import { type Changes, change, type LibraryRun, libraryHolds, libraryWaits, ready, storedWrite, storedWrites } from './store.ts'
 
 /**
@@ -168,7 +168,7 @@ async function rebase(changes: Changes, { id, recordId }: Write, confirmed: unkn
 async function takeBack(run: LibraryRun, write: OutboxEntry, error: unknown) {
   const message = failureText(error, '请稍后重试')
   await change(run, async changes => {
-    if (!(await changes.entry(write))) return
+    if (!(await (write.kind ? stillWaits(changes, write) : changes.entry(write)))) return
     changes.unqueue(write)
     if (write.kind) return
     const record = await changes.record(write.recordId)

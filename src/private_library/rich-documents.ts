@@ -31,7 +31,10 @@ function checkRevision(revision: string) {
 
 // Saving a book with its document
 
-/** Saves a word book, or a new revision of one, together with its document. The same request never makes two. */
+/**
+ * Saves a word book, or a new revision of one, together with its document. The same request never makes two. One that `replaces` takes
+ * the place of an earlier one under its id that still waits.
+ */
 export async function saveRichWordbook(
   method: ImportMethod,
   request: WordbookRequest,
@@ -67,18 +70,18 @@ export async function saveRichWordbook(
   const done = await change(run, async changes => {
     const receipt = (await changes.record(`import-result:${id}`))?.data
     const known = receipt ?? (await changes.entry(write))
-    if (known && known.fingerprint !== fingerprint) {
+    const same = known?.fingerprint === fingerprint
+    if (known && !same && !request.replaces) {
       throw new AppError('请求标识已用于不同词书', { code: 'OPERATION_CONFLICT', status: 409 })
     }
-    if (!known) changes.queue(write)
-    return receipt?.result
+    if (!same) changes.queue(write)
+    return same ? receipt?.result : undefined
   })
   if (done) return done
   const { refused } = await flush()
-  if (refused.has(id)) throw refused.get(id)
   const receipt = await stored(run, `import-result:${id}`)
-  if (!receipt) throw new AppError('完整词书仍在等待同步', { code: 'IMPORT_PENDING' })
-  return receipt.data.result
+  if (receipt?.data.fingerprint === fingerprint) return receipt.data.result
+  throw refused.get(id) ?? new AppError('完整词书仍在等待同步', { code: 'IMPORT_PENDING' })
 }
 
 async function fingerprintOf(content: object) {

@@ -113,7 +113,12 @@ begin
   select * into receipt from public.user_wordbook_receipts where owner_id = owner and request_id = request;
   if found then
     if receipt.fingerprint <> digest then
-      raise exception '请求标识已用于不同词书' using errcode = 'PT409', hint = 'OPERATION_CONFLICT';
+      -- Whoever has only changed the book since then is told which one it is.
+      raise exception '请求标识已用于不同词书' using errcode = 'PT409', hint = 'OPERATION_CONFLICT', detail = (
+        select jsonb_build_object('wordbook_id', earlier.id, 'revision_id', earlier.current_revision_id)::text
+        from public.user_wordbooks earlier join public.user_wordbook_revisions made on made.wordbook_id = earlier.id
+        where made.id = receipt.revision_id
+      );
     end if;
     return private.saved_wordbook(receipt.revision_id);
   end if;

@@ -42,7 +42,11 @@ export function openDialog(title: string, body: Markup, options: DialogOptions =
   </div>`)
   const replaced = layers.find(layer => layer.root.id === name)
   const returnFocus = replaced?.returnFocus ?? keepFocus()
-  if (replaced) take(replaced)
+  if (replaced) {
+    take(replaced)
+    // The next step stands where the last one did.
+    root.classList.add('next')
+  }
   layers.push({ ...options, root, returnFocus })
   document.body.append(root)
   layersChanged()
