@@ -27,6 +27,7 @@ const TROUBLES: Record<string, { status?: number; message?: string }> = {
   blind: { status: 400, message: 'This model does not support image input' },
   busy: { status: 429, message: 'Rate limit reached' },
   down: { status: 500, message: 'Internal error' },
+  reasoning: {},
 }
 
 const PIECES = 30
@@ -72,6 +73,7 @@ export function createAiProvider(db: Database) {
     const trouble = Object.hasOwn(TROUBLES, model) ? model : /#([a-z]+)/.exec(latest(text))?.[1]
     const { status, message = '' } = TROUBLES[trouble ?? ''] ?? {}
     if (status) return refusal(status, message)
+    if (trouble === 'reasoning' && 'max_tokens' in body) return refusal(400, "Use 'max_completion_tokens' instead of 'max_tokens'")
     if (trouble === 'slow') await wait(SLOW_MS)
 
     const answer: Answer = { text: await answerTo(db, system, text), end: 'stop' }

@@ -20,7 +20,7 @@ export interface LocalAiProviderConfig {
   savedAt: number
 }
 
-/** What a form gives; fields that are missing stay as they are stored. */
+/** What a form gives; fields that are missing or empty stay as they are stored. */
 export interface LocalAiProviderDraft {
   provider?: string
   apiFormat?: string
@@ -28,7 +28,6 @@ export interface LocalAiProviderDraft {
   useLocal?: boolean
   baseUrl?: string
   model?: string
-  /** Empty: the stored one stays. */
   apiKey?: string
   clearKey?: boolean
 }
@@ -120,8 +119,8 @@ export async function saveLocalAiProviderConfig(draft: LocalAiProviderDraft): Pr
   if (draft.clearKey && typed) throw new AppError('不能同时更新并删除本机 API 密钥')
   const apiFormat = text(draft.apiFormat || before?.apiFormat || 'openai_chat_completions').toLowerCase()
   if (!isAiFormat(apiFormat)) throw new AppError('请选择有效的接口协议')
-  let baseUrl = baseAddress(draft.baseUrl ?? before?.baseUrl)
-  let model = text(draft.model ?? before?.model)
+  let baseUrl = baseAddress(draft.baseUrl || before?.baseUrl)
+  let model = text(draft.model || before?.model)
   if (own) {
     baseUrl = checkedBaseUrl(baseUrl)
     model = checkedModel(model)

@@ -192,7 +192,7 @@ create function public.admin_save_ai_provider_config(p_provider text, p_api_form
 language plpgsql security definer set search_path = '' as $$
 declare
   before public.ai_relays;
-  secret uuid;
+  key_id uuid;
   last_four text;
   fault text;
 begin
@@ -213,21 +213,21 @@ begin
   end if;
 
   select * into before from public.ai_relays where provider = p_provider for update;
-  secret := before.secret_id;
+  key_id := before.secret_id;
   last_four := coalesce(before.key_last_four, '');
   if p_clear_key then
-    delete from vault.secrets where id = secret;
-    secret := null;
+    delete from vault.secrets where id = key_id;
+    key_id := null;
     last_four := '';
   elsif p_api_key is not null then
-    if secret is null then
-      secret := vault.create_secret(p_api_key, 'ai_relay ' || p_provider);
+    if key_id is null then
+      key_id := vault.create_secret(p_api_key, 'ai_relay ' || p_provider);
     else
-      perform vault.update_secret(secret, p_api_key);
+      perform vault.update_secret(key_id, p_api_key);
     end if;
     last_four := right(p_api_key, 4);
   end if;
-  if p_enabled and secret is null then
+  if p_enabled and key_id is null then
     raise exception '启用接口前请填写 API 密钥' using errcode = '22023';
   end if;
   if p_is_default then
@@ -236,7 +236,7 @@ begin
   insert into public.ai_relays as relay values (p_provider,
     coalesce(p_display_name, before.display_name, '中转'),
     coalesce(p_priority, before.priority, (select coalesce(max(priority), 0) + 1 from public.ai_relays)),
-    p_api_format, p_base_url, p_model, coalesce(p_enabled, false), coalesce(p_is_default, false), p_daily_user_limit, secret, last_four)
+    p_api_format, p_base_url, p_model, coalesce(p_enabled, false), coalesce(p_is_default, false), p_daily_user_limit, key_id, last_four)
   on conflict (provider) do update set
     (display_name, priority, api_format, base_url, model, enabled, is_default, daily_user_limit, secret_id, key_last_four, updated_at) =
     (excluded.display_name, excluded.priority, excluded.api_format, excluded.base_url, excluded.model, excluded.enabled,
@@ -304,9 +304,11 @@ language sql set search_path = '' as $$
   on conflict (user_id, day, allowance) do update set used = greatest(present.used + p_amount, 0)
 $$;
 
+-- The overall amount first, as whoever reserves does: two that lock the rows in another order would wait for each other.
 create function private.spend_on_ai(p_relay text, p_month date, p_cost bigint) returns void
 language sql set search_path = '' as $$
-  update public.ai_spending set amount = greatest(amount + p_cost, 0) where month = p_month and scope in (p_relay, 'total')
+  update public.ai_spending set amount = greatest(amount + p_cost, 0) where month = p_month and scope = 'total';
+  update public.ai_spending set amount = greatest(amount + p_cost, 0) where month = p_month and scope = p_relay
 $$;
 
 create function public.get_ai_quota(p_user_id uuid, p_allowance text) returns jsonb

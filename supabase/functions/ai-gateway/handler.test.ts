@@ -88,6 +88,10 @@ test('a key goes in and never comes out, and only administrators manage relays',
     { text: 'select r::text from public.ai_relays r union all select s::text from vault.secrets s' },
   ])
   expect(JSON.stringify([saved.body, (await manage('admin_list_ai_provider_configs', {})).body, rows])).not.toContain('secret')
+  const binding = { p_provider: 'first', p_api_format: 'openai_chat_completions', p_base_url: 'https://host/v1', p_model: 'm' }
+  const cleared = { ...binding, p_enabled: false, p_is_default: false, p_daily_user_limit: 20, p_api_key: null, p_clear_key: true }
+  expect((await manage('admin_save_ai_provider_config', cleared)).body).toMatchObject({ has_api_key: false, api_key_last_four: '' })
+  expect(await server.db.transaction([{ text: "select from vault.secrets where name = 'ai_relay first'" }])).toEqual([[]])
   for (const name of ['admin_list_ai_provider_configs', 'admin_get_ai_money_budget', 'admin_get_ai_assistant_config']) {
     expect((await manage(name, {}, student)).status).toBe(403)
   }
@@ -119,7 +123,7 @@ test('every failure of a provider has its sentence, costs no allowance, and a re
     expect([answer.status, answer.body.code, answer.body.error]).toEqual([status, code, error])
     expect(answer.body.quota).toMatchObject({ used: 0 })
   }
-  await relay('first')
+  await relay('first', { model: 'reasoning' })
   expect((await ask(request)).body).toMatchObject({ word: 'adapt', meaning_zh: expect.stringContaining('适应'), quota: { used: 1 } })
 })
 
@@ -131,6 +135,8 @@ test('an overloaded relay gives way to the next, and only when all are, the serv
   await relay('second', { model: 'busy' })
   const refused = await ask({ action: 'word-translate', word: 'adapt' })
   expect([refused.status, refused.headers.get('retry-after')]).toEqual([503, '15'])
+  const tested = await ask({ action: 'test', provider: 'second' }, admin)
+  expect([tested.status, tested.headers.get('retry-after')]).toEqual([503, null])
 })
 
 test('fifty requests at once exceed neither an allowance nor a budget', async () => {

@@ -13,16 +13,19 @@ export const asText = (value: unknown) => (typeof value === 'string' ? value.tri
 
 const invalid = (message = 'AI 返回的内容格式不正确，请重试') => new Refusal(502, message, 'ASSISTANT_INVALID_RESPONSE')
 
-/** The whole text of an answer. A zero character can't be stored. */
+/** Without what the database can't store: zero characters and halves of characters. */
+const storable = (text: string) => text.replace(/\u0000|\p{Surrogate}/gu, '')
+
+/** The whole text of an answer. */
 export function finished({ text, end }: Said): string {
   if (end === 'length') throw new Refusal(502, 'AI 的回答过长，没有写完，请缩小范围后重试', 'ASSISTANT_OUTPUT_INCOMPLETE')
-  return text.replaceAll('\0', '')
+  return storable(text)
 }
 
 function jsonOf(text: string): unknown {
   const [from, to] = [text.indexOf('{'), text.lastIndexOf('}')]
   try {
-    return JSON.parse(text.slice(from, to + 1))
+    return JSON.parse(text.slice(from, to + 1), (_, value) => (typeof value === 'string' ? storable(value) : value))
   } catch {
     return undefined
   }

@@ -138,23 +138,23 @@ async function askRelays(env: Env, { user, id, only }: Operation, question: Ques
   for (;;) {
     const parameters = { ...which, p_input_tokens: input, p_output_tokens: question.maxTokens, p_tried: tried, p_only: only ?? null }
     const relay = await procedure<Relay | { reason: 'budget' | 'none' }>(env, 'take_ai_relay', parameters)
-    if ('reason' in relay) throw worst ? final(worst) : unavailable(relay.reason, only)
+    if ('reason' in relay) throw worst ? final(worst, only) : unavailable(relay.reason, only)
     try {
       return { said: await ask(relay, question, patience, speak), relay }
     } catch (fault) {
       if (!(fault instanceof ProviderFault)) throw fault
       console.error('ai-gateway', relay.provider, fault.code)
       if (worst?.code !== 'PROVIDER_OVERLOADED') worst = fault
-      if (!fault.elsewhere || spoken || Date.now() - started > patience / 2) throw final(fault)
+      if (!fault.elsewhere || spoken || Date.now() - started > patience / 2) throw final(fault, only)
       await procedure(env, 'settle_ai_relay', { ...which, ...tokenParameters(fault.tokens) })
       tried.push(relay.provider)
     }
   }
 }
 
-/** Only when no provider has room, the whole service asks for a pause. */
-const final = (fault: ProviderFault) =>
-  fault.code === 'PROVIDER_OVERLOADED' ? new Refusal(503, fault.message, fault.code, { retryAfter: PAUSE }) : fault
+/** Only when no provider has room, the whole service asks for a pause; not when a single one was to be asked. */
+const final = (fault: ProviderFault, only?: string) =>
+  fault.code === 'PROVIDER_OVERLOADED' && !only ? new Refusal(503, fault.message, fault.code, { retryAfter: PAUSE }) : fault
 
 function unavailable(reason: 'budget' | 'none', only?: string) {
   if (reason === 'budget') return new Refusal(429, '本月 AI 预算不足，请联系管理员', 'MONTHLY_LIMIT')

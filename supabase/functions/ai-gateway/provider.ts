@@ -64,30 +64,36 @@ export const mostTokens = ({ messages }: Question) =>
 const late = () => new ProviderFault(504, 'PROVIDER_TIMEOUT', 'AI 响应超时，请稍后重试', { tokens: null })
 const unreadable = () => new ProviderFault(502, 'PROVIDER_INVALID_FORMAT', 'AI 服务返回的内容无法识别，请稍后重试')
 
+const WRONG_KEY = [502, 'PROVIDER_AUTH_FAILED', 'AI 接口密钥无效，请联系管理员'] as const
+const WRONG_ADDRESS = [502, 'PROVIDER_NOT_FOUND', 'AI 接口地址或模型名称无效，请联系管理员'] as const
+
 /** What a refusal says, whatever its form: only for telling kinds apart, never shown or logged. */
 const KINDS: [sign: RegExp, ...fault: ConstructorParameters<typeof ProviderFault>][] = [
   [
-    /insufficient[_ ]?(quota|balance|funds|credit)|credit balance|balance is too low|billing|payment required|余额|欠费/i,
+    /insufficient[_ ]?(quota|balance|funds|credit)|credit balance|balance is too low|billing hard limit|payment required|余额|欠费/i,
     ...([502, 'PROVIDER_BALANCE_EMPTY', 'AI 服务余额不足，请联系管理员'] as const),
   ],
   [
-    /content[_ ]?(filter|policy|management)|moderation|sensitive|safety system|data_inspection|敏感|违规|安全审核/i,
+    /content[_ ]?(filter|policy|management)|moderation|sensitive (content|words?)|safety system|data_inspection|敏感|违规|安全审核/i,
     ...([502, 'PROVIDER_CONTENT_FILTER', '内容未通过 AI 服务的安全审核，请修改后重试', { elsewhere: false }] as const),
   ],
+  // Some answer these with a plain 400.
+  [/(invalid|incorrect)[_ ]api[_ ]key|api[_ ]key[_ ](not valid|invalid)/i, ...WRONG_KEY],
+  [/model\b.{0,80}\bnot (exist|found)|unknown model/i, ...WRONG_ADDRESS],
 ]
 
 function refusal(status: number, text: string, pictures: boolean): ProviderFault {
-  if (status === 401) return new ProviderFault(502, 'PROVIDER_AUTH_FAILED', 'AI 接口密钥无效，请联系管理员')
+  if (status === 401) return new ProviderFault(...WRONG_KEY)
   const kind = status < 500 ? KINDS.find(([sign]) => sign.test(text)) : undefined
   if (kind) return new ProviderFault(...(kind.slice(1) as ConstructorParameters<typeof ProviderFault>))
   if (status === 402) return new ProviderFault(502, 'PROVIDER_BALANCE_EMPTY', 'AI 服务余额不足，请联系管理员')
-  if (status === 403) return new ProviderFault(502, 'PROVIDER_AUTH_FAILED', 'AI 接口密钥无效，请联系管理员')
+  if (status === 403) return new ProviderFault(...WRONG_KEY)
   if (status === 408 || status === 429 || status >= 500) return new ProviderFault(503, 'PROVIDER_OVERLOADED', 'AI 服务暂时繁忙，请稍后重试')
   if (status < 400) return new ProviderFault(502, 'PROVIDER_REDIRECTED', 'AI 接口地址发生了跳转，请联系管理员检查地址')
   if (pictures && /image|vision|multi-?modal|图片|图像/i.test(text)) {
     return new ProviderFault(502, 'PROVIDER_IMAGE_UNSUPPORTED', '当前 AI 模型不能识别图片，请改用文字')
   }
-  if (status === 404) return new ProviderFault(502, 'PROVIDER_NOT_FOUND', 'AI 接口地址或模型名称无效，请联系管理员')
+  if (status === 404) return new ProviderFault(...WRONG_ADDRESS)
   return new ProviderFault(502, 'PROVIDER_REJECTED', 'AI 服务没有接受这次请求，请稍后重试')
 }
 
@@ -117,19 +123,28 @@ export async function ask(relay: Relay, question: Question, patience: number, on
   const timer = setTimeout(() => connection.abort(), onText ? 2 * patience : patience)
   const { api_format: format, model } = relay
   let reached = false
-  try {
+  const send = async (body: object) => {
     const response = await fetch(directAiEndpoint(relay.base_url, format), {
       method: 'POST',
       headers: aiHeaders(format, relay.api_key),
-      body: JSON.stringify(aiBody(format, { ...question, model, stream: onText !== undefined })),
+      body: JSON.stringify(body),
       // A redirect could lead the key, or our own services' answers, anywhere.
       redirect: 'manual',
       signal: connection.signal,
     })
     reached = true
+    return { response, reason: response.status < 400 ? '' : await whole(response, LARGEST_REFUSAL) }
+  }
+  try {
+    const { max_tokens, temperature, ...rest } = aiBody(format, { ...question, model, stream: onText !== undefined })
+    let { response, reason } = await send({ ...rest, max_tokens, temperature })
+    // Models that reason have another name for the greatest length, and no temperature.
+    if (response.status === 400 && reason.includes('max_completion_tokens')) {
+      ;({ response, reason } = await send({ ...rest, max_completion_tokens: max_tokens }))
+    }
     if (!response.ok) {
       const pictures = question.messages.some(({ content }) => typeof content !== 'string')
-      throw refusal(response.status, response.status < 400 ? '' : await whole(response, LARGEST_REFUSAL), pictures)
+      throw refusal(response.status, reason, pictures)
     }
     const streamed = onText && /^text\/event-stream/i.test(response.headers.get('content-type') ?? '')
     const said = streamed ? await readStream(response, format, onText) : readWhole(await whole(response, LARGEST_ANSWER), format)

@@ -53,13 +53,14 @@ export async function planStory(env: Env, user: string, body: Fields) {
 
 /** Writes one story of a plan, or the one for the words that the others left out. */
 export async function writeStory(env: Env, user: string, body: Fields) {
-  const { batch_token: token, part_index: index } = body
+  const { batch_token: token } = body
+  const index = Number(body.part_index)
   if (typeof token !== 'string' || !/^[0-9a-f-]{36}$/.test(token)) throw lost()
   const batch = await procedure<Batch | null>(env, 'get_ai_story', { p_user_id: user, p_token: token })
   if (!batch) throw lost()
   const words = wordsOf(body.words)
   const supplement = body.action === 'story-supplement'
-  const known = supplement ? batch.groups.flat() : batch.groups[index as number]
+  const known = supplement ? batch.groups.flat() : batch.groups[index]
   if (!known || !words.length || !words.every(word => known.includes(word)) || (!supplement && words.length !== known.length)) throw lost()
 
   const job: Job<{ article: { content: string; words: string[] } }> = {
