@@ -8,7 +8,7 @@ import { content, drawPage, html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
 import { pinPage } from '../core/pin.ts'
-import { isGuestMode, normalizedProfileRole, ROLE, type Route } from '../core/routes.ts'
+import { canConfigureLocalAi, isGuestMode, normalizedProfileRole, ROLE, type Route } from '../core/routes.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { historicalDueProgressEntries, reviewHistoryRangeLabel } from '../learning/lists.ts'
@@ -28,7 +28,7 @@ export function meViewSignature(): string {
   const { dailyNew, extraBatch, accent, reviewHistoryDays, excludeMastered, studyFontLevel, themeKey } = state.settings
   const person = [id, display_name || email, email, avatar_url].map(part => part ?? '')
   const preferences = [dailyNew, extraBatch, accent, reviewHistoryDays, excludeMastered, studyFontLevel, themeKey]
-  return JSON.stringify([...person, normalizedProfileRole(), ...preferences])
+  return JSON.stringify([...person, normalizedProfileRole(), canConfigureLocalAi(), ...preferences])
 }
 
 export function renderMe() {
@@ -42,6 +42,7 @@ export function renderMe() {
       ${section('学习偏好', preferencesMarkup())}
       ${section('界面与设备', displayMarkup())}
       ${section('帮助与反馈', helpMarkup())}
+      ${normalizedProfileRole() === 'admin' && section('管理员', linkMarkup('admin-ai-config', '后台 AI 配置'))}
     </div>
     <button class="button text wide leave" type="button" data-action="${guest ? 'leave-guest' : 'logout'}">${guest ? '退出游客模式' : '退出登录'}</button>
     <p class="colophon">词屿 Quillora</p>`)
@@ -99,7 +100,8 @@ function preferencesMarkup(): Markup {
 function displayMarkup(): Markup {
   const { studyFontLevel, themeKey } = state.settings
   return html`<button class="row" type="button" data-route="display-settings"><span class="label">显示设置</span>
-    <span class="value">${GLOBAL_FONT_LEVELS[studyFontLevel].label} · ${APP_THEMES[themeKey].name}</span>${next}</button>`
+    <span class="value">${GLOBAL_FONT_LEVELS[studyFontLevel].label} · ${APP_THEMES[themeKey].name}</span>${next}</button>
+    ${canConfigureLocalAi() && linkMarkup('local-ai-config', '本机 AI 接口')}`
 }
 
 const helpMarkup = () =>

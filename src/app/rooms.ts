@@ -6,4 +6,5 @@ export const doors = {
   distinction: () => import('../study/distinction/room.ts'),
   account: () => import('../account/room.ts'),
   teaching: () => import('../teaching/room.ts'),
+  assistant_app: () => import('../assistant_app/room.ts'),
 }

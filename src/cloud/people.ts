@@ -25,8 +25,15 @@ export async function profile(): Promise<rows.Profile | null> {
   cloud.assertSessionIdentity(sessionIdentity)
   if (!user) return null
   const path = select('profiles', rows.profile) + at`&id=eq.${user.id}`
-  const [row] = await cloud.rest<(typeof rows.profile)[]>(path, { sessionIdentity })
-  return row ? { ...row, email: user.email || row.email || '', pending_email: user.new_email || null } : null
+  const [[row], custom_ai_enabled] = await Promise.all([
+    cloud.rest<(typeof rows.profile)[]>(path, { sessionIdentity }),
+    cloud.rpc<{ allowed: boolean }>('get_local_ai_access', {}, { sessionIdentity }).then(
+      ({ allowed }) => allowed === true,
+      () => false,
+    ),
+  ])
+  cloud.assertSessionIdentity(sessionIdentity)
+  return row ? { ...row, custom_ai_enabled, email: user.email || row.email || '', pending_email: user.new_email || null } : null
 }
 
 export function getProfilesByIds(ids: readonly unknown[]): Promise<ProfileSummary[]> {

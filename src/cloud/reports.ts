@@ -51,7 +51,7 @@ function updateUser(changes: { password?: string; email?: string }, identity: Se
   return cloud.withSessionRetry(() => cloud.request<AuthUser>('/auth/v1/user', { method: 'PUT', body }), identity)
 }
 
-export async function updateDisplayName(displayName: string): Promise<rows.Profile> {
+export async function updateDisplayName(displayName: string): Promise<Omit<rows.Profile, 'custom_ai_enabled'>> {
   const name = String(displayName ?? '').trim()
   if (!name) throw new AppError('昵称不能为空')
   if ([...name].length > 30) throw new AppError('昵称不能超过 30 个字符')

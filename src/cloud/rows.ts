@@ -194,7 +194,7 @@ export const profile = {
   updated_at: '',
 }
 /** The signed-in account: its row, with the address that waits for confirmation. */
-export type Profile = typeof profile & { pending_email: string | null }
+export type Profile = typeof profile & { pending_email: string | null; custom_ai_enabled: boolean }
 
 export const learningTask = {
   id: '',

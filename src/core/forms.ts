@@ -21,7 +21,7 @@ export interface FormWork<T> {
 export async function runForm<T>(form: HTMLFormElement, { busy, work, done, failed, current = pinForm(form) }: FormWork<T>) {
   if (!current()) return
   forgetRefusal(form)
-  const release = busyButton(form, busy)
+  const release = busyForm(form, busy)
   try {
     const result = await work()
     if (current()) await done(result)
@@ -35,7 +35,10 @@ export async function runForm<T>(form: HTMLFormElement, { busy, work, done, fail
 // Why a form was refused
 
 /** What a reason speaks of, and the field that it then concerns. */
-const CONCERNS = { 密码: 'password', 邮箱: 'email', 昵称: 'displayName', 反馈类型: 'feedbackType', 问题描述: 'description' }
+const CONCERNS = {
+  ...{ 密码: 'password', 邮箱: 'email', 昵称: 'displayName', 名称: 'displayName', 反馈类型: 'feedbackType', 问题描述: 'description' },
+  ...{ 优先级: 'priority', 密钥: 'apiKey', 地址: 'baseUrl', 模型: 'model', 缓存输入单价: 'cachedInputPrice' },
+}
 
 /** Tells why a form was refused: in a notice, and under the field that it concerns until something is typed. `what` names the operation in the notice. */
 export function refuseForm(form: HTMLFormElement, reason: string, what?: string) {
@@ -70,10 +73,16 @@ export function pinForm(form: HTMLFormElement) {
 /** What was typed into a field; empty when the form has none of that name. */
 export const typedIn = (form: HTMLFormElement, name: string) => String(new FormData(form).get(name) ?? '')
 
-/** Disables the submit button under another label; the result gives it back. */
-export function busyButton(form: HTMLFormElement, label: string) {
-  const button = form.querySelector<HTMLButtonElement>('button[type="submit"], button:not([type])')
-  if (!button) return () => {}
+/** Disables the submit button under another label; the result gives it back. It may stand outside the form. */
+const busyForm = (form: HTMLFormElement, label: string) =>
+  busyButton(
+    [...form.elements].find(control => control instanceof HTMLButtonElement && control.type === 'submit'),
+    label,
+  )
+
+/** The same for any button. */
+export function busyButton(button: Element | undefined, label: string) {
+  if (!(button instanceof HTMLButtonElement)) return () => {}
   const { textContent } = button
   const focused = document.activeElement === button
   button.disabled = true

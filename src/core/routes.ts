@@ -11,6 +11,8 @@ interface Row {
   main?: true
   guest?: true
   roles?: readonly Role[]
+  /** A right that the role alone doesn't tell. */
+  allows?(profile: Partial<CloudProfile> | null): boolean
   /** Keeps the student whom a teacher has chosen. */
   keepsStudent?: true
   /** Time spent here counts as study time. */
@@ -36,6 +38,8 @@ export const routes = table({
   'about-app': { room: 'account', parent: 'me', guest: true },
   'open-source-licenses': { room: 'account', parent: 'about-app', guest: true },
   'theme-settings': { room: 'account', parent: 'display-settings', guest: true },
+  'local-ai-config': { room: 'assistant_app', parent: 'me', allows: canConfigureLocalAi },
+  'admin-ai-config': { room: 'assistant_app', parent: 'me', roles: ['admin'] },
 })
 export type Route = keyof typeof routes
 export const row = (route: Route): Row & { parent?: Route } => routes[route]
@@ -56,8 +60,15 @@ export function normalizedProfileRole(profile: Partial<CloudProfile> | null = st
   return Object.hasOwn(ROLE, role) ? (role as Role) : 'user'
 }
 
-export const roleCanOpenRoute = (route: Route, profile: Partial<CloudProfile> | null = state.cloudProfile) =>
-  row(route).roles?.includes(normalizedProfileRole(profile)) ?? true
+/** May the account have an AI provider of its own on its devices? */
+export function canConfigureLocalAi(profile: Partial<CloudProfile> | null = state.cloudProfile): boolean {
+  return Boolean(profile?.id) && (normalizedProfileRole(profile) === 'admin' || profile?.custom_ai_enabled === true)
+}
+
+export function roleCanOpenRoute(route: Route, profile: Partial<CloudProfile> | null = state.cloudProfile): boolean {
+  const { roles, allows } = row(route)
+  return (roles?.includes(normalizedProfileRole(profile)) ?? true) && (allows?.(profile) ?? true)
+}
 
 /** Teachers make word books for their students. */
 export const canManageTeacherContent = () => ['teacher', 'admin'].includes(normalizedProfileRole())
