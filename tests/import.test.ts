@@ -92,7 +92,7 @@ test('a pasted list outlives a sheet that was closed and a page that was thrown 
   expect(newest(books[0])).toEqual(['reluctant 勉强的', 'citywalk 在城市里散步'])
 
   // The next book is another one.
-  await button(page, '词书').click()
+  await button(page, '返回上一级').click()
   await button(page, '＋ 创建').click()
   expect(await text.inputValue()).toBe('')
   await page.context().close()
@@ -114,7 +114,7 @@ test('the words of an article, and of a text file, become a book once they were 
   await button(page, '匹配所选词条').click()
   await save(page)
 
-  await button(page, '词书').click()
+  await button(page, '返回上一级').click()
   await button(page, '材料导入').click()
   const file = page.locator('[data-material-browser-file]')
   await file.setInputFiles({ name: 'a.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF') })

@@ -4,6 +4,7 @@ export const doors = {
   library: () => import('../library/room.ts'),
   study: () => import('../study/room.ts'),
   distinction: () => import('../study/distinction/room.ts'),
+  sync: () => import('../sync/room.ts'),
   account: () => import('../account/room.ts'),
   teaching: () => import('../teaching/room.ts'),
   assistant_app: () => import('../assistant_app/room.ts'),

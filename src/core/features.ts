@@ -19,7 +19,7 @@ export interface Features {
   /** Those of the open rooms. */
   pages: Partial<Record<Route, Page>>
   profileRefresh: typeof import('../app/profile-refresh.ts')
-  flush: typeof import('../sync/flush.ts')
+  flush: Pick<typeof import('../sync/flush.ts'), 'flushCloudSync'>
   studyTimer: typeof import('../study/plan/timer.ts')
 }
 export const features = {} as Features

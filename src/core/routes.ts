@@ -24,6 +24,7 @@ const table = <const T extends Record<string, Row & { parent?: keyof T }>>(rows:
 export const routes = table({
   home: { main: true, guest: true },
   books: { room: 'library', main: true, guest: true },
+  'user-wordbook': { room: 'library', parent: 'books' },
   me: { room: 'account', main: true, guest: true },
   study: { room: 'study', countsStudyTime: true },
   quick: { room: 'study', parent: 'books', guest: true },
@@ -74,3 +75,5 @@ export function roleCanOpenRoute(route: Route, profile: Partial<CloudProfile> | 
 export const canManageTeacherContent = () => ['teacher', 'admin'].includes(normalizedProfileRole())
 /** What an account's own word books are called. */
 export const ownWordbookLabel = () => (canManageTeacherContent() ? '自建词书' : '我的词书')
+/** Students are given work, and the others give it. */
+export const hasTeachingWorkspace = () => normalizedProfileRole() !== 'user'

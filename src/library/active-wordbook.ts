@@ -98,7 +98,7 @@ export async function restoreActiveUserWordbookLibrary({ waitForRefresh = false 
       clearActiveUserWordbookStudy()
       dropStudySession()
     }
-    showNoBook(failureText(error, '词书加载失败'))
+    showNoBook(failureText(error, isDenied(error) ? '当前词书版本不可访问，请重新选择词书' : '词书加载失败'))
     saveState()
     render()
     throw error

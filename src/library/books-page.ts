@@ -5,14 +5,16 @@ import { icon } from '../core/icons.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { pinPage } from '../core/pin.ts'
+import { hasTeachingWorkspace } from '../core/routes.ts'
 import { type ContentKind, state } from '../core/state.ts'
 import { bookKey } from '../core/store/content-cache.ts'
 import { saveState } from '../core/store/save.ts'
 import { type BookMetrics, bookProgressMetrics } from '../learning/counts.ts'
-import { BOOKS, bookBadge, catalogBooks, libraryStatus, type PublishedBook } from '../learning/current-book.ts'
+import { BOOKS, bookBadge, catalogBooks, hasActiveUserWordbookStudy, libraryStatus, type PublishedBook } from '../learning/current-book.ts'
 import { openingBook, selectStudyBook } from './book.ts'
 import { bookCatalogErrors, bookCatalogLoadType, ensureBookCatalog } from './catalogue.ts'
 import { libraryUnavailableMarkup, vocabularyCacheStatusMarkup } from './page-parts.ts'
+import { booksHeadMarkup, renderUserWordbookCatalog } from './user-wordbook-pages.ts'
 
 const NAMES = {
   word: { kind: '单词', book: '词书', unit: '词', select: 'data-select-book' },
@@ -40,10 +42,13 @@ function groupOf(book: PublishedBook) {
 const shownKind = (): ContentKind => state.ui.bookCatalogContentType ?? state.library.contentType
 const codeOf = (kind: ContentKind) => (kind === 'phrase' ? state.library.selectedPhraseBookCode : state.library.selectedBookCode)
 
+/** Whether the chosen book of the kind is the one in study. */
+const isChosen = (kind: ContentKind) => kind === state.library.contentType && !hasActiveUserWordbookStudy()
+
 /** `metrics` only for the book in study. */
 function bookMarkup(book: PublishedBook, kind: ContentKind, metrics: BookMetrics | null | false): Markup {
   const { unit, select } = NAMES[kind]
-  const chosen = kind === state.library.contentType && book.code === codeOf(kind)
+  const chosen = isChosen(kind) && book.code === codeOf(kind)
   const waits = openingBook === bookKey(kind, book.code) || (chosen && libraryStatus === 'loading')
   const size = metrics ? metrics.total : 'unique_count' in book ? book.unique_count : book.source_count
   return html`<button class="row book" type="button" ${select}="${book.code}" ${metrics && html`aria-current="true"`}>
@@ -90,14 +95,14 @@ function statusMarkup(kind: ContentKind, metrics: BookMetrics): Markup {
 }
 
 export function renderBooks() {
+  const { library } = state
+  if (library.wordbookSection === 'assigned' && !hasTeachingWorkspace()) library.wordbookSection = 'official'
+  if (library.wordbookSection !== 'official') return renderUserWordbookCatalog(library.wordbookSection)
   const kind = shownKind()
-  const inStudy =
-    kind === state.library.contentType && libraryStatus === 'ready' && catalogBooks(kind).some(book => book.code === codeOf(kind))
+  const inStudy = isChosen(kind) && libraryStatus === 'ready' && catalogBooks(kind).some(book => book.code === codeOf(kind))
   const metrics = inStudy ? bookProgressMetrics() : null
   const tabs: ContentKind[] = ['word', 'phrase']
-  drawPage(html`<header class="page-head"><h1 class="page-title">词书</h1>
-      <button class="button text compact" type="button" data-action="import-material">材料导入</button>
-      <button class="button secondary compact" type="button" data-action="create-user-wordbook">＋ 创建</button></header>
+  drawPage(html`${booksHeadMarkup()}
     <div class="book-filter">
       <div class="segmented" role="tablist" aria-label="词书内容">${tabs.map(
         tab =>

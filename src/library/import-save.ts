@@ -8,7 +8,7 @@ import { yieldStudyFeedbackFrame } from '../core/idle.ts'
 import { closeDialog } from '../core/page/dialogs.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { pinPage } from '../core/pin.ts'
-import { canManageTeacherContent, isRoute } from '../core/routes.ts'
+import { canManageTeacherContent } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
@@ -142,7 +142,7 @@ async function openSaved(form: HTMLFormElement, { wordbook_id, revision_id }: Sa
   if (!current()) return
   toast(draft.targetWordbookId ? '新版本已保存，已布置内容保持不变' : '词书已保存并同步')
   const book = userWordbookById(wordbook_id, 'personal')
-  if (!book || !isRoute('user-wordbook')) return
+  if (!book) return
   navigateTo('user-wordbook')
   await loadUserWordbookDetails(book, true)
 }

@@ -12,6 +12,7 @@ import { materialChanges, materialCommands, materialInputs, materialSubmits } fr
 import { reviewCommands, reviewInputs, reviewSubmits } from './material-review.ts'
 import { promptCommands, promptInputs } from './prompt-sheet.ts'
 import { prepareStudying } from './study-ahead.ts'
+import { leaveUserWordbookCatalog, renderUserWordbookDetail, userWordbookCommands } from './user-wordbook-pages.ts'
 
 export { hydrateActiveUserWordbook, restoreActiveUserWordbookLibrary } from './active-wordbook.ts'
 
@@ -21,10 +22,20 @@ export const pages = {
       renderBooks()
       void prepareStudying()
     },
+    leave: leaveUserWordbookCatalog,
   },
+  'user-wordbook': { draw: renderUserWordbookDetail },
 }
 export const guards = [needsAccount('[data-action="create-user-wordbook"], [data-action="import-material"]')]
-export const clicks = [...bookCommands, ...composerCommands, ...previewCommands, ...promptCommands, ...materialCommands, ...reviewCommands]
+export const clicks = [
+  ...bookCommands,
+  ...userWordbookCommands,
+  ...composerCommands,
+  ...previewCommands,
+  ...promptCommands,
+  ...materialCommands,
+  ...reviewCommands,
+]
 export const inputs = [...composerInputs, ...previewInputs, ...promptInputs, ...materialInputs, ...reviewInputs]
 export const changes = [...composerChanges, ...previewChanges, ...materialChanges]
 export const submits = [...composerSubmits, ...saveSubmits, ...materialSubmits, ...reviewSubmits]

@@ -4,6 +4,8 @@ import { render } from '../core/page/render.ts'
 import { latest, pinAccount } from '../core/pin.ts'
 import { row } from '../core/routes.ts'
 import { onLearningReset, state } from '../core/state.ts'
+import { configured } from '../private_library/requests.ts'
+import { getUserWordbookDeletions } from '../private_library/rich-documents.ts'
 
 /** Books that the account made, or that teachers gave it. */
 export type WordbookKind = 'personal' | 'assigned'
@@ -17,11 +19,14 @@ interface Shelf {
 const emptyShelf = (): Shelf => ({ status: 'idle', books: [], error: '' })
 
 export const userWordbookCatalog: Record<WordbookKind, Shelf> = { personal: emptyShelf(), assigned: emptyShelf() }
+/** The ids of deleted books of which the service still has something to clear away; null when that can't be told. */
+export let pendingUserWordbookDeletions: readonly string[] | null = []
 const newest = latest()
 let running: Promise<void> | null = null
 onLearningReset(() => {
   newest()
   running = null
+  pendingUserWordbookDeletions = []
   Object.assign(userWordbookCatalog, { personal: emptyShelf(), assigned: emptyShelf() })
 })
 
@@ -58,6 +63,13 @@ export function loadUserWordbookCatalog(force = false): Promise<void> {
     }
     if (current()) redraw()
   }
+  async function readDeletions() {
+    const found = await getUserWordbookDeletions().catch(() => null)
+    if (!current()) return
+    pendingUserWordbookDeletions = found
+    redraw()
+  }
+  if (configured()) void readDeletions()
   void fill('assigned', () => getUserWordbooks('assigned'), '老师布置读取失败')
   const loading = fill('personal', readOwn, '词书读取失败').finally(() => {
     if (running === loading) running = null
@@ -66,6 +78,9 @@ export function loadUserWordbookCatalog(force = false): Promise<void> {
   redraw()
   return loading
 }
+
+/** For a page that is opened: reads the lists anew, unless that is under way. */
+export const refreshUserWordbookCatalog = (): Promise<void> => running ?? loadUserWordbookCatalog(true)
 
 export const userWordbookRevisionId = (book: UserWordbook): string => book.revision?.id ?? book.current_revision_id ?? ''
 

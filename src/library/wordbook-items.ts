@@ -58,7 +58,7 @@ export const correctRevisionCopy = (revisionId: string, revisionItemId: string, 
   change<RevisionContent>(revisionKey(revisionId), content => ({
     ...content,
     rows: content.rows.map(item => {
-      if (item.revision_item_id !== revisionItemId) return item
+      if (item.revision_item_id !== revisionItemId || item.correction_count > correction.correction_no) return item
       const { correction_no: correction_count, ...corrected } = correction
       return { ...item, ...corrected, correction_count }
     }),

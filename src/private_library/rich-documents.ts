@@ -147,14 +147,30 @@ interface Deletion {
   cleanup_complete: boolean
 }
 
-/** Deletes a word book of the learner's own with everything that belongs to it, also on the device. */
+/** What a refusal tells of a book that is gone, though not everything of it is cleared away yet. */
+const deletionIn = (error: unknown): Deletion | undefined =>
+  error instanceof AppError && error.code === 'DELETION_CLEANUP_PENDING' ? (error.data as { deletion?: Deletion }).deletion : undefined
+
+/**
+ * Deletes a word book of the learner's own with everything that belongs to it, also on the device. When the service hasn't cleared
+ * everything away, the same call again makes it go on.
+ */
 export async function deleteUserWordbook(book: string): Promise<Deletion> {
   const id = book.toLowerCase()
   if (!isUuid(id)) throw invalidId('词书标识无效')
   const run = await ready()
-  const deletion = await request<Deletion>(run, `/v1/user-wordbooks/${id}/delete`, { method: 'POST', body: {} })
-  const { cleanup_complete, wordbook_id, owner_id, revision_ids } = deletion
-  if (!cleanup_complete) throw new AppError('词书删除尚未完成，请重试', { code: 'DELETE_UNCONFIRMED' })
+  const deletion = await request<Deletion>(run, `/v1/user-wordbooks/${id}/delete`, { method: 'POST', body: {} }).then(
+    answer => {
+      if (answer.cleanup_complete) return answer
+      throw new AppError('词书删除尚未完成，请重试', { code: 'DELETE_UNCONFIRMED' })
+    },
+    error => {
+      const begun = deletionIn(error)
+      if (begun && run.isCurrent()) return { ...begun, cleanup_complete: false }
+      throw error
+    },
+  )
+  const { wordbook_id, owner_id, revision_ids } = deletion
   if (wordbook_id !== id || owner_id !== run.owner || !Array.isArray(revision_ids)) {
     throw new AppError('词书删除结果尚未确认，请重试', { code: 'DELETE_UNCONFIRMED' })
   }
@@ -167,4 +183,10 @@ export async function deleteUserWordbook(book: string): Promise<Deletion> {
     }
   })
   return deletion
+}
+
+/** The ids of deleted books of which the service still has something to clear away. */
+export async function getUserWordbookDeletions(): Promise<string[]> {
+  const { items } = await request<{ items: Pick<Deletion, 'wordbook_id'>[] }>(await ready(), '/v1/user-wordbooks/deletions')
+  return items.map(({ wordbook_id }) => wordbook_id)
 }

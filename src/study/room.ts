@@ -10,6 +10,7 @@ import { noteCommands, noteInputs } from '../private_library/note-editor.ts'
 import { handleQuickKey, quickChanges, quickCommands, quickInputs, renderQuick } from './browse/quick-page.ts'
 import { followQuickSwipes, swipeClickCommands } from './browse/quick-swipe.ts'
 import { studyAnswerCommands, studyCardCommands } from './card/commands.ts'
+import { entryCorrectionCommands, entryCorrectionSubmits } from './correction.ts'
 import { correctionCommands, correctionSubmits, correctionsPage } from './corrections.ts'
 import { studyPage, studyScreenCommands } from './screen/screen.ts'
 import { studySettingsChanges, studySettingsCommands } from './screen/settings.ts'
@@ -17,6 +18,7 @@ import { handleDesktopStudyEnter, handleStudyOptionShortcut, handleStudyWheelAdv
 import { installStudySwipe } from './screen/swipe.ts'
 import { studyToolbarCommands } from './screen/toolbar.ts'
 import { studyStartCommands } from './start-commands.ts'
+import { userWordbookStudyCommands } from './user-wordbook.ts'
 import { feedbackCommands, feedbackPage, feedbackSubmits } from './word-feedback.ts'
 
 export { refreshCard } from './card/card.ts'
@@ -46,11 +48,13 @@ export const clicks = [
   ...noteCommands,
   ...feedbackCommands,
   ...correctionCommands,
+  ...userWordbookStudyCommands,
+  ...entryCorrectionCommands,
   { on: '[data-action="word-note-login"]', run: showGuestLoginPrompt },
 ]
 export const inputs = [...quickInputs, ...noteInputs]
 export const changes = [...quickChanges, ...studySettingsChanges]
-export const submits = [...feedbackSubmits, ...correctionSubmits]
+export const submits = [...feedbackSubmits, ...correctionSubmits, ...entryCorrectionSubmits]
 export const keys = [handleDesktopStudyEnter, handleStudyOptionShortcut, handleQuickKey]
 
 export function opened() {

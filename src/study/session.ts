@@ -261,6 +261,19 @@ function release(session: AppStudySession, keys: readonly ItemIdentityKey[]): Se
   return released
 }
 
+/** An item's text was corrected: every study has it as it is now. An open question is asked anew, at the same place. */
+export function correctStudyContent(corrected: StudyItem) {
+  const now = (item: StudyItem) => (item.revisionItemId === corrected.revisionItemId ? corrected : item)
+  for (const study of [state.study, ...studyPreviewReturnStack.map(below => below.study)]) {
+    const { session, previous, phase } = study
+    if (previous) study.previous = now(previous)
+    if (!session) continue
+    session.contentPool = session.contentPool?.map(now)
+    forgetPreparedQuestions(session)
+    if (phase === 'QUESTION') askAnew(study)
+  }
+}
+
 // Items that are marked as known
 
 /** Takes marked items out of one study. An item whose feedback is shown stays until that ends, unless `dropCurrent`. True when anything changed. */

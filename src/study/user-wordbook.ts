@@ -1,12 +1,18 @@
 import { AppError } from '../cloud/errors.ts'
 import type { UserWordbook } from '../cloud/wordbooks.ts'
+import type { Command } from '../core/commands.ts'
+import { toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
 import { pinAccount } from '../core/pin.ts'
 import { state } from '../core/state.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
 import { dropStudySession } from '../learning/drop-session.ts'
 import { loadLibrary } from '../library/book.ts'
-import { userWordbookRevisionId } from '../library/user-wordbooks.ts'
+import { selectedUserWordbook, userWordbookRevisionId } from '../library/user-wordbooks.ts'
+import { openedWordbook } from '../library/wordbook-items.ts'
 import { beginStudySession } from './begin.ts'
+import { openQuickStudy } from './preview.ts'
+import { runStudyButton } from './start-commands.ts'
 
 /** Why a book can't be studied now; empty when it can. */
 export function studyObstacle({ archived_at, assignment }: UserWordbook): string {
@@ -48,8 +54,31 @@ export async function activateUserWordbookStudy(book: UserWordbook): Promise<voi
   Object.assign(state.quick, { search: '', page: 0 })
 }
 
+// The book's page
+
 /** Studies a user's word book from its page. */
 export async function requestUserWordbookStudy(book: UserWordbook): Promise<void> {
   await activateUserWordbookStudy(book)
   await beginStudySession('new')
 }
+
+const start = (button: HTMLElement) =>
+  runStudyButton(button, async () => {
+    const book = selectedUserWordbook() ?? openedWordbook.book
+    try {
+      if (book) await requestUserWordbookStudy(book)
+    } catch (error) {
+      toast(failureText(error, '词书学习启动失败'))
+    }
+  })
+
+function openItem({ dataset }: HTMLElement) {
+  const item = openedWordbook.items.find(({ revisionItemId }) => revisionItemId === dataset.revisionItemId)
+  if (item) openQuickStudy(item, 'user-wordbook')
+  else toast('词条已更新，请刷新后重试')
+}
+
+export const userWordbookStudyCommands: Command[] = [
+  { on: '[data-action="start-user-wordbook-study"]', run: start },
+  { on: '[data-action="open-user-wordbook-item"]', run: openItem },
+]

@@ -1,4 +1,5 @@
 import { cloud } from '../cloud/cloud.ts'
+import { AppError } from '../cloud/errors.ts'
 import { insertEvents } from '../cloud/events.ts'
 import { upsertContentMarks } from '../cloud/records.ts'
 import { upsertSettings } from '../cloud/training.ts'
@@ -72,10 +73,33 @@ function tell(status: typeof state.ui.syncStatus) {
   updateSyncIndicator()
 }
 
-/** The pages of a browser share the account's outbox: what one has sent, the next finds gone. */
-async function oneAtATime(ownerId: string, work: () => Promise<void>) {
-  if (navigator.locks) await navigator.locks.request(`quillora_learning_sync:${ownerId}`, work)
-  else await work()
+/** The pages of a browser share the account's outbox: what one has sent, the next finds gone. `signal` ends the waiting. */
+async function oneAtATime<T>(ownerId: string, work: () => Promise<T>, signal?: AbortSignal): Promise<T> {
+  if (navigator.locks) return navigator.locks.request(`quillora_learning_sync:${ownerId}`, { signal }, work)
+  return work()
+}
+
+const PATIENCE_MS = 15_000
+
+/** Sends everything, then runs `work`. Until that has ended, no page of the browser sends anything. Fails when something can't be sent. */
+export async function sendBefore<T>(work: () => Promise<T>): Promise<T> {
+  const late = new AppError('学习记录仍在同步，请稍后重试')
+  if (!webStoreReady()) throw late
+  const run = beginRun(String(state.cloudProfile?.id))
+  const patience = new AbortController()
+  const timer = setTimeout(() => patience.abort(late), PATIENCE_MS)
+  const sendAndWork = async () => {
+    clearTimeout(timer)
+    await sendAll(run)
+    if (hasSyncableCloudChanges()) throw new AppError('请先完成学习记录同步，再删除词书')
+    return work()
+  }
+  try {
+    return await oneAtATime(run.ownerId, sendAndWork, patience.signal)
+  } finally {
+    clearTimeout(timer)
+    cloud.endLearningSync(run.options.syncScope)
+  }
 }
 
 async function sendAll(run: SyncRun) {

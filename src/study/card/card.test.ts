@@ -1,7 +1,9 @@
 import { beforeEach, expect, it } from 'vitest'
 import { sampleBook } from '../../engine/book.fixture.ts'
+import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { type WordDetailRecord, wordDetailCache } from '../../learning/word-details.ts'
+import { parseCompleteVocabularyJson } from '../../library/complete-document.ts'
 import { isUpwardSwipe } from '../screen/swipe.ts'
 import { shownExamples } from './examples.ts'
 import { detailMeaning } from './meaning.ts'
@@ -101,6 +103,39 @@ it('lists phrases, forms and derived words, each once and in order', () => {
     { label: '过去式', forms: ['was', 'were'] },
   ])
   expect(rows.derivatives.map(derived => derived.word)).toEqual(['quickness', 'quickly', 'quick'])
+})
+
+it('shows what a full entry of the learner says before the details of its word', () => {
+  const { document } = parseCompleteVocabularyJson({
+    schema: COMPLETE_VOCABULARY_SCHEMA,
+    title: '考前',
+    entries: [
+      {
+        lemma: 'go',
+        forms_in_material: ['going'],
+        review_note: '音标待核验；过去式：went；过去分词: gone/went、gone',
+        senses: [
+          { part_of_speech: 'v.', meaning_zh: '去', examples: [{ sentence_en: 'Go home.', sentence_zh: '回家。' }] },
+          { part_of_speech: 'n.', meaning_zh: '尝试' },
+        ],
+        phrases: [{ text: 'go on', meaning_zh: '继续' }],
+      },
+    ],
+  })
+  const [completeEntry] = document!.entries
+  const own = item({ userWordbookId: 'mine', meaning: '走开', completeEntry })
+  expect([detailMeaning(own), detailMeaning({ ...own, correctionCount: 1 })]).toEqual(['v. 去\nn. 尝试', '走开'])
+  expect(shownExamples(own)).toEqual([{ source: '词书例句 · 去', english: 'Go home.', chinese: '回家。' }])
+  const record = details({ inflections: [{ form_type: 'past', form_text: 'wended' }] })
+  const { phrases, inflections } = itemStudyDetailRows(record, '', completeEntry)
+  expect(phrases).toMatchObject([{ text: 'go on', meaning: '继续' }])
+  expect(inflections).toEqual([
+    { label: '过去式', forms: ['went'] },
+    { label: '过去分词', forms: ['gone', 'went'] },
+  ])
+  const plain = { ...completeEntry, review_note: '' }
+  expect(itemStudyDetailRows(record, '', plain).inflections).toEqual([{ label: '过去式', forms: ['wended'] }])
+  expect(itemStudyDetailRows(undefined, '', plain).inflections).toEqual([{ label: '词形变化', forms: ['going'] }])
 })
 
 it.each([

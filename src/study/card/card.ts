@@ -31,7 +31,7 @@ export function cardMarkup(item: StudyItem): Markup {
     <div class="item-study-more">${extensionMarkup(item)}</div>
     <footer class="next">
       <button class="button primary wide" type="button" data-action="next-study-item">${
-        previewOnly ? '完成查看' : item.contentType === 'phrase' ? '下一词组' : '下一词'
+        previewOnly ? '完成查看' : item.contentType === 'phrase' && !item.completeEntry ? '下一词组' : '下一词'
       }</button>
       ${studyAdvanceHintMarkup()}
     </footer>

@@ -23,8 +23,12 @@ export interface ShownExample {
   chinese: string
 }
 
-/** The sentences that the card shows: those of the book's exam when there are any, first those for the meaning that the book teaches. */
+/** The sentences that the card shows: all that a learner's own book has of them, else those of the book's exam when there are any, first those for the meaning that the book teaches. */
 export function shownExamples(item: StudyItem): ShownExample[] {
+  const own = item.completeEntry?.senses.flatMap(({ examples, meaning_zh }) =>
+    examples.map(({ sentence_en: english, sentence_zh: chinese }) => ({ source: `词书例句 · ${meaning_zh}`, english, chinese })),
+  )
+  if (own?.length) return own
   if (item.contentType === 'unmatched')
     return item.exampleEn ? [{ source: '', english: item.exampleEn, chinese: item.exampleZh ?? '' }] : []
   const record = item.contentType === 'word' ? wordDetailCache.get(item.contentId) : undefined
@@ -68,5 +72,5 @@ export function wordExamplesMarkup(item: StudyItem): Markup {
   if (status === 'loading') return html`<div class="example" aria-hidden="true"><i class="skeleton"></i><i class="skeleton"></i></div>`
   // There may be some; the tabs below offer to read them again.
   if (status === 'error') return html``
-  return html`<p class="muted">${item.contentType === 'unmatched' ? '暂无例句' : '暂无该层级例句'}</p>`
+  return html`<p class="muted">${item.contentType === 'unmatched' || item.completeEntry ? '暂无例句' : '暂无该层级例句'}</p>`
 }

@@ -3,6 +3,7 @@ import * as rareMeanings from '../../engine/rare-meanings.ts'
 import { LINE_LABEL, RARE_MARKER, splitOutsideBrackets } from '../../engine/rare-meanings.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { wordDetailCache } from '../../learning/word-details.ts'
+import { completeVocabularyMeaning } from '../../library/complete-entry.ts'
 
 /** What a word means beyond its book: the book's meaning, and what the word's details add to it. */
 
@@ -52,7 +53,8 @@ export const sensesOf = (text: string) =>
 
 /** The meaning that the card shows, a line for each part of speech. The options and the book keep the book's own. */
 export function detailMeaning(item: StudyItem): string {
-  const { contentType, contentId, meaning } = item
+  const { contentType, contentId, completeEntry, correctionCount } = item
+  const meaning = (completeEntry && !correctionCount && completeVocabularyMeaning(completeEntry)) || item.meaning
   if (contentType !== 'word' || item.userEntryId || item.userWordbookId || item.sourceMeaningOnly) return meaning
   const senses = rareMeanings.detailSenses(item, wordDetailCache.get(contentId)?.senses)
   const sources = [meaning, ...senses.map(({ part_of_speech, meaning_zh }) => `${partOfSpeechLabel(part_of_speech)} ${meaning_zh}`.trim())]

@@ -7,6 +7,7 @@ import { load, RETRY_DELAY } from '../../core/store/content-cache.ts'
 import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { wordContentVersion } from '../../learning/current-book.ts'
+import { lookupLocalPhonetics } from '../../library/material-reader.ts'
 
 /** Word id to the word's pronunciations, the primary ones first; an empty list when it has none. */
 const pronunciationCache = new Map<string, readonly PronunciationRow[]>()
@@ -47,6 +48,21 @@ async function loadPronunciations(wordId: string, item: StudyItem) {
   }
 }
 
+/** How the device's dictionary says words of the learner's own books, by their spelling; null for those that it doesn't know. */
+const localPhonetics = new Map<string, { ipaUs: string; ipaUk: string } | null>()
+
+/** Looks up what a word book of the learner's own doesn't tell of a word's sound. Never fails. */
+export async function hydrateStudyPhonetics(item: StudyItem): Promise<void> {
+  const { contentType, userWordbookId, ipaUs, ipaUk } = item
+  const spelling = spellingOf(item)
+  if (!userWordbookId || contentType === 'phrase' || (ipaUs && ipaUk) || localPhonetics.has(spelling)) return
+  try {
+    localPhonetics.set(spelling, await lookupLocalPhonetics(spelling))
+    showPronunciation(item)
+  } catch {}
+}
+const spellingOf = ({ completeEntry, word }: StudyItem) => completeEntry?.lemma || word
+
 function showPronunciation(item: StudyItem) {
   for (const line of content().querySelectorAll(`[data-pronunciation="${CSS.escape(item.contentId)}"]`))
     put(line, compactPronunciationMarkup(item))
@@ -61,7 +77,8 @@ const ACCENTS = [
 export function shownIpa(item: StudyItem, field: 'ipaUs' | 'ipaUk'): string {
   const accent = ACCENTS.find(row => row.field === field)?.accent
   const rows = pronunciationCache.get(item.contentId)
-  return cleanEnglishDisplayIpa(rows?.find(row => row.accent.toUpperCase() === accent)?.ipa || item[field])
+  const row = rows?.find(found => found.accent.toUpperCase() === accent)
+  return cleanEnglishDisplayIpa(row?.ipa || item[field] || localPhonetics.get(spellingOf(item))?.[field])
 }
 
 /** A word's transcriptions; each of them can be heard. */

@@ -1,8 +1,9 @@
 import type { WordDetailRecord } from '../../learning/word-details.ts'
+import type { CompleteEntry } from '../../library/complete-entry.ts'
 
 /** What the tabs of the word card list, in the order in which it is shown. */
 export interface DetailRows {
-  phrases: { text: string; meaning: string; books: string }[]
+  phrases: { text: string; meaning: string; books?: string; english?: string; chinese?: string }[]
   /** Each kind of form with its forms. */
   inflections: { label: string; forms: string[] }[]
   derivatives: { word: string; pos: string; meaning: string }[]
@@ -50,10 +51,33 @@ const FORMS: Record<string, string> = {
 const PARTS_OF_SPEECH = ['noun', 'verb', 'adjective', 'adjective_satellite', 'adverb']
 const rankIn = (order: readonly string[], name: string) => (order.includes(name) ? order.indexOf(name) : order.length)
 
-/** `exam`: that of the word's book; its phrases come before those of others. */
-export function itemStudyDetailRows(record: WordDetailRecord | undefined, exam = ''): DetailRows {
-  if (!record) return { phrases: [], inflections: [], derivatives: [] }
-  return { phrases: phrasesOf(record, examKey(exam)), inflections: inflectionsOf(record), derivatives: derivativesOf(record) }
+/** `exam`: that of the word's book; its phrases come before those of others. `entry`: what a learner's own book says, which comes first. */
+export function itemStudyDetailRows(record: WordDetailRecord | undefined, exam = '', entry?: CompleteEntry): DetailRows {
+  const rows: DetailRows = record
+    ? { phrases: phrasesOf(record, examKey(exam)), inflections: inflectionsOf(record), derivatives: derivativesOf(record) }
+    : { phrases: [], inflections: [], derivatives: [] }
+  if (!entry) return rows
+  const { phrases, review_note, forms_in_material: forms } = entry
+  const own = phrases.map(({ text, meaning_zh: meaning, sentence_en: english, sentence_zh: chinese }) => ({
+    text,
+    meaning,
+    english,
+    chinese,
+  }))
+  const inflections = [notedInflections(review_note), rows.inflections, forms.length > 0 ? [{ label: '词形变化', forms }] : []]
+  return { ...rows, phrases: own.length > 0 ? own : rows.phrases, inflections: inflections.find(({ length }) => length > 0) ?? [] }
+}
+
+const NOTED = /^(过去式|过去分词|第三人称单数|现在分词(?:\/动名词)?|复数|比较级|最高级|原形|词形|特殊形式)\s*[:：]\s*(.+)$/
+
+/** The forms that the note on an entry lists, as in "过去式：went；过去分词：gone". */
+function notedInflections(note: string): DetailRows['inflections'] {
+  const groups = new Map<string, string[]>()
+  for (const part of note.split(/[；;\r\n]+/)) {
+    const [, label, text] = NOTED.exec(part.trim()) ?? []
+    if (label) groups.set(label, [...(groups.get(label) ?? []), ...text.split(/[、/／]+/).map(form => form.trim())])
+  }
+  return [...groups].map(([label, forms]) => ({ label, forms: [...new Set(forms.filter(Boolean))] }))
 }
 
 const phrasesOf = ({ phrases }: WordDetailRecord, exam: string) =>

@@ -29,16 +29,23 @@ export const orderedTabs = () => state.settings.itemStudyTabOrder.filter(tab => 
 type Availability = 'content' | 'empty' | 'loading' | 'error'
 const RELATION_TABS: readonly ItemStudyTab[] = ['synonyms', 'roots']
 
-const rowsOf = (item: StudyItem): DetailRows => itemStudyDetailRows(wordDetailCache.get(item.contentId), item.bookExam || item.bookCode)
+const rowsOf = (item: StudyItem): DetailRows =>
+  itemStudyDetailRows(wordDetailCache.get(item.contentId), item.bookExam || item.bookCode, item.completeEntry)
 const countOf = (tab: ItemStudyTab, { phrases, inflections, derivatives }: DetailRows): number =>
   ({ collocations: phrases.length, inflections: inflections.length, derivatives: derivatives.length })[tab as string] ?? 0
 
+/** A full entry can do without the details of its word, and one of the learner's own has none. */
+function detailStatus({ contentType, contentId, completeEntry }: StudyItem) {
+  const status = contentType === 'word' ? wordDetailStatus(contentId) : 'ready'
+  return completeEntry && status === 'error' ? 'ready' : status
+}
+
 function availability(item: StudyItem, tab: ItemStudyTab): Availability {
   if (tab === 'notes') return hasTarget(item) ? 'content' : 'empty'
-  if (item.contentType !== 'word') return 'empty'
+  if (item.contentType !== 'word' && !item.completeEntry) return 'empty'
   const found = (there: unknown, status: string): Availability =>
     there ? 'content' : status === 'ready' ? 'empty' : status === 'error' ? 'error' : 'loading'
-  if (!RELATION_TABS.includes(tab)) return found(countOf(tab, rowsOf(item)) > 0, wordDetailStatus(item.contentId))
+  if (!RELATION_TABS.includes(tab)) return found(countOf(tab, rowsOf(item)) > 0, detailStatus(item))
   if (!publicWordKey(item)) return 'empty'
   const entry = wordRelationsOf(item)
   return found(tab === 'roots' ? entry?.roots?.parts.length : entry?.synonyms.some(({ items }) => items.length > 0), relationsStatus)
@@ -83,8 +90,15 @@ function panelMarkup(item: StudyItem, tab: ItemStudyTab): Markup {
 function detailMarkup(tab: ItemStudyTab, { phrases, inflections, derivatives }: DetailRows): Markup[] {
   if (tab === 'collocations')
     return phrases.map(
-      ({ text, meaning, books }) => html`<li><b lang="en">${text}</b>${books && html`<small>${officialBookDisplayName(books)}</small>`}
-        ${meaning && html`<span class="meaning">${meaningMarkup(meaning)}</span>`}</li>`,
+      ({
+        text,
+        meaning,
+        books,
+        english,
+        chinese,
+      }) => html`<li><b lang="en">${text}</b>${books && html`<small>${officialBookDisplayName(books)}</small>`}
+        ${meaning && html`<span class="meaning">${meaningMarkup(meaning)}</span>`}
+        ${english && html`<p><span lang="en">${english}</span>${chinese && ` · ${chinese}`}</p>`}</li>`,
     )
   if (tab === 'inflections')
     return inflections.map(({ label, forms }) => html`<li><b lang="en">${forms.join(' · ')}</b><small>${label}</small></li>`)

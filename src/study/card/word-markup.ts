@@ -28,7 +28,7 @@ export function studyWordMarkup({ word }: StudyItem): Markup {
 /** How an item is heard: a word with its transcriptions, a phrase as a whole. */
 export const pronunciationMarkup = (item: StudyItem): Markup =>
   html`<p class="ipa" data-pronunciation="${item.contentId}">${
-    item.contentType === 'phrase'
+    item.contentType === 'phrase' && !item.completeEntry
       ? html`<button type="button" data-speak="${item.word}" data-accent="${state.settings.accent}">朗读词组${icon('speaker', 'small')}</button>`
       : compactPronunciationMarkup(item)
   }</p>`

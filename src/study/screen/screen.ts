@@ -20,7 +20,7 @@ import { libraryUnavailableMarkup } from '../../library/page-parts.ts'
 import { enterItemStudy } from '../advance.ts'
 import { beginStudySession } from '../begin.ts'
 import { answeredRight, cardMarkup, refreshCard } from '../card/card.ts'
-import { ensurePronunciations } from '../card/pronunciations.ts'
+import { ensurePronunciations, hydrateStudyPhonetics } from '../card/pronunciations.ts'
 import { autoSpeakStudyWord, scheduleItemStudyReadAloud, stopItemStudyReadAloud } from '../card/read-aloud.ts'
 import { loadItemWordRelations, relationsStatus } from '../card/relations.ts'
 import { loadTab } from '../card/tabs.ts'
@@ -100,6 +100,7 @@ function renderCard(item: StudyItem) {
   scheduleItemStudyReadAloud(item)
   void scheduleNextStudyQuestion()
   void ensurePronunciations(item)
+  void hydrateStudyPhonetics(item)
   if (relationsStatus !== 'ready') void loadItemWordRelations().then(() => refreshCard())
   loadTab(item)
   warmDetails(item)
@@ -156,6 +157,7 @@ function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
   )
   scheduleStudyWordFit()
   void ensurePronunciations(item)
+  void hydrateStudyPhonetics(item)
   void loadItemWordRelations()
   // Its card comes next.
   warmDetails(item)

@@ -9,6 +9,7 @@ import type { StudyItem, StudySession } from '../../engine/types.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
 import { passesOf } from '../card/word-markup.ts'
 import { studyContentForQueueItem } from '../content/content.ts'
+import { canCorrectUserWordbookItem } from '../correction.ts'
 import { pressMaster } from '../mastery.ts'
 import { reviewTaskSnapshotForSession } from '../review-round.ts'
 import { currentStudyItem } from '../session.ts'
@@ -19,6 +20,13 @@ const masterMarkup = (item: StudyItem) => {
     mastered ? '已掌握' : '掌握'
   }</button>`
 }
+
+/** For entries of the learner's own word books. While an answer is looked at, the button waits in its place. */
+const correctMarkup = (item: StudyItem) =>
+  canCorrectUserWordbookItem(item) &&
+  html`<button class="icon-button" type="button" data-action="edit-user-wordbook-item" aria-label="编辑" ${
+    state.study.phase === 'FEEDBACK' && html`disabled`
+  }>${icon('edit')}</button>`
 
 const percent = (part: number, whole: number) => (whole > 0 ? (part / whole) * 100 : 0)
 
@@ -37,6 +45,7 @@ export function renderStudyToolbar(session: StudySession | null, item: StudyItem
     return html`<header class="study-toolbar preview">
       <button class="icon-button" type="button" data-action="exit-study" aria-label="返回上一页">${icon('back')}</button>
       <p class="count"><b>词条详情</b></p>
+      ${item && correctMarkup(item)}
       ${item && masterMarkup(item)}
     </header>`
   }
@@ -45,6 +54,7 @@ export function renderStudyToolbar(session: StudySession | null, item: StudyItem
   return html`<header class="study-toolbar">
     <p class="count">${total > 0 && html`<b>${completed} / ${total}</b>`}</p>
     <button class="icon-button" type="button" data-action="review-previous" aria-label="查看上一个单词详情" ${!state.study.previous && html`disabled`}>${icon('undo')}</button>
+    ${item && correctMarkup(item)}
     ${item && masterMarkup(item)}
     <button class="icon-button" type="button" data-action="study-filter" aria-label="学习设置">${icon('more')}</button>
     <i class="bar thin" style="--value:${percent(completed, total)}%;--begun:${begun}%"></i>

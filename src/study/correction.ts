@@ -1,0 +1,138 @@
+import { correctUserWordbookItem, getUserWordbookItemCorrections, type ItemCorrection, type ItemCorrections } from '../cloud/wordbooks.ts'
+import type { Command } from '../core/commands.ts'
+import { formatTime, toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
+import { pinForm, refuseForm, runForm, typedIn } from '../core/forms.ts'
+import { html, type Markup, put } from '../core/markup.ts'
+import { closeDialog, openDialog } from '../core/page/dialogs.ts'
+import { render } from '../core/page/render.ts'
+import { state } from '../core/state.ts'
+import { saveState } from '../core/store/save.ts'
+import { studyItemCacheKey } from '../engine/items.ts'
+import type { StudyItem } from '../engine/types.ts'
+import { cacheStudyItems, studyItemCache } from '../learning/item-cache.ts'
+import { hydrateActiveUserWordbook } from '../library/active-wordbook.ts'
+import { userWordbookById } from '../library/user-wordbooks.ts'
+import {
+  CHINESE,
+  HEADWORD,
+  MAX_HEADWORD,
+  MAX_MEANING,
+  normalizeVocabularyDisplay,
+  normalizeVocabularyText,
+} from '../library/vocabulary-rows.ts'
+import { correctRevisionCopy, openedWordbook, setOpenedWordbook } from '../library/wordbook-items.ts'
+import { stopItemStudyReadAloud } from './card/read-aloud.ts'
+import { studyContentForQueueItem } from './content/content.ts'
+import { correctStudyContent, currentStudyItem } from './session.ts'
+
+/** Whoever made a word book corrects its entries while studying them. The entry stays the same, with all that was learned of it. */
+
+/** An entry in its revision. */
+type WordbookEntry = StudyItem & { revisionId: string; revisionItemId: string }
+
+export function canCorrectUserWordbookItem(item: StudyItem | null): item is WordbookEntry {
+  if (!item?.revisionItemId || !item.revisionId || !item.userWordbookId) return false
+  const owner = item.userWordbookOwnerId || userWordbookById(item.userWordbookId)?.owner_id
+  return Boolean(owner) && owner === state.cloudProfile?.id
+}
+
+/** The entry that each open form corrects. */
+const corrected = new WeakMap<HTMLFormElement, WordbookEntry>()
+
+export async function showUserWordbookCorrectionEditor(item: StudyItem | null) {
+  if (!canCorrectUserWordbookItem(item)) return toast('只有自建词书的创建者可以编辑')
+  const sheet = openDialog(
+    '编辑词条',
+    html`<p class="note">${item.userWordbookTitle || '个人自建词书'}</p>
+      <form class="form" id="userWordbookCorrectionForm">
+        <label>单词或词组<input class="field" name="displayText" lang="en" required maxlength="${MAX_HEADWORD}" autocomplete="off" autocapitalize="off" spellcheck="false" value="${item.word}"></label>
+        <label>中文释义<textarea class="field" name="meaningZh" required maxlength="${MAX_MEANING}" rows="4">
+${item.userMeaningZh || item.meaning}</textarea></label>
+        <p class="note">保存后仍是同一个词条，现有学习记录不会改变。</p>
+        <button class="button primary wide" type="submit">保存纠错</button>
+      </form>
+      <section class="corrections"><p class="note" role="status">正在读取纠错历史...</p></section>`,
+  )
+  const form = sheet.querySelector('form')!
+  corrected.set(form, item)
+  const current = pinForm(form)
+  let history: Markup
+  try {
+    history = historyMarkup(await getUserWordbookItemCorrections(item.revisionItemId))
+  } catch (error) {
+    history = html`<p class="note failed" role="alert">历史记录读取失败：${failureText(error, '请稍后重试')}</p>`
+  }
+  if (current()) put(sheet.querySelector('.corrections')!, history)
+}
+
+function historyMarkup({ original, corrections }: ItemCorrections): Markup {
+  const row = (text: string, meaning: string, when: string) =>
+    html`<li><b lang="en">${text}</b><small>${when}</small><span>${meaning}</span></li>`
+  return html`<div class="section-head"><h2>纠错历史</h2><span>${corrections.length} 次</span></div>
+    ${corrections.length === 0 && html`<p class="note">还没有纠错记录</p>`}
+    <ol class="entries">
+      ${corrections.map(({ display_text, meaning_zh, correction_no, corrected_at }) =>
+        row(display_text, meaning_zh, `第 ${correction_no} 次 · ${formatTime(corrected_at)}`),
+      )}
+      ${row(original.display_text, original.meaning_zh, '最初导入')}
+    </ol>`
+}
+
+function save(form: HTMLFormElement) {
+  const item = corrected.get(form)!
+  const text = normalizeVocabularyDisplay(typedIn(form, 'displayText'))
+  const meaning = typedIn(form, 'meaningZh').trim()
+  if (!HEADWORD.test(text)) return refuseForm(form, '请填写正确的英文单词或词组')
+  if (!CHINESE.test(meaning)) return refuseForm(form, '请填写中文释义')
+  return runForm(form, {
+    busy: '保存中...',
+    work: () => correctUserWordbookItem(item.revisionItemId, text, meaning),
+    async done(correction) {
+      closeDialog(form)
+      toast('词条已纠正，学习记录保持不变')
+      await takeOver(item, correction)
+    },
+    failed: error => refuseForm(form, failureText(error, '请稍后重试'), '保存失败'),
+  })
+}
+
+/** Shows the entry as it is now wherever the page has it. */
+async function takeOver(item: WordbookEntry, correction: ItemCorrection) {
+  const { revisionId, revisionItemId } = item
+  const { display_text: word, meaning_zh: meaning, correction_id, correction_no, corrected_at } = correction
+  // Another device may have corrected it since.
+  const known = studyItemCache.get(studyItemCacheKey(item))
+  const isNewer = known?.revisionItemId === revisionItemId && (known.correctionCount ?? 0) > correction_no
+  const now: StudyItem = isNewer
+    ? known
+    : {
+        ...item,
+        word,
+        normalizedLemma: normalizeVocabularyText(word),
+        meaning,
+        userMeaningZh: meaning,
+        correctionId: correction_id,
+        correctionCount: correction_no,
+        correctedAt: corrected_at,
+      }
+  correctStudyContent(now)
+  // A word that is only looked at is read aloud as it is now.
+  if (state.study.previewOnly) stopItemStudyReadAloud()
+  if (openedWordbook.revisionId === revisionId)
+    setOpenedWordbook({ items: openedWordbook.items.map(shown => (shown.revisionItemId === revisionItemId ? now : shown)) })
+  saveState()
+  render()
+  await Promise.all([cacheStudyItems([now]), correctRevisionCopy(revisionId, revisionItemId, correction)])
+  if (state.library.activeUserRevisionId === revisionId) await hydrateActiveUserWordbook()
+}
+
+export const entryCorrectionCommands: Command[] = [
+  {
+    on: '[data-action="edit-user-wordbook-item"]',
+    run: () => showUserWordbookCorrectionEditor(studyContentForQueueItem(currentStudyItem())),
+  },
+]
+export const entryCorrectionSubmits: Command<SubmitEvent>[] = [
+  { on: '#userWordbookCorrectionForm', run: form => save(form as HTMLFormElement) },
+]
