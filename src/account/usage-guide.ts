@@ -1,5 +1,6 @@
 import { drawPage, html } from '../core/markup.ts'
 import { icon } from '../core/room-icons.ts'
+import { normalizedProfileRole } from '../core/routes.ts'
 
 /** How the application is used: a group, and what can be done. Each feature adds its own lines. */
 const GUIDE: Record<string, Record<string, string>> = {
@@ -20,10 +21,17 @@ const GUIDE: Record<string, Record<string, string>> = {
   },
 }
 
+const FOR_ADMINISTRATORS: typeof GUIDE = {
+  管理员功能: {
+    'AI 接口': '在“我的”里打开“后台 AI 配置”，添加 AI 服务并排好先后，填写单价和每月预算，就能看到本月花了多少。',
+  },
+}
+
 const STEPS = ['选词书', '定目标', '学习', '按时复习']
 
 export function renderUsageGuide() {
-  const groups = Object.entries(GUIDE).map(([title, items], i) => {
+  const guide = { ...GUIDE, ...(normalizedProfileRole() === 'admin' && FOR_ADMINISTRATORS) }
+  const groups = Object.entries(guide).map(([title, items], i) => {
     const texts = Object.entries(items)
     return html`<details ${i === 0 && html`open`}><summary><b>${title}</b><span>${texts.length} 项</span>${icon('down', 'small')}</summary>
       <dl>${texts.map(([name, text]) => html`<div><dt>${name}</dt><dd>${text}</dd></div>`)}</dl></details>`
