@@ -87,6 +87,7 @@ test('a pasted list outlives a sheet that was closed and a page that was thrown 
   await button(page, '＋ 创建').click()
   await page.locator('[data-user-wordbook-meaning]').nth(1).fill('在城市里散步')
   await save(page)
+  await page.locator('.word-book').getByText('在城市里散步').waitFor()
   const books = await booksOf(account)
   expect(books.map(({ title }) => title)).toEqual(['三月阅读'])
   expect(newest(books[0])).toEqual(['reluctant 勉强的', 'citywalk 在城市里散步'])
