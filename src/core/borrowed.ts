@@ -1,10 +1,35 @@
 import { cloud } from '../cloud/cloud.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
+import type { ItemIdentity, ItemIdentityKey, ProgressEntry, StudyItem } from '../engine/types.ts'
+import type { Markup } from './markup.ts'
 import { returnToPlace } from './page/view-position.ts'
 import type { Route } from './routes.ts'
 import { onAccountSwitch, type State, state } from './state.ts'
 
-/** What a preview on the study screen replaced. */
+/**
+ * Practice that runs on the study screen in place of the learner's own session: a word book's, or another person's. The screen shows what
+ * `state.study` holds and hands every step over.
+ */
+export interface StudyRun {
+  /** Whose words these are, or from where. */
+  source?: string
+  /** A step is being saved: the next one waits. */
+  saving?: boolean
+  progressOf(item: ItemIdentity): Partial<ProgressEntry> | null | undefined
+  isMastered(item: ItemIdentity): boolean
+  /** Where it is missing, nothing can be marked as known. */
+  master?(item: StudyItem, mastered: boolean): unknown
+  answer(option: ItemIdentityKey, elapsedMs: number): unknown
+  detail(): unknown
+  advance(elapsedMs: number): unknown
+  skip(): unknown
+  /** What stands at the end; without it the run is left. */
+  completion?(): Markup
+  /** The learner goes back. */
+  exit(): unknown
+}
+
+/** What a preview or a run on the study screen replaced. */
 export interface StudyPreviewFrame {
   id: number
   ownerId: string
@@ -14,6 +39,7 @@ export interface StudyPreviewFrame {
   study: State['study']
   /** The preview itself, once it was left: the browser can go forward to it. */
   preview: State['study'] | null
+  run: StudyRun | null
 }
 
 const MAX_FRAMES = 160
@@ -29,10 +55,22 @@ onAccountSwitch(() => {
 
 const ownerId = () => String(state.cloudProfile?.id ?? '')
 
-/** Lends the study screen to a preview; `state.study` is then a record of the preview's own. */
-export function lendStudyScreen(): StudyPreviewFrame {
+/** The learner's own study, whatever the screen shows. */
+export const ownStudy = (): State['study'] => studyPreviewReturnStack[0]?.study ?? state.study
+
+/** The run that has the study screen; also while one of its words is only looked at. */
+export const studyRun = (): StudyRun | null => studyPreviewReturnStack.findLast(({ run }) => run)?.run ?? null
+
+/** What the screen shows of the run, maybe under a preview; null when it doesn't have the screen. */
+export function studyOfRun(run: StudyRun): State['study'] | null {
+  const at = studyPreviewReturnStack.findIndex(frame => frame.run === run)
+  return at < 0 ? null : (studyPreviewReturnStack[at + 1]?.study ?? state.study)
+}
+
+/** Lends the study screen to a preview or a run; `state.study` is then a record of its own. */
+export function lendStudyScreen(run: StudyRun | null = null): StudyPreviewFrame {
   const { route, study } = state
-  const frame = { id: ++sequence, ownerId: ownerId(), identity: cloud.sessionIdentity(), route, study, preview: null }
+  const frame = { id: ++sequence, ownerId: ownerId(), identity: cloud.sessionIdentity(), route, study, preview: null, run }
   studyPreviewReturnStack.push(frame)
   frames.set(frame.id, frame)
   for (const id of frames.keys()) {
@@ -52,6 +90,8 @@ export function reclaimStudyScreen() {
 function takeFrame(): StudyPreviewFrame | null {
   const frame = studyPreviewReturnStack.pop()
   if (frame?.ownerId !== ownerId() || !cloud.isSessionIdentityCurrent(frame.identity)) return null
+  // Nobody goes forward into a run: it has gone on meanwhile.
+  if (frame.run) frames.delete(frame.id)
   frame.preview = state.study
   state.study = frame.study
   return frame

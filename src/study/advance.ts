@@ -1,3 +1,4 @@
+import { studyRun } from '../core/borrowed.ts'
 import { learningCommitInFlight } from '../core/idle.ts'
 import { unsentAnswer } from '../core/outbox.ts'
 import { render } from '../core/page/render.ts'
@@ -14,6 +15,8 @@ export function enterItemStudy() {
   const { study, route } = state
   const entry = currentStudyItem()
   if (route !== 'study' || !study.feedback || !entry || learningCommitInFlight()) return
+  const run = studyRun()
+  if (run) return run.detail()
   const event = unsentAnswer(study.feedback.eventId)
   showDetail()
   if (event) event.viewed_correct_detail = true
@@ -29,6 +32,8 @@ export function advanceStudyQuestion() {
   const { study } = state
   if (study.previewOnly) return leaveStudyPreview()
   if (study.phase !== 'ITEM_STUDY' || !study.feedback || !study.session) return
+  const run = studyRun()
+  if (run) return run.saving ? undefined : run.advance(Date.now() - study.detailViewedAt)
   const target = studyContentForQueueItem(currentStudyItem())
   if (target) rememberPreviousStudyItem(target)
   askNext()
@@ -39,6 +44,8 @@ export function advanceStudyQuestion() {
 
 /** Puts the current question off to the end of the session. */
 export function skipCurrentQuestion() {
+  const run = studyRun()
+  if (run) return run.skip()
   const { session } = state.study
   const entry = currentStudyItem()
   if (!session || !entry || learningCommitInFlight()) return

@@ -1,3 +1,4 @@
+import { studyRun } from '../core/borrowed.ts'
 import { toast } from '../core/display.ts'
 import { learningCommitInFlight, takeLearningCommit, yieldStudyFeedbackFrame } from '../core/idle.ts'
 import { content } from '../core/markup.ts'
@@ -30,8 +31,10 @@ const optionOf = (question: StudyQuestion | null, key: ItemIdentityKey) =>
   question?.options.find(option => studyItemCacheKey(option) === key)
 
 /** A tap on an option: an answer, or with the feedback on the screen a look at that option. Never fails. */
-export async function answerCurrentQuestion(chosen: ItemIdentityKey): Promise<void> {
+export async function answerCurrentQuestion(chosen: ItemIdentityKey): Promise<unknown> {
   if (learningCommitInFlight()) return
+  const run = studyRun()
+  if (run && state.study.phase === 'QUESTION') return run.answer(chosen, Date.now() - state.study.questionStartedAt)
   // What was asked belonged to yesterday.
   if (processedStudyDay() !== currentStudyDay() && refreshStudyDayOnForeground()) return
   const { phase, feedback } = state.study

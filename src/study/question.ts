@@ -1,3 +1,4 @@
+import { studyRun } from '../core/borrowed.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
@@ -21,6 +22,7 @@ export function prepareCurrentQuestion(): StudyQuestion | null {
   const entry = currentStudyItem()
   if (!entry) return null
   const { question } = study
+  if (studyRun()) return question
   // One that was answered stays as it was asked.
   if (question?.itemId === entry.itemId && (study.phase === 'FEEDBACK' || isCurrent(question))) return question
   const next = generateStudyQuestion(entry)
@@ -98,7 +100,7 @@ let preparing: { session: StudySession; itemId: string } | null = null
 export async function scheduleNextStudyQuestion() {
   const { session, phase, previewOnly } = state.study
   const next = session?.queue[session.cursor + 1]
-  if (!state.cloudProfile || !session || !next || phase !== 'ITEM_STUDY' || previewOnly) return
+  if (!state.cloudProfile || !session || !next || phase !== 'ITEM_STUDY' || previewOnly || studyRun()) return
   if (isCurrent(session.preGeneratedQuestions?.[next.itemId])) return
   if (preparing?.session === session && preparing.itemId === next.itemId) return
   const mine = { session, itemId: next.itemId }

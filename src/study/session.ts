@@ -1,4 +1,4 @@
-import { studyPreviewReturnStack } from '../core/borrowed.ts'
+import { ownStudy, studyPreviewReturnStack, studyRun } from '../core/borrowed.ts'
 import { type AppStudySession, type State, type StudyFeedback, type StudyMode, state } from '../core/state.ts'
 import { progressIsWhole } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
@@ -151,7 +151,7 @@ export function ensureStudySession(
   const { session } = state.study
   // A word that is only looked at stays as it is, whatever happens to books and days.
   const preview = mode === 'quick-preview'
-  if (preview && session?.mode === mode && !force) return session
+  if (((preview && session?.mode === mode) || studyRun()) && !force) return session
   if (!preview && !progressIsWhole()) return null
   reconcileRetainedStudyMastery()
   return session && !force && isOfNow(session, mode) ? keep(session) : begin(mode, items)
@@ -211,7 +211,7 @@ const isStillDue = (entry: StudyQueueItem) => isDue(progressFor(entry), processe
 /** Whether the question on the screen is still to be asked. Looks through the session when something has arrived from other devices. */
 export function questionStands(): boolean {
   const { session, previewOnly, filter } = state.study
-  if (previewOnly) return true
+  if (previewOnly || studyRun()) return true
   if (!session || !isOfNow(session, filter)) return false
   if (session.validationRevision !== revision()) ensureStudySession()
   const { question } = state.study
@@ -302,11 +302,10 @@ export function reconcileStudySessionMastery(study: Study = state.study, { dropC
   return true
 }
 
-/** The same for the study on the screen and for those that previews have replaced. */
+/** The same for the learner's own study, which may lie under previews. A run has marks of its own. */
 export function reconcileRetainedStudyMastery(options: { dropCurrent?: boolean } = {}): boolean {
-  const shown = reconcileStudySessionMastery(state.study, options)
-  const below = studyPreviewReturnStack.map(({ study }) => reconcileStudySessionMastery(study))
-  return shown || below.includes(true)
+  const study = ownStudy()
+  return reconcileStudySessionMastery(study, study === state.study ? options : {})
 }
 
 /** Moves the open session past the item that was marked. */

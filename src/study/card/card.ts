@@ -1,3 +1,4 @@
+import { studyRun } from '../../core/borrowed.ts'
 import { meaningMarkup } from '../../core/display.ts'
 import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
@@ -30,7 +31,7 @@ export function cardMarkup(item: StudyItem): Markup {
     <div class="item-study-examples">${wordExamplesMarkup(item)}</div>
     <div class="item-study-more">${extensionMarkup(item)}</div>
     <footer class="next">
-      <button class="button primary wide" type="button" data-action="next-study-item">${
+      <button class="button primary wide" type="button" data-action="next-study-item" ${!previewOnly && studyRun()?.saving && html`disabled`}>${
         previewOnly ? '完成查看' : item.contentType === 'phrase' && !item.completeEntry ? '下一词组' : '下一词'
       }</button>
       ${studyAdvanceHintMarkup()}

@@ -1,3 +1,4 @@
+import { studyRun } from '../../core/borrowed.ts'
 import { meaningMarkup } from '../../core/display.ts'
 import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
@@ -37,7 +38,8 @@ const PASSES = ['day0Pass1Completed', 'day0Pass2Completed', 'day0Pass3Completed'
 
 /** Which of its three passes an item has behind it. */
 export function passesOf(item: KnownItem): boolean[] {
-  const progress = progressFor(item)
+  const run = studyRun()
+  const progress = run ? run.progressOf(item) : progressFor(item)
   return PASSES.map(pass => Boolean(progress?.[pass]))
 }
 

@@ -1,3 +1,4 @@
+import { studyRun } from '../../core/borrowed.ts'
 import { type Route, row } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
@@ -27,7 +28,7 @@ const queueItem = () => state.study.session?.queue[state.study.session.cursor]
 
 export function shouldRunStudyTimer(route: Route = state.route): boolean {
   if (!state.cloudProfile || !row(route).countsStudyTime) return false
-  return route !== 'study' || (!state.study.previewOnly && libraryStatus === 'ready' && queueItem() !== undefined)
+  return route !== 'study' || (!state.study.previewOnly && !studyRun() && libraryStatus === 'ready' && queueItem() !== undefined)
 }
 
 /** Starts the timer, keeps it running, or stops it; the piece that ends is recorded. */

@@ -1,3 +1,4 @@
+import { studyRun } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import { announce, failureMarkup, loadingMarkup, meaningMarkup, toast } from '../../core/display.ts'
 import type { Page } from '../../core/features.ts'
@@ -36,7 +37,8 @@ import { renderStudyToolbar } from './toolbar.ts'
 /** Draws the question, its feedback, the word's card, or the end of the session. */
 export function renderStudy() {
   const { study } = state
-  if (!study.previewOnly) {
+  const run = studyRun()
+  if (!study.previewOnly && !run) {
     if (libraryStatus !== 'ready') return drawNotice(libraryUnavailableMarkup())
     if (!progressIsWhole()) return readRecords()
   }
@@ -44,7 +46,8 @@ export function renderStudy() {
   const entry = currentStudyItem()
   if (!entry) {
     stopItemStudyReadAloud()
-    return drawScreen(html`${renderStudyToolbar(session, null)}${completionMarkup(session)}`)
+    if (run && !run.completion) return run.exit()
+    return drawScreen(html`${renderStudyToolbar(session, null)}${run?.completion?.() ?? completionMarkup(session)}`)
   }
   // The feedback of a right answer is the card.
   if (study.phase === 'FEEDBACK' && study.feedback?.correct && !learningCommitInFlight()) return enterItemStudy()
@@ -225,8 +228,10 @@ export const studyPage: Page = {
     forgetBookCompletion()
   },
   back() {
-    if (!state.study.previewOnly) return false
-    leaveStudyPreview()
+    const run = studyRun()
+    if (state.study.previewOnly) leaveStudyPreview()
+    else if (run) run.exit()
+    else return false
     return true
   },
 }

@@ -1,3 +1,4 @@
+import { studyRun } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
@@ -15,7 +16,9 @@ import { reviewTaskSnapshotForSession } from '../review-round.ts'
 import { currentStudyItem } from '../session.ts'
 
 const masterMarkup = (item: StudyItem) => {
-  const mastered = isManualMastered(item)
+  const run = studyRun()
+  if (run && !run.master) return null
+  const mastered = run ? run.isMastered(item) : isManualMastered(item)
   return html`<button class="icon-button" type="button" data-action="study-toggle-master" aria-pressed="${String(mastered)}">${
     mastered ? '已掌握' : '掌握'
   }</button>`
@@ -51,7 +54,9 @@ export function renderStudyToolbar(session: StudySession | null, item: StudyItem
   }
   const { completed, total } = reviewTaskSnapshotForSession(session) ?? sessionTaskProgress(session)
   const begun = percent(completed + (session?.mode === 'new' ? passesDone(session) / 3 : 0), total)
+  const source = studyRun()?.source
   return html`<header class="study-toolbar">
+    ${source && html`<p class="source">${source}</p>`}
     <p class="count">${total > 0 && html`<b>${completed} / ${total}</b>`}</p>
     <button class="icon-button" type="button" data-action="review-previous" aria-label="查看上一个单词详情" ${!state.study.previous && html`disabled`}>${icon('undo')}</button>
     ${item && correctMarkup(item)}
@@ -65,6 +70,8 @@ export function renderStudyToolbar(session: StudySession | null, item: StudyItem
 function master(button: HTMLElement) {
   const item = studyContentForQueueItem(currentStudyItem())
   if (!item) return
+  const run = studyRun()
+  if (run) return run.master?.(item, button.getAttribute('aria-pressed') !== 'true')
   if (pressMaster(button, item, { advanceStudy: !state.study.previewOnly })) render()
 }
 

@@ -1,0 +1,45 @@
+import { lendStudyScreen, reclaimStudyScreen, type StudyRun, studyOfRun, studyRun } from '../core/borrowed.ts'
+import { noteMove } from '../core/page/history.ts'
+import { render } from '../core/page/render.ts'
+import { type State, state } from '../core/state.ts'
+import { saveState } from '../core/store/save.ts'
+import { autoSpeakStudyWord, stopItemStudyReadAloud } from './card/read-aloud.ts'
+import { studyContentForQueueItem } from './content/content.ts'
+import { currentStudyItem } from './session.ts'
+
+/** What the study screen shows of a run. `previous`: the item to which it can step back. */
+export type RunStep = Pick<State['study'], 'session' | 'question' | 'phase' | 'feedback' | 'previous'>
+
+/** Gives the study screen to the run, or shows its next step there. The learner's own study stays as it is. */
+export function showStudyRun(run: StudyRun, step: RunStep) {
+  let study = studyOfRun(run)
+  if (!study) {
+    lendStudyScreen(run)
+    study = state.study
+    noteMove('push')
+  }
+  const opensCard = step.phase === 'ITEM_STUDY' && study.phase !== step.phase
+  const now = Date.now()
+  Object.assign(study, {
+    filter: 'new',
+    previewOnly: false,
+    questionStartedAt: now,
+    detailViewedAt: now,
+    ...step,
+  } satisfies Partial<State['study']>)
+  state.route = 'study'
+  render()
+  if (opensCard && study === state.study) autoSpeakStudyWord(studyContentForQueueItem(currentStudyItem())?.word ?? '')
+}
+
+/** Back to the page on which the run began, and to the learner's own study. */
+export function leaveStudyRun() {
+  stopItemStudyReadAloud()
+  while (studyRun()) {
+    const frame = reclaimStudyScreen()
+    if (frame) state.route = frame.route
+  }
+  noteMove('collapse')
+  saveState()
+  render()
+}
