@@ -17,7 +17,12 @@ const GENERATED: Generated[] = [
   ['public/guest-library', 'content/guest-library.ts', 'content/books'],
   ['public/Quillora_word_relations.json', 'content/relations.ts', 'content/books', 'content/synonyms.txt'],
   ['public/material_match_index.json', 'content/material-index.ts', 'content/books', 'content/dictionary.txt'],
+  ['public/dictionary_search_alias_index.json', 'content/alias-index.ts', 'content/books', 'content/dictionary.txt'],
+  ['public/lookup_senses.json', 'content/lookup-senses.ts', 'content/dictionary.txt'],
 ]
+
+/** The dictionary for offline use. It takes long to make and is no part of the page: who hands it out asks for it. */
+export const SEARCH_PACK: Generated = ['.cache/search-pack', 'content/search-pack.ts', 'content/books', 'content/dictionary.txt']
 
 /** Of what state of its sources each was made. */
 const CACHE = '.cache/content'

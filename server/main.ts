@@ -1,8 +1,8 @@
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { relative, resolve } from 'node:path'
 import { enterDemonstrationRelay, makeDemonstrationAccounts } from './demonstration.ts'
 import { StartError } from './folder.ts'
-import { ROOT, startServer } from './server.ts'
+import { ROOT, type RunningServer, startServer } from './server.ts'
 
 const dev = process.argv.includes('--dev')
 
@@ -19,6 +19,7 @@ try {
     for (const { email, password } of accounts) console.log(`  ${email.padEnd(26)} ${password}`)
   })
   await enterDemonstrationRelay(server.db, server.url)
+  publishDictionary(server)
   console.log(`\n词屿 runs at ${server.url}  (data: ${relative(process.cwd(), dataDir) || '.'})`)
 
   server.db.lost.then(error => {
@@ -40,4 +41,11 @@ function build() {
   const vite = resolve(ROOT, 'node_modules/vite/bin/vite.js')
   const { status } = spawnSync(process.execPath, [vite, 'build', '--logLevel=warn'], { cwd: ROOT, stdio: 'inherit' })
   if (status !== 0) throw new StartError('The page could not be built: see the messages above.')
+}
+
+/** The offline dictionary is made and stored while the system runs already. */
+function publishDictionary({ url, serviceKey }: RunningServer) {
+  const env = { ...process.env, SUPABASE_URL: url, SUPABASE_SERVICE_ROLE_KEY: serviceKey }
+  const publishing = spawn(process.execPath, ['server/run.mjs', 'server/publish-dictionary.ts'], { cwd: ROOT, env, stdio: 'inherit' })
+  process.once('exit', () => publishing.kill())
 }

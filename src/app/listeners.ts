@@ -17,6 +17,7 @@ import { recordStudyTime, shouldRunStudyTimer, syncStudyTimer } from '../study/p
 import { flushCloudSync } from '../sync/flush.ts'
 import { handleChange, handleClick, handleInput, handleSubmit } from './commands.ts'
 import { handleDocumentKeydown } from './keys.ts'
+import { refreshOfflineDictionary } from './offline-dictionary.ts'
 import { refreshCloudProfileIfNeeded } from './profile-refresh.ts'
 
 /** The focus moves in steps; the keyboard has followed after this time. */
@@ -68,6 +69,7 @@ const account = () => state.cloudProfile ?? cloud.session?.access_token
 /** The network is back: what waited for it goes on. */
 function comeOnline() {
   if (account()) void refreshCloudProfileIfNeeded({ forceRequest: true })
+  void refreshOfflineDictionary()
 }
 
 function hide() {

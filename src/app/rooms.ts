@@ -5,6 +5,7 @@ export const doors = {
   study: () => import('../study/room.ts'),
   distinction: () => import('../study/distinction/room.ts'),
   sync: () => import('../sync/room.ts'),
+  dictionary: () => import('../dictionary/room.ts'),
   practice: () => import('../practice/room.ts'),
   account: () => import('../account/room.ts'),
   teaching: () => import('../teaching/room.ts'),

@@ -21,7 +21,11 @@ import { hydrateLibraryFromCache } from '../library/device-copy.ts'
 import { loadGuestLibrary } from '../library/guest.ts'
 import { hydrateLocalLearningState, localLearningHydrated } from '../study/local-state.ts'
 import { installListeners } from './listeners.ts'
+import { refreshOfflineDictionary } from './offline-dictionary.ts'
 import { refreshCloudProfileIfNeeded } from './profile-refresh.ts'
+
+/** The offline dictionary can wait until the page has settled. */
+const DICTIONARY_MS = 1100
 
 const signedIn = () => cloud.configured() && Boolean(cloud.session?.access_token)
 
@@ -41,6 +45,7 @@ export function start() {
     () => markStartup('local_db_ready'),
     () => {},
   )
+  setTimeout(refreshOfflineDictionary, DICTIONARY_MS)
   setAuthLoading(signedIn() && !state.cloudProfile)
   const activation = beginStartupActivation()
   openPage(activation)

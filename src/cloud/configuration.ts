@@ -9,6 +9,8 @@ export interface Configuration {
   privateLibraryUrl?: string
   /** Where requests to AI models go: the function `ai-gateway` of the backend, unless it runs elsewhere. */
   aiGatewayUrl?: string
+  /** Where the dictionary for offline use lies: in the backend's storage, unless it is kept elsewhere. */
+  searchPackUrl?: string
   legal?: Partial<Legal>
 }
 
@@ -25,6 +27,9 @@ export const QUILLORA_SUPABASE: Configuration = (globalThis as { QUILLORA_SUPABA
 
 export const privateLibraryUrl = ({ url, privateLibraryUrl }: Configuration = QUILLORA_SUPABASE) =>
   (privateLibraryUrl ?? (url ? `${url.replace(/\/+$/, '')}/functions/v1/private-library` : '')).replace(/\/+$/, '')
+
+export const searchPackUrl = ({ url, searchPackUrl }: Configuration = QUILLORA_SUPABASE) =>
+  searchPackUrl || (url ? `${url.replace(/\/+$/, '')}/storage/v1/object/public/app-releases/search-packs/v2` : '')
 
 const LEGAL_VERSION = '2026-10-15-r3'
 

@@ -191,3 +191,19 @@ export interface UnmatchedItemRow {
   meaning_zh: string
   [field: string]: unknown
 }
+
+/** An entry that the dictionary search found. */
+export interface DictionaryRow {
+  result_key: string
+  content_type: 'word' | 'phrase'
+  word_id: string | null
+  phrase_id: string | null
+  target_key: string
+  display_text: string
+  meaning_zh: string
+  ipa_us: string
+  ipa_uk: string
+  source_label: string
+  /** Better the lower it is. */
+  match_score: number
+}

@@ -227,3 +227,11 @@ export async function getUnmatchedLearningItemsByIds(
   const byId = firstBy(found, row => row.user_entry_id)
   return ids.flatMap(id => byId.get(id) ?? [])
 }
+
+/** Words and phrases that fit an English or a Chinese text, the best first. */
+export async function searchDictionary(query: string, limit?: number, options: CallOptions = {}): Promise<rows.DictionaryRow[]> {
+  const text = query.trim().slice(0, 80)
+  if (!text) return []
+  const most = Math.min(30, Math.max(1, Math.trunc(limit || 20)))
+  return cloud.rpc('search_dictionary', { p_query: text, p_limit: most }, options)
+}

@@ -1,4 +1,5 @@
 import { isAbortError } from '../cloud/errors.ts'
+import { withoutRadicals } from '../engine/meaning.ts'
 import type { Command } from './commands.ts'
 import { toast } from './display.ts'
 import { state } from './state.ts'
@@ -84,15 +85,10 @@ export const spokenWord = (word: string) =>
     .replace(/\bsb\b/gi, 'somebody')
     .replace(/\bone['’]s\b/gi, "someone's")
 
-/** Radical signs that some dictionaries print for ordinary characters; voices skip them. */
-const RADICALS = '⺠民⺟母⻅见⻆角⻉贝⻋车⻓长⻔门⻘青⻚页⻛风⻝食⻢马⻣骨⻤鬼⻥鱼⻦鸟⻨麦⻩黄⻬齐⻮齿⻰龙'
-const RADICAL = new RegExp(`[${[...RADICALS].filter((_, i) => i % 2 === 0).join('')}]`, 'g')
-
 /** A Chinese meaning in the pieces in which it is read aloud. */
 export const spokenMeaningParts = (meaning: string) =>
-  meaning
-    .normalize('NFKC')
-    .replace(RADICAL, sign => RADICALS[RADICALS.indexOf(sign) + 1])
+  // Voices skip radicals.
+  withoutRadicals(meaning.normalize('NFKC'))
     .replace(/\b(?:n|vt?|vi|adj|adv|prep|pron|conj|interj|phrv?)\./gi, '')
     .replace(/\s+/g, ' ')
     .split(/[;；,，]+/)

@@ -23,6 +23,9 @@ const RADICALS: Record<string, string> = Object.fromEntries(
 )
 const RADICAL = new RegExp(`[${Object.keys(RADICALS).join('')}]`, 'g')
 
+/** The text with the ordinary characters in their place. */
+export const withoutRadicals = (text: string) => text.replace(RADICAL, character => RADICALS[character])
+
 const FILLERS = /表示|指的是|意思是/g
 
 /** Senses that contain one of a row's words mean the same; the first row that fits counts. */
@@ -66,10 +69,7 @@ interface Meaning {
 }
 
 export function normalizedSense(text: string): string {
-  return text
-    .normalize('NFKC')
-    .toLowerCase()
-    .replace(RADICAL, character => RADICALS[character])
+  return withoutRadicals(text.normalize('NFKC').toLowerCase())
     .replace(PREFIX, '')
     .replace(RARE_MARKER, '')
     .replace(FILLERS, '')

@@ -21,6 +21,19 @@ export interface RareWord {
 /** Words that carry a rarer sense which exams ask for, by lower-case lemma. */
 export type RareMeanings = Readonly<Record<string, RareWord>>
 
+/** Their usual senses, as pairs of a part of speech in full (or several, joined by `+`) and a meaning. */
+export type LookupSenses = Readonly<Record<string, readonly (readonly [part: string, meaning: string])[]>>
+
+/** A dictionary entry that was looked up. */
+export interface LookedUp {
+  result_key: string
+  content_type: string
+  target_key?: string
+  display_text: string
+  user_entry_id?: string | null
+  local_item?: StudyItem
+}
+
 /** The parts of speech that a line of a meaning begins with, and the blanks behind them. */
 export const LINE_LABEL = new RegExp(`^(?:(?:${PART_OF_SPEECH})\\.\\s*(?:[/+]\\s*)?)+`, 'i')
 const ABBREVIATION = new RegExp(PART_OF_SPEECH, 'gi')
@@ -76,6 +89,12 @@ export type WordedItem = Partial<
     'contentType' | 'normalizedLemma' | 'word' | 'userEntryId' | 'userWordbookId' | 'completeEntry' | 'userMeaningZh' | 'sourceMeaningOnly'
   >
 >
+
+const LABELS: Record<string, string> = {
+  ...Object.fromEntries(Object.entries(NAMES).map(([abbreviation, name]) => [name, `${abbreviation}.`])),
+  verb: 'v.',
+  linking_verb: 'vlink.',
+}
 
 /** Merges the rare senses of a word list into meanings. */
 export function create(words: RareMeanings) {
@@ -150,7 +169,30 @@ export function create(words: RareMeanings) {
     return (senses ?? []).filter(sense => !ignored.includes(sense.sense_key ?? ''))
   }
 
-  return { has, merge, meaningOf, detailSenses }
+  const lookedUp = new Map<string, string>()
+
+  /** All senses of a listed word, the same for whichever source found it; empty for everything else. */
+  function lookupMeaning(hit: LookedUp, senses: LookupSenses): string {
+    const { userEntryId, completeEntry, userWordbookId } = hit.local_item ?? {}
+    const isPrivate = hit.user_entry_id || userEntryId || completeEntry || userWordbookId || hit.result_key.startsWith('user:')
+    const word = keyOf(hit.target_key || hit.display_text)
+    if (hit.content_type !== 'word' || isPrivate || !Object.hasOwn(senses, word) || !has({ word })) return ''
+    let meaning = lookedUp.get(word)
+    if (meaning === undefined) {
+      const lines = senses[word].map(
+        ([part, text]) =>
+          `${part
+            .split('+')
+            .flatMap(name => LABELS[name] ?? [])
+            .join('/')} ${text}`,
+      )
+      meaning = merge({ word }, lines)
+      lookedUp.set(word, meaning)
+    }
+    return meaning
+  }
+
+  return { has, merge, meaningOf, detailSenses, lookupMeaning }
 }
 
-export const { has, merge, meaningOf, detailSenses } = create(RARE_MEANINGS)
+export const { has, merge, meaningOf, detailSenses, lookupMeaning } = create(RARE_MEANINGS)

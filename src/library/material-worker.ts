@@ -1,43 +1,31 @@
+import { readStaticData } from '../core/static-data.ts'
+import { serveCalls } from '../core/worker-calls.ts'
 import { analyzeText, analyzeVocabularyRows, type Limits, type MaterialVocabularyRow } from './material-analysis.ts'
-import { createMatcher, type MaterialMatcher } from './material-match.ts'
+import { createMatcher, type MaterialMatcher, type MaterialMatchIndex } from './material-match.ts'
 
 /** Reads material beside the page: the word lists are large, and the page stays quick. */
 
 let matcher: Promise<MaterialMatcher> | null = null
 
-async function load(url: string) {
-  const response = await fetch(url, { cache: 'force-cache' })
-  if (!response.ok) throw new Error(`本地词库读取失败（${response.status}）`)
-  return createMatcher(await response.json())
-}
-
-const work = {
-  /** What a photographed list or a text has to offer. */
-  analyze: (words: MaterialMatcher, text: string, rows?: readonly MaterialVocabularyRow[] | null, limits?: Partial<Limits>) =>
-    analyzeVocabularyRows(rows, words, limits) ?? analyzeText(text, words, limits),
-  resolve: (words: MaterialMatcher, spelling: string) => words.resolve(spelling),
-}
-export type MaterialWork = typeof work
-export interface MaterialCall {
-  id: number
-  /** Where the word lists lie. */
-  url: string
-  name: keyof MaterialWork
-  values: unknown[]
-}
-export type MaterialAnswer = { id: number; value: unknown } | { id: number; failure: string }
-
-self.addEventListener('message', async ({ data: { id, url, name, values } }: MessageEvent<MaterialCall>) => {
-  let answer: MaterialAnswer
-  try {
-    matcher ??= load(url).catch(error => {
+/** The lists are loaded once; after a failure the next call tries again. */
+function openMatcher(url: string) {
+  matcher ??= readStaticData(url, '本地词库')
+    .then(index => createMatcher(index as MaterialMatchIndex))
+    .catch(error => {
       matcher = null
       throw error
     })
-    const call = work[name] as (words: MaterialMatcher, ...values: unknown[]) => unknown
-    answer = { id, value: call(await matcher, ...values) }
-  } catch (error) {
-    answer = { id, failure: error instanceof Error ? error.message : '' }
-  }
-  self.postMessage(answer)
-})
+  return matcher
+}
+
+const work = {
+  /** What a photographed list or a text has to offer. `url` is where the word lists lie. */
+  async analyze(url: string, text: string, rows?: readonly MaterialVocabularyRow[] | null, limits?: Partial<Limits>) {
+    const words = await openMatcher(url)
+    return analyzeVocabularyRows(rows, words, limits) ?? analyzeText(text, words, limits)
+  },
+  resolve: async (url: string, spelling: string) => (await openMatcher(url)).resolve(spelling),
+}
+export type MaterialWork = typeof work
+
+serveCalls(work)

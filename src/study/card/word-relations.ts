@@ -1,4 +1,5 @@
 import { AppError } from '../../cloud/errors.ts'
+import { readStaticData } from '../../core/static-data.ts'
 import { keyOf } from '../../engine/items.ts'
 import type { SynonymGroup } from '../../engine/meaning.ts'
 import type { StudyItem } from '../../engine/types.ts'
@@ -54,11 +55,7 @@ export function loadWordRelations(force = false): Promise<WordRelationsData> {
   return mine
 }
 
-async function read(force: boolean) {
-  const response = await fetch(force ? `${DATA_URL}?refresh=${Date.now()}` : DATA_URL, { cache: force ? 'reload' : 'no-cache' })
-  if (!response.ok) throw new AppError(`词条资料读取失败（${response.status}）`)
-  return readWordRelations(await response.json())
-}
+const read = async (force: boolean) => readWordRelations(await readStaticData(DATA_URL, '词条资料', force))
 
 /** The key of an official word; empty for everything else. */
 export const publicWordKey = (item: StudyItem): string =>

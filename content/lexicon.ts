@@ -1,0 +1,91 @@
+import { normalizeVocabularyText } from '../src/library/vocabulary-rows.ts'
+import type { DictionaryEntry } from './dictionary.ts'
+import { degreeForms, nounForms, verbForms } from './forms.ts'
+import { keyOf } from './lists.ts'
+import { spellingPairs } from './spellings.ts'
+import type { Tables } from './tables.ts'
+
+/** A headword with its meaning, a line for each part of speech. */
+export interface Lexeme {
+  display: string
+  /** How the backend names it: a word's lemma in lower case, a phrase's key. */
+  key: string
+  lines: string[]
+  us: string
+  uk: string
+  /** One of the books has it. */
+  taught: boolean
+  /** Its entry in the dictionary. */
+  entry?: DictionaryEntry
+}
+
+/** What the dictionary says of a word that is only a form of another: “went | v. 去（go的过去式）”. */
+const formOfAnother = /(?:过去式|过去分词|复数)）/
+
+const linesOf = ({ meanings }: DictionaryEntry) => meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`)
+
+/** Every regular and irregular form that a word has as one of its parts of speech. */
+export function formsOf({ word, us, meanings }: DictionaryEntry): string[] {
+  const is = (...names: string[]) => meanings.some(({ pos }) => names.includes(pos))
+  const key = keyOf(word)
+  const forms = [is('v.', 'vt.', 'vi.') && verbForms(key, us), is('n.') && nounForms(key), is('adj.') && degreeForms(key, us)]
+  return forms.flatMap(found => Object.values(found || {})).flat()
+}
+
+/**
+ * All words and phrases that we can explain, by their text: those of the books first, then the dictionary's. Other spellings of a taught
+ * word, and words that are only forms of others, lead to those.
+ */
+export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) {
+  const entries = new Map(dictionary.map(entry => [normalizeVocabularyText(entry.word), entry]))
+  const ipa = new Map(tables.word_pronunciations.map(row => [`${row.word_id} ${row.accent}`, String(row.ipa)]))
+  const meaning = new Map(tables.wordbook_entries.filter(row => row.is_primary).map(row => [row.word_id, String(row.raw_meaning)]))
+  const words = new Map<string, Lexeme>()
+  for (const { id, lemma, normalized_lemma } of tables.words) {
+    const key = String(normalized_lemma)
+    const lines = meaning.get(id!)?.split('\n') ?? []
+    const sounds = { us: ipa.get(`${id} US`) ?? '', uk: ipa.get(`${id} UK`) ?? '' }
+    words.set(key, { display: String(lemma), key, lines, ...sounds, taught: true, entry: entries.get(key) })
+  }
+  const phrases = new Map<string, Lexeme>()
+  for (const { phrase_key, display, meaning_zh } of tables.phrases) {
+    const text = normalizeVocabularyText(String(display))
+    phrases.set(text, {
+      ...{ display: String(display), key: String(phrase_key), lines: String(meaning_zh).split('\n'), us: '', uk: '', taught: true },
+      entry: entries.get(text),
+    })
+  }
+
+  /** Of each the word that it is another spelling of. */
+  const spellings = new Map<string, string>()
+  for (const pair of spellingPairs(dictionary)) {
+    for (const [known, form] of [pair, pair.toReversed()] as [string, string][]) {
+      if (words.has(known) && !words.has(form)) spellings.set(form, known)
+    }
+  }
+  const ofOthers = new Set(dictionary.flatMap(formsOf))
+  for (const [key, entry] of entries) {
+    const lines = linesOf(entry)
+    const lexeme = { display: entry.word, key, lines, us: entry.us, uk: '', taught: false, entry }
+    if (key.includes(' ')) {
+      if (!phrases.has(key)) phrases.set(key, lexeme)
+    } else if (!words.has(key) && !spellings.has(key) && !(ofOthers.has(key) && formOfAnother.test(lines.join()))) {
+      words.set(key, lexeme)
+    }
+  }
+  return { words, phrases, spellings }
+}
+
+/** “took off” for “take off”, where a phrase begins with a verb. */
+export function phraseForms(
+  phrases: ReadonlyMap<string, Lexeme>,
+  dictionary: readonly DictionaryEntry[],
+): [form: string, phrase: string][] {
+  const verbs = new Map(dictionary.filter(entry => entry.meanings[0]!.pos.startsWith('v')).map(entry => [entry.word, entry]))
+  return [...phrases.keys()].flatMap(text => {
+    const [first = '', ...rest] = text.split(' ')
+    const verb = rest.length ? verbs.get(first) : undefined
+    const forms = new Set(verb ? Object.values(verbForms(first, verb.us)).flat() : [])
+    return [...forms].map(form => [[form, ...rest].join(' '), text] as [string, string]).filter(([form]) => !phrases.has(form))
+  })
+}

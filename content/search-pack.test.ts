@@ -1,0 +1,71 @@
+import initSqlJs from 'sql.js'
+import { expect, test } from 'vitest'
+import { queryDatabase } from '../src/dictionary/pack-queries.ts'
+import { readDictionary } from './dictionary.ts'
+import { packDatabase } from './search-pack.ts'
+import { contentTables } from './tables.ts'
+
+const DICTIONARY = `
+the | ðə | art. 这；那
+don't | doʊnt | aux. 不；别
+ten | ten | num. 十
+come | kʌm | v. 来；来到
+give | ɡɪv | v. 给；送
+receive | rɪˈsiːv | v. 收到；接到
+leave | liːv | v. 离开；留下 n. 休假
+relieve | rɪˈliːv | v. 减轻；缓解
+left | left | adj. 左边的 n. 左边
+drop | drɑːp | v. 掉下；放弃 n. 滴
+beautiful | ˈbjuːtɪfl | adj. 美丽的；极好的
+abandon | əˈbændən | v. 放弃；抛弃 n. 放纵
+café | kæˈfeɪ | n. 咖啡馆；小餐馆
+misunderstanding | ˌmɪsʌndərˈstændɪŋ | n. 误解；误会
+well-known | ˌwelˈnoʊn | adj. 著名的；众所周知的
+forgo | fɔːrˈɡoʊ | v. 放弃；弃绝
+give up | | phr. 放弃；戒除
+look forward to | | phr. 期待；盼望
+take sth into account | | phr. 考虑到；顾及`
+
+test('what people type finds the right entry first', async () => {
+  const { Database } = await initSqlJs()
+  const { bytes, counts } = await packDatabase(contentTables([]), readDictionary(DICTIONARY).entries)
+  const database = new Database(bytes)
+  expect(counts).toEqual({ targets: 19, words: 16, phrases: 3 })
+  const cases: [query: string, first: string | undefined, score?: number][] = [
+    [' ＴＨＥ ', 'the', 0],
+    ['don’t', "don't", 0],
+    ['dont', "don't", 2],
+    ['cafe', 'café', 2],
+    ['came', 'come', 2],
+    ['well known', 'well-known', 2],
+    ['look forward to', 'look forward to', 1],
+    ['gave up', 'give up', 3],
+    ['take into account', 'take sth into account', 3],
+    ['rec', 'receive', 10],
+    ['look f', 'look forward to', 11],
+    ['放弃', 'abandon', 20],
+    ['美丽', 'beautiful', 20],
+    ['留', 'leave', 40],
+    ['teh', 'the', 80],
+    ['recieve', 'receive', 80],
+    ['beautifol', 'beautiful', 80],
+    ['beautyfull', 'beautiful', 90],
+    ['misundrstandeng', 'misunderstanding', 90],
+    ['lok forwrd to', 'look forward to', 90],
+    ['giveup', 'give up', 80],
+    ['te', 'ten', 10],
+    ['gi%', undefined],
+    ['100%', undefined],
+    ['  ', undefined],
+  ]
+  for (const [query, first, score] of cases) {
+    const [hit] = queryDatabase(database, query)
+    expect([query, hit?.display_text, hit?.match_score]).toEqual([query, first, score])
+  }
+  const found = (query: string, limit?: number) => queryDatabase(database, query, limit).map(hit => hit.display_text)
+  expect(found('left')).toEqual(['left', 'leave'])
+  // What means it in the second place stands behind, however common it is.
+  expect(found('放弃')).toEqual(['abandon', 'forgo', 'give up', 'drop'])
+  expect(found('', 5)).toEqual([])
+  expect(found('re', 1)).toEqual(['receive'])
+})

@@ -1,0 +1,4 @@
+export { prepareDictionary, searchGlobalDictionary } from './search.ts'
+export { refreshSearchPackSilently } from './search-pack.ts'
+
+export const pages = {}

@@ -1,0 +1,75 @@
+import { searchPackUrl } from '../cloud/configuration.ts'
+import { latest, singleFlight } from '../core/pin.ts'
+import { workerCalls } from '../core/worker-calls.ts'
+import type { DictionarySearchResult } from './hits.ts'
+import { storedManifest } from './pack-store.ts'
+import type { PackWork } from './pack-worker.ts'
+
+// The dictionary that the device has with it. All the work is done beside the page.
+
+const PATIENCE = { ms: 15_000, late: '本地查词超时，请重试' }
+
+const pack = workerCalls<PackWork>(
+  () => new Worker(new URL('./pack-worker.ts', import.meta.url), { type: 'module' }),
+  '本地查词暂不可用，请重试',
+)
+
+/** Brings the newest pack, or finds it on the device. What fails leaves the old one in use. */
+export const install = singleFlight(async () => {
+  const installed = await pack.ask('install', [searchPackUrl()])
+  if (installed.alreadyInstalled) return installed
+  navigator.storage?.persist?.().catch(() => {})
+  // The next search begins with the new pack, and with the memory that the old one took.
+  pack.end('搜索包已更新，请重新查词')
+  return installed
+})
+
+/** The pack on the device, looked through to the last byte. */
+export async function status() {
+  const stored = await pack.ask('status', [])
+  if (!stored) return { installed: false as const, storage: 'opfs-or-indexeddb' }
+  const { manifest, storage } = stored
+  return { installed: true as const, contentVersion: manifest.content_version, storage, bytes: manifest.uncompressed_bytes }
+}
+
+/** The same at a glance. */
+export async function metadata() {
+  const manifest = await storedManifest()
+  if (!manifest) return { installed: false as const, metadataOnly: true }
+  const { content_version: contentVersion, counts = {}, database_sha256, uncompressed_bytes: bytes } = manifest
+  return { installed: true as const, contentVersion, counts, database_sha256, bytes, metadataOnly: true }
+}
+
+const newest = latest()
+let typed: Promise<void> | null = null
+
+export interface PackSearchOptions {
+  /** Of the searches that somebody types and that still wait, only the newest is made; the others find nothing. */
+  typing?: boolean
+}
+
+/** Entries that fit an English or a Chinese text, typing errors included; none without a pack. */
+export async function search(query: string, limit = 24, { typing = false }: PackSearchOptions = {}): Promise<DictionarySearchResult[]> {
+  const ask = () => pack.ask('search', [query, limit], PATIENCE)
+  if (!typing) return ask()
+  const current = newest()
+  if (typed) await typed
+  if (!current()) return []
+  const answer = ask()
+  const done = () => {
+    typed = null
+  }
+  typed = answer.then(done, done)
+  return answer
+}
+
+/** Keeps the pack up to date without anybody noticing. */
+export async function refreshSearchPackSilently() {
+  if (!navigator.onLine) return
+  try {
+    const { alreadyInstalled } = await install()
+    if (!alreadyInstalled) await status()
+  } catch (error) {
+    console.warn('Search pack background refresh failed', error)
+  }
+}
