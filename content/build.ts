@@ -4,8 +4,8 @@ import { dirname, join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 
 /**
- * A generated file, or a folder of them: where it stands, the script whose default export makes it, and the files and folders that
- * this script reads. One that is made from a package names the package's `package.json`.
+ * A generated file, or a folder of them: where it stands, the script whose default export makes it (or the export behind “#”), and the
+ * files and folders that this script reads. One that is made from a package names the package's `package.json`.
  */
 export type Generated = [target: string, script: string, ...reads: string[]]
 
@@ -15,10 +15,31 @@ export type Made = string | Uint8Array | Map<string, string | Uint8Array>
 const GENERATED: Generated[] = [
   ['supabase/seed.sql', 'content/seed.ts', 'content/books', 'content/dictionary.txt'],
   ['public/guest-library', 'content/guest-library.ts', 'content/books'],
-  ['public/Quillora_word_relations.json', 'content/relations.ts', 'content/books', 'content/synonyms.txt'],
+  [
+    'public/Quillora_word_relations.json',
+    'content/relations.ts',
+    'content/books',
+    'content/synonyms.txt',
+    'content/courses/word-formation.txt',
+  ],
   ['public/material_match_index.json', 'content/material-index.ts', 'content/books', 'content/dictionary.txt'],
   ['public/dictionary_search_alias_index.json', 'content/alias-index.ts', 'content/books', 'content/dictionary.txt'],
   ['public/lookup_senses.json', 'content/lookup-senses.ts', 'content/dictionary.txt'],
+  ['public/Quillora_grammar_content.json', 'content/courses/grammar.ts', 'content/courses/grammar'],
+  ['public/Quillora_grammar_catalog_v3_strict.json', 'content/courses/grammar.ts#catalog', 'content/courses/grammar'],
+  ['public/Quillora_grammar_questions_v3_strict.jsonl', 'content/courses/grammar.ts#questions', 'content/courses/grammar'],
+  ['public/Quillora_knowledge_class.json', 'content/courses/word-formation.ts', 'content/courses/word-formation.txt'],
+  ['public/common-appendices.json', 'content/courses/appendices.ts', 'content/courses/appendices'],
+  ['public/easy_confusion_questions.json', 'content/courses/confusions.ts', 'content/courses/confusions.txt'],
+  [
+    'public/confusion_distractor_index.json',
+    'content/courses/confusions.ts#index',
+    'content/courses/confusions.txt',
+    'content/synonyms.txt',
+    'content/books',
+  ],
+  ['public/tianjin-gaokao-2027-materials.json', 'content/courses/materials.ts', 'content/courses/materials'],
+  ['public/postgrad-rare-examples.json', 'content/courses/materials.ts#rare', 'content/courses/materials'],
 ]
 
 /** The dictionary for offline use. It takes long to make and is no part of the page: who hands it out asks for it. */
@@ -29,20 +50,19 @@ const CACHE = '.cache/content'
 
 /** Makes what is missing or older than its sources. Whoever needs generated files calls this first: it costs next to nothing. */
 export default async function buildContent(root = fileURLToPath(new URL('../', import.meta.url)), rows = GENERATED) {
-  for (const [target, script, ...reads] of rows) {
+  for (const [target, maker, ...reads] of rows) {
+    const [script = '', name = 'default'] = maker.split('#')
     const stamp = join(CACHE, target.replaceAll('/', '-'))
     const digest = digestOf(root, [...withImports(join(root, script)), ...reads.flatMap(name => filesOf(join(root, name)))])
     if (existsSync(join(root, target)) && existsSync(join(root, stamp)) && readFileSync(join(root, stamp), 'utf8') === digest) continue
     const { tsImport } = await import('tsx/esm/api')
-    const { default: make } = (await tsImport(pathToFileURL(join(root, script)).href, import.meta.url)) as {
-      default(): Made | Promise<Made>
-    }
-    const made = await make()
-    if (made instanceof Map) {
+    const makers: Record<string, () => Made | Promise<Made>> = await tsImport(pathToFileURL(join(root, script)).href, import.meta.url)
+    const data = await makers[name]!()
+    if (data instanceof Map) {
       for (const name of existsSync(join(root, target)) ? readdirSync(join(root, target)) : [])
-        if (!made.has(name)) rmSync(join(root, target, name), { recursive: true })
-      for (const [name, data] of made) write(root, join(target, name), data)
-    } else write(root, target, made)
+        if (!data.has(name)) rmSync(join(root, target, name), { recursive: true })
+      for (const [name, file] of data) write(root, join(target, name), file)
+    } else write(root, target, data)
     write(root, stamp, digest)
   }
 }

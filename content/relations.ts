@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { sensesAreTooSimilar } from '../src/engine/meaning.ts'
+import { type Category, correctCategories, lessonsOf } from './courses/word-formation.ts'
 import { type Book, correctBooks, type Entry, type Fault, keyOf, refuseFaults } from './lists.ts'
 import { longPos } from './tables.ts'
 
@@ -8,7 +9,7 @@ export default function relations(): string {
   const books = correctBooks()
   const { groups, confusions, faults } = readGroups(readFileSync(new URL('synonyms.txt', import.meta.url), 'utf8'), books)
   refuseFaults(faults.map(({ line, reason }) => `content/synonyms.txt:${line}: ${reason}`))
-  return relationsFile(books, groups, confusions)
+  return relationsFile(books, groups, confusions, correctCategories())
 }
 
 export type Member = { word: string; meaning: string; distinction: string }
@@ -80,9 +81,14 @@ function headwords(books: Book[]): Map<string, Entry[]> {
 }
 
 /** What is told of a word's relatives: near-synonyms, words it is mixed up with, its parts and what is made of it. */
-export function relationsFile(books: Book[], groups: Group[], confused: Confusion[]): string {
-  const words = [...headwords(books)].sort(([a], [b]) => (a < b ? -1 : 1))
-  const entries = words.flatMap(([word, own]) => {
+export function relationsFile(books: Book[], groups: Group[], confused: Confusion[], course: Category[] = []): string {
+  const taught = headwords(books)
+  const formed = new Map(
+    course.flatMap(({ items }) => items.flatMap(item => item.examples.map(example => [example.to, { item, example }]))),
+  )
+  const words = [...new Set([...taught.keys(), ...formed.keys()])].sort()
+  const entries = words.flatMap(word => {
+    const own = taught.get(word) ?? []
     const synonyms = groups.flatMap(({ pos, members }) => {
       const self = members.find(member => member.word === word)
       return self ? [{ partOfSpeech: longPos(pos), meaning: self.meaning, items: members.filter(member => member !== self) }] : []
@@ -93,13 +99,30 @@ export function relationsFile(books: Book[], groups: Group[], confused: Confusio
       return self ? [{ ...other, ownMeaning: self.meaning, distinction }] : []
     })
     const built = own.find(entry => entry.parts.length)
-    const roots = built && {
-      parts: built.parts,
-      meaning: built.meanings[0]!.senses.slice(0, 2).join('；'),
-      relatedWords: built.derived.map(({ word, meaning }) => ({ word, meaning })),
-    }
+    const lesson = formed.get(word)
+    const relatives = lesson?.item.type === 'root' ? lesson.item.examples.filter(({ to }) => to !== word) : []
+    const roots = built
+      ? {
+          parts: built.parts,
+          meaning: built.meanings[0]!.senses.slice(0, 2).join('；'),
+          relatedWords: built.derived.map(({ word, meaning }) => ({ word, meaning })),
+        }
+      : lesson && {
+          parts: lesson.example.parts,
+          meaning: lesson.example.meaning,
+          relatedWords: relatives.map(({ to, meaning }) => ({ word: to, meaning })),
+        }
+    const lessonRefs = lessonsOf(roots?.parts ?? [], course)
     if (!synonyms.length && !confusions.length && !roots) return []
-    return [{ word, reviewStatus: 'agent_checked', synonyms, ...(roots && { roots }), ...(confusions.length && { confusions }) }]
+    return [
+      {
+        word,
+        reviewStatus: 'agent_checked',
+        synonyms,
+        ...(roots && { roots: { ...roots, ...(lessonRefs.length && { lessonRefs }) } }),
+        ...(confusions.length && { confusions }),
+      },
+    ]
   })
   return JSON.stringify({ schemaVersion: '1.0', entries })
 }
