@@ -1,7 +1,9 @@
 import { type Row, readTables, type Tables, type Value } from './tables.ts'
+import { correctTestItems } from './vocabulary-test.ts'
 
 /** `supabase/seed.sql` */
-export default () => seedSql(readTables())
+export default () =>
+  `${seedSql(readTables())}\ndelete from public.vocabulary_test_items;\n${insert('vocabulary_test_items', correctTestItems())}`
 
 const keys: Partial<Record<keyof Tables, string>> = {
   wordbooks: 'id',

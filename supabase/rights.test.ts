@@ -79,7 +79,11 @@ insert into ai_relays (provider, display_name, priority, api_format, base_url, m
 insert into ai_spending (scope, month) values ('one', '2026-01-01');
 insert into ai_usage (user_id, day, allowance) values ('$owner', '2026-01-01', 'tokens');
 insert into ai_operations (user_id, id, fingerprint, day, month) values ('$owner', '$1', repeat('a', 64), '2026-01-01', '2026-01-01');
-insert into ai_story_batches (user_id, level, groups) values ('$owner', 'beginner', '[]');`
+insert into ai_story_batches (user_id, level, groups) values ('$owner', 'beginner', '[]');
+insert into vocabulary_test_items values ('tianjin', 'apple', 1, '{}');
+insert into vocabulary_test_runs (user_id, test_type, session_id, state) values ('$owner', 'x', '$1', '{}');
+insert into coaching_runs (id, teacher_id, student_id, book_id, state) values ('$1', '$teacher', '$owner', '$1', '{}');
+insert into coaching_receipts values ('$teacher', '$1');`
 
 const everybody = 'stranger owner teacher rival admin'
 /** Who may read, add, change and remove the row above. Tables that stand nowhere here fail the test. */
@@ -111,7 +115,8 @@ const rights: [tables: string, read: string, add?: string, change?: string, remo
     user_wordbook_item_corrections user_wordbook_receipts deleted_user_wordbooks
     study_daily_batches learning_history_resets
     library_books library_favorites library_notes library_practice library_settings library_documents library_operations
-    ai_relays ai_budgets ai_spending ai_settings ai_usage ai_operations ai_story_batches`,
+    ai_relays ai_budgets ai_spending ai_settings ai_usage ai_operations ai_story_batches
+    vocabulary_test_items vocabulary_test_runs coaching_runs coaching_receipts`,
     '',
   ],
 ]
@@ -234,7 +239,8 @@ test('procedures are closed to guests and look names up nowhere but where they s
     select proname from pg_proc where pronamespace = 'public'::regnamespace and not has_function_privilege('authenticated', oid, 'execute')
     order by proname`)
   const service = `begin_account_deletion begin_ai_operation begin_ai_story finish_account_deletion finish_ai_operation get_ai_quota get_ai_story
-    settle_ai_relay take_ai_relay take_password_try`
+    get_coaching_facts get_coaching_overview get_coaching_run get_coaching_words save_coaching settle_ai_relay take_ai_relay
+    take_password_try`
   expect(closed.rows).toEqual(service.split(/\s+/).map(proname => ({ proname })))
 })
 

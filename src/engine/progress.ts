@@ -204,6 +204,14 @@ export function manualMasterProgress(previous?: Partial<ProgressEntry> | null, n
   }
 }
 
+/** The entry as it was before the mark; its fresh clocks let it win over copies of the marked one. */
+export function restoredProgress(kept: ProgressEntry | null, ids: Partial<ProgressEntry>, now: number): ProgressEntry {
+  const entry = { ...normalizeProgress(kept, now), ...ids, clientStateUpdatedAt: now, updatedAt: now }
+  entry.masteryStage = deriveMasteryStage(entry)
+  entry.status ??= 'unknown'
+  return entry
+}
+
 const clockOf = (value: unknown) => Math.max(0, timestampOf(value))
 const CLOCKS = [
   ['clientStateUpdatedAt', 'client_state_updated_at'],

@@ -1,7 +1,7 @@
 import { bounded, type Distractor, type DistractorOptions, distractorsFor, isPersonal, weightedDistractorSelection } from './distractors.ts'
 import { meaningGroups, meaningsConflict, representativeMeaning, type SynonymGroup, synonymMeaningsConflict } from './meaning.ts'
 import { poolOf, type QuestionItem } from './pool.ts'
-import type { ContentType, QuestionDirection } from './types.ts'
+import type { ContentType, QuestionDirection, StudyQuestion } from './types.ts'
 
 export interface QuestionOptions extends DistractorOptions {
   /** With a seeded source the same target, pool and options give the same question. */
@@ -126,4 +126,14 @@ export function generateQuestion<Item extends QuestionItem>(
     distractorIds: distractors.map(({ candidate }) => candidate.item.contentId),
     optionGeneratorVersion: personal ? 'personalized-static-v1' : 'legacy-static-v1',
   }
+}
+
+/** The question as a session keeps it, for an entry of its queue. */
+export function askedQuestion(generated: GeneratedQuestion, itemId: string, clientOptionGeneratorVersion: string): StudyQuestion {
+  const { contentType, contentId, direction, prompt, optionGeneratorVersion } = generated
+  const options = generated.options.map(({ content, contentType, contentId, label, meaningLabel }) => ({
+    ...{ contentType, contentId, label, meaningLabel },
+    word: content.word,
+  }))
+  return { itemId, contentType, contentId, direction, prompt, options, optionGeneratorVersion, clientOptionGeneratorVersion }
 }

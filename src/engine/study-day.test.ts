@@ -6,6 +6,7 @@ import {
   getCurrentStudyDay,
   localDateKey,
   nextNaturalDay,
+  setStudyTimeZone,
   studyDayStart,
   timestampOf,
   weekBounds,
@@ -77,4 +78,14 @@ it.each([
   ['2026-08-20T18:04:16Z', Date.UTC(2026, 7, 20, 18, 4, 16)],
 ])('reads the stored time %s', (value, time) => {
   expect(timestampOf(value)).toBe(time)
+})
+
+it.each(['UTC', 'America/New_York'])("is the learners' own on a machine in %s", name => {
+  process.env.TZ = name
+  setStudyTimeZone('Asia/Shanghai')
+  for (const month of [0, 6]) {
+    const four = Date.UTC(2026, month, 9, 20)
+    expect([getCurrentStudyDay(four - 1), getCurrentStudyDay(four)]).toEqual([`2026-0${month + 1}-09`, `2026-0${month + 1}-10`])
+    expect([studyDayStart(four), nextNaturalDay(four - 1)]).toEqual([four, four])
+  }
 })

@@ -17,7 +17,29 @@ export function timestampOf(value: unknown): number {
 /** The clock of a change that follows one of `previous`, which a device whose clock is ahead may have made. */
 export const clockAfter = (previous: number, now = Date.now()) => Math.max(now, previous + 1)
 
-const dateOf = (value: unknown) => (value instanceof Date ? new Date(value) : new Date(Number(value)))
+/** How many milliseconds the learners' clocks are ahead of this machine's at a moment. */
+let ahead = (_: number) => 0
+
+/** For a service that runs elsewhere than its learners: days are those of this time zone. */
+export function setStudyTimeZone(timeZone: string) {
+  const clock = new Intl.DateTimeFormat('sv', { timeZone, dateStyle: 'short', timeStyle: 'medium' })
+  ahead = time => {
+    if (!Number.isFinite(time)) return 0
+    const second = Math.floor(time / 1000) * 1000
+    return new Date(clock.format(second).replace(' ', 'T')).getTime() - second
+  }
+}
+
+/** A date whose fields are the learner's. */
+function dateOf(value: unknown): Date {
+  const time = Number(value)
+  return new Date(time + ahead(time))
+}
+/** The moment that such a date means. */
+function momentOf(date: Date): number {
+  const time = date.getTime()
+  return time - ahead(time - ahead(time))
+}
 
 function keyOfDate(date: Date): string {
   const month = date.getMonth() + 1
@@ -33,7 +55,7 @@ export function localDateKey(value: number | Date = Date.now()): string {
 /** The study day of a moment. */
 export function getCurrentStudyDay(value: unknown = Date.now()): StudyDay {
   let date = dateOf(value)
-  if (Number.isNaN(date.getTime())) date = new Date()
+  if (Number.isNaN(date.getTime())) date = dateOf(Date.now())
   if (date.getHours() < STUDY_DAY_START_HOUR) date.setDate(date.getDate() - 1)
   return keyOfDate(date)
 }
@@ -50,13 +72,13 @@ function at(day: StudyDay, hour: number, days = 0): Date {
 
 /** 04:00 local time of the study day. */
 export function studyDayStart(value: unknown = Date.now()): number {
-  return at(studyDayOf(value), STUDY_DAY_START_HOUR).getTime()
+  return momentOf(at(studyDayOf(value), STUDY_DAY_START_HOUR))
 }
 
 /** When the study day begins, and when the next one does. */
 export function studyDaySpan(value: unknown): [start: number, end: number] {
   const day = studyDayOf(value)
-  return [at(day, STUDY_DAY_START_HOUR).getTime(), at(day, STUDY_DAY_START_HOUR, 1).getTime()]
+  return [momentOf(at(day, STUDY_DAY_START_HOUR)), momentOf(at(day, STUDY_DAY_START_HOUR, 1))]
 }
 
 export function addStudyDays(value: unknown, days = 0): StudyDay {

@@ -4,14 +4,7 @@ import { state } from '../core/state.ts'
 import { progressIsWhole } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { clone } from '../engine/clone.ts'
-import {
-  deriveMasteryStage,
-  identityFields,
-  localProgressStateClock,
-  manualMasterProgress,
-  normalizeProgress,
-  statesOf,
-} from '../engine/progress.ts'
+import { identityFields, localProgressStateClock, manualMasterProgress, restoredProgress, statesOf } from '../engine/progress.ts'
 import { clockAfter } from '../engine/study-day.ts'
 import type { ItemIdentity, LearningStatus, ProgressEntry, StudyItem } from '../engine/types.ts'
 import { currentBook, currentBookCode } from '../learning/current-book.ts'
@@ -48,14 +41,6 @@ function homeOf(item: StudyItem, previous: ProgressEntry | null): { key: string;
     ids.bookId = item.bookId ?? previous?.bookId ?? currentBook()?.id ?? null
   }
   return { key, ids }
-}
-
-/** The entry as it was before the mark; its fresh clocks let it win over copies of the marked one. */
-function restoredProgress(kept: ProgressEntry | null, ids: Partial<ProgressEntry>, now: number): ProgressEntry {
-  const entry = { ...normalizeProgress(kept, now), ...ids, clientStateUpdatedAt: now, updatedAt: now }
-  entry.masteryStage = deriveMasteryStage(entry)
-  entry.status ??= 'unknown'
-  return entry
 }
 
 /** Tells the backend of a word's change. Phrases and user entries tell it with their mark. */

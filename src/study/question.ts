@@ -4,7 +4,7 @@ import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { optionPool, poolOf } from '../engine/pool.ts'
-import { generateQuestion, seededRandom } from '../engine/question.ts'
+import { askedQuestion, generateQuestion, seededRandom } from '../engine/question.ts'
 import type { ContentType, StudyItem, StudyQuestion, StudyQueueItem, StudySession } from '../engine/types.ts'
 import { WORDS } from '../learning/current-book.ts'
 import { studyItemCache } from '../learning/item-cache.ts'
@@ -71,22 +71,7 @@ export function generateStudyQuestion(entry: StudyQueueItem, session: StudySessi
     previousDistractorIds: session.previousDistractors[key],
     random: seededRandom(`${session.sessionId}:${entry.itemId}:${OPTION_GENERATOR_VERSION}`),
   })
-  const question: StudyQuestion = {
-    itemId: entry.itemId,
-    contentType: generated.contentType,
-    contentId: generated.contentId,
-    direction: generated.direction,
-    prompt: generated.prompt,
-    options: generated.options.map(({ content, contentType, contentId, label, meaningLabel }) => ({
-      contentType,
-      contentId,
-      word: content.word,
-      label,
-      meaningLabel,
-    })),
-    optionGeneratorVersion: generated.optionGeneratorVersion,
-    clientOptionGeneratorVersion: OPTION_GENERATOR_VERSION,
-  }
+  const question = askedQuestion(generated, entry.itemId, OPTION_GENERATOR_VERSION)
   keepPreparedQuestion(session, question, key, generated.distractorIds)
   return question
 }

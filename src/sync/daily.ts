@@ -17,6 +17,7 @@ import {
   prepareBatch,
   type RemoteDailyRow,
 } from '../engine/daily-sync.ts'
+import { isoTime } from '../engine/progress-rows.ts'
 import { timestampOf } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { progressSummary, type StageCounts } from '../learning/counts.ts'
@@ -24,7 +25,6 @@ import { dailyRecord } from '../learning/daily-record.ts'
 import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { reconcileDailyRecord } from '../study/plan/today.ts'
-import { isoTime } from './progress-rows.ts'
 
 /** The account's days as the backend had them last, for the statistics. */
 export let remoteDailyHistory: readonly Remote<PastDayRow>[] = []

@@ -4,11 +4,12 @@ import { openedRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import { storeProgressEntry } from '../core/store/persist.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
+import { isoTime } from '../engine/progress-rows.ts'
 import { timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, ProgressEntry } from '../engine/types.ts'
 import { markBucket } from '../learning/marks.ts'
 import { progressKeyOf } from '../learning/progress.ts'
-import { entryAt, isoTime } from './progress-rows.ts'
+import { entryAt } from './progress-rows.ts'
 
 /** A mark that tells of mastery. One that only tells of a favourite isn't sent: the private library keeps those. */
 export const tellsMastery = (mark: ContentMark) =>

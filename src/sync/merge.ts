@@ -1,11 +1,12 @@
 import { clearMark, markUnsent, moveMark, unsentMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { localProgressStateClock, remoteProgressStateClock, statesOf } from '../engine/progress.ts'
+import { type Columns, officialProgressFromRemote, unmatchedProgressFromRemote } from '../engine/progress-rows.ts'
 import { timestampOf } from '../engine/study-day.ts'
 import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { progressKeyOf } from '../learning/progress.ts'
 import { byItem, withOwnChanges } from './own-changes.ts'
-import { type Columns, entryAt, mergeMarker, officialProgressFromRemote, unmatchedProgressFromRemote } from './progress-rows.ts'
+import { entryAt, mergeMarker } from './progress-rows.ts'
 
 /**
  * Brings rows of the backend into the progress map, and gives the keys of entries that are new or different now. Each state of an entry

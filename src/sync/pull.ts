@@ -6,11 +6,12 @@ import type { ContentMarks, PastDayRow, Remote, WordbookTimeRow } from '../cloud
 import { claimLearningCommit } from '../core/idle.ts'
 import { markUnsent } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
+import type { Columns } from '../engine/progress-rows.ts'
 import { timestampOf } from '../engine/study-day.ts'
 import { mergeRemoteDaily, mergeRemoteUserWordbookStudyTime, remoteDailyHistory, setRemoteDailyHistory } from './daily.ts'
 import { mergeRemoteMarks, tellsMastery } from './marks.ts'
 import { mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
-import { type Columns, toCloudProgressRow } from './progress-rows.ts'
+import { toCloudProgressRow } from './progress-rows.ts'
 import { breather, insist } from './run.ts'
 
 /** What the backend has of an account's learning, or what has changed of it since a moment. */

@@ -4,8 +4,8 @@ import { changeSettings } from '../core/settings.ts'
 import { rowOf, SETTING_NAMES, type SettingName, settingFrom } from '../core/settings-table.ts'
 import { state } from '../core/state.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../core/themes.ts'
+import { isoTime } from '../engine/progress-rows.ts'
 import { timestampOf } from '../engine/study-day.ts'
-import { isoTime } from './progress-rows.ts'
 
 /** The settings as the backend gets them, each with the clock of its last change: what another device has changed later stays. */
 export function settingsRow(names: readonly SettingName[]): SettingsRow {

@@ -7,8 +7,8 @@ import { repairProgress } from '../core/store/learning-store.ts'
 import { queueWebLearningWrite } from '../core/store/persist.ts'
 import { durableRuntimeStateSnapshot, saveState } from '../core/store/save.ts'
 import { remoteProgressStateClock } from '../engine/progress.ts'
+import { type Columns, officialProgressFromRemote } from '../engine/progress-rows.ts'
 import { reconcileCloudLearningHistoryReset } from './history-reset.ts'
-import { type Columns, officialProgressFromRemote } from './progress-rows.ts'
 import type { SyncRun } from './run.ts'
 
 export interface SentProgress {

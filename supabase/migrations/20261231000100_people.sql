@@ -136,13 +136,13 @@ language sql stable security definer set search_path = '' as $$
 $$;
 
 -- The caller's students: a link counts while its teacher may teach and its learner is a student.
-create function private.students() returns uuid[]
+create function private.students(p_teacher uuid = auth.uid()) returns uuid[]
 language sql stable security definer set search_path = '' as $$
   select coalesce(array_agg(link.student_id), '{}')
   from public.teacher_student_assignments link
   join public.profiles teacher on teacher.id = link.teacher_id and teacher.role in ('teacher', 'admin')
   join public.profiles student on student.id = link.student_id and student.role = 'student'
-  where link.teacher_id = auth.uid()
+  where link.teacher_id = p_teacher
 $$;
 
 -- Whose learning records the caller may read, besides an administrator: the own ones and those of the own students.

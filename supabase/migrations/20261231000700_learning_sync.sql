@@ -7,12 +7,12 @@ language sql immutable set search_path = '' as $$
 $$;
 
 -- Adds what a device counted since its last increment to the caller's day, once for each batch id. `p_floor` is what the day must
--- reach at least, `p_snapshot` the day as the device sees it.
+-- reach at least, `p_snapshot` the day as the device sees it. The service itself, which is nobody, names the learner.
 create function private.add_to_day(p_batch_id text, p_study_date date, p_delta jsonb, p_floor jsonb, p_snapshot jsonb, p_book_delta jsonb,
-  p_book_floor jsonb, p_reset_at timestamptz) returns jsonb
+  p_book_floor jsonb, p_reset_at timestamptz, p_owner uuid = null) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
-  owner uuid := auth.uid();
+  owner uuid := coalesce(auth.uid(), p_owner);
   snapshot_at timestamptz := coalesce((p_snapshot ->> 'updated_at')::timestamptz, '-infinity');
   snapshot_planned_at timestamptz := coalesce((p_snapshot ->> 'planned_at')::timestamptz, '-infinity');
   day public.study_daily;
@@ -105,22 +105,17 @@ language sql set search_path = '' as $$
     case when private.is_counted(p_batch_id) then 'infinity' else p_reset_at end)
 $$;
 
--- Progress, answers and the day's increment together, all or nothing. It runs with the caller's own rights.
-create function public.apply_learning_sync_batch(p_progress jsonb, p_events jsonb, p_daily jsonb) returns jsonb
+-- Stores progress and answers of words, with the caller's own rights. Progress that doesn't know the stored state refuses all.
+create function private.store_words(p_progress jsonb, p_events jsonb, p_owner uuid = null) returns void
 language plpgsql set search_path = '' as $$
 declare
-  owner jsonb := jsonb_build_object('user_id', auth.uid());
+  owner jsonb := jsonb_build_object('user_id', coalesce(auth.uid(), p_owner));
   -- What an answer has when its device didn't say.
   plain_event public.learning_events := jsonb_populate_record(null::public.learning_events,
     '{"session_id": "", "direction": "", "correct_option_word_id": "", "first_clicked_option_word_id": "", "question_result": "",
       "presented_distractor_word_ids": [], "explored_wrong_option_ids": [], "response_time_ms": 0, "viewed_correct_detail": false}');
   stored integer;
 begin
-  perform private.limit_arguments(row(p_progress, p_events, p_daily), 1000000);
-  if jsonb_array_length(p_progress) > 100 or jsonb_array_length(p_events) > 100 then
-    raise exception '一次最多同步 100 条学习记录' using errcode = '22023';
-  end if;
-
   insert into public.user_word_progress
   select distinct on (word_id) sent.*
   from jsonb_array_elements(p_progress) item, jsonb_populate_record(null::public.user_word_progress, item || owner) sent
@@ -148,7 +143,18 @@ begin
   insert into public.learning_events
   select sent.* from jsonb_array_elements(p_events) item, jsonb_populate_record(plain_event, item || owner) sent
   on conflict (event_id) do nothing;
+end $$;
 
+-- Progress, answers and the day's increment together, all or nothing. It runs with the caller's own rights.
+create function public.apply_learning_sync_batch(p_progress jsonb, p_events jsonb, p_daily jsonb) returns jsonb
+language plpgsql set search_path = '' as $$
+begin
+  perform private.limit_arguments(row(p_progress, p_events, p_daily), 1000000);
+  if jsonb_array_length(p_progress) > 100 or jsonb_array_length(p_events) > 100 then
+    raise exception '一次最多同步 100 条学习记录' using errcode = '22023';
+  end if;
+
+  perform private.store_words(p_progress, p_events);
   return private.add_to_day(p_daily ->> 'p_batch_id', (p_daily ->> 'p_study_date')::date, p_daily -> 'p_delta', p_daily -> 'p_floor',
     p_daily -> 'p_snapshot', p_daily -> 'p_book_delta', p_daily -> 'p_book_floor', (p_daily ->> 'p_reset_at')::timestamptz);
 end $$;

@@ -1,36 +1,19 @@
-import { type Env, openHeaders, Refusal } from '../_shared/answers.ts'
-import { procedure, serviceHeaders, signedIn } from '../_shared/backend.ts'
-
-const headers = openHeaders('POST')
-const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
+import { type Asked, actionsHandler, uuidOf } from '../_shared/actions.ts'
+import { type Env, Refusal } from '../_shared/answers.ts'
+import { procedure, serviceHeaders } from '../_shared/backend.ts'
 
 /** Deletes the caller's account, or another one for an administrator, after the caller's password. */
-export default async function accountManagement(request: Request, env: Env): Promise<Response> {
-  if (request.method === 'OPTIONS') return new Response(null, { status: 204, headers })
-  try {
-    if (request.method !== 'POST') throw new Refusal(405, '请求方式无效')
-    return Response.json(await run(request, env), { headers })
-  } catch (fault) {
-    if (fault instanceof Refusal) {
-      const pending = fault.code === 'DELETION_PENDING'
-      const body = { error: fault.message, code: fault.code, ...(pending && { deletion_pending: true }) }
-      return Response.json(body, { status: fault.status, headers })
-    }
-    console.error('account-management', fault instanceof Error ? fault.message : fault)
-    return Response.json({ error: '账号服务暂时不可用，请稍后重试' }, { status: 503, headers })
-  }
-}
+export default actionsHandler('account-management', '账号服务暂时不可用，请稍后重试', {
+  delete_account: asked => remove(asked, asked.caller.id),
+  async admin_delete_account(asked) {
+    const target = uuidOf(asked.body.target_user_id, '请选择有效的账号')
+    if (target === asked.caller.id) throw new Refusal(400, '不能从此入口注销当前账号')
+    return remove(asked, target)
+  },
+})
 
-async function run(request: Request, env: Env) {
-  const body = (await request.json().catch(() => null)) as Record<string, unknown> | null
-  const caller = await signedIn(request, env)
-  const other = body?.action === 'admin_delete_account'
-  if (!other && body?.action !== 'delete_account') throw new Refusal(400, '操作无效')
-  const target = other ? body?.target_user_id : caller.id
-  if (typeof target !== 'string' || !UUID.test(target)) throw new Refusal(400, '请选择有效的账号')
-  if (other && target === caller.id) throw new Refusal(400, '不能从此入口注销当前账号')
-
-  await checkPassword(caller, body?.password, env)
+async function remove({ caller, body, env }: Asked, target: string) {
+  await checkPassword(caller, body.password, env)
   const phase = await procedure(env, 'begin_account_deletion', { p_user_id: target, p_requested_by: caller.id })
   if (phase !== 'completed') {
     try {
@@ -38,7 +21,7 @@ async function run(request: Request, env: Env) {
       await procedure(env, 'finish_account_deletion', { p_user_id: target })
     } catch (fault) {
       console.error('account deletion is unfinished', fault instanceof Error ? fault.message : fault)
-      throw new Refusal(500, '注销清理尚未完成，请稍后重试', 'DELETION_PENDING')
+      throw new Refusal(500, '注销清理尚未完成，请稍后重试', 'DELETION_PENDING', { deletion_pending: true })
     }
   }
   return { deleted: true, user_id: target }

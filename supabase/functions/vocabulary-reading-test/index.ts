@@ -1,0 +1,4 @@
+import { serve } from '../_shared/serve.ts'
+import vocabularyReadingTest from './handler.ts'
+
+serve(vocabularyReadingTest)

@@ -1,0 +1,4 @@
+import { serve } from '../_shared/serve.ts'
+import wordCoaching from './handler.ts'
+
+serve(wordCoaching)
