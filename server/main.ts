@@ -20,6 +20,8 @@ try {
   })
   await enterDemonstrationRelay(server.db, server.url)
   publishDictionary(server)
+  // On request words sound a tone: the browser's own voice says more.
+  if (process.env.SPEECH_URL === 'demonstration') process.env.SPEECH_URL = `${server.url}/speech`
   console.log(`\n词屿 runs at ${server.url}  (data: ${relative(process.cwd(), dataDir) || '.'})`)
 
   server.db.lost.then(error => {

@@ -11,6 +11,7 @@ import { type Database, DatabaseError } from './database.ts'
 import { StartError } from './folder.ts'
 import { allowed, json, Refusal, type Reply, readCall, send } from './http.ts'
 import { createPage } from './page.ts'
+import { speech } from './speech.ts'
 
 export const ROOT = resolve(fileURLToPath(new URL('../', import.meta.url)))
 
@@ -95,6 +96,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
       return request.method === 'OPTIONS' ? allowed(request) : backend(request)
     }
     if (path.startsWith('/ai-provider/v1/')) return request.method === 'OPTIONS' ? allowed(request) : aiProvider(await readCall(request))
+    if (path === '/speech') return speech(await readCall(request))
     if (path === '/configuration.js') return configuration
     if (files) return files(request)
     if (!vite) return { status: 404 }

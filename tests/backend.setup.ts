@@ -17,6 +17,7 @@ const shared = globalThis as { quilloraBackend?: { server: Promise<RunningServer
 async function start() {
   const server = await startServer({ port: 0, dataDir: null, page: 'none' })
   await enterDemonstrationRelay(server.db, server.url)
+  process.env.SPEECH_URL = `${server.url}/speech`
   return server
 }
 

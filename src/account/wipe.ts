@@ -1,5 +1,6 @@
 import { cloud } from '../cloud/cloud.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
+import { deleteAudio } from '../core/audio-cache.ts'
 import { toast } from '../core/display.ts'
 import { render } from '../core/page/render.ts'
 import { state } from '../core/state.ts'
@@ -35,6 +36,7 @@ const STEPS: ((ownerId: string) => unknown)[] = [
   removeStudyItems,
   forgetOwned,
   clearAccountLocalData,
+  deleteAudio,
   ownerId => removeOwnerKeys(localStorage, ownerId),
   ownerId => removeOwnerKeys(sessionStorage, ownerId),
 ]

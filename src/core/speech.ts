@@ -2,6 +2,7 @@ import { isAbortError } from '../cloud/errors.ts'
 import { withoutRadicals } from '../engine/meaning.ts'
 import type { Command } from './commands.ts'
 import { toast } from './display.ts'
+import * as pronunciation from './pronunciation.ts'
 import { state } from './state.ts'
 
 export interface SpeechOptions {
@@ -15,8 +16,17 @@ const aborted = () => new DOMException('播放已暂停', 'AbortError')
 /** Ends what is being said: there is one voice for the whole page, and the newest text has it. */
 let stopCurrent: (() => void) | null = null
 
-/** Says a text; resolves at its end. Fails with an AbortError when another text takes its place. */
-export function speakText(text: string, { lang, rate = 1, signal }: SpeechOptions): Promise<void> {
+/** Says a text; resolves at its end. Fails with an AbortError when another text takes its place. English has a better voice than the device's, if it can be reached. */
+export function speakText(text: string, options: SpeechOptions): Promise<void> {
+  if (options.lang.startsWith('en-')) {
+    stopCurrent?.()
+    return pronunciation.speak(text, { ...options, fallback: ({ signal }) => speakOnDevice(text, { ...options, signal }) })
+  }
+  pronunciation.cancel()
+  return speakOnDevice(text, options)
+}
+
+function speakOnDevice(text: string, { lang, rate = 1, signal }: SpeechOptions): Promise<void> {
   return new Promise((resolve, reject) => {
     if (signal?.aborted) throw aborted()
     stopCurrent?.()
@@ -77,13 +87,8 @@ function chooseVoice(utterance: SpeechSynthesisUtterance, lang: string) {
   utterance.voice = voice
 }
 
-/** An English headword as it is said: alternatives with a pause between them, abbreviations in full. */
-export const spokenWord = (word: string) =>
-  word
-    .replace(/\s*[/／·•]\s*/g, ', ')
-    .replace(/\bsth\b/gi, 'something')
-    .replace(/\bsb\b/gi, 'somebody')
-    .replace(/\bone['’]s\b/gi, "someone's")
+/** An English headword as it is said. */
+export const spokenWord = pronunciation.normalizeText
 
 /** A Chinese meaning in the pieces in which it is read aloud. */
 export const spokenMeaningParts = (meaning: string) =>

@@ -1,4 +1,5 @@
 import { isSecureAddress } from '../cloud/configuration.ts'
+import { sha256Hex } from '../core/digest.ts'
 import { MAX_COMPRESSED_BYTES, MAX_DATABASE_BYTES, MAX_MANIFEST_BYTES, type SearchPackManifest, validManifest } from './pack-format.ts'
 
 // Brings the pack from the server. Every read ends at the size that was promised, and only what has the right digests is handed on.
@@ -38,11 +39,6 @@ async function readBytes(body: ReadableStream<Uint8Array> | null, maximum: numbe
     at += chunk.byteLength
   }
   return bytes
-}
-
-export async function sha256Hex(bytes: Uint8Array<ArrayBuffer>): Promise<string> {
-  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', bytes))
-  return Array.from(digest, byte => byte.toString(16).padStart(2, '0')).join('')
 }
 
 /** What the pack below this address is now. */

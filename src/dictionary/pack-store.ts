@@ -1,6 +1,6 @@
+import { sha256Hex } from '../core/digest.ts'
 import { browserDatabase, result } from '../core/store/database.ts'
 import { type SearchPackManifest, validManifest } from './pack-format.ts'
-import { sha256Hex } from './pack-install.ts'
 
 // The installed pack and the one before it. The database lies in a file of the browser's own, or in IndexedDB where there are no files.
 

@@ -1,5 +1,6 @@
 import { AppError } from '../cloud/errors.ts'
 import { normalizeUserWordbookRequest, type SavedWordbook, type WordbookRequest } from '../cloud/wordbooks.ts'
+import { sha256Hex } from '../core/digest.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
 import type { CompleteVocabularyDocument } from '../library/complete-document.ts'
 import { flush } from './outbox.ts'
@@ -84,10 +85,7 @@ export async function saveRichWordbook(
   throw refused.get(id) ?? new AppError('完整词书仍在等待同步', { code: 'IMPORT_PENDING' })
 }
 
-async function fingerprintOf(content: object) {
-  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(JSON.stringify(content)))
-  return Array.from(new Uint8Array(digest), byte => byte.toString(16).padStart(2, '0')).join('')
-}
+const fingerprintOf = (content: object) => sha256Hex(JSON.stringify(content))
 
 // Reading
 

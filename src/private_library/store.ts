@@ -1,6 +1,7 @@
 import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
+import { sha256Hex } from '../core/digest.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { browserDatabase, result } from '../core/store/database.ts'
 import type { DataOf, Kind, KindOf, Kinds, LibraryRecord, OutboxEntry, RecordId } from './records.ts'
@@ -129,9 +130,8 @@ async function load(run: LibraryRun) {
 }
 
 async function systemBookOf(owner: string) {
-  const digest = await crypto.subtle.digest('SHA-256', new TextEncoder().encode(`quillora:personal-wordbook:default:${owner}`))
-  const hex = Array.from(new Uint8Array(digest, 0, 16), byte => byte.toString(16).padStart(2, '0')).join('')
-  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-5${hex.slice(13, 16)}-8${hex.slice(17, 20)}-${hex.slice(20)}`
+  const hex = await sha256Hex(`quillora:personal-wordbook:default:${owner}`)
+  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-5${hex.slice(13, 16)}-8${hex.slice(17, 20)}-${hex.slice(20, 32)}`
 }
 
 // What the page knows by heart

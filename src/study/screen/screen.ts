@@ -8,6 +8,7 @@ import { content, drawPage, element, html, type Markup } from '../../core/markup
 import { render } from '../../core/page/render.ts'
 import { scheduleStudyWordFit } from '../../core/page/viewport.ts'
 import { pinPage } from '../../core/pin.ts'
+import { preloadPronunciations } from '../../core/pronunciation.ts'
 import { openedRoom, openRoom } from '../../core/rooms.ts'
 import { onAccountSwitch, type StudyFeedback, state } from '../../core/state.ts'
 import { progressIsWhole } from '../../core/store/persist.ts'
@@ -34,6 +35,9 @@ import { currentStudyItem, ensureStudySession, questionStands } from '../session
 import { completionMarkup, forgetBookCompletion } from './completion.ts'
 import { renderStudyToolbar } from './toolbar.ts'
 
+/** This entry and the next ones: their audio is at hand when they are read aloud. */
+const SOUNDS_AHEAD = 6
+
 /** Draws the question, its feedback, the word's card, or the end of the session. */
 export function renderStudy() {
   const { study } = state
@@ -51,9 +55,16 @@ export function renderStudy() {
   }
   // The feedback of a right answer is the card.
   if (study.phase === 'FEEDBACK' && study.feedback?.correct && !learningCommitInFlight()) return enterItemStudy()
+  prepareSounds()
   const item = studyContentForQueueItem(entry)
   if (item && study.phase === 'ITEM_STUDY') return renderCard(item)
   renderQuestion(entry, item)
+}
+
+function prepareSounds() {
+  const { queue = [], cursor = 0 } = state.study.session ?? {}
+  const next = queue.slice(cursor, cursor + SOUNDS_AHEAD).flatMap(entry => studyContentForQueueItem(entry) ?? [])
+  void preloadPronunciations(next, state.settings.accent)
 }
 
 const drawScreen = (markup: Markup) => drawPage(html`<section class="study-screen">${markup}</section>`)

@@ -132,3 +132,18 @@ test('requests that are too large or make no sense change nothing', async () => 
     ['old', true],
   ])
 })
+
+test('an English text is read aloud for whoever is signed in', async () => {
+  const say = (who: Account | null, body: object) =>
+    fetch(`${inject('backendUrl')}/functions/v1/private-library/v1/tts`, {
+      method: 'POST',
+      headers: { Authorization: `Bearer ${who?.session.access_token ?? 'nobody'}`, 'Content-Type': 'application/json' },
+      body: JSON.stringify(body),
+    })
+  const said = await say(ann, { text: 'abandon', accent: 'en-GB' })
+  expect([said.status, said.headers.get('content-type')]).toEqual([200, 'audio/mpeg'])
+  expect((await said.arrayBuffer()).byteLength).toBe(Number(said.headers.get('content-length')))
+  expect((await say(null, { text: 'abandon', accent: 'en-GB' })).status).toBe(401)
+  for (const fault of [{ text: 'a'.repeat(601) }, { text: ' ' }, { text: 'a\u0000' }, { accent: 'zh-CN' }, { text: 1 }])
+    expect((await say(ann, { text: 'abandon', accent: 'en-GB', ...fault })).status).toBe(400)
+})

@@ -1,4 +1,5 @@
 import { type Env, openHeaders, Refusal, readText } from '../_shared/answers.ts'
+import { speak } from './speech.ts'
 
 /** A procedure and its parameters, for what stands in the address, the query and the body. */
 type Call = [procedure: string, parameters: Record<string, unknown>]
@@ -63,7 +64,10 @@ const headers = openHeaders('GET, POST, PUT, PATCH')
 export default async function privateLibrary(request: Request, env: Env): Promise<Response> {
   if (request.method === 'OPTIONS') return new Response(null, { status: 204, headers })
   try {
-    return Response.json(await answer(request, env), { headers })
+    const reply = await answer(request, env)
+    if (!(reply instanceof Response)) return Response.json(reply, { headers })
+    for (const [name, value] of Object.entries(headers)) reply.headers.set(name, value)
+    return reply
   } catch (fault) {
     if (fault instanceof Refusal) {
       return Response.json({ error: fault.code, message: fault.message, ...fault.data }, { status: fault.status, headers })
@@ -77,6 +81,7 @@ async function answer(request: Request, env: Env) {
   const { pathname, searchParams: query } = new URL(request.url)
   const path = pathname.replace(/^.*?\/private-library\/v1\//, '').split('/')
   const fits = (pattern: string[]) => pattern.length === path.length && pattern.every((part, i) => part === '*' || part === path[i])
+  if (request.method === 'POST' && path.join('/') === 'tts') return speak(request, env, parsed(await readText(request, SMALL)))
   const row = requests.find(([method, pattern]) => method === request.method && fits(pattern.split('/')))
   if (!row) throw new Refusal(404, '没有这个请求', 'NOT_FOUND')
   const Authorization = request.headers.get('authorization') ?? ''
