@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs'
+import { verbForms } from '../forms.ts'
 import { type Fault, refuseFaults } from '../lists.ts'
 import { chinese } from './questions.ts'
 
@@ -55,6 +56,7 @@ export function readAppendix(id: string, text: string): { appendix: Appendix; fa
       else {
         if (cells.length !== section.columns.length || cells.includes('')) refuse(`a row needs ${section.columns.length} cells`)
         if (section.rows.some(row => row.join() === cells.join())) refuse('this row stands there twice')
+        if (section.columns[1] === '过去式' && !areVerbForms(cells)) refuse(`these are no forms of “${cells[0]}”`)
         section.rows.push(cells)
       }
     } else if (chinese.test(line)) section.paragraphs.push(line)
@@ -62,4 +64,11 @@ export function readAppendix(id: string, text: string): { appendix: Appendix; fa
   })
   if (!appendix.title || !appendix.sections.length) faults.push({ line: 1, reason: 'no title or no section' })
   return { appendix, faults }
+}
+
+function areVerbForms([verb = '', past = '', participle = '']: string[]): boolean {
+  const known = verbForms(verb)
+  return (
+    past.split(' / ').every(form => known.past?.includes(form)) && participle.split(' / ').every(form => known.participle?.includes(form))
+  )
 }

@@ -106,7 +106,8 @@ export function readConfusions(text: string): { groups: Group[]; faults: Fault[]
       for (const option of [answer, ...question.wrong])
         if (!names.some(name => formsOf(name).has(option.toLowerCase()))) refuse(`“${option}” is no form of these words: ${question.stem}`)
     }
-    if (new Set(questions.map(({ right }) => names.find(name => formsOf(name).has(right[0]?.toLowerCase() ?? '')))).size < 2)
+    const answers = questions.map(({ right }) => right[0]?.toLowerCase() ?? '')
+    if (new Set(answers.map(answer => names.find(name => name === answer) ?? names.find(name => formsOf(name).has(answer)))).size < 2)
       refuse('every question has the same answer')
   }
   return { groups, faults }
@@ -115,6 +116,7 @@ export function readConfusions(text: string): { groups: Group[]; faults: Fault[]
 /** All forms of a word, or of a phrase whose first word changes. */
 function formsOf(text: string): Set<string> {
   const [first = '', ...rest] = text.toLowerCase().split(' ')
+  const doubled = first + first.at(-1)
   const forms = [verbForms(first), nounForms(first), degreeForms(first)].flatMap(forms => Object.values(forms).flat())
-  return new Set([first, ...forms].map(form => [form, ...rest].join(' ')))
+  return new Set([first, `${doubled}ed`, `${doubled}ing`, ...forms].map(form => [form, ...rest].join(' ')))
 }
