@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { sensesAreTooSimilar } from '../../src/engine/meaning.ts'
+import { spellingSimilarity } from '../../src/engine/spelling.ts'
 import { degreeForms, nounForms, verbForms } from '../forms.ts'
 import { correctBooks, type Fault, refuseFaults } from '../lists.ts'
 import { readGroups } from '../relations.ts'
@@ -51,9 +52,17 @@ export function index(): string {
     one.split('；').some(sense => other.split('；').some(another => sensesAreTooSimilar(sense, another)))
   const written = readGroups(readFileSync(new URL('../synonyms.txt', import.meta.url), 'utf8'), correctBooks())
   for (const { members } of written.groups) for (const [one, other] of pairs(members)) relate(one.word, other.word, 'near_synonym', false)
-  const mixed = [...written.confusions.map(({ words }) => words), ...correctGroups().map(({ words }) => words)]
-  for (const [one, other] of mixed.flatMap(words => pairs<{ word: string; meaning: string }>(words)))
-    relate(one.word, other.word, 'confusion', !alike(one.meaning, other.meaning))
+  for (const { words } of written.confusions) relate(words[0].word, words[1].word, 'confusion', !alike(words[0].meaning, words[1].meaning))
+  // Others that are practised together often mean nearly the same: only those that look alike are surely wrong.
+  for (const [one, other] of correctGroups().flatMap(({ words }) => pairs(words))) {
+    const isKnown = targets.get(one.word)?.get(other.word)?.[4] === 1
+    relate(
+      one.word,
+      other.word,
+      'confusion',
+      isKnown || (!alike(one.meaning, other.meaning) && spellingSimilarity(one.word, other.word) > 0.5),
+    )
+  }
   return JSON.stringify({ targets: Object.fromEntries([...targets].sort().map(([word, relations]) => [word, [...relations.values()]])) })
 }
 
@@ -106,9 +115,7 @@ export function readConfusions(text: string): { groups: Group[]; faults: Fault[]
       for (const option of [answer, ...question.wrong])
         if (!names.some(name => formsOf(name).has(option.toLowerCase()))) refuse(`“${option}” is no form of these words: ${question.stem}`)
     }
-    const answers = questions.map(({ right }) => right[0]?.toLowerCase() ?? '')
-    if (new Set(answers.map(answer => names.find(name => name === answer) ?? names.find(name => formsOf(name).has(answer)))).size < 2)
-      refuse('every question has the same answer')
+    if (new Set(questions.map(({ right }) => right[0]?.toLowerCase())).size < 2) refuse('every question has the same answer')
   }
   return { groups, faults }
 }
