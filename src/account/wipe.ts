@@ -3,6 +3,7 @@ import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { deleteAudio } from '../core/audio-cache.ts'
 import { toast } from '../core/display.ts'
 import { render } from '../core/page/render.ts'
+import { openRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import { forgetOwned, openContentDatabase } from '../core/store/content-cache.ts'
 import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
@@ -37,6 +38,7 @@ const STEPS: ((ownerId: string) => unknown)[] = [
   forgetOwned,
   clearAccountLocalData,
   deleteAudio,
+  async ownerId => (await openRoom('practice')).clearOwner(ownerId),
   ownerId => removeOwnerKeys(localStorage, ownerId),
   ownerId => removeOwnerKeys(sessionStorage, ownerId),
 ]

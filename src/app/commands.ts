@@ -55,11 +55,13 @@ function run(commands: readonly Command[], event: Event) {
   return found?.command.run(found.element, event)
 }
 
+const OPEN_TO_GUESTS = '#authForm, .audio-custom-repeats'
+
 /** A form never loads the page anew. */
 export async function handleSubmit(event: SubmitEvent) {
   event.preventDefault()
   const found = match(rowsOf('submits'), event)
   if (!found) return
-  if (isGuestMode() && found.element.id !== 'authForm') return showGuestLoginPrompt()
+  if (isGuestMode() && !found.element.matches(OPEN_TO_GUESTS)) return showGuestLoginPrompt()
   await found.command.run(found.element, event)
 }

@@ -70,3 +70,48 @@ export async function completeArticleReadingProgress(completions: readonly Readi
     return []
   })
 }
+
+// Listening and spelling
+
+export type TrainingKind = 'listening' | 'dictation'
+export interface TrainingProgressRow {
+  user_id: string
+  kind: TrainingKind
+  payload: unknown
+  revision: number
+  updated_at: string
+}
+
+/** What other devices have saved since the revisions that this one knows. */
+export async function getOwnAudioTrainingProgress(
+  known: Partial<Record<TrainingKind, number>> = {},
+  options?: WriteOptions,
+): Promise<TrainingProgressRow[]> {
+  const { user, identity: sessionIdentity } = await cloud.learningWriteContext(options)
+  if (!user) return []
+  const read = <Row>(columns: string[], kinds: string[]) =>
+    cloud.rest<Row[]>(select('audio_training_progress', columns) + at`&user_id=eq.${user.id}&kind=in.(${kinds})&limit=2`, {
+      ...options,
+      sessionIdentity,
+    })
+  // The lists are long: only what is new is read whole.
+  const there = await read<Pick<TrainingProgressRow, 'kind' | 'revision'>>(['kind', 'revision'], ['listening', 'dictation'])
+  const newer = there.filter(({ kind, revision }) => revision > (known[kind] ?? 0)).map(({ kind }) => kind)
+  return newer.length > 0 ? read(['user_id', 'kind', 'payload', 'revision', 'updated_at'], newer) : []
+}
+
+/** Fails with status 409 when another device has saved since `revision`. */
+export async function saveAudioTrainingProgress(
+  kind: TrainingKind,
+  payload: unknown,
+  revision: number,
+  options?: WriteOptions,
+): Promise<TrainingProgressRow> {
+  const { user, identity: sessionIdentity } = await cloud.learningWriteContext(options)
+  if (!user) throw new AppError('请先登录')
+  const parameters = { p_kind: kind, p_payload: payload, p_expected_revision: revision }
+  const saved = await cloud.rpc<TrainingProgressRow>('save_audio_training_progress', parameters, { sessionIdentity })
+  const row = [saved].flat()[0]
+  if (row?.user_id !== user.id || row.kind !== kind || !Number.isInteger(row.revision)) throw new AppError('训练进度保存回执无效')
+  return row
+}

@@ -32,6 +32,8 @@ export const routes = table({
   'review-backlog': { room: 'account', parent: 'home', guest: true },
   'account-profile': { room: 'account', parent: 'me' },
   'display-settings': { room: 'account', parent: 'me', guest: true },
+  listening: { room: 'practice', parent: 'home', guest: true },
+  'audio-dictation': { room: 'practice', parent: 'home', guest: true },
   'vocabulary-size': { room: 'practice', parent: 'me', guest: true },
   'vocabulary-test-run': { room: 'practice', parent: 'vocabulary-size' },
   'vocabulary-test-result': { room: 'practice', parent: 'vocabulary-size' },

@@ -11,6 +11,7 @@ import type {
   StudySession,
 } from '../engine/types.ts'
 import type { ActiveAssignment } from '../learning/assignment.ts'
+import type { SavedTrainingSettings } from '../practice/training.ts'
 import type { ViewPosition } from './page/view-position.ts'
 import type { Role, Route } from './routes.ts'
 import { settingsFrom } from './settings-table.ts'
@@ -177,6 +178,8 @@ const accountUi = () => ({
   itemStudyExpanded: {} as Record<string, boolean>,
   /** What an administrator looks for among the reports of wrong words; the days are `YYYY-MM-DD`. */
   corrections: { status: 'pending', type: 'all', search: '', start: '', end: '' },
+  listeningSettings: null as SavedTrainingSettings | null,
+  audioDictationSettings: null as SavedTrainingSettings | null,
   resumeView: null as ViewPosition | null,
   homeFirstFrame: null as HomeFirstFrame | null,
 })
@@ -194,7 +197,11 @@ const deviceDefaults = () => ({
   /** The saved copy leaves out what the account's learning store holds. */
   runtimeInLearningStore: false,
 })
-const deviceUi = () => ({ startupMetrics: {} as Record<string, number> })
+const deviceUi = () => ({
+  startupMetrics: {} as Record<string, number>,
+  /** Where the learner has put the dock; `x` is null at the right edge. */
+  floatingSessionDock: { x: null as number | null, y: 72, expanded: false },
+})
 
 export const defaultState = () => ({ ...deviceDefaults(), ...accountDefaults(), ui: { ...deviceUi(), ...accountUi() } })
 export type State = ReturnType<typeof defaultState>

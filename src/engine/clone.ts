@@ -15,3 +15,15 @@ function copyOf(value: unknown): unknown {
   }
   return copy
 }
+
+/** Whether two plain data say the same, whatever the order of their fields. */
+export function sameData(a: unknown, b: unknown): boolean {
+  if (a === b) return true
+  if (typeof a !== 'object' || typeof b !== 'object' || a === null || b === null || Array.isArray(a) !== Array.isArray(b)) return false
+  const [one, other] = [a, b] as Record<string, unknown>[]
+  const names = Object.keys(one).filter(name => one[name] !== undefined)
+  return (
+    names.length === Object.keys(other).filter(name => other[name] !== undefined).length &&
+    names.every(name => sameData(one[name], other[name]))
+  )
+}

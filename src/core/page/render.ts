@@ -15,6 +15,13 @@ import { keepPlace } from './view-position.ts'
 
 export { currentViewKey } from './view-position.ts'
 
+/** Runs after every drawing: for what stands beside the page. */
+export const afterDrawing: (() => void)[] = []
+function drawn() {
+  syncDesktopToolbar()
+  for (const follow of afterDrawing) follow()
+}
+
 /** The page that is drawn; none at the gate. */
 let shown: Route | null = null
 
@@ -33,7 +40,7 @@ function renderGate(draw: () => void) {
   features.studyTimer.syncStudyTimer(false)
   showNav(false)
   draw()
-  syncDesktopToolbar()
+  drawn()
   window.scrollTo(0, 0)
 }
 
@@ -92,7 +99,7 @@ export function render() {
   else void drawWhenOpen(shown)
   showNav(Boolean(row(state.route).main))
   settle()
-  syncDesktopToolbar()
+  drawn()
 }
 
 export const pageCommands: Command[] = [{ on: '[data-action="retry-page"]', run: render }]

@@ -1,0 +1,269 @@
+import { errorStatus, serverCode } from '../cloud/errors.ts'
+import { getOwnAudioTrainingProgress, saveAudioTrainingProgress, type TrainingKind } from '../cloud/training.ts'
+import { toast } from '../core/display.ts'
+import { inTime } from '../core/failure.ts'
+import { ownOutboxes, scheduleCloudSync } from '../core/outbox.ts'
+import { pinAccount } from '../core/pin.ts'
+import { onAccountSwitch, state } from '../core/state.ts'
+import { browserDatabase, result } from '../core/store/database.ts'
+import { sameData } from '../engine/clone.ts'
+import { clockAfter } from '../engine/study-day.ts'
+import type { StudyDay } from '../engine/types.ts'
+import type { TrainingScope, TrainingSettings } from './training.ts'
+import type { TrainingItemReference } from './training-items.ts'
+
+/** Where an account's listening and spelling stand: on the device at once, and in the backend, so that another device can go on. */
+
+export interface TrainingCheckpoint {
+  schemaVersion: 1
+  scope: TrainingScope
+  sourceName: string
+  /** The word book in study when it began. */
+  book: { code: string; title: string; contentType: string; userWordbookId: string; revisionId: string; day: StudyDay }
+  entries: TrainingItemReference[]
+  selection: { sourceName?: string; day?: StudyDay; source?: 'new' | 'review' } | null
+  settings: TrainingSettings
+  progress: object
+}
+
+interface Row {
+  checkpoint: TrainingCheckpoint
+  /** The backend's, on which this one is based; 0 when it has none. */
+  revision: number
+  /** The backend doesn't have it yet. */
+  dirty: boolean
+  /** Another device has gone on meanwhile: its checkpoint takes this one's place when the learner enters again. */
+  conflicted: boolean
+  changedAt: number
+}
+
+const KINDS: readonly TrainingKind[] = ['listening', 'dictation']
+const rows = new Map<TrainingKind, Row>()
+let loadedAt = 0
+let loading: Promise<void> | null = null
+/** The learner knows that the backend can't be reached. */
+let cutOff = false
+onAccountSwitch(() => {
+  rows.clear()
+  unsent.clear()
+  unwritten.clear()
+  loadedAt = 0
+  loading = null
+})
+
+const ownerId = () => state.cloudProfile?.id ?? ''
+
+// On the device. A typed letter changes little: the long lists lie in a row of their own.
+
+const transact = browserDatabase<'sessions'>({
+  name: 'quillora-audio-training-v1',
+  version: 1,
+  upgrade(database) {
+    database.createObjectStore('sessions', { keyPath: 'key' })
+  },
+  texts: {
+    missing: '当前设备无法保存训练进度',
+    unopened: '训练进度保存失败',
+    busy: '请关闭旧页面后重试',
+    failed: '训练进度保存失败',
+  },
+})
+
+const LISTS = ['order', 'queue']
+type Fields = Record<string, unknown>
+const split = (fields: Fields, names: readonly string[]) => {
+  const entries = Object.entries(fields)
+  const pick = (wanted: boolean) => Object.fromEntries(entries.filter(([name]) => names.includes(name) === wanted))
+  return [pick(true), pick(false)] as const
+}
+
+/** Kinds with something to write, and whether their lists have changed as well. */
+const unwritten = new Map<TrainingKind, boolean>()
+let writing: Promise<void> = Promise.resolve()
+let told = false
+
+/** Every write covers all that has changed when it begins. */
+function write(kind: TrainingKind, lists: boolean) {
+  const waits = unwritten.has(kind)
+  unwritten.set(kind, lists || Boolean(unwritten.get(kind)))
+  if (waits) return
+  const owner = ownerId()
+  writing = writing.then(async () => {
+    const row = rows.get(kind)
+    const whole = unwritten.get(kind)
+    if (!row || whole === undefined || ownerId() !== owner) return
+    unwritten.delete(kind)
+    const { checkpoint, ...marks } = row
+    const { settings, progress, ...run } = checkpoint
+    const [long, place] = split(progress as Fields, LISTS)
+    try {
+      await transact(['sessions'], 'readwrite', async transaction => {
+        const store = transaction.objectStore('sessions')
+        const key = `${owner}:${kind}`
+        if (whole) store.put({ key, run, long })
+        store.put({ key: `${key}:place`, ...marks, settings, place })
+      })
+    } catch (error) {
+      console.warn('Training progress was not stored', error)
+      if (!told) toast((error as Error).message)
+      told = true
+    }
+  })
+}
+
+async function readRow(kind: TrainingKind): Promise<Row | null> {
+  const key = `${ownerId()}:${kind}`
+  const [lists, last] = await transact(['sessions'], 'readonly', transaction => {
+    const store = transaction.objectStore('sessions')
+    return Promise.all([result(store.get(key)), result(store.get(`${key}:place`))])
+  })
+  if (!lists || !last) return null
+  const { key: _, settings, place, ...marks } = last
+  return { ...marks, checkpoint: { ...lists.run, settings, progress: { ...lists.long, ...place } } }
+}
+
+/** Nothing of a deleted account stays. */
+export async function clearOwner(owner: string) {
+  await transact(['sessions'], 'readwrite', async transaction => {
+    transaction.objectStore('sessions').delete(IDBKeyRange.bound(`${owner}:`, `${owner}:\uffff`))
+  })
+}
+
+// Loading
+
+const FRESH_MS = 30_000
+/** Who has waited so long goes on with what the device has. */
+const PATIENCE_MS = 5000
+
+/** Has the checkpoints at hand afterwards, with what other devices have done. Never fails. */
+export function loadCheckpoints(): Promise<void> {
+  if (!ownerId() || (!KINDS.some(hasConflict) && Math.abs(Date.now() - loadedAt) < FRESH_MS)) return Promise.resolve()
+  const mine = loading ?? load()
+  loading = mine
+  return mine.finally(() => {
+    if (loading === mine) loading = null
+  })
+}
+
+async function load() {
+  const current = pinAccount()
+  try {
+    await writing
+    for (const kind of KINDS) {
+      const stored = await readRow(kind)
+      if (!current()) return
+      if (stored && stored.changedAt >= (rows.get(kind)?.changedAt ?? 0)) rows.set(kind, stored)
+    }
+  } catch (error) {
+    console.warn('Training progress was not read from the device', error)
+  }
+  try {
+    const known = Object.fromEntries([...rows].map(([kind, { revision }]) => [kind, revision]))
+    const newer = await inTime(signal => getOwnAudioTrainingProgress(known, { signal }), PATIENCE_MS)
+    if (!current()) return
+    for (const { kind, payload, revision } of newer) {
+      const mine = rows.get(kind)
+      // What was done offline is offered first; the refusal tells the learner.
+      if (mine?.dirty && !mine.conflicted) continue
+      rows.set(kind, {
+        checkpoint: payload as TrainingCheckpoint,
+        revision,
+        dirty: false,
+        conflicted: false,
+        changedAt: clockAfter(mine?.changedAt ?? 0),
+      })
+      write(kind, true)
+    }
+    loadedAt = Date.now()
+    cutOff = false
+  } catch (error) {
+    console.warn('Training progress of other devices was not read', error)
+    if (current() && !cutOff) toast('训练进度同步暂不可用')
+    cutOff = true
+  }
+  sendCheckpoints()
+}
+
+export const checkpointOf = (kind: TrainingKind): TrainingCheckpoint | null => rows.get(kind)?.checkpoint ?? null
+export const hasConflict = (kind: TrainingKind): boolean => rows.get(kind)?.conflicted ?? false
+
+// Saving
+
+/** Keeps a run as it is now. One that says the same as before is no change. */
+export function saveCheckpoint(kind: TrainingKind, checkpoint: TrainingCheckpoint) {
+  if (!ownerId() || sameData(checkpointOf(kind), checkpoint)) return
+  change(kind, checkpoint, true)
+}
+
+/** The same for a step of the run, which may be a single letter. */
+export function saveProgress(kind: TrainingKind, progress: object) {
+  const checkpoint = checkpointOf(kind)
+  if (!checkpoint) return
+  const [before, now] = [checkpoint.progress, progress] as Fields[]
+  change(
+    kind,
+    { ...checkpoint, progress },
+    LISTS.some(name => before[name] !== now[name]),
+  )
+}
+
+function change(kind: TrainingKind, checkpoint: TrainingCheckpoint, lists: boolean) {
+  const { revision = 0, conflicted = false, changedAt = 0 } = rows.get(kind) ?? {}
+  rows.set(kind, { checkpoint, revision, conflicted, dirty: true, changedAt: clockAfter(changedAt) })
+  write(kind, lists)
+  sendLater()
+}
+
+// Sending: while a run goes on, once a minute; at once when it pauses
+
+const MINUTE = 60_000
+let timer: ReturnType<typeof setTimeout> | undefined
+/** Kinds whose minute is over. */
+const unsent = new Set<TrainingKind>()
+
+const isWaiting = (kind: TrainingKind) => {
+  const row = rows.get(kind)
+  return Boolean(row?.dirty && !row.conflicted)
+}
+const due = () => KINDS.filter(kind => isWaiting(kind) && (unsent.has(kind) || document.hidden))
+
+function sendLater() {
+  timer ??= setTimeout(sendCheckpoints, MINUTE)
+}
+
+/** Call it when a run pauses or ends. */
+export function sendCheckpoints() {
+  clearTimeout(timer)
+  timer = undefined
+  for (const kind of KINDS.filter(isWaiting)) unsent.add(kind)
+  if (unsent.size > 0) scheduleCloudSync(0)
+}
+
+async function send() {
+  const current = pinAccount()
+  for (const kind of due()) {
+    const sent = rows.get(kind)
+    if (!sent) continue
+    unsent.delete(kind)
+    try {
+      const { revision } = await saveAudioTrainingProgress(kind, sent.checkpoint, sent.revision)
+      const now = current() && rows.get(kind)
+      if (!now) return
+      // The learner may have gone on meanwhile.
+      rows.set(kind, { ...now, revision, dirty: now !== sent })
+    } catch (error) {
+      if (!current()) return
+      const refused = errorStatus(error) === 409 || ['PT409', '40001'].includes(serverCode(error) ?? '')
+      if (!refused) {
+        unsent.add(kind)
+        throw error
+      }
+      const now = rows.get(kind)
+      if (now) rows.set(kind, { ...now, conflicted: true })
+      toast('训练进度已在其他设备更新，请重新进入后继续')
+    }
+    write(kind, false)
+  }
+}
+
+ownOutboxes.push({ holds: () => due().length > 0, waits: () => due().length > 0, send })

@@ -1,0 +1,79 @@
+import { shuffle } from './training.ts'
+
+/** A spelling run: every word once in random order, then once more those that were misspelt. Items stand in it by their keys. */
+
+export interface SpellingProgress {
+  started: boolean
+  order: readonly string[]
+  /** What this pass asks. */
+  queue: readonly string[]
+  mistakes: readonly string[]
+  /** The second pass. */
+  reviewing: boolean
+  index: number
+  currentKey: string
+  /** As typed so far. */
+  answer: string
+  result: { correct: boolean; answer: string } | null
+  correct: number
+  answered: number
+  reviewCorrect: number
+  reviewAnswered: number
+  finished: boolean
+}
+
+const ask = (run: Omit<SpellingProgress, 'currentKey' | 'answer' | 'result'>): SpellingProgress => ({
+  ...run,
+  currentKey: run.queue[run.index] ?? '',
+  answer: '',
+  result: null,
+})
+
+export function beginSpelling(keys: readonly string[], started = false, random?: () => number): SpellingProgress {
+  const order = shuffle(keys, random)
+  const scores = { correct: 0, answered: 0, reviewCorrect: 0, reviewAnswered: 0 }
+  return ask({ started, order, queue: order, mistakes: [], reviewing: false, index: 0, ...scores, finished: false })
+}
+
+/** A saved run when it can go on over the items that there are now. */
+export function restoreSpelling(saved: Partial<SpellingProgress> | null, keys: readonly string[]): SpellingProgress | null {
+  const { started, order, queue, mistakes = [], index, currentKey } = saved ?? {}
+  if (!started || !Array.isArray(order) || !Array.isArray(queue)) return null
+  const known = new Set(keys)
+  if (![...order, ...queue, ...mistakes].every(key => known.has(key))) return null
+  const at = Number(index)
+  return Number.isInteger(at) && at >= 0 && at < queue.length && queue[at] === currentKey
+    ? ({ ...saved, mistakes, index: at } as SpellingProgress)
+    : null
+}
+
+/** A Chinese keyboard gives full-width letters, its own apostrophes and long dashes. */
+const plain = (text: string) =>
+  text
+    .normalize('NFKC')
+    .replace(/[‘’]/g, "'")
+    .replace(/[‐‑‒–—−]/g, '-')
+    .trim()
+    .replace(/\s+/g, ' ')
+    .toLocaleLowerCase('en')
+
+export function checkSpelling(run: SpellingProgress, word: string, answer: string): SpellingProgress {
+  const correct = plain(answer) !== '' && plain(answer) === plain(word)
+  const right = Number(correct)
+  const checked = { ...run, answer, result: { correct, answer } }
+  if (run.reviewing) return { ...checked, reviewAnswered: run.reviewAnswered + 1, reviewCorrect: run.reviewCorrect + right }
+  return {
+    ...checked,
+    answered: run.answered + 1,
+    correct: run.correct + right,
+    mistakes: correct ? run.mistakes : [...run.mistakes, run.currentKey],
+  }
+}
+
+export const isLast = ({ index, queue }: SpellingProgress) => index === queue.length - 1
+export const leadsToMistakes = (run: SpellingProgress) => isLast(run) && !run.reviewing && run.mistakes.length > 0
+
+export function nextSpelling(run: SpellingProgress, random?: () => number): SpellingProgress {
+  if (leadsToMistakes(run)) return ask({ ...run, reviewing: true, queue: shuffle(run.mistakes, random), index: 0 })
+  return isLast(run) ? { ...run, finished: true } : ask({ ...run, index: run.index + 1 })
+}

@@ -1,0 +1,132 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { type Account, makeAccount } from '../../tests/accounts.ts'
+import { handleClick, handleInput, handleSubmit } from '../app/commands.ts'
+import { doors } from '../app/rooms.ts'
+import { signInAs } from '../cloud/cloud.fixture.ts'
+import { getOwnAudioTrainingProgress } from '../cloud/training.ts'
+import { features } from '../core/features.ts'
+import { ownOutboxes } from '../core/outbox.ts'
+import { navigateTo } from '../core/page/navigate.ts'
+import { openTestPage } from '../core/page.fixture.ts'
+import { openRoom } from '../core/rooms.ts'
+import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
+import { sampleBook } from '../engine/book.fixture.ts'
+import type { StudyItem } from '../engine/types.ts'
+import { setLibraryStatus, setStudyItems, WORDS } from '../learning/current-book.ts'
+import { clearOwner, sendCheckpoints } from './checkpoints.ts'
+
+const said: string[] = []
+/** Ends what is being said. */
+let finish = () => {}
+let ann: Account
+
+const at = <E extends HTMLElement = HTMLElement>(selector: string) => document.querySelector<E>(selector)
+const press = (selector: string) => vi.waitFor(() => expect(at(selector), selector).toBeTruthy()).then(() => at(selector)!.click())
+const text = (selector: string) => at(selector)?.textContent?.replace(/\s+/g, ' ').trim()
+
+/** The page of a device that knows nothing of the learner yet, with the book in study. */
+async function openDevice({ knows = false } = {}) {
+  navigateTo('home')
+  if (!knows) await clearOwner(ann.id)
+  clearAccountState()
+  state.cloudProfile = { id: ann.id, role: 'user' } as CloudProfile
+  setStudyItems(sampleBook(5) as StudyItem[])
+  setLibraryStatus('ready')
+}
+/** What the sync does. */
+const send = async () => {
+  sendCheckpoints()
+  for (const outbox of ownOutboxes) if (outbox.waits()) await outbox.send()
+}
+
+beforeEach(async () => {
+  said.length = 0
+  vi.spyOn(speechSynthesis, 'getVoices').mockReturnValue([])
+  vi.spyOn(speechSynthesis, 'speak').mockImplementation(utterance => {
+    said.push(utterance.text)
+    finish = () => utterance.onend?.(new Event('end') as SpeechSynthesisEvent)
+  })
+  openTestPage()
+  Object.assign(features, { doors })
+  const { pages } = await openRoom('practice')
+  Object.assign(features.pages, pages)
+  document.addEventListener('click', handleClick)
+  document.addEventListener('input', handleInput)
+  document.addEventListener('submit', handleSubmit)
+  ann = await makeAccount()
+  signInAs(ann)
+  state.accessMode = 'auth'
+  await openDevice()
+})
+afterEach(() => {
+  document.removeEventListener('click', handleClick)
+  document.removeEventListener('input', handleInput)
+  document.removeEventListener('submit', handleSubmit)
+  clearAccountState()
+  vi.restoreAllMocks()
+})
+
+it('plays on while other pages are open, and the dock leads back to it', async () => {
+  navigateTo('listening')
+  await press('.player .main')
+  const [first] = WORDS
+  await vi.waitFor(() => expect(said).toEqual([first.word]))
+  navigateTo('home')
+  finish()
+  // The meaning comes next, though nobody looks.
+  await vi.waitFor(() => expect(said).toHaveLength(2))
+  await press('.dock .handle')
+  expect(text('.dock small')).toBe(`${first.word} · 1/5 · 正在播放`)
+
+  at('.dock [aria-label="暂停"]')?.click()
+  expect(text('.dock small')).toContain('已暂停')
+  at('.dock [aria-label="继续播放"]')?.click()
+  await vi.waitFor(() => expect(said).toHaveLength(3))
+  navigateTo(at('.dock [data-route]')?.dataset.route ?? '')
+  await vi.waitFor(() => expect(text('.listening h2')).toBe(first.word))
+  expect(at('.dock')).toBeNull()
+  expect(text('.player [role="status"]')).toBe('正在播放')
+
+  // Paused on its own page it needs no dock.
+  at('.player .main')?.click()
+  navigateTo('home')
+  expect(at('.dock')).toBeNull()
+})
+
+it('stops when its time is over', async () => {
+  navigateTo('listening')
+  await press('[data-audio-action="timer"]')
+  const now = vi.spyOn(Date, 'now').mockReturnValue(1e12)
+  await press('[data-audio-timer="15"]')
+  await press('.player .main')
+  expect(text('.player [role="status"]')).toBe('定时关闭 15 分钟后')
+  now.mockReturnValue(1e12 + 15 * 60_000)
+  await vi.waitFor(() => expect(said).toHaveLength(1))
+  for (let rest = 0; rest < 4 && text('.player [role="status"]') !== '定时已结束'; rest++) {
+    finish()
+    await new Promise(done => setTimeout(done, 300))
+  }
+  expect(text('.player [role="status"]')).toBe('定时已结束')
+  now.mockRestore()
+})
+
+it('keeps half a word over a reload, and on another device', async () => {
+  navigateTo('audio-dictation')
+  await press('[data-audio-action="save-spelling-mode"]')
+  const field = () => at<HTMLInputElement>('.spelling .answer input')!
+  const type = (word: string) => {
+    field().value = word
+    field().dispatchEvent(new InputEvent('input', { bubbles: true }))
+  }
+  type('hal')
+  await new Promise(done => setTimeout(done, 100))
+  for (const again of [{ knows: true }, {}]) {
+    if (!again.knows) await send()
+    await openDevice(again)
+    navigateTo('audio-dictation')
+    await vi.waitFor(() => expect(field()?.value).toBe('hal'))
+  }
+  // Looking at it was no change: the first device isn't pushed aside.
+  await send()
+  expect(await getOwnAudioTrainingProgress()).toMatchObject([{ kind: 'dictation', revision: 1 }])
+})
