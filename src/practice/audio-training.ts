@@ -140,7 +140,7 @@ function begin({ kind, begin: start }: Training, saved: TrainingCheckpoint | nul
     scope,
     sourceName: goesOn ? saved.sourceName : sourceNameOf(scope, selection),
     items,
-    settings: normalizeSettings(settings, kind),
+    settings: { ...normalizeSettings(settings, kind), accent: state.settings.accent },
     progress: goesOn ? saved.progress : null,
   }
   current = { run, activity: start(run), account: pinAccount() }

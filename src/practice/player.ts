@@ -1,14 +1,21 @@
 import { isAbortError } from '../cloud/errors.ts'
+import { preloadPronunciations } from '../core/pronunciation.ts'
 import { speakText } from '../core/speech.ts'
+import { state } from '../core/state.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { normalizeSettings, segmentsFor, type TrainingSettings } from './training.ts'
 
 /** Plays a list of items one after another, round and round, until somebody or something stops it. */
 
 const PAUSE_MS = 650
+/** So many items are fetched before their turn, the current one among them. */
+const AHEAD = 6
 
 export const SLEEP_MINUTES = [15, 30, 45, 60]
 export const SLEEP_OVER = '定时已结束'
+
+/** The learner may choose another one while it plays. */
+const accent = () => state.settings.accent
 
 export interface PlayerOptions {
   items: readonly StudyItem[]
@@ -40,10 +47,18 @@ export function createPlayer({ items, settings: given, index: first, resolve, ch
   let sleepAt = 0
   let sleep: ReturnType<typeof setTimeout> | undefined
   let disposed = false
+  let fetched = ''
 
   function notify() {
     if (disposed) return
+    fetchAhead()
     changed()
+  }
+
+  function fetchAhead() {
+    const wanted = `${index} ${accent()}`
+    if (fetched !== wanted) void preloadPronunciations(items.slice(index, index + AHEAD), accent())
+    fetched = wanted
   }
 
   function stop(message = '') {
@@ -104,7 +119,8 @@ export function createPlayer({ items, settings: given, index: first, resolve, ch
         }
         const item = await resolve(items[index], settings, mine.signal)
         if (!live()) return
-        const said = segmentsFor(item, settings)
+        if (item.exampleEn) void preloadPronunciations([item.exampleEn], accent())
+        const said = segmentsFor(item, { ...settings, accent: accent() })
         while (segment < said.length) {
           const { text, ...how } = said[segment]
           await speakText(text, { ...how, signal: mine.signal })
