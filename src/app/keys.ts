@@ -1,6 +1,7 @@
-import { dismissTopLayer, tabInSheet } from '../core/page/dialogs.ts'
+import { dialogOpen, dismissTopLayer, tabInSheet } from '../core/page/dialogs.ts'
 import { handleNavigationBack } from '../core/page/navigate.ts'
 import { rowsOf } from '../core/rooms.ts'
+import { state } from '../core/state.ts'
 
 const EDITABLE = 'input, textarea, select, [contenteditable="true"]'
 const editing = ({ target }: KeyboardEvent) => target instanceof Element && target.matches(EDITABLE)
@@ -9,6 +10,7 @@ const editing = ({ target }: KeyboardEvent) => target instanceof Element && targ
 const rows: ((event: KeyboardEvent) => boolean)[] = [
   event => event.key === 'Escape' && dismissTopLayer('keyboard'),
   tabInSheet,
+  lookUp,
   event =>
     ((event.altKey && event.key === 'ArrowLeft' && !editing(event)) || event.key === 'BrowserBack') && handleNavigationBack('keyboard'),
   moveInGroup,
@@ -18,6 +20,14 @@ const rows: ((event: KeyboardEvent) => boolean)[] = [
 /** While an input method puts a word together, the keys are its own. */
 export function handleDocumentKeydown(event: KeyboardEvent) {
   if (!event.defaultPrevented && !event.isComposing && [...rowsOf('keys'), ...rows].some(row => row(event))) event.preventDefault()
+}
+
+/** Ctrl K stands for the button that opens the dictionary, also where there is no room for it. */
+function lookUp(event: KeyboardEvent) {
+  if (event.key.toLowerCase() !== 'k' || !(event.ctrlKey || event.metaKey) || editing(event) || dialogOpen() || !state.cloudProfile)
+    return false
+  document.getElementById('desktopSearchButton')?.click()
+  return true
 }
 
 /** Elements that only act as buttons. */

@@ -259,13 +259,16 @@ async function translation<T>(action: string, payload: object, { sessionIdentity
   return answer
 }
 
+/** Whether the text is one English word, in lower case. */
+export const canTranslateWord = (word: string) => word.length <= 80 && /^[a-z]+(['-][a-z]+)*$/.test(word)
+
 /** The Chinese meaning of one English word. The same operation id repeats a translation without counting it again. */
 export async function translateWord(text: string, options: CallOptions & { operationId?: string } = {}): Promise<WordTranslation> {
   const word = String(text ?? '')
     .trim()
     .toLowerCase()
     .replaceAll('’', "'")
-  if (word.length > 80 || !/^[a-z]+(['-][a-z]+)*$/.test(word)) throw new AppError('请选择一个英文单词')
+  if (!canTranslateWord(word)) throw new AppError('请选择一个英文单词')
   const operation_id = operation(options.operationId, '翻译请求标识无效，请重新打开单词')
   const answer = await translation<WordTranslation>('word-translate', { word, operation_id }, options)
   if (answer?.word !== word || !isWordMeaning(answer.meaning_zh)) throw new AppError('未返回有效中文释义，请重试')

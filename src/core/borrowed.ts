@@ -2,6 +2,7 @@ import { cloud } from '../cloud/cloud.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
 import type { ItemIdentity, ItemIdentityKey, ProgressEntry, StudyItem } from '../engine/types.ts'
 import type { Markup } from './markup.ts'
+import { putSheetsAside } from './page/dialogs.ts'
 import { returnToPlace } from './page/view-position.ts'
 import type { Route } from './routes.ts'
 import { onAccountSwitch, type State, state } from './state.ts'
@@ -40,6 +41,10 @@ export interface StudyPreviewFrame {
   /** The preview itself, once it was left: the browser can go forward to it. */
   preview: State['study'] | null
   run: StudyRun | null
+  /** Brings the sheets back that lay over the page. */
+  sheets(): void
+  /** One of them was the dictionary's. */
+  lookup: boolean
 }
 
 const MAX_FRAMES = 160
@@ -70,7 +75,15 @@ export function studyOfRun(run: StudyRun): State['study'] | null {
 /** Lends the study screen to a preview or a run; `state.study` is then a record of its own. */
 export function lendStudyScreen(run: StudyRun | null = null): StudyPreviewFrame {
   const { route, study } = state
-  const frame = { id: ++sequence, ownerId: ownerId(), identity: cloud.sessionIdentity(), route, study, preview: null, run }
+  const lookup = document.getElementById('globalLookup') !== null
+  const sheets = putSheetsAside()
+  const newest = studyPreviewReturnStack.at(-1)
+  if (newest?.lookup && !run) {
+    // However many words are looked at one after another, one step leads back to what was looked for.
+    if (lookup) newest.sheets = sheets
+    return newest
+  }
+  const frame = { id: ++sequence, ownerId: ownerId(), identity: cloud.sessionIdentity(), route, study, preview: null, run, sheets, lookup }
   studyPreviewReturnStack.push(frame)
   frames.set(frame.id, frame)
   for (const id of frames.keys()) {
@@ -109,6 +122,7 @@ export function reopenStudyPreviews(ids: readonly number[]): boolean {
   const { preview } = found.at(-1) ?? {}
   if (!next || !preview || found.length < ids.length) return false
   next.study = state.study
+  next.sheets = putSheetsAside()
   studyPreviewReturnStack = found
   state.study = preview
   return true

@@ -140,6 +140,11 @@ export interface StudyItem extends ItemIdentity, UserWordbookSource {
   originalWord?: string | null
   originalMeaningZh?: string | null
   reassociatedFromUnmatched?: boolean
+  /** Only the offline dictionary knows it, in this version: there is no progress to change. */
+  packPreviewUnresolved?: boolean
+  packVersion?: string
+  /** What the dictionary says besides the book; no question is made of it. */
+  dictionaryMeaning?: string
   detailUnavailable?: boolean
 
   /** What a complete word-book document says of the item. */

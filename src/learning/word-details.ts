@@ -45,8 +45,11 @@ async function readRecord(wordId: string) {
   if (found?.cacheSchemaVersion === DETAIL_CACHE_SCHEMA_VERSION && !wordDetailCache.has(wordId)) wordDetailCache.set(wordId, found)
 }
 
+/** Only the offline dictionary has the word. */
+const hasNoDetails = (wordId: string) => wordId.startsWith('pack:')
+
 export function wordDetailsNeedRefresh(wordId: string): boolean {
-  if (requests.has(wordId) || (retryAt.get(wordId) ?? 0) > Date.now()) return false
+  if (hasNoDetails(wordId) || requests.has(wordId) || (retryAt.get(wordId) ?? 0) > Date.now()) return false
   const record = wordDetailCache.get(wordId)
   return !isFresh(record && { schemaVersion: SCHEMA, contentVersion: record.contentVersion, cachedAt: record.updatedAt }, {
     version: contentVersion(),
@@ -55,7 +58,7 @@ export function wordDetailsNeedRefresh(wordId: string): boolean {
 
 /** Whether a word's details are at hand, on their way, or could not be fetched. */
 export function wordDetailStatus(wordId: string): 'ready' | 'loading' | 'error' {
-  if (wordDetailCache.has(wordId)) return 'ready'
+  if (wordDetailCache.has(wordId) || hasNoDetails(wordId)) return 'ready'
   return retryAt.has(wordId) && !requests.has(wordId) ? 'error' : 'loading'
 }
 
@@ -74,7 +77,11 @@ export async function warmWordStudyDetails(
 ): Promise<void> {
   if (!state.cloudProfile) return
   signal?.throwIfAborted()
-  const ids = [...new Set(items.flatMap(({ contentType, contentId }) => (contentType === 'word' && contentId ? [contentId] : [])))]
+  const ids = [
+    ...new Set(
+      items.flatMap(({ contentType, contentId }) => (contentType === 'word' && contentId && !hasNoDetails(contentId) ? [contentId] : [])),
+    ),
+  ]
   const unknown = ids.filter(id => !wordDetailCache.has(id))
   await Promise.all(unknown.map(hydrateWordDetailRecord))
   if (waitForFresh) await Promise.all(ids.map(id => requests.get(id)))

@@ -10,7 +10,7 @@ import { autoSpeakStudyWord, stopItemStudyReadAloud } from './card/read-aloud.ts
 import { syncStudyTimer } from './plan/timer.ts'
 import { ensureStudySession, reconcileRetainedStudyMastery, showDetail } from './session.ts'
 
-/** Opens an item's full detail without studying it. Leaving it brings back exactly what was there. */
+/** Opens an item's full detail without studying it. Leaving it brings back exactly what was there, open sheets included. */
 export function openQuickStudy(item: StudyItem, origin: Route = 'quick') {
   stopItemStudyReadAloud()
   syncStudyTimer(false)
@@ -43,4 +43,5 @@ export function leaveStudyPreview() {
   noteMove('collapse')
   saveState()
   render()
+  frame?.sheets()
 }

@@ -35,7 +35,7 @@ export const pages = {
 export const guards = [
   ...swipeClickCommands,
   needsAccount('[data-start-study], [data-home-study], [data-action="add-more"]'),
-  needsAccount('[data-action="quick-open-study"], [data-action="quick-toggle-master"]'),
+  needsAccount('[data-action="quick-open-study"], [data-action="quick-lookup"], [data-action="quick-toggle-master"]'),
 ]
 export const clicks = [
   ...studyStartCommands,

@@ -15,6 +15,10 @@ export interface DialogOptions {
   layer?: string
   /** Runs before the reader closes the sheet; false keeps it open. */
   dismiss?(source: BackSource): unknown
+  /** The body has a heading of its own, and a button that closes the sheet. */
+  plain?: boolean
+  /** Runs when the sheet comes back after it had made room for a preview. */
+  back?(): void
 }
 
 interface Layer extends DialogOptions {
@@ -34,9 +38,12 @@ export function openDialog(title: string, body: Markup, options: DialogOptions =
   const name = options.layer ?? 'modal'
   const id = `dialogTitle${++titles}`
   const root = element(html`<div class="modal" id="${name}">
-    <section class="sheet" role="dialog" aria-modal="true" aria-labelledby="${id}" tabindex="-1">
-      <h2 id="${id}">${title}</h2>
-      <button class="icon-button close" type="button" data-action="modal-close" aria-label="关闭">${icon('close')}</button>
+    <section class="sheet" role="dialog" aria-modal="true" ${options.plain ? html`aria-label="${title}"` : html`aria-labelledby="${id}"`} tabindex="-1">
+      ${
+        !options.plain &&
+        html`<h2 id="${id}">${title}</h2>
+      <button class="icon-button close" type="button" data-action="modal-close" aria-label="关闭">${icon('close')}</button>`
+      }
       ${body}
     </section>
   </div>`)
@@ -59,6 +66,23 @@ export function openDialog(title: string, body: Markup, options: DialogOptions =
 function take(layer: Layer) {
   layers.splice(layers.indexOf(layer), 1)
   layer.root.remove()
+}
+
+/** Takes every open sheet off the page that is about to change. The result puts them back as they were, once the old page is drawn again. */
+export function putSheetsAside(): () => void {
+  const aside = layers.splice(0)
+  const scrolled = aside.flatMap(({ root }) => [...root.querySelectorAll('*')].filter(part => part.scrollTop > 0))
+  const places = scrolled.map(part => ({ part, top: part.scrollTop }))
+  for (const { root } of aside) root.remove()
+  return () => {
+    if (aside.length === 0) return
+    layers.push(...aside)
+    document.body.append(...aside.map(({ root }) => root))
+    for (const { part, top } of places) part.scrollTop = top
+    layersChanged()
+    top()?.root.querySelector<HTMLElement>('.sheet')?.focus({ preventScroll: true })
+    for (const { back } of aside) back?.()
+  }
 }
 
 /** Closes the sheet that an element is or lies in, by default the top one. The focus goes back to where it came from. */
@@ -106,13 +130,17 @@ function layersChanged() {
 
 const OWN_WAY_BACK = '[data-action="navigate-back"], [data-action="exit-study"], [data-action="cancel-theme"]'
 
-/** After every drawing: the way back shows where the page has none of its own. */
+/** After every drawing: the way back shows where the page has none of its own, the dictionary's button where there is room for it. */
 export function syncDesktopToolbar() {
   const app = document.getElementById('app') as HTMLElement
   const toolbar = document.getElementById('desktopToolbar') as HTMLElement
   app.inert = dialogOpen()
+  const back = document.getElementById('desktopBackButton') as HTMLElement
+  const search = document.getElementById('desktopSearchButton') as HTMLElement
   const known = !authLoading && (state.cloudProfile || isGuestMode())
-  toolbar.hidden = !known || Boolean(row(state.route).main) || content().querySelector(OWN_WAY_BACK) !== null
+  back.hidden = !known || Boolean(row(state.route).main) || content().querySelector(OWN_WAY_BACK) !== null
+  search.hidden = authLoading || !state.cloudProfile || !matchMedia('(width >= 900px)').matches
+  toolbar.hidden = back.hidden && search.hidden
   armBrowserBackGuard()
 }
 

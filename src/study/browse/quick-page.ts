@@ -94,6 +94,7 @@ function rowMarkup(item: StudyItem): Markup {
       aria-label="${item.word}，点击掌握或向左滑动查看详情">
     <div class="rail" ${!open && html`inert`}>
       <button type="button" data-action="quick-open-study" data-content-id="${item.contentId}">详情</button>
+      <button type="button" data-room="dictionary" data-action="quick-lookup" data-content-id="${item.contentId}">搜索</button>
     </div>
     <div class="surface" data-quick-swipe-surface>
       <p class="word"><b lang="en">${item.word}</b>${ipaOf(item)}</p>

@@ -5,6 +5,7 @@ import type { StudyItem } from '../../engine/types.ts'
 import { type WordDetailRecord, wordDetailCache, wordDetailStatus } from '../../learning/word-details.ts'
 import { senseKey, sensesOf } from './meaning.ts'
 import { examKey, sortedBy } from './rows.ts'
+import { exampleSentenceMarkup } from './word-markup.ts'
 
 const SHOWN = 2
 const EXAMS: Record<string, string> = {
@@ -63,7 +64,7 @@ export function wordExamplesMarkup(item: StudyItem): Markup {
     return html`${examples.map(
       ({ source, english, chinese }) => html`<div class="example">
         ${source && html`<small>${source}</small>`}
-        <p lang="en">${english}</p>
+        <p lang="en">${exampleSentenceMarkup(english)}</p>
         ${chinese && html`<p>${chinese}</p>`}
       </div>`,
     )}`

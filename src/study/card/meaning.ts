@@ -53,11 +53,12 @@ export const sensesOf = (text: string) =>
 
 /** The meaning that the card shows, a line for each part of speech. The options and the book keep the book's own. */
 export function detailMeaning(item: StudyItem): string {
-  const { contentType, contentId, completeEntry, correctionCount } = item
+  const { contentType, contentId, completeEntry, correctionCount, dictionaryMeaning = '' } = item
   const meaning = (completeEntry && !correctionCount && completeVocabularyMeaning(completeEntry)) || item.meaning
   if (contentType !== 'word' || item.userEntryId || item.userWordbookId || item.sourceMeaningOnly) return meaning
   const senses = rareMeanings.detailSenses(item, wordDetailCache.get(contentId)?.senses)
-  const sources = [meaning, ...senses.map(({ part_of_speech, meaning_zh }) => `${partOfSpeechLabel(part_of_speech)} ${meaning_zh}`.trim())]
+  const details = senses.map(({ part_of_speech, meaning_zh }) => `${partOfSpeechLabel(part_of_speech)} ${meaning_zh}`.trim())
+  const sources = [meaning, ...details, dictionaryMeaning]
   if (rareMeanings.has(item)) return rareMeanings.merge(item, sources)
 
   const labels = new Set(

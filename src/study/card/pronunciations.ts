@@ -17,7 +17,7 @@ const retryAt = new Map<string, number>()
 
 /** Whether a word's pronunciations are still to be loaded. Most books bring them along. */
 function lacksPronunciations({ contentType, contentId: wordId, ipaUs, ipaUk }: StudyItem): boolean {
-  if (contentType !== 'word' || !wordId || ipaUs || ipaUk) return false
+  if (contentType !== 'word' || !wordId || wordId.startsWith('pack:') || ipaUs || ipaUk) return false
   return !pronunciationCache.has(wordId) && (retryAt.get(wordId) ?? 0) <= Date.now()
 }
 

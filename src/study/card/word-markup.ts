@@ -26,6 +26,17 @@ export function studyWordMarkup({ word }: StudyItem): Markup {
     data-current-word="${word}">${word}</h1>`
 }
 
+/** A word of any language that is written in Latin letters: café, don't, well-known. */
+const WORD = /(\p{Script=Latin}[\p{Script=Latin}\p{M}]*(?:['’][\p{Script=Latin}\p{M}]+)?(?:-[\p{Script=Latin}\p{M}]+)*)/u
+
+/** A sentence of which every word can be looked up. */
+export const exampleSentenceMarkup = (sentence: string): Markup =>
+  html`<span data-room="dictionary">${sentence
+    .split(WORD)
+    .map((part, i) =>
+      i % 2 === 1 ? html`<button class="example-word" type="button" data-example-word="${part}">${part}</button>` : part,
+    )}</span>`
+
 /** How an item is heard: a word with its transcriptions, a phrase as a whole. */
 export const pronunciationMarkup = (item: StudyItem): Markup =>
   html`<p class="ipa" data-pronunciation="${item.contentId}">${
@@ -59,7 +70,7 @@ export function studyDetailMarkup(item: StudyItem | null, isTarget: boolean): Ma
     ${item.contentType !== 'unmatched' && pronunciationMarkup(item)}
     <p class="meaning">${meaningMarkup(item)}</p>
     ${item.contentType === 'unmatched' && html`<p class="muted">暂无详细词汇资料</p>`}
-    ${item.example && html`<p lang="en">${item.example}</p>`}
+    ${item.example && html`<p lang="en">${exampleSentenceMarkup(item.example)}</p>`}
     ${collocations && html`<p><b>搭配</b> ${collocations}</p>`}`
 }
 

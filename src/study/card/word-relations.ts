@@ -63,3 +63,49 @@ export const publicWordKey = (item: StudyItem): string =>
 
 /** What the loaded data say of the item; null while there are none. */
 export const wordRelationsOf = (item: StudyItem): WordRelations | null => loaded?.get(publicWordKey(item)) ?? null
+
+// The way to the word-formation course
+
+/** As much of the course as a word's way to it needs. */
+interface Course {
+  categories: readonly {
+    id: string
+    items: readonly { id: string; title: string; type: string; examples: readonly { from: string; to: string }[] }[]
+  }[]
+}
+
+/** A knowledge point of the course. */
+export interface WordRelationTopic {
+  categoryId: string
+  itemId: string
+  title: string
+  type: string
+}
+
+const indexes = new WeakMap<Course, { topics: Map<string, WordRelationTopic>; ofWord: Map<string, Set<WordRelationTopic>> }>()
+
+function indexOf(course: Course) {
+  let index = indexes.get(course)
+  if (index) return index
+  index = { topics: new Map(), ofWord: new Map() }
+  for (const { id: categoryId, items } of course.categories) {
+    for (const { id: itemId, title, type, examples } of items) {
+      const topic = { categoryId, itemId, title, type }
+      index.topics.set(`${categoryId}/${itemId}`, topic)
+      for (const word of examples.flatMap(({ from, to }) => [keyOf(from), keyOf(to)])) {
+        if (word) index.ofWord.set(word, (index.ofWord.get(word) ?? new Set()).add(topic))
+      }
+    }
+  }
+  indexes.set(course, index)
+  return index
+}
+
+/** The knowledge points that explain the item: first those that its entry names, then those with the word among their examples. */
+export function topicsFor(course: Course | null, item: StudyItem, entry = wordRelationsOf(item)): WordRelationTopic[] {
+  const word = publicWordKey(item)
+  if (!course || !word) return []
+  const { topics, ofWord } = indexOf(course)
+  const named = entry?.roots?.lessonRefs?.flatMap(({ categoryId, itemId }) => topics.get(`${categoryId}/${itemId}`) ?? []) ?? []
+  return [...new Set([...named, ...(ofWord.get(word) ?? [])])]
+}

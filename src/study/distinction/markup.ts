@@ -1,6 +1,7 @@
 import type { DistinctionWord } from '../../cloud/ai.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { icon } from '../../core/room-icons.ts'
+import { exampleSentenceMarkup } from '../card/word-markup.ts'
 import { meaningLabel } from './meanings.ts'
 import { type Distinction, extraWords } from './preset.ts'
 
@@ -85,6 +86,6 @@ const helpMarkup = (
   <h2>记忆提示</h2>
   <p>${usage}</p>
   <h2>对照例句</h2>
-  ${examples.map(({ en, zh }) => html`<div class="example"><p lang="en">${en}</p><p>${zh}</p></div>`)}
+  ${examples.map(({ en, zh }) => html`<div class="example"><p lang="en">${exampleSentenceMarkup(en)}</p><p>${zh}</p></div>`)}
   ${saving ? busyMarkup('保存中…', html``) : added ? buttonMarkup('open-note', '查看笔记') : buttonMarkup('add-usage', '将助记加入笔记')}
 </section>`

@@ -49,6 +49,6 @@ export function handleStudyWheelAdvance(event: WheelEvent) {
   lastWheelAt = event.timeStamp
   const { target } = event
   if (!begins || event.deltaY <= Math.abs(event.deltaX) || event.ctrlKey || event.metaKey || event.altKey) return
-  if (!(target instanceof Element) || !target.closest('.item-study-screen') || target.closest(CONTROLS)) return
+  if (!(target instanceof Element) || !target.closest('.item-study-screen') || target.closest(`:is(${CONTROLS}):not(.example-word)`)) return
   if (!hasScrollableSpaceBelow(target) && click(nextButton())) event.preventDefault()
 }

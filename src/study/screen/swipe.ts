@@ -52,7 +52,7 @@ function begin({ touches, target }: TouchEvent) {
   gesture = null
   if (touches.length !== 1 || !(target instanceof Element) || !nextButton() || selecting()) return
   const control = target.closest(CONTROLS)
-  if (control && !control.closest('.item-study-tabs, .next')) return
+  if (control && !control.closest('.item-study-tabs, .next, .example-word')) return
   if (!target.closest('.item-study-screen') || hasScrollableSpaceBelow(target)) return
   gesture = { start: pointOf(touches[0]), touchId: touches[0].identifier, itemId: currentStudyItem()?.itemId }
 }

@@ -18,6 +18,7 @@ import { currentStudyItem } from '../session.ts'
 const masterMarkup = (item: StudyItem) => {
   const run = studyRun()
   if (run && !run.master) return null
+  if (item.packPreviewUnresolved) return html`<button class="icon-button" type="button" disabled title="暂未关联学习进度">掌握</button>`
   const mastered = run ? run.isMastered(item) : isManualMastered(item)
   return html`<button class="icon-button" type="button" data-action="study-toggle-master" aria-pressed="${String(mastered)}">${
     mastered ? '已掌握' : '掌握'
@@ -49,7 +50,7 @@ export function renderStudyToolbar(session: StudySession | null, item: StudyItem
       <button class="icon-button" type="button" data-action="exit-study" aria-label="返回上一页">${icon('back')}</button>
       <p class="count"><b>词条详情</b></p>
       ${item && correctMarkup(item)}
-      ${item && masterMarkup(item)}
+      ${item && html`<button class="icon-button" type="button" data-action="open-word-feedback">反馈</button>${masterMarkup(item)}`}
     </header>`
   }
   const { completed, total } = reviewTaskSnapshotForSession(session) ?? sessionTaskProgress(session)

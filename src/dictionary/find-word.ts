@@ -1,0 +1,97 @@
+import type { StudyItem } from '../engine/types.ts'
+import { exampleLookupVariants, normalizeExampleWord } from '../engine/word-forms.ts'
+import { type WordDetailRecord, warmWordStudyDetails, wordDetailCache } from '../learning/word-details.ts'
+import { studyContentForQueueItem } from '../study/content/content.ts'
+import { currentStudyItem } from '../study/session.ts'
+import { localDictionaryResults } from './book-hits.ts'
+import type { DictionarySearchResult } from './hits.ts'
+import { resolveGlobalDictionaryResult } from './resolve.ts'
+import { searchGlobalDictionary } from './search.ts'
+import * as searchPack from './search-pack.ts'
+
+/** What a word from a text means: a study item, a dictionary hit, or both. */
+export interface ExampleLookupMatch {
+  item: StudyItem | null
+  result: DictionarySearchResult | null
+}
+
+export interface ExampleLookupOptions {
+  wanted?(): boolean
+  /** Gets a hit as soon as there is a meaning to show; its item is still being looked for. */
+  onMatch?(match: ExampleLookupMatch): void
+}
+
+const MOST = 12
+/** Every source scores so what it knows as the word itself or as one of its forms. */
+const EXACT = 10
+
+const isWord = (type: StudyItem['contentType']) => type !== 'phrase'
+
+/** Whether the item is the word, or the word one of its forms. */
+export function exampleWordMatchesItem(item: StudyItem | null, word: string, details?: WordDetailRecord): boolean {
+  const token = normalizeExampleWord(word)
+  if (!item || !token || !isWord(item.contentType)) return false
+  const { normalizedLemma, officialKey, originalWord } = item
+  const forms = item.contentType === 'word' ? (details?.inflections.map(({ form_text }) => form_text) ?? []) : []
+  return [item.word, normalizedLemma, officialKey, originalWord, ...forms].some(text => normalizeExampleWord(text) === token)
+}
+
+/** Whether a hit is the word that was tapped, the candidate that was searched for it, or a word of which it is a form. */
+export function exampleLookupCandidateMatches(hit: DictionarySearchResult, word: string, candidate: string): boolean {
+  if (!isWord(hit.content_type)) return false
+  if (hit.match_score < EXACT) return true
+  const tokens = [word, candidate].map(normalizeExampleWord)
+  return [hit.display_text, hit.target_key, hit.local_item?.originalWord].some(text => tokens.includes(normalizeExampleWord(text)))
+}
+
+/** Looks a word from a text up, on the device first. Null when nobody has it, or nobody wants it any more; fails when only the backend could tell. */
+export async function lookupExampleWord(rawWord: string, options: ExampleLookupOptions = {}): Promise<ExampleLookupMatch | null> {
+  const { wanted = () => true, onMatch } = options
+  const word = normalizeExampleWord(rawWord)
+  const candidates = exampleLookupVariants(word)
+
+  const studied = () => {
+    const item = studyContentForQueueItem(currentStudyItem())
+    return item?.contentType === 'word' && exampleWordMatchesItem(item, word, wordDetailCache.get(item.contentId)) ? item : null
+  }
+  const current = studied()
+  if (current) return { item: current, result: null }
+
+  const fitting = (hits: readonly DictionarySearchResult[], candidate: string) =>
+    hits.filter(hit => exampleLookupCandidateMatches(hit, word, candidate))
+  const show = (result: DictionarySearchResult) => {
+    if (result.meaning_zh.trim()) onMatch?.({ item: null, result })
+  }
+
+  for (const candidate of candidates) {
+    const [inBook] = fitting(localDictionaryResults(candidate, MOST), candidate)
+    if (inBook) return { item: inBook.local_item ?? null, result: inBook }
+    const [inPack] = fitting(await searchPack.search(candidate, MOST).catch(() => []), candidate)
+    if (!wanted()) return null
+    if (!inPack) continue
+    show(inPack)
+    const item = await resolveGlobalDictionaryResult(inPack, wanted).catch(() => null)
+    return wanted() ? { item, result: inPack } : null
+  }
+
+  // The details of the word on the screen may tell that this is one of its forms.
+  const shown = studyContentForQueueItem(currentStudyItem())
+  if (shown?.contentType === 'word') {
+    await warmWordStudyDetails([shown], { waitForFresh: true }).catch(() => {})
+    if (!wanted()) return null
+    const item = studied()
+    if (item) return { item, result: null }
+  }
+
+  for (const candidate of candidates) {
+    const { results } = await searchGlobalDictionary(candidate)
+    for (const result of fitting(results, candidate)) {
+      if (!wanted()) return null
+      show(result)
+      const item = await resolveGlobalDictionaryResult(result, wanted)
+      if (item) return { item, result }
+    }
+    if (!wanted()) return null
+  }
+  return null
+}

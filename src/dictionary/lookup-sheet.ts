@@ -1,0 +1,250 @@
+import type { Command } from '../core/commands.ts'
+import { failureText } from '../core/failure.ts'
+import { icon } from '../core/icons.ts'
+import { html, type Markup, put } from '../core/markup.ts'
+import { closeDialog, dialogOpen, openDialog, pinDialog } from '../core/page/dialogs.ts'
+import { authLoading } from '../core/page/gate.ts'
+import { startupPending } from '../core/page/startup.ts'
+import { latest, pinAccount } from '../core/pin.ts'
+import { onAccountSwitch, state } from '../core/state.ts'
+import { quickWordById } from '../study/browse/quick-page.ts'
+import { closeQuickActions } from '../study/browse/quick-swipe.ts'
+import type { DictionarySearchResult } from './hits.ts'
+import { entryIdentity, forgetLookup, lookupHistory, rememberLookup } from './lookup-history.ts'
+import { openGlobalDictionaryResult } from './resolve.ts'
+import { type DictionarySearchResponse, prepareDictionary, searchGlobalDictionary } from './search.ts'
+
+const LONGEST_QUERY = 80
+const TYPING_PAUSE_MS = 240
+
+/** One opened sheet. It may wait aside while a detail is read that was opened from it. */
+interface Lookup {
+  root: HTMLElement
+  owner: () => boolean
+  rows: ShownRow[]
+  /** The status line without what is only being done. */
+  summary: string
+  typing?: ReturnType<typeof setTimeout>
+  search: AbortController | null
+  /** What was pressed last. */
+  pressed?: HTMLElement
+}
+interface ShownRow {
+  hit: DictionarySearchResult
+  /** The first one that was shown: it doesn't change under the reader's eyes. */
+  meaning: string
+}
+
+const lookups = new WeakMap<Element, Lookup>()
+const part = ({ root }: Lookup, selector: string) => root.querySelector(selector) as HTMLElement
+
+// Opening and closing
+
+/** Whether a gesture may open the sheet now. */
+export function canOpen(): boolean {
+  const editing = document.activeElement?.matches('input, textarea, select, [contenteditable="true"]')
+  return Boolean(state.cloudProfile) && !authLoading && !startupPending() && !dialogOpen() && !editing
+}
+
+/** Opens the dictionary, with a query at once with what it finds. */
+export function open(query = '') {
+  close()
+  prepareDictionary()
+  const text = query.trim().slice(0, LONGEST_QUERY)
+  const root = openDialog(
+    '全局查词',
+    html`<div class="lookup">
+      <form class="search" role="search" id="lookupForm">
+        ${icon('search', 'small')}
+        <input id="lookupQuery" type="text" autofocus maxlength="${LONGEST_QUERY}" value="${text}" enterkeyhint="search" autocomplete="off"
+          autocapitalize="off" spellcheck="false" aria-label="查词" placeholder="英文词、词组或中文释义">
+        <button class="button text compact" type="submit">搜索</button>
+      </form>
+      <div class="history"></div>
+      <p class="status" role="status"></p>
+      <div class="results"></div>
+    </div>`,
+    { layer: 'globalLookup', dismiss: () => stop(lookup), back: () => lookup.pressed?.focus({ preventScroll: true }) },
+  )
+  const lookup: Lookup = { root, owner: pinAccount(), rows: [], summary: '', search: null }
+  lookups.set(root, lookup)
+  drawHistory(lookup)
+  if (text) void search(lookup, text)
+}
+
+/** Nothing more is looked for. */
+function stop(lookup: Lookup | undefined) {
+  clearTimeout(lookup?.typing)
+  lookup?.search?.abort()
+}
+
+export function close() {
+  const root = document.getElementById('globalLookup')
+  if (!root) return
+  stop(lookups.get(root))
+  closeDialog(root)
+}
+onAccountSwitch(close)
+
+// Drawing
+
+function tell(lookup: Lookup, text: string, failed = false) {
+  const status = part(lookup, '.status')
+  status.classList.toggle('failed', failed)
+  status.textContent = text
+}
+
+function drawHistory(lookup: Lookup) {
+  const history = part(lookup, '.history')
+  const rows = lookupHistory()
+  history.hidden = rows.length === 0
+  put(
+    history,
+    html`${rows.map(
+      ({ display_text: text }, i) => html`<span>
+        <button type="button" title="${text}" lang="en" data-lookup-history="${i}">${text}</button>
+        <button type="button" aria-label="删除${text}" data-lookup-forget="${i}">${icon('close', 'small')}</button>
+      </span>`,
+    )}`,
+  )
+}
+
+const rowMarkup = ({ hit, meaning }: ShownRow, i: number) => html`<button class="row" type="button" data-lookup-result="${i}">
+  <span class="label"><b lang="en">${hit.display_text}</b><small>${meaning.replaceAll('\n', '　') || '暂无中文释义'}</small></span>${icon('next', 'small')}
+</button>`
+
+const drawn = new WeakMap<Lookup, string>()
+function drawResults(lookup: Lookup, markup: Markup) {
+  if (drawn.get(lookup) === markup.text) return
+  drawn.set(lookup, markup.text)
+  put(part(lookup, '.results'), markup)
+}
+
+// Searching
+
+/** The same row in the answers of several sources. */
+const rowIdentity = (hit: DictionarySearchResult) => {
+  if (hit.result_key.startsWith('user:')) return hit.result_key
+  return hit.user_entry_id ? entryIdentity(hit) : `${hit.content_type}:${hit.display_text.normalize('NFKC').trim().toLowerCase()}`
+}
+
+/**
+ * The rows to show when another source has answered: those that stand there keep their places and their meanings, new ones follow, and
+ * a better match still goes up. `meanings` has every row that this search has shown.
+ */
+export function steadyRows(meanings: Map<string, string>, hits: readonly DictionarySearchResult[]): ShownRow[] {
+  const found = new Map(hits.map(hit => [rowIdentity(hit), hit]))
+  for (const hit of hits) {
+    const identity = rowIdentity(hit)
+    if (!meanings.get(identity)) meanings.set(identity, hit.meaning_zh)
+  }
+  return [...meanings]
+    .flatMap(([identity, meaning]) => {
+      const hit = found.get(identity)
+      return hit ? { hit, meaning } : []
+    })
+    .sort((a, b) => a.hit.match_score - b.hit.match_score)
+}
+
+const summaryOf = ({ pending, offline }: DictionarySearchResponse, count: number) =>
+  pending ? `已找到 ${count} 条，正在补充…` : offline ? '当前为离线结果；联网后可查全部词库' : `${count} 条结果`
+
+async function search(lookup: Lookup, query: string) {
+  stop(lookup)
+  lookup.search = new AbortController()
+  const { signal } = lookup.search
+  const text = query.trim()
+  if (!text) {
+    lookup.rows = []
+    drawResults(lookup, html``)
+    return tell(lookup, (lookup.summary = ''))
+  }
+  tell(lookup, (lookup.summary = '正在全词库查找…'))
+  const meanings = new Map<string, string>()
+  const show = (response: DictionarySearchResponse) => {
+    if (signal.aborted) return
+    lookup.rows = steadyRows(meanings, response.results)
+    drawResults(lookup, lookup.rows.length > 0 ? html`${lookup.rows.map(rowMarkup)}` : html`<p class="muted none">没有找到匹配词条</p>`)
+    tell(lookup, (lookup.summary = summaryOf(response, lookup.rows.length)))
+  }
+  try {
+    const first = await searchGlobalDictionary(text, { streamLocal: true, onUpdate: show, signal })
+    show(first)
+    if (first.followUp) show(await first.followUp)
+  } catch (error) {
+    if (signal.aborted) return
+    lookup.rows = []
+    drawResults(lookup, html`<p class="muted none">暂时无法查词</p>`)
+    tell(lookup, failureText(error, '请检查网络后重试'), true)
+  }
+}
+
+const queryOf = (lookup: Lookup) => (part(lookup, '#lookupQuery') as HTMLInputElement).value
+
+/** Somebody types: what was looked for is out of date, and the next search waits for a pause. */
+function type(lookup: Lookup) {
+  stop(lookup)
+  lookup.typing = setTimeout(() => search(lookup, queryOf(lookup)), TYPING_PAUSE_MS)
+}
+
+// Entries
+
+const newest = latest()
+
+async function openRow(lookup: Lookup, button: HTMLButtonElement, hit: DictionarySearchResult | undefined) {
+  if (!hit || !lookup.owner()) return
+  const [mine, shown] = [newest(), pinDialog(lookup.root)]
+  const current = () => mine() && shown() && lookup.owner()
+  lookup.pressed = button
+  button.disabled = true
+  tell(lookup, '正在打开词条详情…')
+  try {
+    if (!(await openGlobalDictionaryResult(hit, current))) return
+    rememberLookup(hit)
+    drawHistory(lookup)
+    tell(lookup, lookup.summary)
+  } catch (error) {
+    if (current()) tell(lookup, failureText(error, '词条详情打开失败'), true)
+  } finally {
+    button.disabled = false
+  }
+}
+
+function forget(lookup: Lookup, at: number) {
+  const hit = lookupHistory()[at]
+  if (!hit || !lookup.owner()) return
+  forgetLookup(hit)
+  drawHistory(lookup)
+  const next = lookup.root.querySelectorAll<HTMLElement>('[data-lookup-forget]')[at] ?? part(lookup, '.sheet')
+  next.focus()
+}
+
+// Commands
+
+const onSheet = (run: (lookup: Lookup, element: HTMLElement) => unknown) => (element: HTMLElement) => {
+  const lookup = lookups.get(element.closest('#globalLookup') as Element)
+  return lookup && run(lookup, element)
+}
+
+/** The learner's word of the quick page, with its phrases and relatives. */
+function lookUpQuickWord({ dataset }: HTMLElement) {
+  closeQuickActions()
+  const item = quickWordById(dataset.contentId)
+  if (item) open(item.word)
+}
+
+export const lookupCommands: Command[] = [
+  { on: '[data-action="open-global-lookup"]', run: () => open() },
+  { on: '[data-action="quick-lookup"]', run: lookUpQuickWord },
+  {
+    on: '[data-lookup-result]',
+    run: onSheet((lookup, row) => openRow(lookup, row as HTMLButtonElement, lookup.rows[Number(row.dataset.lookupResult)]?.hit)),
+  },
+  {
+    on: '[data-lookup-history]',
+    run: onSheet((lookup, chip) => openRow(lookup, chip as HTMLButtonElement, lookupHistory()[Number(chip.dataset.lookupHistory)])),
+  },
+  { on: '[data-lookup-forget]', run: onSheet((lookup, button) => forget(lookup, Number(button.dataset.lookupForget))) },
+]
+export const lookupInputs: Command[] = [{ on: '#lookupQuery', run: onSheet(type) }]
+export const lookupSubmits: Command<SubmitEvent>[] = [{ on: '#lookupForm', run: onSheet(lookup => search(lookup, queryOf(lookup))) }]

@@ -1,0 +1,135 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import * as ai from '../cloud/ai.ts'
+import * as content from '../cloud/content.ts'
+import { AppError } from '../cloud/errors.ts'
+import { element, html } from '../core/markup.ts'
+import { state } from '../core/state.ts'
+import type { StudyItem } from '../engine/types.ts'
+import { WORDS } from '../learning/current-book.ts'
+import { exampleSentenceMarkup } from '../study/card/word-markup.ts'
+import { openLearner } from '../study/study.fixture.ts'
+import { lookupExampleWord } from './find-word.ts'
+import type { DictionarySearchResult } from './hits.ts'
+import { lookupHistory, rememberLookup } from './lookup-history.ts'
+import { steadyRows } from './lookup-sheet.ts'
+import { resolveGlobalDictionaryResult } from './resolve.ts'
+import * as search from './search.ts'
+import * as searchPack from './search-pack.ts'
+import { offerTranslation, translationCommands } from './word-translation.ts'
+
+vi.mock('../cloud/ai.ts', { spy: true })
+vi.mock('../cloud/content.ts', { spy: true })
+vi.mock('./search.ts', { spy: true })
+vi.mock('./search-pack.ts', { spy: true })
+
+const hit = (display_text: string, meaning_zh: string, more: Partial<DictionarySearchResult> = {}): DictionarySearchResult => ({
+  ...{ result_key: `pack:word:${display_text}`, content_type: 'word', word_id: null, phrase_id: null, target_key: display_text },
+  ...{ display_text, meaning_zh, ipa_us: '', ipa_uk: '', source_label: '词典', match_score: 0 },
+  ...more,
+})
+const item = (word: string, meaning: string): StudyItem =>
+  ({ contentType: 'word', contentId: `id-${word}`, word, normalizedLemma: word, meaning, sourceOrder: 1 }) as StudyItem
+
+beforeEach(async () => {
+  vi.resetAllMocks()
+  vi.mocked(content.getLearningItemByTargetKey).mockResolvedValue(null)
+  vi.mocked(searchPack.search).mockResolvedValue([])
+  vi.mocked(searchPack.metadata).mockResolvedValue({ installed: false, metadataOnly: true })
+  vi.mocked(search.searchGlobalDictionary).mockResolvedValue({ results: [] })
+  await openLearner({ book: [item('go', 'v. 去'), item('lamp', 'n. 灯')] })
+})
+
+it('keeps rows and their meanings in place while sources answer, but lets a better match go up', () => {
+  const meanings = new Map<string, string>()
+  const shown = (...hits: DictionarySearchResult[]) => steadyRows(meanings, hits).map(row => `${row.hit.display_text} ${row.meaning}`)
+  const [wander, wand] = [hit('wander', '漫步', { match_score: 10 }), hit('Wand', '', { match_score: 10 })]
+  expect(shown(wander, wand)).toEqual(['wander 漫步', 'Wand '])
+  const late = [hit('wanderer', '漫游者', { match_score: 10 }), { ...wand, meaning_zh: '魔杖' }, { ...wander, meaning_zh: '徘徊' }]
+  expect(shown(...late)).toEqual(['wander 漫步', 'Wand 魔杖', 'wanderer 漫游者'])
+  expect(shown(...late, hit('wan', '苍白的'))[0]).toBe('wan 苍白的')
+})
+
+it('keeps the last ten entries of each account, every one once', () => {
+  for (let i = 0; i < 12; i++) rememberLookup(hit(`word${i}`, '意思'.repeat(2000), { local_item: item('x', '') }))
+  rememberLookup(hit('word5', '新'))
+  const rows = lookupHistory()
+  expect(rows.map(row => row.display_text).join()).toBe('word5,word11,word10,word9,word8,word7,word6,word4,word3,word2')
+  expect([rows[1].meaning_zh.length, rows[1].local_item]).toEqual([2000, undefined])
+  state.cloudProfile!.id = 'bob'
+  expect(lookupHistory()).toEqual([])
+})
+
+it('opens the book’s own item for a hit, and never changes it', async () => {
+  const found = await resolveGlobalDictionaryResult(hit('lamp', 'n. 灯；台灯'))
+  expect(found).toMatchObject({ contentId: 'id-lamp', meaning: 'n. 灯', dictionaryMeaning: 'n. 灯；台灯' })
+  const own = { ...hit('lamp', '旧的说法', { result_key: 'user:1', content_type: 'unmatched' }), local_item: WORDS[1] }
+  expect(await resolveGlobalDictionaryResult(own)).toMatchObject({ meaning: '旧的说法' })
+  expect(WORDS[1]).toEqual(item('lamp', 'n. 灯'))
+  const unknown = await resolveGlobalDictionaryResult(hit('umami', 'n. 鲜味'))
+  expect(unknown).toMatchObject({ contentId: 'pack:umami', packPreviewUnresolved: true, meaning: 'n. 鲜味' })
+  const nameless = hit('x', '', { content_type: 'unmatched', target_key: '' })
+  await expect(resolveGlobalDictionaryResult(nameless)).rejects.toThrow('该词条暂时无法打开')
+  const left = resolveGlobalDictionaryResult(hit('ramen', 'n. 拉面'))
+  state.route = 'books'
+  expect(await left).toBeNull()
+})
+
+it('makes every word of a sentence a button, whatever letters it has', () => {
+  const sentence = element(html`<p>${exampleSentenceMarkup('At 9 <b>, the café’s well-known owner didn’t come. 对吧')}</p>`)
+  const words = [...sentence.querySelectorAll<HTMLElement>('button')].map(({ dataset }) => dataset.exampleWord)
+  expect(words).toEqual(['At', 'b', 'the', 'café’s', 'well-known', 'owner', 'didn’t', 'come'])
+  expect(sentence.textContent).toBe('At 9 <b>, the café’s well-known owner didn’t come. 对吧')
+})
+
+it('finds a tapped word on the device before it asks the backend', async () => {
+  expect((await lookupExampleWord('went'))?.item?.word).toBe('go')
+  expect(search.searchGlobalDictionary).not.toHaveBeenCalled()
+
+  // The pack knows it as a form of another word.
+  vi.mocked(searchPack.search).mockImplementation(async word => (word === 'taller' ? [hit('tall', 'adj. 高的', { match_score: 2 })] : []))
+  const early = vi.fn()
+  expect((await lookupExampleWord('Taller', { onMatch: early }))?.item?.contentId).toBe('pack:tall')
+  expect(early).toHaveBeenCalledOnce()
+  expect(search.searchGlobalDictionary).not.toHaveBeenCalled()
+
+  // What only looks alike is no answer.
+  vi.mocked(search.searchGlobalDictionary).mockResolvedValue({ results: [hit('petal', '花瓣', { match_score: 80 })] })
+  expect(await lookupExampleWord('Petaj')).toBeNull()
+  vi.mocked(search.searchGlobalDictionary).mockRejectedValue(new Error('offline'))
+  await expect(lookupExampleWord('Petaj')).rejects.toThrow()
+})
+
+it('repeats a translation that got lost under the same id, and ends with the day’s last', async () => {
+  const quota = { limit: 5, used: 4, resets_at: '' }
+  const translate = vi.mocked(ai.translateWord)
+  vi.mocked(ai.getWordTranslationQuota).mockResolvedValue({ quota })
+  const offer = () => {
+    const body = element(html`<div><p class="meaning"></p></div>`)
+    offerTranslation(body, 'Umami', () => true)
+    return body
+  }
+  const body = offer()
+  const button = () => body.querySelector('button')
+  await expect.poll(() => body.textContent).toContain('今日剩余 1 / 5 次')
+  const press = () => translationCommands[0].run(button()!, new Event('click'))
+  const refusals = [new TypeError('Failed to fetch'), new AppError('请重试', { data: { code: 'WORD_TRANSLATION_OPERATION_CONFLICT' } })]
+  for (const refusal of refusals) {
+    translate.mockRejectedValueOnce(refusal)
+    await press()
+    expect(button()?.disabled).toBe(false)
+  }
+  translate.mockRejectedValueOnce(
+    new AppError('今天用完了', { data: { code: 'WORD_TRANSLATION_DAILY_LIMIT', quota: { ...quota, used: 7 } } }),
+  )
+  await press()
+  expect([button()?.disabled, body.textContent?.includes('今日剩余 0 / 5 次')]).toEqual([true, true])
+  const [first, second, third] = translate.mock.calls.map(([, options]) => options?.operationId)
+  expect([first === second, second === third]).toEqual([true, false])
+
+  translate.mockResolvedValueOnce({ word: 'umami', meaning_zh: 'n. 鲜味', quota })
+  const again = offer()
+  await translationCommands[0].run(again, new Event('click'))
+  expect(again.textContent).toContain('鲜味')
+  expect(offer().querySelector('button')).toBeNull()
+  expect(offer().textContent).toContain('鲜味')
+})
