@@ -38,8 +38,8 @@ const GENERATED: Generated[] = [
     'content/synonyms.txt',
     'content/books',
   ],
-  ['public/tianjin-gaokao-2027-materials.json', 'content/courses/materials.ts', 'content/courses/materials'],
-  ['public/postgrad-rare-examples.json', 'content/courses/materials.ts#rare', 'content/courses/materials'],
+  ['public/tianjin-gaokao-2027-materials.json', 'content/courses/materials.ts', 'content/courses/materials', 'content/books'],
+  ['public/postgrad-rare-examples.json', 'content/courses/materials.ts#rare', 'content/courses/materials', 'content/books'],
 ]
 
 /** The dictionary for offline use. It takes long to make and is no part of the page: who hands it out asks for it. */

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { RARE_MEANINGS } from '../../src/engine/rare-meanings-data.ts'
-import { type Fault, refuseFaults } from '../lists.ts'
+import { type Book, correctBooks, type Fault, keyOf, type Pair, refuseFaults } from '../lists.ts'
 import { chinese, listOf } from './questions.ts'
 
 interface Example {
@@ -14,6 +14,8 @@ interface Entry {
   examples: Example[]
   distinctions: { related: string[]; text: string }[]
 }
+/** A book may have examples of its own for its words. */
+type TaughtBook = Book & { examples?: Map<string, Pair[]> }
 
 /** `public/tianjin-gaokao-2027-materials.json` */
 export default () => materials('tianjin_gaokao_2027', '天津高考 2027')
@@ -21,29 +23,55 @@ export default () => materials('tianjin_gaokao_2027', '天津高考 2027')
 /** `public/postgrad-rare-examples.json` */
 export const rare = () => materials('postgrad_rare', '考研熟词僻义')
 
-/** Our own examples and notes for the words of a book. */
+/** The examples of a book, or of several whose codes begin alike, then those that stand here, and notes. */
 function materials(book_code: string, book_title: string): string {
+  const isRare = book_code === 'postgrad_rare'
   const name = `materials/${book_code}.txt`
-  const { entries, faults } = readMaterials(readFileSync(new URL(name, import.meta.url), 'utf8'), book_code === 'postgrad_rare')
+  const { entries, faults } = readMaterials(readFileSync(new URL(name, import.meta.url), 'utf8'), isRare)
   refuseFaults(faults.map(({ line, reason }) => `content/courses/${name}:${line}: ${reason}`))
-  const words = entries.flatMap(({ words, examples, distinctions }) => {
-    const entry = {
+
+  const words = new Map<string, { examples: Example[]; distinctions: Entry['distinctions'] }>()
+  const wordOf = (word: string) => words.get(word) ?? words.set(word, { examples: [], distinctions: [] }).get(word)!
+  const written = new Map(entries.flatMap(entry => entry.words.map(word => [word, entry])))
+  const books: TaughtBook[] = correctBooks().filter(({ code }) => code.startsWith(book_code))
+  for (const { entries, examples } of books) {
+    for (const { text, examples: usual } of entries) {
+      const word = keyOf(text)
+      const others = written.get(word)?.examples.map(({ focus }) => focus) ?? []
+      const senses = isRare ? rareSensesOf(word).filter(sense => !others.includes(sense)) : []
+      wordOf(word).examples.push(
+        ...(examples?.get(word) ?? usual).map(({ en, zh }) => ({ focus: senses.join('，'), english: en, chinese: zh })),
+      )
+    }
+  }
+  for (const [word, { examples }] of written) wordOf(word).examples.push(...examples)
+  for (const { words, distinctions } of entries) {
+    for (const { related, text } of distinctions) {
+      const all = [...words.slice(0, 1), ...related]
+      for (const word of [...words, ...related]) wordOf(word).distinctions.push({ related: all.filter(other => other !== word), text })
+    }
+  }
+
+  const rows = [...words].map(([word, { examples, distinctions }]) => [
+    word,
+    {
       examples: examples.map(({ focus, ...example }, at) => ({
         ...example,
         source_kind: 'supplement',
-        ...(focus && { sense_key: `${words[0]}-${at + 1}`, meaning_focus: focus }),
+        ...(focus && (isRare ? { sense_key: `${word}-${at + 1}`, meaning_focus: focus } : { source_label: `补充例句 · ${focus}` })),
         review_status: 'source_checked',
       })),
       distinctions: distinctions.map(({ related, text }) => ({
-        title: [words[0], ...related].join(' / '),
+        title: [word, ...related].join(' / '),
         paragraphs: [text],
         related_words: related,
       })),
-    }
-    return words.map(word => [word, entry])
-  })
-  return JSON.stringify({ schema_version: 1, book_code, book_title, words: Object.fromEntries(words) })
+    },
+  ])
+  return JSON.stringify({ schema_version: 1, book_code, book_title, words: Object.fromEntries(rows) })
 }
+
+const rareSensesOf = (word: string) => RARE_MEANINGS[word]?.rare.flatMap(({ meaning }) => meaning.split('，')) ?? []
 
 /** A word, with other spellings behind “/”; `> sense | English | 中文`, without the sense where it is the word's usual one; `≠ other words | difference`. */
 export function readMaterials(text: string, isRare: boolean): { entries: Entry[]; faults: Fault[] } {
@@ -58,8 +86,7 @@ export function readMaterials(text: string, isRare: boolean): { entries: Entry[]
     if (line.startsWith('> ')) {
       const [english = '', translation = '', focus = ''] = cells.length > 2 ? [cells[1], cells[2], cells[0]] : cells
       if (!entry || chinese.test(english) || !chinese.test(translation)) refuse('not “> English | 中文”')
-      if (isRare && !RARE_MEANINGS[entry?.words[0] ?? '']?.rare.some(({ meaning }) => meaning.split('，').includes(focus)))
-        refuse(`“${focus}” is no rare sense of “${entry?.words[0]}”`)
+      if (isRare && !entry?.words.flatMap(rareSensesOf).includes(focus)) refuse(`“${focus}” is no rare sense of “${entry?.words[0]}”`)
       entry?.examples.push({ focus, english, chinese: translation })
     } else if (line.startsWith('≠ ')) {
       const [related = '', difference = ''] = cells
