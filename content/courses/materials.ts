@@ -48,7 +48,8 @@ function materials(book_code: string, book_title: string): string {
   for (const { words, distinctions } of entries) {
     for (const { related, text } of distinctions) {
       const all = [...words.slice(0, 1), ...related]
-      for (const word of [...words, ...related]) wordOf(word).distinctions.push({ related: all.filter(other => other !== word), text })
+      for (const word of [...words, ...related])
+        wordOf(word).distinctions.push({ related: [word, ...all.filter(other => other !== word)], text })
     }
   }
 
@@ -62,7 +63,7 @@ function materials(book_code: string, book_title: string): string {
         review_status: 'source_checked',
       })),
       distinctions: distinctions.map(({ related, text }) => ({
-        title: [word, ...related].join(' / '),
+        title: related.join(' / '),
         paragraphs: [text],
         related_words: related,
       })),
