@@ -13,6 +13,7 @@ afterAll(() => site?.close())
 
 const title = (page: Page) => page.locator('h1').first()
 const control = (page: Page, name: string) => page.getByRole('button', { name }).first()
+const main = (page: Page, name: string) => page.locator('#bottomNav').getByRole('button', { name })
 
 async function enterAsGuest(options = PHONE as object) {
   const page = await site.open(options)
@@ -39,7 +40,7 @@ test('a step back leads to the same page, whatever asks for it', async () => {
     screen: () => control(page, '返回上一级').click(),
   }
   for (const [way, back] of Object.entries(ways)) {
-    await control(page, '我的').click()
+    await main(page, '我的').click()
     await page.getByText('显示设置').click()
     await page.getByText('界面皮肤').click()
     await page.getByRole('radio', { name: '星海夜航' }).click()
@@ -54,7 +55,7 @@ test('a step back leads to the same page, whatever asks for it', async () => {
   await page.goForward()
   await expect.poll(() => title(page).textContent()).toBe('显示设置')
   await control(page, '返回上一级').click()
-  await control(page, '首页').click()
+  await main(page, '首页').click()
   await control(page, '新学').click()
   await page.getByRole('dialog', { name: '登录后可使用' }).waitFor()
   await page.goBack()
@@ -66,8 +67,8 @@ test('a step back leads to the same page, whatever asks for it', async () => {
     const back = history.back.bind(history)
     history.back = () => setTimeout(back, 700)
   })
-  await control(page, '我的').click()
-  await control(page, '首页').click()
+  await main(page, '我的').click()
+  await main(page, '首页').click()
   await page.waitForTimeout(1500)
   expect(page.url()).toBe(site.url)
   await page.context().close()
@@ -127,13 +128,13 @@ test('a word that was looked up leads back to its place in the list, and the pag
 test('what a guest has chosen does not reach the account that signs in', async () => {
   const { email, password } = await makeAccount('user', { displayName: '林晓' })
   const page = await enterAsGuest()
-  await control(page, '我的').click()
+  await main(page, '我的').click()
   await page.getByText('显示设置').click()
   await page.getByText('界面皮肤').click()
   await page.getByRole('radio', { name: '星海夜航' }).click()
   await control(page, '保存皮肤').click()
   await control(page, '返回上一级').click()
-  await control(page, '首页').click()
+  await main(page, '首页').click()
   await control(page, '新学').click()
   await page.getByRole('dialog').getByRole('button', { name: '登录' }).click()
   await page.getByLabel('邮箱').fill(email)
@@ -166,7 +167,7 @@ test.each([
     for (const violation of violations) found.add(`${place}: ${violation}`)
   }
   for (const { name } of themes) {
-    await control(page, '我的').click()
+    await main(page, '我的').click()
     await page.getByText('显示设置').click()
     await page.getByText('界面皮肤').click()
     await page.getByRole('radio', { name }).click()
@@ -175,7 +176,7 @@ test.each([
     await check(`${name}, settings`)
     await control(page, '返回上一级').click()
     for (const tab of ['我的', '词书', '首页']) {
-      await control(page, tab).click()
+      await main(page, tab).click()
       await check(`${name}, ${tab}`)
     }
     await control(page, '新学').click()

@@ -236,6 +236,8 @@ function lookUpQuickWord({ dataset }: HTMLElement) {
 export const lookupCommands: Command[] = [
   { on: '[data-action="open-global-lookup"]', run: () => open() },
   { on: '[data-action="quick-lookup"]', run: lookUpQuickWord },
+  // A meaning on the card while a teacher coaches.
+  { on: '[data-coaching-meaning]', run: ({ dataset }) => open(dataset.coachingMeaning) },
   {
     on: '[data-lookup-result]',
     run: onSheet((lookup, row) => openRow(lookup, row as HTMLButtonElement, lookup.rows[Number(row.dataset.lookupResult)]?.hit)),

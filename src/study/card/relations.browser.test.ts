@@ -16,7 +16,8 @@ it('tries again a minute after a failure, and then replaces a question with two 
   await openLearner()
   await beginStudySession('new')
   await loadItemWordRelations()
-  expect([relationsStatus, fetched.mock.calls.length]).toEqual(['error', 1])
+  // The network, and the browser's copy.
+  expect([relationsStatus, fetched.mock.calls.length]).toEqual(['error', 2])
 
   const { question } = state.study
   const target = studyContentOf(question!)
