@@ -23,11 +23,15 @@ export const normalizeDictionarySearchText = (value: unknown): string =>
 
 const byText = new Intl.Collator('en')
 
-/** The best first, among equals the shortest. */
-export const sortHits = <Hit extends Pick<DictionarySearchResult, 'match_score' | 'display_text'>>(hits: readonly Hit[]): Hit[] =>
+/** The best first, among equals the one with the lowest place, then the shortest. */
+export const sortHits = <Hit extends Pick<DictionarySearchResult, 'match_score' | 'display_text'>>(
+  hits: readonly Hit[],
+  placeOf: (hit: Hit) => number = () => 0,
+): Hit[] =>
   hits.toSorted(
     (left, right) =>
       left.match_score - right.match_score ||
+      placeOf(left) - placeOf(right) ||
       left.display_text.length - right.display_text.length ||
       byText.compare(left.display_text, right.display_text),
   )

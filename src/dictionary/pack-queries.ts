@@ -24,6 +24,8 @@ const ORDER = 'match_score, e.popularity_rank, length(e.display_text), e.normali
 const MAX_QUERY = 80
 const MAX_HITS = 30
 const MAX_CANDIDATES = 160
+/** Terms that share pieces with the query: so many are looked at to find the commonest. */
+const MAX_LOOK_ALIKES = 400
 const MAX_VARIANTS = 700
 
 function rowsOf<T = Row>(database: Database, sql: string, values: SqlValue[]): T[] {
@@ -153,6 +155,7 @@ function byTrigrams(database: Database, query: string) {
     database,
     `select ${COLUMNS}, term_norm as matched_term, overlap from (
         select term_id, count(*) as overlap from english_trigrams where trigram in (${marks(trigrams)}) group by term_id
+        order by overlap desc limit ${MAX_LOOK_ALIKES}
       ) join english_terms using (term_id) join entries e using (entry_id)
       order by overlap desc, e.popularity_rank, entry_id limit ${MAX_CANDIDATES}`,
     trigrams,

@@ -43,6 +43,9 @@ test('hits of all sources are one list, and each word is there once', async () =
   // The backend's entry with the pack's fuller meaning.
   expect(found.results[0]).toMatchObject({ result_key: 'word:1', word_id: '1', meaning_zh: 'v. 来；来到；n. 精液' })
   expect(words(await searchGlobalDictionary('来'))).toContain('arrive')
+  pack.mockResolvedValue([inPack('the', 80), inPack('ten', 80), inPack('eh', 80)])
+  server.mockResolvedValue([])
+  expect(words(await searchGlobalDictionary('teh'))).toEqual(['the', 'ten', 'eh'])
   expect(mergeDictionaryResults([hit('up', 0), hit('up', 1, { content_type: 'phrase' }), hit('UP', 5)])).toHaveLength(2)
   expect(mergeDictionaryResults(Array.from({ length: 40 }, (_, i) => hit(`w${i}`, i)))).toHaveLength(24)
 })

@@ -1,6 +1,6 @@
 import { searchDictionary } from '../cloud/content.ts'
 import { loadDictionarySearchAliasIndex, localDictionaryResults } from './book-hits.ts'
-import { type DictionarySearchResult, distinctHits, normalizeDictionarySearchText, sortHits } from './hits.ts'
+import { type DictionarySearchResult, dictionaryResultIdentity, distinctHits, normalizeDictionarySearchText, sortHits } from './hits.ts'
 import { loadLookupSenses, lookupMeaning } from './lookup-senses.ts'
 import * as searchPack from './search-pack.ts'
 
@@ -33,9 +33,14 @@ function withFullerMeaning(kept: DictionarySearchResult, other: DictionarySearch
   return own && own !== full && full.includes(own) ? { ...kept, meaning_zh: other.meaning_zh } : kept
 }
 
-/** One list of at most 24 hits, the best first. */
+/** One list of at most 24 hits, the best first. Among equals the offline dictionary's order counts: it knows how common a word is. */
 export function mergeDictionaryResults(...groups: Hits[]): DictionarySearchResult[] {
-  return distinctHits(sortHits(groups.flat()), withFullerMeaning)
+  const hits = groups.flat()
+  const common = new Map(hits.filter(hit => hit.search_pack).map((hit, place) => [dictionaryResultIdentity(hit), place]))
+  return distinctHits(
+    sortHits(hits, hit => common.get(dictionaryResultIdentity(hit)) ?? MAX_HITS),
+    withFullerMeaning,
+  )
     .slice(0, MAX_HITS)
     .map(hit => {
       const meaning = lookupMeaning(hit)
