@@ -123,13 +123,15 @@ function greetingMarkup({ book, task, bookTitle }: Figures): Markup {
           ? [figureMarkup('整本初学', book.learned, book.total), figureMarkup('待复习', task.due)]
           : [figureMarkup('今日新学', task.newCount, task.target), figureMarkup('待复习', task.due)]
       }
-      ${!task.bookComplete && newButtonMarkup(task)}
-      <button class="button ${task.bookComplete ? 'primary' : 'secondary'}" type="button" data-room="study" data-home-study="review"${
+      ${task.bookComplete ? reviewBookMarkup : newButtonMarkup(task)}
+      <button class="button secondary" type="button" data-room="study" data-home-study="review"${
         task.due === 0 && !isGuestMode() && html` disabled`
       }>复习</button>
     </div>
   </section>`
 }
+
+const reviewBookMarkup = html`<button class="button primary" type="button" data-room="practice" data-action="book-review">全书复习</button>`
 
 /** New items while the day's task has some; then an extra batch. */
 function newButtonMarkup({ newCount, target, remainingNew, pendingNewQueue, newLabel }: Figures['task']): Markup {

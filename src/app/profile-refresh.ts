@@ -97,18 +97,23 @@ export async function refreshCloudProfile(pull = true, { forceFullSync = false }
   if (!isCurrent()) return
   if (!failed) state.ui.lastSyncedAt = Date.now()
   finish()
-  void readPrivateLibrary()
+  void openOtherRooms()
   if (!failed) return flushCloudSync()
   if (hasSyncableCloudChanges()) scheduleCloudSync(RETRY_MS)
 }
 
-/** Favourites come last: until then the device's own are shown. */
-async function readPrivateLibrary() {
+/** Favourites and practice come last: until then the device's own are shown. */
+async function openOtherRooms() {
   if (!(await yieldBackgroundWork(state.cloudProfile?.id))) return
   try {
     await (await openRoom('private_library')).preloadFavoriteLibrary()
   } catch (error) {
     console.warn('Favourites were not read', error)
+  }
+  try {
+    await (await openRoom('practice')).resume()
+  } catch (error) {
+    console.warn('Practice was not taken up', error)
   }
 }
 

@@ -1,5 +1,7 @@
+import type { ReviewItem } from '../engine/book-review.ts'
+import type { ItemIdentityKey } from '../engine/types.ts'
 import { cloud } from './cloud.ts'
-import { AppError } from './errors.ts'
+import { AppError, sessionChangedError } from './errors.ts'
 import { at, distinct, inBatches, KEEP_FIRST, known, MERGE, select, type WriteOptions } from './rest.ts'
 import { withKnownColumns } from './schema.ts'
 import type { CallOptions } from './session.ts'
@@ -114,4 +116,43 @@ export async function saveAudioTrainingProgress(
   const row = [saved].flat()[0]
   if (row?.user_id !== user.id || row.kind !== kind || !Number.isInteger(row.revision)) throw new AppError('训练进度保存回执无效')
   return row
+}
+
+// Rounds through a whole book
+
+export interface BookReviewAnswer {
+  event_id: string
+  round_id: string
+  content_key: ItemIdentityKey
+  correct: boolean
+  occurred_at: string
+}
+export interface PreparedRound {
+  round: { id: string; started_at: string }
+  /** The items that were answered. */
+  item_overrides: ReviewItem[]
+}
+
+/** The learner's round of a book as it is now; a new one under `roundId` when there is none, or to begin again. */
+export async function beginBookReview(
+  scopeKey: string,
+  title: string,
+  itemKeys: readonly ItemIdentityKey[],
+  roundId: string,
+  restart = false,
+  options?: WriteOptions,
+): Promise<PreparedRound> {
+  const { user, identity: sessionIdentity } = await cloud.learningWriteContext(options)
+  if (!user) throw sessionChangedError()
+  const parameters = { p_scope_key: scopeKey, p_book_title: title, p_items: itemKeys, p_round_id: roundId, p_restart: restart }
+  return cloud.rpc('prepare_book_review_round', parameters, { sessionIdentity })
+}
+
+/** At most 100. One that comes twice counts once. */
+export async function submitBookReviewAnswers(answers: readonly BookReviewAnswer[], options?: WriteOptions): Promise<void> {
+  const { user, identity: sessionIdentity } = await cloud.learningWriteContext(options)
+  if (!user) throw sessionChangedError()
+  const columns = ['event_id', 'round_id', 'content_key', 'correct', 'occurred_at']
+  const sent = answers.map(answer => known(columns, answer))
+  await cloud.rpc('submit_book_review_answers', { p_answers: sent }, { sessionIdentity })
 }

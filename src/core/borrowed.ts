@@ -16,7 +16,12 @@ export interface StudyRun {
   source?: string
   /** A step is being saved: the next one waits. */
   saving?: boolean
-  progressOf(item: ItemIdentity): Partial<ProgressEntry> | null | undefined
+  /** Where it is missing, no passes are shown. */
+  progressOf?(item: ItemIdentity): Partial<ProgressEntry> | null | undefined
+  /** How far it is, when its session doesn't tell. */
+  counts?(): { completed: number; total: number }
+  /** Its time counts as the learner's own study. */
+  countsStudyTime?: true
   isMastered(item: ItemIdentity): boolean
   /** Where it is missing, nothing can be marked as known. */
   master?(item: StudyItem, mastered: boolean): unknown

@@ -11,7 +11,7 @@ import type {
   StudySession,
 } from '../engine/types.ts'
 import type { ActiveAssignment } from '../learning/assignment.ts'
-import type { SavedTrainingSettings } from '../practice/training.ts'
+import type { SavedTrainingSettings } from '../practice/audio/training.ts'
 import type { ViewPosition } from './page/view-position.ts'
 import type { Role, Route } from './routes.ts'
 import { settingsFrom } from './settings-table.ts'

@@ -1,12 +1,12 @@
 import '../styles/rooms.css'
 import '../styles/words.css'
-import './training.css'
+import './audio/training.css'
 import { dockCommands } from '../core/dock.ts'
 import { needsAccount } from '../core/page/gate.ts'
-import { drawTraining, endTraining } from './audio-training.ts'
-import { historySubmits } from './history-picker.ts'
-import { followVisibility, listening, listeningCommands, listeningTraining } from './listening.ts'
-import { listeningSheetCommands, listeningSubmits } from './listening-sheets.ts'
+import { drawTraining, endTraining } from './audio/audio-training.ts'
+import { clearCheckpoints, loadCheckpoints } from './audio/checkpoints.ts'
+import { followVisibility, listening, listeningCommands, listeningTraining } from './audio/listening.ts'
+import { listeningSheetCommands, listeningSubmits } from './audio/listening-sheets.ts'
 import {
   currentSpellingItem,
   heldEnter,
@@ -15,17 +15,22 @@ import {
   spellingSubmits,
   spellingTraining,
   stopSpeech,
-} from './spelling-page.ts'
-import { favoriteCommand } from './training-page.ts'
+} from './audio/spelling-page.ts'
+import { favoriteCommand } from './audio/training-page.ts'
+import { historySubmits } from './history-picker.ts'
+import { readKeptAnswers } from './review/book-review.ts'
+import { bookReviewCommands } from './review/book-review-study.ts'
+import { clearRounds } from './review/round-store.ts'
 
-export { clearOwner, loadCheckpoints } from './checkpoints.ts'
-export { startTraining } from './training-start.ts'
+export { startTraining } from './audio/training-start.ts'
+export { beginBookReviewStudy } from './review/book-review-study.ts'
 
 export const pages = {
   listening: { draw: () => drawTraining(listeningTraining) },
   'audio-dictation': { draw: () => drawTraining(spellingTraining), leave: endTraining },
 }
 export const guards = [
+  needsAccount('[data-action="book-review"]'),
   needsAccount(
     ['toggle-play', 'previous', 'next', 'favorite', 'pronounce', 'example', 'restart-spelling', 'save-spelling-mode']
       .map(action => `[data-audio-action="${action}"]`)
@@ -34,6 +39,7 @@ export const guards = [
 ]
 export const clicks = [
   ...dockCommands,
+  ...bookReviewCommands,
   ...listeningCommands,
   ...listeningSheetCommands,
   ...spellingCommands,
@@ -44,6 +50,10 @@ export const inputs = [...spellingInputs]
 export const changes = []
 export const submits = [...historySubmits, ...listeningSubmits, ...spellingSubmits]
 export const keys = [heldEnter]
+
+/** Takes up what earlier pages have left unsent. */
+export const resume = () => Promise.all([readKeptAnswers(), loadCheckpoints()])
+export const clearOwner = (owner: string) => Promise.all([clearRounds(owner), clearCheckpoints(owner)])
 
 export function opened() {
   document.addEventListener('visibilitychange', () => {

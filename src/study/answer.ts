@@ -27,7 +27,7 @@ import { distractorKey } from './question.ts'
 import { recordReviewTaskAnswer } from './review-round.ts'
 import { askAnew, currentStudyItem, excludeOption, forgetPreparedQuestions, questionStands, showAnswer, takeAnswerBack } from './session.ts'
 
-const optionOf = (question: StudyQuestion | null, key: ItemIdentityKey) =>
+export const optionOf = (question: StudyQuestion | null, key: ItemIdentityKey) =>
   question?.options.find(option => studyItemCacheKey(option) === key)
 
 /** A tap on an option: an answer, or with the feedback on the screen a look at that option. Never fails. */
@@ -62,7 +62,7 @@ export async function answerCurrentQuestion(chosen: ItemIdentityKey): Promise<un
 
 // Options that could be right as well
 
-function isAmbiguous(target: StudyItem, option: StudyQuestionOption): boolean {
+export function isAmbiguous(target: StudyItem, option: StudyQuestionOption): boolean {
   const content = target.contentType === 'word' && option.contentType === 'word' ? studyContentOf(option) : null
   if (!content) return false
   return meaningsConflict(target, content, true) || synonymMeaningsConflict(target, content, wordRelationsOf(target)?.synonyms)
@@ -96,7 +96,7 @@ function lookAtOption(feedback: StudyFeedback, option: StudyQuestionOption | und
 }
 
 /** Shows the choice on the buttons as they stand, before anything is worked out. False when the question isn't on the screen. */
-function paintPendingStudyAnswer(question: StudyQuestion, chosen: StudyQuestionOption): boolean {
+export function paintPendingStudyAnswer(question: StudyQuestion, chosen: StudyQuestionOption): boolean {
   const screen = content().querySelector('[data-study-phase="QUESTION"]')
   const buttons = [...(screen?.querySelectorAll<HTMLButtonElement>('button[data-study-option]') ?? [])]
   if (!screen || buttons.length === 0) return false

@@ -4,11 +4,13 @@ import { showGuestLoginPrompt } from '../core/page/gate.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { pinPage } from '../core/pin.ts'
+import { openRoom } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { type StudyMode, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import type { ContentType, ItemIdentityKey, StudyItem } from '../engine/types.ts'
+import { currentBookCompletionMetrics } from '../learning/counts.ts'
 import { libraryStatus, WORDS } from '../learning/current-book.ts'
 import { studyItemCache } from '../learning/item-cache.ts'
 import {
@@ -43,6 +45,8 @@ export async function beginStudySession(
   await readLearningRecords()
   if (!page() || !wanted()) return
   refreshStudyDayOnForeground()
+  // Nothing of the book is new any more: it is gone through as a whole.
+  if (mode === 'new' && !supplied && currentBookCompletionMetrics().complete) return (await openRoom('practice')).beginBookReviewStudy()
   const newest = studyStart()
   const current = () => page() && newest() && wanted()
   const prepared = supplied ? { items: supplied } : await prepare(mode, current)

@@ -50,12 +50,13 @@ const PASSES = ['day0Pass1Completed', 'day0Pass2Completed', 'day0Pass3Completed'
 /** Which of its three passes an item has behind it. */
 export function passesOf(item: KnownItem): boolean[] {
   const run = studyRun()
-  const progress = run ? run.progressOf(item) : progressFor(item)
+  const progress = run ? run.progressOf?.(item) : progressFor(item)
   return PASSES.map(pass => Boolean(progress?.[pass]))
 }
 
 export function studyPassProgressMarkup(item: StudyItem): Markup | null {
-  if (state.study.previewOnly) return null
+  const run = studyRun()
+  if (state.study.previewOnly || (run && !run.progressOf)) return null
   const done = passesOf(item)
   return html`<p class="passes" role="img" aria-label="已完成 ${done.filter(Boolean).length} 遍，共 3 遍">${done.map(
     (passed, i) => html`<i${passed && html` class="done"`} title="第 ${i + 1} 遍"></i>`,

@@ -28,7 +28,9 @@ const queueItem = () => state.study.session?.queue[state.study.session.cursor]
 
 export function shouldRunStudyTimer(route: Route = state.route): boolean {
   if (!state.cloudProfile || !row(route).countsStudyTime) return false
-  return route !== 'study' || (!state.study.previewOnly && !studyRun() && libraryStatus === 'ready' && queueItem() !== undefined)
+  if (route !== 'study') return true
+  const run = studyRun()
+  return !state.study.previewOnly && (!run || Boolean(run.countsStudyTime)) && libraryStatus === 'ready' && queueItem() !== undefined
 }
 
 /** Starts the timer, keeps it running, or stops it; the piece that ends is recorded. */

@@ -39,10 +39,13 @@ export function forgetBookCompletion() {
 
 const start = (mode: string, label: string) =>
   html`<button class="button primary wide" type="button" data-start-study="${mode}">${label}</button>`
-const open = (route: string, label: string, primary = false) =>
+/** Goes through a finished book once more. */
+export const reviewBookButton = (label = '全书复习', primary = true) =>
+  html`<button class="button ${primary ? 'primary' : 'secondary'} wide" type="button" data-room="practice" data-action="book-review">${label}</button>`
+export const openButton = (route: string, label: string, primary = false) =>
   html`<button class="button ${primary ? 'primary' : 'secondary'} wide" type="button" data-route="${route}">${label}</button>`
 
-const card = (mark: Markup, title: string, summary: string, actions: Markup) => html`<div class="completion">
+export const completionCard = (mark: Markup, title: string, summary: string, actions: Markup) => html`<div class="completion">
   <i class="mark" aria-hidden="true">${mark}</i>
   <h1 class="page-title">${title}</h1>
   <p class="muted">${summary}</p>
@@ -58,7 +61,7 @@ function bookCompletionMarkup(): Markup {
     <p>《${currentBookTitle()}》</p>
     <p><b>${completed}</b> / ${total} 已完成</p>
     <p class="muted">到期复习照常安排。</p>
-    <div class="actions">${due > 0 ? start('review', `继续复习 ${due}`) : open('books', '选择其他词书', true)}${open('home', '回到首页')}</div>
+    <div class="actions">${due > 0 && start('review', `继续复习 ${due}`)}${reviewBookButton(undefined, due === 0)}${due === 0 && openButton('books', '选择其他词书')}${openButton('home', '回到首页')}</div>
   </section>`
 }
 
@@ -68,11 +71,11 @@ export function completionMarkup(session: StudySession | null): Markup {
   if (filter === 'new' && shouldShowBookCompletion(session)) return bookCompletionMarkup()
   const { remainingNew, newCount, due, bookComplete } = todayTaskMetrics()
   if (filter === 'new' && remainingNew > 0) {
-    return card(
+    return completionCard(
       html`!`,
       '新词队列暂时不可用',
       `今日目标还差 ${remainingNew} 个，当前词书并未完成。请重新读取词书后继续，学习进度不会丢失。`,
-      html`<button class="button primary wide" type="button" data-action="retry-new-study">重新读取并继续</button>${open('books', '查看词书')}`,
+      html`<button class="button primary wide" type="button" data-action="retry-new-study">重新读取并继续</button>${openButton('books', '查看词书')}`,
     )
   }
   const phrases = studiesPhrases()
@@ -81,20 +84,21 @@ export function completionMarkup(session: StudySession | null): Markup {
   const learned = filter === 'new' ? newCount : Math.max(newCount, newLearned + newPhrases)
   const summary = `今日新学 ${learned}词 · 已复习 ${dailyReviewCount()}词`
   const done = icon('check')
-  const otherBook = open('books', '选择其他词书', true)
+  const otherBook = openButton('books', '选择其他词书', true)
 
   if (filter === 'new') {
     const { extraBatch } = state.settings
     const more = html`<button class="button primary wide" type="button" data-action="add-more" data-count="${extraBatch}">再学 ${extraBatch} 个</button>`
-    return card(done, phrases ? '今日新词组学习完成' : '今日新词学习完成', summary, bookComplete ? otherBook : more)
+    return completionCard(done, phrases ? '今日新词组学习完成' : '今日新词学习完成', summary, bookComplete ? otherBook : more)
   }
-  if (filter === 'review' && due > 0) return card(icon('next'), `还有 ${due} 个词待复习`, summary, start('review', `继续复习 ${due}`))
+  if (filter === 'review' && due > 0)
+    return completionCard(icon('next'), `还有 ${due} 个词待复习`, summary, start('review', `继续复习 ${due}`))
   const backlog = filter === 'history' ? historicalDueProgressEntries().length : 0
   const titles: Partial<Record<typeof filter, string>> = {
     review: '今日到期复习完成',
     history: '本轮历史积压复习完成',
     quick: '本轮快速筛词完成',
   }
-  const next = bookComplete ? otherBook : start('new', phrases ? '学习新词组' : '学习新词')
-  return card(done, titles[filter] ?? '当前队列已完成', summary, backlog > 0 ? start('history', `继续处理 ${backlog}`) : next)
+  const next = bookComplete ? reviewBookButton() : start('new', phrases ? '学习新词组' : '学习新词')
+  return completionCard(done, titles[filter] ?? '当前队列已完成', summary, backlog > 0 ? start('history', `继续处理 ${backlog}`) : next)
 }

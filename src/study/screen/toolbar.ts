@@ -53,11 +53,11 @@ export function renderStudyToolbar(session: StudySession | null, item: StudyItem
       ${item && html`<button class="icon-button" type="button" data-action="open-word-feedback">反馈</button>${masterMarkup(item)}`}
     </header>`
   }
-  const { completed, total } = reviewTaskSnapshotForSession(session) ?? sessionTaskProgress(session)
+  const run = studyRun()
+  const { completed, total } = run?.counts?.() ?? reviewTaskSnapshotForSession(session) ?? sessionTaskProgress(session)
   const begun = percent(completed + (session?.mode === 'new' ? passesDone(session) / 3 : 0), total)
-  const source = studyRun()?.source
   return html`<header class="study-toolbar">
-    ${source && html`<p class="source">${source}</p>`}
+    ${run?.source && html`<p class="source">${run.source}</p>`}
     <p class="count">${total > 0 && html`<b>${completed} / ${total}</b>`}</p>
     <button class="icon-button" type="button" data-action="review-previous" aria-label="查看上一个单词详情" ${!state.study.previous && html`disabled`}>${icon('undo')}</button>
     ${item && correctMarkup(item)}

@@ -1,18 +1,19 @@
-import type { TrainingKind } from '../cloud/training.ts'
-import { failureMarkup, loadingMarkup, toast } from '../core/display.ts'
-import { syncDock } from '../core/dock.ts'
-import { failureText } from '../core/failure.ts'
-import { drawPage, html } from '../core/markup.ts'
-import { render } from '../core/page/render.ts'
-import { pinAccount, pinPage } from '../core/pin.ts'
-import { isGuestMode } from '../core/routes.ts'
-import { onAccountSwitch, state } from '../core/state.ts'
-import { saveState } from '../core/store/save.ts'
-import type { StudyDay, StudyItem } from '../engine/types.ts'
-import { currentBookCode, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus } from '../learning/current-book.ts'
-import { cacheStudyItems } from '../learning/item-cache.ts'
-import { currentStudyDay } from '../learning/study-day.ts'
-import { libraryUnavailableMarkup } from '../library/page-parts.ts'
+import type { TrainingKind } from '../../cloud/training.ts'
+import { failureMarkup, loadingMarkup, toast } from '../../core/display.ts'
+import { syncDock } from '../../core/dock.ts'
+import { failureText } from '../../core/failure.ts'
+import { drawPage, html } from '../../core/markup.ts'
+import { render } from '../../core/page/render.ts'
+import { pinAccount, pinPage } from '../../core/pin.ts'
+import { isGuestMode } from '../../core/routes.ts'
+import { onAccountSwitch, state } from '../../core/state.ts'
+import { saveState } from '../../core/store/save.ts'
+import type { StudyDay, StudyItem } from '../../engine/types.ts'
+import { currentBookCode, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus } from '../../learning/current-book.ts'
+import { cacheStudyItems } from '../../learning/item-cache.ts'
+import { currentStudyDay } from '../../learning/study-day.ts'
+import { libraryUnavailableMarkup } from '../../library/page-parts.ts'
+import { showStudyHistory } from '../history-picker.ts'
 import {
   checkpointOf,
   hasConflict,
@@ -22,7 +23,6 @@ import {
   sendCheckpoints,
   type TrainingCheckpoint,
 } from './checkpoints.ts'
-import { showStudyHistory } from './history-picker.ts'
 import { normalizeSettings, type SavedTrainingSettings, SCOPES, scopeFrom, type TrainingScope, type TrainingSettings } from './training.ts'
 import { itemReference, itemsForScope, restoreItems } from './training-items.ts'
 

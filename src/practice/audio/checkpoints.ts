@@ -1,14 +1,14 @@
-import { errorStatus, serverCode } from '../cloud/errors.ts'
-import { getOwnAudioTrainingProgress, saveAudioTrainingProgress, type TrainingKind } from '../cloud/training.ts'
-import { toast } from '../core/display.ts'
-import { inTime } from '../core/failure.ts'
-import { ownOutboxes, scheduleCloudSync } from '../core/outbox.ts'
-import { pinAccount } from '../core/pin.ts'
-import { onAccountSwitch, state } from '../core/state.ts'
-import { browserDatabase, result } from '../core/store/database.ts'
-import { sameData } from '../engine/clone.ts'
-import { clockAfter } from '../engine/study-day.ts'
-import type { StudyDay } from '../engine/types.ts'
+import { errorStatus, serverCode } from '../../cloud/errors.ts'
+import { getOwnAudioTrainingProgress, saveAudioTrainingProgress, type TrainingKind } from '../../cloud/training.ts'
+import { toast } from '../../core/display.ts'
+import { inTime } from '../../core/failure.ts'
+import { ownOutboxes, scheduleCloudSync } from '../../core/outbox.ts'
+import { pinAccount } from '../../core/pin.ts'
+import { onAccountSwitch, state } from '../../core/state.ts'
+import { browserDatabase, result } from '../../core/store/database.ts'
+import { sameData } from '../../engine/clone.ts'
+import { clockAfter } from '../../engine/study-day.ts'
+import type { StudyDay } from '../../engine/types.ts'
 import type { TrainingScope, TrainingSettings } from './training.ts'
 import type { TrainingItemReference } from './training-items.ts'
 
@@ -123,7 +123,7 @@ async function readRow(kind: TrainingKind): Promise<Row | null> {
 }
 
 /** Nothing of a deleted account stays. */
-export async function clearOwner(owner: string) {
+export async function clearCheckpoints(owner: string) {
   await transact(['sessions'], 'readwrite', async transaction => {
     transaction.objectStore('sessions').delete(IDBKeyRange.bound(`${owner}:`, `${owner}:\uffff`))
   })

@@ -1,19 +1,19 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { type Account, makeAccount } from '../../tests/accounts.ts'
-import { handleClick, handleInput, handleSubmit } from '../app/commands.ts'
-import { doors } from '../app/rooms.ts'
-import { signInAs } from '../cloud/cloud.fixture.ts'
-import { getOwnAudioTrainingProgress } from '../cloud/training.ts'
-import { features } from '../core/features.ts'
-import { ownOutboxes } from '../core/outbox.ts'
-import { navigateTo } from '../core/page/navigate.ts'
-import { openTestPage } from '../core/page.fixture.ts'
-import { openRoom } from '../core/rooms.ts'
-import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
-import { sampleBook } from '../engine/book.fixture.ts'
-import type { StudyItem } from '../engine/types.ts'
-import { setLibraryStatus, setStudyItems, WORDS } from '../learning/current-book.ts'
-import { clearOwner, sendCheckpoints } from './checkpoints.ts'
+import { type Account, makeAccount } from '../../../tests/accounts.ts'
+import { handleClick, handleInput, handleSubmit } from '../../app/commands.ts'
+import { doors } from '../../app/rooms.ts'
+import { signInAs } from '../../cloud/cloud.fixture.ts'
+import { getOwnAudioTrainingProgress } from '../../cloud/training.ts'
+import { features } from '../../core/features.ts'
+import { ownOutboxes } from '../../core/outbox.ts'
+import { navigateTo } from '../../core/page/navigate.ts'
+import { openTestPage } from '../../core/page.fixture.ts'
+import { openRoom } from '../../core/rooms.ts'
+import { type CloudProfile, clearAccountState, state } from '../../core/state.ts'
+import { sampleBook } from '../../engine/book.fixture.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { setLibraryStatus, setStudyItems, WORDS } from '../../learning/current-book.ts'
+import { clearCheckpoints, sendCheckpoints } from './checkpoints.ts'
 
 const said: string[] = []
 /** Ends what is being said. */
@@ -27,7 +27,7 @@ const text = (selector: string) => at(selector)?.textContent?.replace(/\s+/g, ' 
 /** The page of a device that knows nothing of the learner yet, with the book in study. */
 async function openDevice({ knows = false } = {}) {
   navigateTo('home')
-  if (!knows) await clearOwner(ann.id)
+  if (!knows) await clearCheckpoints(ann.id)
   clearAccountState()
   state.cloudProfile = { id: ann.id, role: 'user' } as CloudProfile
   setStudyItems(sampleBook(5) as StudyItem[])

@@ -1,6 +1,6 @@
-import type { TrainingKind } from '../cloud/training.ts'
-import { spokenMeaningParts, spokenWord } from '../core/speech.ts'
-import type { StudyItem } from '../engine/types.ts'
+import type { TrainingKind } from '../../cloud/training.ts'
+import { spokenMeaningParts, spokenWord } from '../../core/speech.ts'
+import type { StudyItem } from '../../engine/types.ts'
 
 /** What listening and spelling share: their settings, and what is said of a word. */
 

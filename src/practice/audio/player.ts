@@ -1,8 +1,8 @@
-import { isAbortError } from '../cloud/errors.ts'
-import { preloadPronunciations } from '../core/pronunciation.ts'
-import { speakText } from '../core/speech.ts'
-import { state } from '../core/state.ts'
-import type { StudyItem } from '../engine/types.ts'
+import { isAbortError } from '../../cloud/errors.ts'
+import { preloadPronunciations } from '../../core/pronunciation.ts'
+import { speakText } from '../../core/speech.ts'
+import { state } from '../../core/state.ts'
+import type { StudyItem } from '../../engine/types.ts'
 import { normalizeSettings, segmentsFor, type TrainingSettings } from './training.ts'
 
 /** Plays a list of items one after another, round and round, until somebody or something stops it. */

@@ -1,0 +1,191 @@
+import { errorStatus } from '../../cloud/errors.ts'
+import { type StudyRun, studyOfRun } from '../../core/borrowed.ts'
+import type { Command } from '../../core/commands.ts'
+import { toast } from '../../core/display.ts'
+import { failureText } from '../../core/failure.ts'
+import { icon } from '../../core/icons.ts'
+import { takeLearningCommit, yieldBackgroundWork, yieldStudyFeedbackFrame } from '../../core/idle.ts'
+import { html } from '../../core/markup.ts'
+import { showGuestLoginPrompt } from '../../core/page/gate.ts'
+import { render } from '../../core/page/render.ts'
+import { pinPage } from '../../core/pin.ts'
+import { isGuestMode } from '../../core/routes.ts'
+import { type AppStudySession, onAccountSwitch, state } from '../../core/state.ts'
+import { sameItem, studyItemCacheKey } from '../../engine/items.ts'
+import { createSession } from '../../engine/session.ts'
+import type { ItemIdentityKey, StudyItem, StudyQueueItem } from '../../engine/types.ts'
+import { currentBookCompletionMetrics } from '../../learning/counts.ts'
+import { WORDS } from '../../learning/current-book.ts'
+import { isManualMastered } from '../../learning/mastery.ts'
+import { refreshStudyDayOnForeground } from '../../learning/study-day.ts'
+import { isAmbiguous, optionOf, paintPendingStudyAnswer } from '../../study/answer.ts'
+import { studyContentForQueueItem } from '../../study/content/content.ts'
+import { readLearningRecords } from '../../study/local-state.ts'
+import { toggleManualMaster } from '../../study/mastery.ts'
+import { distractorKey, generateStudyQuestion } from '../../study/question.ts'
+import { leaveStudyRun, type RunStep, showStudyRun } from '../../study/run.ts'
+import { completionCard, openButton, reviewBookButton } from '../../study/screen/completion.ts'
+import { runStudyButton } from '../../study/start-commands.ts'
+import { answerInRound, canBeAsked, openItems, openRound, type Round, roundMetrics } from './book-review.ts'
+
+/** The round on the study screen: every item that isn't passed is asked, what was missed comes again at the end. */
+
+interface Review {
+  round: Round
+  session: AppStudySession
+  previous: StudyItem | null
+}
+let review: Review | null = null
+onAccountSwitch(() => {
+  review = null
+})
+
+const run: StudyRun = {
+  source: '全书复习',
+  countsStudyTime: true,
+  counts: () => (review ? roundMetrics(review.round) : { completed: 0, total: 0 }),
+  isMastered: isManualMastered,
+  master,
+  answer,
+  detail: () => show({ phase: 'ITEM_STUDY' }),
+  advance: goOn,
+  skip() {
+    const entry = currentEntry()
+    if (!review || !entry) return
+    review.session.queue.push({ ...entry, itemId: `${entry.itemId}:retry` })
+    review.session.cursor += 1
+    ask()
+  },
+  completion,
+  exit: leaveStudyRun,
+}
+
+const currentEntry = (): StudyQueueItem | undefined => review?.session.queue[review.session.cursor]
+
+function show(step: Partial<RunStep>) {
+  if (!review) return
+  const { question = null, feedback = null } = studyOfRun(run) ?? {}
+  const { session, previous } = review
+  showStudyRun(run, { session, previous, phase: 'QUESTION', question, feedback, ...step })
+}
+
+/** Shows the current question, and makes the next one while the learner reads. */
+function ask() {
+  if (!review) return
+  const { session, round } = review
+  let question = null
+  while (!question && currentEntry()) {
+    const entry = currentEntry() as StudyQueueItem
+    try {
+      // Another device may have passed it meanwhile.
+      if (canBeAsked(round, studyItemCacheKey(entry))) question = generateStudyQuestion(entry, session)
+    } catch (error) {
+      console.warn('An item of the round can not be asked', error)
+    }
+    if (!question) session.cursor += 1
+  }
+  show({ question, feedback: null })
+  const next = session.queue[session.cursor + 1]
+  if (next) void prepare(next, session)
+}
+
+async function prepare(next: StudyQueueItem, session: AppStudySession) {
+  if (!(await yieldBackgroundWork(state.cloudProfile?.id)) || review?.session !== session) return
+  try {
+    generateStudyQuestion(next, session)
+  } catch {
+    // It is left out when its turn comes.
+  }
+}
+
+function goOn() {
+  if (!review) return
+  const target = studyContentForQueueItem(currentEntry() ?? null)
+  if (target) review.previous = target
+  review.session.cursor += 1
+  ask()
+}
+
+/** Paints the choice, stores it, and only then goes on. */
+async function answer(chosen: ItemIdentityKey) {
+  const { question } = state.study
+  const entry = currentEntry()
+  const option = optionOf(question, chosen)
+  const target = studyContentForQueueItem(entry ?? null)
+  if (!review || !question || !entry || !option || !target) return
+  const { round, session } = review
+  const correct = sameItem(question, option)
+  if (!correct && isAmbiguous(target, option)) {
+    const excluded = (session.distinctionExcluded ??= {})
+    const key = distractorKey(target, entry)
+    excluded[key] = [...(excluded[key] ?? []), option.contentId]
+    session.preGeneratedQuestions = {}
+    toast('选项有歧义，请重新作答')
+    return ask()
+  }
+  const release = takeLearningCommit()
+  if (!release) return
+  try {
+    if (paintPendingStudyAnswer(question, option)) await yieldStudyFeedbackFrame()
+    const passed = await answerInRound(round, entry, correct)
+    if (review?.session !== session) return
+    if (!passed) session.queue.push({ ...entry, itemId: `${entry.itemId}:again` })
+  } catch (error) {
+    toast(failureText(error, '本题保存失败，请重试'))
+    return render()
+  } finally {
+    release()
+  }
+  if (correct) return goOn()
+  const eventId = crypto.randomUUID()
+  show({ phase: 'FEEDBACK', feedback: { eventId, correct, viewed: [chosen], detail: chosen } })
+}
+
+function master(item: StudyItem, mastered: boolean) {
+  toggleManualMaster(item, { desiredActive: mastered })
+  toast(mastered ? '已掌握，不再安排学习或复习' : '已取消掌握，恢复原学习进度')
+  const entry = currentEntry()
+  if (mastered && !state.study.previewOnly && entry && studyItemCacheKey(entry) === studyItemCacheKey(item)) goOn()
+  else render()
+}
+
+function completion() {
+  const { total, completed } = run.counts?.() ?? { total: 0, completed: 0 }
+  const complete = completed === total
+  const title = total === 0 ? '没有需要复习的词' : complete ? '全书复习完成' : '继续全书复习'
+  const again = html`<button class="button primary wide" type="button" data-action="restart-book-review">再复习一轮</button>`
+  const next = !complete ? reviewBookButton('继续全书复习') : total > 0 && again
+  return completionCard(icon('check'), title, `本轮通过 ${completed} / ${total}`, html`${next}${openButton('home', '返回首页')}`)
+}
+
+/** Opens the round of a finished book, or a new one. Tells the learner when that isn't possible. */
+export async function beginBookReviewStudy(restart = false): Promise<void> {
+  if (isGuestMode()) return showGuestLoginPrompt()
+  const current = pinPage()
+  await readLearningRecords()
+  if (!current()) return
+  refreshStudyDayOnForeground()
+  if (!currentBookCompletionMetrics().complete) return toast('请先完成当前词书的新学')
+  const words = WORDS
+  try {
+    const round = await openRound(words, restart)
+    if (!round || !current() || words !== WORDS) return
+    begin(round, openItems(round, words))
+  } catch (error) {
+    if (current()) toast(errorStatus(error) === 404 ? '全书复习暂不可用' : failureText(error, '全书复习读取失败，请重试'))
+  }
+}
+
+function begin(round: Round, items: readonly StudyItem[]) {
+  const session: AppStudySession = {
+    ...createSession({ mode: 'book-review', items, sessionId: crypto.randomUUID() }),
+    contentPool: [...items],
+  }
+  review = { round, session, previous: null }
+  ask()
+}
+
+export const bookReviewCommands: Command[] = [
+  { on: '[data-action="book-review"]', run: button => runStudyButton(button, () => beginBookReviewStudy()) },
+  { on: '[data-action="restart-book-review"]', run: button => runStudyButton(button, () => beginBookReviewStudy(true)) },
+]

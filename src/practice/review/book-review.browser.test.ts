@@ -1,0 +1,104 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { type Account, makeAccount } from '../../../tests/accounts.ts'
+import { doors } from '../../app/rooms.ts'
+import { signInAs } from '../../cloud/cloud.fixture.ts'
+import { ownStudy, studyRun } from '../../core/borrowed.ts'
+import { features } from '../../core/features.ts'
+import { ownOutboxes } from '../../core/outbox.ts'
+import { openTestPage } from '../../core/page.fixture.ts'
+import { type CloudProfile, clearAccountState, state } from '../../core/state.ts'
+import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
+import { sampleBook } from '../../engine/book.fixture.ts'
+import { normalizeProgress } from '../../engine/progress.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { setLibraryStatus, setStudyItems, WORDS } from '../../learning/current-book.ts'
+import { progressStateKey } from '../../learning/progress.ts'
+import { setLine } from '../../private_library/library.fixture.ts'
+import { hydrateLocalLearningState } from '../../study/local-state.ts'
+import { studyPage } from '../../study/screen/screen.ts'
+import { tap } from '../../study/study.fixture.ts'
+import { beginBookReviewStudy } from './book-review-study.ts'
+import { clearRounds } from './round-store.ts'
+
+let ann: Account
+const text = (selector: string) => document.querySelector(selector)?.textContent?.replace(/\s+/g, ' ').trim()
+const counted = () => text('.study-toolbar .count')
+
+/** The page on a device, with a book whose every word has been learnt. `knows`: it has been used before. */
+async function openDevice(words: number, { knows = false } = {}) {
+  if (!knows) await clearRounds(ann.id)
+  clearAccountState()
+  openTestPage({ study: studyPage })
+  Object.assign(features, { doors })
+  Object.assign(state, { cloudProfile: { id: ann.id, role: 'user' } as CloudProfile, cloudOwnerId: ann.id, accessMode: 'auth' })
+  setWebLearningHydratedOwner(null)
+  await hydrateLocalLearningState()
+  state.ui.lastFullSyncAt = Date.now()
+  setStudyItems(sampleBook(words) as StudyItem[])
+  setLibraryStatus('ready')
+  for (const item of WORDS) {
+    const { contentType, contentId } = item
+    const passes = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
+    state.progress[progressStateKey(item)] = normalizeProgress({ contentType, contentId, firstStudied: 1, ...passes })
+  }
+}
+const send = async () => {
+  for (const outbox of ownOutboxes) if (outbox.waits()) await outbox.send()
+}
+
+beforeEach(async () => {
+  ann = await makeAccount()
+  signInAs(ann)
+})
+afterEach(() => {
+  setLine('good')
+  clearAccountState()
+  vi.restoreAllMocks()
+})
+
+it('keeps every answer of a large book: offline, with a slow clock, on two devices', async () => {
+  await openDevice(5000)
+  await beginBookReviewStudy()
+  expect(counted()).toBe('0 / 5000')
+  expect(ownStudy().session).toBeNull()
+
+  const slow = vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 3_600_000)
+  setLine('offline')
+  const [first, second] = WORDS
+  await tap(false)
+  expect(text('[data-study-phase]')).toContain(first.word)
+  // The first word comes again at the end.
+  studyRun()?.detail()
+  studyRun()?.advance(0)
+  expect(text('h1')).toBe(second.word)
+  for (let answers = 0; answers < 9; answers++) await tap()
+  expect(counted()).toBe('9 / 5000')
+
+  // The page is closed and opened again, still offline.
+  await openDevice(5000, { knows: true })
+  await beginBookReviewStudy()
+  expect([counted(), text('h1')]).toEqual(['9 / 5000', first.word])
+  slow.mockRestore()
+  setLine('good')
+  await send()
+  expect(ownOutboxes.some(outbox => outbox.holds())).toBe(false)
+
+  await openDevice(5000)
+  await beginBookReviewStudy()
+  expect([counted(), text('h1')]).toEqual(['9 / 5000', first.word])
+  // After the mistake it takes three right answers.
+  await tap()
+  expect(counted()).toBe('9 / 5000')
+})
+
+it('ends when every word is passed, and begins again', async () => {
+  await openDevice(4)
+  await beginBookReviewStudy()
+  await tap(false)
+  studyRun()?.detail()
+  studyRun()?.advance(0)
+  for (let answers = 0; answers < 6; answers++) await tap()
+  expect(text('.completion')).toContain('全书复习完成 本轮通过 4 / 4 再复习一轮')
+  await beginBookReviewStudy(true)
+  expect(counted()).toBe('0 / 4')
+})
