@@ -1,7 +1,8 @@
-import { createHash } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import type { NamespacedUnregister } from 'tsx/esm/api'
 
 /**
  * A generated file, or a folder of them: where it stands, the script whose default export makes it (or the export behind “#”), and the
@@ -13,17 +14,18 @@ export type Generated = [target: string, script: string, ...reads: string[]]
 export type Made = string | Uint8Array | Map<string, string | Uint8Array>
 
 const GENERATED: Generated[] = [
-  ['supabase/seed.sql', 'content/seed.ts', 'content/books', 'content/dictionary.txt', 'content/vocabulary-test.txt'],
-  ['public/guest-library', 'content/guest-library.ts', 'content/books'],
+  ['supabase/seed.sql', 'content/seed.ts', 'content/words', 'content/books', 'content/dictionary.txt', 'content/vocabulary-test.txt'],
+  ['public/guest-library', 'content/guest-library.ts', 'content/words', 'content/books'],
   [
     'public/Quillora_word_relations.json',
     'content/relations.ts',
+    'content/words',
     'content/books',
     'content/synonyms.txt',
     'content/courses/word-formation.txt',
   ],
-  ['public/material_match_index.json', 'content/material-index.ts', 'content/books', 'content/dictionary.txt'],
-  ['public/dictionary_search_alias_index.json', 'content/alias-index.ts', 'content/books', 'content/dictionary.txt'],
+  ['public/material_match_index.json', 'content/material-index.ts', 'content/words', 'content/books', 'content/dictionary.txt'],
+  ['public/dictionary_search_alias_index.json', 'content/alias-index.ts', 'content/words', 'content/books', 'content/dictionary.txt'],
   ['public/lookup_senses.json', 'content/lookup-senses.ts', 'content/dictionary.txt'],
   ['public/Quillora_grammar_content.json', 'content/courses/grammar.ts', 'content/courses/grammar'],
   ['public/Quillora_grammar_catalog_v3_strict.json', 'content/courses/grammar.ts#catalog', 'content/courses/grammar'],
@@ -36,27 +38,48 @@ const GENERATED: Generated[] = [
     'content/courses/confusions.ts#index',
     'content/courses/confusions.txt',
     'content/synonyms.txt',
+    'content/words',
     'content/books',
   ],
-  ['public/tianjin-gaokao-2027-materials.json', 'content/courses/materials.ts', 'content/courses/materials', 'content/books'],
-  ['public/postgrad-rare-examples.json', 'content/courses/materials.ts#rare', 'content/courses/materials', 'content/books'],
+  [
+    'public/tianjin-gaokao-2027-materials.json',
+    'content/courses/materials.ts',
+    'content/courses/materials',
+    'content/words',
+    'content/books',
+  ],
+  [
+    'public/postgrad-rare-examples.json',
+    'content/courses/materials.ts#rare',
+    'content/courses/materials',
+    'content/words',
+    'content/books',
+  ],
 ]
 
 /** The dictionary for offline use. It takes long to make and is no part of the page: who hands it out asks for it. */
-export const SEARCH_PACK: Generated = ['.cache/search-pack', 'content/search-pack.ts', 'content/books', 'content/dictionary.txt']
+export const SEARCH_PACK: Generated = [
+  '.cache/search-pack',
+  'content/search-pack.ts',
+  'content/words',
+  'content/books',
+  'content/dictionary.txt',
+]
 
 /** Of what state of its sources each was made. */
 const CACHE = '.cache/content'
 
 /** Makes what is missing or older than its sources. Whoever needs generated files calls this first: it costs next to nothing. */
 export default async function buildContent(root = fileURLToPath(new URL('../', import.meta.url)), rows = GENERATED) {
+  // One for all scripts, so that what they share is read once; another one the next time, when it may have changed.
+  let scripts: NamespacedUnregister | undefined
   for (const [target, maker, ...reads] of rows) {
     const [script = '', name = 'default'] = maker.split('#')
     const stamp = join(CACHE, target.replaceAll('/', '-'))
     const digest = digestOf(root, [...withImports(join(root, script)), ...reads.flatMap(name => filesOf(join(root, name)))])
     if (existsSync(join(root, target)) && existsSync(join(root, stamp)) && readFileSync(join(root, stamp), 'utf8') === digest) continue
-    const { tsImport } = await import('tsx/esm/api')
-    const makers: Record<string, () => Made | Promise<Made>> = await tsImport(pathToFileURL(join(root, script)).href, import.meta.url)
+    scripts ??= (await import('tsx/esm/api')).register({ namespace: randomUUID() })
+    const makers: Record<string, () => Made | Promise<Made>> = await scripts.import(pathToFileURL(join(root, script)).href, import.meta.url)
     const data = await makers[name]!()
     if (data instanceof Map) {
       for (const name of existsSync(join(root, target)) ? readdirSync(join(root, target)) : [])
@@ -65,6 +88,7 @@ export default async function buildContent(root = fileURLToPath(new URL('../', i
     } else write(root, target, data)
     write(root, stamp, digest)
   }
+  await scripts?.unregister()
 }
 
 /** Others may be reading the file, or making it as well. */

@@ -28,7 +28,10 @@ function plain(signs: string[], stress: number): string {
 export function isKnownPronunciation(word: string, ipa: string): boolean {
   const entries = ['', '(2)', '(3)', '(4)'].flatMap(number => (dictionary as Record<string, string>)[word.toLowerCase() + number] ?? [])
   const known = entries.flatMap(entry => {
-    const signs = entry.split(' ').flatMap(sound => [...(/[12]/.test(sound) ? ['ˈ'] : []), ...sounds[sound.replace(/\d/, '')]!.split(' ')])
+    const signs = entry
+      .replace(/ #.*/, '')
+      .split(' ')
+      .flatMap(sound => [...(/[12]/.test(sound) ? ['ˈ'] : []), ...sounds[sound.replace(/\d/, '')]!.split(' ')])
     return signs.flatMap((sign, at) => (sign === 'ˈ' ? plain(signs, at) : []))
   })
   const signs = ipaSigns('us', ipa)

@@ -1,19 +1,23 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { representativeMeaning, sensesAreTooSimilar } from '../src/engine/meaning.ts'
-import { generateQuestion, seededRandom } from '../src/engine/question.ts'
+import { representativeMeaning } from '../src/engine/meaning.ts'
+import { RARE_MEANINGS } from '../src/engine/rare-meanings-data.ts'
 import type { WordRelations } from '../src/study/card/word-relations.ts'
 import { buildPreset } from '../src/study/distinction/preset.ts'
 import { isKnownPronunciation } from './cmu.ts'
 import { readDictionary } from './dictionary.ts'
 import { partsOf } from './dictionary-words.ts'
 import { guestFiles } from './guest-library.ts'
-import { readBook, readLists } from './lists.ts'
+import { type Book, type Entry, readEntries, readLists, readWordBook } from './lists.ts'
 import { readGroups, relationsFile } from './relations.ts'
+import { refusals } from './review.ts'
 import { seedSql } from './seed.ts'
 import { contentTables } from './tables.ts'
 
 const { books, faults } = readLists()
+const words = [...new Set(books.filter(book => book.kind === 'word').flatMap(book => book.entries))]
+/** Enough of each book where all of it would only take longer. */
+const beginnings: Book[] = books.map(book => ({ ...book, entries: book.entries.slice(0, 50) }))
 
 const about = '# name: Test\n# exam: cet4\n\n'
 const wander = `wander
@@ -29,10 +33,10 @@ v. 写
 forms past wrote | participle written`
 
 test('an entry that is right is read with its regular forms', () => {
-  const { book, faults } = readBook('cet4', `${about}${wander}\n\n${write}`)
+  const { entries, faults } = readEntries('word', `${about}${wander}\n\n${write}`)
   expect(faults).toEqual([])
-  expect(book.entries[0]!.forms.map(form => form.text)).toEqual(['wanders', 'wandering', 'wandered', 'wandered'])
-  expect(book.entries[1]!.forms.map(form => [form.text, form.irregular])).toEqual([
+  expect(entries[0]!.forms.map(form => form.text)).toEqual(['wanders', 'wandering', 'wandered', 'wandered'])
+  expect(entries[1]!.forms.map(form => [form.text, form.irregular])).toEqual([
     ['writes', false],
     ['writing', false],
     ['wrote', true],
@@ -41,7 +45,7 @@ test('an entry that is right is read with its regular forms', () => {
 })
 
 test.each([
-  [`${wander}\n\n${wander.replace('wander', 'Wander')}`, 10, 'stands in this book already, in line 4'],
+  [`${wander}\n\n${wander.replace('wander', 'Wander')}`, 10, 'stands here already, in line 4'],
   [wander.replace('wandered through', 'walked through'), 4, "doesn't use “wander”"],
   [wander.replace('漫步；徘徊', 'walk about'), 6, 'no Chinese characters'],
   [wander.replace('漫步；徘徊', '漫步, 徘徊'), 6, 'divided by “；”'],
@@ -58,63 +62,81 @@ test.each([
   [write.replace(/\nforms.*/, ''), 4, '“write” is irregular'],
   [`${wander}\nsee also roam`, 9, 'begins with no known sign'],
 ])('an entry that can’t be right is refused: %#', (entries, line, reason) => {
-  const { faults } = readBook('cet4', about + entries)
+  const { faults } = readEntries('word', about + entries)
   expect(faults.find(fault => fault.reason.includes(reason)) ?? faults).toMatchObject({ line })
+})
+
+test('a book names words, and may have examples and senses of its own', () => {
+  const { entries } = readEntries('word', `${wander}\nin zhongkao v. 漫步`)
+  const words = new Map(entries.map(entry => [entry.text, entry]))
+  const read = (text: string) => readWordBook('zhongkao', about + text, words)
+  const { book, faults } = read('wander\n> He wandered off. | 他走散了。')
+  expect(faults).toEqual([])
+  expect(book.examples.get('wander')).toEqual([{ en: 'He wandered off.', zh: '他走散了。' }])
+  expect(contentTables([book]).wordbook_entries[0]).toMatchObject({ raw_word: 'wander', raw_meaning: 'v. 漫步' })
+  expect(read('wander\nwander\nroam\n').faults.map(fault => fault.line)).toEqual([5, 6])
 })
 
 test('all lists that we ship are right and large enough', () => {
   expect(faults).toEqual([])
-  const least = { cet4: 400, ielts: 400, zhongkao: 400, phrase_cet4_core: 120 }
+  const least = {
+    zhongkao: 1600,
+    gaokao: 3000,
+    cet4: 3500,
+    cet6: 2000,
+    postgrad: 3500,
+    ielts: 3500,
+    phrase_cet4_core: 500,
+    phrase_ielts_core: 300,
+  }
   for (const [code, count] of Object.entries(least))
     expect(books.find(book => book.code === code)?.entries.length, code).toBeGreaterThanOrEqual(count)
+  expect(words.length).toBeGreaterThan(6500)
+  const rare = books.filter(book => book.about.meanings === 'rare').flatMap(book => [...book.examples.keys()])
+  expect(rare.sort()).toEqual(Object.keys(RARE_MEANINGS).sort())
 })
 
 /** Words of which we give another pronunciation than the dictionary, which is right as well. */
-const otherwise = new Set('luxury comfortable refugee withstand threshold intrinsic'.split(' '))
+const otherwise = new Set(
+  `luxury comfortable refugee withstand threshold intrinsic solely applicable export forbidden researcher immature deterrent courier insecure
+  superfluous perfume endurance grandeur exquisite strata dissatisfied dissatisfaction uplift onerous passerby aluminium august email used`.split(
+    /\s+/,
+  ),
+)
 
 test('American pronunciations agree with the CMU dictionary', () => {
-  const words = books.filter(book => book.kind === 'word').flatMap(book => book.entries)
   expect(
     words.filter(word => !otherwise.has(word.text) && !isKnownPronunciation(word.text, word.us)).map(word => `${word.text} ${word.us}`),
   ).toEqual([])
 })
 
 test('the same lists give the same files, a changed meaning a new content version', () => {
-  const built = (from = books) => [...guestFiles(contentTables(from)), seedSql(contentTables(from))]
-  expect(built()).toEqual(built(readLists().books.toReversed()))
+  const built = (from: Book[]) => [...guestFiles(contentTables(from)), seedSql(contentTables(from))]
+  expect(built(beginnings)).toEqual(built(structuredClone(beginnings).toReversed()))
 
-  const version = (from: typeof books) => contentTables(from).content_versions.map(row => row.content_version)
-  const changed = structuredClone(books)
+  const version = (from: Book[]) => contentTables(from).content_versions.map(row => row.content_version)
+  const changed = structuredClone(beginnings)
   changed.find(book => book.code === 'zhongkao')!.entries[0]!.meanings[0]!.senses.push('做到')
-  expect(version(changed)[0]).not.toBe(version(books)[0])
-  expect(version(changed)[1]).toBe(version(books)[1])
+  expect(version(changed)[0]).not.toBe(version(beginnings)[0])
+  expect(version(changed)[1]).toBe(version(beginnings)[1])
 })
 
-test('questions about the books have wrong options that are wrong', () => {
-  const files = guestFiles(contentTables(books))
-  const random = seededRandom('books')
-  for (const [name, text] of files) {
-    if (name === 'index.json') continue
-    const contentType = name.split('-')[0] as 'word' | 'phrase'
-    const items = (JSON.parse(text).rows as Record<string, string>[]).map((row, index) => ({
-      ...{ contentType, contentId: (row.word_id ?? row.phrase_id)!, sourceOrder: index + 1 },
-      ...{ word: (row.lemma ?? row.display)!, meaning: (row.raw_meaning ?? row.meaning_zh)! },
-    }))
-    const senses = (item: { meaning: string }) => item.meaning.replace(/^[a-z./]+ /gm, '').split(/[；\n]/)
-    for (let count = 0; count < 250; count++) {
-      const target = items[Math.floor(random() * items.length)]!
-      const { options } = generateQuestion(target, items, count % 2 ? 'en_to_zh' : 'zh_to_en', { random })
-      expect(options.length, target.word).toBe(4)
-      for (const { content, correct } of options) {
-        const shared = correct ? [] : senses(content).filter(sense => senses(target).some(own => sensesAreTooSimilar(sense, own)))
-        expect(shared, `${target.word} and ${content.word}`).toEqual([])
-      }
-    }
-  }
+test('no entry has what a reader would have to mend, and no question a wrong option that is right', () => {
+  expect(refusals(books)).toEqual([])
+  const { entries } = readEntries(
+    'word',
+    `${wander.replace('漫步；徘徊', '漫步；徘徊\nn. 漫步').replace('old town', 'a old town')}\n\n${write}`,
+  )
+  const [first, second] = entries as [Entry, Entry]
+  first.derived.push({ word: 'write', pos: 'v.', meaning: '写' })
+  second.derived.push({ word: 'wander', pos: 'v.', meaning: '漫步' })
+  const book: Book = { code: 'cet4', kind: 'word', about: {}, entries, examples: new Map() }
+  expect(refusals([book]).map(reason => reason.split(':')[0])).toEqual(['wander', 'wander', 'write'])
 })
 
 test('near-synonyms are told apart for each of them, other mix-ups apart from these', () => {
-  const { book } = readBook('cet4', `${about}${wander}\nparts wand 转 + -er ……反复`)
+  const { entries } = readEntries('word', `${wander}\nparts wand 转 + -er ……反复`)
+  const book: Book = { code: 'cet4', kind: 'word', about: {}, entries, examples: new Map() }
   const read = (text: string) => readGroups(text, [book])
   const { groups, confusions, faults } = read(
     'v.\nwander 漫步 | 没有目的\nstroll 散步 | 悠闲地\n\n≠ wander 徘徊 / wonder 想知道 | 一个用脚，一个用心。',

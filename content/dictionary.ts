@@ -1,19 +1,19 @@
 import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { ipaFault } from './ipa.ts'
-import { type Fault, keyOf, type Meaning, posNames, refuseFaults } from './lists.ts'
+import { type Fault, keyOf, type Meaning, once, posNames, refuseFaults } from './lists.ts'
 
 export type DictionaryEntry = { word: string; us: string; meanings: Meaning[] }
 
 const headword = /^[A-Za-zÀ-ÿ][A-Za-zÀ-ÿ'.-]*(?: [A-Za-z'.-]+)*$/
 const chinese = /\p{Script=Han}/u
 
-/** The dictionary's entries, when everything in it is right. */
-export function correctDictionary(): DictionaryEntry[] {
+/** The dictionary's entries, when everything in it is right; read once. */
+export const correctDictionary = once((): DictionaryEntry[] => {
   const { entries, faults } = readDictionary(readFileSync(fileURLToPath(new URL('dictionary.txt', import.meta.url)), 'utf8'))
   refuseFaults(faults.map(({ line, reason }) => `content/dictionary.txt:${line}: ${reason}`))
   return entries
-}
+})
 
 /**
  * The dictionary, a line an entry, the most common first: “abandon | əˈbændən | v. 放弃；抛弃 n. 放纵”. Phrasal verbs have “phr.”

@@ -9,6 +9,8 @@ const spelledVowelGroups = (word: string) => word.replace(/e$/, '').match(/[aeio
 
 /** Whether the last consonant is doubled before -ed, -ing, -er: stop, prefer, travel, but not open. */
 function doubles(word: string, stressedEnd: boolean): boolean {
+  if (/^(?:kidnap|handicap|worship|program|input|dial|fuel|duel|initial|cruel)$/.test(word)) return true
+  if (word === 'parallel') return false
   if (!/(?:^|[^aeiou]|qu)[aeiouy][^aeiouwxy]$/.test(word)) return false
   return stressedEnd || /(?:[^aeiou]|qu)[aeiou]l$/.test(word)
 }

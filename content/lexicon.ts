@@ -3,7 +3,7 @@ import type { DictionaryEntry } from './dictionary.ts'
 import { degreeForms, nounForms, verbForms } from './forms.ts'
 import { keyOf } from './lists.ts'
 import { spellingPairs } from './spellings.ts'
-import type { Tables } from './tables.ts'
+import { primaryPronunciations, type Tables } from './tables.ts'
 
 /** A headword with its meaning, a line for each part of speech. */
 export interface Lexeme {
@@ -38,18 +38,18 @@ export function formsOf({ word, us, meanings }: DictionaryEntry): string[] {
  */
 export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) {
   const entries = new Map(dictionary.map(entry => [normalizeVocabularyText(entry.word), entry]))
-  const ipa = new Map(tables.word_pronunciations.map(row => [`${row.word_id} ${row.accent}`, String(row.ipa)]))
+  const ipa = primaryPronunciations(tables)
   const meaning = new Map(tables.wordbook_entries.filter(row => row.is_primary).map(row => [row.word_id, String(row.raw_meaning)]))
   const words = new Map<string, Lexeme>()
   for (const { id, lemma, normalized_lemma } of tables.words) {
     const key = String(normalized_lemma)
     const lines = meaning.get(id!)?.split('\n') ?? []
-    const sounds = { us: ipa.get(`${id} US`) ?? '', uk: ipa.get(`${id} UK`) ?? '' }
+    const sounds = { us: String(ipa.get(`${id} US`) ?? ''), uk: String(ipa.get(`${id} UK`) ?? '') }
     words.set(key, { display: String(lemma), key, lines, ...sounds, taught: true, entry: entries.get(key) })
   }
   const phrases = new Map<string, Lexeme>()
-  for (const { phrase_key, display, meaning_zh } of tables.phrases) {
-    const text = normalizeVocabularyText(String(display))
+  for (const { phrase_key, display, normalized, meaning_zh } of tables.phrases) {
+    const text = normalizeVocabularyText(String(normalized))
     phrases.set(text, {
       ...{ display: String(display), key: String(phrase_key), lines: String(meaning_zh).split('\n'), us: '', uk: '', taught: true },
       entry: entries.get(text),

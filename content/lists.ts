@@ -16,55 +16,145 @@ import { ipaFault } from './ipa.ts'
 export type Meaning = { pos: string; senses: string[] }
 export type Pair = { en: string; zh: string }
 export type Derived = { word: string; pos: string; meaning: string }
+export type Sound = { pos: string; us: string; uk: string }
 export type Entry = {
   line: number
   text: string
   us: string
   uk: string
+  /** Parts of speech that sound otherwise. */
+  sounds: Sound[]
   meanings: Meaning[]
+  /** By a book's code, what it teaches in place of all meanings. */
+  own: Map<string, Meaning[]>
   examples: Pair[]
   collocations: Pair[]
   /** Every inflected form, by the part of speech that has it. */
   forms: { pos: 'noun' | 'verb' | 'adjective' | 'adverb'; type: FormType; text: string; irregular: boolean }[]
   derived: Derived[]
+  /** The words that it is made from. */
+  from: Derived[]
   synonyms: string[]
   parts: { form: string; meaning: string }[]
 }
-export type Book = { code: string; kind: 'word' | 'phrase'; about: Record<string, string>; entries: Entry[] }
+export type Book = {
+  code: string
+  kind: 'word' | 'phrase'
+  about: Record<string, string>
+  /** In the order in which they are taught. */
+  entries: Entry[]
+  /** By the entry's key, examples that stand in place of the entry's own. */
+  examples: Map<string, Pair[]>
+}
 export type Fault = { line: number; reason: string }
 
 export const posNames = 'n v vt vi adj adv prep conj pron num art int aux det'.split(' ')
 const posRun = new RegExp(`^((?:${posNames.join('|')})\\.(?:/(?:${posNames.join('|')})\\.)*) +(.+)$`)
 const chinese = /\p{Script=Han}/u
-const english = /^[A-Za-z][A-Za-z'’.-]*(?: [A-Za-z'’.-]+)*$/
+const english = /^[A-Za-z][A-Za-z'’.-]*(?: (?:[A-Za-z'’.-]+|…))*$/
 
-/** All word lists, and what can't be right in them, with file and line. */
-export function readLists(folder = fileURLToPath(new URL('books/', import.meta.url))): { books: Book[]; faults: string[] } {
+/** All books with the words that they name, and what can't be right in them, with file and line. */
+export function readLists(folder = fileURLToPath(new URL('.', import.meta.url))): { books: Book[]; faults: string[] } {
   const faults: string[] = []
-  const files = readdirSync(folder).filter(name => name.endsWith('.txt'))
-  const books = files.sort().map(file => {
-    const read = readBook(file.replace('.txt', ''), readFileSync(folder + file, 'utf8'))
-    faults.push(...read.faults.map(({ line, reason }) => `content/books/${file}:${line}: ${reason}`))
-    return read.book
+  const read = <Read extends { faults: Fault[] }>(name: string, read: (text: string) => Read): Read => {
+    const found = read(readFileSync(folder + name, 'utf8'))
+    faults.push(...found.faults.map(({ line, reason }) => `content/${name}:${line}: ${reason}`))
+    return found
+  }
+  const filesIn = (name: string) =>
+    readdirSync(folder + name)
+      .filter(file => file.endsWith('.txt'))
+      .sort()
+      .map(file => `${name}/${file}`)
+
+  const words = new Map<string, Entry>()
+  for (const name of filesIn('words')) {
+    for (const entry of read(name, text => readEntries('word', text)).entries) {
+      const key = keyOf(entry.text)
+      if (name !== `words/${key[0]}.txt`) faults.push(`content/${name}:${entry.line}: “${entry.text}” belongs into words/${key[0]}.txt`)
+      words.set(key, entry)
+    }
+  }
+  const books = filesIn('books').map(name => {
+    const code = name.replace(/^books\/|\.txt$/g, '')
+    return read(name, text => (code.startsWith('phrase_') ? readPhraseBook(code, text) : readWordBook(code, text, words))).book
   })
+  const wordBooks = books.filter(book => book.kind === 'word')
+  const taught = new Map(wordBooks.map(book => [book.code, new Set(book.entries)]))
+  for (const entry of words.values()) {
+    const fault = (reason: string) => faults.push(`content/words/${keyOf(entry.text)[0]}.txt:${entry.line}: ${reason}`)
+    if (!wordBooks.some(({ code }) => taught.get(code)!.has(entry))) fault(`no book names “${entry.text}”`)
+    for (const code of entry.own.keys()) if (!taught.get(code)?.has(entry)) fault(`“${code}” doesn't name “${entry.text}”`)
+  }
   return { books, faults }
 }
 
-/** The books, when everything in them is right. */
-export function correctBooks(): Book[] {
+/** The books, when everything in them is right; read once. */
+export const correctBooks = once((): Book[] => {
   const { books, faults } = readLists()
   refuseFaults(faults)
   return books
+})
+
+export function once<Value>(make: () => Value): () => Value {
+  let made: { value: Value } | undefined
+  return () => (made ??= { value: make() }).value
 }
 
 export function refuseFaults(faults: string[]) {
   if (faults.length) throw new Error(`${faults.length} entries need a correction:\n${faults.join('\n')}`)
 }
 
-/** A word list as it was written, with everything in it that can't be right. */
-export function readBook(code: string, text: string): { book: Book; faults: Fault[] } {
-  const kind = code.startsWith('phrase_') ? 'phrase' : 'word'
-  const book: Book = { code, kind, about: {}, entries: [] }
+/** What a book teaches of a word. */
+export const meaningsIn = ({ code, about }: Pick<Book, 'code' | 'about'>, { own, meanings }: Entry): Meaning[] =>
+  own.get(code) ?? own.get(about.exam!) ?? meanings
+
+const aboutOf = (line: string) => /^# *(\w+): *(.+)$/.exec(line)?.slice(1) as [string, string] | undefined
+
+function bookFaults({ about, entries }: Book): Fault[] {
+  const missing = ['name', 'exam'].filter(field => !about[field]).map(field => `no “# ${field}: …”`)
+  return [...missing, ...(entries.length ? [] : ['no entries'])].map(reason => ({ line: 1, reason }))
+}
+
+function readPhraseBook(code: string, text: string): { book: Book; faults: Fault[] } {
+  const { about, entries, faults } = readEntries('phrase', text)
+  const book: Book = { code, kind: 'phrase', about, entries, examples: new Map() }
+  return { book, faults: [...bookFaults(book), ...faults] }
+}
+
+/** A word on each line, perhaps with examples of this book's own below it. */
+export function readWordBook(code: string, text: string, words: Map<string, Entry>): { book: Book; faults: Fault[] } {
+  const book: Book = { code, kind: 'word', about: {}, entries: [], examples: new Map() }
+  const faults: Fault[] = []
+  const named = new Set<Entry>()
+  text.split(/\r?\n/).forEach((raw, index) => {
+    const fault = (reason: string) => faults.push({ line: index + 1, reason })
+    const line = raw.trim()
+    const about = aboutOf(line)
+    if (about) book.about[about[0]] = about[1]
+    if (!line || line.startsWith('#')) return
+    const last = book.entries.at(-1)
+    if (line.startsWith('>') && last) {
+      const example = readPair(line.slice(1), fault)
+      if (!usedForm(last, example.en)) fault(`the example doesn't use “${last.text}”`)
+      book.examples.set(keyOf(last.text), [...(book.examples.get(keyOf(last.text)) ?? []), example])
+      return
+    }
+    const entry = words.get(keyOf(line))
+    if (!entry) fault(`“${line}” has no entry in words/`)
+    else if (named.has(entry)) fault(`“${line}” stands in this book twice`)
+    else {
+      named.add(entry)
+      book.entries.push(entry)
+    }
+  })
+  return { book, faults: [...bookFaults(book), ...faults] }
+}
+
+/** Entries as they were written, a blank line between them, with everything in them that can't be right. */
+export function readEntries(kind: Book['kind'], text: string): { about: Record<string, string>; entries: Entry[]; faults: Fault[] } {
+  const about: Record<string, string> = {}
+  const entries: Entry[] = []
   const faults: Fault[] = []
   const seen = new Map<string, number>()
   let block: { line: number; text: string }[] = []
@@ -73,26 +163,32 @@ export function readBook(code: string, text: string): { book: Book; faults: Faul
     const entry = readEntry(kind, block, (line, reason) => faults.push({ line, reason }))
     const key = keyOf(entry.text)
     const first = seen.get(key)
-    if (first) faults.push({ line: entry.line, reason: `“${entry.text}” stands in this book already, in line ${first}` })
+    if (first) faults.push({ line: entry.line, reason: `“${entry.text}” stands here already, in line ${first}` })
     else seen.set(key, entry.line)
-    book.entries.push(entry)
+    entries.push(entry)
     block = []
   }
   text.split(/\r?\n/).forEach((raw, index) => {
     const line = raw.trim()
-    const about = /^# *(\w+): *(.+)$/.exec(line)
-    if (about) book.about[about[1]!] = about[2]!
+    const told = aboutOf(line)
+    if (told) about[told[0]] = told[1]
     else if (!line) close()
     else if (!line.startsWith('#')) block.push({ line: index + 1, text: line.normalize('NFC') })
   })
   close()
-  for (const field of ['name', 'exam']) if (!book.about[field]) faults.push({ line: 1, reason: `no “# ${field}: …”` })
-  if (!book.entries.length) faults.push({ line: 1, reason: 'no entries' })
-  return { book, faults }
+  return { about, entries, faults }
 }
 
-/** The form under which a word or phrase is looked up. */
-export const keyOf = (text: string) => text.normalize('NFKC').trim().toLowerCase()
+/** “English | 中文” */
+function readPair(text: string, fault: (reason: string) => void): Pair {
+  const [en = '', zh = '', more] = text.split('|').map(part => part.trim())
+  if (!en || !zh || more !== undefined) fault('not “English | 中文”')
+  else if (chinese.test(en) || !chinese.test(zh)) fault('English stands first, its translation second')
+  return { en, zh }
+}
+
+/** The form under which a word or phrase is looked up; “take … into account” without the place of its object. */
+export const keyOf = (text: string) => text.replaceAll(' … ', ' ').normalize('NFKC').trim().toLowerCase()
 
 function readEntry(kind: Book['kind'], block: { line: number; text: string }[], fault: (line: number, reason: string) => void): Entry {
   const [head, ...rest] = block as [{ line: number; text: string }, ...{ line: number; text: string }[]]
@@ -101,21 +197,19 @@ function readEntry(kind: Book['kind'], block: { line: number; text: string }[], 
     text: head.text,
     us: '',
     uk: '',
+    sounds: [],
     meanings: [],
+    own: new Map(),
     examples: [],
     collocations: [],
     forms: [],
     derived: [],
+    from: [],
     synonyms: [],
     parts: [],
   }
   const given: Forms & { line?: number } = {}
-  const pair = (line: number, text: string): Pair => {
-    const [en = '', zh = '', more] = text.split('|').map(part => part.trim())
-    if (!en || !zh || more !== undefined) fault(line, 'not “English | 中文”')
-    else if (chinese.test(en) || !chinese.test(zh)) fault(line, 'English stands first, its translation second')
-    return { en, zh }
-  }
+  const pair = (line: number, text: string) => readPair(text, reason => fault(line, reason))
   if (!english.test(head.text)) fault(head.line, `“${head.text}” is no English headword`)
 
   for (const { line, text } of rest) {
@@ -123,12 +217,16 @@ function readEntry(kind: Book['kind'], block: { line: number; text: string }[], 
     if (sign === '>') entry.examples.push(pair(line, body))
     else if (sign === '+') entry.collocations.push(pair(line, body))
     else if (sign === 'us') {
-      const [, us = '', uk = ''] = /^(.*?) *\| *uk +(.*)$/.exec(body) ?? []
+      const [, pos = '', us = '', uk = ''] = /^(?:([a-z]+\.) )?(.*?) *\| *uk +(.*)$/.exec(body) ?? []
       if (!us || !uk) fault(line, 'not “us … | uk …”')
-      Object.assign(entry, { us, uk })
-      for (const accent of ['us', 'uk'] as const) {
-        const reason = entry[accent] && ipaFault(accent, entry[accent])
-        if (reason) fault(line, `${accent} ${entry[accent]}: ${reason}`)
+      if (pos) entry.sounds.push({ pos, us, uk })
+      else Object.assign(entry, { us, uk })
+      for (const [accent, ipa] of [
+        ['us', us],
+        ['uk', uk],
+      ] as const) {
+        const reason = ipa && ipaFault(accent, ipa)
+        if (reason) fault(line, `${accent} ${ipa}: ${reason}`)
       }
     } else if (sign === 'forms') {
       given.line = line
@@ -138,10 +236,15 @@ function readEntry(kind: Book['kind'], block: { line: number; text: string }[], 
         if (!formTypes.includes(type as FormType) || !text) fault(line, `“${item.trim()}” names no form`)
         else given[type as FormType] = forms.filter(form => form !== '-')
       }
-    } else if (sign === 'derived') {
+    } else if (sign === 'in') {
+      const [, book = '', pos = '', senses = ''] = /^(\w+) (\S+) +(.+)$/.exec(body) ?? []
+      if (!posRun.test(`${pos} ${senses}`)) fault(line, 'not “in book pos. 中文”')
+      entry.own.set(book, entry.own.get(book) ?? [])
+      addMeaning(entry.own.get(book)!, pos, senses, reason => fault(line, reason))
+    } else if (sign === 'derived' || sign === 'from') {
       const [, word = '', pos = '', meaning = ''] = /^([A-Za-z' -]+) ([a-z./]+\.) +(.+)$/.exec(body) ?? []
-      if (!posRun.test(`${pos} ${meaning}`) || !chinese.test(meaning)) fault(line, 'not “derived word pos. 中文”')
-      entry.derived.push({ word, pos, meaning })
+      if (!posRun.test(`${pos} ${meaning}`) || !chinese.test(meaning)) fault(line, `not “${sign} word pos. 中文”`)
+      entry[sign].push({ word, pos, meaning })
     } else if (sign === 'syn') {
       if (body !== '-') entry.synonyms = body.split(',').map(word => word.trim())
       for (const word of entry.synonyms) if (!english.test(word)) fault(line, `“${word}” is no English word`)
@@ -151,7 +254,7 @@ function readEntry(kind: Book['kind'], block: { line: number; text: string }[], 
     } else {
       const [, pos = '', senses = ''] = posRun.exec(text) ?? (kind === 'phrase' ? [text, '', text] : [])
       if (!senses) fault(line, `“${text}” begins with no known sign or part of speech`)
-      else addMeaning(entry, pos, senses, reason => fault(line, reason))
+      else addMeaning(entry.meanings, pos, senses, reason => fault(line, reason))
     }
   }
 
@@ -173,15 +276,15 @@ const splitPart = (text: string) => {
   return at < 0 ? { form: text, meaning: '' } : { form: text.slice(0, at).trim(), meaning: text.slice(at) }
 }
 
-function addMeaning(entry: Entry, pos: string, text: string, fault: (reason: string) => void) {
+function addMeaning(meanings: Meaning[], pos: string, text: string, fault: (reason: string) => void) {
   const senses = text.split('；').map(sense => sense.trim())
   for (const sense of senses) {
     if (!chinese.test(sense)) fault(`the meaning “${sense}” has no Chinese characters`)
     if (/[;,，]/.test(sense)) fault(`senses are divided by “；”: “${sense}”`)
   }
   if (new Set(senses).size < senses.length) fault('a sense stands there twice')
-  if (entry.meanings.some(meaning => meaning.pos === pos && pos)) fault(`“${pos}” has two lines`)
-  entry.meanings.push({ pos, senses })
+  if (meanings.some(meaning => meaning.pos === pos && pos)) fault(`“${pos}” has two lines`)
+  meanings.push({ pos, senses })
 }
 
 /** The forms that the list gives, checked, and the regular ones that it leaves out. */
@@ -189,7 +292,11 @@ function addForms(entry: Entry, given: Forms, fault: (reason: string) => void) {
   const word = entry.text
   const parts = new Set(entry.meanings.flatMap(meaning => meaning.pos.split('/')))
   const kinds = [
-    { pos: 'verb', is: ['v.', 'vt.', 'vi.', 'aux.'].some(pos => parts.has(pos)), make: () => verbForms(word, entry.us) },
+    {
+      pos: 'verb',
+      is: ['v.', 'vt.', 'vi.', 'aux.'].some(pos => parts.has(pos)),
+      make: () => verbForms(word, entry.sounds.find(sound => /^v[it]?\.$/.test(sound.pos))?.us ?? entry.us),
+    },
     { pos: 'noun', is: parts.has('n.'), make: () => nounForms(word) },
     { pos: 'adjective', is: parts.has('adj.') || parts.has('det.'), make: () => degreeForms(word, entry.us) },
     { pos: 'adverb', is: parts.has('adv.') && !parts.has('adj.'), make: () => irregularDegreeForms(word) },
@@ -251,7 +358,10 @@ const standIns: Record<string, RegExp> = {
 /** The words of a sentence that are the headword in one of its forms; a phrase may have words between its own. */
 export function usedForm(entry: Pick<Entry, 'text' | 'forms'>, sentence: string): string | undefined {
   const words = sentence.replaceAll('’', "'").match(/[A-Za-z][A-Za-z'.-]*[A-Za-z]|[A-Za-z]/g) ?? []
-  const wanted = entry.text.replaceAll('’', "'").split(' ')
+  const wanted = entry.text
+    .replaceAll('’', "'")
+    .split(' ')
+    .filter(part => part !== '…')
   const is = (wanted: string, word: string) =>
     wanted === word.toLowerCase() || (standIns[wanted]?.test(word.toLowerCase()) ?? inflected(wanted.toLowerCase()).has(word.toLowerCase()))
   if (wanted.length === 1) {

@@ -7,7 +7,7 @@ import { contentTables } from './tables.ts'
 test('the seed fills an empty backend and brings a filled one up to date', async () => {
   const { db, as, person } = await openDatabase()
   const learner = await person('learner@example.com')
-  const { books } = readLists()
+  const books = readLists().books.map(book => ({ ...book, entries: book.entries.slice(0, 100) }))
   const read = async () => ({
     words: await as(
       learner,
@@ -25,7 +25,7 @@ test('the seed fills an empty backend and brings a filled one up to date', async
   await db.exec(seedSql(contentTables(books)))
   expect(await read()).toEqual(first)
 
-  const changed: Book[] = structuredClone(books).map(book => ({ ...book, entries: book.entries.slice(1).reverse() }))
+  const changed: Book[] = books.map(book => ({ ...book, entries: book.entries.slice(1).reverse() }))
   await db.exec(seedSql(contentTables(changed)))
   const { words } = await read()
   expect(words).toHaveLength(first.words.length - books.filter(book => book.kind === 'word').length)

@@ -27,7 +27,7 @@ export function seedSql(tables: Tables): string {
   const clear = [
     ...ofWords.split(' ').map(table => `delete from public.${table} where word_id in ${taught};`),
     `delete from public.word_derivations where source_word_id in ${taught};`,
-    `delete from public.exam_sentences where source_id in (${list(tables.exam_example_sources.map(source => source.id!))});`,
+    'delete from public.exam_sentences where id not in (select sentence_id from public.word_examples);',
     `delete from public.wordbook_entries where book_code in (${bookCodes});`,
     `delete from public.phrase_book_items where book_code in (${phraseBookCodes});`,
   ]
@@ -35,19 +35,26 @@ export function seedSql(tables: Tables): string {
   return `-- Written by \`npm run content\` from the lists in content/.\n\n${[...clear, '', ...write].join('\n')}`
 }
 
-/** `supabase db push` takes no statement of more than 256 KB. */
-const ROWS_AT_ONCE = 1000
+/** In characters: `supabase db push` takes no statement of more than 256 KB. */
+const STATEMENT = 100_000
 
 function insert(table: string, rows: Row[], key?: string): string {
   if (!rows.length) return ''
   const columns = [...new Set(rows.flatMap(row => Object.keys(row)))]
-  const lines = rows.map(row => `(${columns.map(column => literal(row[column] ?? null)).join(', ')})`)
   const changed = columns.filter(column => column !== key).map(column => `${column} = excluded.${column}`)
   const update = key ? `\non conflict (${key}) do update set ${changed.join(', ')}` : ''
-  const parts = Array.from({ length: Math.ceil(lines.length / ROWS_AT_ONCE) }, (_, i) =>
-    lines.slice(i * ROWS_AT_ONCE, (i + 1) * ROWS_AT_ONCE).join(',\n'),
-  )
-  return parts.map(values => `insert into public.${table} (${columns.join(', ')}) values\n${values}${update};\n`).join('')
+  const parts: string[][] = []
+  let length = STATEMENT
+  for (const row of rows) {
+    const line = `(${columns.map(column => literal(row[column] ?? null)).join(', ')})`
+    if (length + line.length > STATEMENT) {
+      parts.push([])
+      length = 0
+    }
+    parts.at(-1)!.push(line)
+    length += line.length
+  }
+  return parts.map(lines => `insert into public.${table} (${columns.join(', ')}) values\n${lines.join(',\n')}${update};\n`).join('')
 }
 
 const list = (values: Value[]) => values.map(literal).join(', ')

@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
+import { RARE_MEANINGS } from '../src/engine/rare-meanings-data.ts'
 import { correctDictionary } from './dictionary.ts'
 import type { FormType } from './forms.ts'
-import { type Book, correctBooks, type Entry, keyOf, usedForm } from './lists.ts'
+import { type Book, correctBooks, type Derived, type Entry, keyOf, type Meaning, meaningsIn, once, type Pair, usedForm } from './lists.ts'
 import { spellingPairs } from './spellings.ts'
 
 export type Value = string | number | boolean | null | Record<string, unknown>
@@ -31,7 +32,7 @@ const tableNames = [
 export type Tables = Record<(typeof tableNames)[number], Row[]>
 
 /** What the books fill the tables with. */
-export const readTables = () => contentTables(correctBooks(), spellingPairs(correctDictionary()))
+export const readTables = once(() => contentTables(correctBooks(), spellingPairs(correctDictionary())))
 
 /** Exams in the order in which they are taken. */
 const exams = ['zhongkao', 'gaokao', 'cet4', 'cet6', 'kaoyan', 'ielts']
@@ -67,43 +68,65 @@ const formNames: Record<FormType, string> = {
 
 const digest = (text: string) => createHash('sha256').update(text).digest('hex')
 
+const ids = new Map<string, string>()
+
 /** The same text has the same id in every build: learning records refer to it. */
 export function idOf(kind: string, text: string): string {
-  const hex = digest(`${kind}:${text}`)
-  const variant = ((Number.parseInt(hex[16]!, 16) & 3) | 8).toString(16)
-  return `${hex.slice(0, 8)}-${hex.slice(8, 12)}-5${hex.slice(13, 16)}-${variant}${hex.slice(17, 20)}-${hex.slice(20, 32)}`
+  const name = `${kind}:${text}`
+  let id = ids.get(name)
+  if (!id) {
+    const hex = digest(name)
+    const variant = ((Number.parseInt(hex[16]!, 16) & 3) | 8).toString(16)
+    id = `${hex.slice(0, 8)}-${hex.slice(8, 12)}-5${hex.slice(13, 16)}-${variant}${hex.slice(17, 20)}-${hex.slice(20, 32)}`
+    ids.set(name, id)
+  }
+  return id
 }
+
+/** By word id and accent: “… US”. */
+export const primaryPronunciations = ({ word_pronunciations }: Tables) =>
+  new Map(word_pronunciations.filter(row => row.is_primary).map(row => [`${row.word_id} ${row.accent}`, row.ipa]))
 
 const versionOf = (value: unknown) => digest(JSON.stringify(value)).slice(0, 16)
 export const longPos = (pos: string) => [...new Set(pos.split('/').map(part => posNames[part.replace('.', '')]!))].join('+')
-const meaningText = (entry: Entry) => entry.meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`.trim()).join('\n')
+const meaningText = (meanings: Meaning[]) => meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`.trim()).join('\n')
+
+/** The books of senses that learners don't expect of words they know. */
+const isRare = ({ about }: Book) => about.meanings === 'rare'
+
+/** A word with the books that teach it, in the order of their exams. */
+type Taught = { entry: Entry; books: Book[] }
 
 /** The books' content as rows of the backend's tables. `spellings`: words that are written in two ways. */
 export function contentTables(books: Book[], spellings: [string, string][] = []): Tables {
   const tables = Object.fromEntries(tableNames.map(name => [name, [] as Row[]])) as Tables
   const ordered = books.toSorted((a, b) => exams.indexOf(a.about.exam!) - exams.indexOf(b.about.exam!) || (a.code < b.code ? -1 : 1))
   const wordBooks = ordered.filter(book => book.kind === 'word')
-  const words = new Map<string, { entry: Entry; book: Book }[]>()
+  const words = new Map<string, Taught>()
   for (const book of wordBooks) {
     for (const entry of book.entries) {
       const key = keyOf(entry.text)
-      words.set(key, [...(words.get(key) ?? []), { entry, book }])
+      const taught = words.get(key) ?? { entry, books: [] }
+      taught.books.push(book)
+      words.set(key, taught)
     }
   }
   const knownId = (word: string) => (words.has(keyOf(word)) ? idOf('word', keyOf(word)) : null)
 
-  for (const [key, entries] of words) addWord(tables, key, entries, knownId)
+  for (const book of [undefined, ...wordBooks.filter(isRare)])
+    tables.exam_example_sources.push({ id: sourceOf(book), exam_scope: book?.code ?? 'general', display_name: '例句' })
+  for (const [key, taught] of words) addWord(tables, key, taught, knownId)
   wordBooks.forEach((book, index) => {
     addWordBook(tables, book, index + 1, words)
   })
   const phrases = new Map<string, { id: string; meaning: string }>()
   const phraseBooks = ordered.filter(book => book.kind === 'phrase')
   phraseBooks.forEach(({ code, about, entries }, index) => {
-    const items = entries.map(entry => ({ text: entry.text, meaning: meaningText(entry) }))
+    const items = entries.map(({ text, meanings, examples }) => ({ text, meaning: meaningText(meanings), example: examples[0] }))
     addPhraseBook(tables, phrases, { code, name: about.name!, exam: about.exam!, level: about.level ?? 'core' }, index + 1, items)
   })
   const collocations = new Map<string, { text: string; meaning: string }>()
-  for (const { en, zh } of [...words.values()].flat().flatMap(({ entry }) => entry.collocations)) {
+  for (const { en, zh } of [...words.values()].flatMap(({ entry }) => entry.collocations)) {
     if (!collocations.has(keyOf(en))) collocations.set(keyOf(en), { text: en, meaning: zh })
   }
   addPhraseBook(tables, phrases, { code: collocationBook, name: '常用搭配', exam: null, level: null }, 0, [...collocations.values()])
@@ -124,93 +147,103 @@ export function contentTables(books: Book[], spellings: [string, string][] = [])
   return tables
 }
 
-function addWord(tables: Tables, key: string, entries: { entry: Entry; book: Book }[], knownId: (word: string) => string | null) {
+/** Where the example sentences come from: those of a book of rare senses belong to it alone. */
+const sourceOf = (book?: Book) => idOf('source', book?.code ?? 'general')
+
+function addExamples(tables: Tables, word_id: string, key: string, { entry, books }: Taught) {
+  const rareBook = books.find(isRare)
+  const rare = rareBook?.examples.get(key) ?? []
+  const senses = entry.meanings.flatMap(meaning => meaning.senses)
+  // Where examples are for different senses, each says for which.
+  const focusOf = ({ zh }: Pair) => (rare.length ? (senses.find(sense => zh.includes(sense)) ?? senses[0]!) : null)
+  ;[...entry.examples, ...rare].forEach((example, index) => {
+    const { en, zh } = example
+    const isRareOne = rare.includes(example)
+    const sentence_id = idOf('sentence', `${key}:${en}`)
+    tables.exam_sentences.push({ id: sentence_id, source_id: sourceOf(isRareOne ? rareBook : undefined), sentence_en: en, sentence_zh: zh })
+    const meaning_focus = isRareOne ? RARE_MEANINGS[key]!.rare[0]!.meaning : focusOf(example)
+    const row = { word_id, example_key: String(index + 1), example_rank: index + 1, sentence_id }
+    tables.word_examples.push({ ...row, target_form: usedForm(entry, en) ?? null, meaning_focus })
+  })
+}
+
+function addWord(tables: Tables, key: string, { entry, books }: Taught, knownId: (word: string) => string | null) {
   const word_id = idOf('word', key)
-  const first = entries[0]!.entry
-  tables.words.push({ id: word_id, lemma: first.text, normalized_lemma: key, lexical_type: key.includes(' ') ? 'phrase' : 'word' })
-  tables.word_pronunciations.push({ word_id, accent: 'US', ipa: first.us }, { word_id, accent: 'UK', ipa: first.uk })
+  tables.words.push({ id: word_id, lemma: entry.text, normalized_lemma: key, lexical_type: key.includes(' ') ? 'phrase' : 'word' })
+  const sounds = [{ pos: '', us: entry.us, uk: entry.uk }, ...entry.sounds]
+  sounds.forEach(({ pos, us, uk }, index) => {
+    const row = { word_id, variant_no: index + 1, part_of_speech: pos ? longPos(pos) : null, is_primary: !index }
+    tables.word_pronunciations.push({ ...row, accent: 'US', ipa: us }, { ...row, accent: 'UK', ipa: uk })
+  })
 
   const seen = new Set<string>()
-  const once = (...parts: string[]) => !seen.has(parts.join('\n')) && !!seen.add(parts.join('\n'))
+  const isNew = (...parts: string[]) => !seen.has(parts.join('\n')) && !!seen.add(parts.join('\n'))
+  for (const { pos, type, text, irregular } of entry.forms) {
+    if (!isNew('form', pos, type, text)) continue
+    const rule_type = irregular ? null : 'deterministic_rule'
+    tables.word_inflections.push({ word_id, pos, form_type: formNames[type], form_text: text, rule_type, is_irregular: irregular })
+  }
   const senses = new Map<string, string[]>()
-  for (const { entry, book } of entries) {
-    for (const { pos, type, text, irregular } of entry.forms) {
-      if (!once('form', pos, type, text)) continue
-      const rule_type = irregular ? null : 'deterministic_rule'
-      tables.word_inflections.push({ word_id, pos, form_type: formNames[type], form_text: text, rule_type, is_irregular: irregular })
-    }
-    for (const meaning of entry.meanings) {
-      const pos = longPos(meaning.pos)
-      senses.set(pos, [...(senses.get(pos) ?? []), ...meaning.senses.filter(sense => once('sense', pos, sense))])
-    }
-    for (const [index, example] of entry.examples.entries()) {
-      if (!once('example', example.en)) continue
-      const sentence_id = idOf('sentence', `${book.code}:${key}:${example.en}`)
-      const source_id = idOf('source', book.about.exam!)
-      tables.exam_sentences.push({ id: sentence_id, source_id, sentence_en: example.en, sentence_zh: example.zh })
-      const target_form = usedForm(entry, example.en) ?? null
-      tables.word_examples.push({ word_id, example_key: `${book.code}:${index + 1}`, example_rank: index + 1, sentence_id, target_form })
-    }
-    for (const { word, pos, meaning } of entry.derived) {
-      if (!once('derived', word)) continue
-      const target = { target_word: word, target_pos: longPos(pos), target_word_id: knownId(word), meaning_zh: meaning }
-      tables.word_derivations.push({ source_word_id: word_id, ...target })
-    }
-    for (const synonym of entry.synonyms) {
-      if (once('synonym', synonym)) tables.word_synonyms.push({ word_id, synonym, synonym_word_id: knownId(synonym), rank: seen.size })
-    }
+  for (const meaning of [...entry.meanings, ...[...entry.own.values()].flat()]) {
+    const pos = longPos(meaning.pos)
+    senses.set(pos, [...(senses.get(pos) ?? []), ...meaning.senses.filter(sense => isNew('sense', pos, sense))])
   }
   let core_rank = 0
   for (const [part_of_speech, texts] of senses) {
     if (!texts.length) continue
     const sense_key = `${key}:${part_of_speech}`
-    tables.word_senses.push({
-      id: idOf('sense', sense_key),
-      sense_key,
-      word_id,
-      part_of_speech,
-      meaning_zh: texts.join('；'),
-      core_rank: ++core_rank,
-    })
+    const row = { id: idOf('sense', sense_key), sense_key, word_id, part_of_speech }
+    tables.word_senses.push({ ...row, meaning_zh: texts.join('；'), core_rank: ++core_rank })
   }
-  const parts = entries.find(({ entry }) => entry.parts.length)?.entry.parts ?? []
-  parts.forEach(({ form, meaning }, index) => {
+
+  addExamples(tables, word_id, key, { entry, books })
+  for (const { word, pos, meaning } of entry.derived) {
+    if (!isNew('derived', word)) continue
+    const target = { target_word: word, target_pos: longPos(pos), target_word_id: knownId(word), meaning_zh: meaning }
+    tables.word_derivations.push({ source_word_id: word_id, ...target })
+  }
+  entry.synonyms.forEach((synonym, index) => {
+    if (isNew('synonym', synonym)) tables.word_synonyms.push({ word_id, synonym, synonym_word_id: knownId(synonym), rank: index + 1 })
+  })
+  entry.parts.forEach(({ form, meaning }, index) => {
     tables.word_parts.push({ word_id, position: index + 1, part: form, meaning_zh: meaning })
   })
 }
 
-function addWordBook(tables: Tables, book: Book, sort_order: number, words: Map<string, { entry: Entry; book: Book }[]>) {
-  const wordbook_id = idOf('wordbook', book.code)
-  const sequence = studySequence(book.entries)
-  const exam = book.about.exam!
-  if (!tables.exam_example_sources.some(row => row.exam_scope === exam)) {
-    tables.exam_example_sources.push({ id: idOf('source', exam), exam_scope: exam })
-  }
-  const content_version = versionOf(book.entries.map(({ line, ...entry }) => entry))
+function addWordBook(tables: Tables, book: Book, sort_order: number, words: Map<string, Taught>) {
+  const { code, about, entries } = book
+  const wordbook_id = idOf('wordbook', code)
+  const place = new Map(studySequence(entries).map((entry, index) => [entry, index + 1]))
+  const taught = entries.map(entry => ({ entry, raw_meaning: meaningText(meaningsIn(book, entry)) }))
+  const content_version = versionOf([
+    taught.map(({ entry: { text, us, uk, examples }, raw_meaning }) => [text, us, uk, raw_meaning, examples]),
+    [...book.examples],
+  ])
+  const meaning_policy = isRare(book) ? 'rare_first' : 'source_verbatim'
   tables.wordbooks.push({
     id: wordbook_id,
-    code: book.code,
-    name: book.about.name!,
+    code,
+    name: about.name!,
     source_name: '词屿',
     source_version: content_version,
-    source_count: book.entries.length,
-    unique_count: book.entries.length,
+    source_count: entries.length,
+    unique_count: entries.length,
     sort_order,
     is_active: true,
     content_license_status: 'original',
-    metadata: { exam_scope: exam, content_version },
+    metadata: { exam_scope: about.exam!, content_version, meaning_policy },
   })
-  book.entries.forEach((entry, index) => {
+  taught.forEach(({ entry, raw_meaning }, index) => {
     const key = keyOf(entry.text)
     tables.wordbook_entries.push({
       wordbook_id,
-      book_code: book.code,
+      book_code: code,
       source_order: index + 1,
-      sequence_order: sequence.indexOf(entry) + 1,
+      sequence_order: place.get(entry)!,
       word_id: idOf('word', key),
       raw_word: entry.text,
-      raw_meaning: meaningText(entry),
-      is_primary: words.get(key)![0]!.book === book,
+      raw_meaning,
+      is_primary: words.get(key)!.books[0] === book,
     })
   })
 }
@@ -220,7 +253,7 @@ export function studySequence(entries: Entry[]): Entry[] {
   const byKey = new Map(entries.map(entry => [keyOf(entry.text), entry]))
   const family = new Map<Entry, Set<Entry>>(entries.map(entry => [entry, new Set()]))
   for (const entry of entries) {
-    for (const { word } of entry.derived) {
+    for (const { word } of [...entry.derived, ...entry.from]) {
       const relative = byKey.get(keyOf(word))
       if (!relative) continue
       family.get(entry)!.add(relative)
@@ -242,54 +275,71 @@ function addPhraseBook(
   phrases: Map<string, { id: string; meaning: string }>,
   about: { code: string; name: string; exam: string | null; level: string | null },
   sort_order: number,
-  items: { text: string; meaning: string }[],
+  items: { text: string; meaning: string; example?: Pair }[],
 ) {
   const phrase_book_id = idOf('phrase book', about.code)
   const is_active = about.code !== collocationBook
   tables.phrase_books.push({ id: phrase_book_id, ...about, source_count: items.length, sort_order, is_active })
-  items.forEach(({ text, meaning }, index) => {
+  items.forEach(({ text, meaning, example }, index) => {
     const normalized = keyOf(text)
     const id = idOf('phrase', normalized)
     if (!phrases.has(normalized)) {
       phrases.set(normalized, { id, meaning })
       const phrase_key = `phr_${digest(normalized).slice(0, 16)}`
-      tables.phrases.push({ id, phrase_key, display: text, normalized, meaning_zh: meaning })
+      const sentence = { example_en: example?.en ?? '', example_zh: example?.zh ?? '' }
+      tables.phrases.push({ id, phrase_key, display: text, normalized, meaning_zh: meaning, ...sentence })
     }
     tables.phrase_book_items.push({ phrase_book_id, book_code: about.code, sequence: index + 1, phrase_id: id })
   })
 }
 
-/** A word's own collocations come first, then the other phrases in which it occurs. */
-function linkPhrases(tables: Tables, phrases: Map<string, { id: string }>, words: Map<string, { entry: Entry }[]>) {
+/** More phrases with a word than these tell a learner nothing. */
+const MOST_COMPONENTS = 12
+
+/** A word's own collocations come first, then some other phrases in which it occurs, those of the phrase books before collocations. */
+function linkPhrases(tables: Tables, phrases: Map<string, { id: string }>, words: Map<string, Taught>) {
   const phrasesWith = new Map<string, string[]>()
   for (const phrase of phrases.keys()) {
-    for (const word of phrase.split(' ')) phrasesWith.set(word, [...(phrasesWith.get(word) ?? []), phrase])
-  }
-  for (const [key, entries] of words) {
-    const word_id = idOf('word', key)
-    const own = new Set(entries.flatMap(({ entry }) => entry.collocations.map(({ en }) => keyOf(en))))
-    const forms = new Set([key, ...entries.flatMap(({ entry }) => entry.forms.map(form => form.text))])
-    const others = new Set([...forms].flatMap(form => phrasesWith.get(form) ?? []))
-    let core_rank = 0
-    for (const phrase of own)
-      tables.word_phrases.push({ word_id, phrase_id: phrases.get(phrase)!.id, role: 'primary', core_rank: ++core_rank })
-    for (const phrase of others) {
-      if (own.has(phrase) || phrase === key) continue
-      tables.word_phrases.push({ word_id, phrase_id: phrases.get(phrase)!.id, role: 'component', core_rank: ++core_rank })
+    for (const word of new Set(phrase.split(' '))) {
+      const known = phrasesWith.get(word)
+      if (known) known.push(phrase)
+      else phrasesWith.set(word, [phrase])
     }
+  }
+  for (const [key, { entry }] of words) {
+    const word_id = idOf('word', key)
+    const own = new Set(entry.collocations.map(({ en }) => keyOf(en)))
+    const forms = new Set([key, ...entry.forms.map(form => form.text)])
+    const others = new Set([...forms].flatMap(form => phrasesWith.get(form) ?? []).filter(phrase => !own.has(phrase) && phrase !== key))
+    const linked = [...own, ...[...others].slice(0, MOST_COMPONENTS)]
+    linked.forEach((phrase, index) => {
+      const role = own.has(phrase) ? 'primary' : 'component'
+      tables.word_phrases.push({ word_id, phrase_id: phrases.get(phrase)!.id, role, core_rank: index + 1 })
+    })
   }
 }
 
-/** A derived word that is taught itself names the word it comes from. */
-function linkFamilies(tables: Tables, words: Map<string, { entry: Entry }[]>) {
-  const derivations = new Set(tables.word_derivations.map(row => `${row.source_word_id} ${row.target_word_id}`))
-  for (const [key, [first]] of words) {
-    const source = idOf('word', key)
-    const { pos, senses } = first!.entry.meanings[0]!
-    for (const { target_word_id: word_id } of tables.word_derivations.filter(row => row.source_word_id === source)) {
-      if (!word_id || derivations.has(`${word_id} ${source}`)) continue
-      const related = { related_word: first!.entry.text, related_pos: longPos(pos), related_word_id: source }
-      tables.word_families.push({ word_id, ...related, meaning_zh: senses.slice(0, 2).join('；') })
+/** A derived word names the word that it comes from, and the other way round, where only one of them tells it. */
+function linkFamilies(tables: Tables, words: Map<string, Taught>) {
+  const shortened = ({ text, meanings: [first] }: Entry): Derived => ({
+    word: text,
+    pos: first!.pos,
+    meaning: first!.senses.slice(0, 2).join('；'),
+  })
+  const linked = new Set(tables.word_derivations.map(row => `${row.source_word_id} ${keyOf(String(row.target_word))}`))
+  const link = (of: string, { word, pos, meaning }: Derived) => {
+    const word_id = idOf('word', keyOf(of))
+    const name = `${word_id} ${keyOf(word)}`
+    if (!words.has(keyOf(of)) || linked.has(name)) return
+    linked.add(name)
+    const related_word_id = words.has(keyOf(word)) ? idOf('word', keyOf(word)) : null
+    tables.word_families.push({ word_id, related_word: word, related_pos: longPos(pos), related_word_id, meaning_zh: meaning })
+  }
+  for (const { entry } of words.values()) {
+    for (const base of entry.from) {
+      link(entry.text, base)
+      link(base.word, shortened(entry))
     }
+    for (const { word } of entry.derived) link(word, shortened(entry))
   }
 }

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { RARE_MEANINGS } from '../../src/engine/rare-meanings-data.ts'
-import { type Book, correctBooks, type Fault, keyOf, type Pair, refuseFaults } from '../lists.ts'
+import { correctBooks, type Fault, keyOf, refuseFaults } from '../lists.ts'
 import { chinese, listOf } from './questions.ts'
 
 interface Example {
@@ -14,8 +14,6 @@ interface Entry {
   examples: Example[]
   distinctions: { related: string[]; text: string }[]
 }
-/** A book may have examples of its own for its words. */
-type TaughtBook = Book & { examples?: Map<string, Pair[]> }
 
 /** `public/tianjin-gaokao-2027-materials.json` */
 export default () => materials('tianjin_gaokao_2027', '天津高考 2027')
@@ -33,14 +31,14 @@ function materials(book_code: string, book_title: string): string {
   const words = new Map<string, { examples: Example[]; distinctions: Entry['distinctions'] }>()
   const wordOf = (word: string) => words.get(word) ?? words.set(word, { examples: [], distinctions: [] }).get(word)!
   const written = new Map(entries.flatMap(entry => entry.words.map(word => [word, entry])))
-  const books: TaughtBook[] = correctBooks().filter(({ code }) => code.startsWith(book_code))
+  const books = correctBooks().filter(({ code }) => code.startsWith(book_code))
   for (const { entries, examples } of books) {
     for (const { text, examples: usual } of entries) {
       const word = keyOf(text)
       const others = written.get(word)?.examples.map(({ focus }) => focus) ?? []
       const senses = isRare ? rareSensesOf(word).filter(sense => !others.includes(sense)) : []
       wordOf(word).examples.push(
-        ...(examples?.get(word) ?? usual).map(({ en, zh }) => ({ focus: senses.join('，'), english: en, chinese: zh })),
+        ...(examples.get(word) ?? usual).map(({ en, zh }) => ({ focus: senses.join('，'), english: en, chinese: zh })),
       )
     }
   }

@@ -79,6 +79,8 @@ export const phraseItem = {
   normalized: '',
   meaning_zh: '',
   source_page: text,
+  example_en: '',
+  example_zh: '',
 }
 export type PhraseItemRow = typeof phraseItem
 

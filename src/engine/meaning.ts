@@ -69,11 +69,12 @@ interface Meaning {
 }
 
 export function normalizedSense(text: string): string {
-  return withoutRadicals(text.normalize('NFKC').toLowerCase())
+  const sense = withoutRadicals(text.normalize('NFKC').toLowerCase())
     .replace(PREFIX, '')
     .replace(RARE_MARKER, '')
-    .replace(FILLERS, '')
     .replace(/[\s\p{P}\p{S}]/gu, '')
+  // What “denote” means is no filler.
+  return sense.replace(FILLERS, '') || sense
 }
 
 function senseKeyOf(text: string): SenseKey {

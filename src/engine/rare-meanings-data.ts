@@ -14,18 +14,18 @@ advance: n. 预付款
 affect: v. 假装，佯装
 agency: n. 能动作用
 alien: adj. 陌生的，不相容的
-anchor: n. 主持人，支柱
+anchor: n. 主持人，支柱 = 精神支柱；（电视）主持人
 anticipate: v. 抢在……之前行动
 appeal: v. 上诉
 appreciate: v. 增值，涨价 = 升值
-apprehend: v. 逮捕，拘押
+apprehend: v. 逮捕，拘押 = 逮捕
 appropriate: v. 拨（款），挪用 = 拨出；盗用
 arrest: v. 吸引（注意），阻止 = 吸引
 article: n. 条款，物品 = 物件
 assume: v. 承担，就任 = 担任
 august: adj. 威严的，令人敬畏的
 author: v. 撰写，创作
-badger: v. 纠缠，烦扰
+badger: v. 纠缠，烦扰 = 纠缠；烦扰
 bark: n. 树皮
 base: adj. 卑鄙的，低劣的
 battery: n. 一系列，一组
@@ -35,12 +35,12 @@ blanket: adj. 全面的，总括的
 bond: n. 债券
 bow: n. 船头
 brief: v. 向……介绍情况
-brook: v. 容忍，忍受
+brook: v. 容忍，忍受 = 容忍
 brush: n. 灌木丛
-buckle: v. 屈服，垮掉
+buckle: v. 屈服，垮掉 = 垮掉
 budget: adj. 廉价的
 buff: n. 爱好者，……迷
-bug: v. 窃听，使烦恼
+bug: v. 窃听，使烦恼 = 窃听；使烦恼
 bumper: adj. 特大的，丰盛的
 butt: n. 笑柄
 cabinet: n. 内阁
@@ -48,7 +48,7 @@ capital: adj. 可处死刑的
 cardinal: adj. 首要的，基本的
 cast: v. 投（票）
 cause: n. 事业，奋斗目标
-cell: n. 电池，单人牢房
+cell: n. 电池，单人牢房 = 牢房
 champion: v. 捍卫，拥护
 channel: v. 引导，把……投入
 charge: v. 指控，控告
@@ -65,7 +65,7 @@ compact: n. 契约，协定
 compass: n. 范围，界限
 complex: n. 情结，建筑群
 compose: v. 使镇定
-compound: v. 使恶化，加重
+compound: v. 使恶化，加重 = 使加重
 compromise: v. 危及，损害
 concern: n. 公司，企业
 concert: n. 协作，一致
@@ -79,7 +79,7 @@ contract: v. 感染（疾病），收缩 = 感染
 convention: n. 大会，集会
 correspond: v. 通信
 couch: v. 措辞，表达
-counsel: n. 律师，辩护人
+counsel: n. 律师，辩护人 = 辩护律师
 counter: v. 反驳，对抗
 court: v. 招致，讨好
 crack: v. 破解
@@ -110,14 +110,14 @@ dwarf: v. 使相形见绌
 eclipse: v. 使黯然失色
 edge: n. 优势
 embrace: v. 欣然接受，采纳
-engage: v. 吸引（注意），与……交战
+engage: v. 吸引（注意），与……交战 = 吸引
 engineer: v. 策划，密谋
 enterprise: n. 进取心，事业心
 entertain: v. 怀有（想法），考虑
 establish: v. 证实，确定
 exact: v. 强求，索取
 execute: v. 处决
-exercise: v. 行使，运用（权力）
+exercise: v. 行使，运用（权力） = 运用；行使
 exhaust: n. 废气
 expire: v. 断气，去世
 exploit: n. 功绩，英勇行为
@@ -132,9 +132,9 @@ fence: v. 击剑
 field: v. 应付（提问）
 figure: v. 认为，估计
 file: v. 提起（诉讼）
-fine: v. 罚款
+fine: v. 罚款 = 对……处以罚款
 finish: n. 末道漆，光洁度
-fit: n. （病的）发作，一阵
+fit: n. （病的）发作，一阵 = 一阵（发作）
 flag: v. 衰退，疲乏
 fleet: adj. 敏捷的，快速的
 flight: n. 逃跑，一段楼梯
@@ -160,27 +160,27 @@ gulf: n. 分歧，鸿沟
 hail: v. 赞扬，欢呼
 hamper: n. 有盖的大篮子 = 带盖的大篮子
 handsome: adj. 可观的，慷慨的
-harbor: v. 怀有（想法），窝藏
+harbour: v. 怀有（想法），窝藏 = 怀有
 harness: v. 利用，治理 = 利用（自然力）
 hatch: v. 策划，密谋
 haunt: n. 常去的地方
 hawk: v. 叫卖，兜售
 hedge: v. 避免正面回答，防范（损失）
 hike: v. 大幅提高（价格）
-honor: v. 兑现，履行（承诺）
-humor: v. 迁就，迎合
-husband: v. 节俭地使用
+honour: v. 兑现，履行（承诺） = 履行（诺言）
+humour: v. 迁就，迎合
+husband: v. 节俭地使用 = 节俭地使用
 illuminate: v. 阐明，启发
 import: n. 重要性，意义
 incline: n. 斜坡
 industry: n. 勤奋，勤勉
 initial: n. 首字母 = 姓名的首字母
-institute: v. 制定，开始实行
+institute: v. 制定，开始实行 = 实行；制定
 interest: n. 利息，股份
 intimate: v. 暗示
 issue: v. 发布，发行
-jar: v. 不一致，刺激（神经）
-lame: adj. （借口）站不住脚的
+jar: v. 不一致，刺激（神经） = 刺激
+lame: adj. （借口）站不住脚的 = 站不住脚的
 lean: adj. 精简的，瘦的
 lecture: v. 训斥
 legend: n. 图例，说明
@@ -198,7 +198,7 @@ merit: v. 值得，应得
 minister: v. 照料，服侍
 minute: adj. 微小的，细致的
 moderate: v. 主持（讨论），缓和 = 使缓和
-motion: n. 动议，提议
+motion: n. 动议，提议 = （会议的）提议
 mount: v. 发起，组织
 mushroom: v. 迅速增长
 needle: v. 刺激，激怒
@@ -226,7 +226,7 @@ plot: n. 小块土地
 pocket: v. 侵吞，攫取
 polish: v. 润色，使完善 = 完善
 pose: v. 造成（威胁） = 造成；造成（威胁、问题）；提出
-positive: adj. 阳性的，确信的
+positive: adj. 阳性的，确信的 = （检验）阳性的
 pound: v. 猛击，（心）怦怦跳
 pregnant: adj. 意味深长的
 preserve: n. 蜜饯，禁猎区
@@ -242,13 +242,13 @@ province: n. （学问的）范围
 provision: n. 条款，规定
 pupil: n. 瞳孔
 qualify: v. 对（陈述）加以限定
-rack: v. 使受折磨
+rack: v. 使受折磨 = 使痛苦；折磨
 rail: v. 怒斥，抱怨
 rank: adj. 极端的，难闻的
 rate: v. 认为，评价
 rear: v. 抚养，饲养
 reason: v. 推理，推断
-recall: v. 召回（产品）
+recall: v. 召回（产品） = 召回
 reference: n. 推荐信，推荐人
 reflect: v. 沉思，深思
 refrain: n. 副歌，老调
@@ -267,7 +267,7 @@ reverse: n. 挫折，失败
 rifle: v. 迅速翻找
 rival: v. 与……匹敌
 rocket: v. 飞涨
-sack: v. 解雇，洗劫
+sack: v. 解雇，洗劫 = 解雇
 saddle: v. 使承担（重任）
 sanction: v. 批准，认可
 sandwich: v. 把……夹在中间
@@ -286,7 +286,7 @@ signal: adj. 显著的
 skirt: v. 绕开，回避
 slam: v. 猛烈抨击
 slight: v. 轻视，怠慢
-slim: adj. （可能性）微小的
+slim: adj. （可能性）微小的 = 微小的
 smart: v. 感到刺痛，难过
 snap: v. 厉声说
 soil: v. 弄脏，玷污
@@ -319,7 +319,7 @@ tap: v. 开发，利用
 tax: v. 使负重担，耗尽
 temper: v. 使缓和
 tend: v. 照料，护理
-tender: v. 正式提出
+tender: v. 正式提出 = 提出
 terminal: adj. （疾病）晚期的
 thread: n. 思路，线索
 till: v. 耕种

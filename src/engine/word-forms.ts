@@ -26,6 +26,9 @@ swear swore sworn;sweep swept swept;swell swelled swollen/swelled;swim swam swum
 tear tore torn;tell told told;think thought thought;throw threw thrown;thrust thrust thrust;tread trod trodden/trod;upset upset upset
 wake woke/waked woken/waked;wear wore worn;weave wove/weaved woven/weaved;weep wept wept;win won won;wind wound wound
 withdraw withdrew withdrawn;withhold withheld withheld;withstand withstood withstood;wring wrung wrung;write wrote written
+shave shaved shaved/shaven;slay slew slain;forsake forsook forsaken;slit slit slit;sling slung slung;stink stank stunk;partake partook partaken
+understand understood understood;beset beset beset;behold beheld beheld;shear sheared shorn/sheared;wed wedded/wed wedded/wed;relay relayed relayed;bust busted/bust busted/bust
+wet wetted/wet wetted/wet
 can could -;may might -;will would -;shall should -;must - -;ought - -`)
 
 export const irregularPlurals = table(`
@@ -40,7 +43,12 @@ formula formulas/formulae;antenna antennae/antennas;index indexes/indices;append
 stimulus stimuli;nucleus nuclei;fungus fungi;alumnus alumni;cactus cacti/cactuses;focus focuses/foci;radius radii/radiuses;syllabus syllabuses/syllabi
 terminus termini;genus genera;sheep sheep;deer deer;fish fish/fishes;series series;species species;means means;aircraft aircraft;spacecraft spacecraft
 offspring offspring;salmon salmon;crossroads crossroads;headquarters headquarters;barracks barracks;quiz quizzes;bus buses/busses;gas gases/gasses
-passer-by passers-by;dice dice;prey prey`)
+passer-by passers-by;passerby passersby;penny pennies/pence;horsepower horsepower;larva larvae;cattle cattle;shrimp shrimps/shrimp;squid squid/squids
+trout trout;embargo embargoes;motto mottoes/mottos;dwarf dwarfs/dwarves;elf elves;police police;livestock livestock;poultry poultry;tuna tuna
+antelope antelope/antelopes;millennium millennia/millenniums;metamorphosis metamorphoses;crisis crises;synopsis synopses;neurosis neuroses
+consortium consortia/consortiums;referendum referendums/referenda;honorarium honorariums;plateau plateaus/plateaux;domino dominoes
+innuendo innuendoes;halo haloes/halos;flamingo flamingos/flamingoes;nebula nebulae;antithesis antitheses;cod cod;squash squashes/squash
+counsel counsel;kin kin;corps corps;percent percent;chassis chassis;bison bison;swine swine;dice dice;prey prey`)
 
 export const irregularDegrees = table(`
 good better best;well better best;bad worse worst;badly worse worst;ill worse worst;far farther/further farthest/furthest;little less least

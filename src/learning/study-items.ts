@@ -2,7 +2,7 @@ import type { PhraseItemRow } from '../cloud/content-rows.ts'
 import { normalizeStudyItemDisplayIpa } from '../engine/ipa.ts'
 import { meaningOf } from '../engine/rare-meanings.ts'
 import type { StudyItem } from '../engine/types.ts'
-import { currentBook, currentBookCode, currentBookTitle, officialBookDisplayName } from './current-book.ts'
+import { BOOKS, currentBook, currentBookCode, currentBookTitle, officialBookDisplayName } from './current-book.ts'
 
 /** A word as the backend's views, the guest library and other screens' queries give it; each names only some of the columns. */
 export interface WordRow {
@@ -33,7 +33,7 @@ const VERBATIM = 'source_verbatim'
 export function wordStudyItemFromRow(row: WordRow, index = 0): StudyItem {
   const book = currentBook()
   const bookCode = row.book_code || row.wordbook_code || currentBookCode()
-  const policy = book?.code === bookCode && 'metadata' in book ? book.metadata?.meaning_policy : null
+  const policy = BOOKS.find(({ code }) => code === bookCode)?.metadata?.meaning_policy
   const sourceMeaningOnly = row.meaning_policy === VERBATIM || Boolean(row.source_meaning_only) || policy === VERBATIM
   const item = normalizeStudyItemDisplayIpa({
     contentType: 'word',
@@ -72,6 +72,8 @@ export function phraseStudyItemFromRow(row: PhraseRow, index = 0): StudyItem {
     phraseKey: row.phrase_key || '',
     meaning: row.meaning_zh || '',
     example: '',
+    exampleEn: row.example_en || '',
+    exampleZh: row.example_zh || '',
     collocations: [],
     ipaUs: '',
     ipaUk: '',

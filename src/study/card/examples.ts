@@ -30,21 +30,23 @@ export function shownExamples(item: StudyItem): ShownExample[] {
     examples.map(({ sentence_en: english, sentence_zh: chinese }) => ({ source: `词书例句 · ${meaning_zh}`, english, chinese })),
   )
   if (own?.length) return own
-  if (item.contentType === 'unmatched')
-    return item.exampleEn ? [{ source: '', english: item.exampleEn, chinese: item.exampleZh ?? '' }] : []
-  const record = item.contentType === 'word' ? wordDetailCache.get(item.contentId) : undefined
+  if (item.contentType !== 'word') return item.exampleEn ? [{ source: '', english: item.exampleEn, chinese: item.exampleZh ?? '' }] : []
+  const record = wordDetailCache.get(item.contentId)
   if (!record) return []
   const exam = examKey(item.bookExam || item.bookCode)
   const taught = senseKey(meaningLines(item).join('；'))
+  const isTaught = (focus: string) => sensesOf(focus).some(sense => taught.includes(senseKey(sense)))
   const rows = record.examples.map(row => ({ row, focus: focusOf(row, record), scope: examKey(row.sentence.source.exam_scope) }))
   const sorted = sortedBy(rows, ({ row, focus, scope }) => [
-    sensesOf(focus).some(sense => taught.includes(senseKey(sense))) ? 0 : 1,
+    isTaught(focus) ? 0 : 1,
     exam && scope === exam ? 0 : 1,
     row.example_rank || 99,
     row.example_key,
   ])
   const ofExam = sorted.filter(({ scope }) => exam && scope === exam)
-  return (ofExam.length > 0 ? ofExam : sorted).slice(0, SHOWN).map(({ row: { sentence }, focus }) => ({
+  // A sense that the book doesn't teach needs no example beside one for the word.
+  const fitting = sorted.filter(({ focus }) => !focus || isTaught(focus))
+  return ([ofExam, fitting, sorted].find(found => found.length > 0) ?? []).slice(0, SHOWN).map(({ row: { sentence }, focus }) => ({
     source: [sourceName(sentence.source), focus].filter(Boolean).join(' · '),
     english: sentence.sentence_en,
     chinese: sentence.sentence_zh,
