@@ -17,12 +17,14 @@ import {
   stopSpeech,
 } from './audio/spelling-page.ts'
 import { favoriteCommand } from './audio/training-page.ts'
+import { favoritePracticeCommands } from './favourites/study.ts'
 import { historySubmits } from './history-picker.ts'
 import { readKeptAnswers } from './review/book-review.ts'
 import { bookReviewCommands } from './review/book-review-study.ts'
 import { clearRounds } from './review/round-store.ts'
 
 export { startTraining } from './audio/training-start.ts'
+export { beginFavoritePractice } from './favourites/study.ts'
 export { beginBookReviewStudy } from './review/book-review-study.ts'
 
 export const pages = {
@@ -40,6 +42,7 @@ export const guards = [
 export const clicks = [
   ...dockCommands,
   ...bookReviewCommands,
+  ...favoritePracticeCommands,
   ...listeningCommands,
   ...listeningSheetCommands,
   ...spellingCommands,

@@ -1,0 +1,72 @@
+import { expect, it } from 'vitest'
+import { ownStudy, studyRun } from '../../core/borrowed.ts'
+import { features } from '../../core/features.ts'
+import { clearAccountState, state } from '../../core/state.ts'
+import { sampleBook } from '../../engine/book.fixture.ts'
+import { sameItem, studyItemCacheKey } from '../../engine/items.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { setLibraryStatus, setStudyItems } from '../../learning/current-book.ts'
+import { personalWordbooks } from '../../private_library/books.ts'
+import { getPersonalWordbooks } from '../../private_library/favourite-lists.ts'
+import { toggleFavorite } from '../../private_library/favourites.ts'
+import { ann, eachWithLearner, openLibraryOf, setLine } from '../../private_library/library.fixture.ts'
+import { clearAccountLocalData, ready } from '../../private_library/store.ts'
+import { studyPage } from '../../study/screen/screen.ts'
+import { beginFavoritePractice } from './study.ts'
+
+eachWithLearner()
+
+const id = (last: number) => `00000000-0000-4000-8000-${String(last).padStart(12, '0')}`
+const apple = { contentType: 'word', contentId: id(1), word: 'apple', meaning: 'n. 苹果' }
+const takeOff = { contentType: 'phrase', contentId: id(2), phraseKey: 'phr_0123456789abcdef', word: 'take off', meaning: '起飞；脱下' }
+
+async function openBook() {
+  features.pages.study = studyPage
+  setStudyItems([...sampleBook(30), ...sampleBook(30, 'phrase')] as StudyItem[])
+  setLibraryStatus('ready')
+  state.accessMode = 'auth'
+  await beginFavoritePractice(personalWordbooks()[0].id)
+}
+const options = () => state.study.question?.options.map(studyItemCacheKey)
+const answer = (right: boolean) => {
+  const { question } = state.study
+  const option = question?.options.find(shown => sameItem(shown, question) === right)
+  return studyRun()?.answer(studyItemCacheKey(option!), 0)
+}
+
+it('practises a book beside the own study, goes on on another device, and marks a phrase as a phrase', async () => {
+  await toggleFavorite(apple)
+  await toggleFavorite(takeOff)
+  await openBook()
+  expect(state.study.question?.contentId).toBe(takeOff.contentId)
+  answer(false)
+  expect([state.study.phase, ownStudy().session, state.progress]).toEqual(['FEEDBACK', null, {}])
+  studyRun()?.detail()
+  studyRun()?.advance(0)
+  const asked = options()
+  expect(state.study.question?.contentId).toBe(apple.contentId)
+  // What couldn't be sent goes with the next visit.
+  setLine('offline')
+  answer(true)
+  await new Promise(done => setTimeout(done, 200))
+  studyRun()?.exit()
+  setLine('good')
+  await openBook()
+  expect([state.study.phase, options()]).toEqual(['ITEM_STUDY', asked])
+  await new Promise(done => setTimeout(done, 300))
+
+  // Another device has nothing but the account.
+  await clearAccountLocalData(ann.id)
+  clearAccountState()
+  openLibraryOf(ann)
+  await ready()
+  await getPersonalWordbooks()
+  await openBook()
+  expect([state.study.phase, options()]).toEqual(['ITEM_STUDY', asked])
+  studyRun()?.advance(0)
+  const { question } = state.study
+  const shown = [apple, takeOff].find(({ contentId }) => contentId === question?.contentId)!
+  studyRun()?.master?.({ ...shown, normalizedLemma: '', sourceOrder: 0 } as StudyItem, true)
+  expect(state.marks[shown === apple ? 'words' : 'phrases'][shown.contentId].isMasteredOverride).toBe(true)
+  expect(state.study.question?.contentId).not.toBe(shown.contentId)
+})

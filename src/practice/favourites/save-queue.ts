@@ -1,0 +1,75 @@
+import { errorStatus, serverCode } from '../../cloud/errors.ts'
+import { sameData } from '../../engine/clone.ts'
+
+/** Sends the newest state of something that changes with every tap: one save at a time, and a lost one again under its own id. */
+
+export interface SaveQueueOptions<State> {
+  /** What the next save is built on. */
+  revision: number
+  /** A save of an earlier visit whose answer never came. */
+  attempt?: { state: State; revision: number; operationId: string }
+  saveLocal(state: State, revision: number): Promise<unknown>
+  save(state: State, revision: number, operationId: string): Promise<{ revision: number }>
+  /** The account is still the same. */
+  isCurrent(): boolean
+  failed(error: unknown): void
+}
+
+export type SaveQueue<State> = ReturnType<typeof createSaveQueue<State>>
+
+export const isConflict = (error: unknown) => errorStatus(error) === 409 || serverCode(error) === 'PRACTICE_CONFLICT'
+
+export function createSaveQueue<State>({ revision: first, attempt: left, saveLocal, save, isCurrent, failed }: SaveQueueOptions<State>) {
+  let revision = first
+  let conflicted = false
+  let told = false
+  let waiting: { state: State; stored: Promise<unknown> } | null = null
+  let trying = left ? { ...left, stored: Promise.resolve() as Promise<unknown> } : null
+  let running: Promise<void> | null = null
+
+  async function drain() {
+    while (isCurrent() && (trying || waiting)) {
+      trying ??= { ...waiting!, revision, operationId: crypto.randomUUID() }
+      if (trying.state === waiting?.state) waiting = null
+      // The device knows it before the service does.
+      await trying.stored
+      if (!isCurrent()) break
+      try {
+        revision = (await save(trying.state, trying.revision, trying.operationId)).revision
+        trying = null
+        told = false
+      } catch (error) {
+        if (!isCurrent()) break
+        if (isConflict(error)) {
+          conflicted = true
+          trying = waiting = null
+        }
+        if (!told) failed(error)
+        told = true
+        break
+      }
+    }
+    running = null
+  }
+
+  /** Resolves when everything is sent, or can't be now. */
+  function flush(): Promise<void> {
+    if (!running && (trying || waiting) && isCurrent()) {
+      // Not before it is known to run.
+      running = Promise.resolve().then(drain)
+    }
+    return running ?? Promise.resolve()
+  }
+
+  return {
+    enqueue(state: State) {
+      if (conflicted || !isCurrent()) return
+      const stored = saveLocal(state, revision).catch(error => console.warn('A step of the practice was not stored', error))
+      waiting = trying && sameData(trying.state, state) ? null : { state, stored }
+      void flush()
+    },
+    flush,
+    revision: () => revision,
+    conflicted: () => conflicted,
+  }
+}

@@ -1,0 +1,235 @@
+import { getLearningItemsByIds, getStudyCandidateItems } from '../../cloud/content.ts'
+import type { StudyRun } from '../../core/borrowed.ts'
+import type { Command } from '../../core/commands.ts'
+import { toast } from '../../core/display.ts'
+import { failureText } from '../../core/failure.ts'
+import { icon } from '../../core/icons.ts'
+import { html } from '../../core/markup.ts'
+import { showGuestLoginPrompt } from '../../core/page/gate.ts'
+import { render } from '../../core/page/render.ts'
+import { markBusy } from '../../core/page/startup.ts'
+import { pinAccount, pinPage } from '../../core/pin.ts'
+import { isGuestMode } from '../../core/routes.ts'
+import { onAccountSwitch, state } from '../../core/state.ts'
+import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
+import type { ContentType, StudyItem } from '../../engine/types.ts'
+import { BOOKS, PHRASE_BOOKS, WORDS } from '../../learning/current-book.ts'
+import { cacheStudyItems, hydrateStudyItemCache } from '../../learning/item-cache.ts'
+import { currentStudyContentByIdentity } from '../../learning/item-content.ts'
+import { isManualMastered } from '../../learning/mastery.ts'
+import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
+import { personalWordbooks } from '../../private_library/books.ts'
+import { getPersonalWordbookItems } from '../../private_library/favourite-lists.ts'
+import { getFavoritePractice, saveFavoritePractice, saveLocalFavoritePractice } from '../../private_library/practice-state.ts'
+import type { Favorite } from '../../private_library/records.ts'
+import { isUuid } from '../../private_library/target.ts'
+import { toggleManualMaster } from '../../study/mastery.ts'
+import { leaveStudyRun, showStudyRun } from '../../study/run.ts'
+import { completionCard } from '../../study/screen/completion.ts'
+import {
+  advancePractice,
+  answerPractice,
+  dropFromPractice,
+  openDetail,
+  type Practice,
+  type PracticeState,
+  skipInPractice,
+  startPractice,
+} from './practice.ts'
+import { createSaveQueue, isConflict, type SaveQueue } from './save-queue.ts'
+
+/** The practice of a personal word book on the study screen. */
+
+interface Practising {
+  book: { id: string; name: string }
+  items: readonly StudyItem[]
+  pool: readonly StudyItem[]
+  practice: Practice
+  queue: SaveQueue<PracticeState>
+}
+let practising: Practising | null = null
+/** They outlive their run: what one hasn't sent, the next visit to the book sends. */
+const queues = new Map<string, SaveQueue<PracticeState>>()
+onAccountSwitch(() => {
+  practising = null
+  queues.clear()
+})
+
+// The run
+
+const runOf = (mine: Practising): StudyRun => ({
+  source: mine.book.name,
+  progressOf: ({ contentId }) => mine.practice.state.progress[contentId],
+  isMastered: isManualMastered,
+  master(item, mastered) {
+    toggleManualMaster(item, { desiredActive: mastered })
+    toast(mastered ? '已掌握，不再安排学习或复习' : '已取消掌握，恢复原学习进度')
+    if (mastered && !state.study.previewOnly) go(practice => dropFromPractice(practice, item.contentId, mine.items, mine.pool))
+    else render()
+  },
+  answer: option => go(practice => answerPractice(practice, itemOfKey(option).contentId)),
+  detail: () => go(openDetail),
+  advance: () => go(practice => advancePractice(practice, mine.items, mine.pool)),
+  skip: () => go(practice => skipInPractice(practice, mine.items, mine.pool)),
+  completion: () =>
+    completionCard(
+      icon('check'),
+      '练习完成',
+      `${mine.items.length} 个单词`,
+      html`<button class="button primary wide" type="button" data-action="exit-favorite-practice">返回单词本</button>
+        <button class="button secondary wide" type="button" data-action="restart-favorite-practice">重新练习</button>`,
+    ),
+  exit: leaveStudyRun,
+})
+let run: StudyRun | null = null
+
+/** One step: it is shown at once and saved behind it. */
+function go(step: (practice: Practice) => Practice) {
+  if (!practising || practising.queue.conflicted()) return
+  try {
+    practising.practice = step(practising.practice)
+  } catch (error) {
+    return toast(failureText(error, '请稍后重试'))
+  }
+  show()
+  practising.queue.enqueue(practising.practice.state)
+}
+
+function show() {
+  if (!practising || !run) return
+  const { items, pool, practice } = practising
+  const { state: now, question } = practice
+  const { feedback, phase, session, previousId } = now
+  const chosen = question?.options.find(({ contentId }) => contentId === feedback?.optionId)
+  const key = chosen ? studyItemCacheKey(chosen) : ''
+  showStudyRun(run, {
+    session: { ...session, contentPool: [...pool] },
+    question,
+    phase: phase === 'COMPLETE' ? 'QUESTION' : phase,
+    feedback:
+      feedback && now.question
+        ? { eventId: now.question.eventId, correct: feedback.correct, viewed: feedback.correct ? [] : [key], detail: key }
+        : null,
+    previous: items.find(({ contentId }) => contentId === previousId) ?? null,
+  })
+}
+
+// Its words
+
+/** A favourite as it is studied. One that only a dictionary knows has no id of its own. */
+function itemOf(favorite: Favorite, name: string): StudyItem {
+  const { content_type: contentType, word_id, phrase_id, user_entry_id, target_key, display_text: word, meaning_zh } = favorite
+  const contentId = word_id || phrase_id || user_entry_id || `pack:practice:${target_key}`
+  const known = currentStudyContentByIdentity({ contentType, contentId })
+  return {
+    ...known,
+    contentType,
+    contentId,
+    word,
+    normalizedLemma: target_key,
+    officialKey: target_key,
+    meaning: meaning_zh || known?.meaning || '',
+    ipaUk: favorite.ipa_uk || known?.ipaUk,
+    ipaUs: favorite.ipa_us || known?.ipaUs,
+    sourceOrder: 0,
+    bookName: name,
+    bookCode: 'favorite-practice',
+  }
+}
+
+const ENOUGH = 4
+const CANDIDATES = 32
+
+/** More items of a kind, where those at hand leave no choice of wrong options. */
+async function candidates(type: ContentType): Promise<StudyItem[]> {
+  const phrases = type === 'phrase'
+  const code = phrases ? PHRASE_BOOKS[0]?.code : (BOOKS.find(book => book.code === 'zhongkao') ?? BOOKS[0])?.code
+  if (!code) return []
+  if (phrases) return (await getStudyCandidateItems('phrase', code, CANDIDATES)).map(phraseStudyItemFromRow)
+  return (await getStudyCandidateItems('word', code, CANDIDATES)).map(wordStudyItemFromRow)
+}
+
+async function poolFor(items: readonly StudyItem[], shown: readonly string[]): Promise<StudyItem[]> {
+  const pool = new Map([...WORDS, ...items].map(item => [studyItemCacheKey(item), item]))
+  const add = (more: readonly StudyItem[]) => {
+    for (const item of more) if (!pool.has(studyItemCacheKey(item))) pool.set(studyItemCacheKey(item), item)
+  }
+  for (const type of new Set(items.map(item => (item.contentType === 'phrase' ? 'phrase' : 'word')))) {
+    const own = [...pool.values()].filter(({ contentType }) => contentType === type)
+    if (own.length < ENOUGH) add(await candidates(type).catch(() => []))
+  }
+  const ids = new Set([...pool.values()].map(({ contentId }) => contentId))
+  const missing = shown.filter(id => isUuid(id) && !ids.has(id))
+  if (missing.length > 0) {
+    const { words, phrases } = await getLearningItemsByIds(missing, missing)
+    add([...words.map(wordStudyItemFromRow), ...phrases.map(phraseStudyItemFromRow)])
+  }
+  return [...pool.values()]
+}
+
+// Begin and end
+
+/** Opens the practice of a book where any device has left it. Fails with a reason for the learner. */
+export async function beginFavoritePractice(bookId: string): Promise<void> {
+  if (isGuestMode()) return showGuestLoginPrompt()
+  const book = personalWordbooks().find(({ id }) => id === bookId)
+  if (!book) return
+  const current = pinPage()
+  const earlier = queues.get(bookId)
+  const [favorites, record] = await Promise.all([
+    getPersonalWordbookItems(bookId).catch(() => []),
+    Promise.resolve(earlier?.flush()).then(() => getFavoritePractice(bookId, { force: earlier?.conflicted() })),
+  ])
+  await hydrateStudyItemCache(
+    favorites.map(({ content_type, word_id, phrase_id, user_entry_id }) => `${content_type}:${word_id || phrase_id || user_entry_id}`),
+  )
+  if (!current()) return
+  // Nobody can be asked what isn't known.
+  const items = favorites.map(favorite => itemOf(favorite, book.name)).filter(({ meaning, word }) => meaning && word)
+  if (items.length === 0) return toast('单词本中没有可练习的词')
+  const saved = record.state as unknown as PracticeState | null
+  const pool = await poolFor(items, saved?.question?.optionWordIds ?? [])
+  if (!current()) return
+
+  const { revision } = record
+  const reusable = earlier && !earlier.conflicted() && earlier.revision() === revision
+  const queue = reusable ? earlier : queueFor(bookId, revision, record.attempt as never)
+  queues.set(bookId, queue)
+  practising = { book, items, pool, practice: startPractice(items, pool, saved), queue }
+  run = runOf(practising)
+  show()
+  void cacheStudyItems(items).catch(() => {})
+  if (record.dirty) queue.enqueue(practising.practice.state)
+}
+
+const queueFor = (book: string, revision: number, attempt?: Parameters<typeof createSaveQueue<PracticeState>>[0]['attempt']) =>
+  createSaveQueue<PracticeState>({
+    revision,
+    attempt,
+    isCurrent: pinAccount(),
+    saveLocal: (now, base) => saveLocalFavoritePractice(book, { ...now }, base),
+    save: (now, base, operationId) => saveFavoritePractice(book, { ...now }, base, { operationId }),
+    failed: error =>
+      toast(isConflict(error) ? '练习已在其他设备更新，请返回单词本重新进入' : `练习保存失败：${failureText(error, '请联网后重试')}`),
+  })
+
+async function begin(button: HTMLElement) {
+  const done = markBusy(button)
+  try {
+    await beginFavoritePractice(button.dataset.wordbookId ?? '')
+  } catch (error) {
+    toast(`练习启动失败：${failureText(error, '请重试')}`)
+  } finally {
+    done()
+  }
+}
+
+export const favoritePracticeCommands: Command[] = [
+  { on: '[data-action="practice-personal-wordbook"]', when: button => !button.hasAttribute('aria-busy'), run: begin },
+  { on: '[data-action="exit-favorite-practice"]', run: leaveStudyRun },
+  {
+    on: '[data-action="restart-favorite-practice"]',
+    when: () => practising !== null,
+    run: () => go(() => startPractice(practising?.items ?? [], practising?.pool ?? [])),
+  },
+]
