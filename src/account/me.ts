@@ -4,7 +4,7 @@ import { avatarMarkup, toast } from '../core/display.ts'
 import type { Page } from '../core/features.ts'
 import { icon } from '../core/icons.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
-import { content, drawPage, html, type Markup } from '../core/markup.ts'
+import { content, drawPage, element, html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
 import { pinPage } from '../core/pin.ts'
@@ -12,6 +12,7 @@ import { canConfigureLocalAi, isGuestMode, normalizedProfileRole, ROLE, type Rou
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { historicalDueProgressEntries, reviewHistoryRangeLabel } from '../learning/lists.ts'
+import { entryMarkup, loadRecords, needsHistory } from '../practice/vocabulary/history.ts'
 import { setGlobalDailyTarget } from '../study/plan/today.ts'
 import { updateSyncIndicator } from '../sync/outbox.ts'
 import { cachedHomeFirstFrame } from './home.ts'
@@ -38,7 +39,7 @@ export function renderMe() {
     ${cloudAccountCard()}
     ${!guest && html`<p class="sync" id="syncStatus"></p>`}
     <div class="columns me-section-list">
-      ${section('学习与内容', linkMarkup('my-notes', '我的笔记'))}
+      ${section('学习与内容', html`${entryMarkup()}${linkMarkup('my-notes', '我的笔记')}`)}
       ${section('学习偏好', preferencesMarkup())}
       ${section('界面与设备', displayMarkup())}
       ${section('帮助与反馈', helpMarkup())}
@@ -48,6 +49,14 @@ export function renderMe() {
     <p class="colophon">词屿 Quillora</p>`)
   updateSyncIndicator()
   void refreshMeBacklogCount()
+  if (needsHistory()) void showVocabularySize()
+}
+
+async function showVocabularySize() {
+  const current = pinPage()
+  await loadRecords()
+  const row = current() && content().querySelector('[data-route="vocabulary-size"]')
+  if (row) row.replaceWith(element(entryMarkup()))
 }
 
 // The parts of the page

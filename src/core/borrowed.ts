@@ -20,6 +20,8 @@ export interface StudyRun {
   progressOf?(item: ItemIdentity): Partial<ProgressEntry> | null | undefined
   /** How far it is, when its session doesn't tell. */
   counts?(): { completed: number; total: number }
+  /** A press on a meaning looks it up: a teacher has more to say about it. */
+  looksUpMeanings?: true
   /** Its time counts as the learner's own study. */
   countsStudyTime?: true
   isMastered(item: ItemIdentity): boolean
@@ -32,6 +34,12 @@ export interface StudyRun {
   /** What stands at the end; without it the run is left. */
   completion?(): Markup
   /** The learner goes back. */
+  exit(): unknown
+}
+
+/** A book's words with what somebody else has achieved, on the quick page in place of the learner's own. */
+export interface QuickList extends Required<Pick<StudyRun, 'progressOf' | 'isMastered' | 'master'>> {
+  items: readonly StudyItem[]
   exit(): unknown
 }
 
@@ -132,3 +140,27 @@ export function reopenStudyPreviews(ids: readonly number[]): boolean {
   state.study = preview
   return true
 }
+
+// The quick page
+
+/** The list that has the quick page, and the learner's own view of it. */
+let quickLoan: { list: QuickList; quick: State['quick'] } | null = null
+onAccountSwitch(() => {
+  quickLoan = null
+})
+
+export const quickList = () => quickLoan?.list ?? null
+export const ownQuick = (): State['quick'] => quickLoan?.quick ?? state.quick
+
+export function lendQuickPage(list: QuickList) {
+  quickLoan = { list, quick: ownQuick() }
+  state.quick = { page: 0, search: '', filter: 'all', revealed: {}, openActionKey: null }
+}
+
+export function endQuickLoan() {
+  if (quickLoan) state.quick = quickLoan.quick
+  quickLoan = null
+}
+
+/** Whose marks the study screen and the quick page show and change, when they aren't the learner's. */
+export const othersRecord = () => studyRun() ?? quickList()

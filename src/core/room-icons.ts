@@ -10,7 +10,6 @@ const drawings = {
   repeat: html`<path d="m17 3.5 3 3-3 3M20 6.5H8a4 4 0 0 0-4 4v1M7 20.5l-3-3 3-3M4 17.5h12a4 4 0 0 0 4-4v-1"/>`,
   timer: html`<circle cx="12" cy="13.5" r="7"/><path d="M12 9.5v4l2.5 1.5M10 3.5h4"/>`,
   notes: html`<path d="M14.5 19.5h-9a1 1 0 0 1-1-1v-13a1 1 0 0 1 1-1h13a1 1 0 0 1 1 1v9zM14.5 19.5v-5h5M8 8.5h8M8 12.5h4"/>`,
-  people: html`<circle cx="9" cy="8" r="3.5"/><path d="M3 19.5c.6-3.3 2.9-5 6-5s5.4 1.7 6 5M15.5 4.8a3.5 3.5 0 0 1 0 6.4M17.8 14.9c1.8.7 2.9 2.2 3.2 4.6"/>`,
   report: html`<path d="M9 5H6.5a1 1 0 0 0-1 1v13a1 1 0 0 0 1 1h11a1 1 0 0 0 1-1V6a1 1 0 0 0-1-1H15M9 16.5v-3M12 16.5v-6M15 16.5V12"/><rect x="9" y="3.5" width="6" height="3" rx="1"/>`,
   print: html`<path d="M7.5 9V4h9v5M7.5 16.5H5a1 1 0 0 1-1-1V10a1 1 0 0 1 1-1h14a1 1 0 0 1 1 1v5.5a1 1 0 0 1-1 1h-2.5M7.5 13.5h9V20h-9z"/>`,
   camera: html`<path d="M8.5 7 10 4.5h4L15.5 7H19a1 1 0 0 1 1 1v10.5a1 1 0 0 1-1 1H5a1 1 0 0 1-1-1V8a1 1 0 0 1 1-1z"/><circle cx="12" cy="13" r="3.5"/>`,

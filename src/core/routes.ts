@@ -25,6 +25,7 @@ export const routes = table({
   home: { main: true, guest: true },
   books: { room: 'library', main: true, guest: true },
   'user-wordbook': { room: 'library', parent: 'books' },
+  'word-coaching': { room: 'practice', main: true, roles: ['teacher', 'admin'] },
   me: { room: 'account', main: true, guest: true },
   study: { room: 'study', countsStudyTime: true },
   quick: { room: 'study', parent: 'books', guest: true },

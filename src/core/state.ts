@@ -1,4 +1,5 @@
 import type { HomeFirstFrame } from '../account/home.ts'
+import type { CoachingOverview } from '../cloud/practice.ts'
 import type { DailySyncState } from '../engine/daily-sync.ts'
 import type {
   ContentMark,
@@ -12,6 +13,7 @@ import type {
 } from '../engine/types.ts'
 import type { ActiveAssignment } from '../learning/assignment.ts'
 import type { SavedTrainingSettings } from '../practice/audio/training.ts'
+import type { PausedClock, VocabularyTest } from '../practice/vocabulary/running.ts'
 import type { ViewPosition } from './page/view-position.ts'
 import type { Role, Route } from './routes.ts'
 import { settingsFrom } from './settings-table.ts'
@@ -180,6 +182,13 @@ const accountUi = () => ({
   corrections: { status: 'pending', type: 'all', search: '', start: '', end: '' },
   listeningSettings: null as SavedTrainingSettings | null,
   audioDictationSettings: null as SavedTrainingSettings | null,
+  vocabularyTest: null as VocabularyTest | null,
+  vocabularyPausedClock: null as PausedClock | null,
+  /** The test whose result is shown. */
+  vocabularyResultId: null as string | null,
+  /** What a teacher has chosen to coach; `amount` as it was typed. */
+  wordCoachingSelection: null as { studentId: string; bookId: string; amount: string } | null,
+  wordCoachingCatalog: null as CoachingOverview | null,
   resumeView: null as ViewPosition | null,
   homeFirstFrame: null as HomeFirstFrame | null,
 })

@@ -1,6 +1,8 @@
 import '../styles/rooms.css'
 import '../styles/words.css'
 import './audio/training.css'
+import './coaching/coaching.css'
+import './vocabulary/vocabulary.css'
 import { dockCommands } from '../core/dock.ts'
 import { needsAccount } from '../core/page/gate.ts'
 import { drawTraining, endTraining } from './audio/audio-training.ts'
@@ -17,11 +19,15 @@ import {
   stopSpeech,
 } from './audio/spelling-page.ts'
 import { favoriteCommand } from './audio/training-page.ts'
+import { preloadCoaching } from './coaching/data.ts'
+import { coachingChanges, coachingCommands, coachingPage } from './coaching/page.ts'
 import { favoritePracticeCommands } from './favourites/study.ts'
 import { historySubmits } from './history-picker.ts'
 import { readKeptAnswers } from './review/book-review.ts'
 import { bookReviewCommands } from './review/book-review-study.ts'
 import { clearRounds } from './review/round-store.ts'
+import { overviewCommands, overviewPage, resultPage } from './vocabulary/overview.ts'
+import { followTestVisibility, testChanges, testCommands, testPage } from './vocabulary/run.ts'
 
 export { startTraining } from './audio/training-start.ts'
 export { beginFavoritePractice } from './favourites/study.ts'
@@ -30,9 +36,13 @@ export { beginBookReviewStudy } from './review/book-review-study.ts'
 export const pages = {
   listening: { draw: () => drawTraining(listeningTraining) },
   'audio-dictation': { draw: () => drawTraining(spellingTraining), leave: endTraining },
+  'word-coaching': coachingPage,
+  'vocabulary-size': overviewPage,
+  'vocabulary-test-run': testPage,
+  'vocabulary-test-result': resultPage,
 }
 export const guards = [
-  needsAccount('[data-action="book-review"]'),
+  needsAccount('[data-action="book-review"], [data-start-vocabulary-test], [data-resume-vocabulary-test]'),
   needsAccount(
     ['toggle-play', 'previous', 'next', 'favorite', 'pronounce', 'example', 'restart-spelling', 'save-spelling-mode']
       .map(action => `[data-audio-action="${action}"]`)
@@ -40,6 +50,9 @@ export const guards = [
   ),
 ]
 export const clicks = [
+  ...coachingCommands,
+  ...overviewCommands,
+  ...testCommands,
   ...dockCommands,
   ...bookReviewCommands,
   ...favoritePracticeCommands,
@@ -50,15 +63,16 @@ export const clicks = [
   favoriteCommand('.spelling', currentSpellingItem),
 ]
 export const inputs = [...spellingInputs]
-export const changes = []
+export const changes = [...coachingChanges, ...testChanges]
 export const submits = [...historySubmits, ...listeningSubmits, ...spellingSubmits]
 export const keys = [heldEnter]
 
-/** Takes up what earlier pages have left unsent. */
-export const resume = () => Promise.all([readKeptAnswers(), loadCheckpoints()])
+/** Takes up what earlier pages have left unsent, and reads ahead for teachers. */
+export const resume = () => Promise.all([readKeptAnswers(), loadCheckpoints(), preloadCoaching()])
 export const clearOwner = (owner: string) => Promise.all([clearRounds(owner), clearCheckpoints(owner)])
 
 export function opened() {
+  followTestVisibility()
   document.addEventListener('visibilitychange', () => {
     followVisibility()
     if (document.hidden) stopSpeech()

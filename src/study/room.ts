@@ -7,7 +7,7 @@ import '../private_library/notes.css'
 import { content } from '../core/markup.ts'
 import { needsAccount, showGuestLoginPrompt } from '../core/page/gate.ts'
 import { noteCommands, noteInputs } from '../private_library/note-editor.ts'
-import { handleQuickKey, quickChanges, quickCommands, quickInputs, renderQuick } from './browse/quick-page.ts'
+import { handleQuickKey, quickChanges, quickCommands, quickInputs, quickPage } from './browse/quick-page.ts'
 import { followQuickSwipes, swipeClickCommands } from './browse/quick-swipe.ts'
 import { studyAnswerCommands, studyCardCommands } from './card/commands.ts'
 import { entryCorrectionCommands, entryCorrectionSubmits } from './correction.ts'
@@ -28,7 +28,7 @@ export { reconcileRetainedStudyMastery } from './session.ts'
 
 export const pages = {
   study: studyPage,
-  quick: { draw: renderQuick },
+  quick: quickPage,
   'my-feedback': feedbackPage,
   'word-corrections': correctionsPage,
 }

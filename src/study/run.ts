@@ -1,10 +1,13 @@
 import { lendStudyScreen, reclaimStudyScreen, type StudyRun, studyOfRun, studyRun } from '../core/borrowed.ts'
+import { content, element } from '../core/markup.ts'
 import { noteMove } from '../core/page/history.ts'
 import { render } from '../core/page/render.ts'
 import { type State, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { autoSpeakStudyWord, stopItemStudyReadAloud } from './card/read-aloud.ts'
+import { studyPassProgressMarkup } from './card/word-markup.ts'
 import { studyContentForQueueItem } from './content/content.ts'
+import { studyPage } from './screen/screen.ts'
 import { currentStudyItem } from './session.ts'
 
 /** What the study screen shows of a run. `previous`: the item to which it can step back. */
@@ -18,6 +21,7 @@ export function showStudyRun(run: StudyRun, step: RunStep) {
     study = state.study
     noteMove('push')
   }
+  if (isShown(study, step)) return update(run, study, step)
   const opensCard = step.phase === 'ITEM_STUDY' && study.phase !== step.phase
   const now = Date.now()
   Object.assign(study, {
@@ -30,6 +34,20 @@ export function showStudyRun(run: StudyRun, step: RunStep) {
   state.route = 'study'
   render()
   if (opensCard && study === state.study) autoSpeakStudyWord(studyContentForQueueItem(currentStudyItem())?.word ?? '')
+}
+
+const isShown = ({ question, phase, feedback }: State['study'], step: RunStep) =>
+  question?.itemId === step.question?.itemId && phase === step.phase && feedback?.eventId === step.feedback?.eventId
+
+/** The step that is on the screen has been saved: only what that changes is drawn anew. */
+function update(run: StudyRun, study: State['study'], step: RunStep) {
+  Object.assign(study, step)
+  studyPage.refresh?.()
+  const item = studyContentForQueueItem(currentStudyItem())
+  const passes = item && studyPassProgressMarkup(item)
+  if (passes) content().querySelector('.passes')?.replaceWith(element(passes))
+  const next = content().querySelector<HTMLButtonElement>('[data-action="next-study-item"]')
+  if (next && study === state.study) next.disabled = Boolean(run.saving)
 }
 
 /** Back to the page on which the run began, and to the learner's own study. */

@@ -83,16 +83,18 @@ begin
   );
 end $$;
 
--- What a student has achieved with words of a book: with all of them, or with those given.
+-- What a student has achieved with words of a book: with all of them, or with those given and then in full.
 create function public.get_coaching_facts(p_teacher uuid, p_student uuid, p_book uuid, p_words uuid[] = null) returns jsonb
 language plpgsql stable set search_path = '' as $$
 declare
+  left_out text[] := array['user_id', 'updated_at'] || case when p_words is null then
+    array['state_clocks', 'word_key', 'book_id', 'last_direction', 'last_weak_reason', 'last_weak_event_at', 'weak_entered_at'] end;
   chosen uuid[] := coalesce(p_words, (select array_agg(word_id) from public.wordbook_entries where wordbook_id = p_book));
 begin
   perform private.require_coach(p_teacher, p_student);
   return jsonb_build_object(
     'progress', (
-      select coalesce(jsonb_agg(jsonb_strip_nulls(to_jsonb(p) - 'user_id' - 'updated_at')), '[]')
+      select coalesce(jsonb_agg(jsonb_strip_nulls(to_jsonb(p) - left_out)), '[]')
       from public.user_word_progress p where user_id = p_student and word_id = any (chosen)
     ),
     'masteredIds', (

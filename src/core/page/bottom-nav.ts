@@ -6,6 +6,7 @@ import { state } from '../state.ts'
 const TABS: { route: Route; icon: IconName; label: string }[] = [
   { route: 'home', icon: 'home', label: '首页' },
   { route: 'books', icon: 'books', label: '词书' },
+  { route: 'word-coaching', icon: 'people', label: '带背' },
   { route: 'me', icon: 'account', label: '我的' },
 ]
 

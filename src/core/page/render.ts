@@ -1,4 +1,4 @@
-import { endStudyPreviews } from '../borrowed.ts'
+import { endQuickLoan, endStudyPreviews } from '../borrowed.ts'
 import type { Command } from '../commands.ts'
 import { failureMarkup, loadingMarkup } from '../display.ts'
 import { features } from '../features.ts'
@@ -32,6 +32,8 @@ export function leaveRoute(next: Route | null) {
   shown = null
   leavePage()
   if (left === 'study') endStudyPreviews()
+  // Its words are looked at on the study screen.
+  if (next !== 'quick' && next !== 'study') endQuickLoan()
   features.pages[left]?.leave?.()
 }
 

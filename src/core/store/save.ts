@@ -1,6 +1,6 @@
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import type { StudyItem } from '../../engine/types.ts'
-import { studyPreviewReturnStack } from '../borrowed.ts'
+import { ownQuick, quickList, studyPreviewReturnStack } from '../borrowed.ts'
 import { toast } from '../display.ts'
 import { learningCommitInFlight, learningCommitSettled, yieldBackgroundWork } from '../idle.ts'
 import { startupPending } from '../page/startup.ts'
@@ -56,8 +56,9 @@ export function completeStudyContentFields(item: StudyItem): Partial<StudyItem> 
 /** The record as the learner left it: a word that is only being looked at never becomes the saved study. */
 export function savedState(): State {
   const { route, study } = studyPreviewReturnStack[0] ?? state
+  const lent = quickList() && route === 'quick'
   const session = study.session && { ...study.session, contentPool: storedPool(study.session.contentPool ?? []) }
-  return { ...state, route, study: { ...study, session } }
+  return { ...state, route: lent ? 'word-coaching' : route, quick: ownQuick(), study: { ...study, session } }
 }
 
 /** The record without what the learning store keeps in rows of its own. */

@@ -1,5 +1,7 @@
+import { quickList } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import { meaningMarkup } from '../../core/display.ts'
+import type { Page } from '../../core/features.ts'
 import { icon } from '../../core/icons.ts'
 import { content, drawPage, element, html, type Markup, put } from '../../core/markup.ts'
 import { keepFocus, keepPlace } from '../../core/page/view-position.ts'
@@ -11,7 +13,7 @@ import { getCurrentStudyDay, weekBounds } from '../../engine/study-day.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { libraryStatus, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
-import { hasStudied, progressFor } from '../../learning/progress.ts'
+import { progressFor } from '../../learning/progress.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
 import { dailyTrainingScopeMatches } from '../../learning/training-scope.ts'
 import { libraryUnavailableMarkup, vocabularyCacheStatusMarkup } from '../../library/page-parts.ts'
@@ -20,6 +22,16 @@ import { openQuickStudy } from '../preview.ts'
 import { closeQuickActions, openQuickActions, railLabel } from './quick-swipe.ts'
 
 const PAGE_SIZE = 30
+
+// Whose words: the book in study with the learner's own record, or a list that somebody else's record goes with
+
+const listed = () => quickList()?.items ?? WORDS
+const progressOf = (item: StudyItem) => {
+  const list = quickList()
+  return list ? list.progressOf(item) : progressFor(item)
+}
+const hasStudied = (item: StudyItem) => Boolean(progressOf(item)?.firstStudied)
+const isMastered = (item: StudyItem) => quickList()?.isMastered(item) ?? isManualMastered(item)
 
 // Which items
 
@@ -38,7 +50,7 @@ export const normalizedQuickFilter = (filter: string = state.quick.filter): Quic
 
 /** The study day on which an item was last met; empty when it never was. */
 export function quickStudyDay(item: StudyItem): string {
-  const { firstStudied, lastReviewed, actualReviewedAt, lastAttemptAt } = progressFor(item) ?? {}
+  const { firstStudied, lastReviewed, actualReviewedAt, lastAttemptAt } = progressOf(item) ?? {}
   const last = Math.max(...[firstStudied, lastReviewed, actualReviewedAt, lastAttemptAt].map(time => time ?? 0))
   return last ? getCurrentStudyDay(last) : ''
 }
@@ -50,7 +62,7 @@ function testOf(filter: QuickFilter): (item: StudyItem) => boolean {
   if (filter === 'all') return () => true
   if (filter === 'learned') return hasStudied
   if (filter === 'unseen') return item => !hasStudied(item)
-  if (filter !== 'week') return item => dailyTrainingScopeMatches(item, filter, today)
+  if (filter !== 'week') return item => dailyTrainingScopeMatches(item, filter, today, progressOf(item))
   return item => {
     const day = quickStudyDay(item)
     return day >= start && day <= end
@@ -61,7 +73,8 @@ export const quickFilterMatches = (item: StudyItem, filter = normalizedQuickFilt
 /** What the search looks through, made once for a book. */
 let searched: { items: readonly StudyItem[]; texts: string[] } = { items: [], texts: [] }
 function searchTexts() {
-  if (searched.items !== WORDS) searched = { items: WORDS, texts: WORDS.map(item => `${item.word}\n${item.meaning}`.toLowerCase()) }
+  const items = listed()
+  if (searched.items !== items) searched = { items, texts: items.map(item => `${item.word}\n${item.meaning}`.toLowerCase()) }
   return searched.texts
 }
 
@@ -70,15 +83,17 @@ export function filteredQuickWords(): StudyItem[] {
   const search = state.quick.search.trim().toLowerCase()
   const texts = search ? searchTexts() : []
   const passes = testOf(normalizedQuickFilter())
-  return WORDS.filter((item, i) => (!search || texts[i].includes(search)) && passes(item))
+  return listed().filter((item, i) => (!search || texts[i].includes(search)) && passes(item))
 }
 
 /** An item of the list by its content id. */
-export const quickWordById = (id: unknown): StudyItem | undefined => WORD_ID_MAP.get(String(id))
+export const quickWordById = (id: unknown): StudyItem | undefined =>
+  quickList()?.items.find(({ contentId }) => contentId === String(id)) ?? WORD_ID_MAP.get(String(id))
 
 // The page
 
-const unit = () => (state.library.contentType === 'phrase' ? '词组' : '单词')
+const showsPhrases = () => !quickList() && state.library.contentType === 'phrase'
+const unit = () => (showsPhrases() ? '词组' : '单词')
 
 function ipaOf({ ipaUs, ipaUk }: StudyItem) {
   const ipa = cleanEnglishDisplayIpa(state.settings.accent === 'en-GB' ? ipaUk || ipaUs : ipaUs || ipaUk)
@@ -89,7 +104,7 @@ function rowMarkup(item: StudyItem): Markup {
   const key = studyItemCacheKey(item)
   const { openActionKey, revealed } = state.quick
   const open = openActionKey === key
-  const mastered = isManualMastered(item)
+  const mastered = isMastered(item)
   return html`<div class="quick-row" role="group" tabindex="0" data-quick-item="${key}" ${open && html`data-open`}
       aria-label="${item.word}，点击掌握或向左滑动查看详情">
     <div class="rail" ${!open && html`inert`}>
@@ -140,10 +155,10 @@ const pagerMarkup = (page: number, pages: number) => html`<nav class="pager" ari
 let lookedAt = ''
 
 export function renderQuick() {
-  if (libraryStatus !== 'ready') return drawPage(libraryUnavailableMarkup())
+  if (libraryStatus !== 'ready' && !quickList()) return drawPage(libraryUnavailableMarkup())
   const chosen = normalizedQuickFilter()
   drawPage(html`<header class="page-head">
-      <h1 class="page-title">快速筛${state.library.contentType === 'phrase' ? '词组' : '词'}</h1>${vocabularyCacheStatusMarkup()}
+      <h1 class="page-title">快速筛${showsPhrases() ? '词组' : '词'}</h1>${!quickList() && vocabularyCacheStatusMarkup()}
     </header>
     <div class="search" role="search">
       ${icon('search', 'small')}
@@ -228,6 +243,8 @@ function master(button: HTMLElement) {
   const item = quickWordById(button.dataset.contentId)
   if (!item) return
   closeQuickActions()
+  const list = quickList()
+  if (list) return list.master(item, button.getAttribute('aria-pressed') !== 'true')
   if (!pressMaster(button, item)) return
   if (quickFilterMatches(item)) redrawRow(item)
   else redraw()
@@ -242,6 +259,15 @@ function openDetail(id: string | undefined) {
 }
 
 const toggleActions = (key: string) => openQuickActions(state.quick.openActionKey === key ? null : key)
+
+export const quickPage: Page = {
+  draw: renderQuick,
+  back() {
+    const list = quickList()
+    list?.exit()
+    return list !== null
+  },
+}
 
 export const quickCommands: Command[] = [
   { on: '[data-action="search-quick"]', run: redraw },

@@ -1,5 +1,5 @@
 import { studyRun } from '../../core/borrowed.ts'
-import { meaningMarkup } from '../../core/display.ts'
+import { meaningLines, meaningMarkup } from '../../core/display.ts'
 import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { state } from '../../core/state.ts'
@@ -11,11 +11,25 @@ import { detailMeaning } from './meaning.ts'
 import { extensionMarkup, refreshPanel, refreshPart } from './tabs.ts'
 import { pronunciationMarkup, studyAdvanceHintMarkup, studyPassProgressMarkup, studyWordMarkup } from './word-markup.ts'
 
+/** The first sense of a line, without its part of speech. */
+const firstSense = (line: string) =>
+  line
+    .replace(/^\s*(?:[a-z]+\.\s*)+/i, '')
+    .split(/[；;，,]/)[0]
+    .trim()
+
+const lookedUpMarkup = (line: string) =>
+  html`<button class="meaning" type="button" data-room="dictionary" data-coaching-meaning="${firstSense(line)}"
+    aria-label="查词：${firstSense(line)}">${meaningMarkup(line)}</button>`
+
+function meaningsMarkup(item: StudyItem): Markup {
+  const shown = { ...item, meaning: detailMeaning(item) }
+  return studyRun()?.looksUpMeanings ? html`${meaningLines(shown).map(lookedUpMarkup)}` : meaningMarkup(shown)
+}
+
 /** What the item means; after a right answer it says so. */
 const coreMarkup = (item: StudyItem) =>
-  html`${meaningMarkup({ ...item, meaning: detailMeaning(item) })}${
-    answeredRight() && html`<span class="verdict">答对了${icon('check', 'small')}</span>`
-  }`
+  html`${meaningsMarkup(item)}${answeredRight() && html`<span class="verdict">答对了${icon('check', 'small')}</span>`}`
 export const answeredRight = () => !state.study.previewOnly && state.study.feedback?.correct === true
 
 /** Everything about one item, and the way on. */

@@ -1,4 +1,4 @@
-import { studyRun } from '../../core/borrowed.ts'
+import { othersRecord, studyRun } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
@@ -16,10 +16,10 @@ import { reviewTaskSnapshotForSession } from '../review-round.ts'
 import { currentStudyItem } from '../session.ts'
 
 const masterMarkup = (item: StudyItem) => {
-  const run = studyRun()
-  if (run && !run.master) return null
+  const others = othersRecord()
+  if (others && !others.master) return null
   if (item.packPreviewUnresolved) return html`<button class="icon-button" type="button" disabled title="暂未关联学习进度">掌握</button>`
-  const mastered = run ? run.isMastered(item) : isManualMastered(item)
+  const mastered = others ? others.isMastered(item) : isManualMastered(item)
   return html`<button class="icon-button" type="button" data-action="study-toggle-master" aria-pressed="${String(mastered)}">${
     mastered ? '已掌握' : '掌握'
   }</button>`
@@ -71,8 +71,8 @@ export function renderStudyToolbar(session: StudySession | null, item: StudyItem
 function master(button: HTMLElement) {
   const item = studyContentForQueueItem(currentStudyItem())
   if (!item) return
-  const run = studyRun()
-  if (run) return run.master?.(item, button.getAttribute('aria-pressed') !== 'true')
+  const others = othersRecord()
+  if (others) return others.master?.(item, button.getAttribute('aria-pressed') !== 'true')
   if (pressMaster(button, item, { advanceStudy: !state.study.previewOnly })) render()
 }
 

@@ -1,0 +1,389 @@
+import type { CoachingBook, CoachingContext, CoachingFacts, CoachingOverview, CoachingRecords } from '../../cloud/practice.ts'
+import { lendQuickPage, type QuickList, quickList } from '../../core/borrowed.ts'
+import type { Command } from '../../core/commands.ts'
+import { failureMarkup, loadingMarkup, meaningLines, toast } from '../../core/display.ts'
+import type { Page } from '../../core/features.ts'
+import { content, drawPage, html, type Markup, put } from '../../core/markup.ts'
+import { noteMove } from '../../core/page/history.ts'
+import { navigateTo } from '../../core/page/navigate.ts'
+import { render } from '../../core/page/render.ts'
+import { latest, pinAccount, pinPage } from '../../core/pin.ts'
+import { icon } from '../../core/room-icons.ts'
+import { onAccountSwitch, state } from '../../core/state.ts'
+import { saveState } from '../../core/store/save.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import {
+  change,
+  chosenPlace,
+  knownBook,
+  knownFacts,
+  knownOverview,
+  progressOfRows,
+  readBook,
+  readFacts,
+  readOverview,
+  readRun,
+} from './data.ts'
+import { beginCoaching, dropLeftRun, markKnown } from './run.ts'
+
+// The page on which a teacher chooses whom to coach, and through which words
+
+/** So many words are listed at once. */
+const LISTED = 120
+
+interface Setup extends CoachingOverview {
+  studentId: string
+  book: CoachingBook
+  /** How many words are to be chosen, as it was typed. */
+  amount: string
+  /** The book's words in its order. */
+  rows: readonly StudyItem[]
+  facts: CoachingFacts
+  selected: Set<string>
+  /** The run that is selected as it is, and can be gone on with. */
+  resumable: string | null
+  excludeLearned: boolean
+  listed: number
+  loading: boolean
+  busy: boolean
+  error: string
+  /** Ids of the request for this selection: sent again, it counts once. */
+  request: { for: string; id: string; operationId: string } | null
+}
+let setup: Setup | null = null
+let failure = ''
+onAccountSwitch(() => {
+  setup = null
+  failure = ''
+})
+const newest = latest()
+const NOTHING: CoachingFacts = { progress: [], masteredIds: [] }
+
+// Reading
+
+async function open() {
+  const known = knownOverview()
+  if (!known) drawPage(loadingMarkup('正在读取单词带背…'))
+  const current = pinPage()
+  try {
+    const reading = readOverview()
+    reading.catch(() => {})
+    const overview = known ?? (await reading)
+    if (!current()) return
+    const place = chosenPlace(overview)
+    if (!place) return drawPage(html`<div class="empty" role="status">${icon('people')}<b>暂无可带背的学生或词书</b></div>`)
+    const amount = state.ui.wordCoachingSelection?.amount ?? ''
+    setup = {
+      ...overview,
+      ...place,
+      ...{ amount, rows: [], facts: NOTHING, selected: new Set(), resumable: null, excludeLearned: true, listed: LISTED },
+      ...{ loading: true, busy: false, error: '', request: null },
+    }
+    await load(setup)
+  } catch (error) {
+    if (!current()) return
+    failure = (error as Error).message || '单词带背读取失败'
+    render()
+  }
+}
+
+const excludedOf = ({ facts }: Setup) =>
+  new Set([...facts.masteredIds, ...facts.progress.flatMap(row => (row.first_studied_at ? row.word_id : []))])
+
+function candidates(now: Setup): readonly StudyItem[] {
+  if (!now.excludeLearned) return now.rows
+  const excluded = excludedOf(now)
+  return now.rows.filter(({ contentId }) => !excluded.has(contentId))
+}
+
+function chooseByAmount(now: Setup) {
+  const chosen = candidates(now).slice(0, Math.max(0, Number(now.amount) || 0))
+  Object.assign(now, { selected: new Set(chosen.map(({ contentId }) => contentId)), resumable: null, request: null })
+}
+
+/** Reads the book and what the student has achieved with it. `keep`: these words stay chosen. */
+async function load(now: Setup, keep?: ReadonlySet<string>) {
+  const [last, account] = [newest(), pinAccount()]
+  const isWanted = () => last() && account() && setup === now
+  const { studentId, book } = now
+  const place = { studentId, bookId: book.id }
+  const [rows, facts] = [knownBook(book), knownFacts(place)]
+  Object.assign(now, { loading: !rows || !facts, error: '', request: null, rows: rows ?? [], facts: facts ?? NOTHING })
+  if (keep) now.selected = new Set(keep)
+  else chooseByAmount(now)
+  draw()
+  try {
+    const [rows, facts] = await Promise.all([readBook(book), readFacts(place)])
+    if (!isWanted()) return
+    Object.assign(now, { rows, facts })
+    const left = new Set(candidates(now).map(({ contentId }) => contentId))
+    const { active } = facts
+    if (keep) {
+      now.selected = new Set([...keep].filter(id => left.has(id)))
+      if (now.resumable !== active?.id) now.resumable = null
+    } else if (active?.bookId === book.id && (!now.amount || !active.count || Number(now.amount) === active.count)) {
+      const context = await readRun<CoachingContext>(active.id)
+      if (!isWanted()) return
+      const chosen = context.items.map(({ wordId }) => wordId)
+      Object.assign(now, { selected: new Set(chosen), amount: String(chosen.length), resumable: active.id })
+    } else chooseByAmount(now)
+  } catch (error) {
+    if (!isWanted()) return
+    now.error = (error as Error).message || '词书读取失败'
+  }
+  now.loading = false
+  keepSelection(now)
+  draw()
+}
+
+function keepSelection({ studentId, book, amount }: Setup) {
+  state.ui.wordCoachingSelection = { studentId, bookId: book.id, amount }
+  saveState()
+}
+
+// The page
+
+/** Only while it is the page that is shown. */
+function draw() {
+  if (setup && state.route === 'word-coaching') drawSetup(setup)
+}
+
+function drawPageOfCoaching() {
+  if (failure) {
+    const retry = html`<button class="button secondary compact" type="button" data-action="retry-word-coaching">重新读取</button>`
+    return drawPage(failureMarkup('单词带背读取失败', failure, retry))
+  }
+  if (!setup) return void open()
+  drawSetup(setup)
+  // The study screen was left for another page: what was done until then is news here.
+  if (dropLeftRun()) void load(setup, setup.selected)
+}
+
+function drawSetup(now: Setup) {
+  const { students, books, studentId, book, amount, excludeLearned, loading, busy, error } = now
+  const off = (loading || busy) && html`disabled`
+  const choice = (id: string, name: string, chosen: string) =>
+    html`<option value="${id}" ${id === chosen && html`selected`}>${name}</option>`
+  drawPage(html`<div class="split sides coaching" aria-busy="${String(busy)}">
+    <section aria-label="带背设置">
+      <h1 class="page-title">带背设置</h1>
+      <form class="form card">
+        <div class="pair">
+          <label>学生<select class="field" aria-label="选择学生" data-coaching-student>${students.map(({ id, name }) => choice(id, name, studentId))}</select></label>
+          <label>词书<select class="field" aria-label="选择词书" data-coaching-book>${books.map(({ id, name }) => choice(id, name, book.id))}</select></label>
+        </div>
+        <div class="pair">
+          <label>单词数量<input class="field" type="number" inputmode="numeric" min="1" step="1" placeholder="输入数量" value="${amount}" data-coaching-amount ${error && html`aria-invalid="true"`} ${off}></label>
+          <label class="exclude"><input type="checkbox" data-coaching-exclude ${excludeLearned && html`checked`} ${off}><span>排除已学和已掌握词 <b>${
+            loading ? '' : `${excludedOf(now).size} 词`
+          }</b></span></label>
+        </div>
+        ${error && html`<p class="coaching-error failed" role="alert">${error}</p>`}
+      </form>
+    </section>
+    <section class="stack" aria-label="选择单词">
+      <header class="section-head"><div><h2>选择单词</h2><span data-coaching-count></span></div></header>
+      ${loading ? loadingMarkup('正在读取词书…') : wordsMarkup(now)}
+      <footer class="action-bar">
+        <button class="button text compact" type="button" data-coaching="quick" ${loading && html`disabled`}>快速筛词</button>
+        <button class="button text compact" type="button" data-coaching="paper">标记已学</button>
+        <button class="button primary" type="button" data-coaching="start"></button>
+      </footer>
+    </section>
+  </div>`)
+  showSelection(now)
+}
+
+function wordsMarkup(now: Setup): Markup {
+  const words = candidates(now)
+  if (words.length === 0) return html`<section class="card muted">没有符合条件的单词</section>`
+  return html`<div class="list">${words.slice(0, now.listed).map(
+    item => html`<label class="row">
+        <input type="checkbox" data-coaching-word="${item.contentId}" aria-label="选择 ${item.word}" ${now.selected.has(item.contentId) && html`checked`}>
+        <b class="label" lang="en">${item.word}</b><span class="value">${meaningLines(item).join('；')}</span>
+      </label>`,
+  )}</div>
+    ${words.length > now.listed && html`<button class="button text wide" type="button" data-coaching="more">加载更多</button>`}`
+}
+
+/** What depends on the ticked words, without drawing them all anew. */
+function showSelection({ selected, loading, busy, resumable }: Setup) {
+  const page = content()
+  const count = page.querySelector('[data-coaching-count]')
+  if (count) put(count, html`已选 ${selected.size} 词`)
+  for (const action of ['paper', 'start']) {
+    const button = page.querySelector<HTMLButtonElement>(`[data-coaching="${action}"]`)
+    if (!button) continue
+    button.disabled = loading || busy || selected.size === 0
+    if (action === 'start') button.textContent = resumable ? '继续带背' : '开始带背'
+  }
+}
+
+// Choosing
+
+const withSetup = (run: (now: Setup, control: HTMLElement) => unknown) => (control: HTMLElement) => {
+  if (setup && !setup.busy) return run(setup, control)
+}
+
+function choosePlace(now: Setup, changes: Partial<Setup>) {
+  Object.assign(now, changes)
+  keepSelection(now)
+  return load(now)
+}
+
+function chooseAmount(now: Setup, field: HTMLElement) {
+  const { value } = field as HTMLInputElement
+  const [amount, most] = [Number(value), candidates(now).length]
+  if (!Number.isSafeInteger(amount) || amount < 1 || amount > most) now.error = `请输入 1—${most} 的整数`
+  else {
+    Object.assign(now, { amount: value, error: '' })
+    chooseByAmount(now)
+    keepSelection(now)
+  }
+  draw()
+}
+
+function chooseWord(now: Setup, box: HTMLElement) {
+  const id = box.dataset.coachingWord ?? ''
+  if ((box as HTMLInputElement).checked) now.selected.add(id)
+  else now.selected.delete(id)
+  Object.assign(now, { resumable: null, request: null })
+  showSelection(now)
+}
+
+const chosenIn = (field: HTMLElement) => (field as HTMLSelectElement).value
+
+export const coachingChanges: Command[] = [
+  { on: '[data-coaching-student]', run: withSetup((now, field) => choosePlace(now, { studentId: chosenIn(field) })) },
+  {
+    on: '[data-coaching-book]',
+    run: withSetup((now, field) => choosePlace(now, { book: now.books.find(({ id }) => id === chosenIn(field)) ?? now.book })),
+  },
+  { on: '[data-coaching-amount]', run: withSetup(chooseAmount) },
+  {
+    on: '[data-coaching-exclude]',
+    run: withSetup((now, box) => {
+      now.excludeLearned = (box as HTMLInputElement).checked
+      chooseByAmount(now)
+      draw()
+    }),
+  },
+  { on: '[data-coaching-word]', run: withSetup(chooseWord) },
+]
+
+// Doing
+
+/** One thing at a time, and none while the book is being read. */
+async function work(now: Setup, operation: (isWanted: () => boolean) => Promise<unknown>) {
+  if (now.busy || now.loading) return
+  const [last, page] = [newest(), pinPage()]
+  const isWanted = () => last() && page() && setup === now
+  Object.assign(now, { busy: true, error: '' })
+  draw()
+  try {
+    await operation(isWanted)
+  } catch (error) {
+    if (!isWanted()) return
+    now.error = (error as Error).message || '操作失败，请重试'
+    toast(now.error)
+  } finally {
+    now.busy = false
+    draw()
+  }
+}
+
+/** Everything that tells the backend which words are meant. */
+function requestOf(now: Setup, recordsOnly: boolean) {
+  const { studentId, book, rows, selected } = now
+  const wordIds = rows.flatMap(({ contentId }) => (selected.has(contentId) ? contentId : []))
+  const signature = JSON.stringify([studentId, book.id, wordIds, recordsOnly])
+  if (now.request?.for !== signature) now.request = { for: signature, id: crypto.randomUUID(), operationId: crypto.randomUUID() }
+  const { id, operationId } = now.request
+  return { id, studentId, bookId: book.id, wordIds, recordsOnly, ...(recordsOnly && { operationId }) }
+}
+
+const studentOf = ({ students, studentId }: Setup) => students.find(({ id }) => id === studentId)!
+
+const start = (now: Setup) =>
+  work(now, async isWanted => {
+    const { resumable, book, rows } = now
+    const context = resumable ? await readRun<CoachingContext>(resumable) : await change<CoachingContext>('prepare', requestOf(now, false))
+    if (!isWanted()) return
+    now.resumable = context.id
+    beginCoaching({ context, student: studentOf(now), bookName: book.name, items: rows, exit: () => load(now, now.selected) })
+  })
+
+/** The student's record has changed for these words. */
+function takeRecords(now: Setup, { progress, items, masteredIds }: CoachingRecords) {
+  const covered = new Set(items.map(({ wordId }) => wordId))
+  const { facts } = now
+  now.facts = {
+    ...facts,
+    progress: [...facts.progress.filter(row => !covered.has(row.word_id)), ...progress],
+    masteredIds: [...facts.masteredIds.filter(id => !covered.has(id)), ...masteredIds],
+  }
+}
+
+const markLearned = (now: Setup) =>
+  work(now, async isWanted => {
+    const records = await change<CoachingRecords>('paper', requestOf(now, true))
+    if (!isWanted()) return
+    toast(`已记录${studentOf(now).name}的 ${now.selected.size} 个已学词`)
+    takeRecords(now, records)
+    Object.assign(now, { request: null, resumable: null })
+    if (!now.excludeLearned) return
+    const left = new Set(candidates(now).map(({ contentId }) => contentId))
+    now.selected = new Set([...now.selected].filter(id => left.has(id)))
+  })
+
+/** Shows the book's words with the student's record on the quick page. */
+function filterQuickly(now: Setup) {
+  const place = { studentId: now.studentId, bookId: now.book.id }
+  let progress = progressOfRows(now.facts.progress)
+  const list: QuickList = {
+    items: now.rows,
+    progressOf: ({ contentId }) => progress.get(contentId),
+    isMastered: ({ contentId }) => now.facts.masteredIds.includes(contentId),
+    async master({ contentId }, mastered) {
+      const account = pinAccount()
+      try {
+        const records = await markKnown(place, contentId, mastered)
+        if (!account() || quickList() !== list) return
+        takeRecords(now, records)
+        progress = progressOfRows(now.facts.progress)
+        render()
+      } catch (error) {
+        if (account()) toast((error as Error).message || '操作失败，请重试')
+      }
+    },
+    exit() {
+      navigateTo('word-coaching', { recordParent: false })
+      void load(now, now.selected)
+    },
+  }
+  lendQuickPage(list)
+  state.route = 'quick'
+  noteMove('push')
+  render()
+}
+
+function retry() {
+  failure = ''
+  setup = null
+  render()
+}
+
+export const coachingPage: Page = { draw: drawPageOfCoaching }
+export const coachingCommands: Command[] = [
+  { on: '[data-action="retry-word-coaching"]', run: retry },
+  { on: '[data-coaching="quick"]', run: withSetup(filterQuickly) },
+  { on: '[data-coaching="paper"]', run: withSetup(markLearned) },
+  { on: '[data-coaching="start"]', run: withSetup(start) },
+  {
+    on: '[data-coaching="more"]',
+    run: withSetup(now => {
+      now.listed += LISTED
+      render()
+    }),
+  },
+]

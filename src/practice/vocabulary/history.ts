@@ -1,0 +1,74 @@
+import {
+  type CompletedTest,
+  getCompletedVocabularyTests,
+  getVocabularyTestOverview,
+  type VocabularyTestOverview,
+} from '../../cloud/practice.ts'
+import { icon } from '../../core/icons.ts'
+import { html, type Markup } from '../../core/markup.ts'
+import { pinAccount, singleFlight } from '../../core/pin.ts'
+import { isGuestMode } from '../../core/routes.ts'
+import { onAccountSwitch, state } from '../../core/state.ts'
+import { tellsSize } from './kinds.ts'
+import { sizeLabel } from './labels.ts'
+
+/** The account's completed tests, oldest first, and those that it has begun. */
+export interface TestRecords {
+  /** Whose they are; null when they have to be read. */
+  owner: string | null
+  tests: CompletedTest[]
+  overview: VocabularyTestOverview | null
+  error: string
+}
+const none = (): TestRecords => ({ owner: null, tests: [], overview: null, error: '' })
+export let records = none()
+onAccountSwitch(() => {
+  records = none()
+})
+
+const owner = () => String(state.cloudProfile?.id ?? '')
+export const recordsLoaded = () => records.owner === owner()
+
+/** They are read anew; until then the tests stay. */
+export function forgetRecords(tests: CompletedTest[] = records.tests) {
+  records = { ...none(), tests }
+}
+
+const read = singleFlight(async () => {
+  const current = pinAccount()
+  const mine = owner()
+  try {
+    const [tests, overview] = await Promise.all([getCompletedVocabularyTests(), getVocabularyTestOverview()])
+    if (current()) records = { owner: mine, tests, overview, error: '' }
+  } catch (error) {
+    if (current()) records = { ...none(), owner: mine, error: (error as Error).message || '词汇量记录读取失败' }
+  }
+})
+
+/** Never fails: what went wrong stands in the records. */
+export async function loadRecords(force = false) {
+  if (!owner() || (!force && recordsLoaded())) return
+  await read()
+}
+
+/** A test that was completed on this device is shown at once; the other records are read anew. */
+export function addCompletedTest(test: CompletedTest) {
+  forgetRecords([...records.tests.filter(({ id }) => id !== test.id), test])
+}
+
+const completionTime = (test: CompletedTest) => Date.parse(test.completed_at ?? '') || 0
+
+/** The newest size that was found; other tests don't tell one. */
+export const latestSizeTest = (): CompletedTest | undefined =>
+  records.tests.filter(test => tellsSize(test.test_type)).sort((a, b) => completionTime(b) - completionTime(a))[0]
+
+// The row of the page "我的"
+
+export const needsHistory = () => !isGuestMode() && !recordsLoaded()
+
+export function entryMarkup(): Markup {
+  const latest = latestSizeTest()
+  return html`<button class="row" type="button" data-route="vocabulary-size">
+    <span class="label">我的词汇量</span><span class="value">${latest ? `当前 ${sizeLabel(latest.estimated_vocabulary_size)}` : '尚未测试'}</span>${icon('next', 'small')}
+  </button>`
+}

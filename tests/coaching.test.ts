@@ -1,0 +1,61 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type Account, ask, makeAccount } from './accounts.ts'
+import { DESKTOP, startPage } from './page.ts'
+
+let site: Awaited<ReturnType<typeof startPage>>
+beforeAll(async () => {
+  site = await startPage()
+})
+afterAll(() => site?.close())
+
+const answersOf = async (who: Account) => (await ask<object[]>(who, `/rest/v1/learning_events?user_id=eq.${who.id}`)).length
+
+test('a teacher coaches a student on the own screen, and the own study stays as it was', async () => {
+  const teacher = await makeAccount('teacher')
+  const student = await makeAccount('student', { teacher, displayName: '周子涵' })
+  const page = await site.open({ ...DESKTOP, account: teacher })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const word = () => page.locator('[data-current-word]').textContent()
+  await button('新学').click()
+  await page.locator('[data-study-option]').first().waitFor()
+  const own = await word()
+  await button('返回上一级').click()
+
+  await button('带背').click()
+  await page.getByLabel('单词数量').fill('3')
+  await page.getByText('选择单词').click()
+  await button('开始带背').click()
+  await page.getByText(/^周子涵 · /).waitFor()
+  const coached: (string | null)[] = []
+  for (let i = 0; i < 2; i++) {
+    coached.push(await word())
+    await page.locator('[data-study-option]').first().click()
+    await button('学习本词').or(button('下一词')).waitFor()
+    if (await button('学习本词').isVisible()) await button('学习本词').click()
+    // A second tap on the same spot would count as one; the button waits until the answer is stored.
+    await page.waitForTimeout(350)
+    await button('下一词').click()
+    await page.locator('[data-study-phase="QUESTION"]').waitFor()
+  }
+  // The word before is only looked at.
+  await page.getByLabel('查看上一个单词详情').click()
+  expect(await word()).toBe(coached[1])
+  await button('完成查看').click()
+  await page.locator('[data-study-phase="QUESTION"]').waitFor()
+
+  // A page that is opened anew goes on with the run.
+  await page.reload()
+  await button('带背').click()
+  await button('继续带背').click()
+  await page.locator('[data-study-option]').first().waitFor()
+  expect(coached).not.toContain(await word())
+  await button('返回上一级').click()
+  await button('继续带背').waitFor()
+
+  expect(await answersOf(student)).toBe(2)
+  expect(await answersOf(teacher)).toBe(0)
+  await button('首页').click()
+  await button('新学').click()
+  expect(await word()).toBe(own)
+  await page.context().close()
+})
