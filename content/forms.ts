@@ -7,16 +7,19 @@ export type Forms = Partial<Record<FormType, string[]>>
 
 const spelledVowelGroups = (word: string) => word.replace(/e$/, '').match(/[aeiouy]+/g)?.length ?? 1
 
+/** Doubled though their end is not stressed. */
+const doubled = new Set('kidnap worship handicap program format hobnob zigzag leapfrog'.split(' '))
+
 /** Whether the last consonant is doubled before -ed, -ing, -er: stop, prefer, travel, but not open. */
 function doubles(word: string, stressedEnd: boolean): boolean {
   if (/^(?:kidnap|handicap|worship|program|input|dial|fuel|duel|initial|cruel)$/.test(word)) return true
   if (word === 'parallel') return false
   if (!/(?:^|[^aeiou]|qu)[aeiouy][^aeiouwxy]$/.test(word)) return false
-  return stressedEnd || /(?:[^aeiou]|qu)[aeiou]l$/.test(word)
+  return stressedEnd || doubled.has(word) || /(?:[^aeiou]|qu)[aeiou]l$/.test(word)
 }
 
 /** Whether the main stress is on the last syllable; without a transcription, whether there is only one. */
-function stressedEnd(word: string, ipa?: string): boolean {
+export function stressedEnd(word: string, ipa?: string): boolean {
   if (!ipa) return spelledVowelGroups(word) === 1
   return syllables('us', ipa) === 1 || syllables('us', ipa.slice(ipa.indexOf('ˈ'))) === 1
 }
@@ -96,5 +99,5 @@ export function degreeForms(word: string, ipa?: string): Forms {
   return { comparative: [withEnding(word, 'er', count === 1)], superlative: [withEnding(word, 'est', count === 1)] }
 }
 
-/** American English leaves the l of travel single. */
+/** American English leaves the l of travel single, but not that of control. */
 export const withSingleL = (form: string) => form.replace(/([aeiou])ll(ed|ing)$/, '$1l$2')

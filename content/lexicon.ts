@@ -1,6 +1,6 @@
 import { normalizeVocabularyText } from '../src/library/vocabulary-rows.ts'
 import type { DictionaryEntry } from './dictionary.ts'
-import { degreeForms, nounForms, verbForms } from './forms.ts'
+import { degreeForms, nounForms, stressedEnd, verbForms, withSingleL } from './forms.ts'
 import { keyOf } from './lists.ts'
 import { spellingPairs } from './spellings.ts'
 import { primaryPronunciations, type Tables } from './tables.ts'
@@ -15,26 +15,30 @@ export interface Lexeme {
   uk: string
   /** One of the books has it. */
   taught: boolean
+  /** Above all it is a form of another word: “felt | v. 感觉（feel的过去式） n. 毛毡”. */
+  isForm?: boolean
   /** Its entry in the dictionary. */
   entry?: DictionaryEntry
 }
 
-/** What the dictionary says of a word that is only a form of another: “went | v. 去（go的过去式）”. */
+/** What the dictionary says of forms: “went | v. 去（go的过去式）”. */
 const formOfAnother = /(?:过去式|过去分词|复数)）/
 
 const linesOf = ({ meanings }: DictionaryEntry) => meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`)
 
 /** Every regular and irregular form that a word has as one of its parts of speech. */
-export function formsOf({ word, us, meanings }: DictionaryEntry): string[] {
-  const is = (...names: string[]) => meanings.some(({ pos }) => names.includes(pos))
+function formsOf({ word, us, meanings }: DictionaryEntry): string[] {
+  const own = meanings.filter(({ senses }) => !senses.every(sense => formOfAnother.test(sense)))
+  const is = (...names: string[]) => own.some(({ pos }) => names.includes(pos))
   const key = keyOf(word)
   const forms = [is('v.', 'vt.', 'vi.') && verbForms(key, us), is('n.') && nounForms(key), is('adj.') && degreeForms(key, us)]
-  return forms.flatMap(found => Object.values(found || {})).flat()
+  const texts = forms.flatMap(found => Object.values(found || {})).flat()
+  return /[aeiou]l$/.test(key) && !stressedEnd(key, us) ? [...texts, ...texts.map(withSingleL)] : texts
 }
 
 /**
  * All words and phrases that we can explain, by their text: those of the books first, then the dictionary's. Other spellings of a taught
- * word, and words that are only forms of others, lead to those.
+ * word, and words that are only forms of others, lead to those: `forms` has all that do.
  */
 export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) {
   const entries = new Map(dictionary.map(entry => [normalizeVocabularyText(entry.word), entry]))
@@ -58,22 +62,39 @@ export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) 
 
   /** Of each the word that it is another spelling of. */
   const spellings = new Map<string, string>()
-  for (const pair of spellingPairs(dictionary)) {
-    for (const [known, form] of [pair, pair.toReversed()] as [string, string][]) {
-      if (words.has(known) && !words.has(form)) spellings.set(form, known)
+  const pairs = spellingPairs(dictionary)
+  const pairUp = () => {
+    for (const pair of pairs) {
+      for (const [known, form] of [pair, pair.toReversed()] as [string, string][]) {
+        if (words.has(known) && !words.has(form)) spellings.set(form, known)
+      }
     }
   }
+  pairUp()
   const ofOthers = new Set(dictionary.flatMap(formsOf))
   for (const [key, entry] of entries) {
     const lines = linesOf(entry)
-    const lexeme = { display: entry.word, key, lines, us: entry.us, uk: '', taught: false, entry }
+    const senses = ofOthers.has(key) ? entry.meanings.flatMap(meaning => meaning.senses) : []
+    const isForm = senses.length > 0 && formOfAnother.test(senses[0]!)
+    const lexeme = { display: entry.word, key, lines, us: entry.us, uk: '', taught: false, isForm, entry }
     if (key.includes(' ')) {
       if (!phrases.has(key)) phrases.set(key, lexeme)
-    } else if (!words.has(key) && !spellings.has(key) && !(ofOthers.has(key) && formOfAnother.test(lines.join()))) {
+    } else if (!words.has(key) && !spellings.has(key) && !(isForm && senses.every(sense => formOfAnother.test(sense)))) {
       words.set(key, lexeme)
     }
   }
-  return { words, phrases, spellings }
+  // Some are in the dictionary in one spelling only.
+  pairUp()
+
+  const forms = new Map<string, [form: string, word: string]>()
+  const add = (form: string, word: string) => form !== word && forms.set(`${form} ${word}`, [form, word])
+  const taught = new Map(tables.words.map(({ id, normalized_lemma }) => [id, String(normalized_lemma)]))
+  for (const { word_id, form_text } of tables.word_inflections) add(String(form_text), taught.get(word_id!)!)
+  for (const [key, entry] of entries) {
+    const word = words.has(key) ? key : spellings.get(key)
+    if (word) for (const form of formsOf(entry)) add(form, word)
+  }
+  return { words, phrases, spellings, forms: [...forms.values()] }
 }
 
 /** “took off” for “take off”, where a phrase begins with a verb. */

@@ -1,5 +1,5 @@
 import { correctDictionary, type DictionaryEntry } from './dictionary.ts'
-import { formsOf, lexicon, phraseForms } from './lexicon.ts'
+import { lexicon, phraseForms } from './lexicon.ts'
 import { readTables, type Tables } from './tables.ts'
 
 /** `public/material_match_index.json` */
@@ -10,17 +10,13 @@ export default () => JSON.stringify(materialIndex(readTables(), correctDictionar
  * lists are as short as the matcher can read them.
  */
 export function materialIndex(tables: Tables, dictionary: readonly DictionaryEntry[]) {
-  const { words, phrases, spellings } = lexicon(tables, dictionary)
+  const { words: all, phrases, spellings, forms } = lexicon(tables, dictionary)
+  // In a text “felt” is nearly always a form of “feel”.
+  const words = new Map([...all].filter(([, { isForm }]) => !isForm))
   const aliases = new Map<string, unknown[]>()
   const alias = (form: string, stage: string, word: string) => aliases.set(`${form} ${word}`, [form, stage, 'word', word, 1])
   for (const [form, word] of spellings) alias(form, 'spelling_variant', word)
-  const taught = new Map(tables.words.map(({ id, normalized_lemma }) => [id, String(normalized_lemma)]))
-  for (const { word_id, form_text } of tables.word_inflections) {
-    if (!words.has(String(form_text))) alias(String(form_text), 'inflection', taught.get(word_id!)!)
-  }
-  for (const [key, { entry }] of words) {
-    for (const form of entry ? formsOf(entry) : []) if (!words.has(form)) alias(form, 'inflection', key)
-  }
+  for (const [form, word] of forms) if (words.has(word) && !words.has(form)) alias(form, 'inflection', word)
   const w = Array.from(words, ([key, { display, lines, us, uk, taught }]) => [
     key,
     display,

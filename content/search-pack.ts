@@ -12,7 +12,7 @@ import {
 } from '../src/dictionary/pack-format.ts'
 import { checkPackDatabase, deleteVariants, PACK_SCHEMA, queryDatabase, trigramsOf } from '../src/dictionary/pack-queries.ts'
 import { correctDictionary, type DictionaryEntry } from './dictionary.ts'
-import { formsOf, type Lexeme, lexicon, phraseForms } from './lexicon.ts'
+import { type Lexeme, lexicon, phraseForms } from './lexicon.ts'
 import { keyOf } from './lists.ts'
 import { longPos, readTables, type Tables } from './tables.ts'
 
@@ -118,7 +118,9 @@ function spellingsOf(text: string): string[] {
   const plain = text.normalize('NFD').replace(/\p{M}/gu, '')
   const joined = [text.replace(/['.]/g, ''), text.replaceAll('-', ' '), text.replaceAll('-', '')]
   const owners = text.includes("one's") ? ['my', 'your', 'his', 'her', 'their'].map(owner => text.replaceAll("one's", owner)) : []
-  return [plain, ...joined, ...owners, text.replace(STAND_IN, '')].map(normalize).filter(form => form && form !== text)
+  return [plain, ...joined, ...owners, text.replace(STAND_IN, ''), text.replace(/^(?:the|an?) (?=.)/, '')]
+    .map(normalize)
+    .filter(form => form && form !== text)
 }
 
 /** Of so many words two typing errors are forgiven, of the others one: every key has to be brought to the device. */
@@ -127,7 +129,7 @@ const COMMON = 15_000
 type Row = (string | number)[]
 
 export async function packDatabase(tables: Tables, dictionary: readonly DictionaryEntry[]) {
-  const { words, phrases, spellings } = lexicon(tables, dictionary)
+  const { words, phrases, spellings, forms } = lexicon(tables, dictionary)
   const placeOf = placesOf(dictionary, tables)
   /** A phrase is rarer than its words. */
   const rankOf = (text: string) => {
@@ -160,11 +162,7 @@ export async function packDatabase(tables: Tables, dictionary: readonly Dictiona
       for (const other of spellingsOf(norm)) term(other, id)
     }
   }
-  const wordOf = (text: string) => ids.get(`word:${text}`)
-  const lemmas = new Map(tables.words.map(({ id, normalized_lemma }) => [id, String(normalized_lemma)]))
-  for (const [form, word] of spellings) term(normalize(form), wordOf(word))
-  for (const { word_id, form_text } of tables.word_inflections) term(normalize(form_text), wordOf(lemmas.get(word_id!)!))
-  for (const entry of dictionary) for (const form of formsOf(entry)) term(normalize(form), wordOf(keyOf(entry.word)))
+  for (const [form, word] of [...forms, ...spellings]) term(normalize(form), ids.get(`word:${word}`))
   for (const [form, phrase] of phraseForms(phrases, dictionary)) term(normalize(form), ids.get(`phrase:${phrase}`))
 
   const chinese = [...translations].flatMap(([term, found]) => bestTranslations(found).map(({ id }): Row => [term, id]))
