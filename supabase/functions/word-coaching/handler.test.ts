@@ -8,7 +8,7 @@ interface Run {
   state: {
     phase: string
     question: { id: string; correctOptionWordId: string; options: { contentId: string }[] } | null
-    session: { queue: { contentId: string }[]; cursor: number }
+    session: { queue: { contentId: string }[]; cursor: number; taskItemIds: string[]; completedTaskItemIds: string[] }
     previousId: string | null
   }
   students: { id: string }[]
@@ -68,12 +68,15 @@ test('a student is coached through words, and all of it counts for the student a
   expect(run.masteredIds).toEqual([known])
   expect(run.state.session.queue.slice(run.state.session.cursor).map(({ contentId }) => contentId)).not.toContain(known)
 
+  expect(run.state.session.taskItemIds).toHaveLength(4)
+
   let answers = 1
   while (run.state.question) {
     run = await answer(true)
     run = await advance()
     answers += 1
   }
+  expect(run.state.session.completedTaskItemIds).toHaveLength(4)
   // Four words in three passes, and the one that was wrong.
   expect(answers).toBe(13)
   const kept = await recordOf(student)

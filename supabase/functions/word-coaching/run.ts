@@ -105,7 +105,7 @@ function poolOf(words: readonly BookWord[]) {
 function leaveOut(session: StudySession, gone: ReadonlySet<string>) {
   const { queue, cursor, completedTaskItemIds: done } = session
   session.queue = queue.filter((entry, i) => i < cursor || !gone.has(entry.contentId))
-  const left = new Set([...done, ...session.queue.map(entry => studyItemCacheKey(entry))])
+  const left = new Set([...done, ...session.queue.slice(cursor).map(entry => studyItemCacheKey(entry))])
   session.taskItemIds = taskItemsOf({ ...session, queue }).filter(key => left.has(key))
 }
 
