@@ -13,6 +13,7 @@ import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { historicalDueProgressEntries, reviewHistoryRangeLabel } from '../learning/lists.ts'
 import { entryMarkup, loadRecords, needsHistory } from '../practice/vocabulary/history.ts'
+import { preloadFavoriteLibrary } from '../private_library/favourites.ts'
 import { setGlobalDailyTarget } from '../study/plan/today.ts'
 import { updateSyncIndicator } from '../sync/outbox.ts'
 import { cachedHomeFirstFrame } from './home.ts'
@@ -39,7 +40,10 @@ export function renderMe() {
     ${cloudAccountCard()}
     ${!guest && html`<p class="sync" id="syncStatus"></p>`}
     <div class="columns me-section-list">
-      ${section('学习与内容', html`${entryMarkup()}${linkMarkup('my-notes', '我的笔记')}`)}
+      ${section(
+        '学习与内容',
+        html`${entryMarkup()}${linkMarkup('favorites', '我的收藏', '单词本、自定义词书与文章')}${linkMarkup('my-notes', '我的笔记')}`,
+      )}
       ${section('学习偏好', preferencesMarkup())}
       ${section('界面与设备', displayMarkup())}
       ${section('帮助与反馈', helpMarkup())}
@@ -49,6 +53,7 @@ export function renderMe() {
     <p class="colophon">词屿 Quillora</p>`)
   updateSyncIndicator()
   void refreshMeBacklogCount()
+  if (!guest) void preloadFavoriteLibrary()
   if (needsHistory()) void showVocabularySize()
 }
 

@@ -18,3 +18,17 @@ export function match<E extends Event>(commands: readonly Command<E>[], event: E
   }
   return undefined
 }
+
+const DOUBLE_TAP_MS = 300
+const SAME_PLACE = 40
+let lastTap = { at: 0, x: 0, y: 0 }
+
+/** Of a double tap or click only the first counts. The second would press what has come in the button's place, unread. */
+export function isFirstTap(_: HTMLElement, event: Event): boolean {
+  const { pointerType, timeStamp: at, clientX: x, clientY: y } = event as PointerEvent
+  // A key.
+  if (!pointerType) return true
+  const before = lastTap
+  lastTap = { at, x, y }
+  return at - before.at > DOUBLE_TAP_MS || Math.hypot(x - before.x, y - before.y) > SAME_PLACE
+}

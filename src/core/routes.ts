@@ -44,6 +44,8 @@ export const routes = table({
   'usage-guide': { room: 'account', parent: 'me', guest: true },
   'about-app': { room: 'account', parent: 'me', guest: true },
   'open-source-licenses': { room: 'account', parent: 'about-app', guest: true },
+  favorites: { room: 'private_library', parent: 'me', guest: true },
+  'favorite-wordbook': { room: 'private_library', parent: 'favorites' },
   'theme-settings': { room: 'account', parent: 'display-settings', guest: true },
   'local-ai-config': { room: 'assistant_app', parent: 'me', allows: canConfigureLocalAi },
   'admin-ai-config': { room: 'assistant_app', parent: 'me', roles: ['admin'] },

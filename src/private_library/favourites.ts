@@ -3,13 +3,14 @@ import { failureText } from '../core/failure.ts'
 import { scheduleCloudSync } from '../core/outbox.ts'
 import { showGuestLoginPrompt } from '../core/page/gate.ts'
 import { state } from '../core/state.ts'
-import { getPersonalWordbookMemberships, refreshFavorites } from './favourite-lists.ts'
+import { favoriteSnapshot, getPersonalWordbookMemberships, refreshFavorites } from './favourite-lists.ts'
 import { ensureFavoriteMigration } from './legacy.ts'
 import { setFavorite } from './memberships.ts'
 import { flush } from './outbox.ts'
-import { configured } from './requests.ts'
+import { configured, isUnanswered } from './requests.ts'
 import { onLibraryReset } from './store.ts'
 import { type TargetKey, targetKey } from './target.ts'
+import { refreshFavoritePages } from './wordbook-view.ts'
 
 /** The star on a word. */
 
@@ -58,7 +59,8 @@ export async function toggleFavorite(item: object): Promise<boolean> {
 // Reading ahead
 
 export interface FavoritesLoad {
-  status: 'idle' | 'loading' | 'ready' | 'error'
+  /** `offline`: the service can't be reached, but the device has everything that was there when it was asked last. */
+  status: 'idle' | 'loading' | 'ready' | 'offline' | 'error'
   error: string
 }
 const IDLE: FavoritesLoad = { status: 'idle', error: '' }
@@ -70,16 +72,20 @@ onLibraryReset(() => {
 
 /** Reads all books and favourites from the service. Never fails: look at `favoritesLoad`. */
 export async function loadPrivateFavorites(force = false): Promise<void> {
-  if (!state.cloudProfile || !configured()) return
+  if (!state.cloudProfile) return
   const mine: FavoritesLoad = { status: 'loading', error: '' }
   favoritesLoad = mine
   let outcome: FavoritesLoad = { status: 'ready', error: '' }
   try {
+    if (!configured()) throw new AppError('收藏云同步尚未配置')
     await refreshFavorites({ force })
   } catch (error) {
-    outcome = { status: 'error', error: failureText(error, '收藏读取失败') }
+    const offline = isUnanswered(error) && favoriteSnapshot().complete
+    outcome = { status: offline ? 'offline' : 'error', error: failureText(error, '收藏读取失败') }
   }
-  if (favoritesLoad === mine) favoritesLoad = outcome
+  if (favoritesLoad !== mine) return
+  favoritesLoad = outcome
+  refreshFavoritePages()
 }
 
 const AHEAD_MS = 5 * 60_000

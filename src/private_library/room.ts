@@ -1,12 +1,23 @@
 import '../styles/rooms.css'
+import '../styles/words.css'
+import './favourites.css'
 import './notes.css'
+import { needsAccount } from '../core/page/gate.ts'
 import { noteCommands, noteInputs } from './note-editor.ts'
 import { notesPage, notesPageCommands, notesPageSubmits } from './notes-page.ts'
-
-export const pages = { 'my-notes': notesPage }
-export const clicks = [...notesPageCommands, ...noteCommands]
-export const inputs = noteInputs
-export const submits = notesPageSubmits
+import { personalWordbookCommands, renderFavorites, renderPersonalWordbookDetail } from './personal-wordbooks.ts'
+import { wordbookSheetCommands, wordbookSubmits } from './wordbook-sheets.ts'
 
 export { preloadFavoriteLibrary } from './favourites.ts'
 export { clearRichCache } from './rich-documents.ts'
+export { showAddToOtherPersonalWordbook } from './wordbook-sheets.ts'
+
+export const pages = {
+  favorites: { draw: renderFavorites },
+  'favorite-wordbook': { draw: renderPersonalWordbookDetail },
+  'my-notes': notesPage,
+}
+export const guards = [needsAccount('[data-action="create-personal-wordbook"], [data-action="refresh-pack-favorites"]')]
+export const clicks = [...personalWordbookCommands, ...wordbookSheetCommands, ...notesPageCommands, ...noteCommands]
+export const inputs = noteInputs
+export const submits = [...wordbookSubmits, ...notesPageSubmits]

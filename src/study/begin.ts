@@ -21,8 +21,8 @@ import {
 } from '../learning/lists.ts'
 import { refreshStudyDayOnForeground, studyStart } from '../learning/study-day.ts'
 import { loadItemWordRelations } from './card/relations.ts'
-import { hydrateProgressStudyItems, warmDueStudyItems } from './content/hydrate.ts'
-import { warmWeakStudyItems } from './content/review-items.ts'
+import { hydrateProgressStudyItems } from './content/hydrate.ts'
+import { startStudyWarmup } from './content/warmups.ts'
 import { readLearningRecords } from './local-state.ts'
 import { studyQueueForMode } from './modes.ts'
 import { canResumeSession, ensureStudySession } from './session.ts'
@@ -79,7 +79,7 @@ async function prepare(mode: StudyMode, current: () => boolean): Promise<Prepare
   if (mode === 'review' || mode === 'history') return prepareReview(mode, current)
   if (canResumeSession(mode)) return { resume: true }
   if (mode !== 'weak') return {}
-  const items = await inTime(warmWeakStudyItems, PATIENCE_MS).catch(error => {
+  const items = await inTime(() => startStudyWarmup('weak'), PATIENCE_MS).catch(error => {
     console.warn('Weak items were not loaded', error)
     return studyQueueForMode('weak')
   })
@@ -89,8 +89,6 @@ async function prepare(mode: StudyMode, current: () => boolean): Promise<Prepare
 }
 
 async function prepareReview(mode: 'review' | 'history', current: () => boolean): Promise<Prepared | null> {
-  const entries = () => (mode === 'history' ? historicalDueProgressEntries() : allDueProgressEntries())
-  let due = entries()
   if (canResumeSession(mode)) {
     const content = inTime(() => hydrateProgressStudyItems(studySessionProgressEntries()), PATIENCE_MS)
     await content.catch(error => console.warn('Review content was not loaded', error))
@@ -99,17 +97,17 @@ async function prepareReview(mode: 'review' | 'history', current: () => boolean)
   let items: readonly StudyItem[]
   for (;;) {
     const { studyProgressRefreshRevision: revision } = state.ui
-    items = await inTime(() => warmDueStudyItems(undefined, mode === 'history', due), PATIENCE_MS).catch(error => {
+    items = await inTime(() => startStudyWarmup(mode), PATIENCE_MS).catch(error => {
       console.warn('Due items were not loaded', error)
       return studyQueueForMode(mode)
     })
     if (!current()) return null
     if (revision === state.ui.studyProgressRefreshRevision) break
     // Other devices' reviews have arrived meanwhile.
-    due = entries()
   }
   const askable = items.filter(canBeAsked())
   if (askable.length < items.length) toast(`${items.length - askable.length} 个到期项缺少离线出题内容，联网后可继续`)
+  const due = mode === 'history' ? historicalDueProgressEntries() : allDueProgressEntries()
   if (askable.length > 0 || due.length === 0) return { items: askable }
   toast(`${mode === 'history' ? '历史积压' : '到期'}内容尚未缓存，请联网后重试`)
   return null

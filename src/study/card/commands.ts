@@ -1,4 +1,4 @@
-import type { Command } from '../../core/commands.ts'
+import { type Command, isFirstTap } from '../../core/commands.ts'
 import { dialogOpen } from '../../core/page/dialogs.ts'
 import { state } from '../../core/state.ts'
 import type { StudyItem } from '../../engine/types.ts'
@@ -44,20 +44,6 @@ export const studyCardCommands: Command[] = [
   { on: '[data-item-study-tab]', run: onCard((item, tab) => chooseTab(item, tab.dataset.itemStudyTab)) },
   { on: '[data-item-study-expand]', run: onCard((item, button) => toggleExpanded(item, button.dataset.itemStudyExpand)) },
 ]
-
-const DOUBLE_TAP_MS = 300
-const SAME_PLACE = 40
-let lastTap = { at: 0, x: 0, y: 0 }
-
-/** Of a double tap or click only the first counts. The second would press what has come in the button's place, unread. */
-function isFirstTap(_: HTMLElement, event: Event): boolean {
-  const { pointerType, timeStamp: at, clientX: x, clientY: y } = event as PointerEvent
-  // A key.
-  if (!pointerType) return true
-  const before = lastTap
-  lastTap = { at, x, y }
-  return at - before.at > DOUBLE_TAP_MS || Math.hypot(x - before.x, y - before.y) > SAME_PLACE
-}
 
 export const studyAnswerCommands: Command[] = [
   { on: '[data-study-option-proxy]', run: clickOption },

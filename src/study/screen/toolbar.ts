@@ -14,6 +14,7 @@ import { canCorrectUserWordbookItem } from '../correction.ts'
 import { pressMaster } from '../mastery.ts'
 import { reviewTaskSnapshotForSession } from '../review-round.ts'
 import { currentStudyItem } from '../session.ts'
+import { starCommands, starMarkup } from './star.ts'
 
 const masterMarkup = (item: StudyItem) => {
   const others = othersRecord()
@@ -50,7 +51,7 @@ export function renderStudyToolbar(session: StudySession | null, item: StudyItem
       <button class="icon-button" type="button" data-action="exit-study" aria-label="返回上一页">${icon('back')}</button>
       <p class="count"><b>词条详情</b></p>
       ${item && correctMarkup(item)}
-      ${item && html`<button class="icon-button" type="button" data-action="open-word-feedback">反馈</button>${masterMarkup(item)}`}
+      ${item && html`<button class="icon-button" type="button" data-action="open-word-feedback">反馈</button>${starMarkup(item)}${masterMarkup(item)}`}
     </header>`
   }
   const run = studyRun()
@@ -60,8 +61,7 @@ export function renderStudyToolbar(session: StudySession | null, item: StudyItem
     ${run?.source && html`<p class="source">${run.source}</p>`}
     <p class="count">${total > 0 && html`<b>${completed} / ${total}</b>`}</p>
     <button class="icon-button" type="button" data-action="review-previous" aria-label="查看上一个单词详情" ${!state.study.previous && html`disabled`}>${icon('undo')}</button>
-    ${item && correctMarkup(item)}
-    ${item && masterMarkup(item)}
+    ${item && html`${correctMarkup(item)}${starMarkup(item)}${masterMarkup(item)}`}
     <button class="icon-button" type="button" data-action="study-filter" aria-label="学习设置">${icon('more')}</button>
     <i class="bar thin" style="--value:${percent(completed, total)}%;--begun:${begun}%"></i>
   </header>`
@@ -76,4 +76,4 @@ function master(button: HTMLElement) {
   if (pressMaster(button, item, { advanceStudy: !state.study.previewOnly })) render()
 }
 
-export const studyToolbarCommands: Command[] = [{ on: '[data-action="study-toggle-master"]', run: master }]
+export const studyToolbarCommands: Command[] = [{ on: '[data-action="study-toggle-master"]', run: master }, ...starCommands]

@@ -1,0 +1,67 @@
+import type { Command } from '../../core/commands.ts'
+import { toast } from '../../core/display.ts'
+import { failureText } from '../../core/failure.ts'
+import { icon } from '../../core/icons.ts'
+import { content, html, type Markup } from '../../core/markup.ts'
+import { pinAccount } from '../../core/pin.ts'
+import { openedRoom } from '../../core/rooms.ts'
+import { state } from '../../core/state.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { isFavorite, pendingStudyFavorite, toggleFavorite } from '../../private_library/favourites.ts'
+import { onLibraryChange } from '../../private_library/store.ts'
+import { studyContentForQueueItem } from '../content/content.ts'
+import { currentStudyItem } from '../session.ts'
+
+const labelOf = (favorite: boolean) => (favorite ? '取消收藏' : '收藏')
+
+/** The star, and beside it the way into a particular book, which only a favourite has. */
+export function starMarkup(item: StudyItem): Markup {
+  const favorite = isFavorite(item)
+  return html`<button class="icon-button" type="button" data-action="study-toggle-favorite" aria-label="${labelOf(favorite)}"
+      aria-pressed="${String(favorite)}">${icon('star')}</button>
+    <button class="icon-button" type="button" data-room="private_library" data-action="study-favorite-more" aria-label="收藏到指定单词本">${icon('plus')}</button>`
+}
+
+const currentItem = () => studyContentForQueueItem(currentStudyItem())
+
+/** Shows what the star is now, or is just becoming. */
+function paintStar() {
+  const star = content().querySelector('[data-action="study-toggle-favorite"]')
+  const item = state.route === 'study' && currentItem()
+  if (!star || !item) return
+  const becoming = pendingStudyFavorite(item)
+  const favorite = becoming ?? isFavorite(item)
+  star.setAttribute('aria-label', labelOf(favorite))
+  star.setAttribute('aria-pressed', String(favorite))
+  if (becoming === null) star.removeAttribute('aria-busy')
+  else star.setAttribute('aria-busy', 'true')
+}
+onLibraryChange('favorite', paintStar)
+
+/** The tap is seen at once, whatever the device does with it. */
+async function toggle() {
+  const item = currentItem()
+  if (!item) return
+  const current = pinAccount()
+  const change = toggleFavorite(item)
+  paintStar()
+  let message: string
+  try {
+    message = (await change) ? '已加入默认收藏单词本' : '已从所有单词本移除'
+  } catch (error) {
+    message = `收藏失败：${failureText(error, '请重试')}`
+  }
+  if (!current()) return
+  paintStar()
+  toast(message)
+}
+
+const chooseBook = () => {
+  const item = currentItem()
+  return item && openedRoom('private_library')?.showAddToOtherPersonalWordbook(item)
+}
+
+export const starCommands: Command[] = [
+  { on: '[data-action="study-toggle-favorite"]', when: star => !star.hasAttribute('aria-busy'), run: toggle },
+  { on: '[data-action="study-favorite-more"]', run: chooseBook },
+]
