@@ -96,6 +96,9 @@ test('words are starred and put into books without a network, and are on the oth
   // The book alone holds the last word.
   await desktop.locator('.book', { hasText: '考前' }).click()
   await title(desktop).getByText('考前').waitFor()
+  await button(desktop, '练习').click()
+  await desktop.locator('[data-study-phase="QUESTION"]').waitFor()
+  await desktop.goBack()
   await button(desktop, '管理单词本').click()
   await button(desktop, '删除单词本').click()
   await button(desktop, '确认删除').click()

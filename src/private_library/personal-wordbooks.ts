@@ -15,6 +15,7 @@ import { favoriteSnapshot, favorites } from './favourite-lists.ts'
 import { favoritesLoad, loadPrivateFavorites } from './favourites.ts'
 import { fillList } from './long-list.ts'
 import { removeWordFromAllPersonalWordbooks, removeWordFromPersonalWordbook } from './memberships.ts'
+import { prefetchFavoritePractice } from './practice-state.ts'
 import type { Favorite } from './records.ts'
 import { keyOfTarget } from './target.ts'
 import { favoriteOf, personalWordbookById } from './wordbook-view.ts'
@@ -98,6 +99,7 @@ const starredMarkup = (favorite: Favorite) =>
 
 const bookFrame = (id: string) => html`<div class="stack" data-page="${id}">
   <header class="page-head" data-part="head"></header>
+  <div class="book-actions" data-part="actions"></div>
   <div data-part="state"></div>
   <div class="list words" data-part="rows"></div>
 </div>`
@@ -115,11 +117,12 @@ export function renderPersonalWordbookDetail() {
   const items = favorites(book.id)
   const coming = book.word_count === null && isLoading()
   const part = partsOf(book.id, bookFrame(book.id))
+  put(part('head'), html`<h1 class="page-title">${book.name}</h1><p>${sizeOf(coming ? items.length || null : items.length)}</p>`)
   put(
-    part('head'),
-    html`<h1 class="page-title">${book.name}</h1>
-      <button class="icon-button" type="button" data-action="personal-wordbook-actions" data-wordbook-id="${book.id}" aria-label="管理单词本">${icon('more')}</button>
-      <p>${sizeOf(coming ? items.length || null : items.length)}</p>`,
+    part('actions'),
+    html`<button class="button primary" type="button" data-room="practice" data-action="practice-personal-wordbook"
+        data-wordbook-id="${book.id}" ${items.length === 0 && html`disabled`}>练习</button>
+      <button class="icon-button" type="button" data-action="personal-wordbook-actions" data-wordbook-id="${book.id}" aria-label="管理单词本">${icon('more')}</button>`,
   )
   put(
     part('state'),
@@ -150,8 +153,10 @@ export function leaveBook() {
 
 // What the reader does
 
-function openBook({ dataset }: HTMLElement) {
-  state.ui.personalWordbookId = dataset.wordbookId ?? null
+function openBook({ dataset: { wordbookId = '' } }: HTMLElement) {
+  state.ui.personalWordbookId = wordbookId
+  // So that it begins at once.
+  if (favorites(wordbookId).length > 0) void prefetchFavoritePractice(wordbookId)
   saveState()
   navigateTo('favorite-wordbook')
 }
