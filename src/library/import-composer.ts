@@ -159,7 +159,7 @@ export const composerCommands: Command[] = [
   {
     on: '[data-action="give-up-import"]',
     run(button) {
-      dropImportDrafts()
+      dropImportDrafts(button.closest('#materialImportForm') ? 'material' : 'wordbook')
       closeDialog(button)
     },
   },

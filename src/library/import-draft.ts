@@ -55,6 +55,8 @@ interface Drafts {
   owner: string
   wordbook: UserWordbookImportDraft | null
   material: MaterialImportDraft | null
+  /** A book that had been begun when a material became one: it comes back afterwards. */
+  begun?: UserWordbookImportDraft | null
 }
 
 export const emptyDraft = (): UserWordbookImportDraft => ({
@@ -102,9 +104,19 @@ export async function keepImportDrafts() {
   })
 }
 
-/** The book is saved, or nobody wants it any more. */
-export function dropImportDrafts() {
-  Object.assign(importDrafts(), { wordbook: null, material: null })
+/** Makes a book of the material. */
+export function takeMaterialDraft(draft: UserWordbookImportDraft) {
+  const drafts = importDrafts()
+  const { wordbook } = drafts
+  if (!wordbook?.items[0]?.material) drafts.begun ??= wordbook
+  drafts.wordbook = draft
+}
+
+/** What is saved, or what nobody wants any more. */
+export function dropImportDrafts(...which: ('wordbook' | 'material')[]) {
+  const drafts = importDrafts()
+  if (which.includes('material')) drafts.material = null
+  if (which.includes('wordbook')) Object.assign(drafts, { wordbook: drafts.begun ?? null, begun: null })
   void keepImportDrafts()
 }
 

@@ -127,7 +127,7 @@ export async function saveUserWordbookPreview(form: HTMLFormElement) {
 }
 
 async function openSaved(form: HTMLFormElement, { wordbook_id, revision_id }: SavedWordbook, draft: UserWordbookImportDraft) {
-  dropImportDrafts()
+  dropImportDrafts('wordbook', 'material')
   closeDialog(form)
   Object.assign(state.library, {
     wordbookSection: 'personal',

@@ -108,6 +108,31 @@ test('the host reads pictures, and a late or foreign answer changes nothing', as
   vi.unstubAllGlobals()
 })
 
+test('a list that was begun outlives a material, whether that is given up or becomes a book first', async () => {
+  vi.mocked(previewUserVocabularyMatches).mockResolvedValue([])
+  const source = '#userWordbookComposerForm [name="source"]'
+  const beginsWith = async () => {
+    await press('[data-action="create-user-wordbook"]')
+    return (await find<Field>(source)).value
+  }
+  await beginsWith()
+  await write(source, 'apple 苹果')
+  await press('[data-action="modal-close"]')
+  const analysed = '#materialImportForm [name="source"]'
+  await press('[data-action="import-material"]')
+  await write(analysed, 'A citywalk.')
+  await press('#materialImportForm [data-action="give-up-import"]')
+  expect(await beginsWith()).toBe('apple 苹果')
+  await press('[data-action="modal-close"]')
+  await press('[data-action="import-material"]')
+  await write(analysed, 'A citywalk.')
+  await press('#materialImportForm [type="submit"]')
+  await press('#materialCandidateForm [type="submit"]')
+  await press('[data-action="edit-user-wordbook-import"]')
+  await press('#userWordbookComposerForm [data-action="give-up-import"]')
+  expect(await beginsWith()).toBe('apple 苹果')
+})
+
 test('a prompt that is being written outlives its sheet and the one of another device', async () => {
   let arrive = () => {}
   vi.mocked(getSettings).mockReturnValue(

@@ -83,11 +83,7 @@ test('occurrences are gathered under their word, phrases first and function word
   const [takeOff, company] = analyze('They took off, the companies: company, Company')
   expect(takeOff).toMatchObject({ inputText: 'take off', normalizedText: 'take off', observedForms: ['took off'] })
   expect(company).toMatchObject({ inputText: 'company', observedForms: ['company', 'Company'], meaningZh: 'n. 公司', selected: true })
-  expect(analyze("the x we're").map(({ selected, sourceOrder }) => [selected, sourceOrder])).toEqual([
-    [false, 1],
-    [false, 2],
-    [false, 3],
-  ])
+  expect(analyze("the x we're each other's").filter(({ selected }) => selected)).toEqual([])
   expect(analyzeText('take off and go', matcher).stats).toEqual({
     ...{ characterCount: 15, tokenCount: 4, phraseOccurrences: 1, uniqueCandidateCount: 3 },
     ...{ selectedCandidateCount: 2, collapsedOccurrenceCount: 0 },

@@ -173,7 +173,11 @@ export function analyzeText(value: string, matcher: MaterialMatcher, limits: Par
       add(longest.phrase, text.slice(tokens[i].start, tokens[longest.last].end), false)
       phraseOccurrences += 1
       i = longest.last
-    } else for (const match of meant(tokens[i])) add(match, tokens[i].raw, isFunctionWord(tokens[i].normalized))
+    } else {
+      const { raw, normalized } = tokens[i]
+      // “does” is none, whatever else it may mean; “other's” is none either.
+      for (const match of meant(tokens[i])) add(match, raw, isFunctionWord(normalized) || isFunctionWord(match.normalized))
+    }
   }
   checkCount(found, most)
   // What stands first in the text stays first among equals.

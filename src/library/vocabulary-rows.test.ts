@@ -16,6 +16,12 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['leave v. (to go away) 离开', ['leave', 'v. (to go away) 离开']],
     ['at 5 a.m. 早上五点', ['at 5 a.m.', '早上五点']],
     ['Henry V 亨利五世', ['Henry V', '亨利五世']],
+    ['abandon (v) 放弃', ['abandon', 'v 放弃']],
+    ['hello interj. 你好', ['hello', 'interj. 你好']],
+    // The meaning's own numbers and letters
+    ['abandon ① 放弃 ② 抛弃', ['abandon', '① 放弃 ② 抛弃']],
+    ['abandon 1. 放弃 2. 抛弃', ['abandon', '1. 放弃 2. 抛弃']],
+    ['X-ray\tX射线', ['X-ray', 'X射线']],
     // Brackets
     ['apple（苹果）', ['apple', '苹果']],
     ['apple (n. 苹果)', ['apple', 'n. 苹果']],
@@ -38,6 +44,9 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['abandon …… 放弃', ['abandon', '放弃']],
     ['abandon\tv.\t放弃', ['abandon', 'v. 放弃']],
     ['| abandon | v. | 放弃 |', ['abandon', 'v. 放弃']],
+    ['abandon / 放弃', ['abandon', '放弃']],
+    ['abandon：v. 放弃', ['abandon', 'v. 放弃']],
+    ['- **abandon** → 放弃', ['abandon', '放弃']],
     ['ａｐｐｌｅ　苹果', ['apple', '苹果']],
     // Numbers and bullets
     [

@@ -76,11 +76,19 @@ export const lexicalTypeOf = (normalizedText: string): LexicalType => (normalize
 
 // Pasted lists
 
-const LABEL = `(?:v\\.t|v\\.i|${PART_OF_SPEECH}|phr|pl|ad|a)`
+const LABEL = `(?:v\\.t|v\\.i|${PART_OF_SPEECH}|interj|excl|modal v|phr|pl|ad|a)`
 const PLAIN_LABEL = '(?:n|vt|vi|v|adj|adv|prep|conj|pron)'
-/** Where the meaning begins, though its first Chinese character stands later: at a part of speech, or a bracket that stays open. */
+/**
+ * Where the meaning begins, though its first Chinese character stands later: at a part of speech, the number of its first sense, a
+ * bracket that stays open, or the next column of a table.
+ */
 const MEANING_BEGINS = new RegExp(
-  `[\\s(]${LABEL}\\.(?![A-Za-z])|[\\s(]${LABEL}\\.(?=${LABEL}\\.)|\\s${PLAIN_LABEL}(?:\\s*[/&,]\\s*${PLAIN_LABEL})*\\s*$|[({<〔〈《「“][^)]*$|[[【]`,
+  [
+    `[\\s(:：,，;；]${LABEL}\\.(?:(?![A-Za-z])|(?=${LABEL}\\.))`,
+    `(?:\\s|\\()${PLAIN_LABEL}(?:\\s*[/&,]\\s*${PLAIN_LABEL})*\\s*\\)?\\s*$`,
+    '[\u2460-\u249b\\t|]|\\s1[.、)]\\s*$',
+    '[({<〔〈《「“][^)]*$|[[【]',
+  ].join('|'),
 )
 /** The bracketed part of speech that a meaning begins with. */
 const BRACKETED_LABEL = new RegExp(`^[(（[【]\\s*((?:${LABEL}\\.?[\\s/&,]*)+)[)）\\]】]\\s*`)
@@ -95,7 +103,7 @@ const SOUND = [
 /** A headword, and behind it how it sounds in one or several countries. */
 const PRONOUNCED = new RegExp(`^([^[${HAN}]+?)(?:[\\s,，;；]*(?:(?:英|美|UK|US)式?[:：]?\\s*)?(?:${SOUND.join('|')}))+`)
 
-const BULLET = /^(?:[-*–—]\s+|[•·●▪◦►▶→☐□√✓|\u2460-\u2473]\s*)+/
+const BULLET = /^(?:[-–—]\s+|[*★☆▲△◆◇■•·●▪◦►▶→☐□√✓|\u2460-\u2473]\s*)+/
 const NUMBER = new RegExp(`^[([（]?(\\d{1,4})(?:\\s*[.．、,:：)）\\]]\\s*|\\t\\s*|( +))(?=[A-Za-z${HAN}])`)
 /** The end of one entry and the beginning of the next, where a list stands in columns. */
 const NEXT_COLUMN = new RegExp(`(?<=[${HAN})）】。；;…])(?:\\t+| {2,}|\\u3000{2,}|\\s*\\|\\s*)(?=(?:\\d{1,4}[.、)）]\\s*)?[A-Za-z])`)
@@ -130,8 +138,11 @@ function halvesOf(entry: string): { english: string; meaning: string } | null {
   const before = text.slice(0, chinese).replace(/（/g, '(').replace(/）/g, ')')
   const label = before.search(MEANING_BEGINS)
   const begins = label > 0 ? label : chinese
-  const meaning = text.slice(begins).replace(/[\s|]+/g, ' ')
-  return { english: text.slice(0, begins).replace(/(?:[\s:：\-‐‑‒–—−,，;；=|]|\.{2,}|…)+$/, ''), meaning: unwrapped(meaning.trim()) }
+  const meaning = text
+    .slice(begins)
+    .replace(/[\s|]+/g, ' ')
+    .replace(/^[\s:：,，;；]+/, '')
+  return { english: text.slice(0, begins).replace(/(?:[\s:：\-‐‑‒–—−,，、;；=|/>→*]|\.{2,}|…)+$/, ''), meaning: unwrapped(meaning.trim()) }
 }
 
 /** A line's entries: several when it has columns, each a short headword with its meaning. */
@@ -173,7 +184,7 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
   for (const [index, line] of lines.entries()) {
     const source = line.trim()
     if (!source) continue
-    let text = source.replace(BULLET, '')
+    let text = source.replace(/\*\*|`/g, '').replace(BULLET, '')
     // Without a sign behind it, a number belongs to the list only when it goes on counting.
     const [numbering, number, blank] = NUMBER.exec(text) ?? []
     if (numbering && (!blank || Number(number) === lastNumber + 1)) {
@@ -192,9 +203,14 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
 /** A meaning in one line. */
 export const meaningInOneLine = (meaning: string) => meaning.trim().replace(/\s*[\r\n]+\s*/g, '；')
 
-/** Entries as `parsePastedVocabularyPairs` reads them again. */
+/** Entries as `parsePastedVocabularyPairs` reads them again. A tab keeps a meaning whole that begins with other letters. */
 export const vocabularyText = (items: readonly Pick<VocabularyImportItem, 'inputText' | 'meaningZh'>[]): string =>
-  items.map(({ inputText, meaningZh }) => `${inputText} ${meaningInOneLine(meaningZh)}`).join('\n')
+  items
+    .map(({ inputText, meaningZh }) => {
+      const meaning = meaningInOneLine(meaningZh)
+      return `${inputText}${CHINESE.test(meaning.charAt(0)) ? ' ' : '\t'}${meaning}`
+    })
+    .join('\n')
 
 // Matches
 
