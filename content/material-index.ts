@@ -1,3 +1,4 @@
+import { withoutAccents } from '../src/library/material-analysis.ts'
 import { correctDictionary, type DictionaryEntry } from './dictionary.ts'
 import { lexicon, phraseForms } from './lexicon.ts'
 import { readTables, type Tables } from './tables.ts'
@@ -12,14 +13,14 @@ export default () => JSON.stringify(materialIndex(readTables(), correctDictionar
 export function materialIndex(tables: Tables, dictionary: readonly DictionaryEntry[]) {
   const { words: all, phrases, spellings, forms } = lexicon(tables, dictionary)
   // In a text “felt” is nearly always a form of “feel”.
-  const words = new Map([...all].filter(([, { isForm }]) => !isForm))
+  const words = new Map([...all].filter(([key, { isForm }]) => !isForm && (key === withoutAccents(key) || !all.has(withoutAccents(key)))))
   const aliases = new Map<string, unknown[]>()
   const alias = (form: string, stage: string, word: string) => aliases.set(`${form} ${word}`, [form, stage, 'word', word, 1])
   for (const [form, word] of spellings) alias(form, 'spelling_variant', word)
-  for (const [form, word] of forms) if (words.has(word) && !words.has(form)) alias(form, 'inflection', word)
+  for (const [form, word] of forms) if (words.has(word) && !words.has(form)) alias(withoutAccents(form), 'inflection', withoutAccents(word))
   const w = Array.from(words, ([key, { display, lines, us, uk, taught }]) => [
-    key,
-    display,
+    withoutAccents(key),
+    withoutAccents(display),
     lines.join(' '),
     us,
     uk,

@@ -58,7 +58,7 @@ test('a text becomes words, whatever its layout did to it', () => {
     "don't",
     'Exam',
     'Ple',
-    'caf',
+    'cafe',
     'D',
   ])
 })

@@ -66,11 +66,12 @@ const grouped = (count: number) => count.toLocaleString('zh-CN')
 
 // Text
 
+/** “café” as “cafe”: the words of a text are found without accents. */
+export const withoutAccents = (text: string) => text.normalize('NFKD').replace(/\p{M}/gu, '').normalize('NFKC')
+
 /** A text as it was meant: without the breaks and signs of its layout. */
 export function cleanExtractedText(value: string): string {
-  return value
-    .replace(/^\ufeff/, '')
-    .normalize('NFKC')
+  return withoutAccents(value.replace(/^\ufeff/, ''))
     .replaceAll('\u00ad', '')
     .replace(/[‘’]/g, "'")
     .replace(/[‐‑‒–—−]/g, '-')

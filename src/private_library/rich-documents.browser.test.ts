@@ -48,6 +48,7 @@ it('a full word book is saved once, also when the answers are lost', async () =>
   expect(await deleteUserWordbook(wordbook_id)).toMatchObject({ revision_ids: [revision_id] })
   expect(await getCachedRichRevision(revision_id)).toBeNull()
   await expect(getRichRevision(revision_id)).rejects.toMatchObject({ status: 404 })
+  expect((await save()).wordbook_id).not.toBe(wordbook_id)
 })
 
 it('a word book that is refused for good holds nothing back', async () => {

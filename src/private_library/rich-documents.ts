@@ -6,7 +6,7 @@ import type { CompleteVocabularyDocument } from '../library/complete-document.ts
 import { flush } from './outbox.ts'
 import type { ImportMethod, ImportWrite } from './records.ts'
 import { configured, isUnanswered, request } from './requests.ts'
-import { change, type LibraryRun, onLibraryReset, ready, removeRecords, stored, storedWrites } from './store.ts'
+import { change, type LibraryRun, onLibraryReset, ready, recordsOf, removeRecords, stored, storedWrites } from './store.ts'
 import { isUuid } from './target.ts'
 
 /** The documents of full word books: everything that the book's maker wrote about its words. Each belongs to one revision of the book. */
@@ -176,6 +176,8 @@ export async function deleteUserWordbook(book: string): Promise<Deletion> {
   const writes = await storedWrites(run)
   await change(run, async changes => {
     for (const revision of revision_ids) changes.remove(`rich:${revision}`)
+    // The same draft, saved once more, makes a book again.
+    for (const receipt of recordsOf('import-result')) if (receipt.data.result.wordbook_id === id) changes.remove(receipt.id)
     for (const entry of writes) {
       if (entry.kind && [entry.result?.wordbook_id, entry.request.wordbookId].includes(id)) changes.unqueue(entry)
     }
