@@ -6,6 +6,7 @@ export const doors = {
   distinction: () => import('../study/distinction/room.ts'),
   sync: () => import('../sync/room.ts'),
   dictionary: () => import('../dictionary/room.ts'),
+  courses: () => import('../courses/room.ts'),
   practice: () => import('../practice/room.ts'),
   account: () => import('../account/room.ts'),
   teaching: () => import('../teaching/room.ts'),

@@ -235,3 +235,14 @@ export async function searchDictionary(query: string, limit?: number, options: C
   const most = Math.min(30, Math.max(1, Math.trunc(limit || 20)))
   return cloud.rpc('search_dictionary', { p_query: text, p_limit: most }, options)
 }
+
+const MOST_TARGETS = 32
+
+/** What the learner takes for these words, in both directions of asking; at most 32 at once. */
+export async function getPersonalizedDistractorContext(wordIds: readonly unknown[]): Promise<unknown> {
+  const ids = distinct(wordIds)
+  if (ids.length > MOST_TARGETS) throw new AppError('一次最多读取 32 个目标词的双向干扰项')
+  if (ids.length === 0) return { targets: [] }
+  const targets = ids.flatMap(id => ['en_to_zh', 'zh_to_en'].map(direction => ({ target_word_id: id, direction })))
+  return cloud.rpc('get_personalized_distractor_context', { p_target_word_ids: targets })
+}

@@ -22,6 +22,7 @@ import { persistLearningTransaction } from './commit.ts'
 import { studyContentForQueueItem, studyContentOf } from './content/content.ts'
 import { hydrateLocalLearningState, localLearningHydrated } from './local-state.ts'
 import { advanceAfterManualMaster } from './mastery.ts'
+import { applyLocalConfusionAnswer } from './personal-distractors.ts'
 import { studyingSince } from './plan/timer.ts'
 import { distractorKey } from './question.ts'
 import { recordReviewTaskAnswer } from './review-round.ts'
@@ -145,11 +146,19 @@ async function answer(asked: Asked) {
     return
   }
   try {
+    countMixUp(asked, now)
     showFeedback(stored, asked.correct)
   } catch (error) {
     // It is stored: nothing is undone any more.
     console.error('The feedback of an answer was not shown', error)
   }
+}
+
+/** What the learner takes for the word comes back as a wrong option. */
+function countMixUp({ target, question, option, correct }: Asked, now: number) {
+  const words = question.options.flatMap(({ contentType, contentId }) => (contentType === 'word' ? contentId : []))
+  const selected = !correct && option.contentType === 'word' ? studyContentOf(option) : null
+  applyLocalConfusionAnswer(target, question.direction, words, selected, correct, now)
 }
 
 function showFeedback({ session, feedback }: Stored, correct: boolean) {

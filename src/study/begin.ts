@@ -25,6 +25,7 @@ import { hydrateProgressStudyItems } from './content/hydrate.ts'
 import { startStudyWarmup } from './content/warmups.ts'
 import { readLearningRecords } from './local-state.ts'
 import { studyQueueForMode } from './modes.ts'
+import { warmMixUps } from './question.ts'
 import { canResumeSession, ensureStudySession } from './session.ts'
 
 export interface StudyStart {
@@ -57,6 +58,7 @@ export async function beginStudySession(
   study.filter = mode
   // Otherwise the screen waits for the book and then asks for the session itself.
   if (libraryStatus === 'ready') ensureStudySession(mode, { force: !resume, items })
+  void warmMixUps()
   if (route !== 'study') {
     study.originRoute = route
     return navigateTo('study')

@@ -1,6 +1,6 @@
 import { studyRun } from '../core/borrowed.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
-import { state } from '../core/state.ts'
+import { type AppStudySession, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { optionPool, poolOf } from '../engine/pool.ts'
@@ -10,8 +10,10 @@ import { WORDS } from '../learning/current-book.ts'
 import { studyItemCache } from '../learning/item-cache.ts'
 import { warmWordStudyDetails } from '../learning/word-details.ts'
 import { wordRelationsOf } from './card/word-relations.ts'
+import { confusionRelationsFor, confusionWordsFor } from './confusions.ts'
 import { studyContentForQueueItem } from './content/content.ts'
-import { currentStudyItem, keepPreparedQuestion, OPTION_GENERATOR_VERSION, showQuestion } from './session.ts'
+import { personalCandidates, personalConfusionStatsFor, warmPersonalizedDistractorContext } from './personal-distractors.ts'
+import { currentStudyItem, forgetPreparedQuestions, keepPreparedQuestion, OPTION_GENERATOR_VERSION, showQuestion } from './session.ts'
 
 const isCurrent = (question: StudyQuestion | null | undefined): question is StudyQuestion =>
   question?.clientOptionGeneratorVersion === OPTION_GENERATOR_VERSION
@@ -38,11 +40,26 @@ export const distractorKey = (target: StudyItem, { direction }: Pick<StudyQueueI
 /** A book with fewer items leaves no choice of fair options. */
 const ENOUGH = 24
 
-/** Where wrong options come from: the book in study. Only when that has too few, what else the session asks for or was loaded. */
+/** Where wrong options come from: the book in study, and what the learner took for one of its words. Only when that is too little, what else the session asks for or was loaded. */
 function optionsFor(type: ContentType, session: StudySession | null): readonly StudyItem[] {
   const own = WORDS.filter(({ contentType }) => contentType === type || (type === 'unmatched' && contentType === 'word'))
-  if (own.length >= ENOUGH) return optionPool(type, [WORDS])
-  return optionPool(type, [WORDS, session?.contentPool ?? [], [...studyItemCache.values()]])
+  const mixedUp = type === 'word' ? personalCandidates().filter(({ contentId }) => !own.some(item => item.contentId === contentId)) : []
+  const sources = mixedUp.length > 0 ? [WORDS, mixedUp] : [WORDS]
+  if (own.length >= ENOUGH) return optionPool(type, sources)
+  return optionPool(type, [...sources, session?.contentPool ?? [], [...studyItemCache.values()]])
+}
+
+/** As many words as one request asks about. */
+const AHEAD = 32
+
+/** Reads which words the learner takes for those that come next. Questions that were made without that are made anew. */
+export async function warmMixUps(session: AppStudySession | null = state.study.session) {
+  const coming = session?.queue.slice(session.cursor, session.cursor + AHEAD).flatMap(entry => studyContentForQueueItem(entry) ?? []) ?? []
+  try {
+    if (await warmPersonalizedDistractorContext(coming)) forgetPreparedQuestions()
+  } catch (error) {
+    console.warn('Personalized distractor context unavailable; using offline static relations', error)
+  }
 }
 
 let preparedFor: readonly StudyItem[] = []
@@ -66,7 +83,9 @@ export function generateStudyQuestion(entry: StudyQueueItem, session: StudySessi
   const relations = wordRelationsOf(target)
   const generated = generateQuestion(target, optionsFor(target.contentType, session), entry.direction, {
     synonymGroups: relations?.synonyms,
-    confusionWords: relations?.confusions?.map(({ word }) => word),
+    confusionWords: [...(relations?.confusions?.map(({ word }) => word) ?? []), ...confusionWordsFor(target)],
+    confusionRelations: confusionRelationsFor(target, entry.direction),
+    personalConfusionStats: personalConfusionStatsFor(target, entry.direction),
     excludedDistractorIds: session.distinctionExcluded?.[key],
     previousDistractorIds: session.previousDistractors[key],
     random: seededRandom(`${session.sessionId}:${entry.itemId}:${OPTION_GENERATOR_VERSION}`),

@@ -6,6 +6,7 @@ import { state } from '../../core/state.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { studyContentForQueueItem } from '../content/content.ts'
 import { currentStudyItem } from '../session.ts'
+import { loadFor, viewFor } from '../source-materials.ts'
 import { wordExamplesMarkup } from './examples.ts'
 import { detailMeaning } from './meaning.ts'
 import { extensionMarkup, refreshPanel, refreshPart } from './tabs.ts'
@@ -57,6 +58,13 @@ export function cardMarkup(item: StudyItem): Markup {
 export function cardItem(): StudyItem | null {
   if (state.route !== 'study' || state.study.phase !== 'ITEM_STUDY') return null
   return studyContentForQueueItem(currentStudyItem())
+}
+
+/** Loads what the item's book has of its own about it, and shows it. `force`: anew. */
+export async function warmBookSourceMaterials(item: StudyItem, force = false) {
+  if (!force && viewFor(item)?.status !== 'loading') return
+  await loadFor(item, force).catch(error => console.warn('Book source material load failed', error))
+  refreshCard([item.contentId])
 }
 
 /** Brings the card on the screen up to date; with ids only when it shows one of these words. */

@@ -5,7 +5,7 @@ import type { StudyItem } from '../../engine/types.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
 import { advanceStudyQuestion, enterItemStudy, showPreviousStudyReview, skipCurrentQuestion } from '../advance.ts'
 import { answerCurrentQuestion } from '../answer.ts'
-import { cardItem, refreshCard } from './card.ts'
+import { cardItem, refreshCard, warmBookSourceMaterials } from './card.ts'
 import { loadItemWordRelations } from './relations.ts'
 import { chooseTab, toggleExpanded } from './tabs.ts'
 
@@ -41,6 +41,7 @@ function clickOption(button: HTMLElement) {
 export const studyCardCommands: Command[] = [
   { on: '[data-action="retry-word-relations"]', run: onCard(retryRelations) },
   { on: '[data-action="retry-word-details"]', run: onCard(retryDetails) },
+  { on: '[data-action="retry-book-materials"]', run: onCard(item => warmBookSourceMaterials(item, true)) },
   { on: '[data-item-study-tab]', run: onCard((item, tab) => chooseTab(item, tab.dataset.itemStudyTab)) },
   { on: '[data-item-study-expand]', run: onCard((item, button) => toggleExpanded(item, button.dataset.itemStudyExpand)) },
 ]

@@ -3,6 +3,7 @@ import { meaningLines } from '../../core/display.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { type WordDetailRecord, wordDetailCache, wordDetailStatus } from '../../learning/word-details.ts'
+import { examScopeFor, viewFor } from '../source-materials.ts'
 import { senseKey, sensesOf } from './meaning.ts'
 import { examKey, sortedBy } from './rows.ts'
 import { exampleSentenceMarkup } from './word-markup.ts'
@@ -30,10 +31,12 @@ export function shownExamples(item: StudyItem): ShownExample[] {
     examples.map(({ sentence_en: english, sentence_zh: chinese }) => ({ source: `词书例句 · ${meaning_zh}`, english, chinese })),
   )
   if (own?.length) return own
-  if (item.contentType !== 'word') return item.exampleEn ? [{ source: '', english: item.exampleEn, chinese: item.exampleZh ?? '' }] : []
+  const { ofBook, others } = materialsOf(item)
+  if (ofBook.length > 0) return ofBook
+  if (item.contentType !== 'word') return item.exampleEn ? [{ source: '', english: item.exampleEn, chinese: item.exampleZh ?? '' }] : others
   const record = wordDetailCache.get(item.contentId)
-  if (!record) return []
-  const exam = examKey(item.bookExam || item.bookCode)
+  if (!record || record.examples.length === 0) return others
+  const exam = examKey(examScopeFor(item) || item.bookExam || item.bookCode)
   const taught = senseKey(meaningLines(item).join('；'))
   const isTaught = (focus: string) => sensesOf(focus).some(sense => taught.includes(senseKey(sense)))
   const rows = record.examples.map(row => ({ row, focus: focusOf(row, record), scope: examKey(row.sentence.source.exam_scope) }))
@@ -51,6 +54,19 @@ export function shownExamples(item: StudyItem): ShownExample[] {
     english: sentence.sentence_en,
     chinese: sentence.sentence_zh,
   }))
+}
+
+/** The sentences that the item's book has of its own: all those for rare senses, else the first from its pages; and what was written beside them. */
+function materialsOf(item: StudyItem) {
+  const all = viewFor(item)?.entry?.examples ?? []
+  const rare = all.filter(({ sense_key, meaning_focus }) => sense_key && meaning_focus)
+  const ofKind = (kind: string) => all.filter(({ source_kind }) => source_kind === kind).slice(0, SHOWN)
+  const shown = (examples: typeof all) =>
+    examples.map(({ meaning_focus, source_label, source_page, english, chinese }): ShownExample => {
+      const page = source_page > 0 ? ` PDF第${source_page}页` : ''
+      return { source: meaning_focus ? `僻：${meaning_focus}` : source_label + page, english, chinese }
+    })
+  return { ofBook: shown(rare.length > 0 ? rare : ofKind('book')), others: shown(ofKind('supplement')) }
 }
 
 const focusOf = ({ meaning_focus, sense_id }: ExampleRow, { senses }: WordDetailRecord) =>

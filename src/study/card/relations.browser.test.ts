@@ -16,8 +16,10 @@ it('tries again a minute after a failure, and then replaces a question with two 
   await openLearner()
   await beginStudySession('new')
   await loadItemWordRelations()
-  // The network, and the browser's copy.
-  expect([relationsStatus, fetched.mock.calls.length]).toEqual(['error', 2])
+  const tries = fetched.mock.calls.filter(
+    ([address, options]) => address === 'Quillora_word_relations.json' && options?.cache === 'no-cache',
+  )
+  expect([relationsStatus, tries.length]).toEqual(['error', 1])
 
   const { question } = state.study
   const target = studyContentOf(question!)

@@ -8,11 +8,13 @@ import type { StudyItem } from '../../engine/types.ts'
 import { officialBookDisplayName } from '../../learning/current-book.ts'
 import { wordDetailCache, wordDetailStatus } from '../../learning/word-details.ts'
 import { hasTarget } from '../../private_library/target.ts'
+import { viewFor } from '../source-materials.ts'
+import { knowledgeClass } from '../word-formation.ts'
 import { loadWordNote, wordNoteMarkup } from '../word-note.ts'
 import { partOfSpeechLabel } from './meaning.ts'
 import { relationsStatus } from './relations.ts'
 import { type DetailRows, itemStudyDetailRows } from './rows.ts'
-import { publicWordKey, wordRelationsOf } from './word-relations.ts'
+import { publicWordKey, topicsFor, type WordRelations, wordRelationsOf } from './word-relations.ts'
 
 /** The tabs of the word card. The order in which they stand is a setting. */
 export const TAB_LABELS: Partial<Record<ItemStudyTab, string>> = {
@@ -48,7 +50,8 @@ function availability(item: StudyItem, tab: ItemStudyTab): Availability {
   if (!RELATION_TABS.includes(tab)) return found(countOf(tab, rowsOf(item)) > 0, detailStatus(item))
   if (!publicWordKey(item)) return 'empty'
   const entry = wordRelationsOf(item)
-  return found(tab === 'roots' ? entry?.roots?.parts.length : entry?.synonyms.some(({ items }) => items.length > 0), relationsStatus)
+  if (tab === 'roots') return found(entry?.roots?.parts.length || topicsFor(knowledgeClass.value, item, entry).length > 0, relationsStatus)
+  return found(entry?.synonyms.some(({ items }) => items.length > 0) || distinctionsOf(item).length > 0, relationsStatus)
 }
 
 export const visibleTabs = (item: StudyItem) => orderedTabs().filter(tab => availability(item, tab) !== 'empty')
@@ -108,29 +111,50 @@ function detailMarkup(tab: ItemStudyTab, { phrases, inflections, derivatives }: 
   )
 }
 
+/** What the item's book says of it and other words. */
+const distinctionsOf = (item: StudyItem) => viewFor(item)?.entry?.distinctions ?? []
+
 function synonymsMarkup(item: StudyItem): Markup {
   const items = wordRelationsOf(item)?.synonyms.flatMap(group => group.items) ?? []
   const distinct = new Map(items.map(synonym => [JSON.stringify([synonym.word, synonym.meaning, synonym.distinction]), synonym]))
-  return html`<ul class="entries">${[...distinct.values()].map(
-    ({ word, meaning, distinction }) => html`<li><b lang="en">${word}</b><small>${meaning}</small><span>${distinction}</span></li>`,
-  )}</ul>`
+  return html`<ul class="entries">
+    ${distinctionsOf(item).map(
+      ({
+        title,
+        paragraphs,
+        source_page: page,
+      }) => html`<li><b lang="en">${title}</b><small>词书辨析${page > 0 && ` PDF第${page}页`}</small>
+        ${paragraphs.map(text => html`<span>${text}</span>`)}</li>`,
+    )}
+    ${[...distinct.values()].map(
+      ({ word, meaning, distinction }) => html`<li><b lang="en">${word}</b><small>${meaning}</small><span>${distinction}</span></li>`,
+    )}</ul>`
 }
 
 const MAX_RELATED = 20
 
 function rootsMarkup(item: StudyItem): Markup {
-  const related = wordRelationsOf(item)?.roots?.relatedWords?.slice(0, MAX_RELATED) ?? []
-  return html`${wordRootEquationMarkup(item)}
+  const entry = wordRelationsOf(item)
+  const related = entry?.roots?.relatedWords?.slice(0, MAX_RELATED) ?? []
+  const topics = topicsFor(knowledgeClass.value, item, entry)
+  return html`${wordRootEquationMarkup(entry) ?? html`<p class="equation muted">暂无构词解析</p>`}
     ${
       related.length > 0 &&
       html`<h2>同根词</h2>
       <ul class="entries">${related.map(({ word, meaning }) => html`<li><b lang="en">${word}</b><span>${meaning}</span></li>`)}</ul>`
+    }
+    ${
+      topics.length > 0 &&
+      html`<h2>查看关联专题</h2>
+      <div class="topics">${topics.map(
+        ({ categoryId, itemId, title }) =>
+          html`<button class="button secondary compact" type="button" data-room="courses" data-word-relation-category="${categoryId}" data-word-relation-topic="${itemId}">${title}</button>`,
+      )}</div>`
     }`
 }
 
 /** The parts of a word with their meanings, as a sum. */
-export function wordRootEquationMarkup(item: StudyItem): Markup | null {
-  const entry = wordRelationsOf(item)
+export function wordRootEquationMarkup(entry: WordRelations | null): Markup | null {
   if (!entry?.roots?.parts.length) return null
   const { parts, meaning } = entry.roots
   const part = (form: string, sense: string) => html`<span><b lang="en">${form}</b>（${sense}）</span>`

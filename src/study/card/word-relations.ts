@@ -1,5 +1,5 @@
 import { AppError } from '../../cloud/errors.ts'
-import { readStaticData } from '../../core/static-data.ts'
+import { readStaticData, sharedData } from '../../core/static-data.ts'
 import { keyOf } from '../../engine/items.ts'
 import type { SynonymGroup } from '../../engine/meaning.ts'
 import type { StudyItem } from '../../engine/types.ts'
@@ -36,33 +36,18 @@ export function readWordRelations(raw: unknown): WordRelationsData {
   return data
 }
 
-let loading: Promise<WordRelationsData> | null = null
-let loaded: WordRelationsData | null = null
+const relations = sharedData(async force => readWordRelations(await readStaticData(DATA_URL, '词条资料', force)))
 
 /** Loads the data once for all callers. `force`: anew, past the browser's cache. After a failure the next call tries again. */
-export function loadWordRelations(force = false): Promise<WordRelationsData> {
-  if (loading && !force) return loading
-  const mine = read(force)
-  loading = mine
-  mine.then(
-    data => {
-      if (loading === mine) loaded = data
-    },
-    () => {
-      if (loading === mine) loading = null
-    },
-  )
-  return mine
-}
-
-const read = async (force: boolean) => readWordRelations(await readStaticData(DATA_URL, '词条资料', force))
+export const loadWordRelations = relations.load
 
 /** The key of an official word; empty for everything else. */
 export const publicWordKey = (item: StudyItem): string =>
   item.contentType !== 'word' || item.completeEntry || isPrivateStudyContent(item) ? '' : wordKeyOf(item)
 
 /** What the loaded data say of the item; null while there are none. */
-export const wordRelationsOf = (item: StudyItem): WordRelations | null => loaded?.get(publicWordKey(item)) ?? null
+export const wordRelationsOf = (item: StudyItem): WordRelations | null => relationsOfWord(publicWordKey(item))
+export const relationsOfWord = (word: string): WordRelations | null => relations.value?.get(keyOf(word)) ?? null
 
 // The way to the word-formation course
 

@@ -5,9 +5,11 @@ import { itemOfKey, sameItem } from '../../engine/items.ts'
 import { partOfSpeech } from '../../engine/meaning.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { wordRelationsOf } from '../card/word-relations.ts'
+import { confusionLibrary } from '../confusions.ts'
 import { studyContentForQueueItem, studyContentOf } from '../content/content.ts'
 import { distractorKey } from '../question.ts'
 import { currentStudyItem, excludeOption } from '../session.ts'
+import { viewFor } from '../source-materials.ts'
 import { buildPreset, type Distinction } from './preset.ts'
 
 export interface DistinctionContext {
@@ -47,6 +49,8 @@ export function getStudyDistinctionContext(): DistinctionContext | null {
     direction,
     prompt,
     relations: found.flatMap(({ item }) => wordRelationsOf(item) ?? []),
+    groups: confusionLibrary.value?.groups,
+    bookDistinctions: viewFor(target)?.entry?.distinctions,
   })
   return preset && { preset, target, selected }
 }

@@ -12,6 +12,7 @@ import { loadNote, noteEditor, saveNote } from '../../private_library/note-edito
 import { LONGEST_NOTE, noteLength } from '../../private_library/notes.ts'
 import { enterItemStudy } from '../advance.ts'
 import { loadItemWordRelations } from '../card/relations.ts'
+import { loadFor } from '../source-materials.ts'
 import { normalizeResult, requestInput, validateAI } from './answer.ts'
 import { captureStudyDistinctionAmbiguity, type DistinctionContext, getStudyDistinctionContext } from './context.ts'
 import { distinctionMarkup } from './markup.ts'
@@ -94,6 +95,8 @@ function refresh() {
 export function showPanel() {
   refresh()
   void loadItemWordRelations().then(refresh)
+  const target = current()?.target
+  if (target) void loadFor(target).then(refresh, () => {})
   void loadQuota().then(refresh)
 }
 

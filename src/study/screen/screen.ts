@@ -21,7 +21,7 @@ import { loadLibrary } from '../../library/book.ts'
 import { libraryUnavailableMarkup } from '../../library/page-parts.ts'
 import { enterItemStudy } from '../advance.ts'
 import { beginStudySession } from '../begin.ts'
-import { answeredRight, cardMarkup, refreshCard } from '../card/card.ts'
+import { answeredRight, cardMarkup, refreshCard, warmBookSourceMaterials } from '../card/card.ts'
 import { ensurePronunciations, hydrateStudyPhonetics } from '../card/pronunciations.ts'
 import { autoSpeakStudyWord, scheduleItemStudyReadAloud, stopItemStudyReadAloud } from '../card/read-aloud.ts'
 import { loadItemWordRelations, relationsStatus } from '../card/relations.ts'
@@ -116,6 +116,7 @@ function renderCard(item: StudyItem) {
   void ensurePronunciations(item)
   void hydrateStudyPhonetics(item)
   if (relationsStatus !== 'ready') void loadItemWordRelations().then(() => refreshCard())
+  void warmBookSourceMaterials(item)
   loadTab(item)
   warmDetails(item)
 }

@@ -1,0 +1,66 @@
+import { onAccountSwitch } from '../core/state.ts'
+import { type KnowledgeItem, knowledgeClass, knowledgeClassCategory, knowledgeClassItem } from '../study/word-formation.ts'
+import { affixesOf, type FormationQuiz, mixedQuizzes, spellingQuizzes } from './word-formation-quiz.ts'
+
+/** What a quiz asks about: one lesson, or all of a group or a category. */
+type Scope = 'item' | 'group' | 'category'
+
+const noQuiz = () => ({
+  scope: 'item' as Scope,
+  groupId: '',
+  index: 0,
+  /** The chosen option, or what was typed. */
+  selected: '',
+  answered: false,
+  correct: 0,
+})
+
+/** What the learner looks at in the course, and the quiz. */
+export const view = { categoryId: '', itemId: '', openGroups: new Set<string>(), quiz: noQuiz() }
+onAccountSwitch(() => Object.assign(view, { categoryId: '', itemId: '', quiz: noQuiz() }))
+
+export function resetKnowledgeClassQuiz(scope: Scope = 'item', groupId = '') {
+  view.quiz = { ...noQuiz(), scope, groupId }
+}
+
+export const currentCategory = () => knowledgeClassCategory(view.categoryId)
+export const currentItem = () => knowledgeClassItem(view.categoryId, view.itemId)
+
+/** Lessons are never changed: their questions are made once. */
+const made = new WeakMap<readonly KnowledgeItem[], FormationQuiz[]>()
+
+/** The questions about some lessons, whose wrong options have affixes of all lessons of the same kind. */
+export function quizzesAbout(items: readonly KnowledgeItem[], scope: string): FormationQuiz[] {
+  let quizzes = made.get(items)
+  if (!quizzes) {
+    const kind = items[0]?.type
+    const others = knowledgeClass.value?.categories.flatMap(category => category.items).filter(({ type }) => type === kind) ?? []
+    quizzes = mixedQuizzes(items, scope, [...new Set([...(currentCategory()?.items ?? []), ...others].flatMap(affixesOf))])
+    made.set(items, quizzes)
+  }
+  return quizzes
+}
+
+/** The questions of the running quiz. */
+export function currentQuizzes(): FormationQuiz[] {
+  const category = currentCategory()
+  const { scope, groupId } = view.quiz
+  if (scope === 'item') {
+    const item = currentItem()
+    return item ? spellingQuizzes(item) : []
+  }
+  if (scope === 'category') return category ? quizzesAbout(category.items, 'category') : []
+  const group = category?.groups.find(({ id }) => id === groupId)
+  return group ? quizzesAbout(group.items, `group-${group.id}`) : []
+}
+export const currentQuiz = (): FormationQuiz | undefined => currentQuizzes()[view.quiz.index]
+
+const plain = (text: string) => text.trim().toLowerCase()
+
+/** Returns whether it was right. */
+export function answerQuiz(quiz: FormationQuiz, answer: string): boolean {
+  const correct = plain(answer) === plain(quiz.answer)
+  Object.assign(view.quiz, { selected: answer, answered: true, correct: view.quiz.correct + Number(correct) })
+  return correct
+}
+export const answeredRight = ({ answer }: FormationQuiz) => plain(view.quiz.selected) === plain(answer)

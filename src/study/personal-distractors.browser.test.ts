@@ -1,0 +1,52 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import * as backend from '../cloud/content.ts'
+import { runLearningResets, state } from '../core/state.ts'
+import type { StudyItem } from '../engine/types.ts'
+import { WORDS } from '../learning/current-book.ts'
+import { beginStudySession } from './begin.ts'
+import { applyLocalConfusionAnswer, personalConfusionStatsFor } from './personal-distractors.ts'
+import { generateStudyQuestion, warmMixUps } from './question.ts'
+import { openLearner, tap } from './study.fixture.ts'
+
+vi.mock('../cloud/content.ts', { spy: true })
+afterEach(() => {
+  vi.restoreAllMocks()
+})
+
+it('offers what the learner took for a word again, also when it stands in another book', async () => {
+  const row = { word_id: 'elsewhere', lemma: 'zephyr', meaning_zh: 'n. 和风', cumulative_wrong_count: 3, recent_wrong_score: 3 }
+  vi.mocked(backend.getPersonalizedDistractorContext).mockImplementation(async ids => ({
+    targets: ids.flatMap(target_word_id =>
+      ['en_to_zh', 'zh_to_en'].map(direction => ({ target_word_id, direction, candidates: [row, { word_id: 'broken' }] })),
+    ),
+  }))
+  await openLearner({ dailyNew: 20 })
+  await beginStudySession('new')
+  await warmMixUps()
+  expect(backend.getPersonalizedDistractorContext).toHaveBeenCalledTimes(1)
+  const questions = state.study.session!.queue.slice(1, 20).map(entry => generateStudyQuestion(entry))
+  const offered = questions.filter(question => question?.options.some(({ contentId }) => contentId === 'elsewhere'))
+  // It stands far from all words of the book.
+  expect(offered.length).toBeGreaterThan(1)
+})
+
+it('counts a mix-up when it is made; what was mixed up long ago fades', async () => {
+  runLearningResets()
+  await openLearner()
+  await beginStudySession('new')
+  const question = state.study.question!
+  const target = WORDS.find(({ contentId }) => contentId === question.contentId)!
+  const wrong = question.options.find(({ contentId }) => contentId !== question.contentId)!
+  await tap(false)
+  expect(personalConfusionStatsFor(target, question.direction)?.[wrong.contentId]).toMatchObject({
+    cumulativeWrongCount: 1,
+    recentWrongScore: 1,
+  })
+  const month = 30 * 86_400_000
+  const again = (selected: StudyItem | null, months: number) =>
+    applyLocalConfusionAnswer(target, question.direction, [wrong.contentId], selected, !selected, Date.now() + months * month)
+  again(null, 1)
+  const stat = () => personalConfusionStatsFor(target, question.direction)![wrong.contentId]
+  expect(stat()).toMatchObject({ cumulativeWrongCount: 1, consecutiveCorrectCount: 1 })
+  expect(stat().recentWrongScore).toBeCloseTo(0.5)
+})
