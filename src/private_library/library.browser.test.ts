@@ -153,6 +153,20 @@ it('lets the learner choose between the notes of two devices, and keeps what was
   expect([again.text, again.remote]).toEqual(['theirs', null])
 })
 
+it('asks before it saves over a note that another page of the browser has saved meanwhile', async () => {
+  const draft = openDraft(apple)
+  writeDraft(draft, 'mine')
+  setLine('offline')
+  // Not sent yet, so that it is built on the same version.
+  takeNote(draft, await saveWordNote(apple, 'theirs', { background: true }))
+  expect([draft.text, draft.remote?.text]).toEqual(['mine', 'theirs'])
+  await saveDraft(draft)
+  expect((await getWordNote(apple, { cachedOnly: true })).text).toBe('theirs')
+  writeDraft(draft, 'x'.repeat(1001))
+  await saveDraft(draft, 'cloud')
+  expect([draft.text, draft.remote, isUnsaved(draft)]).toEqual(['theirs', null, false])
+})
+
 it('an earlier save of the same note whose answer was lost is no conflict', async () => {
   await store.ready()
   setLine('lost')

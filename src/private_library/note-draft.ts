@@ -56,7 +56,7 @@ export function writeDraft(draft: NoteDraft, text: string) {
 /** The note as it was read, saved or changed by somebody else. What is being written stays. */
 export function takeNote(draft: NoteDraft, note: WordNoteResult) {
   const writing = isUnsaved(draft)
-  const elsewhere = note.text !== draft.baseText && note.text !== draft.text && note.version !== draft.version
+  const elsewhere = note.text !== draft.baseText && note.text !== draft.text
   draft.error = ''
   if (note.unsynced) {
     if (!writing) draft.text = note.text
@@ -66,11 +66,11 @@ export function takeNote(draft: NoteDraft, note: WordNoteResult) {
     if (!writing) draft.text = note.text
     draft.baseText = null
     draft.remote = note.remote ?? draft.remote
-  } else if (writing && elsewhere && draft.baseText !== null) {
+  } else if (writing && elsewhere) {
     draft.remote = { text: note.text, version: note.version, updated_at: note.updated_at }
   } else {
-    if (!writing) Object.assign(draft, { text: note.text, remote: null })
-    Object.assign(draft, { baseText: note.text, version: note.version })
+    if (!writing) draft.text = note.text
+    Object.assign(draft, { baseText: note.text, version: note.version, remote: null })
   }
   Object.assign(draft, { queued: note.queued, offline: note.offline })
   keep(draft)
@@ -78,11 +78,19 @@ export function takeNote(draft: NoteDraft, note: WordNoteResult) {
 
 /** Saves the text. With another device's note beside it, `choice` says whose text it is to be from now on. */
 export async function saveDraft(draft: NoteDraft, choice?: 'own' | 'cloud'): Promise<void> {
-  const { remote } = draft
-  if (isTooLong(draft) || (remote && !choice)) return
+  const { remote, baseText } = draft
+  if (remote && !choice) return
   if (remote && choice === 'cloud') draft.text = remote.text
+  if (isTooLong(draft)) return
   const { text } = draft
-  const note = await saveWordNote(draft.item, text, { background: true, ...(remote && { version: remote.version }) })
-  Object.assign(draft, { baseText: text, version: note.version, remote: null, error: '' })
-  takeNote(draft, note)
+  // What comes back from this save isn't somebody else's text.
+  draft.baseText = text
+  try {
+    const note = await saveWordNote(draft.item, text, { background: true, ...(remote && { version: remote.version }) })
+    Object.assign(draft, { baseText: text, version: note.version, remote: null, error: '' })
+    takeNote(draft, note)
+  } catch (error) {
+    draft.baseText = baseText
+    throw error
+  }
 }

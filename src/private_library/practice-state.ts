@@ -73,6 +73,7 @@ export async function getFavoritePractice(book: string, { force = false } = {}):
 }
 
 async function readPractice(run: LibraryRun, book: string): Promise<FavoritePractice> {
+  await repeatSave(run, book)
   const { state, revision } = await request<Answer>(run, pathOf(book))
   const practice = await change(run, async changes => {
     const now = (await changes.record(`practice:${book}`))?.data
@@ -85,6 +86,29 @@ async function readPractice(run: LibraryRun, book: string): Promise<FavoritePrac
   conflicts.delete(book)
   readAt.set(book, Date.now())
   return practice
+}
+
+/** A save whose answer never came may have arrived. What the learner did after it is built on that, and no other device's practice. */
+async function repeatSave(run: LibraryRun, book: string) {
+  const attempt = recordOf(`practice:${book}`)?.data.attempt
+  if (!attempt) return
+  try {
+    await put(run, book, attempt)
+  } catch (error) {
+    if (errorStatus(error) !== 409) throw error
+  }
+}
+
+/** One save, and what the device has once the service has taken it. */
+async function put(run: LibraryRun, book: string, { state, revision, operationId }: NonNullable<FavoritePractice['attempt']>) {
+  const answer = await request<Answer>(run, pathOf(book), { method: 'PUT', body: { state, revision, operation_id: operationId } })
+  await change(run, async changes => {
+    const now = (await changes.record(`practice:${book}`))?.data
+    // The learner went on meanwhile.
+    const further = now?.dirty && !sameState(now.state, state)
+    changes.put(`practice:${book}`, { state: further ? now.state : answer.state, revision: answer.revision, dirty: Boolean(further) })
+  })
+  return answer
 }
 
 /** Keeps every step on the device; `saveFavoritePractice` sends it. */
@@ -141,13 +165,7 @@ async function send(
   })
   readAt.delete(book)
   try {
-    const answer = await request<Answer>(run, pathOf(book), { method: 'PUT', body: { state, revision, operation_id: operationId } })
-    await change(run, async changes => {
-      const now = (await changes.record(id))?.data
-      // The learner went on meanwhile.
-      const further = now?.dirty && !sameState(now.state, state)
-      changes.put(id, { state: further ? now.state : answer.state, revision: answer.revision, dirty: Boolean(further) })
-    })
+    const answer = await put(run, book, { state, revision, operationId })
     readAt.set(book, Date.now())
     return answer
   } catch (error) {

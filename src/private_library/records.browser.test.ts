@@ -48,6 +48,17 @@ it('practice goes on where it was left, and stops when another device has gone o
   await saveLocalFavoritePractice(book, { index: 10 }, 3)
 })
 
+it('what was practised after a save whose answer was lost is there when the practice is opened again', async () => {
+  const book = store.systemBookId
+  await saveLocalFavoritePractice(book, { index: 1 })
+  setLine('lost')
+  await expect(saveFavoritePractice(book, { index: 1 }, 0)).rejects.toThrow()
+  await saveLocalFavoritePractice(book, { index: 2 })
+  openLibraryOf(ann)
+  setLine('good')
+  expect(await getFavoritePractice(book)).toMatchObject({ state: { index: 2 }, revision: 1, dirty: true })
+})
+
 it('a report is kept offline, and its answer is read', async () => {
   setLine('offline')
   const snapshot = { word: 'apple', meanings: ['苹果'] }

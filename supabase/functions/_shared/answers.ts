@@ -42,3 +42,6 @@ export async function readText(request: Request, most: number): Promise<string> 
   }
   return text + decoder.decode()
 }
+
+/** A text without what the database refuses: zeros, and halves of an emoji that was cut. */
+export const storable = (text: string) => text.replace(/\u0000|\p{Surrogate}/gu, '')

@@ -1,5 +1,5 @@
 import type { AiMessage, AiPart } from '../_shared/ai-protocol.ts'
-import { Refusal } from '../_shared/answers.ts'
+import { Refusal, storable } from '../_shared/answers.ts'
 import { isCleanText } from '../_shared/translations.ts'
 import type { Job } from './operations.ts'
 import type { Said } from './provider.ts'
@@ -12,9 +12,6 @@ export const asText = (value: unknown) => (typeof value === 'string' ? value.tri
 // Answers
 
 const invalid = (message = 'AI 返回的内容格式不正确，请重试') => new Refusal(502, message, 'ASSISTANT_INVALID_RESPONSE')
-
-/** Without what the database can't store: zero characters and halves of characters. */
-const storable = (text: string) => text.replace(/\u0000|\p{Surrogate}/gu, '')
 
 /** The whole text of an answer. */
 export function finished({ text, end }: Said): string {

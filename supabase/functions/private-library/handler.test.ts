@@ -116,6 +116,8 @@ test('requests that are too large or make no sense change nothing', async () => 
   expect((await send(ann, 'PATCH', 'settings', { rich_wordbook_prompt: '提示' })).settings).toEqual({ rich_wordbook_prompt: '提示' })
   expect((await send(ann, 'PUT', 'favorites/membership', { ...word('x'), padding: 'x'.repeat(70_000) })).status).toBe(413)
   expect((await send(ann, 'PUT', 'favorites/membership', { action: 'add' })).status).toBe(400)
+  // Half an emoji, and a zero: no database holds them.
+  expect((await send(ann, 'PUT', 'notes/item', { ...word('cut'), text: 'a\0b📚\ud83d' })).item).toMatchObject({ text: 'ab📚' })
   expect((await send(ann, 'GET', `rich/${id()}`)).status).toBe(404)
   expect((await send(ann, 'GET', 'nothing')).status).toBe(404)
   const old = {

@@ -1,4 +1,4 @@
-import { type Env, openHeaders, Refusal, readText } from '../_shared/answers.ts'
+import { type Env, openHeaders, Refusal, readText, storable } from '../_shared/answers.ts'
 import { speak } from './speech.ts'
 
 /** A procedure and its parameters, for what stands in the address, the query and the body. */
@@ -88,7 +88,10 @@ async function answer(request: Request, env: Env) {
   if (!/^Bearer \S+$/.test(Authorization)) throw new Refusal(401, '请重新登录', 'UNAUTHORIZED')
 
   const [, , most, call] = row
-  const [procedure, parameters] = call({ path: path.map(decode), query, body: most ? parsed(await readText(request, most)) : null })
+  const text = most ? await readText(request, most) : '{}'
+  // Hardly any body holds what can't be stored, and documents are large.
+  const body = parsed(text, /\\u(0000|d[89a-f])/i.test(text) ? storablePart : undefined)
+  const [procedure, parameters] = call({ path: path.map(decode), query, body })
   const found = await fetch(`${env.SUPABASE_URL}/rest/v1/rpc/${procedure}`, {
     method: 'POST',
     headers: { apikey: env.SUPABASE_ANON_KEY, Authorization, 'Content-Type': 'application/json' },
@@ -97,6 +100,8 @@ async function answer(request: Request, env: Env) {
   const value = (await found.json().catch(() => null)) as Record<string, unknown> | null
   if (found.status === 401) throw new Refusal(401, '请重新登录', 'UNAUTHORIZED')
   if (String(value?.code).startsWith('PT')) throw new Refusal(found.status, String(value?.message), String(value?.hint))
+  // What the database can't hold today it can't hold tomorrow.
+  if (/^(22|23514)/.test(String(value?.code))) throw new Refusal(400, '内容无法保存', 'INVALID_CONTENT')
   if (!found.ok) throw new Error(`${procedure}: ${found.status} ${value?.code}`)
   if (value?.conflict) throw new Refusal(409, '笔记已在其他设备更新', 'NOTE_VERSION_CONFLICT', { remote: value.remote })
   return value
@@ -110,9 +115,11 @@ function decode(part: string) {
   }
 }
 
-function parsed(text: string): unknown {
+const storablePart = (_: string, part: unknown) => (typeof part === 'string' ? storable(part) : part)
+
+function parsed(text: string, part?: typeof storablePart): unknown {
   try {
-    const value = JSON.parse(text)
+    const value = JSON.parse(text, part)
     if (value && typeof value === 'object' && !Array.isArray(value)) return value
   } catch {}
   throw new Refusal(400, '请求内容无效', 'INVALID_BODY')
