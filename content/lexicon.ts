@@ -13,7 +13,7 @@ export interface Lexeme {
   lines: string[]
   us: string
   uk: string
-  /** One of the books has it. */
+  /** One of the books has it; of phrases not those that only go along with a word. */
   taught: boolean
   /** Above all it is a form of another word: “felt | v. 感觉（feel的过去式） n. 毛毡”. */
   isForm?: boolean
@@ -51,13 +51,14 @@ export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) 
     const sounds = { us: String(ipa.get(`${id} US`) ?? ''), uk: String(ipa.get(`${id} UK`) ?? '') }
     words.set(key, { display: String(lemma), key, lines, ...sounds, taught: true, entry: entries.get(key) })
   }
+  const shelves = new Set(tables.phrase_books.filter(book => book.is_active).map(book => book.id))
+  const inBooks = new Set(tables.phrase_book_items.filter(item => shelves.has(item.phrase_book_id!)).map(item => item.phrase_id))
   const phrases = new Map<string, Lexeme>()
-  for (const { phrase_key, display, normalized, meaning_zh } of tables.phrases) {
+  for (const { id, phrase_key, display, normalized, meaning_zh } of tables.phrases) {
     const text = normalizeVocabularyText(String(normalized))
-    phrases.set(text, {
-      ...{ display: String(display), key: String(phrase_key), lines: String(meaning_zh).split('\n'), us: '', uk: '', taught: true },
-      entry: entries.get(text),
-    })
+    const lines = String(meaning_zh).split('\n')
+    const known = { taught: inBooks.has(id!), entry: entries.get(text) }
+    phrases.set(text, { display: String(display), key: String(phrase_key), lines, us: '', uk: '', ...known })
   }
 
   /** Of each the word that it is another spelling of. */

@@ -158,12 +158,14 @@ export async function packDatabase(tables: Tables, dictionary: readonly Dictiona
       entries.push([id, type, key, display, norm, shown, plain, us, uk, SOURCE, rank])
       senses.push(...meaning.map(({ pos, text }, i) => [id, i + 1, pos, text]))
       for (const [term, place] of chineseTerms(lexeme)) translations.set(term, [...(translations.get(term) ?? []), { id, rank, place }])
-      term(norm, id, 'headword')
-      for (const other of spellingsOf(norm)) term(other, id)
+      term(normalize(text), id, 'headword')
+      // “take … into account” shows where its object stands, and is typed without.
+      for (const other of [norm, ...spellingsOf(normalize(text))]) term(other, id)
     }
   }
   for (const [form, word] of [...forms, ...spellings]) term(normalize(form), ids.get(`word:${word}`))
-  for (const [form, phrase] of phraseForms(phrases, dictionary)) term(normalize(form), ids.get(`phrase:${phrase}`))
+  const looked = new Map([...phrases].filter(([, { taught, entry }]) => taught || entry))
+  for (const [form, phrase] of phraseForms(looked, dictionary)) term(normalize(form), ids.get(`phrase:${phrase}`))
 
   const chinese = [...translations].flatMap(([term, found]) => bestTranslations(found).map(({ id }): Row => [term, id]))
   const numbered = [...terms.values()].sort(([a], [b]) => (a < b ? -1 : Number(a > b))).map((term, i): Row => [i + 1, ...term])

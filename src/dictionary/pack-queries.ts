@@ -74,7 +74,9 @@ export function queryDatabase(database: Database, text: string, limit = 20): Dic
   if (!query) return []
   const most = Math.min(MAX_HITS, Math.max(1, Math.trunc(limit) || 20))
   const chinese = /[\u3400-\u9fff\uf900-\ufaff]/.test(query)
-  const found = chinese ? chineseRows(database, query, most) : [...englishRows(database, query, most), ...fuzzyRows(database, query)]
+  const found = chinese ? chineseRows(database, query, most) : englishRows(database, query, most)
+  // Whatever is nearly the query stands behind whatever begins with it.
+  if (!chinese && found.length < most) found.push(...fuzzyRows(database, query))
 
   const best = new Map<number, Row>()
   for (const row of found) {

@@ -33,10 +33,11 @@ const measure = (url: string) =>
         const { QUILLORA_SUPABASE }: typeof import('../cloud/configuration.ts') = await import('/src/cloud/configuration.ts' as string)
         const pack: typeof import('./search-pack.ts') = await import('/src/dictionary/search-pack.ts' as string)
         QUILLORA_SUPABASE.searchPackUrl = url
-        // Browsers report every task that holds the page for at least 50 ms.
+        // Browsers report every task that holds the page for at least 50 ms, also the one in which the modules were loaded.
         let blocked = 0
+        const loaded = performance.now()
         const tasks = new PerformanceObserver(list => {
-          for (const { duration } of list.getEntries()) blocked = Math.max(blocked, duration)
+          for (const { duration, startTime } of list.getEntries()) if (startTime > loaded) blocked = Math.max(blocked, duration)
         })
         tasks.observe({ type: 'longtask' })
         await pack.install()
