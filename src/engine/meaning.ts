@@ -101,8 +101,8 @@ export function rawMeaningOf(item: MeaningItem): string {
 
 const labelOf = (prefix: string) => (prefix.toLowerCase().match(ABBREVIATIONS) ?? []).map(name => `${name}.`).join('/')
 
-/** Letters, digits and blanks in their usual forms; Chinese punctuation stays as the book has it. */
-const normalized = (text: string) => text.replace(/[^，；：！？（）…]+/g, part => part.normalize('NFKC'))
+/** Letters, digits and blanks in their usual forms; Chinese punctuation and the numbers of senses stay as the book has them. */
+const normalized = (text: string) => text.replace(/[^，；：！？（）…\u2460-\u249b]+/g, part => part.normalize('NFKC'))
 
 function entriesOf(raw: string): MeaningEntry[] {
   const entries: MeaningEntry[] = []

@@ -44,10 +44,11 @@ export function showUserWordbookPreview() {
 
 /** Draws every entry anew. */
 export function drawEntries(form: HTMLFormElement) {
+  const full = Boolean(items()[0].completeEntry)
   drawRows(form.querySelector('ol')!, {
     count: () => items().length,
-    className: 'entry lines',
-    first: items()[0].completeEntry ? 1 : 10,
+    className: full ? 'entry lines full' : 'entry lines',
+    first: full ? 1 : 10,
     markup: at => entryMarkup(items()[at], at),
   })
   showCount(form)

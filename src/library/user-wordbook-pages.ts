@@ -186,7 +186,7 @@ function pageMarkup(book: UserWordbook): Markup {
     <section class="card"><dl class="figures">${Object.entries(figures).map(([label, count]) => html`<div><dt>${label}</dt><dd>${count}</dd></div>`)}</dl></section>
     ${assignment && planMarkup(assignment)}
     ${error && html`<p class="notice warning" role="status">${icon('offline', 'small')}<span>${error}</span></p>`}
-    <div class="list words" data-scroll>${items.slice(0, MOST_LISTED).map(itemMarkup)}</div>
+    <div class="list" data-scroll>${items.slice(0, MOST_LISTED).map(itemMarkup)}</div>
     ${more > 0 && html`<p class="muted rest">另有${more}个词条，将在学习队列中按顺序出现</p>`}
     ${mine && !archived_at && html`<button class="button text wide" type="button" data-room="sync" data-action="archive-user-wordbook">归档词书</button>`}
     <footer class="action-bar"><button class="button primary" type="button" data-room="study" data-action="start-user-wordbook-study" ${
