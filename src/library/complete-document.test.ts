@@ -116,6 +116,19 @@ test('what is wrong is told with its place, all entries at once', () => {
   ])
 })
 
+test('a document that was made to take for ever is refused at once', () => {
+  const senses = (entry: number) => Array.from({ length: 30 }, (_, i) => ({ meaning_zh: `义${entry}-${i}` }))
+  const cases = [
+    [{ ...run, lemma: `a${'\u0301\u0323'.repeat(200_000)}` }],
+    Array.from({ length: 1000 }, (_, i) => ({ ...run, senses: senses(i) })),
+  ]
+  for (const entries of cases) {
+    const begun = performance.now()
+    expect(parse(entries).document).toBeNull()
+    expect(performance.now() - begun).toBeLessThan(10_000)
+  }
+})
+
 test('a document can be held to its description', () => {
   const description = completeVocabularyJsonSchema({ generated: true, envelope: true, maxItems: 9 })
   expect(description).toMatchObject({

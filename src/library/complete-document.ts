@@ -142,7 +142,9 @@ export function parseCompleteVocabularyJson(value: unknown, options: CompleteVoc
     const key = `${entry.lexical_type}:${normalizeVocabularyText(entry.lemma)}`
     const first = merged.get(key)
     if (first) result.duplicateCount += 1
-    merged.set(key, first ? joined(first, entry, path, reader) : entry)
+    // One that has too much already is refused below.
+    if (!first) merged.set(key, entry)
+    else if (!hasTooMuch(first)) merged.set(key, joined(first, entry, path, reader))
   }
   for (const completeEntry of merged.values()) {
     const i = result.items.length

@@ -102,7 +102,7 @@ export class FieldReader {
     if (required && !text) this.error(path, '此字段不能为空')
     if (text.length > limit) this.error(path, `此字段最多 ${limit} 个字符`)
     if (CONTROL.test(text)) this.error(path, '文本含不支持的控制字符')
-    return text
+    return text.slice(0, limit)
   }
 
   record(value: unknown, path: string): Fields | null {

@@ -100,6 +100,8 @@ test('what is too much is said', () => {
     ['a b c', '候选词过多（3），请缩短材料后重试'],
   ]
   for (const [text, message] of cases) expect(() => analyzeText(text, matcher, limits)).toThrow(message)
+  // In minutes, if they were put in order first.
+  expect(cleanExtractedText(`cafe${'\u0301\u0323'.repeat(400_000)}`)).toBe('cafe')
 })
 
 test('a photographed list keeps its own meanings; one broken row makes it a text', () => {

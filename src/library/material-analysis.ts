@@ -66,8 +66,9 @@ const grouped = (count: number) => count.toLocaleString('zh-CN')
 
 // Text
 
-/** “café” as “cafe”: the words of a text are found without accents. */
-export const withoutAccents = (text: string) => text.normalize('NFKD').replace(/\p{M}/gu, '').normalize('NFKC')
+const bare = (text: string) => text.replace(/\p{M}/gu, '')
+/** “café” as “cafe”: the words of a text are found without accents. Those that stand apart go first: putting many in order takes minutes. */
+export const withoutAccents = (text: string) => bare(bare(text).normalize('NFKD')).normalize('NFKC')
 
 /** A text as it was meant: without the breaks and signs of its layout. */
 export function cleanExtractedText(value: string): string {

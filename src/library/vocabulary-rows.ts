@@ -90,8 +90,8 @@ const MEANING_BEGINS = new RegExp(
     '[({<〔〈《「“][^)]*$|[[【]',
   ].join('|'),
 )
-/** The bracketed part of speech that a meaning begins with. */
-const BRACKETED_LABEL = new RegExp(`^[(（[【]\\s*((?:${LABEL}\\.?[\\s/&,]*)+)[)）\\]】]\\s*`)
+/** The bracketed part of speech that a meaning begins with. Each label ends: `adv` read as `ad` and `v` as well would double the time. */
+const BRACKETED_LABEL = new RegExp(`^[(（[【]\\s*((?:${LABEL}(?![a-z])\\.?[\\s/&,]*)+)[)）\\]】]\\s*`)
 
 const IPA = `[^\\x00-\\x7f${HAN}]`
 const SOUND = [
@@ -142,7 +142,9 @@ function halvesOf(entry: string): { english: string; meaning: string } | null {
     .slice(begins)
     .replace(/[\s|]+/g, ' ')
     .replace(/^[\s:：,，;；]+/, '')
-  return { english: text.slice(0, begins).replace(/(?:[\s:：\-‐‑‒–—−,，、;；=|/>→*]|\.{2,}|…)+$/, ''), meaning: unwrapped(meaning.trim()) }
+  // Each sign can be read in one way only, or a row of dots would take for ever.
+  const english = text.slice(0, begins).replace(/(?:[\s:：\-‐‑‒–—−,，、;；=|/>→*…]|\.(?=\.)|(?<=\.)\.(?!\.))+$/, '')
+  return { english, meaning: unwrapped(meaning.trim()) }
 }
 
 /** A line's entries: several when it has columns, each a short headword with its meaning. */
