@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { createAuth, type Keys } from './auth.ts'
 import type { Database } from './database.ts'
 import { createFunctions } from './functions.ts'
-import { type Call, decodedPath, Refusal, type Reply, readCall } from './http.ts'
+import { type Call, decodedPath, Refusal, type Reply, readCall, withoutFlood } from './http.ts'
 import { readCatalogue } from './rest/catalogue.ts'
 import { type Caller, createRest } from './rest/rest.ts'
 import { readSettings } from './settings.ts'
@@ -29,7 +29,7 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
     const { headers } = request as Pick<Call, 'headers'>
     const [, service, , name = ''] = path.split('/')
     if (service === 'functions' && settings.openFunctions.has(name)) {
-      return functions(await readCall(request, isSignedIn(headers, keys) ? undefined : MAX_OPEN_BODY))
+      return functions(withoutFlood(await readCall(request, isSignedIn(headers, keys) ? undefined : MAX_OPEN_BODY)))
     }
     if (path.startsWith('/storage/v1/object/public/')) return storage(await readCall(request, 0), { role: 'anon', claims: {} })
 
@@ -41,6 +41,7 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
     const role = credential === keys.serviceKey ? 'service_role' : credential === keys.publishableKey ? 'anon' : 'authenticated'
     const claims = role === 'authenticated' ? readToken(credential, keys.tokenKey) : null
     const call = await readCall(request, role === 'anon' ? MAX_OPEN_BODY : undefined)
+    if (role !== 'service_role' && service !== 'storage') withoutFlood(call)
     if (service === 'auth') return auth(call, claims)
     const caller: Caller = { role, claims: claims ?? { role } }
     if (service === 'rest') return rest(call, caller)

@@ -78,6 +78,24 @@ async function readBody(request: IncomingMessage, largest: number): Promise<Buff
   return Buffer.concat(parts)
 }
 
+/** The fullest documents and practice records have fewer values. Many more would keep everybody waiting while they are read. */
+const MAX_VALUES = 500_000
+
+/** The request, unless its JSON has more values than any honest one. */
+export function withoutFlood(call: Call): Call {
+  const { body } = call
+  let values = 0
+  let inText = false
+  for (let i = 0; i < body.length; i += 1) {
+    const sign = body[i]
+    if (sign === 0x22) inText = !inText
+    else if (inText) i += Number(sign === 0x5c)
+    else if (sign === 0x2c || sign === 0x5b || sign === 0x7b) values += 1
+  }
+  if (values > MAX_VALUES) throw new Refusal(413, { message: 'The request has too many values' })
+  return call
+}
+
 /** The body's JSON record or list; nothing for an empty body. */
 export function readJson(call: Call): unknown {
   if (call.body.length === 0) return undefined

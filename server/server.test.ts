@@ -124,6 +124,9 @@ test('requests that make no sense get an answer, and the next one too', async ()
   const slow = { email: `a@${'.'.repeat(300_000)}@`, password: '123456' }
   for (const body of [[], zero, slow]) expect(await status('/auth/v1/signup', { method: 'POST', body: JSON.stringify(body) })).toBe(400)
   expect(await status('/auth/v1/signup', { method: 'POST', body: new Uint8Array(25 * 1024 * 1024) }).catch(() => 413)).toBe(413)
+  const { access_token } = (await makeAccount()).session
+  const flood = { method: 'POST', headers: { Authorization: `Bearer ${access_token}` }, body: `[${'1,'.repeat(600_000)}1]` }
+  for (const path of ['/rest/v1/rpc/get_word_error_summary', '/functions/v1/ai-gateway']) expect(await status(path, flood)).toBe(413)
   const unread = request(`${url}/rest/v1/words`, { method: 'POST', headers: { 'Content-Length': 1_000_000 } })
   unread.flushHeaders()
   expect((await once(unread, 'response'))[0].statusCode).toBe(401)

@@ -186,6 +186,10 @@ test('a teacher gives a revision to the own students, who read it until it is ta
   await cancel(teacher)
   expect(await cancel(teacher)).toMatchObject({ status: 'cancelled' })
   await expect(read(student, book, { p_revision_id: book.revision_id })).rejects.toMatchObject(refused)
+
+  // Who has left the teacher is no longer watched.
+  await base.call(student, 'unlink_teacher_student', { p_student_id: student })
+  expect(await base.call(teacher, 'get_teacher_content_dashboard')).toMatchObject({ students: [], wordbooks: [{ assignments: [] }] })
 })
 
 test('a deleted book takes what was learned from it alone', async () => {

@@ -389,7 +389,7 @@ begin
       from public.user_wordbook_assignments assignment
       join public.user_wordbook_revisions revision on revision.id = assignment.revision_id
       join public.user_wordbooks book on book.id = revision.wordbook_id
-      where book.owner_id = auth.uid() and book.audience = 'teacher'
+      where book.owner_id = auth.uid() and book.audience = 'teacher' and student_id = any (private.students())
     ), learned as (
       select assigned.id, count(*) filter (where coalesce(word.first_studied_at, phrase.first_studied_at, own.first_studied_at) is not null)
           as learned_count,

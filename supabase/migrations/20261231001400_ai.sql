@@ -349,7 +349,11 @@ begin
   end if;
   if p_allowance is not null and coalesce((
     select used from public.ai_usage where user_id = p_user_id and day = today and allowance = p_allowance
-  ), 0) + p_amount > private.ai_limit(p_allowance) then
+  ), 0) + p_amount > private.ai_limit(p_allowance)
+    -- Failures aren't counted there, but a provider is paid for them: nobody causes them without end.
+    or p_allowance <> 'tokens' and (
+      select sum(attempts) from public.ai_operations where user_id = p_user_id and day = today and allowance = p_allowance
+    ) >= 5 * private.ai_limit(p_allowance) then
     return jsonb_build_object('state', 'limit', 'quota', private.ai_quota(p_user_id, p_allowance));
   end if;
 
@@ -359,7 +363,7 @@ begin
   on conflict (user_id, id) do update set
     (fingerprint, allowance, reserved, day, month, started_at, state, relay, reserved_cost, attempts) =
     (excluded.fingerprint, excluded.allowance, excluded.reserved, excluded.day, excluded.month, now(), 'running', null, 0,
-      case when present.fingerprint = excluded.fingerprint then present.attempts + 1 else 1 end);
+      present.attempts + 1);
   return jsonb_build_object('state', 'begun');
 end $$;
 

@@ -125,6 +125,10 @@ test('every failure of a provider has its sentence, costs no allowance, and a re
   }
   await relay('first', { model: 'reasoning' })
   expect((await ask(request)).body).toMatchObject({ word: 'adapt', meaning_zh: expect.stringContaining('适应'), quota: { used: 1 } })
+
+  // Each of them may have cost money: they end as well.
+  await server.serviceRequest('/rest/v1/ai_operations?state=eq.failed', { method: 'PATCH', body: { attempts: 20 } })
+  expect((await ask({ ...request, operation_id: crypto.randomUUID() })).body.code).toBe('WORD_TRANSLATION_DAILY_LIMIT')
 })
 
 test('an overloaded relay gives way to the next, and only when all are, the service asks for a pause', async () => {

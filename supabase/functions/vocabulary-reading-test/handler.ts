@@ -69,7 +69,7 @@ export default actionsHandler('vocabulary-reading-test', '词汇量测试暂时�
     const run = await changedRun(asked, ({ state, completed }) => {
       // Its answer was lost: it is told again.
       if (completed || index < state.answers.length) return false
-      if (index > state.answers.length) throw new Refusal(409, '题目已更新，请重新进入测试', 'ITEM_CHANGED')
+      if (index !== state.answers.length) throw new Refusal(409, '题目已更新，请重新进入测试', 'ITEM_CHANGED')
       const spent = Math.max(state.activeMs, timeOf(body), answer.type === 'timeout' ? ITEM_MS : 0)
       state.elapsedMs += spent
       state.activeMs = 0
