@@ -44,7 +44,7 @@ upwards adv;downwards adv;inwards adv;outwards adv;homework n;anytime adv;amoral
 
 /** Parts of speech that WordNet lacks. */
 const otherParts = `
-off-season adj;one-off adj;sky-high adj;twenty-one num;twenty-five num;two-thirds num;one-third num;one-half num;cross-country adj;cross-legged adj
+overdose n;off-season adj;one-off adj;sky-high adj;twenty-one num;twenty-five num;two-thirds num;one-third num;one-half num;cross-country adj;cross-legged adj
 do-it-yourself n;half-price adj;half-time n;three-year-old n;two-year-old n;year-round adv;olive-green adj;countrywide adv
 forty-two num;reboot n;pop-up adj;millennial n;populist adj;acrylic adj;adieu int;afloat adv;alpine n;amen int;apricot adj;aromatic n;astray adj;astride prep;ate v;atop prep;bade v;balder adj
 ballpark adj;billionth num;bingo int;boo int;bookmark v;bravo int;brick v;broadband n;broke v;built v;bumper adj;caretaker adj;carping adj

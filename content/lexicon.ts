@@ -22,7 +22,7 @@ export interface Lexeme {
 }
 
 /** What the dictionary says of forms: “went | v. 去（go的过去式）”. */
-const formOfAnother = /(?:过去式|过去分词|复数)）/
+const formOfAnother = /(?:过去式|过去分词|复数|人称单数)）/
 
 const linesOf = ({ meanings }: DictionaryEntry) => meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`)
 
@@ -77,6 +77,8 @@ export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) 
     const lines = linesOf(entry)
     const senses = ofOthers.has(key) ? entry.meanings.flatMap(meaning => meaning.senses) : []
     const isForm = senses.length > 0 && formOfAnother.test(senses[0]!)
+    const known = words.get(key)
+    if (known) known.isForm = isForm
     const lexeme = { display: entry.word, key, lines, us: entry.us, uk: '', taught: false, isForm, entry }
     if (key.includes(' ')) {
       if (!phrases.has(key)) phrases.set(key, lexeme)

@@ -1,6 +1,6 @@
 import { withoutAccents } from '../src/library/material-analysis.ts'
 import { correctDictionary, type DictionaryEntry } from './dictionary.ts'
-import { lexicon, phraseForms } from './lexicon.ts'
+import { type Lexeme, lexicon, phraseForms } from './lexicon.ts'
 import { readTables, type Tables } from './tables.ts'
 
 /** `public/material_match_index.json` */
@@ -13,7 +13,9 @@ export default () => JSON.stringify(materialIndex(readTables(), correctDictionar
 export function materialIndex(tables: Tables, dictionary: readonly DictionaryEntry[]) {
   const { words: all, phrases, spellings, forms } = lexicon(tables, dictionary)
   // In a text “felt” is nearly always a form of “feel”.
-  const words = new Map([...all].filter(([key, { isForm }]) => !isForm && (key === withoutAccents(key) || !all.has(withoutAccents(key)))))
+  const isWanted = ([key, { isForm, taught }]: [string, Lexeme]) =>
+    (taught || !isForm) && (key === withoutAccents(key) || !all.has(withoutAccents(key)))
+  const words = new Map([...all].filter(isWanted))
   const aliases = new Map<string, unknown[]>()
   const alias = (form: string, stage: string, word: string) => aliases.set(`${form} ${word}`, [form, stage, 'word', word, 1])
   for (const [form, word] of spellings) alias(form, 'spelling_variant', word)

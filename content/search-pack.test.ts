@@ -15,6 +15,8 @@ receive | rɪˈsiːv | v. 收到；接到
 leave | liːv | v. 离开；留下 n. 休假
 relieve | rɪˈliːv | v. 减轻；缓解
 left | left | adj. 左边的 n. 左边
+feel | fiːl | v. 感觉
+felt | felt | v. 感觉（feel的过去式） n. 毛毡
 drop | drɑːp | v. 掉下；放弃 n. 滴
 beautiful | ˈbjuːtɪfl | adj. 美丽的；极好的
 abandon | əˈbændən | v. 放弃；抛弃 n. 放纵
@@ -30,13 +32,14 @@ test('what people type finds the right entry first', async () => {
   const { Database } = await initSqlJs()
   const { bytes, counts } = await packDatabase(contentTables([]), readDictionary(DICTIONARY).entries)
   const database = new Database(bytes)
-  expect(counts).toEqual({ targets: 19, words: 16, phrases: 3 })
+  expect(counts).toEqual({ targets: 21, words: 18, phrases: 3 })
   const cases: [query: string, first: string | undefined, score?: number][] = [
     [' ＴＨＥ ', 'the', 0],
     ['don’t', "don't", 0],
     ['dont', "don't", 2],
     ['cafe', 'café', 2],
     ['came', 'come', 2],
+    ['felt', 'feel', 0],
     ['well known', 'well-known', 2],
     ['look forward to', 'look forward to', 1],
     ['gave up', 'give up', 3],

@@ -48,7 +48,7 @@ export default async function searchPack(): Promise<Map<string, string | Uint8Ar
 const digest = (bytes: Uint8Array) => createHash('sha256').update(bytes).digest('hex')
 
 /** What must be found first. */
-const SELF_TESTS = { recieve: 'receive', teh: 'the', came: 'come', café: 'café', 'don’t': "don't" }
+const SELF_TESTS = { recieve: 'receive', teh: 'the', came: 'come', felt: 'feel', café: 'café', 'don’t': "don't" }
 
 const LINE = /^((?:[a-z]+\.\/?)+) (.+)$/
 const SOURCE = '词屿词典'
@@ -158,12 +158,14 @@ export async function packDatabase(tables: Tables, dictionary: readonly Dictiona
       entries.push([id, type, key, display, norm, shown, plain, us, uk, SOURCE, rank])
       senses.push(...meaning.map(({ pos, text }, i) => [id, i + 1, pos, text]))
       for (const [term, place] of chineseTerms(lexeme)) translations.set(term, [...(translations.get(term) ?? []), { id, rank, place }])
-      term(normalize(text), id, 'headword')
+      term(normalize(text), id, lexeme.isForm ? undefined : 'headword')
       // “take … into account” shows where its object stands, and is typed without.
       for (const other of [norm, ...spellingsOf(normalize(text))]) term(other, id)
     }
   }
-  for (const [form, word] of [...forms, ...spellings]) term(normalize(form), ids.get(`word:${word}`))
+  // “felt” finds “feel” first, and then the cloth.
+  for (const [form, word] of forms) term(normalize(form), ids.get(`word:${word}`), words.get(form)?.isForm ? 'headword' : undefined)
+  for (const [form, word] of spellings) term(normalize(form), ids.get(`word:${word}`))
   const looked = new Map([...phrases].filter(([, { taught, entry }]) => taught || entry))
   for (const [form, phrase] of phraseForms(looked, dictionary)) term(normalize(form), ids.get(`phrase:${phrase}`))
 

@@ -64,12 +64,18 @@ export function open(query = '') {
       <p class="status" role="status"></p>
       <div class="results"></div>
     </div>`,
-    { layer: 'globalLookup', dismiss: () => stop(lookup), back: () => lookup.pressed?.focus({ preventScroll: true }) },
+    { layer: 'globalLookup', dismiss: () => stop(lookup), back: () => comeBack(lookup) },
   )
   const lookup: Lookup = { root, owner: pinAccount(), rows: [], summary: '', search: null }
   lookups.set(root, lookup)
   drawHistory(lookup)
   if (text) void search(lookup, text)
+}
+
+/** To what was pressed; where that was drawn anew, the entry stands first among those looked up last. */
+function comeBack(lookup: Lookup) {
+  const place = lookup.pressed?.isConnected ? lookup.pressed : lookup.root.querySelector<HTMLElement>('[data-lookup-history]')
+  place?.focus({ preventScroll: true })
 }
 
 /** Nothing more is looked for. */
@@ -173,7 +179,7 @@ async function search(lookup: Lookup, query: string) {
     if (first.followUp) show(await first.followUp)
   } catch (error) {
     if (signal.aborted) return
-    lookup.rows = []
+    Object.assign(lookup, { rows: [], summary: '' })
     drawResults(lookup, html`<p class="muted none">暂时无法查词</p>`)
     tell(lookup, failureText(error, '请检查网络后重试'), true)
   }

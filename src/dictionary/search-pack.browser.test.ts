@@ -125,3 +125,11 @@ test('of the searches that somebody types only the last one waits, and nobody el
   const asked = page.search('apple')
   expect((await Promise.all([...typed, asked])).map(hits => hits.length)).toEqual([1, 0, 1, 1])
 })
+
+test('what somebody types while the first pack is being brought is found as soon as it is there', async () => {
+  await publish('apple')
+  const page = await openPage()
+  const installed = page.install()
+  expect(await page.search('apple', 24, { typing: true })).toHaveLength(1)
+  expect(await installed).toMatchObject({ alreadyInstalled: false })
+})

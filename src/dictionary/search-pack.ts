@@ -14,15 +14,27 @@ const pack = workerCalls<PackWork>(
   '本地查词暂不可用，请重试',
 )
 
+/** While a pack is being brought. */
+let arriving: Promise<void> | null = null
+
 /** Brings the newest pack, or finds it on the device. What fails leaves the old one in use. */
-export const install = singleFlight(async () => {
+export const install = singleFlight(() => {
+  const installed = bring()
+  const done = () => {
+    arriving = null
+  }
+  arriving = installed.then(done, done)
+  return installed
+})
+
+async function bring() {
   const installed = await pack.ask('install', [searchPackUrl()])
   if (installed.alreadyInstalled) return installed
   navigator.storage?.persist?.().catch(() => {})
   // The next search begins with the new pack, and with the memory that the old one took.
   pack.end('搜索包已更新，请重新查词')
   return installed
-})
+}
 
 /** The pack on the device, looked through to the last byte. */
 export async function status() {
@@ -44,7 +56,10 @@ const newest = latest()
 let typed: Promise<void> | null = null
 
 export interface PackSearchOptions {
-  /** Of the searches that somebody types and that still wait, only the newest is made; the others find nothing. */
+  /**
+   * Of the searches that somebody types and that still wait, only the newest is made; the others find nothing. One that finds nothing
+   * is made again with the pack that is being brought.
+   */
   typing?: boolean
 }
 
@@ -60,7 +75,13 @@ export async function search(query: string, limit = 24, { typing = false }: Pack
     typed = null
   }
   typed = answer.then(done, done)
-  return answer
+  const hits = await answer.catch(error => {
+    if (!arriving) throw error
+    return []
+  })
+  if (hits.length > 0 || !arriving) return hits
+  await arriving
+  return current() ? ask() : []
 }
 
 /** Keeps the pack up to date without anybody noticing. */
