@@ -5,7 +5,7 @@ import type { StudyItem } from '../../engine/types.ts'
 import { type WordDetailRecord, wordDetailCache } from '../../learning/word-details.ts'
 import { parseCompleteVocabularyJson } from '../../library/complete-document.ts'
 import { isUpwardSwipe } from '../screen/swipe.ts'
-import { shownExamples } from './examples.ts'
+import { entryRemarks, shownExamples } from './examples.ts'
 import { detailMeaning } from './meaning.ts'
 import { itemStudyDetailRows } from './rows.ts'
 
@@ -116,7 +116,7 @@ it('shows what a full entry of the learner says before the details of its word',
         review_note: '音标待核验；过去式：went；过去分词: gone/went、gone',
         senses: [
           { part_of_speech: 'v.', meaning_zh: '去', examples: [{ sentence_en: 'Go home.', sentence_zh: '回家。' }] },
-          { part_of_speech: 'n.', meaning_zh: '尝试' },
+          { part_of_speech: 'n.', meaning_zh: '尝试', ipa_uk: '/ɡəʊ/', review_note: '音标为 AI 标注，未经过人工核验；口语' },
         ],
         phrases: [{ text: 'go on', meaning_zh: '继续' }],
       },
@@ -126,6 +126,11 @@ it('shows what a full entry of the learner says before the details of its word',
   const own = item({ userWordbookId: 'mine', meaning: '走开', completeEntry })
   expect([detailMeaning(own), detailMeaning({ ...own, correctionCount: 1 })]).toEqual(['v. 去\nn. 尝试', '走开'])
   expect(shownExamples(own)).toEqual([{ source: '词书例句 · 去', english: 'Go home.', chinese: '回家。' }])
+  const told = ['义项 2：口语', '音标待核验；过去式：went；过去分词: gone/went、gone']
+  expect(entryRemarks(completeEntry)).toEqual(told)
+  const [go, attempt] = completeEntry.senses
+  const heard = { ...completeEntry, senses: [{ ...go, ipa_uk: 'ɡɒ' }, attempt] }
+  expect(entryRemarks(heard)).toEqual(['义项 1：英 /ɡɒ/', '义项 2：英 /ɡəʊ/', ...told])
   const record = details({ inflections: [{ form_type: 'past', form_text: 'wended' }] })
   const { phrases, inflections } = itemStudyDetailRows(record, '', completeEntry)
   expect(phrases).toMatchObject([{ text: 'go on', meaning: '继续' }])

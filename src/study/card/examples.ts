@@ -1,8 +1,10 @@
 import type { ExampleRow } from '../../cloud/content-rows.ts'
 import { meaningLines } from '../../core/display.ts'
 import { html, type Markup } from '../../core/markup.ts'
+import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { type WordDetailRecord, wordDetailCache, wordDetailStatus } from '../../learning/word-details.ts'
+import type { CompleteEntry } from '../../library/complete-entry.ts'
 import { examScopeFor, viewFor } from '../source-materials.ts'
 import { senseKey, sensesOf } from './meaning.ts'
 import { examKey, sortedBy } from './rows.ts'
@@ -23,12 +25,17 @@ export interface ShownExample {
   source: string
   english: string
   chinese: string
+  /** What the learner's own book remarks on it. */
+  note?: string
 }
 
 /** The sentences that the card shows: all that a learner's own book has of them, else those of the book's exam when there are any, first those for the meaning that the book teaches. */
 export function shownExamples(item: StudyItem): ShownExample[] {
   const own = item.completeEntry?.senses.flatMap(({ examples, meaning_zh }) =>
-    examples.map(({ sentence_en: english, sentence_zh: chinese }) => ({ source: `词书例句 · ${meaning_zh}`, english, chinese })),
+    examples.map(({ sentence_en: english, sentence_zh: chinese, review_note }) => ({
+      ...{ source: `词书例句 · ${meaning_zh}`, english, chinese },
+      ...(remark(review_note) && { note: remark(review_note) }),
+    })),
   )
   if (own?.length) return own
   const { ofBook, others } = materialsOf(item)
@@ -75,15 +82,38 @@ const focusOf = ({ meaning_focus, sense_id }: ExampleRow, { senses }: WordDetail
 const sourceName = ({ display_name, exam_scope }: ExampleRow['sentence']['source']) =>
   (display_name || `${EXAMS[exam_scope] ?? exam_scope}风格例句`).replaceAll('原创', '') || '风格例句'
 
-/** The card's example sentences. */
+/** A note without what an AI says of every transcription. */
+const remark = (note: string) =>
+  note.replace(/音标为\s*AI\s*标注[，,]\s*未经过人工核验[。. ]?/g, '').replace(/^[；;，,\s]+|[；;，,\s]+$/g, '')
+
+/** What else a full entry says: how its senses sound, where they differ, and the notes on it. */
+export function entryRemarks({ senses, phrases, review_note }: CompleteEntry): string[] {
+  const ipa = (name: string, text: string) => text && `${name} /${cleanEnglishDisplayIpa(text)}/`
+  const sounds = senses.map(({ ipa_uk, ipa_us }) => [ipa('英', ipa_uk), ipa('美', ipa_us)].filter(Boolean).join(' · '))
+  const differ = new Set(sounds.filter(Boolean)).size > 1
+  const about = (what: string, ...said: (string | false)[]) => said.flatMap(text => (text ? `${what}：${text}` : []))
+  return [
+    ...senses.flatMap((sense, i) => about(`义项 ${i + 1}`, differ && sounds[i], remark(sense.review_note))),
+    ...phrases.flatMap(phrase => about(phrase.text, remark(phrase.review_note))),
+    remark(review_note),
+  ].filter(Boolean)
+}
+
+/** The card's example sentences, and under them what a full entry remarks. */
 export function wordExamplesMarkup(item: StudyItem): Markup {
+  const remarks = item.completeEntry ? entryRemarks(item.completeEntry) : []
+  return html`${examplesMarkup(item)}${remarks.length > 0 && html`<div class="example">${remarks.map(text => html`<p>${text}</p>`)}</div>`}`
+}
+
+function examplesMarkup(item: StudyItem): Markup {
   const examples = shownExamples(item)
   if (examples.length > 0) {
     return html`${examples.map(
-      ({ source, english, chinese }) => html`<div class="example">
+      ({ source, english, chinese, note }) => html`<div class="example">
         ${source && html`<small>${source}</small>`}
         <p lang="en">${exampleSentenceMarkup(english)}</p>
         ${chinese && html`<p>${chinese}</p>`}
+        ${note && html`<p>${note}</p>`}
       </div>`,
     )}`
   }

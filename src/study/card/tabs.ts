@@ -14,6 +14,7 @@ import { loadWordNote, wordNoteMarkup } from '../word-note.ts'
 import { partOfSpeechLabel } from './meaning.ts'
 import { relationsStatus } from './relations.ts'
 import { type DetailRows, itemStudyDetailRows } from './rows.ts'
+import { exampleSentenceMarkup } from './word-markup.ts'
 import { publicWordKey, topicsFor, type WordRelations, wordRelationsOf } from './word-relations.ts'
 
 /** The tabs of the word card. The order in which they stand is a setting. */
@@ -101,7 +102,7 @@ function detailMarkup(tab: ItemStudyTab, { phrases, inflections, derivatives }: 
         chinese,
       }) => html`<li><b lang="en">${text}</b>${books && html`<small>${officialBookDisplayName(books)}</small>`}
         ${meaning && html`<span class="meaning">${meaningMarkup(meaning)}</span>`}
-        ${english && html`<p><span lang="en">${english}</span>${chinese && ` · ${chinese}`}</p>`}</li>`,
+        ${english && html`<p><span lang="en">${exampleSentenceMarkup(english)}</span>${chinese && ` · ${chinese}`}</p>`}</li>`,
     )
   if (tab === 'inflections')
     return inflections.map(({ label, forms }) => html`<li><b lang="en">${forms.join(' · ')}</b><small>${label}</small></li>`)
