@@ -34,5 +34,7 @@ export function renderOpenSourceLicenses() {
   const links = Object.entries(LICENCES).map(
     ([part, label]) => html`<a class="row" href="licenses/index.html#${part}"><span class="label">${label}</span>${next}</a>`,
   )
-  drawPage(html`<header class="page-head"><h1 class="page-title">开源许可与第三方声明</h1></header>${section('组件许可', html`${links}`)}`)
+  drawPage(html`<header class="page-head"><h1 class="page-title">开源许可与第三方声明</h1></header>${section('组件许可', html`${links}`)}
+    <section><div class="section-head"><h2>词汇量测试</h2></div>
+      <p class="card">测试按词频分层抽词，方法参照公开发表的 Vocabulary Size Test（VST），题目由词屿编写。</p></section>`)
 }
