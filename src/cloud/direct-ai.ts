@@ -64,6 +64,7 @@ const settled = ({ ok, status, body, error }: HostReply) => {
 /** Sends a request through the application's window; null in a browser. */
 async function nativeAiRequest(request: HostRequest, { signal, timeoutMs = 35_000 }: DirectOptions) {
   const { QuilloraAndroid: android, QuilloraDesktop: desktop } = globalThis as Hosts
+  if (!android?.requestAiProvider && !desktop?.invoke) return null
   if (signal?.aborted) throw aiStoryCancelledError()
   const cancelled = new Promise<never>((_, reject) =>
     signal?.addEventListener('abort', () => reject(aiStoryCancelledError()), { once: true }),
@@ -87,8 +88,7 @@ async function nativeAiRequest(request: HostRequest, { signal, timeoutMs = 35_00
       done.abort()
     }
   }
-  if (!desktop?.invoke) return null
-  return settled((await Promise.race([desktop.invoke('request_ai_provider', { request }), cancelled])) as HostReply)
+  return settled((await Promise.race([desktop!.invoke!('request_ai_provider', { request }), cancelled])) as HostReply)
 }
 
 async function pageRequest({ url, headers, body }: HostRequest, { signal, timeoutMs = 20_000 }: DirectOptions) {

@@ -41,8 +41,9 @@ async function load(force: boolean) {
 function replaceUnfairQuestion() {
   const { study, route } = state
   const { session, question, phase } = study
-  if (route !== 'study' || !session || learningCommitInFlight()) return
+  if (route !== 'study' || !session) return
   forgetPreparedQuestions()
+  if (learningCommitInFlight()) return
   const target = studyContentForQueueItem(currentStudyItem())
   const synonyms = target && wordRelationsOf(target)?.synonyms
   if (phase !== 'QUESTION' || !question || !synonyms) return

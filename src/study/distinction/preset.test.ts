@@ -46,6 +46,16 @@ it.each([
   ],
   ['no other sense', { relations, direction: 'zh_to_en', prompt: '飞行' }, 'dictionary', ''],
   ['a group', { groups }, 'group', 'wander：漫步；Wonder：想知道'],
+  [
+    'a group with one word at the end of another',
+    {
+      target: word('resource', '资源'),
+      selected: word('source', '来源'),
+      groups: [{ words: [word('resource', '资源'), word('source', '来源')], summary: 'resource=可以用；source=从哪里来' }],
+    },
+    'group',
+    'resource：可以用；source：从哪里来',
+  ],
   ['a book before all', { relations, groups, bookDistinctions }, 'book', 'Wander 指漫步，wonder 指想知道。'],
 ] as [string, Partial<DistinctionInput>, string, string][])('finds what is written about two words: %s', (_, input, source, difference) => {
   expect(preset(input)).toMatchObject({ source, difference })

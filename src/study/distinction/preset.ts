@@ -162,6 +162,10 @@ function inRelations(entry: WordRelations, { target, selected, asked }: Asked): 
   }
 }
 
+/** Where a text has the word with `next` behind it, or -1. The end of a longer word doesn't count: "source" in "resource". */
+const placeOf = (word: string, text: string, next: string) =>
+  text.search(new RegExp(`(?<![a-z])${keyOf(word).replace(/[^\w\s]/g, '\\$&')}${next}`, 'i'))
+
 /** What a book says of both words, without what it says only of others. */
 function inBook({ related_words, paragraphs }: BookDistinction, { target, selected, asked }: Asked): Candidate[] {
   const names = related_words.map(keyOf)
@@ -174,8 +178,7 @@ function inBook({ related_words, paragraphs }: BookDistinction, { target, select
     return !parts.length || parts.some(part => whole.includes(part.replace(/^有(.+?)(?:的人|的)$/, '$1').replace(/[的地]$/, '')))
   }
   if (!fits(asked) || !fits(selected.meaning)) return []
-  const mentions = (text: string, words: string[]) =>
-    words.some(word => new RegExp(`(?<![a-z])${word.replace(/[^\w\s]/g, '\\$&')}(?![a-z])`, 'i').test(text))
+  const mentions = (text: string, words: string[]) => words.some(word => placeOf(word, text, '(?![a-z])') >= 0)
   const kept = texts.filter(text => mentions(text, pair) || !mentions(text, names))
   return kept.length ? [{ score: 100, words: [target, selected], difference: kept.join('\n'), source: 'book' }] : []
 }
@@ -204,8 +207,7 @@ function withParts(member: DistinctionWord, word: DistinctionWord): DistinctionW
 }
 
 function summaryOf(pair: Pair, words: ConfusionGroup['words'], summary: string): string {
-  const text = summary.toLowerCase()
-  const starts = words.map(({ word }) => text.indexOf(`${keyOf(word)}=`))
+  const starts = words.map(({ word }) => placeOf(word, summary, '='))
   if (starts.includes(-1)) return pair.map(({ word, meaning }) => `${word}：${meaning}`).join('；')
   return pair
     .map(word => {
