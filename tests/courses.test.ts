@@ -43,6 +43,8 @@ test('a grammar practice goes on where it was left, and two tabs keep each other
   await openPoint(other)
   for (const tab of [page, other]) await button(tab, /^开始练习/).click()
 
+  // Browsers hold the fingers back on a page that lies behind.
+  await page.bringToFront()
   // Wrong, so that the rule is told.
   await page.locator('.option', { hasText: 'the' }).click()
   await button(page, '提交答案').click()

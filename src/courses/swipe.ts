@@ -1,5 +1,7 @@
 import type { Command } from '../core/commands.ts'
 import { dialogOpen } from '../core/page/dialogs.ts'
+import { showGuestLoginPrompt } from '../core/page/gate.ts'
+import { isGuestMode } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { goBack, goOn, practice } from './practice.ts'
 
@@ -31,7 +33,8 @@ function end({ pointerId, clientX, clientY }: PointerEvent) {
   if (Math.abs(aside) < ENOUGH || Math.abs(aside) <= SIDEWAYS * Math.abs(clientY - mine.y)) return
   suppressClick = true
   getSelection()?.removeAllRanges()
-  if (aside > 0) goBack()
+  if (isGuestMode()) showGuestLoginPrompt()
+  else if (aside > 0) goBack()
   else goOn()
 }
 
