@@ -136,20 +136,17 @@ const rowIdentity = (hit: DictionarySearchResult) => {
 
 /**
  * The rows to show when another source has answered: those that stand there keep their places and their meanings, new ones follow, and
- * a better match still goes up. `meanings` has every row that this search has shown.
+ * a better match still goes up; of several that do, the source's own order holds. `shown` has every row of this search.
  */
-export function steadyRows(meanings: Map<string, string>, hits: readonly DictionarySearchResult[]): ShownRow[] {
-  const found = new Map(hits.map(hit => [rowIdentity(hit), hit]))
+export function steadyRows(shown: Map<string, ShownRow>, hits: readonly DictionarySearchResult[]): ShownRow[] {
   for (const hit of hits) {
     const identity = rowIdentity(hit)
-    if (!meanings.get(identity)) meanings.set(identity, hit.meaning_zh)
+    const known = shown.get(identity)
+    if (known?.hit.match_score !== hit.match_score) shown.delete(identity)
+    shown.set(identity, { hit, meaning: known?.meaning || hit.meaning_zh })
   }
-  return [...meanings]
-    .flatMap(([identity, meaning]) => {
-      const hit = found.get(identity)
-      return hit ? { hit, meaning } : []
-    })
-    .sort((a, b) => a.hit.match_score - b.hit.match_score)
+  const found = new Set(hits.map(rowIdentity))
+  return [...shown].flatMap(([identity, row]) => (found.has(identity) ? row : [])).sort((a, b) => a.hit.match_score - b.hit.match_score)
 }
 
 const summaryOf = ({ pending, offline }: DictionarySearchResponse, count: number) =>
@@ -166,10 +163,10 @@ async function search(lookup: Lookup, query: string) {
     return tell(lookup, (lookup.summary = ''))
   }
   tell(lookup, (lookup.summary = '正在全词库查找…'))
-  const meanings = new Map<string, string>()
+  const shown = new Map<string, ShownRow>()
   const show = (response: DictionarySearchResponse) => {
     if (signal.aborted) return
-    lookup.rows = steadyRows(meanings, response.results)
+    lookup.rows = steadyRows(shown, response.results)
     drawResults(lookup, lookup.rows.length > 0 ? html`${lookup.rows.map(rowMarkup)}` : html`<p class="muted none">没有找到匹配词条</p>`)
     tell(lookup, (lookup.summary = summaryOf(response, lookup.rows.length)))
   }

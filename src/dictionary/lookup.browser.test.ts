@@ -40,13 +40,15 @@ beforeEach(async () => {
 })
 
 it('keeps rows and their meanings in place while sources answer, but lets a better match go up', () => {
-  const meanings = new Map<string, string>()
-  const shown = (...hits: DictionarySearchResult[]) => steadyRows(meanings, hits).map(row => `${row.hit.display_text} ${row.meaning}`)
+  const rows: Parameters<typeof steadyRows>[0] = new Map()
+  const shown = (...hits: DictionarySearchResult[]) => steadyRows(rows, hits).map(row => `${row.hit.display_text} ${row.meaning}`)
   const [wander, wand] = [hit('wander', '漫步', { match_score: 10 }), hit('Wand', '', { match_score: 10 })]
   expect(shown(wander, wand)).toEqual(['wander 漫步', 'Wand '])
   const late = [hit('wanderer', '漫游者', { match_score: 10 }), { ...wand, meaning_zh: '魔杖' }, { ...wander, meaning_zh: '徘徊' }]
   expect(shown(...late)).toEqual(['wander 漫步', 'Wand 魔杖', 'wanderer 漫游者'])
   expect(shown(...late, hit('wan', '苍白的'))[0]).toBe('wan 苍白的')
+  const better = [wand, wander].map(row => ({ ...row, match_score: 5 }))
+  expect(shown(...better)).toEqual(['Wand 魔杖', 'wander 漫步'])
 })
 
 it('keeps the last ten entries of each account, every one once', () => {
