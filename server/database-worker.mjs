@@ -34,6 +34,8 @@ const db = await PGlite.create({
     : { dataDir: folder }),
 })
 await db.exec(`set timezone = 'UTC'`)
+// Nobody reads Postgres's own log, and it takes seconds to write a refused text of megabytes there, letter by letter.
+await db.exec('set log_min_messages = panic')
 await db.query(`select set_config('vault.key', $1, false)`, [vaultKey])
 
 // PGlite goes on after a fault that is none of Postgres's own errors, such as a full stack, and answers as if all were well. What is in

@@ -55,6 +55,9 @@ test('brings the answers of several devices into one round, each once', async ()
   await submit([answer(1, 'word:2', true, { event_id: 'x' })], ben)
   expect((await prepare(['word:2'], 3)).item_overrides).toMatchObject([{ content_key: 'word:2', correct_streak: 0 }])
 
+  const tooMany = Array.from({ length: 20_001 }, (_, i) => `word:${i}`)
+  await expect(prepare(tooMany, 3)).rejects.toMatchObject({ code: '22023' })
+
   expect(await prepare(['word:1', 'word:2'], 4, true)).toMatchObject({ round: { id: id(4) }, item_overrides: [] })
   await submit([answer(4, 'word:1', true)])
   // The answer to the restart was lost.

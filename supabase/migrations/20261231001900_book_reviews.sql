@@ -80,6 +80,10 @@ declare
   round public.book_review_rounds;
 begin
   perform private.limit_arguments(row(p_scope_key, p_book_title, p_items), 2000000);
+  -- Each becomes a row.
+  if cardinality(p_items) > 20000 then
+    raise exception '词书的词条过多' using errcode = '22023';
+  end if;
   perform pg_advisory_xact_lock(hashtextextended(owner::text || p_scope_key, 0));
   select * into round from public.book_review_rounds where user_id = owner and scope_key = p_scope_key and is_current;
   if round is null or p_restart and not exists (select from public.book_review_rounds where id = p_round_id) then
