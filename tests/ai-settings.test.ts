@@ -120,6 +120,14 @@ test('who has the right connects a provider of their own, until it is taken away
   expect(await faults(page)).toEqual([])
   expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain(KEY)
 
+  // A test that didn't get through takes nothing away.
+  await page.route('**/rpc/get_local_ai_access', route => route.abort())
+  await button(page, '测试本机接口').click()
+  await notice(page, '连接失败：网络连接失败，请检查网络后重试')
+  await page.unroute('**/rpc/get_local_ai_access')
+  await button(page, '测试本机接口').click()
+  await notice(page, '中转 1 demonstration 连接正常')
+
   await field('route').selectOption('official')
   await field('clearKey').check()
   await button(page, '保存使用方式').click()

@@ -2,6 +2,7 @@ import { checkedApiKey, checkedBaseUrl, checkedModel } from '../cloud/ai-relays.
 import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
 import {
+  canUseLocalAiProvider,
   getLocalAiProviderConfig,
   hasLocalAiProviderKey,
   localAiProviderKeyLastFour,
@@ -117,11 +118,17 @@ export function validateLocalAiProviderDraft(draft: ReturnType<typeof localAiPro
   return draft
 }
 
+async function checkedDraft(form: HTMLFormElement) {
+  // While nobody has answered whether the account has the right, its stored key isn't known either.
+  if (!canUseLocalAiProvider()) await refreshLocalAiAccess()
+  return validateLocalAiProviderDraft(localAiProviderDraft(form))
+}
+
 const saveProvider = (form: HTMLFormElement) =>
   runForm(form, {
     busy: '保存中...',
     async work() {
-      const draft = validateLocalAiProviderDraft(localAiProviderDraft(form))
+      const draft = await checkedDraft(form)
       await saveLocalAiProviderConfig(draft)
       return draft
     },
@@ -134,19 +141,15 @@ const saveProvider = (form: HTMLFormElement) =>
 
 async function testProvider(button: HTMLElement) {
   const form = shownForm()!
-  let draft: ReturnType<typeof localAiProviderDraft>
-  try {
-    draft = validateLocalAiProviderDraft(localAiProviderDraft(form))
-  } catch (error) {
-    return refuseForm(form, failureText(error, ''), '配置无效')
-  }
   const release = busyButton(button, '测试中...')
   try {
+    const draft = await checkedDraft(form).catch(error => refuseForm(form, failureText(error, ''), '配置无效'))
+    if (!draft) return
     const { provider, model } = await testLocalAiProvider(draft)
     toast(`${aiProviderLabel(provider)} ${model} 连接正常`)
   } catch (error) {
     // Also in the provider's own words.
-    toast(`连接失败：${(error as Error).message || '请检查接口地址、协议、模型和网络'}`)
+    toast(`连接失败：${failureText(error, (error as Error).message || '请检查接口地址、协议、模型和网络')}`)
   } finally {
     release()
   }

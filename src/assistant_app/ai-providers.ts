@@ -123,9 +123,9 @@ export function keepAiBudget(scope: string, { configs }: AiMoneyBudget) {
   if (row) budgets.set(scope, row)
 }
 
-/** The prices were for another address, protocol or model. */
+/** The prices were for another address, protocol or model. Those of a draft are kept from now on, so that they can still be entered. */
 export function doubtAiPrices(scope: string) {
-  const row = budgets.get(scope)
+  const row = aiBudget(scope)
   if (row) budgets.set(scope, { ...row, price_confirmed: false })
 }
 

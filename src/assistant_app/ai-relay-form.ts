@@ -141,8 +141,9 @@ export async function submitAiProviderForm(form: HTMLFormElement) {
       if (relayDiffers) {
         const { dailyUserLimit } = before
         const relay = { provider, ...binding, displayName, priority, enabled, dailyUserLimit, apiKey, clearKey }
-        keepAiProviderConfig(normalizeAiProviderConfig(await saveAiProviderConfig(relay)))
+        const saved = normalizeAiProviderConfig(await saveAiProviderConfig(relay))
         if (moved) doubtAiPrices(provider)
+        keepAiProviderConfig(saved)
         ;(form.elements.namedItem('apiKey') as HTMLInputElement).value = ''
       }
       if (prices && account() && pricesDiffer(typed, aiBudget(provider))) {

@@ -75,11 +75,27 @@ test('only what has changed is sent, and prices that failed are sent again alone
   expect(saveBudget).toHaveBeenLastCalledWith(expect.objectContaining({ scope: 'main', inputPrice: '2', model: 'other' }))
 })
 
-test('a new relay and its prices are saved also when the reader leaves meanwhile', async () => {
+function addRelay() {
   aiRelayCommands.find(({ on }) => on.includes('add-ai'))!.run(document.body, new Event('click'))
   const { provider } = aiProviderConfigRows()[1]
   const added = form(provider)
   for (const [name, value] of Object.entries({ model: 'm', baseUrl: 'https://ai.example', apiKey: 'key' })) field(name, added).value = value
+  return { provider, added }
+}
+
+test('a new relay whose prices were refused still has them to enter when the reader comes back', async () => {
+  const { provider, added } = addRelay()
+  saveBudget.mockRejectedValueOnce(new AppError('金额超出范围'))
+  await submitAiProviderForm(added)
+  navigateTo('me')
+  navigateTo('admin-ai-config')
+  expect(field('inputPrice', form(provider))).toBeTruthy()
+  await submitAiProviderForm(form(provider))
+  expect([saveRelay.mock.calls.length, saveBudget.mock.calls.length]).toEqual([1, 2])
+})
+
+test('a new relay and its prices are saved also when the reader leaves meanwhile', async () => {
+  const { provider, added } = addRelay()
   const saving = submitAiProviderForm(added)
   navigateTo('me')
   await saving
