@@ -68,7 +68,7 @@ export const submits = [...historySubmits, ...listeningSubmits, ...spellingSubmi
 export const keys = [heldEnter]
 
 /** Takes up what earlier pages have left unsent, and reads ahead for teachers. */
-export const resume = () => Promise.all([readKeptAnswers(), loadCheckpoints(), preloadCoaching()])
+export const resume = () => Promise.all([readKeptAnswers(), loadCheckpoints(true), preloadCoaching()])
 export const clearOwner = (owner: string) => Promise.all([clearRounds(owner), clearCheckpoints(owner)])
 
 export function opened() {

@@ -135,17 +135,17 @@ const FRESH_MS = 30_000
 /** Who has waited so long goes on with what the device has. */
 const PATIENCE_MS = 5000
 
-/** Has the checkpoints at hand afterwards, with what other devices have done. Never fails. */
-export function loadCheckpoints(): Promise<void> {
+/** Has the checkpoints at hand afterwards, with what other devices have done. Never fails; `quiet` also tells nobody that they weren't asked. */
+export function loadCheckpoints(quiet = false): Promise<void> {
   if (!ownerId() || (!KINDS.some(hasConflict) && Math.abs(Date.now() - loadedAt) < FRESH_MS)) return Promise.resolve()
-  const mine = loading ?? load()
+  const mine = loading ?? load(quiet)
   loading = mine
   return mine.finally(() => {
     if (loading === mine) loading = null
   })
 }
 
-async function load() {
+async function load(quiet: boolean) {
   const current = pinAccount()
   try {
     await writing
@@ -178,7 +178,8 @@ async function load() {
     cutOff = false
   } catch (error) {
     console.warn('Training progress of other devices was not read', error)
-    if (current() && !cutOff) toast('训练进度同步暂不可用')
+    if (!current() || quiet) return
+    if (!cutOff) toast('训练进度同步暂不可用')
     cutOff = true
   }
   sendCheckpoints()

@@ -26,7 +26,7 @@ import { distractorKey, generateStudyQuestion } from '../../study/question.ts'
 import { leaveStudyRun, type RunStep, showStudyRun } from '../../study/run.ts'
 import { completionCard, openButton, reviewBookButton } from '../../study/screen/completion.ts'
 import { runStudyButton } from '../../study/start-commands.ts'
-import { answerInRound, canBeAsked, openItems, openRound, type Round, roundMetrics } from './book-review.ts'
+import { answerInRound, canBeAsked, currentScope, openItems, openRound, type Round, roundMetrics } from './book-review.ts'
 
 /** The round on the study screen: every item that isn't passed is asked, what was missed comes again at the end. */
 
@@ -166,11 +166,10 @@ export async function beginBookReviewStudy(restart = false): Promise<void> {
   if (!current()) return
   refreshStudyDayOnForeground()
   if (!currentBookCompletionMetrics().complete) return toast('请先完成当前词书的新学')
-  const words = WORDS
   try {
-    const round = await openRound(words, restart)
-    if (!round || !current() || words !== WORDS) return
-    begin(round, openItems(round, words))
+    const round = await openRound(WORDS, restart)
+    // Another book may have been chosen meanwhile, or a newer copy of this one has arrived.
+    if (round && current() && round.scope === currentScope()) begin(round, openItems(round, WORDS))
   } catch (error) {
     if (current()) toast(errorStatus(error) === 404 ? '全书复习暂不可用' : failureText(error, '全书复习读取失败，请重试'))
   }

@@ -35,7 +35,7 @@ onAccountSwitch(() => {
 })
 
 /** The book in study, as its round names it. */
-function currentScope(): string {
+export function currentScope(): string {
   const { library } = state
   if (hasActiveUserWordbookStudy()) return `user:${library.activeUserWordbookId}:${library.activeUserRevisionId ?? ''}`
   return `${library.contentType === 'phrase' ? 'phrase' : 'word'}:${currentBook()?.id || currentBookCode()}`
