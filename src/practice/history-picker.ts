@@ -37,6 +37,11 @@ const forget = () => {
 }
 onAccountSwitch(forget)
 
+const SOURCES = [
+  ['new', '新学'],
+  ['review', '复习'],
+] as const
+
 function pick(request: Request) {
   if (!state.cloudProfile) return toast('请先登录')
   const today = currentStudyDay()
@@ -46,10 +51,10 @@ function pick(request: Request) {
     html`<p class="note">选择某个学习日的词汇</p>
     <form class="form" id="studyHistoryForm">
       <label>学习日期<input class="field" type="date" name="day" value="${today}" max="${today}" required autofocus></label>
-      <fieldset><legend>词汇类型</legend><div class="segmented wide options">
-        <label><input type="radio" name="source" value="new" checked>新学</label>
-        <label><input type="radio" name="source" value="review">复习</label>
-      </div></fieldset>
+      <fieldset><legend>词汇类型</legend><div class="segmented wide" role="radiogroup" aria-label="词汇类型">${SOURCES.map(
+        ([source, label], at) =>
+          html`<button type="button" role="radio" data-history-source="${source}" aria-checked="${String(at === 0)}">${label}</button>`,
+      )}</div></fieldset>
       <p class="note">${request.help}</p>
       <div class="actions">
         <button class="button secondary" type="button" data-action="modal-close">取消</button>
@@ -69,7 +74,8 @@ function pick(request: Request) {
 }
 
 async function read(form: HTMLFormElement) {
-  const [day, source] = [typedIn(form, 'day'), typedIn(form, 'source') === 'review' ? 'review' : 'new'] as const
+  const day = typedIn(form, 'day')
+  const source = form.querySelector('[data-history-source="review"][aria-checked="true"]') ? 'review' : 'new'
   if (!asked?.page()) return
   if (!/^\d{4}-\d{2}-\d{2}$/.test(day) || day > currentStudyDay()) return toast('请选择今天或之前的日期')
   const mine = asked
@@ -135,4 +141,12 @@ export const showHistoryWords = (fill: (words: readonly string[], nothing: strin
     },
   })
 
+export const historyCommands: Command[] = [
+  {
+    on: '[data-history-source]',
+    run(chosen) {
+      for (const choice of chosen.parentElement?.children ?? []) choice.setAttribute('aria-checked', String(choice === chosen))
+    },
+  },
+]
 export const historySubmits: Command<SubmitEvent>[] = [{ on: '#studyHistoryForm', run: form => read(form as HTMLFormElement) }]

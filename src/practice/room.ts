@@ -7,7 +7,7 @@ import { dockCommands } from '../core/dock.ts'
 import { needsAccount } from '../core/page/gate.ts'
 import { drawTraining, endTraining } from './audio/audio-training.ts'
 import { clearCheckpoints, loadCheckpoints } from './audio/checkpoints.ts'
-import { followVisibility, listening, listeningCommands, listeningTraining } from './audio/listening.ts'
+import { fallSilent, followVisibility, listening, listeningCommands, listeningTraining } from './audio/listening.ts'
 import { listeningSheetCommands, listeningSubmits } from './audio/listening-sheets.ts'
 import {
   currentSpellingItem,
@@ -18,11 +18,11 @@ import {
   spellingTraining,
   stopSpeech,
 } from './audio/spelling-page.ts'
-import { favoriteCommand } from './audio/training-page.ts'
+import { favoriteCommands } from './audio/training-page.ts'
 import { preloadCoaching } from './coaching/data.ts'
 import { coachingChanges, coachingCommands, coachingPage } from './coaching/page.ts'
 import { favoritePracticeCommands } from './favourites/study.ts'
-import { historySubmits } from './history-picker.ts'
+import { historyCommands, historySubmits } from './history-picker.ts'
 import { readKeptAnswers } from './review/book-review.ts'
 import { bookReviewCommands } from './review/book-review-study.ts'
 import { clearRounds } from './review/round-store.ts'
@@ -44,7 +44,7 @@ export const pages = {
 export const guards = [
   needsAccount('[data-action="book-review"], [data-start-vocabulary-test], [data-resume-vocabulary-test]'),
   needsAccount(
-    ['toggle-play', 'previous', 'next', 'favorite', 'pronounce', 'example', 'restart-spelling', 'save-spelling-mode']
+    ['toggle-play', 'previous', 'next', 'favorite', 'favorite-more', 'pronounce', 'example', 'restart-spelling', 'save-spelling-mode']
       .map(action => `[data-audio-action="${action}"]`)
       .join(),
   ),
@@ -54,13 +54,14 @@ export const clicks = [
   ...overviewCommands,
   ...testCommands,
   ...dockCommands,
+  ...historyCommands,
   ...bookReviewCommands,
   ...favoritePracticeCommands,
   ...listeningCommands,
   ...listeningSheetCommands,
   ...spellingCommands,
-  favoriteCommand('.listening', () => listening?.player.item),
-  favoriteCommand('.spelling', currentSpellingItem),
+  ...favoriteCommands('.listening', () => listening?.player.item, fallSilent),
+  ...favoriteCommands('.spelling', currentSpellingItem, stopSpeech),
 ]
 export const inputs = [...spellingInputs]
 export const changes = [...coachingChanges, ...testChanges]

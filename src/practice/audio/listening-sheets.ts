@@ -3,7 +3,7 @@ import { html } from '../../core/markup.ts'
 import { closeDialog, openDialog } from '../../core/page/dialogs.ts'
 import { patch } from '../../core/patch.ts'
 import { changeScope, changeTrainingSettings } from './audio-training.ts'
-import { listening, listeningTraining, stopPreview } from './listening.ts'
+import { fallSilent, listening, listeningTraining, stopPreview } from './listening.ts'
 import { SLEEP_MINUTES } from './player.ts'
 import { RATES, type TrainingScope, type TrainingSettings } from './training.ts'
 import { choicesMarkup, scopesMarkup } from './training-page.ts'
@@ -99,8 +99,7 @@ export const listeningSheetCommands: Command[] = [
     when: () => listening !== null,
     run({ dataset }) {
       if (!listening) return
-      listening.heldInDock = false
-      listening.player.pause()
+      fallSilent()
       closeDialog()
       changeScope(listeningTraining, dataset.audioScope as TrainingScope, showListeningSettings)
     },

@@ -174,12 +174,17 @@ export function stopPreview() {
   preview = null
 }
 
+export function fallSilent() {
+  stopPreview()
+  if (!listening) return
+  listening.heldInDock = false
+  listening.player.pause()
+}
+
 async function say(text: string) {
   if (!listening) return
   const { player } = listening
-  listening.heldInDock = false
-  player.pause()
-  stopPreview()
+  fallSilent()
   const mine = new AbortController()
   preview = mine
   try {

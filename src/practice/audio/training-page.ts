@@ -5,8 +5,9 @@ import { html, type Markup } from '../../core/markup.ts'
 import { render } from '../../core/page/render.ts'
 import { pinPage } from '../../core/pin.ts'
 import { icon, type RoomIconName } from '../../core/room-icons.ts'
+import { openedRoom } from '../../core/rooms.ts'
 import type { StudyItem } from '../../engine/types.ts'
-import { isFavorite, toggleFavorite } from '../../private_library/favourites.ts'
+import { isFavorite, pendingStudyFavorite, toggleFavorite } from '../../private_library/favourites.ts'
 import { SCOPES, type TrainingScope } from './training.ts'
 
 /** What the pages of listening and spelling share. */
@@ -26,13 +27,15 @@ interface Toolbar {
 const back = html`<button class="icon-button" type="button" data-action="navigate-back" aria-label="返回">${icon('back')}</button>`
 
 export function toolbarMarkup({ title, at, of, item, source, before, after, bar }: Toolbar): Markup {
-  const favorite = isFavorite(item)
+  // A tap shows at once.
+  const favorite = pendingStudyFavorite(item) ?? isFavorite(item)
   return html`<header class="study-toolbar preview">
     ${back}
     <div class="count"><b>${at + 1}/${of}</b><h1>${title}</h1></div>
     ${before}
     <button class="icon-button" type="button" data-audio-action="favorite" aria-label="${favorite ? '取消收藏' : '收藏到默认单词本'}" aria-pressed="${String(favorite)}">${icon('star')}</button>
     ${after}
+    ${favorite && html`<button class="icon-button comes" type="button" data-room="private_library" data-audio-action="favorite-more" aria-label="收藏到指定单词本">${icon('plus')}</button>`}
     <p class="source">${source}</p>
     ${bar}
   </header>`
@@ -70,23 +73,31 @@ export const choicesMarkup = (
 
 // The star
 
-export function favoriteCommand(page: string, currentItem: () => StudyItem | undefined): Command {
-  return {
-    on: `${page} [data-audio-action="favorite"]`,
-    async run() {
-      const item = currentItem()
-      if (!item) return
-      const current = pinPage()
-      const change = toggleFavorite(item)
-      let message: string
-      try {
-        message = (await change) ? '已加入默认收藏单词本' : '已取消收藏'
-      } catch (error) {
-        message = `收藏失败：${failureText(error, '请重试')}`
-      }
-      if (!current()) return
-      toast(message)
-      render()
-    },
+/** `quiet` ends what is heard. */
+export function favoriteCommands(page: string, currentItem: () => StudyItem | undefined, quiet: () => void): Command[] {
+  const toggle = async () => {
+    const item = currentItem()
+    if (!item) return
+    const current = pinPage()
+    const change = toggleFavorite(item)
+    render()
+    let message: string
+    try {
+      message = (await change) ? '已加入默认收藏单词本' : '已取消收藏'
+    } catch (error) {
+      message = `收藏失败：${failureText(error, '请重试')}`
+    }
+    if (!current()) return
+    toast(message)
+    render()
   }
+  const chooseBook = () => {
+    const item = currentItem()
+    quiet()
+    return item && openedRoom('private_library')?.showAddToOtherPersonalWordbook(item)
+  }
+  return [
+    { on: `${page} [data-audio-action="favorite"]`, run: toggle },
+    { on: `${page} [data-audio-action="favorite-more"]`, run: chooseBook },
+  ]
 }
