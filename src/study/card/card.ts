@@ -3,6 +3,7 @@ import { meaningLines, meaningMarkup } from '../../core/display.ts'
 import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { state } from '../../core/state.ts'
+import { RARE_MARKER } from '../../engine/rare-meanings.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { studyContentForQueueItem } from '../content/content.ts'
 import { currentStudyItem } from '../session.ts'
@@ -16,6 +17,7 @@ import { pronunciationMarkup, studyAdvanceHintMarkup, studyPassProgressMarkup, s
 const firstSense = (line: string) =>
   line
     .replace(/^\s*(?:[a-z]+\.\s*)+/i, '')
+    .replace(RARE_MARKER, '')
     .split(/[；;，,]/)[0]
     .trim()
 
