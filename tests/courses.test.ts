@@ -47,13 +47,14 @@ test('a grammar practice goes on where it was left, and two tabs keep each other
   await page.bringToFront()
   // Wrong, so that the rule is told.
   await page.locator('.option', { hasText: 'the' }).click()
-  await button(page, '提交答案').click()
+  // The second click would leave the rule unread.
+  await button(page, '提交答案').dblclick()
   await page
     .getByLabel('回答错误')
     .getByText(/正确答案：an/)
     .waitFor()
   await button(page, '收藏题目').click()
-  await button(page, '下一题').click()
+  await button(page, '下一题').press('Enter')
   await swipe(page, -150, 10)
   await expect.poll(() => count(page)).toBe('3 / 8')
   await swipe(page, 150, 10)

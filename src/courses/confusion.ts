@@ -1,4 +1,4 @@
-import type { Command } from '../core/commands.ts'
+import { type Command, isFirstTap } from '../core/commands.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
@@ -139,7 +139,11 @@ export const confusionCommands: Command[] = [
   { on: '[data-action="confusion-open-practice"]', run: () => show('practice') },
   { on: '[data-action="confusion-start-favorites"]', run: () => startFavorites() },
   { on: '[data-confusion-favorite-question]', run: ({ dataset }) => startFavorites(dataset.confusionFavoriteQuestion) },
-  { on: '[data-action="confusion-restart-practice"]', run: restart },
-  { on: '[data-action="confusion-return-overview"]', run: () => (view === 'practice' ? navigateTo('home') : show('favorites')) },
+  { on: '[data-action="confusion-restart-practice"]', when: isFirstTap, run: restart },
+  {
+    on: '[data-action="confusion-return-overview"]',
+    when: isFirstTap,
+    run: () => (view === 'practice' ? navigateTo('home') : show('favorites')),
+  },
   { on: '[data-action="retry-confusion"]', run: () => retry(confusionLibrary) },
 ]

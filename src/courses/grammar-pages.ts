@@ -1,4 +1,4 @@
-import type { Command } from '../core/commands.ts'
+import { type Command, isFirstTap } from '../core/commands.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
@@ -220,14 +220,16 @@ export const grammarCommands: Command[] = [
   { on: '[data-grammar-point]', run: ({ dataset }) => openPoint(dataset.grammarPoint ?? '') },
   {
     on: '[data-action="grammar-start-practice"]',
+    when: isFirstTap,
     run: () => choosePoint(view.pointId) && navigateTo('grammar-learning-practice'),
   },
   ...practiceCommands('grammar'),
   { on: '[data-action="grammar-start-favorites"]', run: () => startFavorites() },
   { on: '[data-grammar-favorite-question]', run: ({ dataset }) => startFavorites(dataset.grammarFavoriteQuestion) },
-  { on: '[data-action="grammar-restart-practice"]', run: restart },
+  { on: '[data-action="grammar-restart-practice"]', when: isFirstTap, run: restart },
   {
     on: '[data-action="grammar-return-detail"]',
+    when: isFirstTap,
     run: () => navigateTo(practice?.key === FAVORITES ? 'grammar-learning' : 'grammar-learning-detail', { recordParent: false }),
   },
   { on: '[data-action="retry-grammar-learning"]', run: () => retry(grammarCourse) },

@@ -1,4 +1,4 @@
-import type { Command } from '../core/commands.ts'
+import { type Command, isFirstTap } from '../core/commands.ts'
 import { icon } from '../core/icons.ts'
 import { content, html, type Markup } from '../core/markup.ts'
 import { closeDialog, dialogOpen, openDialog } from '../core/page/dialogs.ts'
@@ -48,7 +48,7 @@ export const questionOf = <Q extends RunQuestion>({ questions, run }: Practice<Q
 export function openPractice(course: Course, key: string, questions: readonly RunQuestion[], afresh: 'never' | 'completed' | 'always') {
   const kept = storedRun(course, key)
   let run = restoreRun(kept, questions)
-  if (!kept || afresh === 'always' || (run.completed && afresh === 'completed')) run = freshRun(questions, run.completedOnce, Date.now())
+  if (!kept || afresh === 'always' || (run.completed && afresh === 'completed')) run = freshRun(questions, Date.now(), run)
   practice = { course, key, questions: new Map(questions.map(question => [question.id, question])), run }
   if (afresh === 'always') keep(practice)
 }
@@ -173,7 +173,7 @@ function resultMarkup(course: Course, run: Run, { leave, leaveAction }: Practice
     </div>
     <footer class="action-bar">
       <button class="button text" type="button" data-action="${leaveAction}">${leave}</button>
-      <button class="button primary" type="button" data-main data-action="${course}-restart-practice">再练一次</button>
+      <button class="button primary" type="button" data-action="${course}-restart-practice">再练一次</button>
     </footer>`
 }
 
@@ -262,10 +262,10 @@ export function practiceCommands(course: Course): Command[] {
       on: `[data-${course}-option]`,
       run: ({ dataset }) => step((run, question) => draft(run, question, dataset.grammarOption ?? dataset.confusionOption ?? '')),
     },
-    { on: action('submit-answer'), run: () => step((run, question) => submit(run, question, Date.now())) },
-    { on: action('skip-question'), run: goOn },
-    { on: action('next-question'), run: goOn },
-    { on: action('previous-question'), run: goBack },
+    { on: action('submit-answer'), when: isFirstTap, run: () => step((run, question) => submit(run, question, Date.now())) },
+    { on: action('skip-question'), when: isFirstTap, run: goOn },
+    { on: action('next-question'), when: isFirstTap, run: goOn },
+    { on: action('previous-question'), when: isFirstTap, run: goBack },
     { on: action('open-overview'), run: openOverview },
     {
       on: `[data-${course}-question-index]`,

@@ -34,10 +34,17 @@ function storedRuns(course: Course): Record<string, unknown> {
   return typeof runs === 'object' && runs && !Array.isArray(runs) ? (runs as Record<string, unknown>) : {}
 }
 
-export const storedRun = (course: Course, key: string): unknown => storedRuns(course)[key]
+/** Runs for which the device has no room go on while the page is open. */
+const unsaved = new Map<string, object>()
+const unsavedKey = (course: Course, key: string) => `${keyOf(course, 'progress')} ${key}`
+
+export const storedRun = (course: Course, key: string): unknown => unsaved.get(unsavedKey(course, key)) ?? storedRuns(course)[key]
 
 export function storeRun(course: Course, key: string, run: object) {
-  if (!isGuestMode()) write(keyOf(course, 'progress'), { ...storedRuns(course), [key]: run }, '练习进度保存失败，请重试')
+  if (isGuestMode()) return
+  const isSaved = write(keyOf(course, 'progress'), { ...storedRuns(course), [key]: run }, '练习进度保存失败，请重试')
+  if (isSaved) unsaved.delete(unsavedKey(course, key))
+  else unsaved.set(unsavedKey(course, key), run)
 }
 
 /** In the order in which they were added. */

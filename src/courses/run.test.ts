@@ -22,7 +22,7 @@ const question = (id: string, options = ['went', 'goed']): RunQuestion => ({
   explanation: '',
 })
 const questions = ['a', 'b', 'c'].map(id => question(id))
-const begin = (now = 1) => freshRun(questions, false, now)
+const begin = (now = 1) => freshRun(questions, now)
 
 /** Answers the current question. */
 function answered(run: Run, value = 'went', now = 10): Run {
@@ -76,7 +76,14 @@ test('two tabs keep each other’s answers, but not those of an earlier round', 
   const other = answered(begin(1), 'went', 10)
   const mine = answered(jump(begin(2), 1)!, 'goed', 20)
   expect(joinRuns(mine, other)).toMatchObject({ index: 1, answers: { a: { correct: true }, b: { correct: false } } })
-  const again = freshRun(questions, true, 15)
+  const again = freshRun(questions, 15)
   expect(Object.keys(joinRuns(mine, again).answers)).toEqual(['b'])
   expect(Object.keys(joinRuns(again, other).answers)).toEqual([])
+})
+
+test('an answer counts also when the clock was put back, and the next round begins without those of the last', () => {
+  const kept = begin(1000)
+  const run = joinRuns(answered(kept, 'went', 10), kept)
+  expect(run.answers).toMatchObject({ a: { correct: true } })
+  expect(joinRuns(freshRun(questions, 20, run), run).answers).toEqual({})
 })

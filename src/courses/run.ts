@@ -50,7 +50,12 @@ export const currentId = (run: Run): string => run.questionIds[run.index] ?? ''
 
 // Beginning and going on
 
-export const freshRun = (questions: readonly RunQuestion[], completedOnce: boolean, now: number): Run => ({
+/** Later than all that was done in a run, also when the device's clock was put back since. */
+const momentAfter = ({ startedAt, answers }: Run, now: number) =>
+  Math.max(now, startedAt + 1, ...Object.values(answers).map(({ at }) => at + 1))
+
+/** `before`: the round before this one. */
+export const freshRun = (questions: readonly RunQuestion[], now: number, before?: Run): Run => ({
   questionIds: questions.map(({ id }) => id),
   index: 0,
   answers: {},
@@ -58,8 +63,8 @@ export const freshRun = (questions: readonly RunQuestion[], completedOnce: boole
   draftSelected: '',
   draftTyped: '',
   completed: false,
-  completedOnce,
-  startedAt: now,
+  completedOnce: before?.completedOnce ?? false,
+  startedAt: before ? momentAfter(before, now) : now,
 })
 
 const recordOf = (value: unknown): Record<string, unknown> =>
@@ -151,7 +156,7 @@ export function submit(run: Run, question: RunQuestion, now: number): Run | null
   if (run.completed || answerOf(run, question.id) || !hasDraft(run)) return null
   const selected = run.draftSelected
   const typed = run.draftTyped.trim()
-  const answer = { selected, typed, correct: answerMatches(question, selected || typed), at: now }
+  const answer = { selected, typed, correct: answerMatches(question, selected || typed), at: momentAfter(run, now) }
   const skippedIds = run.skippedIds.filter(id => id !== question.id)
   return { ...moved(run, run.index), answers: { ...run.answers, [question.id]: answer }, skippedIds }
 }

@@ -1,5 +1,5 @@
 import { reopenStudyPreviews, studyPreviewReturnStack } from '../core/borrowed.ts'
-import type { Command } from '../core/commands.ts'
+import { type Command, isFirstTap } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { content, drawPage, html, type Markup } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
@@ -308,11 +308,12 @@ export const wordFormationCommands: Command[] = [
   },
   {
     on: '[data-action="knowledge-start-quiz"]',
+    when: isFirstTap,
     run: () => chooseLesson(view.categoryId, view.itemId) && navigateTo('knowledge-class-quiz'),
   },
   { on: '[data-action="knowledge-start-mixed-quiz"]', run: startMixedQuiz },
   { on: '[data-knowledge-option]', run: ({ dataset }) => answer(dataset.knowledgeOption ?? '') },
-  { on: '[data-action="knowledge-next-quiz"]', run: next },
+  { on: '[data-action="knowledge-next-quiz"]', when: isFirstTap, run: next },
   { on: '[data-action="retry-knowledge-class"]', run: () => retry(knowledgeClass) },
   {
     on: '[data-action="retry-knowledge-example-roots"]',
