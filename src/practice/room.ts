@@ -24,7 +24,7 @@ import { coachingChanges, coachingCommands, coachingPage } from './coaching/page
 import { favoritePracticeCommands } from './favourites/study.ts'
 import { historyCommands, historySubmits } from './history-picker.ts'
 import { readKeptAnswers } from './review/book-review.ts'
-import { bookReviewCommands } from './review/book-review-study.ts'
+import { bookReviewCommands, followOtherDevices } from './review/book-review-study.ts'
 import { clearRounds } from './review/round-store.ts'
 import { overviewCommands, overviewPage, resultPage } from './vocabulary/overview.ts'
 import { followTestVisibility, testChanges, testCommands, testPage } from './vocabulary/run.ts'
@@ -76,6 +76,7 @@ export function opened() {
   followTestVisibility()
   document.addEventListener('visibilitychange', () => {
     followVisibility()
+    void followOtherDevices()
     if (document.hidden) stopSpeech()
   })
 }

@@ -32,12 +32,12 @@ export async function runStudyButton(button: HTMLElement | null, start: () => Pr
 const DEFAULT_BATCH = 10
 
 async function addMore(button: HTMLElement) {
-  if (currentBookCompletionMetrics().complete) {
-    toast('当前词书初学已完成，临时加量已暂停')
-    return
+  // There is nothing more to learn: the whole book is reviewed.
+  if (currentBookCompletionMetrics().complete) toast('当前词书初学已完成，临时加量已暂停')
+  else {
+    setTodayTarget(todayTarget() + (Number(button.dataset.count) || DEFAULT_BATCH))
+    toast('今日目标已加量')
   }
-  setTodayTarget(todayTarget() + (Number(button.dataset.count) || DEFAULT_BATCH))
-  toast('今日目标已加量')
   await beginStudySession('new')
 }
 

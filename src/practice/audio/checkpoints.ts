@@ -135,9 +135,10 @@ const FRESH_MS = 30_000
 /** Who has waited so long goes on with what the device has. */
 const PATIENCE_MS = 5000
 
-/** Has the checkpoints at hand afterwards, with what other devices have done. Never fails; `quiet` also tells nobody that they weren't asked. */
+/** Has the checkpoints at hand afterwards, with what other devices have done. Never fails. `quiet`: only once, and nobody is told when they can't be asked. */
 export function loadCheckpoints(quiet = false): Promise<void> {
-  if (!ownerId() || (!KINDS.some(hasConflict) && Math.abs(Date.now() - loadedAt) < FRESH_MS)) return Promise.resolve()
+  const fresh = quiet ? loadedAt > 0 : Math.abs(Date.now() - loadedAt) < FRESH_MS && !KINDS.some(hasConflict)
+  if (!ownerId() || fresh) return Promise.resolve()
   const mine = loading ?? load(quiet)
   loading = mine
   return mine.finally(() => {

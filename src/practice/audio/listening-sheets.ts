@@ -79,6 +79,7 @@ function applyCustom(form: HTMLElement) {
   if (valid) return set(form, { repeats })
   const note = form.nextElementSibling as HTMLElement
   note.textContent = '请输入正整数播放次数'
+  note.classList.add('failed')
   field.focus()
 }
 

@@ -4,6 +4,7 @@ import { handleClick, handleInput, handleSubmit } from '../../app/commands.ts'
 import { doors } from '../../app/rooms.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { getOwnAudioTrainingProgress } from '../../cloud/training.ts'
+import { syncDock } from '../../core/dock.ts'
 import { features } from '../../core/features.ts'
 import { ownOutboxes } from '../../core/outbox.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
@@ -13,7 +14,8 @@ import { type CloudProfile, clearAccountState, state } from '../../core/state.ts
 import { sampleBook } from '../../engine/book.fixture.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { setLibraryStatus, setStudyItems, WORDS } from '../../learning/current-book.ts'
-import { clearCheckpoints, sendCheckpoints } from './checkpoints.ts'
+import { endTraining } from './audio-training.ts'
+import { checkpointOf, clearCheckpoints, saveCheckpoint, sendCheckpoints } from './checkpoints.ts'
 
 const said: string[] = []
 /** Ends what is being said. */
@@ -129,4 +131,43 @@ it('keeps half a word over a reload, and on another device', async () => {
   // Looking at it was no change: the first device isn't pushed aside.
   await send()
   expect(await getOwnAudioTrainingProgress()).toMatchObject([{ kind: 'dictation', revision: 1 }])
+})
+
+it('plays what is left when a word book was deleted', async () => {
+  navigateTo('listening')
+  await press('.player')
+  const saved = checkpointOf('listening')!
+  const [userWordbookId, revisionId, id] = Array.from({ length: 3 }, () => crypto.randomUUID())
+  const gone = {
+    key: `unmatched:user:${userWordbookId}:${revisionId}:${id}`,
+    contentType: 'unmatched' as const,
+    id,
+    userWordbookId,
+    revisionId,
+  }
+  for (const [entries, left] of [
+    [[gone, ...saved.entries.slice(0, 2)], '1/2'],
+    [[gone], '1/5'],
+  ] as const) {
+    navigateTo('home')
+    endTraining()
+    saveCheckpoint('listening', { ...saved, entries: [...entries] })
+    navigateTo('listening')
+    await vi.waitFor(() => expect(text('.count b')).toBe(left))
+  }
+})
+
+it('makes way for what the learner may press', async () => {
+  navigateTo('listening')
+  await press('.player .main')
+  navigateTo('home')
+  const button = document.createElement('button')
+  button.style.cssText = 'position: fixed; inset: 60px 0 auto auto; width: 120px; height: 80px'
+  document.body.append(button)
+  syncDock()
+  const { left, top, width, height } = button.getBoundingClientRect()
+  for (const share of [0.1, 0.5, 0.9]) {
+    expect(document.elementFromPoint(left + share * width, top + share * height)).toBe(button)
+  }
+  button.remove()
 })

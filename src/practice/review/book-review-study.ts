@@ -1,5 +1,5 @@
 import { errorStatus } from '../../cloud/errors.ts'
-import { type StudyRun, studyOfRun } from '../../core/borrowed.ts'
+import { type StudyRun, studyOfRun, studyRun } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import { toast } from '../../core/display.ts'
 import { failureText } from '../../core/failure.ts'
@@ -182,6 +182,15 @@ function begin(round: Round, items: readonly StudyItem[]) {
   }
   review = { round, session, previous: null }
   ask()
+}
+
+/** The learner comes back, maybe from another device: what was passed there isn't asked any more. */
+export async function followOtherDevices() {
+  const mine = review
+  if (!mine || document.hidden || studyRun() !== run) return
+  const now = await openRound(WORDS).catch(() => null)
+  // A new round was begun there.
+  if (now && review === mine && now !== mine.round && studyRun() === run) begin(now, openItems(now, WORDS))
 }
 
 export const bookReviewCommands: Command[] = [
