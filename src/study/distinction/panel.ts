@@ -91,6 +91,12 @@ function refresh() {
   focus()
 }
 
+/** On a phone the options cover the panel's end, where a failure is told. */
+function showOutcome({ error }: Entry) {
+  refresh()
+  if (error) content().querySelector('.distinction .failed')?.scrollIntoView({ block: 'nearest' })
+}
+
 /** Shows the panel, and then what is still being read. */
 export function showPanel() {
   refresh()
@@ -132,7 +138,7 @@ async function generate(entry: Entry) {
     void loadQuota(true).then(refresh)
   } finally {
     entry.request = null
-    if (wanted()) refresh()
+    if (wanted()) showOutcome(entry)
   }
 }
 
@@ -172,7 +178,7 @@ async function appendNote(entry: Entry, section: NoteSection) {
     if (wanted()) entry.error = failureText(error, '笔记保存失败，请重试')
   } finally {
     entry.noteLoading = false
-    if (wanted()) refresh()
+    if (wanted()) showOutcome(entry)
   }
 }
 
