@@ -44,8 +44,10 @@ const RETRY_MS = 15_000
 const newest = latest()
 let inFlight: Promise<void> | null = null
 let requestedAt = 0
+let afterPause = 0
 onAccountSwitch(({ preserveCloudRefresh }) => {
   if (preserveCloudRefresh) return
+  clearTimeout(afterPause)
   newest()
   inFlight = null
   requestedAt = 0
@@ -54,11 +56,16 @@ onAccountSwitch(({ preserveCloudRefresh }) => {
 /** So long ago; also when the device's clock has been put back since. */
 const isPast = (time: number | null, pause: number) => !time || Math.abs(Date.now() - time) >= pause
 
-/** Refreshes unless that was done a moment ago. Callers share a refresh that is under way. */
+/** Refreshes; when that was done a moment ago, as soon as the pause is over. Callers share a refresh that is under way. */
 export async function refreshCloudProfileIfNeeded({ forceRequest, forceFullSync, background }: RefreshOptions = {}): Promise<void> {
   if (!cloud.configured() || !cloud.session?.access_token) return
   if (inFlight) return inFlight
-  if (!forceRequest && !isPast(requestedAt, background ? BACKGROUND_PAUSE_MS : PAUSE_MS)) return
+  clearTimeout(afterPause)
+  const pause = background ? BACKGROUND_PAUSE_MS : PAUSE_MS
+  if (!forceRequest && !isPast(requestedAt, pause)) {
+    afterPause = window.setTimeout(refreshCloudProfileIfNeeded, requestedAt + pause - Date.now(), { background })
+    return
+  }
   requestedAt = Date.now()
   const mine = refreshCloudProfile(true, { forceFullSync })
   inFlight = mine

@@ -237,6 +237,7 @@ export const studyPage: Page = {
   },
   leave() {
     stopItemStudyReadAloud()
+    announce('')
     forgetBookCompletion()
   },
   back() {
