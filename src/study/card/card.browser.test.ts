@@ -47,7 +47,8 @@ it("offers to read a word's details again as often as it fails", async () => {
 })
 
 it('takes a double tap for one', () => {
-  document.body.innerHTML = '<main id="content"></main><button data-action="next-study-item"></button><button data-study-option="word-1"></button>'
+  document.body.innerHTML =
+    '<main id="content"></main><button data-action="next-study-item"></button><button data-study-option="word-1"></button>'
   const press = (selector: string, clientY: number, pointerType = 'touch') => {
     const event = new PointerEvent('click', { bubbles: true, pointerType, clientY })
     document.querySelector(selector)?.dispatchEvent(event)
