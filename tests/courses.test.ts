@@ -4,8 +4,12 @@ import { makeAccount } from './accounts.ts'
 import { DESKTOP, PHONE, settled, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
+/** One learner's page for all tests: to open it takes longer than what they do there. */
+let page: Page
 beforeAll(async () => {
-  site = await startPage()
+  const [started, account] = await Promise.all([startPage(), makeAccount()])
+  site = started
+  page = await site.open({ ...PHONE, account })
 })
 afterAll(() => site?.close())
 
@@ -34,7 +38,6 @@ async function swipe(page: Page, dx: number, dy: number) {
 }
 
 test('a grammar practice goes on where it was left, and two tabs keep each other’s answers', async () => {
-  const page = await site.open({ ...PHONE, account: await makeAccount() })
   await enter(page, 'grammar-learning')
   await openPoint(page)
   const other = await page.context().newPage()
@@ -84,11 +87,11 @@ test('a grammar practice goes on where it was left, and two tabs keep each other
   await button(page, '收藏').click()
   await button(page, '开始收藏练习 · 1 题').click()
   await expect.poll(() => count(page)).toBe('1 / 1')
-  await page.context().close()
 })
 
 test('the keyboard alone is enough for words that are easily confused', async () => {
-  const page = await site.open({ ...DESKTOP, account: await makeAccount() })
+  await page.setViewportSize(DESKTOP.viewport)
+  await page.goto(site.url)
   await enter(page, 'confusion')
   await page.locator('.option').first().focus()
   await page.keyboard.press('Enter')
@@ -97,20 +100,23 @@ test('the keyboard alone is enough for words that are easily confused', async ()
   await page.getByText('解析').waitFor()
   await page.keyboard.press('Enter')
   await expect.poll(() => count(page)).toMatch(/^2 \//)
-  await page.context().close()
 })
 
 test('the card of a word leads to the lesson that explains it, and back', async () => {
-  const page = await site.open({ ...PHONE, account: await makeAccount() })
+  await page.setViewportSize(PHONE.viewport)
+  await page.goto(site.url)
   await enter(page, 'quick')
   await page.getByLabel('搜索单词或释义').fill('deviate')
   await button(page, '展开操作菜单').click()
   await button(page, '详情').click()
   await page.getByRole('tab', { name: '词根词缀' }).click()
+  const look = () => page.locator('.equation').evaluate(line => getComputedStyle(line).font)
+  const before = await look()
   await button(page, /^-ate/).click()
   await page.getByText('规则说明').waitFor()
   await button(page, '返回上一级').click()
   await page.getByRole('tab', { name: '词根词缀' }).waitFor()
   expect(await page.locator('[data-current-word]').textContent()).toBe('deviate')
-  await page.context().close()
+  // The courses bring styles of their own along.
+  expect(await look()).toBe(before)
 })
