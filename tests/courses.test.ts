@@ -46,7 +46,7 @@ test('a grammar practice goes on where it was left, and two tabs keep each other
   await openPoint(other)
   for (const tab of [page, other]) await button(tab, /^开始练习/).click()
 
-  // Browsers hold the fingers back on a page that lies behind.
+  // Browsers hold everything back on a page that lies behind.
   await page.bringToFront()
   // Wrong, so that the rule is told.
   await page.locator('.option', { hasText: 'the' }).click()
@@ -66,6 +66,7 @@ test('a grammar practice goes on where it was left, and two tabs keep each other
   await page.locator('.option').first().click()
   expect(await count(page)).toBe('2 / 8')
 
+  await other.bringToFront()
   await button(other, '题目总览').click()
   await other.locator('.numbers button').nth(4).click()
   await other.locator('.option').first().click()
