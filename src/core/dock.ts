@@ -62,7 +62,6 @@ afterDrawing.push(syncDock)
 // Where it stands
 
 const EDGE = 8
-const _TOP = 72
 const STEP = 16
 const CONTROLS = 'button, a[href], input, select, textarea, label, summary, [role="button"], [data-route], [data-action]'
 

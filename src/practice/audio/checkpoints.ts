@@ -1,7 +1,7 @@
 import { errorStatus, serverCode } from '../../cloud/errors.ts'
 import { getOwnAudioTrainingProgress, saveAudioTrainingProgress, type TrainingKind } from '../../cloud/training.ts'
 import { toast } from '../../core/display.ts'
-import { inTime } from '../../core/failure.ts'
+import { failureText, inTime } from '../../core/failure.ts'
 import { ownOutboxes, scheduleCloudSync } from '../../core/outbox.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
@@ -47,6 +47,7 @@ onAccountSwitch(() => {
   rows.clear()
   unsent.clear()
   unwritten.clear()
+  unlisted.clear()
   loadedAt = 0
   loading = null
 })
@@ -81,6 +82,8 @@ const split = (fields: Fields, names: readonly string[]) => {
 const unwritten = new Map<TrainingKind, boolean>()
 let writing: Promise<void> = Promise.resolve()
 let told = false
+/** Kinds whose lists could not be written: the next write has them again. */
+const unlisted = new Set<TrainingKind>()
 
 /** Every write covers all that has changed when it begins. */
 function write(kind: TrainingKind, lists: boolean) {
@@ -90,8 +93,8 @@ function write(kind: TrainingKind, lists: boolean) {
   const owner = ownerId()
   writing = writing.then(async () => {
     const row = rows.get(kind)
-    const whole = unwritten.get(kind)
-    if (!row || whole === undefined || ownerId() !== owner) return
+    if (!row || !unwritten.has(kind) || ownerId() !== owner) return
+    const whole = unwritten.get(kind) || unlisted.has(kind)
     unwritten.delete(kind)
     const { checkpoint, ...marks } = row
     const { settings, progress, ...run } = checkpoint
@@ -103,9 +106,11 @@ function write(kind: TrainingKind, lists: boolean) {
         if (whole) store.put({ key, run, long })
         store.put({ key: `${key}:place`, ...marks, settings, place })
       })
+      unlisted.delete(kind)
     } catch (error) {
       console.warn('Training progress was not stored', error)
-      if (!told) toast((error as Error).message)
+      if (whole) unlisted.add(kind)
+      if (!told) toast(failureText(error, '训练进度保存失败'))
       told = true
     }
   })

@@ -133,6 +133,25 @@ it('keeps half a word over a reload, and on another device', async () => {
   expect(await getOwnAudioTrainingProgress()).toMatchObject([{ kind: 'dictation', revision: 1 }])
 })
 
+it('keeps a run whose first write found no room', async () => {
+  const { put } = IDBObjectStore.prototype
+  const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, ...row) {
+    if (this.name === 'sessions') throw new DOMException('full', 'QuotaExceededError')
+    return put.apply(this, row)
+  })
+  navigateTo('audio-dictation')
+  await press('[data-audio-action="save-spelling-mode"]')
+  await vi.waitFor(() => expect(full.mock.contexts.some(store => (store as IDBObjectStore).name === 'sessions')).toBe(true))
+  full.mockRestore()
+  const field = () => at<HTMLInputElement>('.spelling .answer input')!
+  field().value = 'hal'
+  field().dispatchEvent(new InputEvent('input', { bubbles: true }))
+  await new Promise(done => setTimeout(done, 100))
+  await openDevice({ knows: true })
+  navigateTo('audio-dictation')
+  await vi.waitFor(() => expect(field()?.value).toBe('hal'))
+})
+
 it('plays what is left when a word book was deleted', async () => {
   navigateTo('listening')
   await press('.player')

@@ -2,6 +2,7 @@ import type { CoachingBook, CoachingContext, CoachingFacts, CoachingOverview, Co
 import { lendQuickPage, type QuickList, quickList } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureMarkup, loadingMarkup, meaningLines, toast } from '../../core/display.ts'
+import { failureText } from '../../core/failure.ts'
 import type { Page } from '../../core/features.ts'
 import { content, drawPage, html, type Markup, put } from '../../core/markup.ts'
 import { noteMove } from '../../core/page/history.ts'
@@ -82,7 +83,7 @@ async function open() {
     await load(setup)
   } catch (error) {
     if (!current()) return
-    failure = (error as Error).message || '单词带背读取失败'
+    failure = failureText(error, '单词带背读取失败')
     render()
   }
 }
@@ -129,7 +130,7 @@ async function load(now: Setup, keep?: ReadonlySet<string>) {
     } else chooseByAmount(now)
   } catch (error) {
     if (!isWanted()) return
-    now.error = (error as Error).message || '词书读取失败'
+    now.error = failureText(error, '词书读取失败')
   }
   now.loading = false
   keepSelection(now)
@@ -284,7 +285,7 @@ async function work(now: Setup, operation: (isWanted: () => boolean) => Promise<
     await operation(isWanted)
   } catch (error) {
     if (!isWanted()) return
-    now.error = (error as Error).message || '操作失败，请重试'
+    now.error = failureText(error, '操作失败，请重试')
     toast(now.error)
   } finally {
     now.busy = false
@@ -353,7 +354,7 @@ function filterQuickly(now: Setup) {
         progress = progressOfRows(now.facts.progress)
         render()
       } catch (error) {
-        if (account()) toast((error as Error).message || '操作失败，请重试')
+        if (account()) toast(failureText(error, '操作失败，请重试'))
       }
     },
     exit() {

@@ -2,6 +2,7 @@ import { AppError } from '../../cloud/errors.ts'
 import type { CoachingContext, CoachingRecords } from '../../cloud/practice.ts'
 import { type StudyRun, studyOfRun } from '../../core/borrowed.ts'
 import { toast } from '../../core/display.ts'
+import { failureText } from '../../core/failure.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
@@ -105,7 +106,7 @@ async function take(mine: Coaching | null, request: (now: Coaching) => CoachingC
     if (!isWanted()) return
     const stands = error instanceof AppError ? (error.data as { context?: CoachingContext } | null)?.context : undefined
     show(stands?.studentId === mine.student.id ? stands : mine.context)
-    toast((error as Error).message || '操作失败，请重试')
+    toast(failureText(error, '操作失败，请重试'))
   }
 }
 

@@ -132,7 +132,8 @@ async function answer(chosen: ItemIdentityKey) {
     if (!passed) session.queue.push({ ...entry, itemId: `${entry.itemId}:again` })
   } catch (error) {
     toast(failureText(error, '本题保存失败，请重试'))
-    return render()
+    // Another device has passed it meanwhile: it can't be answered any more.
+    return canBeAsked(round, studyItemCacheKey(entry)) ? render() : ask()
   } finally {
     release()
   }

@@ -91,6 +91,21 @@ it('keeps every answer of a large book: offline, with a slow clock, on two devic
   expect(counted()).toBe('9 / 5000')
 })
 
+it('keeps the answers to a book while another one is reviewed', async () => {
+  await openDevice(4)
+  await beginBookReviewStudy()
+  await tap()
+  await send()
+  const [first, second] = [state.library.selectedBookCode, 'other']
+  state.library.selectedBookCode = second
+  await beginBookReviewStudy()
+  expect(counted()).toBe('0 / 4')
+  setLine('offline')
+  state.library.selectedBookCode = first
+  await beginBookReviewStudy()
+  expect(counted()).toBe('1 / 4')
+})
+
 it('ends when every word is passed, and begins again', async () => {
   await openDevice(4)
   await beginBookReviewStudy()

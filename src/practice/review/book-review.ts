@@ -154,7 +154,7 @@ export async function openRound(items: readonly StudyItem[], restart = false): P
     if (!current()) return null
     round = kept ? joined({ ...kept, scope, members: new Set(kept.members) }, kept.items) : null
     preparedAt = 0
-  }
+  } else if (round) takeReviews(round)
   const known = !restart && round && sameMembers(round.members, members) ? round : null
   if (known && Math.abs(Date.now() - preparedAt) < FRESH_MS) return known
   const news = prepare(scope, members, restart)
@@ -177,14 +177,17 @@ async function prepare(scope: string, members: ReadonlySet<ItemIdentityKey>, res
   const [account, last] = [pinAccount(), newest()]
   if (restart) await send()
   const covered = answers?.filter(({ sent }) => sent) ?? []
+  const before = round?.id
   const { round: row, item_overrides: items } = await beginBookReview(scope, currentBookTitle(), [...members], crypto.randomUUID(), restart)
   if (!account() || !last()) return null
   preparedAt = Date.now()
   const startedAt = Date.parse(row.started_at)
   await keepRound(ownerId(), { scope, id: row.id, startedAt, members: [...members], items })
-  await forgetAnswers(ownerId(), covered)
+  // Those to other books stay until their rounds are read.
+  const over = covered.filter(({ round_id }) => [row.id, before].includes(round_id))
+  await forgetAnswers(ownerId(), over)
   if (!account()) return null
-  answers = answers?.filter(answer => !covered.includes(answer)) ?? null
+  answers = answers?.filter(answer => !over.includes(answer)) ?? null
   const next = joined({ scope, id: row.id, startedAt, members }, items)
   // A run that is under way goes on in the same record.
   round = round?.id === next.id ? Object.assign(round, next) : next
@@ -195,8 +198,12 @@ async function prepare(scope: string, members: ReadonlySet<ItemIdentityKey>, res
 function joined(of: Omit<Round, 'items'>, items: readonly ReviewItem[]): Round {
   const whole: Round = { ...of, items: new Map(items.map(item => [item.content_key, item])) }
   for (const answer of answers ?? []) if (answer.round_id === of.id) take(whole, answer.content_key, { ...answer, source: 'book' })
-  for (const [key, { event_id, created_at, first_attempt_correct: correct }] of unsentReviews()) {
-    take(whole, key, { event_id, source: 'normal', occurred_at: new Date(timestampOf(created_at)).toISOString(), correct })
-  }
+  takeReviews(whole)
   return whole
+}
+
+function takeReviews(of: Round) {
+  for (const [key, { event_id, created_at, first_attempt_correct: correct }] of unsentReviews()) {
+    take(of, key, { event_id, source: 'normal', occurred_at: new Date(timestampOf(created_at)).toISOString(), correct })
+  }
 }

@@ -4,6 +4,7 @@ import {
   getVocabularyTestOverview,
   type VocabularyTestOverview,
 } from '../../cloud/practice.ts'
+import { failureText } from '../../core/failure.ts'
 import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { pinAccount, singleFlight } from '../../core/pin.ts'
@@ -41,7 +42,7 @@ const read = singleFlight(async () => {
     const [tests, overview] = await Promise.all([getCompletedVocabularyTests(), getVocabularyTestOverview()])
     if (current()) records = { owner: mine, tests, overview, error: '' }
   } catch (error) {
-    if (current()) records = { ...none(), owner: mine, error: (error as Error).message || '词汇量记录读取失败' }
+    if (current()) records = { ...none(), owner: mine, error: failureText(error, '词汇量记录读取失败') }
   }
 })
 

@@ -54,7 +54,7 @@ async function drawWhenRead(title: string, text: string) {
   if (current()) render()
 }
 
-const chipMarkup = (change: string) => change && html`<i class="chip correct">${change}</i>`
+const chipMarkup = (change: string) => change && html`<i class="chip${!change.includes('-') && ' correct'}">${change}</i>`
 
 function currentMarkup(): Markup {
   const latest = latestSizeTest()

@@ -75,7 +75,7 @@ test('an answer that could not be sent stands, whatever is pressed after the rig
   await begin()
   vi.mocked(practice.answerVocabularyTest).mockReset().mockRejectedValueOnce(new Error('offline'))
   await press('[data-vst-option="a"]')
-  expect(document.getElementById('toast')?.textContent).toBe('答案保存失败：offline')
+  expect(document.getElementById('toast')?.textContent).toBe('答案保存失败：请检查网络')
   vi.mocked(practice.answerVocabularyTest).mockResolvedValueOnce(question(1, feedback(0, 'a')))
   await press('[data-vst-option="b"]')
   expect(sent().map(({ selectedOption }) => selectedOption)).toEqual(['a', 'a'])

@@ -13,6 +13,7 @@ import {
 } from '../../cloud/practice.ts'
 import type { Command } from '../../core/commands.ts'
 import { toast } from '../../core/display.ts'
+import { failureText } from '../../core/failure.ts'
 import type { Page } from '../../core/features.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
 import { render } from '../../core/page/render.ts'
@@ -36,8 +37,6 @@ function wanted() {
   return () => last() && page() && running()?.sessionId === session
 }
 
-const reason = (error: unknown, usual: string) => (error as Error)?.message || usual
-
 // Begin and go on
 
 async function begin(button: HTMLElement, doing: string, refusal: string, request: () => Promise<VocabularyTestReply>) {
@@ -53,7 +52,7 @@ async function begin(button: HTMLElement, doing: string, refusal: string, reques
     else navigateTo('vocabulary-test-run')
   } catch (error) {
     if (!isWanted()) return
-    toast(reason(error, refusal))
+    toast(failureText(error, refusal))
     render()
   }
 }
@@ -148,7 +147,7 @@ async function answer(choice: Omit<TestAnswer, 'itemId' | 'activeMs'>) {
     test.given = given
     setCurrent({ failed: 'answer' })
     saveState()
-    toast(`${given.responseType === 'timeout' ? '进度保存失败：' : '答案保存失败：'}${reason(error, '请检查网络')}`)
+    toast(`${given.responseType === 'timeout' ? '进度保存失败：' : '答案保存失败：'}${failureText(error, '请检查网络')}`)
     draw()
   }
 }
@@ -201,7 +200,7 @@ async function advance() {
   } catch (error) {
     if (!isWanted()) return
     setCurrent({ feedback, failed: 'advance' })
-    toast(`下一题读取失败：${reason(error, '请检查网络')}`)
+    toast(`下一题读取失败：${failureText(error, '请检查网络')}`)
     draw()
   }
 }
@@ -224,7 +223,7 @@ async function match(target: string, word: string) {
     take(reply)
     draw()
   } catch (error) {
-    if (isWanted()) toast(`匹配进度保存失败：${reason(error, '请检查网络')}`)
+    if (isWanted()) toast(`匹配进度保存失败：${failureText(error, '请检查网络')}`)
   }
 }
 
