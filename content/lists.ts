@@ -334,7 +334,8 @@ function regularForm(word: string, type: FormType, forms: string[]): boolean {
 }
 
 const everyVerb = new Map<string, Set<string>>()
-function inflected(word: string): Set<string> {
+/** A word and all forms that it can have, as a verb, a noun or an adjective. */
+export function inflected(word: string): Set<string> {
   let forms = everyVerb.get(word)
   if (!forms) {
     const made = [verbForms(word), verbForms(word, 'ˈə'), nounForms(word), degreeForms(word)].flatMap(forms => Object.values(forms).flat())
