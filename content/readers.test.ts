@@ -4,7 +4,7 @@ import { measureReader, readReader, readReaders } from './readers.ts'
 const head = 'level: 中考\ntitle: 猫\ntitleEn: The Cat\nauthor: 原著 某人 · 词屿改写\n'
 
 test.each([
-  ['# One | 一\n\nA cat sat.\nIt slept.\n它睡着了。', 7, 'the sentence above has no Chinese'],
+  ['# One | 一\n\nA cat sat.\nIt slept.\n它睡着了。', 8, 'the sentence above has no Chinese'],
   ['# One | 一\n\nA cat sat.\n\n猫坐着。', 8, 'the sentence above has no Chinese'],
   ['# One | 一\n\nA cat sat.\n猫坐着。\n它睡着了。', 9, 'without an English sentence'],
   ['# One\n\nA cat sat.\n猫坐着。', 5, 'not “# English title'],
