@@ -101,6 +101,9 @@ test('the keyboard alone is enough for words that are easily confused', async ()
   await page.getByText('解析').waitFor()
   await page.keyboard.press('Enter')
   await expect.poll(() => count(page)).toMatch(/^2 \//)
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await page.locator('.option[aria-pressed="true"]').waitFor()
 })
 
 test('the card of a word leads to the lesson that explains it, and back', async () => {

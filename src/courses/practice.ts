@@ -72,13 +72,14 @@ function step(take: (run: Run, question: RunQuestion) => Run | null) {
   keep(current)
   render()
   if (moved) window.scrollTo({ top: 0, behavior: 'instant' })
-  if (focused && !content().contains(document.activeElement)) focusNext()
+  // Where its control is gone, the focus was left on the page.
+  if (focused && document.activeElement === content()) focusNext()
 }
 
-/** Who works with the keyboard goes on where the next thing is to be done. */
+/** Who works with the keyboard goes on where the next thing is to be done. A finger opens the keyboard on the screen itself. */
 function focusNext() {
-  const next =
-    content().querySelector<HTMLElement>('.question > .field:not([readonly]), [data-main]:enabled') ?? content().querySelector('h2')
+  const field = matchMedia('(pointer: fine)').matches && content().querySelector<HTMLElement>('.question > .field:not([readonly])')
+  const next = field || (content().querySelector<HTMLElement>('[data-main]:enabled') ?? content().querySelector('h2'))
   next?.focus({ preventScroll: true })
 }
 
@@ -287,9 +288,10 @@ export function practiceCommands(course: Course): Command[] {
 
 export const practiceInputs: Command[] = [{ on: '[data-course-answer]', run: field => type(field as HTMLInputElement) }]
 
-/** Enter does what the main button does, unless another control has the focus. */
+/** Enter does what the main button does, unless another control has the focus. Held down it does nothing more. */
 export function pressMain({ key, target, repeat }: KeyboardEvent): boolean {
-  if (key !== 'Enter' || repeat || dialogOpen() || !(target instanceof Element)) return false
+  if (key !== 'Enter' || dialogOpen() || !(target instanceof Element)) return false
+  if (repeat) return Boolean(target.closest('.practice'))
   const button = content().querySelector<HTMLButtonElement>('.practice [data-main]')
   if (!button || !target.matches('body, main, h2, .practice .field')) return false
   button.click()
