@@ -73,7 +73,7 @@ function categoryFrom({ id = '', title = '', items: rows = [] }: Partial<Knowled
 }
 
 export const knowledgeClass = sharedData(async force =>
-  normalizeKnowledgeClass(await readStaticData('Quillora_knowledge_class.json', '构词规律', force)),
+  normalizeKnowledgeClass(await readStaticData('Quillora_knowledge_class.json', '构词规律数据', force)),
 )
 export const loadKnowledgeClassData = knowledgeClass.load
 

@@ -2,8 +2,10 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { state } from '../../core/state.ts'
 import { beginStudySession } from '../begin.ts'
 import { studyContentOf } from '../content/content.ts'
+import { loadFor } from '../source-materials.ts'
 import { openLearner } from '../study.fixture.ts'
 import { loadItemWordRelations, relationsStatus } from './relations.ts'
+import { extensionMarkup } from './tabs.ts'
 
 afterEach(() => {
   vi.useRealTimers()
@@ -33,4 +35,18 @@ it('tries again a minute after a failure, and then replaces a question with two 
   expect(relationsStatus).toBe('ready')
   expect(state.study.question?.contentId).toBe(question?.contentId)
   expect(state.study.question?.options.map(({ contentId }) => contentId)).not.toContain(other.contentId)
+})
+
+it('offers to read again what a word’s book says of it', async () => {
+  const fetched = vi.spyOn(window, 'fetch').mockRejectedValue(new Error('offline'))
+  const item = { ...studyContentOf(state.study.question!)!, bookCode: 'tianjin_gaokao_2027' }
+  state.ui.itemStudyTabs[item.contentId] = 'synonyms'
+  await loadFor(item).catch(() => {})
+  expect(extensionMarkup(item)?.text).toContain('retry-book-materials')
+
+  const distinctions = [{ title: 'One and two', paragraphs: ['One is less.'] }]
+  const words = { [item.normalizedLemma || item.word]: { distinctions } }
+  fetched.mockImplementation(async () => Response.json({ schema_version: 1, book_code: 'tianjin_gaokao_2027', words }))
+  await loadFor(item, true)
+  expect(extensionMarkup(item)?.text).toContain('One is less.')
 })

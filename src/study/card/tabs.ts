@@ -52,7 +52,8 @@ function availability(item: StudyItem, tab: ItemStudyTab): Availability {
   if (!publicWordKey(item)) return 'empty'
   const entry = wordRelationsOf(item)
   if (tab === 'roots') return found(entry?.roots?.parts.length || topicsFor(knowledgeClass.value, item, entry).length > 0, relationsStatus)
-  return found(entry?.synonyms.some(({ items }) => items.length > 0) || distinctionsOf(item).length > 0, relationsStatus)
+  const status = relationsStatus === 'ready' ? (viewFor(item)?.status ?? 'ready') : relationsStatus
+  return found(entry?.synonyms.some(({ items }) => items.length > 0) || distinctionsOf(item).length > 0, status)
 }
 
 export const visibleTabs = (item: StudyItem) => orderedTabs().filter(tab => availability(item, tab) !== 'empty')
@@ -69,15 +70,15 @@ export function selectedTab(item: StudyItem): ItemStudyTab | undefined {
 const SHORT: Partial<Record<ItemStudyTab, number>> = { collocations: 5, derivatives: 6 }
 const expandedKey = (item: StudyItem, tab: ItemStudyTab) => `${item.contentType}:${item.contentId}:${tab}`
 
+const retryMarkup = (failed: string, retry: string) => html`<div class="note"><p class="muted" role="status">${failed}</p>
+  <button class="button secondary compact" type="button" data-action="${retry}">重新读取</button></div>`
+
 function panelMarkup(item: StudyItem, tab: ItemStudyTab): Markup {
   if (tab === 'notes') return wordNoteMarkup(item)
   const status = availability(item, tab)
   if (status === 'loading') return html`<p class="note muted" role="status">正在读取…</p>`
-  if (status === 'error') {
-    const retry = RELATION_TABS.includes(tab) ? 'retry-word-relations' : 'retry-word-details'
-    return html`<div class="note"><p class="muted" role="status">读取失败，请重试</p>
-      <button class="button secondary compact" type="button" data-action="${retry}">重新读取</button></div>`
-  }
+  if (status === 'error' && !(tab === 'synonyms' && relationsStatus === 'ready'))
+    return retryMarkup('读取失败，请重试', RELATION_TABS.includes(tab) ? 'retry-word-relations' : 'retry-word-details')
   if (tab === 'synonyms') return synonymsMarkup(item)
   if (tab === 'roots') return rootsMarkup(item)
   const rows = rowsOf(item)
@@ -129,7 +130,8 @@ function synonymsMarkup(item: StudyItem): Markup {
     )}
     ${[...distinct.values()].map(
       ({ word, meaning, distinction }) => html`<li><b lang="en">${word}</b><small>${meaning}</small><span>${distinction}</span></li>`,
-    )}</ul>`
+    )}</ul>
+    ${viewFor(item)?.status === 'error' && retryMarkup('词书辨析读取失败', 'retry-book-materials')}`
 }
 
 const MAX_RELATED = 20
