@@ -5,6 +5,7 @@ import type { StudyItem } from '../../engine/types.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
 import { advanceStudyQuestion, enterItemStudy, showPreviousStudyReview, skipCurrentQuestion } from '../advance.ts'
 import { answerCurrentQuestion } from '../answer.ts'
+import { knowledgeClass } from '../word-formation.ts'
 import { cardItem, refreshCard, warmBookSourceMaterials } from './card.ts'
 import { loadItemWordRelations } from './relations.ts'
 import { chooseTab, toggleExpanded } from './tabs.ts'
@@ -16,7 +17,7 @@ const onCard = (run: (item: StudyItem, control: HTMLElement) => unknown) => (con
 }
 
 async function retryRelations() {
-  const loaded = loadItemWordRelations(true)
+  const loaded = Promise.allSettled([loadItemWordRelations(true), knowledgeClass.error && knowledgeClass.load(true)])
   refreshCard()
   await loaded
   refreshCard()

@@ -4,6 +4,7 @@ import { beginStudySession } from '../begin.ts'
 import { studyContentOf } from '../content/content.ts'
 import { loadFor } from '../source-materials.ts'
 import { openLearner } from '../study.fixture.ts'
+import { loadKnowledgeClassData } from '../word-formation.ts'
 import { loadItemWordRelations, relationsStatus } from './relations.ts'
 import { extensionMarkup } from './tabs.ts'
 
@@ -37,7 +38,7 @@ it('tries again a minute after a failure, and then replaces a question with two 
   expect(state.study.question?.options.map(({ contentId }) => contentId)).not.toContain(other.contentId)
 })
 
-it('offers to read again what a word’s book says of it', async () => {
+it('offers to read again what a word’s book says of it, and the lessons about it', async () => {
   const fetched = vi.spyOn(window, 'fetch').mockRejectedValue(new Error('offline'))
   const item = { ...studyContentOf(state.study.question!)!, bookCode: 'tianjin_gaokao_2027' }
   state.ui.itemStudyTabs[item.contentId] = 'synonyms'
@@ -49,4 +50,8 @@ it('offers to read again what a word’s book says of it', async () => {
   fetched.mockImplementation(async () => Response.json({ schema_version: 1, book_code: 'tianjin_gaokao_2027', words }))
   await loadFor(item, true)
   expect(extensionMarkup(item)?.text).toContain('One is less.')
+
+  await loadKnowledgeClassData(true).catch(() => {})
+  state.ui.itemStudyTabs[item.contentId] = 'roots'
+  expect(extensionMarkup(item)?.text).toContain('retry-word-relations')
 })

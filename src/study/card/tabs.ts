@@ -51,7 +51,10 @@ function availability(item: StudyItem, tab: ItemStudyTab): Availability {
   if (!RELATION_TABS.includes(tab)) return found(countOf(tab, rowsOf(item)) > 0, detailStatus(item))
   if (!publicWordKey(item)) return 'empty'
   const entry = wordRelationsOf(item)
-  if (tab === 'roots') return found(entry?.roots?.parts.length || topicsFor(knowledgeClass.value, item, entry).length > 0, relationsStatus)
+  if (tab === 'roots') {
+    const there = entry?.roots?.parts.length || topicsFor(knowledgeClass.value, item, entry).length > 0
+    return found(there, knowledgeClass.error ? 'error' : relationsStatus)
+  }
   const status = relationsStatus === 'ready' ? (viewFor(item)?.status ?? 'ready') : relationsStatus
   return found(entry?.synonyms.some(({ items }) => items.length > 0) || distinctionsOf(item).length > 0, status)
 }
@@ -153,7 +156,8 @@ function rootsMarkup(item: StudyItem): Markup {
         ({ categoryId, itemId, title }) =>
           html`<button class="button secondary compact" type="button" data-room="courses" data-word-relation-category="${categoryId}" data-word-relation-topic="${itemId}">${title}</button>`,
       )}</div>`
-    }`
+    }
+    ${knowledgeClass.error && retryMarkup('关联专题读取失败', 'retry-word-relations')}`
 }
 
 /** The parts of a word with their meanings, as a sum. */
