@@ -28,6 +28,7 @@ export default defineConfig({
           name: 'browser',
           include: ['src/**/*.browser.test.ts'],
           globalSetup,
+          setupFiles: ['tests/browser.setup.ts'],
           testTimeout: 60_000,
           expect: patient,
           browser: {

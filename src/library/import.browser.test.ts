@@ -33,7 +33,7 @@ afterEach(() => vi.restoreAllMocks())
 
 type Field = HTMLInputElement
 const find = <E extends HTMLElement = HTMLElement>(selector: string) =>
-  vi.waitFor(() => document.querySelector<E>(selector) ?? Promise.reject(), { timeout: 10_000 })
+  vi.waitFor(() => document.querySelector<E>(selector) ?? Promise.reject())
 const press = async (selector: string) => (await find(selector)).click()
 async function write(selector: string, text: string) {
   const field = await find<Field>(selector)

@@ -1,20 +1,24 @@
 import { type PersonalWordbook, personalWordbooks, refreshBooks, withoutDeleted } from './books.ts'
 import type { Favorite } from './records.ts'
 import { isUnanswered, type ListPage, readList } from './requests.ts'
-import { change, type LibraryRun, onLibraryChange, onLibraryReset, ready, recordOf, recordsOf } from './store.ts'
+import { change, isUnsent, type LibraryRun, onLibraryChange, onLibraryReset, ready, recordOf, recordsOf } from './store.ts'
 import { keyOfTarget, targetKey } from './target.ts'
 
 /** What the pages of favourites list. Everything comes from the device; reading from the service brings that up to date. */
 
 // Order
 
+/** The service orders writes by its own clock, as they arrive: one that it hasn't got yet will come after all that it has. */
+const placeOf = (order?: string | null) => (order && isUnsent(order.split('|')[1]) ? `~${order}` : (order ?? ''))
+
 /** When the item came into the book, or into any of its books. */
 function addedAt(favorite: Favorite, book?: string): string {
-  const cleared = favorite.clear_order ?? ''
+  const cleared = placeOf(favorite.clear_order)
   let latest = ''
   for (const id of book ? [book] : favorite.books) {
-    const { present, order } = favorite.membership_ops?.[id] ?? { present: false, order: '' }
-    if (present && order > cleared && order > latest) latest = order
+    const operation = favorite.membership_ops?.[id]
+    const place = placeOf(operation?.order)
+    if (operation?.present && place > cleared && place > latest) latest = place
   }
   return latest.split('|', 1)[0] || favorite.added_at || favorite.updated_at || favorite.created_at || ''
 }

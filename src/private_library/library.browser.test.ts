@@ -54,6 +54,19 @@ it('sends a write that comes while the last one is on its way', async () => {
   expect(await remote()).toHaveLength(3)
 })
 
+it('lists the newest first, whatever the clocks say and however much is sent', async () => {
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() - 60_000)
+  await toggleFavorite(apple)
+  await flush()
+  setLine('offline')
+  await toggleFavorite(word('pear'))
+  expect(names()).toEqual(['pear', 'apple'])
+  setLine('good')
+  await flush()
+  expect(names()).toEqual(['pear', 'apple'])
+  vi.restoreAllMocks()
+})
+
 it('takes back what the service refuses, tells the learner and goes on with the rest', async () => {
   const book = await createPersonalWordbook('考前')
   await expect(createPersonalWordbook('考前')).rejects.toThrow('已存在同名单词本')

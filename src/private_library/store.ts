@@ -152,6 +152,8 @@ export function recordsOf<K extends Kind>(kind: K): LibraryRecord<Kinds[K]>[] {
   return [...records.values()].filter(({ id }) => id.startsWith(`${kind}:`)) as LibraryRecord<Kinds[K]>[]
 }
 
+/** Whether the service doesn't have this write yet. */
+export const isUnsent = (operation: string) => unsent.has(operation)
 /** Whether anything of the account waits for the service. */
 export const libraryHolds = () => here() && unsent.size > 0
 /** Whether anything of it can be sent now. */

@@ -62,9 +62,6 @@ const view = ({ state, dailyRecord }: Tab) => ({
   answers: dailyRecord().totalActions,
 })
 
-/** Pages take in changes when they have nothing else to do, which a busy machine delays. */
-const eventually = (check: () => void) => vi.waitFor(check, { timeout: 20_000 })
-
 beforeEach(() => clearOwner('ann'))
 afterEach(() => {
   for (const frame of frames) frame.remove()
@@ -80,14 +77,14 @@ it('shows what another page of the account has learned, changed and sent', async
   two.saveState()
   await answer(two, 'c')
   const all = { words: ['id:a', 'id:b', 'id:c'], unsent: ['e-a', 'e-b', 'e-c'], answers: 3 }
-  await eventually(() => expect([view(one), view(two)]).toEqual([all, all]))
-  await eventually(() => expect([one.state.marks.words.b?.updatedAt, one.state.settings.dailyNew]).toEqual([5, 45]))
+  await vi.waitFor(() => expect([view(one), view(two)]).toEqual([all, all]))
+  await vi.waitFor(() => expect([one.state.marks.words.b?.updatedAt, one.state.settings.dailyNew]).toEqual([5, 45]))
   expect(one.state.ui.studyProgressRefreshRevision).toBeGreaterThan(0)
 
   await one.queueWebLearningWrite(() => one.markOutboxSynced('ann', ['e-a', 'e-b']))
   await answer(two, 'd')
   const then = { words: [...all.words, 'id:d'], unsent: ['e-c', 'e-d'], answers: 4 }
-  await eventually(() => expect(view(two)).toEqual(then))
+  await vi.waitFor(() => expect(view(two)).toEqual(then))
 })
 
 it('stores its own record without removing what a page that is closed by now had to send', async () => {
@@ -108,7 +105,7 @@ it('stores its own record without removing what a page that is closed by now had
 it('forgets a history that another page has replaced', async () => {
   const [one, two] = [await open(), await open()]
   await answer(one, 'a')
-  await eventually(() => expect(view(two).answers).toBe(1))
+  await vi.waitFor(() => expect(view(two).answers).toBe(1))
   await one.replaceOwner('ann', { progress: { 'id:new': normalizeProgress({ wordId: 'new' }) } })
-  await eventually(() => expect(view(two)).toEqual({ words: ['id:new'], unsent: [], answers: 0 }))
+  await vi.waitFor(() => expect(view(two)).toEqual({ words: ['id:new'], unsent: [], answers: 0 }))
 })

@@ -38,16 +38,17 @@ interface Row {
 }
 
 const KINDS: readonly TrainingKind[] = ['listening', 'dictation']
-const rows = new Map<TrainingKind, Row>()
+let rows = new Map<TrainingKind, Row>()
 let loadedAt = 0
 let loading: Promise<void> | null = null
 /** The learner knows that the backend can't be reached. */
 let cutOff = false
 onAccountSwitch(() => {
-  rows.clear()
+  // What waits to be written still is.
+  rows = new Map()
+  unwritten = new Map()
+  unlisted = new Set()
   unsent.clear()
-  unwritten.clear()
-  unlisted.clear()
   loadedAt = 0
   loading = null
 })
@@ -79,23 +80,23 @@ const split = (fields: Fields, names: readonly string[]) => {
 }
 
 /** Kinds with something to write, and whether their lists have changed as well. */
-const unwritten = new Map<TrainingKind, boolean>()
+let unwritten = new Map<TrainingKind, boolean>()
 let writing: Promise<void> = Promise.resolve()
 let told = false
 /** Kinds whose lists could not be written: the next write has them again. */
-const unlisted = new Set<TrainingKind>()
+let unlisted = new Set<TrainingKind>()
 
 /** Every write covers all that has changed when it begins. */
 function write(kind: TrainingKind, lists: boolean) {
   const waits = unwritten.has(kind)
   unwritten.set(kind, lists || Boolean(unwritten.get(kind)))
   if (waits) return
-  const owner = ownerId()
+  const [owner, mine, changed, failed] = [ownerId(), rows, unwritten, unlisted]
   writing = writing.then(async () => {
-    const row = rows.get(kind)
-    if (!row || !unwritten.has(kind) || ownerId() !== owner) return
-    const whole = unwritten.get(kind) || unlisted.has(kind)
-    unwritten.delete(kind)
+    const row = mine.get(kind)
+    if (!row || !changed.has(kind)) return
+    const whole = changed.get(kind) || failed.has(kind)
+    changed.delete(kind)
     const { checkpoint, ...marks } = row
     const { settings, progress, ...run } = checkpoint
     const [long, place] = split(progress as Fields, LISTS)
@@ -106,10 +107,10 @@ function write(kind: TrainingKind, lists: boolean) {
         if (whole) store.put({ key, run, long })
         store.put({ key: `${key}:place`, ...marks, settings, place })
       })
-      unlisted.delete(kind)
+      failed.delete(kind)
     } catch (error) {
       console.warn('Training progress was not stored', error)
-      if (whole) unlisted.add(kind)
+      if (whole) failed.add(kind)
       if (!told) toast(failureText(error, '训练进度保存失败'))
       told = true
     }
@@ -129,6 +130,7 @@ async function readRow(kind: TrainingKind): Promise<Row | null> {
 
 /** Nothing of a deleted account stays. */
 export async function clearCheckpoints(owner: string) {
+  await writing
   await transact(['sessions'], 'readwrite', async transaction => {
     transaction.objectStore('sessions').delete(IDBKeyRange.bound(`${owner}:`, `${owner}:\uffff`))
   })

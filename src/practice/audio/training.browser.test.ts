@@ -104,11 +104,10 @@ it('stops when its time is over', async () => {
   expect(text('.player [role="status"]')).toBe('定时关闭 15 分钟后')
   now.mockReturnValue(1e12 + 15 * 60_000)
   await vi.waitFor(() => expect(said).toHaveLength(1))
-  for (let rest = 0; rest < 4 && text('.player [role="status"]') !== '定时已结束'; rest++) {
+  await vi.waitFor(() => {
     finish()
-    await new Promise(done => setTimeout(done, 300))
-  }
-  expect(text('.player [role="status"]')).toBe('定时已结束')
+    expect(text('.player [role="status"]')).toBe('定时已结束')
+  })
   now.mockRestore()
 })
 
@@ -121,7 +120,6 @@ it('keeps half a word over a reload, and on another device', async () => {
     field().dispatchEvent(new InputEvent('input', { bubbles: true }))
   }
   type('hal')
-  await new Promise(done => setTimeout(done, 100))
   for (const again of [{ knows: true }, {}]) {
     if (!again.knows) await send()
     await openDevice(again)

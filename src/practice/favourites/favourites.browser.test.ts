@@ -10,6 +10,7 @@ import { personalWordbooks } from '../../private_library/books.ts'
 import { getPersonalWordbooks } from '../../private_library/favourite-lists.ts'
 import { toggleFavorite } from '../../private_library/favourites.ts'
 import { ann, eachWithLearner, openLibraryOf, setLine } from '../../private_library/library.fixture.ts'
+import { flush } from '../../private_library/outbox.ts'
 import { clearAccountLocalData, ready } from '../../private_library/store.ts'
 import { studyPage } from '../../study/screen/screen.ts'
 import { beginFavoritePractice } from './study.ts'
@@ -48,14 +49,14 @@ it('practises a book beside the own study, goes on on another device, and marks 
   // What couldn't be sent goes with the next visit.
   setLine('offline')
   answer(true)
-  await new Promise(done => setTimeout(done, 200))
+  await expect.poll(() => document.getElementById('toast')?.textContent).toContain('练习保存失败')
   studyRun()?.exit()
   setLine('good')
   await openBook()
   expect([state.study.phase, options()]).toEqual(['ITEM_STUDY', asked])
-  await new Promise(done => setTimeout(done, 300))
 
   // Another device has nothing but the account.
+  await flush()
   await clearAccountLocalData(ann.id)
   clearAccountState()
   openLibraryOf(ann)

@@ -23,16 +23,18 @@ export function createSaveQueue<State>({ revision: first, attempt: left, saveLoc
   let revision = first
   let conflicted = false
   let told = false
-  let waiting: { state: State; stored: Promise<unknown> } | null = null
-  let trying = left ? { ...left, stored: Promise.resolve() as Promise<unknown> } : null
+  let waiting: State | null = null
+  let trying = left ?? null
+  /** The newest state is on the device. */
+  let stored: Promise<unknown> = Promise.resolve()
   let running: Promise<void> | null = null
 
   async function drain() {
     while (isCurrent() && (trying || waiting)) {
-      trying ??= { ...waiting!, revision, operationId: crypto.randomUUID() }
-      if (trying.state === waiting?.state) waiting = null
+      trying ??= { state: waiting!, revision, operationId: crypto.randomUUID() }
+      if (trying.state === waiting) waiting = null
       // The device knows it before the service does.
-      await trying.stored
+      await stored
       if (!isCurrent()) break
       try {
         revision = (await save(trying.state, trying.revision, trying.operationId)).revision
@@ -52,20 +54,21 @@ export function createSaveQueue<State>({ revision: first, attempt: left, saveLoc
     running = null
   }
 
-  /** Resolves when everything is sent, or can't be now. */
-  function flush(): Promise<void> {
+  /** Resolves when everything is sent, or can't be now; the device has it then. */
+  async function flush() {
     if (!running && (trying || waiting) && isCurrent()) {
       // Not before it is known to run.
       running = Promise.resolve().then(drain)
     }
-    return running ?? Promise.resolve()
+    await running
+    await stored
   }
 
   return {
     enqueue(state: State) {
       if (conflicted || !isCurrent()) return
-      const stored = saveLocal(state, revision).catch(error => console.warn('A step of the practice was not stored', error))
-      waiting = trying && sameData(trying.state, state) ? null : { state, stored }
+      stored = saveLocal(state, revision).catch(error => console.warn('A step of the practice was not stored', error))
+      waiting = trying && sameData(trying.state, state) ? null : state
       void flush()
     },
     flush,
