@@ -76,7 +76,14 @@ const files = (): Partial<Record<RoomName, string[]>> => JSON.parse(document.get
 
 class FileGone extends Error {}
 
-async function fetchFile(file: string) {
+/** What a bad line has lost is asked for once more. */
+const fetchFile = (file: string) =>
+  readFile(file).catch((error: unknown) => {
+    if (error instanceof FileGone) throw error
+    return readFile(file)
+  })
+
+async function readFile(file: string) {
   const response = await fetch(file)
   if (response.status === 404 || response.status === 410) throw new FileGone(file)
   if (!response.ok) throw new Error(`${file}: ${response.status}`)
