@@ -55,3 +55,16 @@ test('a page whose files an update has taken away is loaded anew', async () => {
   await page.getByText('游客模式').click()
   await page.locator('.home').waitFor()
 })
+
+test('nobody notices that each file of a room was lost once', async () => {
+  const asked = new Set<string>()
+  site.before = file => {
+    if (!file.startsWith('/assets/') || file.startsWith('/assets/index-') || asked.has(file)) return undefined
+    asked.add(file)
+    throw new Error('Connection lost')
+  }
+  const page = await site.open()
+  await page.getByText('游客模式').click()
+  await page.locator('.home').waitFor()
+  site.before = undefined
+})
