@@ -1,20 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { affixesOf } from '../../src/courses/word-formation-quiz.ts'
+import type { KnowledgeExample, KnowledgeItem } from '../../src/study/word-formation.ts'
 import { type Fault, refuseFaults } from '../lists.ts'
 import { chinese, listOf } from './questions.ts'
 
 type Part = { form: string; meaning: string }
-interface Item {
+interface Item extends KnowledgeItem {
   line: number
-  id: string
-  title: string
-  type: string
-  rule: string
-  pattern: string
-  note: string
-  groupId: string
-  groupTitle: string
-  examples: { from: string; fromMeaning: string; to: string; meaning: string; explanation: string; parts: Part[] }[]
+  examples: (KnowledgeExample & { parts: Part[] })[]
 }
 export interface Category {
   id: string

@@ -33,6 +33,9 @@ export const loadingMarkup = (text: string): Markup =>
 export const failureMarkup = (title: string, reason: string, retry: Markup): Markup =>
   html`<div class="empty" role="alert">${icon('books')}<b>${title}</b><p>${reason}</p>${retry}</div>`
 
+/** The head of a page that has nothing but its title there. */
+export const titleMarkup = (title: string): Markup => html`<header class="page-head"><h1 class="page-title">${title}</h1></header>`
+
 // Meanings
 
 /** An item, or its meaning alone. */

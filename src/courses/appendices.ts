@@ -1,5 +1,6 @@
 import { AppError } from '../cloud/errors.ts'
 import type { Command } from '../core/commands.ts'
+import { titleMarkup } from '../core/display.ts'
 import { drawPage, html, type Markup, put } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { icon } from '../core/room-icons.ts'
@@ -91,7 +92,7 @@ function render() {
   if (!data) return
   const page = isDetail() ? `${state.ui.commonAppendixId}` : ''
   if (search.page !== page) search = { page, text: '' }
-  const head = html`<header class="page-head"><h1 class="page-title">${title}</h1></header>
+  const head = html`${titleMarkup(title)}
     <div class="search" role="search">${icon('search', 'small')}<input type="search" id="appendixSearch" data-appendix-search aria-label="搜索附录内容" placeholder="搜索附录内容"
       value="${search.text}" autocomplete="off" enterkeyhint="search"></div>`
   drawPage(

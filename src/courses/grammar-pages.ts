@@ -1,4 +1,5 @@
 import { type Command, isFirstTap } from '../core/commands.ts'
+import { titleMarkup } from '../core/display.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
@@ -24,7 +25,6 @@ import { isBegun } from './run.ts'
 const courseOr = (title: string) =>
   dataOr(grammarCourse, { title, loading: '正在读取语法知识点…', failed: '语法学习读取失败', retry: 'retry-grammar-learning' })
 
-const titleMarkup = (title: string) => html`<header class="page-head"><h1 class="page-title">${title}</h1></header>`
 const countOf = ({ questionCount, questions }: GrammarPoint) => questionCount || questions.length
 const sum = (points: readonly GrammarPoint[], of: (point: GrammarPoint) => number) => points.reduce((total, point) => total + of(point), 0)
 const kindOf = ({ options }: GrammarQuestion) => (options.length > 0 ? '单选题' : '填空题')

@@ -1,4 +1,4 @@
-import { loadingMarkup } from '../core/display.ts'
+import { loadingMarkup, titleMarkup } from '../core/display.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { icon } from '../core/room-icons.ts'
@@ -18,7 +18,7 @@ interface Texts {
 export function dataOr<T>(data: SharedData<T>, { title, loading, failed, retry }: Texts): T | null {
   if (data.value) return data.value
   const { error } = data
-  const head = html`<header class="page-head"><h1 class="page-title">${title}</h1></header>`
+  const head = titleMarkup(title)
   if (error) drawPage(html`<div class="course">${head}${failureMarkup(failed, error, retry)}</div>`)
   else {
     drawPage(html`<div class="course stack">${head}${loadingMarkup(loading)}</div>`)

@@ -1,6 +1,6 @@
 import { reopenStudyPreviews, studyPreviewReturnStack } from '../core/borrowed.ts'
 import { type Command, isFirstTap } from '../core/commands.ts'
-import { toast } from '../core/display.ts'
+import { titleMarkup, toast } from '../core/display.ts'
 import { content, drawPage, html, type Markup } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
@@ -34,7 +34,6 @@ import type { FormationQuiz } from './word-formation-quiz.ts'
 const dataFor = (title: string) =>
   dataOr(knowledgeClass, { title, loading: '正在读取知识点…', failed: '构词规律读取失败', retry: 'retry-knowledge-class' })
 
-const titleMarkup = (title: string) => html`<header class="page-head"><h1 class="page-title">${title}</h1></header>`
 const back = (route: 'knowledge-class' | 'knowledge-class-detail' | 'knowledge-class-item') => navigateTo(route, { recordParent: false })
 
 const wordCount = (items: readonly KnowledgeItem[]) =>

@@ -1,8 +1,8 @@
 import { AppError } from '../cloud/errors.ts'
 import { enqueue, flush, queueWrite } from './outbox.ts'
 import type { Favorite, PersonalWordbookRow, Write } from './records.ts'
-import { type ListPage, readList } from './requests.ts'
-import { change, type LibraryRun, onLibraryReset, ready, recordOf, recordsOf, storedWrites, systemBookId } from './store.ts'
+import { type ListPage, readList, sharedRead } from './requests.ts'
+import { change, type LibraryRun, ready, recordOf, recordsOf, storedWrites, systemBookId } from './store.ts'
 import { isUuid } from './target.ts'
 
 /** The books in which a learner keeps favourites. One of them takes those for which no book is named. */
@@ -53,30 +53,12 @@ export function personalWordbooks(): PersonalWordbook[] {
 
 // From the service
 
-const FRESH_MS = 30_000
-let reading: Promise<void> | null = null
-let readAt = 0
-onLibraryReset(() => {
-  reading = null
-  readAt = 0
-})
-
-/** Reads the books anew, unless that was done a moment ago. Callers share a read that is under way. */
-export async function refreshBooks(run: LibraryRun, { force = false } = {}): Promise<void> {
-  if (reading) return reading
-  if (!force && Math.abs(Date.now() - readAt) < FRESH_MS) return
-  const mine = readList<ListPage<PersonalWordbookRow> & { default_book_id: string }>(run, '/v1/wordbooks', page => [
+export const refreshBooks = sharedRead(run =>
+  readList<ListPage<PersonalWordbookRow> & { default_book_id: string }>(run, '/v1/wordbooks', page => [
     ...page.items.map(row => [`book:${row.id}`, row] as [`book:${string}`, object]),
     ['defaultBook', { default_book_id: page.default_book_id }],
-  ])
-  reading = mine
-  try {
-    await mine
-    readAt = Date.now()
-  } finally {
-    if (reading === mine) reading = null
-  }
-}
+  ]),
+)
 
 /** The book, if favourites can be put into it; one that the device doesn't know may be new. */
 export async function ensureWritableBook(run: LibraryRun, id: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { type PersonalWordbook, personalWordbooks, refreshBooks, withoutDeleted } from './books.ts'
 import type { Favorite } from './records.ts'
-import { isUnanswered, type ListPage, readList } from './requests.ts'
-import { change, isUnsent, type LibraryRun, onLibraryChange, onLibraryReset, ready, recordOf, recordsOf } from './store.ts'
+import { isUnanswered, type ListPage, readList, sharedRead } from './requests.ts'
+import { change, isUnsent, onLibraryChange, onLibraryReset, ready, recordOf, recordsOf } from './store.ts'
 import { keyOfTarget, targetKey } from './target.ts'
 
 /** What the pages of favourites list. Everything comes from the device; reading from the service brings that up to date. */
@@ -66,36 +66,16 @@ export const favoriteSnapshot = (): FavoriteSnapshot => ({
 
 // From the service
 
-const FRESH_MS = 30_000
-let reading: Promise<void> | null = null
-let readAt = 0
-onLibraryReset(() => {
-  reading = null
-  readAt = 0
-})
-
-async function readAll(run: LibraryRun) {
+const readAll = sharedRead(async run => {
   await Promise.all([
     refreshBooks(run, { force: true }),
     readList<ListPage<Favorite>>(run, '/v1/favorites', page => page.items.map(row => [`favorite:${keyOfTarget(row)}`, row])),
   ])
   if (!recordOf('favoriteListState')) await change(run, async changes => changes.put('favoriteListState', { updatedAt: Date.now() }))
-}
+})
 
-/** Reads all books and favourites anew, unless that was done a moment ago. Callers share a read that is under way. */
-export async function refreshFavorites({ force = false } = {}): Promise<void> {
-  const run = await ready()
-  if (reading) return reading
-  if (!force && Math.abs(Date.now() - readAt) < FRESH_MS) return
-  const mine = readAll(run)
-  reading = mine
-  try {
-    await mine
-    readAt = Date.now()
-  } finally {
-    if (reading === mine) reading = null
-  }
-}
+/** Brings all books and favourites up to date. */
+export const refreshFavorites = async (options?: { force?: boolean }): Promise<void> => readAll(await ready(), options)
 
 export interface ReadOptions {
   /** Only what the device has. */

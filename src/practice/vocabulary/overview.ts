@@ -1,6 +1,6 @@
 import type { CompletedTest } from '../../cloud/practice.ts'
 import type { Command } from '../../core/commands.ts'
-import { dateLabel, failureMarkup, loadingMarkup } from '../../core/display.ts'
+import { dateLabel, failureMarkup, loadingMarkup, titleMarkup } from '../../core/display.ts'
 import type { Page } from '../../core/features.ts'
 import { drawPage, html, type Markup } from '../../core/markup.ts'
 import { handleNavigationBack, navigateTo } from '../../core/page/navigate.ts'
@@ -17,7 +17,6 @@ import { changeLabel, durationLabel, levelOf, resultLabel, sizeLabel } from './l
 
 // The page "我的词汇量"
 
-const titleMarkup = (title: string) => html`<header class="page-head"><h1 class="page-title">${title}</h1></header>`
 const sectionMarkup = (title: string) => html`<div class="section-head"><h2>${title}</h2></div>`
 const retryMarkup = html`<button class="button secondary compact" type="button" data-action="retry-vocabulary-tests">重新读取</button>`
 
