@@ -98,7 +98,7 @@ test('all lists that we ship are right and large enough', () => {
 
 /** Words of which we give another pronunciation than the dictionary, which is right as well. */
 const otherwise = new Set(
-  `luxury comfortable refugee withstand threshold intrinsic solely applicable export forbidden researcher immature deterrent courier insecure
+  `luxury luxurious comfortable refugee withstand threshold intrinsic solely applicable export forbidden researcher immature deterrent courier insecure
   superfluous perfume endurance grandeur exquisite strata dissatisfied dissatisfaction uplift onerous passerby aluminium august email used leisurely`.split(
     /\s+/,
   ),
