@@ -1,5 +1,5 @@
 import { cloud } from '../cloud/cloud.ts'
-import { clearAccountState, type SwitchOptions, state } from './state.ts'
+import { clearAccountState, type SwitchOptions, signedInId, state } from './state.ts'
 import { webLearningStoreAvailable } from './store/learning-database.ts'
 import { hydrate, mergeSnapshot } from './store/learning-store.ts'
 import { queueWebLearningWrite } from './store/persist.ts'
@@ -37,7 +37,7 @@ export function resetLearningForAccountSwitch(options: SwitchOptions = {}) {
 export function reconcileStartupAccount() {
   const user = String(cloud.sessionUserId() ?? '')
   if (!user && cloud.session?.access_token) cloud.saveSession(null)
-  const holders = [heldOwner(), String(state.cloudProfile?.id ?? '')].filter(Boolean)
+  const holders = [heldOwner(), signedInId()].filter(Boolean)
   if (holders.some(holder => holder !== user)) {
     resetLearningForAccountSwitch()
     state.cloudProfile = null

@@ -5,7 +5,7 @@ import type { Markup } from './markup.ts'
 import { putSheetsAside } from './page/dialogs.ts'
 import { returnToPlace } from './page/view-position.ts'
 import type { Route } from './routes.ts'
-import { onAccountSwitch, type State, state } from './state.ts'
+import { onAccountSwitch, type State, signedInId, state } from './state.ts'
 
 /**
  * Practice that runs on the study screen in place of the learner's own session: a word book's, or another person's. The screen shows what
@@ -71,8 +71,6 @@ onAccountSwitch(() => {
   frames.clear()
 })
 
-const ownerId = () => String(state.cloudProfile?.id ?? '')
-
 /** The learner's own study, whatever the screen shows. */
 export const ownStudy = (): State['study'] => studyPreviewReturnStack[0]?.study ?? state.study
 
@@ -96,7 +94,17 @@ export function lendStudyScreen(run: StudyRun | null = null): StudyPreviewFrame 
     if (lookup) newest.sheets = sheets
     return newest
   }
-  const frame = { id: ++sequence, ownerId: ownerId(), identity: cloud.sessionIdentity(), route, study, preview: null, run, sheets, lookup }
+  const frame = {
+    id: ++sequence,
+    ownerId: signedInId(),
+    identity: cloud.sessionIdentity(),
+    route,
+    study,
+    preview: null,
+    run,
+    sheets,
+    lookup,
+  }
   studyPreviewReturnStack.push(frame)
   frames.set(frame.id, frame)
   for (const id of frames.keys()) {
@@ -115,7 +123,7 @@ export function reclaimStudyScreen() {
 
 function takeFrame(): StudyPreviewFrame | null {
   const frame = studyPreviewReturnStack.pop()
-  if (frame?.ownerId !== ownerId() || !cloud.isSessionIdentityCurrent(frame.identity)) return null
+  if (frame?.ownerId !== signedInId() || !cloud.isSessionIdentityCurrent(frame.identity)) return null
   // Nobody goes forward into a run: it has gone on meanwhile.
   if (frame.run) frames.delete(frame.id)
   frame.preview = state.study

@@ -1,5 +1,5 @@
 import { isGuestMode } from './routes.ts'
-import { onAccountSwitch, state } from './state.ts'
+import { onAccountSwitch, signedInId, state } from './state.ts'
 
 // One writer of learning data at a time
 
@@ -58,7 +58,7 @@ const idlePeriod = () =>
 /** Waits until the learner rests: true then, false as soon as another account is signed in. Background work asks before every step. */
 export async function yieldBackgroundWork(ownerId: unknown): Promise<boolean> {
   const owner = String(ownerId ?? '')
-  const current = () => String(state.cloudProfile?.id ?? '') === owner
+  const current = () => signedInId() === owner
   while (current()) {
     if (busy() || document.hidden) {
       await pause(CHECK_MS)

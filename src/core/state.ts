@@ -250,5 +250,8 @@ export function clearAccountState(options: SwitchOptions = {}) {
   Object.assign(state.ui, accountUi())
 }
 
+/** The account that is signed in; empty for a guest. */
+export const signedInId = () => String(state.cloudProfile?.id ?? '')
+
 /** Whose durable learning store the page uses; empty for a guest. */
 export const learningStoreOwnerId = () => String(state.cloudProfile?.id ?? state.cloudOwnerId ?? '')

@@ -1,5 +1,5 @@
 import type { PhraseBookRow, WordbookRow } from '../cloud/content-rows.ts'
-import { type ContentKind, onAccountSwitch, state } from '../core/state.ts'
+import { type ContentKind, learningStoreOwnerId, onAccountSwitch, state } from '../core/state.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { processedStudyDay } from './study-day.ts'
 
@@ -53,11 +53,9 @@ onAccountSwitch(() => {
 
 // Names
 
-const ownerId = () => String(state.cloudProfile?.id ?? state.cloudOwnerId ?? '')
-
 /** A user word book is in study, and it belongs to this account. */
 export const hasActiveUserWordbookStudy = () =>
-  Boolean(state.library.activeUserWordbookId) && String(state.library.activeUserOwnerId ?? '') === ownerId()
+  Boolean(state.library.activeUserWordbookId) && String(state.library.activeUserOwnerId ?? '') === learningStoreOwnerId()
 
 /** The chosen official book is the one in study again. */
 export function clearActiveUserWordbookStudy() {
@@ -98,7 +96,7 @@ export function currentStudyContextKey(): string {
   const book = hasActiveUserWordbookStudy()
     ? ['user-wordbook', String(library.activeUserWordbookId), String(library.activeUserRevisionId ?? '')]
     : [library.contentType, String(currentBook()?.id ?? ''), currentBookCode()]
-  return JSON.stringify([ownerId(), ...book, processedStudyDay()])
+  return JSON.stringify([learningStoreOwnerId(), ...book, processedStudyDay()])
 }
 
 const BADGES: readonly (readonly [RegExp, string])[] = [

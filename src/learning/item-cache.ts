@@ -1,5 +1,5 @@
 import { yieldBackgroundWork } from '../core/idle.ts'
-import { onLearningReset, state } from '../core/state.ts'
+import { onLearningReset, signedInId, state } from '../core/state.ts'
 import { withContentStore } from '../core/store/content-cache.ts'
 import { completeStudyContentFields } from '../core/store/save.ts'
 import { normalizeStudyItemDisplayIpa } from '../engine/ipa.ts'
@@ -48,8 +48,7 @@ export function rememberStudyItem(item: StudyItem, identity?: ItemIdentityKey, n
   return key
 }
 
-const ownerId = () => String(state.cloudProfile?.id ?? '')
-const ownerStillIs = (owner: string) => () => ownerId() === owner
+const ownerStillIs = (owner: string) => () => signedInId() === owner
 
 // From the device
 
@@ -65,7 +64,7 @@ function isAccessible(stored: Stored, owner: string): boolean {
 
 /** Reads the items' content into memory, by default that of all due ones. Each is looked up once. */
 export async function hydrateStudyItemCache(keys?: readonly ItemIdentityKey[]): Promise<void> {
-  const owner = ownerId()
+  const owner = signedInId()
   const current = ownerStillIs(owner)
   const wanted = keys ?? allDueProgressEntries().map(({ identity }) => identity.cacheKey)
   const missing = wanted.filter(key => !studyItemCache.has(key) && !keysRead.has(key))
@@ -94,7 +93,7 @@ export async function hydrateStudyItemCache(keys?: readonly ItemIdentityKey[]): 
 
 /** Reads more items of the given types from the device until there are enough of each to make wrong options from. */
 export async function hydrateCachedStudyCandidates(types: readonly ContentType[], limit = 16): Promise<void> {
-  const owner = ownerId()
+  const owner = signedInId()
   const current = ownerStillIs(owner)
   const short = new Map<ContentType, Set<ItemIdentityKey>>(types.map(type => [type, new Set()]))
   for (const item of [...WORDS, ...studyItemCache.values()]) short.get(item.contentType)?.add(studyItemCacheKey(item))
@@ -162,9 +161,9 @@ function* batchesOf<T>(list: readonly T[], size: number) {
 
 /** Keeps items in memory and on the device. In the `background` it goes on only in quiet moments; another account or a newer book ends it. */
 export async function cacheStudyItems(items: readonly StudyItem[], { background = false } = {}): Promise<void> {
-  const owner = ownerId()
+  const owner = signedInId()
   const ofBook = items === WORDS
-  const current = () => ownerId() === owner && (!ofBook || items === WORDS)
+  const current = () => signedInId() === owner && (!ofBook || items === WORDS)
   for (const page of batchesOf(items, background ? BATCH : items.length)) {
     if (background && !(await yieldBackgroundWork(owner))) return
     if (!current()) return

@@ -5,7 +5,7 @@ import { upsertContentMarks } from '../cloud/records.ts'
 import { upsertSettings } from '../cloud/training.ts'
 import { clearMark, ownOutboxes, refuse, scheduleCloudSync, unsentMark, waitingKeys } from '../core/outbox.ts'
 import type { SettingName } from '../core/settings-table.ts'
-import { onAccountSwitch, state } from '../core/state.ts'
+import { onAccountSwitch, signedInId, state } from '../core/state.ts'
 import { webStoreReady } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { hasPending } from '../engine/daily-sync.ts'
@@ -38,7 +38,7 @@ onAccountSwitch(() => {
 /** Sends everything that the outbox holds. Callers share a run that is under way. Never fails: look at the outbox afterwards. */
 export async function flushCloudSync(): Promise<void> {
   if (running?.run.isCurrent()) return running.done
-  const ownerId = String(state.cloudProfile?.id ?? '')
+  const ownerId = signedInId()
   // Before the account's records are loaded, its days would begin at nothing.
   if (!ownerId || !cloud.configured() || cloud.sessionUserId() !== ownerId || !webStoreReady()) return
   const run = beginRun(ownerId)

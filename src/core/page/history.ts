@@ -1,6 +1,6 @@
 import { reopenStudyPreviews, studyPreviewReturnStack } from '../borrowed.ts'
 import { isGuestMode, isRoute, type Route, roleCanOpenRoute, row } from '../routes.ts'
-import { type RouteContext, state } from '../state.ts'
+import { type RouteContext, signedInId, state } from '../state.ts'
 import { dialogOpen, openLayers } from './dialogs.ts'
 import { handleNavigationBack, navigateTo } from './navigate.ts'
 
@@ -62,7 +62,7 @@ export function browserNavigationSnapshot(): Snapshot {
     routeContexts,
     studentId,
     commonAppendixId,
-    ownerId: String(state.cloudProfile?.id ?? ''),
+    ownerId: signedInId(),
     accessMode: isGuestMode() ? 'guest' : 'auth',
     sheets: openLayers(),
     previewFrames: studyPreviewReturnStack.map(frame => frame.id),

@@ -2,7 +2,7 @@ import type { HomeShortcutId } from '../choices.ts'
 import { withVisibleOrder } from '../home-shortcuts.ts'
 import { content } from '../markup.ts'
 import { saveStudyPreferenceChanges } from '../settings.ts'
-import { state } from '../state.ts'
+import { signedInId, state } from '../state.ts'
 import { authLoading } from './gate.ts'
 
 /** Puts the home page's shortcuts into another order: by long press and drag, or with Alt and the arrow keys. */
@@ -48,7 +48,6 @@ let gesture: Gesture | null = null
 let deafUntil = 0
 const slides = new WeakMap<HTMLElement, Animation>()
 
-const signedInId = () => String(state.cloudProfile?.id ?? '')
 const allowed = (owner: string) => owner !== '' && owner === signedInId() && state.route === 'home' && !authLoading
 const isCurrent = ({ owner, grid }: Gesture) => allowed(owner) && grid.isConnected
 

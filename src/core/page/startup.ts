@@ -1,6 +1,6 @@
 import { cloud } from '../../cloud/cloud.ts'
 import { isRoute, row } from '../routes.ts'
-import { onAccountSwitch, state } from '../state.ts'
+import { onAccountSwitch, signedInId } from '../state.ts'
 import { highlightTab } from './bottom-nav.ts'
 
 /** Milliseconds from the page's first script to each step of the start. */
@@ -32,17 +32,15 @@ onAccountSwitch(() => {
   activation = null
 })
 
-const ownerId = () => String(state.cloudProfile?.id ?? '')
-
 /** While it is, the record is incomplete and must not be saved. */
 export const startupPending = () => activation?.pending ?? false
 /** The reader has picked a page for the account that is signed in. */
-export const startupNavigationChosen = () => Boolean(activation?.navigationChosen && activation.ownerId === ownerId())
+export const startupNavigationChosen = () => Boolean(activation?.navigationChosen && activation.ownerId === signedInId())
 
 export function beginStartupActivation(): Activation {
   let settle: (ready: boolean) => void = () => {}
   const mine: Activation = {
-    ownerId: ownerId(),
+    ownerId: signedInId(),
     pending: true,
     request: 0,
     navigationChosen: false,
@@ -86,6 +84,6 @@ export function waitForStartupClick(target: Element): Promise<boolean> | null {
   const done = markBusy(control)
   if (isRoute(route) && row(route).main) highlightTab(route)
   return held.ready
-    .then(ready => ready && mine === held.request && held.ownerId === ownerId() && cloud.isSessionIdentityCurrent(identity))
+    .then(ready => ready && mine === held.request && held.ownerId === signedInId() && cloud.isSessionIdentityCurrent(identity))
     .finally(done)
 }

@@ -4,7 +4,7 @@ import { toast } from '../../core/display.ts'
 import { failureText, inTime } from '../../core/failure.ts'
 import { ownOutboxes, scheduleCloudSync } from '../../core/outbox.ts'
 import { pinAccount } from '../../core/pin.ts'
-import { onAccountSwitch, state } from '../../core/state.ts'
+import { onAccountSwitch, signedInId } from '../../core/state.ts'
 import { browserDatabase, result } from '../../core/store/database.ts'
 import { sameData } from '../../engine/clone.ts'
 import { clockAfter } from '../../engine/study-day.ts'
@@ -53,8 +53,6 @@ onAccountSwitch(() => {
   loading = null
 })
 
-const ownerId = () => state.cloudProfile?.id ?? ''
-
 // On the device. A typed letter changes little: the long lists lie in a row of their own.
 
 const transact = browserDatabase<'sessions'>({
@@ -91,7 +89,7 @@ function write(kind: TrainingKind, lists: boolean) {
   const waits = unwritten.has(kind)
   unwritten.set(kind, lists || Boolean(unwritten.get(kind)))
   if (waits) return
-  const [owner, mine, changed, failed] = [ownerId(), rows, unwritten, unlisted]
+  const [owner, mine, changed, failed] = [signedInId(), rows, unwritten, unlisted]
   writing = writing.then(async () => {
     const row = mine.get(kind)
     if (!row || !changed.has(kind)) return
@@ -118,7 +116,7 @@ function write(kind: TrainingKind, lists: boolean) {
 }
 
 async function readRow(kind: TrainingKind): Promise<Row | null> {
-  const key = `${ownerId()}:${kind}`
+  const key = `${signedInId()}:${kind}`
   const [lists, last] = await transact(['sessions'], 'readonly', transaction => {
     const store = transaction.objectStore('sessions')
     return Promise.all([result(store.get(key)), result(store.get(`${key}:place`))])
@@ -145,7 +143,7 @@ const PATIENCE_MS = 5000
 /** Has the checkpoints at hand afterwards, with what other devices have done. Never fails. `quiet`: only once, and nobody is told when they can't be asked. */
 export function loadCheckpoints(quiet = false): Promise<void> {
   const fresh = quiet ? loadedAt > 0 : Math.abs(Date.now() - loadedAt) < FRESH_MS && !KINDS.some(hasConflict)
-  if (!ownerId() || fresh) return Promise.resolve()
+  if (!signedInId() || fresh) return Promise.resolve()
   const mine = loading ?? load(quiet)
   loading = mine
   return mine.finally(() => {
@@ -200,7 +198,7 @@ export const hasConflict = (kind: TrainingKind): boolean => rows.get(kind)?.conf
 
 /** Keeps a run as it is now. One that says the same as before is no change. */
 export function saveCheckpoint(kind: TrainingKind, checkpoint: TrainingCheckpoint) {
-  if (!ownerId() || sameData(checkpointOf(kind), checkpoint)) return
+  if (!signedInId() || sameData(checkpointOf(kind), checkpoint)) return
   change(kind, checkpoint, true)
 }
 

@@ -3,7 +3,7 @@ import { type BookReviewAnswer, beginBookReview, submitBookReviewAnswers } from 
 import { inTime } from '../../core/failure.ts'
 import { ownOutboxes, scheduleCloudSync } from '../../core/outbox.ts'
 import { latest, pinAccount } from '../../core/pin.ts'
-import { onAccountSwitch, state } from '../../core/state.ts'
+import { onAccountSwitch, signedInId, state } from '../../core/state.ts'
 import { answerTime, freshItem, type ReviewItem, withAnswer } from '../../engine/book-review.ts'
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import { timestampOf } from '../../engine/study-day.ts'
@@ -90,7 +90,7 @@ export async function answerInRound(of: Round, item: ItemIdentity, correct: bool
     sent: false,
   }
   const current = pinAccount()
-  await keepAnswers(ownerId(), [answer])
+  await keepAnswers(signedInId(), [answer])
   if (!current()) return false
   answers?.push(answer)
   take(of, key, { ...answer, source: 'book' })
@@ -98,7 +98,6 @@ export async function answerInRound(of: Round, item: ItemIdentity, correct: bool
   return itemOf(of, key).completed
 }
 
-const ownerId = () => String(state.cloudProfile?.id ?? '')
 const unsent = () => answers?.filter(({ sent }) => !sent) ?? []
 
 const BATCH = 100
@@ -110,7 +109,7 @@ async function send() {
     if (!current()) return
     // They stay until the round that the device keeps holds them.
     for (const answer of batch) answer.sent = true
-    await keepAnswers(ownerId(), batch)
+    await keepAnswers(signedInId(), batch)
   }
 }
 ownOutboxes.push({ holds: () => unsent().length > 0, waits: () => unsent().length > 0, send })
@@ -118,8 +117,8 @@ ownOutboxes.push({ holds: () => unsent().length > 0, waits: () => unsent().lengt
 /** Takes up what earlier pages have left; call it once the account is there. */
 export async function readKeptAnswers() {
   const current = pinAccount()
-  if (answers || !ownerId()) return
-  const kept = await readAnswers(ownerId())
+  if (answers || !signedInId()) return
+  const kept = await readAnswers(signedInId())
   if (!current()) return
   answers ??= kept
   if (unsent().length > 0) scheduleCloudSync()
@@ -150,7 +149,7 @@ export async function openRound(items: readonly StudyItem[], restart = false): P
   const members = new Set(items.map(studyItemCacheKey))
   await readKeptAnswers()
   if (round?.scope !== scope) {
-    const kept = await readRound(ownerId(), scope)
+    const kept = await readRound(signedInId(), scope)
     if (!current()) return null
     round = kept ? joined({ ...kept, scope, members: new Set(kept.members) }, kept.items) : null
     preparedAt = 0
@@ -182,10 +181,10 @@ async function prepare(scope: string, members: ReadonlySet<ItemIdentityKey>, res
   if (!account() || !last()) return null
   preparedAt = Date.now()
   const startedAt = Date.parse(row.started_at)
-  await keepRound(ownerId(), { scope, id: row.id, startedAt, members: [...members], items })
+  await keepRound(signedInId(), { scope, id: row.id, startedAt, members: [...members], items })
   // Those to other books stay until their rounds are read.
   const over = covered.filter(({ round_id }) => [row.id, before].includes(round_id))
-  await forgetAnswers(ownerId(), over)
+  await forgetAnswers(signedInId(), over)
   if (!account()) return null
   answers = answers?.filter(answer => !over.includes(answer)) ?? null
   const next = joined({ scope, id: row.id, startedAt, members }, items)

@@ -9,7 +9,7 @@ import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { pinAccount, singleFlight } from '../../core/pin.ts'
 import { isGuestMode } from '../../core/routes.ts'
-import { onAccountSwitch, state } from '../../core/state.ts'
+import { onAccountSwitch, signedInId } from '../../core/state.ts'
 import { tellsSize } from './kinds.ts'
 import { sizeLabel } from './labels.ts'
 
@@ -27,8 +27,7 @@ onAccountSwitch(() => {
   records = none()
 })
 
-const owner = () => String(state.cloudProfile?.id ?? '')
-export const recordsLoaded = () => records.owner === owner()
+export const recordsLoaded = () => records.owner === signedInId()
 
 /** They are read anew; until then the tests stay. */
 export function forgetRecords(tests: CompletedTest[] = records.tests) {
@@ -37,7 +36,7 @@ export function forgetRecords(tests: CompletedTest[] = records.tests) {
 
 const read = singleFlight(async () => {
   const current = pinAccount()
-  const mine = owner()
+  const mine = signedInId()
   try {
     const [tests, overview] = await Promise.all([getCompletedVocabularyTests(), getVocabularyTestOverview()])
     if (current()) records = { owner: mine, tests, overview, error: '' }
@@ -48,7 +47,7 @@ const read = singleFlight(async () => {
 
 /** Never fails: what went wrong stands in the records. */
 export async function loadRecords(force = false) {
-  if (!owner() || (!force && recordsLoaded())) return
+  if (!signedInId() || (!force && recordsLoaded())) return
   await read()
 }
 
