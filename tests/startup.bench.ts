@@ -25,29 +25,31 @@ async function measure() {
     }, session)
     await page.goto(server.url)
     await page.locator('.home .book').waitFor()
-    const scripts = await page.evaluate(() =>
-      (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
-        .filter(({ name, initiatorType }) => name.endsWith('.js') && initiatorType !== 'fetch')
-        .reduce((bytes, { encodedBodySize }) => bytes + encodedBodySize, 0),
-    )
     await page.waitForTimeout(2000)
 
     await (await page.context().newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
     const painted: number[] = []
     const usable: number[] = []
+    const scripts: number[] = []
     for (let i = 0; i < RELOADS; i++) {
       await page.reload()
       await page.waitForFunction(() => performance.getEntriesByName('first_interactive').length > 0)
-      const [first, ready] = await page.evaluate(() =>
-        ['first-contentful-paint', 'first_interactive'].map(name => performance.getEntriesByName(name)[0].startTime),
-      )
+      const [first, ready, bytes] = await page.evaluate(() => {
+        const [paint, use] = ['first-contentful-paint', 'first_interactive'].map(name => performance.getEntriesByName(name)[0].startTime)
+        // What comes later is fetched in the background, while the page is in use.
+        const needed = (performance.getEntriesByType('resource') as PerformanceResourceTiming[]).filter(
+          ({ name, initiatorType, startTime }) => name.endsWith('.js') && initiatorType !== 'fetch' && startTime < use,
+        )
+        return [paint, use, needed.reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0)]
+      })
       painted.push(first)
       usable.push(ready)
+      scripts.push(bytes)
     }
     return [
       { label: `first frame of a reload, processor ${SLOWER} times slower`, value: within(0.5, painted), limit: 500, unit: 'ms' },
       { label: 'usable after a reload', value: within(0.5, usable), limit: 1000, unit: 'ms' },
-      { label: 'script of the first screen, compressed', value: scripts / 1024, limit: 100, unit: 'KB' },
+      { label: 'script of the first screen, compressed', value: Math.max(...scripts) / 1024, limit: 100, unit: 'KB' },
     ]
   } finally {
     await browser.close()
