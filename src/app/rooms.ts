@@ -8,7 +8,11 @@ export const doors = {
   dictionary: () => import('../dictionary/room.ts'),
   courses: () => import('../courses/room.ts'),
   practice: () => import('../practice/room.ts'),
+  articles: () => import('../articles/room.ts'),
+  dictation: () => import('../dictation/room.ts'),
+  classroom: () => import('../classroom/room.ts'),
   account: () => import('../account/room.ts'),
+  platform: () => import('../platform/room.ts'),
   teaching: () => import('../teaching/room.ts'),
   assistant_app: () => import('../assistant_app/room.ts'),
 }

@@ -1,0 +1,3 @@
+import '../styles/rooms.css'
+
+export const pages = {}
