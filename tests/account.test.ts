@@ -1,7 +1,7 @@
 import axe from 'axe-core'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { APP_THEMES, GLOBAL_FONT_LEVELS } from '../src/core/choices.ts'
+import { APP_THEMES, GLOBAL_FONT_LEVELS } from '../src/core/settings/choices.ts'
 import { ask, makeAccount } from './accounts.ts'
 import { DESKTOP, PHONE, settled, startPage } from './page.ts'
 

@@ -1,7 +1,7 @@
 import axe from 'axe-core'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
-import { APP_THEMES } from '../src/core/choices.ts'
+import { APP_THEMES } from '../src/core/settings/choices.ts'
 import { makeAccount } from './accounts.ts'
 import { DESKTOP, PHONE, settled, startPage } from './page.ts'
 

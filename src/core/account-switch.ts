@@ -1,11 +1,11 @@
 import { cloud } from '../cloud/cloud.ts'
+import { applyAppTheme, applyGlobalTextScale } from './settings/themes.ts'
 import { clearAccountState, type SwitchOptions, signedInId, state } from './state.ts'
 import { webLearningStoreAvailable } from './store/learning-database.ts'
 import { hydrate, mergeSnapshot } from './store/learning-store.ts'
 import { queueWebLearningWrite } from './store/persist.ts'
 import { reconcileWithStore } from './store/reconcile.ts'
 import { holdSavedCopy, savedState, withoutLearningRows } from './store/save.ts'
-import { applyAppTheme, applyGlobalTextScale } from './themes.ts'
 
 const heldOwner = () => String(state.cloudOwnerId ?? state.cloudProfile?.id ?? '')
 

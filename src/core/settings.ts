@@ -1,7 +1,7 @@
 import { clockAfter } from '../engine/study-day.ts'
 import { features } from './features.ts'
 import { markUnsent } from './outbox.ts'
-import { rowOf, type SettingName, settingFrom } from './settings-table.ts'
+import { rowOf, type SettingName, settingFrom } from './settings/table.ts'
 import { state } from './state.ts'
 import { saveState } from './store/save.ts'
 

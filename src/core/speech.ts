@@ -2,7 +2,7 @@ import { isAbortError } from '../cloud/errors.ts'
 import { withoutRadicals } from '../engine/meaning.ts'
 import type { Command } from './commands.ts'
 import { toast } from './display.ts'
-import * as pronunciation from './pronunciation.ts'
+import * as pronunciation from './sound/pronunciation.ts'
 import { state } from './state.ts'
 
 export interface SpeechOptions {

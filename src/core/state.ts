@@ -16,7 +16,7 @@ import type { SavedTrainingSettings } from '../practice/audio/training.ts'
 import type { PausedClock, VocabularyTest } from '../practice/vocabulary/running.ts'
 import type { ViewPosition } from './page/view-position.ts'
 import type { Role, Route } from './routes.ts'
-import { settingsFrom } from './settings-table.ts'
+import { settingsFrom } from './settings/table.ts'
 
 export const STATE_SCHEMA_VERSION = 15
 

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { openTestPage } from '../core/page.fixture.ts'
+import { SETTING_NAMES } from '../core/settings/table.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
-import { SETTING_NAMES } from '../core/settings-table.ts'
 import { state } from '../core/state.ts'
 import { mergeRemoteSettings, settingsRow } from './settings.ts'
 

@@ -1,9 +1,9 @@
 import type { SettingsRow } from '../cloud/training.ts'
 import { markUnsent, unsentMark } from '../core/outbox.ts'
+import { rowOf, SETTING_NAMES, type SettingName, settingFrom } from '../core/settings/table.ts'
+import { applyAppTheme, applyGlobalTextScale } from '../core/settings/themes.ts'
 import { changeSettings } from '../core/settings.ts'
-import { rowOf, SETTING_NAMES, type SettingName, settingFrom } from '../core/settings-table.ts'
 import { state } from '../core/state.ts'
-import { applyAppTheme, applyGlobalTextScale } from '../core/themes.ts'
 import { isoTime } from '../engine/progress-rows.ts'
 import { timestampOf } from '../engine/study-day.ts'
 

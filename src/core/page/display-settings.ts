@@ -1,11 +1,11 @@
-import { APP_THEMES, GLOBAL_FONT_LEVELS, type ThemeKey } from '../choices.ts'
 import type { Command } from '../commands.ts'
 import { toast } from '../display.ts'
 import { icon } from '../icons.ts'
 import { drawPage, html } from '../markup.ts'
+import { APP_THEMES, GLOBAL_FONT_LEVELS, type ThemeKey } from '../settings/choices.ts'
+import { applyAppTheme, applyGlobalTextScale } from '../settings/themes.ts'
 import { saveStudyPreferenceChanges } from '../settings.ts'
 import { onAccountSwitch, state } from '../state.ts'
-import { applyAppTheme, applyGlobalTextScale } from '../themes.ts'
 import { handleNavigationBack, navigateTo } from './navigate.ts'
 import { render } from './render.ts'
 

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { HOME_SHORTCUT_IDS } from '../choices.ts'
-import { shortcutsMarkup } from '../home-shortcuts.ts'
 import { content, drawPage } from '../markup.ts'
 import { openTestPage } from '../page.fixture.ts'
+import { HOME_SHORTCUT_IDS } from '../settings/choices.ts'
+import { shortcutsMarkup } from '../settings/shortcuts.ts'
 import { type CloudProfile, state } from '../state.ts'
 import { installShortcutSorter } from './shortcut-sorter.ts'
 

@@ -1,6 +1,6 @@
-import type { HomeShortcutId } from '../choices.ts'
-import { withVisibleOrder } from '../home-shortcuts.ts'
 import { content } from '../markup.ts'
+import type { HomeShortcutId } from '../settings/choices.ts'
+import { withVisibleOrder } from '../settings/shortcuts.ts'
 import { saveStudyPreferenceChanges } from '../settings.ts'
 import { signedInId, state } from '../state.ts'
 import { authLoading } from './gate.ts'

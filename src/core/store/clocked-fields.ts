@@ -1,5 +1,5 @@
 import type { ContentMark, StatusEvent } from '../../engine/types.ts'
-import { laterSettings } from '../settings-table.ts'
+import { laterSettings } from '../settings/table.ts'
 import type { State } from '../state.ts'
 
 /** What carries clocks of its own: of two copies of an account's record it doesn't matter which was saved last. */

@@ -3,7 +3,7 @@ import { normalizeProgress } from '../../engine/progress.ts'
 import { getCurrentStudyDay, localDateKey } from '../../engine/study-day.ts'
 import type { LearningEvent, ProgressEntry, StatusEvent, StudySession } from '../../engine/types.ts'
 import { isRoute, type Route } from '../routes.ts'
-import { normalizedBookCode, settingsFrom } from '../settings-table.ts'
+import { normalizedBookCode, settingsFrom } from '../settings/table.ts'
 import { type DailyActivityRecord, defaultState, STATE_SCHEMA_VERSION, type State } from '../state.ts'
 import { STORAGE_KEY } from './save.ts'
 

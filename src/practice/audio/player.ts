@@ -1,5 +1,5 @@
 import { isAbortError } from '../../cloud/errors.ts'
-import { preloadPronunciations } from '../../core/pronunciation.ts'
+import { preloadPronunciations } from '../../core/sound/pronunciation.ts'
 import { speakText } from '../../core/speech.ts'
 import { state } from '../../core/state.ts'
 import type { StudyItem } from '../../engine/types.ts'

@@ -1,7 +1,7 @@
-import type { ItemStudyTab } from '../../core/choices.ts'
 import { meaningMarkup } from '../../core/display.ts'
 import { content, html, type Markup, put } from '../../core/markup.ts'
 import { keepFocus, restorePendingView } from '../../core/page/view-position.ts'
+import type { ItemStudyTab } from '../../core/settings/choices.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import type { StudyItem } from '../../engine/types.ts'

@@ -1,18 +1,23 @@
-import { correctUserWordbookItem, getUserWordbookItemCorrections, type ItemCorrection, type ItemCorrections } from '../cloud/wordbooks.ts'
-import type { Command } from '../core/commands.ts'
-import { formatTime, toast } from '../core/display.ts'
-import { failureText } from '../core/failure.ts'
-import { pinForm, refuseForm, runForm, typedIn } from '../core/forms.ts'
-import { html, type Markup, put } from '../core/markup.ts'
-import { closeDialog, openDialog } from '../core/page/dialogs.ts'
-import { render } from '../core/page/render.ts'
-import { state } from '../core/state.ts'
-import { saveState } from '../core/store/save.ts'
-import { studyItemCacheKey } from '../engine/items.ts'
-import type { StudyItem } from '../engine/types.ts'
-import { cacheStudyItems, studyItemCache } from '../learning/item-cache.ts'
-import { hydrateActiveUserWordbook } from '../library/active-wordbook.ts'
-import { userWordbookById } from '../library/user-wordbooks.ts'
+import {
+  correctUserWordbookItem,
+  getUserWordbookItemCorrections,
+  type ItemCorrection,
+  type ItemCorrections,
+} from '../../cloud/wordbooks.ts'
+import type { Command } from '../../core/commands.ts'
+import { formatTime, toast } from '../../core/display.ts'
+import { failureText } from '../../core/failure.ts'
+import { pinForm, refuseForm, runForm, typedIn } from '../../core/forms.ts'
+import { html, type Markup, put } from '../../core/markup.ts'
+import { closeDialog, openDialog } from '../../core/page/dialogs.ts'
+import { render } from '../../core/page/render.ts'
+import { state } from '../../core/state.ts'
+import { saveState } from '../../core/store/save.ts'
+import { studyItemCacheKey } from '../../engine/items.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { cacheStudyItems, studyItemCache } from '../../learning/item-cache.ts'
+import { hydrateActiveUserWordbook } from '../../library/active-wordbook.ts'
+import { userWordbookById } from '../../library/user-wordbooks.ts'
 import {
   CHINESE,
   HEADWORD,
@@ -20,11 +25,11 @@ import {
   MAX_MEANING,
   normalizeVocabularyDisplay,
   normalizeVocabularyText,
-} from '../library/vocabulary-rows.ts'
-import { correctRevisionCopy, openedWordbook, setOpenedWordbook } from '../library/wordbook-items.ts'
-import { stopItemStudyReadAloud } from './card/read-aloud.ts'
-import { studyContentForQueueItem } from './content/content.ts'
-import { correctStudyContent, currentStudyItem } from './session.ts'
+} from '../../library/vocabulary-rows.ts'
+import { correctRevisionCopy, openedWordbook, setOpenedWordbook } from '../../library/wordbook-items.ts'
+import { stopItemStudyReadAloud } from '../card/read-aloud.ts'
+import { studyContentForQueueItem } from '../content/content.ts'
+import { correctStudyContent, currentStudyItem } from '../session.ts'
 
 /** Whoever made a word book corrects its entries while studying them. The entry stays the same, with all that was learned of it. */
 

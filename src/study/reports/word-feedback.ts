@@ -1,30 +1,30 @@
-import type { Command } from '../core/commands.ts'
-import { dateLabel, toast } from '../core/display.ts'
-import { failureText } from '../core/failure.ts'
-import type { Page } from '../core/features.ts'
-import { refuseForm, runForm, typedIn } from '../core/forms.ts'
-import { drawPage, html, type Markup } from '../core/markup.ts'
-import { closeDialog, openDialog } from '../core/page/dialogs.ts'
-import { render } from '../core/page/render.ts'
-import { pinPage } from '../core/pin.ts'
-import { icon } from '../core/room-icons.ts'
-import { onAccountSwitch, state } from '../core/state.ts'
-import { currentVersionName } from '../core/version.ts'
-import type { StudyItem } from '../engine/types.ts'
-import { warmWordStudyDetails } from '../learning/word-details.ts'
-import type { ReportStatus, WordReport } from '../private_library/records.ts'
+import type { Command } from '../../core/commands.ts'
+import { dateLabel, toast } from '../../core/display.ts'
+import { failureText } from '../../core/failure.ts'
+import type { Page } from '../../core/features.ts'
+import { refuseForm, runForm, typedIn } from '../../core/forms.ts'
+import { drawPage, html, type Markup } from '../../core/markup.ts'
+import { closeDialog, openDialog } from '../../core/page/dialogs.ts'
+import { render } from '../../core/page/render.ts'
+import { pinPage } from '../../core/pin.ts'
+import { icon } from '../../core/room-icons.ts'
+import { onAccountSwitch, state } from '../../core/state.ts'
+import { currentVersionName } from '../../core/version.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { warmWordStudyDetails } from '../../learning/word-details.ts'
+import type { ReportStatus, WordReport } from '../../private_library/records.ts'
 import {
   feedbackStatusMeta,
   loadWordFeedbackRecords,
   ownReports,
   submitFeedback,
   WORD_FEEDBACK_LABELS,
-} from '../private_library/reports.ts'
-import { onLibraryChange } from '../private_library/store.ts'
-import { hasTarget } from '../private_library/target.ts'
-import { studyContentForQueueItem } from './content/content.ts'
-import { currentStudyItem } from './session.ts'
-import { questionSnapshot, wordSnapshot } from './word-snapshot.ts'
+} from '../../private_library/reports.ts'
+import { onLibraryChange } from '../../private_library/store.ts'
+import { hasTarget } from '../../private_library/target.ts'
+import { studyContentForQueueItem } from '../content/content.ts'
+import { currentStudyItem } from '../session.ts'
+import { questionSnapshot, wordSnapshot } from '../word-snapshot.ts'
 
 // The report
 

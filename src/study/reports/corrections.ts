@@ -1,19 +1,20 @@
-import type { Command } from '../core/commands.ts'
-import { dateLabel, loadingMarkup, toast } from '../core/display.ts'
-import { failureText } from '../core/failure.ts'
-import type { Page } from '../core/features.ts'
-import { typedIn } from '../core/forms.ts'
-import { drawPage, html, type Markup, put } from '../core/markup.ts'
-import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
-import { render } from '../core/page/render.ts'
-import { pinAccount, pinPage } from '../core/pin.ts'
-import { icon } from '../core/room-icons.ts'
-import { saveFile } from '../core/save-file.ts'
-import { onAccountSwitch, state } from '../core/state.ts'
-import { saveState } from '../core/store/save.ts'
-import { localDateKey } from '../engine/study-day.ts'
-import type { ReportStatus, WordReport } from '../private_library/records.ts'
-import { feedbackStatusMeta, loadWordFeedbackRecords, updateFeedback, WORD_FEEDBACK_LABELS } from '../private_library/reports.ts'
+import type { Command } from '../../core/commands.ts'
+import { dateLabel, loadingMarkup, toast } from '../../core/display.ts'
+import { failureText } from '../../core/failure.ts'
+import type { Page } from '../../core/features.ts'
+import { typedIn } from '../../core/forms.ts'
+import { drawPage, html, type Markup, put } from '../../core/markup.ts'
+import { closeDialog, openDialog, pinDialog } from '../../core/page/dialogs.ts'
+import { render } from '../../core/page/render.ts'
+import { pinAccount, pinPage } from '../../core/pin.ts'
+import { icon } from '../../core/room-icons.ts'
+import { saveFile } from '../../core/save-file.ts'
+import { onAccountSwitch, state } from '../../core/state.ts'
+import { saveState } from '../../core/store/save.ts'
+import { localDateKey } from '../../engine/study-day.ts'
+import type { ReportStatus, WordReport } from '../../private_library/records.ts'
+import { feedbackStatusMeta, loadWordFeedbackRecords, updateFeedback, WORD_FEEDBACK_LABELS } from '../../private_library/reports.ts'
+import { readCurrentCorrectionSnapshot, type WordSnapshot } from '../word-snapshot.ts'
 import {
   buildTxt,
   type CorrectionFilter,
@@ -26,7 +27,6 @@ import {
   snapshotRows,
   typeLabel,
 } from './corrections-text.ts'
-import { readCurrentCorrectionSnapshot, type WordSnapshot } from './word-snapshot.ts'
 
 /** Everybody's reports of wrong words, for administrators. */
 

@@ -1,9 +1,9 @@
-import { dateLabel } from '../core/display.ts'
-import type { State } from '../core/state.ts'
-import { localDateKey } from '../engine/study-day.ts'
-import type { WordReport } from '../private_library/records.ts'
-import { feedbackStatusMeta, WORD_FEEDBACK_LABELS } from '../private_library/reports.ts'
-import type { WordSnapshot } from './word-snapshot.ts'
+import { dateLabel } from '../../core/display.ts'
+import type { State } from '../../core/state.ts'
+import { localDateKey } from '../../engine/study-day.ts'
+import type { WordReport } from '../../private_library/records.ts'
+import { feedbackStatusMeta, WORD_FEEDBACK_LABELS } from '../../private_library/reports.ts'
+import type { WordSnapshot } from '../word-snapshot.ts'
 
 /** Reports of wrong words: found, gathered and written down. */
 

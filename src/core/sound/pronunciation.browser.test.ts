@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { makeAccount } from '../../tests/accounts.ts'
-import { signInAs } from '../cloud/cloud.fixture.ts'
-import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
+import { makeAccount } from '../../../tests/accounts.ts'
+import { signInAs } from '../../cloud/cloud.fixture.ts'
+import { QUILLORA_SUPABASE } from '../../cloud/configuration.ts'
 import { deleteAudio } from './audio-cache.ts'
 import { cancel, normalizeText, preloadPronunciations, reset, speak } from './pronunciation.ts'
 
@@ -15,7 +15,7 @@ beforeEach(async () => {
   userId = account.session.user.id
   signInAs(account)
   reset()
-  QUILLORA_SUPABASE.privateLibraryUrl = `${(await import('../cloud/cloud.ts')).cloud.url}/functions/v1/private-library`
+  QUILLORA_SUPABASE.privateLibraryUrl = `${(await import('../../cloud/cloud.ts')).cloud.url}/functions/v1/private-library`
   service.mockReset().mockImplementation(real)
   fallback.mockClear()
   vi.stubGlobal('fetch', (...call: Parameters<typeof fetch>) => (String(call[0]).endsWith('/v1/tts') ? service : real)(...call))

@@ -1,10 +1,10 @@
-import { cloud } from '../cloud/cloud.ts'
-import { privateLibraryUrl } from '../cloud/configuration.ts'
-import { AppError } from '../cloud/errors.ts'
-import type { SessionIdentity } from '../cloud/session.ts'
-import type { StudyItem } from '../engine/types.ts'
+import { cloud } from '../../cloud/cloud.ts'
+import { privateLibraryUrl } from '../../cloud/configuration.ts'
+import { AppError } from '../../cloud/errors.ts'
+import type { SessionIdentity } from '../../cloud/session.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import { onAccountSwitch } from '../state.ts'
 import { forgetHeard, hearAgain, isAudio, isHeard, keepAudio, MAX_AUDIO_BYTES, type Spoken, spokenKey, storedAudio } from './audio-cache.ts'
-import { onAccountSwitch } from './state.ts'
 
 // English read by the speech service. It has to begin at once, or the device's own voice speaks in its place.
 

@@ -1,6 +1,6 @@
+import { state } from '../state.ts'
 import { APP_THEMES, GLOBAL_FONT_LEVELS, type ThemeKey } from './choices.ts'
-import { settingFrom } from './settings-table.ts'
-import { state } from './state.ts'
+import { settingFrom } from './table.ts'
 
 /** Colours the whole page; the palettes hang on the root's attribute. */
 export function applyAppTheme(wanted: unknown = state.settings.themeKey): ThemeKey {

@@ -1,7 +1,7 @@
+import { type IconName, icon } from '../icons.ts'
+import { html, type Markup } from '../markup.ts'
+import { isRoute } from '../routes.ts'
 import type { HomeShortcutId } from './choices.ts'
-import { type IconName, icon } from './icons.ts'
-import { html, type Markup } from './markup.ts'
-import { isRoute } from './routes.ts'
 
 interface Shortcut {
   title: string

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { WordReport } from '../private_library/records.ts'
+import type { WordReport } from '../../private_library/records.ts'
 import { buildTxt, countLabel, filtered, grouped } from './corrections-text.ts'
 
 let count = 0
