@@ -1,0 +1,64 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import { html } from '../core/markup.ts'
+import { openTestPage } from '../core/page.fixture.ts'
+import { clearAccountState, state } from '../core/state.ts'
+import { cachedView } from './views.ts'
+
+/** Reads that end when the test says so. */
+function slowReads() {
+  const reads: { key: string; answer(value: string): void; fail(error: Error): void }[] = []
+  const read = (key: string) => new Promise<string>((answer, fail) => reads.push({ key, answer, fail }))
+  return { reads, read }
+}
+const profile = { id: 'a', role: 'teacher', email: '', display_name: '', avatar_url: null } as const
+
+beforeEach(() => {
+  openTestPage()
+  state.cloudProfile = { ...profile }
+})
+
+it('shares a read, keeps its result for a while, and reads anew what was dropped meanwhile', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const { reads, read } = slowReads()
+  const view = cachedView(read, 30_000)
+  const both = [view.load('x'), view.load('x')]
+  expect(reads).toHaveLength(1)
+  view.drop('x')
+  reads[0].answer('before the change')
+  await vi.waitFor(() => expect(reads).toHaveLength(2))
+  reads[1].answer('after it')
+  expect(await Promise.all(both)).toEqual(['after it', 'after it'])
+  expect(await view.load('x')).toBe('after it')
+  vi.setSystemTime(Date.now() + 30_000)
+  void view.load('x')
+  expect(reads).toHaveLength(3)
+  vi.useRealTimers()
+})
+
+it('gives an account nothing that another one has read', async () => {
+  const { reads, read } = slowReads()
+  const view = cachedView(read)
+  const first = view.load('x')
+  clearAccountState()
+  state.cloudProfile = { ...profile, id: 'b' }
+  reads[0].answer('of a')
+  expect(await first).toBeUndefined()
+  expect(view.peek('x')).toBeUndefined()
+})
+
+it('draws the copy at once and keeps it when a newer one cannot be had', async () => {
+  const { reads, read } = slowReads()
+  const view = cachedView(read, 0)
+  const page = { loading: html`loading`, draw: (value: string) => html`${value}`, failed: () => html`failed` }
+  const text = () => document.getElementById('content')?.textContent
+  const shown = view.show('x', page)
+  expect(text()).toBe('loading')
+  reads[0].answer('one')
+  await shown
+  expect(text()).toBe('one')
+  const again = view.show('x', page)
+  expect(text()).toBe('one')
+  reads[1].fail(new Error('offline'))
+  await again
+  expect(text()).toBe('one')
+})

@@ -1,0 +1,86 @@
+import { drawPage, type Markup } from '../core/markup.ts'
+import { keepPlace } from '../core/page/view-position.ts'
+import { latest, pinAccount, pinPage } from '../core/pin.ts'
+import { onAccountSwitch } from '../core/state.ts'
+
+/** How a page shows a view. */
+export interface ViewPage<T> {
+  /** Until there is something to show. */
+  loading: Markup
+  draw(value: T): Markup
+  /** When nothing could be read and no copy is there. */
+  failed(error: unknown): Markup
+  /** Is the page still the one that asked? By default: the same visit. */
+  current?: () => boolean
+}
+
+/**
+ * What the backend tells of people, kept for the account that asked: a page draws its copy at once, and again when a newer one has come.
+ * `read` gives the view that a key names; for `fresh` milliseconds it isn't read again.
+ */
+export function cachedView<T>(read: (key: string) => Promise<T>, fresh = 60_000) {
+  const copies = new Map<string, { value: T; loadedAt: number }>()
+  const running = new Map<string, Promise<T | undefined>>()
+  const newestPage = latest()
+  onAccountSwitch(() => drop())
+
+  /** The copy while it is fresh, else what a read gives that callers share. Undefined when the account has changed meanwhile. */
+  function load(key: string, force = false): Promise<T | undefined> {
+    const copy = copies.get(key)
+    if (!force && copy && Date.now() - copy.loadedAt < fresh) return Promise.resolve(copy.value)
+    return (force ? undefined : running.get(key)) ?? start(key)
+  }
+
+  function start(key: string) {
+    const account = pinAccount()
+    const mine: Promise<T | undefined> = read(key).then(
+      value => {
+        if (running.get(key) !== mine) return account() ? load(key) : undefined
+        running.delete(key)
+        if (!account()) return undefined
+        copies.set(key, { value, loadedAt: Date.now() })
+        return value
+      },
+      error => {
+        // It was dropped, or another read has begun: what that one tells counts.
+        if (running.get(key) !== mine) return account() ? load(key) : undefined
+        running.delete(key)
+        if (account()) throw error
+        return undefined
+      },
+    )
+    running.set(key, mine)
+    return mine
+  }
+
+  /** After a change: what was read before it is forgotten, and a read that is under way begins anew. */
+  function drop(key?: string) {
+    if (key === undefined) {
+      copies.clear()
+      running.clear()
+    } else {
+      copies.delete(key)
+      running.delete(key)
+    }
+  }
+
+  /** Draws the current page from the view. What comes later leaves the reader in place. */
+  async function show(key: string, { loading, draw, failed, current = pinPage() }: ViewPage<T>) {
+    const last = newestPage()
+    const copy = copies.get(key)
+    drawPage(copy ? draw(copy.value) : loading)
+    const later = (markup: Markup) => {
+      const settle = keepPlace()
+      drawPage(markup)
+      settle()
+    }
+    try {
+      const value = await load(key)
+      if (value !== undefined && value !== copy?.value && last() && current()) later(draw(value))
+    } catch (error) {
+      if (!copy && last() && current()) later(failed(error))
+    }
+  }
+
+  return { load, drop, show, /** The copy, however old it is. */ peek: (key: string) => copies.get(key)?.value }
+}
