@@ -1,0 +1,77 @@
+import { state } from '../core/state.ts'
+import { addStudyDays } from '../engine/study-day.ts'
+import type { StudyDay } from '../engine/types.ts'
+import { currentStudyDay } from '../learning/study-day.ts'
+import { remoteDailyHistory } from '../sync/daily.ts'
+
+/** What a learner's days add up to. Every page that tells of it counts here. */
+
+/** A study day's counters, as the backend spells them or as the device does. */
+export interface DailyRow {
+  study_date?: StudyDay | null
+  day?: StudyDay
+}
+
+/** Each counter under both spellings, the one of words and the one of phrases. */
+const COUNTERS = {
+  newWords: [
+    ['new_words', 'newLearned'],
+    ['new_phrases', 'newPhrases'],
+  ],
+  reviewWords: [
+    ['reviewed_words', 'reviewActions'],
+    ['reviewed_phrases', 'phraseReviewActions'],
+  ],
+  actions: [
+    ['total_actions', 'totalActions'],
+    ['phrase_total_actions', 'phraseTotalActions'],
+  ],
+  seconds: [
+    ['study_seconds', 'studySeconds'],
+    ['phrase_study_seconds', 'phraseStudySeconds'],
+  ],
+} as const
+export type Measure = keyof typeof COUNTERS
+const MEASURES = Object.keys(COUNTERS) as Measure[]
+
+/** Words and phrases together; 0 for a day without a row. */
+export function dailyValue(row: DailyRow | null | undefined, measure: Measure): number {
+  const counters = (row ?? {}) as Record<string, unknown>
+  return COUNTERS[measure].reduce((sum, [remote, local]) => sum + (Number(counters[remote] ?? counters[local]) || 0), 0)
+}
+
+const dayOf = ({ study_date, day }: DailyRow) => study_date || day || ''
+
+/** By day; of two rows of one day the later counts. */
+export const normalizeDailyRows = <Row extends DailyRow>(rows: readonly Row[] | null | undefined) =>
+  new Map((rows ?? []).filter(dayOf).map(row => [dayOf(row), row]))
+
+/** The learner's own days, newest first. A day that the device knows is told as the device knows it. */
+export function ownDailyRows(): (DailyRow & { study_date: StudyDay })[] {
+  const days = new Map<StudyDay, DailyRow>(normalizeDailyRows(remoteDailyHistory))
+  for (const [day, record] of Object.entries(state.activity)) days.set(day, record as DailyRow)
+  return [...days].map(([study_date, row]) => ({ ...row, study_date })).sort((a, b) => (a.study_date < b.study_date ? 1 : -1))
+}
+
+/** The days on which anything was learnt. */
+export const activeStudyDays = (rows: readonly DailyRow[]): Set<StudyDay> =>
+  new Set(rows.filter(row => MEASURES.some(measure => dailyValue(row, measure) > 0)).map(dayOf))
+
+/** Both ends belong to it. */
+export const rowsBetween = <Row extends DailyRow>(rows: readonly Row[], start: StudyDay, end: StudyDay): Row[] =>
+  rows.filter(row => dayOf(row) >= start && dayOf(row) <= end)
+
+export function learningTotals(rows: readonly DailyRow[]): Record<Measure, number> {
+  const totals = { newWords: 0, reviewWords: 0, actions: 0, seconds: 0 }
+  for (const row of rows) for (const measure of MEASURES) totals[measure] += dailyValue(row, measure)
+  return totals
+}
+
+/** Days on end, up to today, or to yesterday while today has nothing yet; and all days. */
+export function streakFor(rows: readonly DailyRow[], today: StudyDay = currentStudyDay()): { streak: number; totalDays: number } {
+  const active = activeStudyDays(rows)
+  let day = active.has(today) ? today : addStudyDays(today, -1)
+  let streak = 0
+  for (; active.has(day); day = addStudyDays(day, -1)) streak += 1
+  return { streak, totalDays: active.size }
+}

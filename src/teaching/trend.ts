@@ -1,0 +1,109 @@
+import { html, type Markup } from '../core/markup.ts'
+import { state } from '../core/state.ts'
+import { addStudyDays, localDateKey, timestampOf } from '../engine/study-day.ts'
+import type { StudyDay } from '../engine/types.ts'
+import { currentStudyDay } from '../learning/study-day.ts'
+import { type DailyRow, dailyValue, normalizeDailyRows } from './statistics.ts'
+
+/** How learning goes from day to day, and its chart. */
+
+export interface TrendPoint {
+  /** A day, or a month. */
+  day: string
+  label: string
+  newWords: number
+  reviewWords: number
+  minutes: number
+}
+
+const oneDecimal = (value: number) => Math.round(value * 10) / 10
+
+/** So many days up to today, the oldest first. */
+export function dailySeries(rows: readonly DailyRow[], days: number, today: StudyDay = currentStudyDay()): TrendPoint[] {
+  const known = normalizeDailyRows(rows)
+  return Array.from({ length: days }, (_, i) => {
+    const day = addStudyDays(today, i - days + 1)
+    const row = known.get(day)
+    return {
+      day,
+      label: day === today ? '今' : `${Number(day.slice(5, 7))}/${Number(day.slice(8))}`,
+      newWords: dailyValue(row, 'newWords'),
+      reviewWords: dailyValue(row, 'reviewWords'),
+      minutes: oneDecimal(dailyValue(row, 'seconds') / 60),
+    }
+  })
+}
+
+const MOST_MONTHS = 600
+const monthOf = (day: string) => day.slice(0, 7)
+/** Months since the year 0. */
+const monthNumber = (day: string) => Number(day.slice(0, 4)) * 12 + Number(day.slice(5, 7)) - 1
+
+/** A point for each month since the learner has signed up. */
+export function monthSeries(rows: readonly DailyRow[], today: StudyDay = currentStudyDay()): TrendPoint[] {
+  const months = new Map<string, Pick<TrendPoint, 'newWords' | 'reviewWords' | 'minutes'>>()
+  for (const [day, row] of normalizeDailyRows(rows)) {
+    if (!/^\d{4}-\d{2}-\d{2}$/.test(day)) continue
+    const { newWords, reviewWords, minutes } = months.get(monthOf(day)) ?? { newWords: 0, reviewWords: 0, minutes: 0 }
+    months.set(monthOf(day), {
+      newWords: newWords + dailyValue(row, 'newWords'),
+      reviewWords: reviewWords + dailyValue(row, 'reviewWords'),
+      minutes: minutes + dailyValue(row, 'seconds') / 60,
+    })
+  }
+  const last = monthNumber(today)
+  const registered = timestampOf(state.cloudProfile?.created_at)
+  const start = registered ? localDateKey(registered) : ([...months.keys()].sort()[0] ?? today)
+  const first = Math.min(last, monthNumber(start))
+  return Array.from({ length: Math.min(MOST_MONTHS, last - first + 1) }, (_, i) => {
+    const [year, month] = [Math.floor((first + i) / 12), ((first + i) % 12) + 1]
+    const day = `${String(year).padStart(4, '0')}-${String(month).padStart(2, '0')}`
+    const { newWords = 0, reviewWords = 0, minutes = 0 } = months.get(day) ?? {}
+    return { day, label: `${day.slice(2, 4)}/${month}`, newWords, reviewWords, minutes: oneDecimal(minutes) }
+  })
+}
+
+/** What is plotted: its name, and the class that gives it its colour. */
+export interface TrendLine {
+  key: 'newWords' | 'reviewWords'
+  style: 'learn' | 'review'
+  label: string
+}
+export const LEARNT: TrendLine = { key: 'newWords', style: 'learn', label: '学习' }
+export const REVIEWED: TrendLine = { key: 'reviewWords', style: 'review', label: '复习' }
+
+export const legendMarkup = (lines: readonly TrendLine[]): Markup =>
+  html`<span class="legend">${lines.map(({ style, label }) => html`<span class="${style}">${label}</span>`)}</span>`
+
+const HEIGHT = 148
+const [TOP, BOTTOM, LEFT, RIGHT] = [14, 108, 34, 12]
+/** With more points their dots would run into each other. */
+const MOST_DOTS = 12
+
+export function chartMarkup(points: readonly TrendPoint[], lines: readonly TrendLine[]): Markup {
+  const width = Math.max(320, points.length * (points.length <= 7 ? 44 : 32))
+  const end = width - RIGHT
+  const greatest = Math.max(1, ...points.flatMap(point => lines.map(({ key }) => point[key])))
+  const x = (i: number) => (points.length > 1 ? LEFT + ((end - LEFT) * i) / (points.length - 1) : (LEFT + end) / 2).toFixed(1)
+  const y = (value: number) => (BOTTOM - (Math.max(0, value) / greatest) * (BOTTOM - TOP)).toFixed(1)
+  return html`<div class="chart"><svg width="${width}" height="${HEIGHT}" role="img" aria-label="学习数据趋势">
+    ${[0, 0.25, 0.5, 0.75, 1].map(part => {
+      const at = y(part * greatest)
+      return html`<line x1="${LEFT}" x2="${end}" y1="${at}" y2="${at}"/>
+        <text class="value" x="${LEFT - 6}" y="${Number(at) + 3}">${Math.round(part * greatest)}</text>`
+    })}
+    ${lines.map(
+      ({ key, style, label }) => html`<g class="${style}">
+        <polyline points="${points.map((point, i) => `${x(i)},${y(point[key])}`).join(' ')}"/>
+        ${
+          points.length <= MOST_DOTS &&
+          points.map(
+            (point, i) =>
+              html`<circle cx="${x(i)}" cy="${y(point[key])}" r="3"><title>${point.label} ${label} ${point[key]}</title></circle>`,
+          )
+        }
+      </g>`,
+    )}
+    ${points.map(({ label }, i) => html`<text ${label === '今' && html`class="now" `}x="${x(i)}" y="137">${label}</text>`)}
+  </svg></div>`
+}
