@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { displayTitle, readingContent } from './classic-books.ts'
+
+test('a chapter is called by its name, not by its number', () => {
+  const cases: [string, number, string][] = [
+    ['CHAPTER I. Down the Rabbit-Hole', 0, 'Down the Rabbit-Hole'],
+    ['Chapter 12', 11, '正文 12'],
+    ['XII. The Garden', 0, 'The Garden'],
+    ['II Down the Hill', 1, 'Down the Hill'],
+    ['I Had a Dream', 0, 'I Had a Dream'],
+    ['10 Ways to Learn', 2, '10 Ways to Learn'],
+    ['CD Players', 0, 'CD Players'],
+    ['1984', 0, '1984'],
+    ['7', 6, '正文 7'],
+    ['', 4, '正文 5'],
+  ]
+  for (const [title, index, shown] of cases) expect([title, displayTitle({ title }, index)]).toEqual([title, shown])
+})
+
+test('a heading at the beginning of the text is not shown twice', () => {
+  expect(readingContent({ content: 'Chapter One\n\nHere.', bodyHeading: 'Chapter One' })).toBe('Here.')
+  expect(readingContent({ content: 'Chapter OneX', bodyHeading: 'Chapter One' })).toBe('Chapter OneX')
+})
