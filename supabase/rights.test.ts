@@ -42,6 +42,11 @@ insert into deleted_user_wordbooks values ('$1', '$owner', '{}');
 insert into user_wordbook_assignments (revision_id, teacher_id, student_id, start_date, daily_new_words) values ('$1', '$teacher', '$owner', '2026-01-01', 9);
 insert into dictation_papers (id, owner_id, title, direction, answer_policy) values ('$1', '$owner', 'Paper', 'en_to_zh', 'manual');
 insert into dictation_assignments (paper_id, teacher_id, student_id) values ('$1', '$teacher', '$owner');
+insert into dictation_paper_items (id, paper_id, sort_order, prompt_text, answer_text, word_id) values ('$1', '$1', 1, 'apple', '苹果', '$1');
+insert into dictation_access_tokens values (repeat('a', 64), '$1');
+insert into dictation_readers values ('$1', '$owner');
+insert into dictation_assessments (id, paper_id, user_id, status) values ('$1', '$1', '$owner', 'submitted');
+insert into dictation_mistakes values ('$1', '$1', 'spelling');
 insert into user_word_progress (user_id, word_id) values ('$owner', '$1');
 insert into user_phrase_progress (user_id, phrase_id) values ('$owner', '$1');
 insert into user_unmatched_word_progress (user_id, user_entry_id) values ('$owner', '$1');
@@ -113,6 +118,7 @@ const rights: [tables: string, read: string, add?: string, change?: string, remo
   [
     `teacher_invitations teacher_invitation_attempts legal_acceptances account_deletion_jobs account_password_tries user_wordbook_revision_items
     user_wordbook_item_corrections user_wordbook_receipts deleted_user_wordbooks
+    dictation_paper_items dictation_access_tokens dictation_readers dictation_assessments dictation_mistakes
     study_daily_batches learning_history_resets
     library_books library_favorites library_notes library_practice library_settings library_documents library_operations
     ai_relays ai_budgets ai_spending ai_settings ai_usage ai_operations ai_story_batches
@@ -239,8 +245,8 @@ test('procedures are closed to guests and look names up nowhere but where they s
     select proname from pg_proc where pronamespace = 'public'::regnamespace and not has_function_privilege('authenticated', oid, 'execute')
     order by proname`)
   const service = `begin_account_deletion begin_ai_operation begin_ai_story finish_account_deletion finish_ai_operation get_ai_quota get_ai_story
-    get_coaching_facts get_coaching_overview get_coaching_run get_coaching_words save_coaching settle_ai_relay take_ai_relay
-    take_password_try`
+    get_coaching_facts get_coaching_overview get_coaching_run get_coaching_words read_dictation_answers save_coaching settle_ai_relay
+    take_ai_relay take_password_try`
   expect(closed.rows).toEqual(service.split(/\s+/).map(proname => ({ proname })))
 })
 

@@ -173,7 +173,7 @@ test('a teacher gives a revision to the own students, who read it until it is ta
       },
     ],
   })
-  expect(await base.call(rival, 'get_teacher_content_dashboard')).toEqual({ students: [], wordbooks: [] })
+  expect(await base.call(rival, 'get_teacher_content_dashboard')).toEqual({ students: [], wordbooks: [], papers: [] })
   await expect(base.call(student, 'get_teacher_content_dashboard')).rejects.toMatchObject(refused)
 
   const archive = (person: string) => base.call(person, 'set_user_wordbook_archived', { p_wordbook_id: book.wordbook_id, p_archived: true })

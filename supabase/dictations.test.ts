@@ -1,0 +1,176 @@
+import { beforeAll, expect, test } from 'vitest'
+import { type Answer, openDatabase } from './testing.ts'
+
+let base: Awaited<ReturnType<typeof openDatabase>>
+let student: string
+let classmate: string
+let stranger: string
+let teacher: string
+let rival: string
+const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`
+const refused = { code: '42501' }
+const invalid = { code: '22023' }
+const conflict = { code: 'PT409' }
+const HOUR = 3_600_000
+
+beforeAll(async () => {
+  base = await openDatabase()
+  student = await base.person('student@example.com', 'student')
+  classmate = await base.person('classmate@example.com', 'student')
+  stranger = await base.person('stranger@example.com', 'student')
+  teacher = await base.person('teacher@example.com', 'teacher')
+  rival = await base.person('rival@example.com', 'teacher')
+  await base.db.exec(`
+    insert into teacher_student_assignments (student_id, teacher_id) values ('${student}', '${teacher}'), ('${classmate}', '${teacher}');
+    insert into words (id, lemma, normalized_lemma) values ('${id(1)}', 'leaf', 'leaf'), ('${id(2)}', 'tree', 'tree')`)
+})
+
+const word = (n: number) => ({
+  word_id: id(n),
+  prompt_text: `word ${n}`,
+  answer_text: `词 ${n}`,
+  meaning_snapshot: `词 ${n}`,
+  display_text: '',
+})
+interface Paper {
+  items?: object[]
+  policy?: string
+  at?: string
+  p_token_expires_at?: string
+  p_source_revision_id?: Answer
+}
+const create = (person: string, { items = [word(1), word(2)], policy = 'immediate', at, ...more }: Paper = {}) =>
+  base.call(person, 'create_dictation_package', {
+    ...{
+      p_title: '第一单元',
+      p_direction: 'en_to_zh',
+      p_answer_policy: policy,
+      p_scheduled_open_at: at ?? null,
+      p_items: JSON.stringify(items),
+    },
+    ...more,
+  })
+const scan = (person: string, paper: Answer) =>
+  base.call(person, 'resolve_dictation_access_for_assessment', { p_token: paper.access_token })
+const itemsOf = (paper: Answer) => paper.items as unknown as Answer[]
+/** The error type of each item; null for a right one. */
+const submit = (person: string, paper: Answer, errors: (string | null)[]) => {
+  const rows = itemsOf(paper).map(({ paper_item_id }, i) => ({ paper_item_id, self_correct: !errors[i], error_type: errors[i] }))
+  return base.call(person, 'submit_dictation_self_assessment', { p_paper_id: paper.paper_id, p_items: JSON.stringify(rows) })
+}
+const papers = async (person: string) => (await base.call(person, 'get_teacher_content_dashboard')).papers as unknown as Answer[]
+
+test('answers are told when whoever made the paper has opened them, and not before', async () => {
+  const soon = new Date(Date.now() + HOUR).toISOString()
+  const paper = await create(teacher, { policy: 'scheduled', at: soon })
+  expect(paper.access_token).toMatch(/^[0-9a-f]{64}$/)
+  const closed = await scan(student, paper)
+  expect(closed).toEqual({ status: 'not_open', title: '第一单元', created_at: expect.anything(), scheduled_open_at: expect.anything() })
+  // Whoever has only seen that it is closed can't assess it once it is open.
+  await base.call(teacher, 'open_dictation_answers', { p_paper_id: paper.paper_id })
+  await expect(base.call(student, 'skip_dictation_self_assessment', { p_paper_id: paper.paper_id })).rejects.toMatchObject(refused)
+  expect(await scan(student, paper)).toMatchObject({ status: 'open', items: [{ prompt_text: 'word 1', answer_text: '词 1' }, {}] })
+  const setPolicy = (paper: Answer, policy: string, at: string | null = null) =>
+    base.call(teacher, 'set_dictation_answer_policy', { p_paper_id: paper.paper_id, p_answer_policy: policy, p_scheduled_open_at: at })
+  await expect(setPolicy(paper, 'manual')).rejects.toMatchObject(conflict)
+
+  const manual = await create(teacher, { policy: 'manual' })
+  expect((await scan(student, manual)).status).toBe('not_open')
+  await expect(setPolicy(manual, 'scheduled')).rejects.toMatchObject(invalid)
+  await setPolicy(manual, 'scheduled', soon)
+  expect((await scan(student, manual)).status).toBe('not_open')
+  await base.db.query(`update dictation_papers set scheduled_open_at = now() where id = $1`, [manual.paper_id])
+  expect((await scan(student, manual)).status).toBe('open')
+})
+
+test('a revoked, expired or foreign code shows nothing, and nobody else has power over a paper', async () => {
+  const paper = await create(teacher)
+  const expired = await create(teacher, { p_token_expires_at: new Date(Date.now() - HOUR).toISOString() })
+  const { rows } = await base.db.query(`select from dictation_access_tokens where digest = $1`, [paper.access_token])
+  expect(rows).toEqual([])
+  const own = { p_paper_id: paper.paper_id }
+  for (const person of [student, rival]) {
+    const attempts: [string, object][] = [
+      ['revoke_dictation_access_token', own],
+      ['delete_dictation_paper', own],
+      ['open_dictation_answers', own],
+      ['set_dictation_answer_policy', { ...own, p_answer_policy: 'manual' }],
+      ['assign_dictation_paper', { ...own, p_student_ids: [student] }],
+      ['skip_dictation_self_assessment', own],
+    ]
+    for (const [name, given] of attempts) await expect(base.call(person, name, { ...given }), name).rejects.toMatchObject(refused)
+    expect(await base.call(person, 'read_assigned_dictation_for_assessment', own)).toEqual({ status: 'invalid' })
+  }
+  const seen = await scan(student, paper)
+  for (const _ of [1, 2]) await base.call(teacher, 'revoke_dictation_access_token', own)
+  for (const dead of [paper, expired]) expect(await scan(student, dead)).toEqual({ status: 'invalid' })
+  // Who had it open goes on with it.
+  expect(await submit(student, seen, [null, null])).toMatchObject({ score_percent: 100 })
+  for (const _ of [1, 2]) await base.call(teacher, 'delete_dictation_paper', own)
+  await expect(submit(student, seen, [null, null])).rejects.toMatchObject(refused)
+})
+
+test('an assigned paper is assessed once; score, weak words and the figures of the teacher follow', async () => {
+  await base.db.exec(`
+    insert into user_word_progress (user_id, word_id, first_studied_at, mastery_stage, status, review_correct_streak, wrong_count, review_count,
+      client_state_updated_at) values ('${student}', '${id(1)}', now(), 'mastered', 'mastered', 5, 1, 9, now() + interval '1 hour')`)
+  const { paper_id } = await create(teacher)
+  const own = { p_paper_id: paper_id }
+  const assign = (...students: string[]) => base.call(teacher, 'assign_dictation_paper', { ...own, p_student_ids: students })
+  await expect(assign(student, stranger)).rejects.toMatchObject(refused)
+  for (const _ of [1, 2]) await assign(student, classmate)
+
+  const paper = await base.call(student, 'read_assigned_dictation_for_assessment', own)
+  await expect(submit(student, paper, ['bad', null])).rejects.toThrow()
+  const half = JSON.stringify([{ paper_item_id: itemsOf(paper)[0]!.paper_item_id, self_correct: true }])
+  for (const p_items of ['[]', half, `[${half.slice(1, -1)}, ${half.slice(1, -1)}]`]) {
+    await expect(base.call(student, 'submit_dictation_self_assessment', { ...own, p_items })).rejects.toMatchObject(invalid)
+  }
+  await base.call(student, 'skip_dictation_self_assessment', own)
+  expect(await papers(teacher)).toContainEqual(expect.objectContaining({ id: paper_id, error_distribution: [] }))
+
+  const result = await submit(student, paper, ['forgotten', null])
+  expect(result).toMatchObject({ item_count: 2, correct_count: 1, wrong_count: 1, score_percent: 50 })
+  expect(await submit(student, paper, [null, null])).toEqual(result)
+  await expect(base.call(student, 'skip_dictation_self_assessment', own)).rejects.toMatchObject(conflict)
+  expect(await base.call(student, 'read_assigned_dictation_for_assessment', own)).toMatchObject({
+    items: [{ self_correct: false, error_type: 'forgotten' }, { self_correct: true }],
+    assessment: { status: 'submitted', score_percent: 50 },
+  })
+
+  const progress = await base.as(student, `select *, client_state_updated_at > now() as later from user_word_progress order by word_id`)
+  const weak = { weakness_score: 3, last_result: 'wrong', review_correct_streak: 0, mastery_stage: 'consolidating', later: true }
+  expect([...progress]).toMatchObject([{ word_id: id(1), wrong_count: 2, review_count: 10, ...weak }])
+  expect(await papers(rival)).toEqual([])
+  const shown = (await papers(teacher)).find(({ id }) => id === paper_id)
+  expect(shown).toMatchObject({
+    ...{ answers_open: true, active_token_count: 1, error_distribution: [{ error_type: 'forgotten', count: 1 }] },
+    wrong_items: [{ sort_order: 1, prompt_text: 'word 1', wrong_count: 1 }],
+  })
+  const states = Object.fromEntries((shown!.assignments as unknown as Answer[]).map(row => [row.student_id, row]))
+  expect(states).toMatchObject({ [student]: { status: 'completed', score_percent: 50 }, [classmate]: { status: 'assigned' } })
+
+  await base.call(teacher, 'cancel_dictation_assignment', { p_assignment_id: states[classmate]!.id })
+  expect(await base.call(classmate, 'read_assigned_dictation_for_assessment', own)).toEqual({ status: 'invalid' })
+})
+
+test('an entry of a word book that was written wrong can be learned, and nobody takes entries that they may not read', async () => {
+  const book = await base.call(teacher, 'create_and_publish_teacher_wordbook', {
+    ...{ p_request_id: 'r', p_title: '词书', p_description: '', p_source_type: 'pasted_pairs' },
+    p_items: JSON.stringify([{ input_text: 'zyxen', display_text: 'zyxen', meaning_zh: '某物' }]),
+  })
+  const { rows } = await base.db.query<{ id: string }>(`select id from user_vocabulary_entries where input_text = 'zyxen'`)
+  const user_entry_id = rows[0]!.id
+  const items = [{ ...word(1), word_id: undefined, user_entry_id }]
+  await expect(create(rival, { items })).rejects.toMatchObject(invalid)
+  await expect(create(teacher, { items: [{ ...word(1), word_id: id(9) }] })).rejects.toMatchObject(invalid)
+
+  const paper = await create(teacher, { items, p_source_revision_id: book.revision_id })
+  const read = () => base.call(student, 'get_unmatched_learning_items', { p_entry_ids: [user_entry_id] })
+  const seen = await scan(student, paper)
+  expect(await read()).toEqual([])
+  await submit(student, seen, ['spelling'])
+  expect(await read()).toMatchObject([{ user_entry_id, display_text: 'zyxen', meaning_zh: '某物' }])
+  const [progress] = await base.as(student, 'select user_entry_id, weakness_score from user_unmatched_word_progress')
+  expect(progress).toEqual({ user_entry_id, weakness_score: 3 })
+})

@@ -1,0 +1,4 @@
+import { serve } from '../_shared/serve.ts'
+import dictationAnswer from './handler.ts'
+
+serve(dictationAnswer)
