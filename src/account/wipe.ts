@@ -39,6 +39,7 @@ const STEPS: ((ownerId: string) => unknown)[] = [
   clearAccountLocalData,
   deleteAudio,
   async ownerId => (await openRoom('practice')).clearOwner(ownerId),
+  async ownerId => (await openRoom('articles')).clearOwner(ownerId),
   ownerId => removeOwnerKeys(localStorage, ownerId),
   ownerId => removeOwnerKeys(sessionStorage, ownerId),
 ]

@@ -122,6 +122,11 @@ async function openOtherRooms() {
   } catch (error) {
     console.warn('Practice was not taken up', error)
   }
+  try {
+    await (await openRoom('articles')).syncReadingProgress()
+  } catch (error) {
+    console.warn('Reading marks were not sent', error)
+  }
 }
 
 /** Nobody is signed in. */
