@@ -57,6 +57,7 @@ const GENERATED: Generated[] = [
     'content/words',
     'content/books',
   ],
+  ['public/fonts', 'content/fonts.ts', 'node_modules/@expo-google-fonts/noto-sans-sc/package.json'],
 ]
 
 /** The dictionary for offline use. It takes long to make and is no part of the page: who hands it out asks for it. */

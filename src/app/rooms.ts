@@ -9,6 +9,7 @@ export const doors = {
   courses: () => import('../courses/room.ts'),
   practice: () => import('../practice/room.ts'),
   articles: () => import('../articles/room.ts'),
+  printer: () => import('../dictation/printer/room.ts'),
   dictation: () => import('../dictation/room.ts'),
   classroom: () => import('../classroom/room.ts'),
   account: () => import('../account/room.ts'),

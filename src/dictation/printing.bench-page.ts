@@ -1,0 +1,56 @@
+import { doors } from '../app/rooms.ts'
+import { features } from '../core/features.ts'
+import { download } from './pdf.ts'
+import { dictationDocument, vocabularyDocument } from './print-documents.ts'
+
+const LIST = { title: '四级核心词汇', themeKey: 'clear-blue' } as const
+
+async function wordsOf(book: string, count: number) {
+  const { rows } = await (await fetch(`/guest-library/${book}.json`)).json()
+  return (rows as Record<string, string>[])
+    .slice(0, count)
+    .map(row => ({ word: row.raw_word ?? row.display, meaning: row.raw_meaning ?? row.meaning_zh }))
+}
+
+/** A list or a paper of a real book, as a document. */
+export async function documentOf(kind: 'list' | 'en_to_zh' | 'zh_to_en', book: string, count: number, accessUrl = '') {
+  const words = await wordsOf(book, count)
+  if (kind === 'list') return vocabularyDocument({ ...LIST, label: '全部词汇', items: words })
+  return dictationDocument({
+    ...LIST,
+    schemaVersion: 1,
+    bookTitle: '四级核心词汇',
+    filterLabel: '全部词汇',
+    createdAt: '2026-03-08T01:41:26Z',
+    direction: kind,
+    answerPolicy: 'immediate',
+    scheduledOpenAt: '',
+    accessUrl,
+    items: words.map(({ word, meaning }, i) => ({
+      sortOrder: i + 1,
+      promptText: kind === 'en_to_zh' ? word : meaning.replace(/\s+/g, ' '),
+    })),
+  })
+}
+
+/** Prints a document and measures how long it takes, and how long the page was deaf meanwhile. */
+export async function timePrinting(text: string) {
+  features.doors = doors
+  const gaps: number[] = []
+  let last = performance.now()
+  const beat = () => {
+    const now = performance.now()
+    gaps.push(now - last)
+    last = now
+    frame = requestAnimationFrame(beat)
+  }
+  let frame = requestAnimationFrame(beat)
+  const began = performance.now()
+  await download(text, 'paper.pdf')
+  cancelAnimationFrame(frame)
+  return {
+    time: performance.now() - began,
+    deaf: gaps.reduce((longest, gap) => Math.max(longest, gap)),
+    gaps: gaps.filter(gap => gap > 30).map(Math.round),
+  }
+}
