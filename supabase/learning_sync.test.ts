@@ -97,8 +97,8 @@ test('progress that does not know the stored state is passed over, alone and wit
     [10, [], 3, 3],
     [12, [9], 5, 3],
     [11, [9, 10], 4, 4],
-    // An older device doesn't tell.
-    [12, null, 6, 6],
+    // It doesn't tell.
+    [12, null, 6, 4],
   ]
   for (const [hour, builtOn, review_stage, kept] of cases) {
     const state_clocks = builtOn && [...builtOn, hour].map(ms)
@@ -111,7 +111,8 @@ test('progress that does not know the stored state is passed over, alone and wit
   const write = `insert into user_word_progress (user_id, word_id, review_stage, client_state_updated_at) values ($1, $2, 0, $3)
     on conflict (user_id, word_id) do update set review_stage = excluded.review_stage, client_state_updated_at = excluded.client_state_updated_at`
   await base.as(learner, write, [learner, id(1), at(8)])
-  expect(await stored(1)).toMatchObject({ review_stage: 6 })
+  await base.as(learner, write, [learner, id(1), at(13)])
+  expect(await stored(1)).toMatchObject({ review_stage: 4 })
   const other = await base.person('other@example.com')
   await expect(base.as(other, write, [learner, id(1), at(13)])).rejects.toMatchObject({ code: '42501' })
 })
@@ -121,7 +122,7 @@ test('a batch is applied whole, once, or not at all', async () => {
   const first = await sync([progress(2, at(10))], [event('a', 2), event('b', 2, { response_time_ms: Date.now() })], daily)
   expect(first.daily).toMatchObject({ user_id: learner, study_date: '2026-03-01', total_actions: 2 })
   // The answer was lost: the device sends it again, with what came since.
-  const again = await sync([progress(2, at(11)), progress(3, at(11))], [event('b', 2), event('c', 3)], daily)
+  const again = await sync([progress(2, at(11), { state_clocks: [10, 11].map(hour => Date.parse(at(hour))) }), progress(3, at(11))], [event('b', 2), event('c', 3)], daily)
   expect(again.daily.total_actions).toBe(2)
   expect(await stored(3)).toMatchObject({ user_id: learner })
   const events = await base.as(learner, 'select event_id, user_id from learning_events where length(event_id) = 1 order by event_id')
@@ -255,8 +256,9 @@ test('answers to an own entry move to the official word that matches it later', 
     progress: { wrong_count: 1, correct_count: 0, review_stage: 1 },
   })
   const expected = { route: 'unmatched', progress: { wrong_count: 1, correct_count: 1, lapse_count: 1, review_stage: 2 } }
-  expect(await answer('u2', 9, true, { review_stage: 2 })).toMatchObject(expected)
-  expect(await answer('u2', 9, true, { review_stage: 2 })).toMatchObject(expected)
+  const told = { review_stage: 2, state_clocks: [8, 9].map(hour => Date.parse(at(hour))) }
+  expect(await answer('u2', 9, true, told)).toMatchObject(expected)
+  expect(await answer('u2', 9, true, told)).toMatchObject(expected)
 
   // The learner has studied the official word too, longer ago.
   await sync([progress(50, at(7), { correct_count: 3, wrong_count: 1, review_count: 4, review_stage: 6 })], [])

@@ -34,7 +34,7 @@ const pause = (ms = 5) => new Promise(resolve => setTimeout(resolve, ms))
 export async function open(told = true) {
   if (told) {
     features.flush = { async flushCloudSync() {} }
-    features.profileRefresh = { async refreshCloudProfile() {}, async refreshCloudProfileIfNeeded() {} }
+    features.profileRefresh = { async refreshCloudProfileIfNeeded() {} }
   }
   start()
   while (startupPending()) await pause()

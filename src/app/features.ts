@@ -9,11 +9,10 @@ import { speechCommands } from '../core/speech.ts'
 import { libraryCommands } from '../library/page-parts.ts'
 import { prepareStudying } from '../library/study-ahead.ts'
 import * as studyTimer from '../study/plan/timer.ts'
-import * as flush from '../sync/flush.ts'
 import * as profileRefresh from './profile-refresh.ts'
 import { doors } from './rooms.ts'
 
-Object.assign(features, { doors, flush, profileRefresh, studyTimer } satisfies Partial<typeof features>)
+Object.assign(features, { doors, flush: { flushCloudSync: profileRefresh.sendAndLook }, profileRefresh, studyTimer } satisfies Partial<typeof features>)
 
 /** What is there from the first screen on. */
 addRoom('home', {

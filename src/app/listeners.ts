@@ -81,9 +81,9 @@ function hide() {
   sendPending()
 }
 
-/** The learner comes back, maybe from another device: the next question is asked with what was learned there. */
+/** The next question is asked with what was learned on other devices; no tap waits for that. */
 function lookForNews() {
-  if (state.cloudProfile) void refreshCloudProfileIfNeeded()
+  if (state.cloudProfile) void refreshCloudProfileIfNeeded({ forceRequest: true })
 }
 
 function show() {

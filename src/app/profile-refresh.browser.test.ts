@@ -4,7 +4,8 @@ import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
 import * as people from '../cloud/people.ts'
 import { openTestPage } from '../core/page.fixture.ts'
-import { refreshCloudProfileIfNeeded } from './profile-refresh.ts'
+import { state } from '../core/state.ts'
+import { refreshCloudProfileIfNeeded, sendAndLook } from './profile-refresh.ts'
 
 vi.mock('../cloud/people.ts', { spy: true })
 afterEach(() => {
@@ -12,7 +13,7 @@ afterEach(() => {
   cloud.saveSession(null)
 })
 
-it('looks again after the pause when the learner comes back soon after the last look', async () => {
+it('looks at once when the learner comes back, and once a minute while only answers are sent', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const account = await makeAccount()
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
@@ -21,10 +22,13 @@ it('looks again after the pause when the learner comes back soon after the last 
   const look = vi.mocked(people.profile).mockRejectedValue(new Error('Not now'))
   await refreshCloudProfileIfNeeded()
   await refreshCloudProfileIfNeeded()
-  await refreshCloudProfileIfNeeded()
   expect(look).toHaveBeenCalledTimes(1)
-  await vi.advanceTimersByTimeAsync(15_000)
+  await Promise.all([1, 2].map(() => refreshCloudProfileIfNeeded({ forceRequest: true })))
   expect(look).toHaveBeenCalledTimes(2)
-  await vi.advanceTimersByTimeAsync(60_000)
-  expect(look).toHaveBeenCalledTimes(2)
+  for (let sent = 0; sent < 13; sent++) {
+    state.route = 'study'
+    await vi.advanceTimersByTimeAsync(10_000)
+    await sendAndLook()
+  }
+  expect(look).toHaveBeenCalledTimes(4)
 })

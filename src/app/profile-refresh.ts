@@ -27,16 +27,15 @@ import { breather, insist } from '../sync/run.ts'
 import { mergeRemoteSettings } from '../sync/settings.ts'
 
 export interface RefreshOptions {
-  /** Also when the last refresh began only a moment ago. */
+  /** Also when the last refresh was a moment ago. */
   forceRequest?: boolean
   /** Reads everything, not only what has changed. */
   forceFullSync?: boolean
-  /** Comes back seldom. */
-  background?: boolean
 }
 
 const PAUSE_MS = 15_000
-const BACKGROUND_PAUSE_MS = 5 * 60_000
+/** Who stays on this page while another device studies hears of it this late at most. */
+const NEWS_MS = 60_000
 const FULL_PULL_MS = 15 * 60_000
 /** What waits goes by itself when the refresh that would have sent it has failed. */
 const RETRY_MS = 15_000
@@ -44,10 +43,8 @@ const RETRY_MS = 15_000
 const newest = latest()
 let inFlight: Promise<void> | null = null
 let requestedAt = 0
-let afterPause = 0
 onAccountSwitch(({ preserveCloudRefresh }) => {
   if (preserveCloudRefresh) return
-  clearTimeout(afterPause)
   newest()
   inFlight = null
   requestedAt = 0
@@ -56,21 +53,22 @@ onAccountSwitch(({ preserveCloudRefresh }) => {
 /** So long ago; also when the device's clock has been put back since. */
 const isPast = (time: number | null, pause: number) => !time || Math.abs(Date.now() - time) >= pause
 
-/** Refreshes; when that was done a moment ago, as soon as the pause is over. Callers share a refresh that is under way. */
-export async function refreshCloudProfileIfNeeded({ forceRequest, forceFullSync, background }: RefreshOptions = {}): Promise<void> {
+/** Refreshes, unless that was done a moment ago. Callers share a refresh that is under way. */
+export async function refreshCloudProfileIfNeeded({ forceRequest, forceFullSync }: RefreshOptions = {}): Promise<void> {
   if (!cloud.configured() || !cloud.session?.access_token) return
   if (inFlight) return inFlight
-  clearTimeout(afterPause)
-  const pause = background ? BACKGROUND_PAUSE_MS : PAUSE_MS
-  if (!forceRequest && !isPast(requestedAt, pause)) {
-    afterPause = window.setTimeout(refreshCloudProfileIfNeeded, requestedAt + pause - Date.now(), { background })
-    return
-  }
+  if (!forceRequest && !isPast(requestedAt, PAUSE_MS)) return
   requestedAt = Date.now()
   const mine = refreshCloudProfile(true, { forceFullSync })
   inFlight = mine
   await mine
   if (inFlight === mine) inFlight = null
+}
+
+/** Sends the answers that wait. The learner is in the middle of a session: now and then it also looks what other devices have learned. */
+export async function sendAndLook(): Promise<void> {
+  await flushCloudSync()
+  if (state.route === 'study' && isPast(requestedAt, NEWS_MS)) await refreshCloudProfileIfNeeded()
 }
 
 /** Brings the page, the account and the backend together. Never fails. */

@@ -18,7 +18,7 @@ export interface Features {
   doors: typeof doors
   /** Those of the open rooms. */
   pages: Partial<Record<Route, Page>>
-  profileRefresh: typeof import('../app/profile-refresh.ts')
+  profileRefresh: Pick<typeof import('../app/profile-refresh.ts'), 'refreshCloudProfileIfNeeded'>
   flush: Pick<typeof import('../sync/flush.ts'), 'flushCloudSync'>
   studyTimer: typeof import('../study/plan/timer.ts')
 }

@@ -192,7 +192,7 @@ it('stores the whole record at once when the page is being hidden', async () => 
 it('waits for the history of an account that is new on the device', async () => {
   await signIn('ann')
   const refresh = vi.fn(async () => {})
-  features.profileRefresh = { refreshCloudProfile: refresh, refreshCloudProfileIfNeeded: refresh }
+  features.profileRefresh = { refreshCloudProfileIfNeeded: refresh }
   await expect(readLearningRecords()).rejects.toThrow('请联网后重试')
   refresh.mockImplementation(async () => noteHistoryArrived())
   await readLearningRecords()
