@@ -122,7 +122,11 @@ test('a batch is applied whole, once, or not at all', async () => {
   const first = await sync([progress(2, at(10))], [event('a', 2), event('b', 2, { response_time_ms: Date.now() })], daily)
   expect(first.daily).toMatchObject({ user_id: learner, study_date: '2026-03-01', total_actions: 2 })
   // The answer was lost: the device sends it again, with what came since.
-  const again = await sync([progress(2, at(11), { state_clocks: [10, 11].map(hour => Date.parse(at(hour))) }), progress(3, at(11))], [event('b', 2), event('c', 3)], daily)
+  const again = await sync(
+    [progress(2, at(11), { state_clocks: [10, 11].map(hour => Date.parse(at(hour))) }), progress(3, at(11))],
+    [event('b', 2), event('c', 3)],
+    daily,
+  )
   expect(again.daily.total_actions).toBe(2)
   expect(await stored(3)).toMatchObject({ user_id: learner })
   const events = await base.as(learner, 'select event_id, user_id from learning_events where length(event_id) = 1 order by event_id')

@@ -169,7 +169,7 @@ const bookMarkup = ({ book, bookTitle, badge }: Figures): Markup =>
     <button class="card book" type="button" data-route="quick">
       <span class="cover">${badge}</span>
       <b>${bookTitle}</b>
-      <small><span>初学 ${book.learned}/${book.total} ·</span> <span>已掌握 ${book.mastered} ·</span> <span>待复习${book.due}</span></small>
+      <small><span>初学 ${book.learned}/${book.total} ·</span> <span>已掌握 ${book.mastered} ·</span> <span>待复习 ${book.due}</span></small>
       <i class="bar thin" style="--value:${book.percent}%"></i>
     </button>`
 

@@ -12,7 +12,9 @@ import * as studyTimer from '../study/plan/timer.ts'
 import * as profileRefresh from './profile-refresh.ts'
 import { doors } from './rooms.ts'
 
-Object.assign(features, { doors, flush: { flushCloudSync: profileRefresh.sendAndLook }, profileRefresh, studyTimer } satisfies Partial<typeof features>)
+Object.assign(features, { doors, flush: { flushCloudSync: profileRefresh.sendAndLook }, profileRefresh, studyTimer } satisfies Partial<
+  typeof features
+>)
 
 /** What is there from the first screen on. */
 addRoom('home', {

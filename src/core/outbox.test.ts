@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { features } from './features.ts'
-import { clearMark, hasPendingCloudChanges, markUnsent, refuse, waitingKeys, whyUnsent } from './outbox.ts'
+import { clearMark, markUnsent, refuse, waitingKeys, whyUnsent } from './outbox.ts'
 import { type CloudProfile, defaultState, replaceState, state } from './state.ts'
 
 const flushCloudSync = vi.fn(async () => {})
@@ -25,11 +25,11 @@ it('sends two seconds after the last change, and every ten seconds to whoever ne
 it('tells why something waits; a change made while the last one was on its way keeps its mark', () => {
   const sent = markUnsent('marks', 'word:a', 5)
   refuse('marks', 'word:a', 'too long', sent)
-  expect([whyUnsent('marks', 'word:a'), waitingKeys('marks'), hasPendingCloudChanges()]).toEqual(['refused', [], true])
+  expect([whyUnsent(), waitingKeys('marks')]).toEqual(['refused', []])
   markUnsent('marks', 'word:a', 5)
-  expect([whyUnsent('marks', 'word:a'), waitingKeys('marks')]).toEqual(['sync', ['word:a']])
+  expect([whyUnsent(), waitingKeys('marks')]).toEqual(['sync', ['word:a']])
   clearMark('marks', 'word:a', sent)
-  expect(whyUnsent('marks', 'word:a')).toBe('sync')
+  expect(whyUnsent()).toBe('sync')
   state.pendingSync.marks = {}
-  expect([whyUnsent('marks', 'word:a'), hasPendingCloudChanges()]).toEqual([null, false])
+  expect(whyUnsent()).toBeNull()
 })

@@ -1,6 +1,6 @@
 import type { LearningEvent, StatusEvent } from '../engine/types.ts'
 import { features } from './features.ts'
-import { onAccountSwitch, type State, state } from './state.ts'
+import { defaultState, onAccountSwitch, type State, state } from './state.ts'
 
 /**
  * What must reach the backend. Whoever changes a record marks it here in the same moment; the sync sends it a little later, and takes
@@ -66,11 +66,28 @@ export function removeAnswers(eventIds: ReadonlySet<string>) {
   pendingSync.learningEvents = pendingSync.learningEvents.filter(({ event_id }) => !eventIds.has(event_id))
 }
 
+/** Another page of the browser has taken answers that wait, and sent others. */
+export function takeAnswers(taken: readonly LearningEvent[], sent: ReadonlySet<string>) {
+  removeAnswers(sent)
+  const known = new Set(state.pendingSync.learningEvents.map(({ event_id }) => event_id))
+  state.pendingSync.learningEvents.push(...taken.filter(({ event_id }) => !known.has(event_id) && !sent.has(event_id)))
+}
+
 const MAX_STATUS_EVENTS = 500
 export function addStatusEvent(event: StatusEvent) {
   const { pendingSync } = state
   pendingSync.events = [...pendingSync.events, event].slice(-MAX_STATUS_EVENTS)
   scheduleCloudSync()
+}
+export function removeStatusEvents(sent: ReadonlySet<StatusEvent>) {
+  const { pendingSync } = state
+  pendingSync.events = pendingSync.events.filter(event => !sent.has(event))
+}
+
+/** The learning history starts anew: what waits of it is gone. */
+export function forgetUnsentHistory() {
+  const { events, settings } = state.pendingSync
+  state.pendingSync = { ...defaultState().pendingSync, events, settings }
 }
 
 // Why something still waits
@@ -102,19 +119,19 @@ function unsent(kind: Kind): [key: string, mark?: number][] {
   return Object.entries(pendingSync[kind])
 }
 
-/** `sync`: it goes with the next one. `refused`: the backend doesn't take it as it is. Null: it doesn't wait. */
-export function whyUnsent(kind: Kind, key: string): 'sync' | 'refused' | null {
-  const found = unsent(kind).find(([name]) => name === key)
-  if (!found) return null
-  return isRefused(kind, ...found) ? 'refused' : 'sync'
-}
-
 /** The keys of what goes with the next sync. */
 export const waitingKeys = (kind: Kind): string[] => unsent(kind).flatMap(([key, mark]) => (isRefused(kind, key, mark) ? [] : [key]))
 
 /** Whether anything waits, for whatever reason. */
 export const hasPendingCloudChanges = (): boolean =>
   Object.values(state.pendingSync).some(waiting => Object.keys(waiting).length > 0) || ownOutboxes.some(outbox => outbox.holds())
+
+/** `sync`: something goes with the next one. `refused`: the backend doesn't take what is left as it is. Null: nothing waits. */
+export function whyUnsent(): 'sync' | 'refused' | null {
+  if (!hasPendingCloudChanges()) return null
+  const goes = (Object.keys(state.pendingSync) as Kind[]).some(kind => waitingKeys(kind).length > 0)
+  return goes || ownOutboxes.some(outbox => outbox.waits()) ? 'sync' : 'refused'
+}
 
 // Sending
 

@@ -1,7 +1,7 @@
 import { cloud } from '../cloud/cloud.ts'
 import { features } from '../core/features.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
-import { markUnsent, unsentMark } from '../core/outbox.ts'
+import { forgetUnsentHistory, markUnsent, takeAnswers, unsentMark } from '../core/outbox.ts'
 import { render } from '../core/page/render.ts'
 import { markStartup } from '../core/page/startup.ts'
 import { isGuestMode } from '../core/routes.ts'
@@ -167,12 +167,7 @@ function take(stored: StoredLearning, changes: StoreChanges) {
     activity[day] = Object.assign(activity[day] ?? {}, takeDay(stored.ownerId, day, activity[day], record))
     if (hasPending(activity[day]) && !unsentMark('daily', day)) markUnsent('daily', day, activity[day].updatedAt)
   }
-  const sent = new Set(changes.sent)
-  const known = new Set(pendingSync.learningEvents.map(event => event.event_id))
-  pendingSync.learningEvents = [
-    ...pendingSync.learningEvents.filter(event => !sent.has(event.event_id)),
-    ...stored.outbox.filter(event => !known.has(event.event_id) && !sent.has(event.event_id)),
-  ]
+  takeAnswers(stored.outbox, new Set(changes.sent))
   if (!stored.runtime) return
   const runtime = stateFrom({ ...stored.runtime })
   const { pendingSync: pending, ...fields } = clockedFields(state, runtime)
@@ -187,16 +182,9 @@ function take(stored: StoredLearning, changes: StoreChanges) {
 async function startAnew(ownerId: string) {
   setWebLearningHydratedOwner(null)
   runLearningResets()
-  const { progress, activity, dailyPlans, marks, pendingSync, study } = defaultState()
-  const { events, settings } = state.pendingSync
-  Object.assign(state, {
-    progress,
-    activity,
-    dailyPlans,
-    marks,
-    study,
-    pendingSync: { ...pendingSync, events, settings },
-  })
+  const { progress, activity, dailyPlans, marks, study } = defaultState()
+  Object.assign(state, { progress, activity, dailyPlans, marks, study })
+  forgetUnsentHistory()
   // As from a small start-up copy that is older than the store.
   Object.assign(state, { runtimeInLearningStore: true, stateSavedAt: 0 })
   await hydrateLocalLearningState(ownerId)

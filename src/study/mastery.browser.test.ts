@@ -13,13 +13,14 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
+const PASSED = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
+
 it('gives back what the learner had achieved when the mark is undone', async () => {
   await openLearner()
   const [item] = WORDS
   const key = `id:${item.contentId}`
-  const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
   const before = normalizeProgress({
-    ...passed,
+    ...PASSED,
     contentId: item.contentId,
     firstStudied: 1000,
     reviewStage: 1,
@@ -38,6 +39,17 @@ it('gives back what the learner had achieved when the mark is undone', async () 
     ['unknown', false],
   ])
   expect(Object.keys(state.pendingSync.marks)).toEqual([`word:${item.contentId}`])
+})
+
+it('keeps what another device has learned of an own entry when the mark is undone', async () => {
+  await openLearner()
+  const item = { contentId: 'U', userEntryId: 'U', contentType: 'unmatched', word: 'apple' } as StudyItem
+  const entry = (reviewStage: number) => normalizeProgress({ ...item, ...PASSED, firstStudied: 1000, reviewStage, nextDue: 9000 })
+  state.progress['unmatched:U'] = entry(1)
+  toggleManualMaster(item)
+  state.progress['unmatched:U'] = entry(3)
+  toggleManualMaster(item)
+  expect(state.progress['unmatched:U']).toMatchObject({ reviewStage: 3, nextDue: 9000, masteryStage: 'consolidating' })
 })
 
 it('marks the official word that a user entry has become, and keeps the pointer to it', async () => {

@@ -83,12 +83,14 @@ export function toggleManualMaster(item: StudyItem | null | undefined, { desired
   const previous = progressFor(item)
   const now = clockAfter(localProgressStateClock(previous))
   const { key, ids } = homeOf(item, previous)
-  const kept = marking ? previous : (markFor(item)?.previousProgress ?? null)
+  // The mark carries the progress of a user entry to the backend; every other entry goes there itself.
+  const inMark = ids.contentType === 'unmatched'
+  // Answers of other devices have come to the marked entry: they hold more than what the mark has kept.
+  const learned = !marking && inMark && Boolean(previous?.nextDue)
+  const kept = marking || learned ? previous : (markFor(item)?.previousProgress ?? null)
   const changed = marking ? { ...manualMasterProgress(previous, now), ...ids } : restoredProgress(kept, ids, now)
   const entry = { ...changed, stateClocks: statesOf(previous) }
   state.progress[key] = entry
-  // The mark carries the progress of a user entry to the backend; every other entry goes there itself.
-  const inMark = ids.contentType === 'unmatched'
   updateContentMark(
     item,
     {

@@ -1,8 +1,10 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import * as backend from '../cloud/content.ts'
 import { runLearningResets, state } from '../core/state.ts'
+import { sampleBook } from '../engine/book.fixture.ts'
 import type { StudyItem } from '../engine/types.ts'
-import { WORDS } from '../learning/current-book.ts'
+import { setStudyItems, WORDS } from '../learning/current-book.ts'
+import { cacheStudyItems } from '../learning/item-cache.ts'
 import { beginStudySession } from './begin.ts'
 import { applyLocalConfusionAnswer, personalConfusionStatsFor } from './personal-distractors.ts'
 import { generateStudyQuestion, warmMixUps } from './question.ts'
@@ -28,6 +30,16 @@ it('offers what the learner took for a word again, also when it stands in anothe
   const offered = questions.filter(question => question?.options.some(({ contentId }) => contentId === 'elsewhere'))
   // It stands far from all words of the book.
   expect(offered.length).toBeGreaterThan(1)
+})
+
+it('keeps to a small book, whatever was studied before', async () => {
+  await openLearner({ dailyNew: 20 })
+  await cacheStudyItems(WORDS)
+  setStudyItems(sampleBook(12).map(item => ({ ...(item as StudyItem), contentId: `small-${item.contentId}` })))
+  await beginStudySession('new')
+  const questions = state.study.session!.queue.slice(0, 12).map(entry => generateStudyQuestion(entry))
+  const offered = questions.flatMap(question => question!.options.map(({ contentId }) => contentId))
+  expect([offered.length, offered.filter(id => !id.startsWith('small-'))]).toEqual([48, []])
 })
 
 it('counts a mix-up when it is made; what was mixed up long ago fades', async () => {

@@ -2,9 +2,9 @@ import { studyRun } from '../core/borrowed.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
 import { type AppStudySession, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
-import { studyItemCacheKey } from '../engine/items.ts'
+import { sameItem, studyItemCacheKey } from '../engine/items.ts'
 import { optionPool, poolOf } from '../engine/pool.ts'
-import { askedQuestion, generateQuestion, seededRandom } from '../engine/question.ts'
+import { askedQuestion, type GeneratedQuestion, generateQuestion, seededRandom } from '../engine/question.ts'
 import type { ContentType, StudyItem, StudyQuestion, StudyQueueItem, StudySession } from '../engine/types.ts'
 import { WORDS } from '../learning/current-book.ts'
 import { studyItemCache } from '../learning/item-cache.ts'
@@ -40,9 +40,13 @@ export const distractorKey = (target: StudyItem, { direction }: Pick<StudyQueueI
 /** A book with fewer items leaves no choice of fair options. */
 const ENOUGH = 24
 
+/** What the book in study has for questions about this type. */
+const bookOptions = (type: ContentType) =>
+  WORDS.filter(({ contentType }) => contentType === type || (type === 'unmatched' && contentType === 'word'))
+
 /** Where wrong options come from: the book in study, and what the learner took for one of its words. Only when that is too little, what else the session asks for or was loaded. */
 function optionsFor(type: ContentType, session: StudySession | null): readonly StudyItem[] {
-  const own = WORDS.filter(({ contentType }) => contentType === type || (type === 'unmatched' && contentType === 'word'))
+  const own = bookOptions(type)
   const mixedUp = type === 'word' ? personalCandidates().filter(({ contentId }) => !own.some(item => item.contentId === contentId)) : []
   const sources = mixedUp.length > 0 ? [WORDS, mixedUp] : [WORDS]
   if (own.length >= ENOUGH) return optionPool(type, sources)
@@ -72,6 +76,22 @@ export async function prepareStudyOptions() {
   poolOf(optionsFor(WORDS[0].contentType, null))
 }
 
+const MOST_OPTIONS = 4
+
+/** Makes a question about the target. A small book keeps to itself while it has enough: its learner may have left another one a moment ago. */
+function makeQuestion(target: StudyItem, session: StudySession, make: (options: readonly StudyItem[]) => GeneratedQuestion) {
+  const own = bookOptions(target.contentType)
+  if (own.length >= MOST_OPTIONS && own.length < ENOUGH && own.some(item => sameItem(item, target))) {
+    try {
+      const question = make(own)
+      if (question.options.length === MOST_OPTIONS) return question
+    } catch {
+      // Its other words are too much like this one.
+    }
+  }
+  return make(optionsFor(target.contentType, session))
+}
+
 /** The entry's question, made once. The same session and entry give the same options. */
 export function generateStudyQuestion(entry: StudyQueueItem, session: StudySession | null = state.study.session): StudyQuestion | null {
   if (!session) return null
@@ -81,15 +101,17 @@ export function generateStudyQuestion(entry: StudyQueueItem, session: StudySessi
   if (!target) return null
   const key = distractorKey(target, entry)
   const relations = wordRelationsOf(target)
-  const generated = generateQuestion(target, optionsFor(target.contentType, session), entry.direction, {
-    synonymGroups: relations?.synonyms,
-    confusionWords: [...(relations?.confusions?.map(({ word }) => word) ?? []), ...confusionWordsFor(target)],
-    confusionRelations: confusionRelationsFor(target, entry.direction),
-    personalConfusionStats: personalConfusionStatsFor(target, entry.direction),
-    excludedDistractorIds: session.distinctionExcluded?.[key],
-    previousDistractorIds: session.previousDistractors[key],
-    random: seededRandom(`${session.sessionId}:${entry.itemId}:${OPTION_GENERATOR_VERSION}`),
-  })
+  const make = (options: readonly StudyItem[]) =>
+    generateQuestion(target, options, entry.direction, {
+      synonymGroups: relations?.synonyms,
+      confusionWords: [...(relations?.confusions?.map(({ word }) => word) ?? []), ...confusionWordsFor(target)],
+      confusionRelations: confusionRelationsFor(target, entry.direction),
+      personalConfusionStats: personalConfusionStatsFor(target, entry.direction),
+      excludedDistractorIds: session.distinctionExcluded?.[key],
+      previousDistractorIds: session.previousDistractors[key],
+      random: seededRandom(`${session.sessionId}:${entry.itemId}:${OPTION_GENERATOR_VERSION}`),
+    })
+  const generated = makeQuestion(target, session, make)
   const question = askedQuestion(generated, entry.itemId, OPTION_GENERATOR_VERSION)
   keepPreparedQuestion(session, question, key, generated.distractorIds)
   return question

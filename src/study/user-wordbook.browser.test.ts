@@ -11,7 +11,7 @@ import { currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } fr
 import { loadLibrary, selectStudyBook } from '../library/book.ts'
 import { hydrateLibraryFromCache } from '../library/device-copy.ts'
 import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '../library/user-wordbooks.ts'
-import { correctRevisionCopy, loadUserWordbookDetails, openedWordbook } from '../library/wordbook-items.ts'
+import { correctRevisionCopy, forgetRevision, loadUserWordbookDetails, openedWordbook } from '../library/wordbook-items.ts'
 import { startedToday, todayTarget } from './plan/today.ts'
 import { activateUserWordbookStudy } from './user-wordbook.ts'
 
@@ -50,7 +50,14 @@ test('an own book is studied, corrected and there again without a network, until
   const book = await bookOf(saved.wordbook_id)
   await loadUserWordbookDetails(book)
   expect(openedWordbook).toMatchObject({ status: 'ready', error: '', items: [{ word: 'zyx', contentType: 'unmatched' }, { word: 'wvu' }] })
-  await activateUserWordbookStudy(book)
+  await selectStudyBook('word', 'cet4')
+  const drawn: string[] = []
+  features.pages.books = { draw: () => drawn.push(libraryStatus) }
+  await forgetRevision(saved.revision_id)
+  const opening = activateUserWordbookStudy(book)
+  expect(hasActiveUserWordbookStudy()).toBe(false)
+  await opening
+  expect(drawn).not.toContain('loading')
   expect([words(), libraryStatus, currentBookTitle()]).toEqual([['zyx', 'wvu'], 'ready', '周五要背'])
 
   const { revisionItemId } = WORDS[0]

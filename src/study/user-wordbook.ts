@@ -9,7 +9,7 @@ import { wordbookAssignmentState } from '../learning/assignment.ts'
 import { dropStudySession } from '../learning/drop-session.ts'
 import { loadLibrary } from '../library/book.ts'
 import { selectedUserWordbook, userWordbookRevisionId } from '../library/user-wordbooks.ts'
-import { openedWordbook } from '../library/wordbook-items.ts'
+import { loadRevision, openedWordbook } from '../library/wordbook-items.ts'
 import { beginStudySession } from './begin.ts'
 import { openQuickStudy } from './preview.ts'
 import { runStudyButton } from './start-commands.ts'
@@ -28,6 +28,9 @@ export async function activateUserWordbookStudy(book: UserWordbook): Promise<voi
   const revisionId = userWordbookRevisionId(book)
   if (!revisionId) throw new AppError('词书版本不可用')
   const account = pinAccount()
+  // The old book stays in use until the new one is here.
+  await loadRevision(book.id, revisionId)
+  if (!account()) return
   const before = { ...state.library }
   Object.assign(state.library, {
     activeUserWordbookId: book.id,

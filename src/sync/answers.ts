@@ -1,6 +1,6 @@
 import { AppError, errorStatus } from '../cloud/errors.ts'
 import { upsertLearningEvents, upsertPhraseLearningEvents } from '../cloud/events.ts'
-import { refuse, removeAnswers, waitingKeys } from '../core/outbox.ts'
+import { clearMark, refuse, removeAnswers, waitingKeys } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { markOutboxSynced } from '../core/store/learning-store.ts'
 import { queueWebLearningWrite, storeProgressWhenIdle } from '../core/store/persist.ts'
@@ -81,5 +81,5 @@ export function forgetAnswers(run: SyncRun, events: readonly LearningEvent[]) {
 export function releaseOwnEntries() {
   const { progress, learningEvents } = state.pendingSync
   const waiting = new Set(learningEvents.map(event => progressKeyOf('unmatched', event.user_entry_id ?? '')))
-  for (const key of Object.keys(progress)) if (key.startsWith('unmatched:') && !waiting.has(key)) delete progress[key]
+  for (const key of Object.keys(progress)) if (key.startsWith('unmatched:') && !waiting.has(key)) clearMark('progress', key)
 }

@@ -3,7 +3,7 @@ import { AppError } from '../cloud/errors.ts'
 import { insertEvents } from '../cloud/events.ts'
 import { upsertContentMarks } from '../cloud/records.ts'
 import { upsertSettings } from '../cloud/training.ts'
-import { clearMark, ownOutboxes, refuse, scheduleCloudSync, unsentMark, waitingKeys } from '../core/outbox.ts'
+import { clearMark, ownOutboxes, refuse, removeStatusEvents, scheduleCloudSync, unsentMark, waitingKeys } from '../core/outbox.ts'
 import type { SettingName } from '../core/settings/table.ts'
 import { onAccountSwitch, signedInId, state } from '../core/state.ts'
 import { webStoreReady } from '../core/store/persist.ts'
@@ -138,8 +138,7 @@ async function sendStatusEvents(run: SyncRun) {
         (event, error) => refuse('events', event.client_event_id, error),
       ),
     )
-    const { pendingSync } = state
-    pendingSync.events = pendingSync.events.filter(event => !sent.has(event))
+    removeStatusEvents(sent)
   }
 }
 

@@ -3,7 +3,7 @@ import { errorStatus } from '../cloud/errors.ts'
 import { applyDailyIncrement } from '../cloud/events.ts'
 import { getLearningHistoryReset } from '../cloud/progress.ts'
 import { claimLearningCommit } from '../core/idle.ts'
-import { cancelScheduledCloudSync, markUnsent } from '../core/outbox.ts'
+import { cancelScheduledCloudSync, forgetUnsentHistory, markUnsent } from '../core/outbox.ts'
 import { render } from '../core/page/render.ts'
 import { openRoom } from '../core/rooms.ts'
 import { defaultState, onAccountSwitch, runLearningResets, type State, state } from '../core/state.ts'
@@ -268,10 +268,9 @@ async function rebuild(
 }
 
 function forgetHistory() {
-  const { progress, activity, dailyPlans, marks, study, pendingSync } = defaultState()
-  const { events, settings } = state.pendingSync
+  const { progress, activity, dailyPlans, marks, study } = defaultState()
   Object.assign(state, { progress, activity, dailyPlans, marks, study } satisfies Partial<State>)
-  state.pendingSync = { ...pendingSync, events, settings }
+  forgetUnsentHistory()
   if (state.route === 'study') state.route = 'books'
   processCurrentStudyDay()
 }

@@ -45,6 +45,9 @@ type MarkColumns = Remote<{
 /** The mark as the backend has it; what the private library keeps of a favourite stays. */
 function markFromRow(row: MarkColumns, local: ContentMark | undefined, updatedAt: number): ContentMark {
   const { favoriteStorage = 'legacy', favoriteUpdatedAt = 0, favoriteTargetKey = '' } = local ?? {}
+  // Marked on two devices: undone, the mark gives back what was learned last.
+  const kept = [row.previous_progress, row.is_mastered_override && local?.isMasteredOverride ? local.previousProgress : null]
+  const [previousProgress] = kept.toSorted((a, b) => localProgressStateClock(b) - localProgressStateClock(a))
   return {
     isFavorite: favoriteStorage === 'r2' ? Boolean(local?.isFavorite) : Boolean(row.is_favorite),
     favoriteStorage,
@@ -52,7 +55,7 @@ function markFromRow(row: MarkColumns, local: ContentMark | undefined, updatedAt
     favoriteTargetKey,
     legacyFavorite: Boolean(row.is_favorite),
     isMasteredOverride: Boolean(row.is_mastered_override),
-    previousProgress: (row.previous_progress as ProgressEntry | null) ?? null,
+    previousProgress: (previousProgress as ProgressEntry | null) ?? null,
     ...('progress_snapshot' in row && { progressSnapshot: (row.progress_snapshot as ProgressEntry | null) ?? null }),
     displayText: row.display_text ?? '',
     meaningZh: row.meaning_zh ?? '',

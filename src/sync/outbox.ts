@@ -1,6 +1,6 @@
 import { errorStatus, serverCode } from '../cloud/errors.ts'
 import { formatTime } from '../core/display.ts'
-import { hasPendingCloudChanges, ownOutboxes, waitingKeys } from '../core/outbox.ts'
+import { hasPendingCloudChanges, ownOutboxes, waitingKeys, whyUnsent } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
 
@@ -23,7 +23,9 @@ export function updateSyncIndicator() {
   line.textContent = syncStatusLabel()
   const { syncStatus } = state.ui
   const resting = syncStatus !== 'syncing' && syncStatus !== 'error'
-  line.dataset.state = resting && hasPendingCloudChanges() ? 'waiting' : syncStatus
+  const why = resting && state.cloudProfile ? whyUnsent() : null
+  line.dataset.state = why ? 'waiting' : syncStatus
+  line.title = why === 'refused' ? '有记录未被接受，已留在本机；修改后会再次发送' : ''
 }
 
 // What the backend will not take

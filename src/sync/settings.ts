@@ -1,5 +1,5 @@
 import type { SettingsRow } from '../cloud/training.ts'
-import { markUnsent, unsentMark } from '../core/outbox.ts'
+import { clearMark, markUnsent, unsentMark } from '../core/outbox.ts'
 import { rowOf, SETTING_NAMES, type SettingName, settingFrom } from '../core/settings/table.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../core/settings/themes.ts'
 import { changeSettings } from '../core/settings.ts'
@@ -23,7 +23,7 @@ export function settingsRow(names: readonly SettingName[]): SettingsRow {
 
 /** Takes over the settings that were changed elsewhere. Those that were changed here later are sent. */
 export function mergeRemoteSettings(row: SettingsRow): void {
-  const { settings, library, pendingSync } = state
+  const { settings, library } = state
   const clocks = row.changes as Record<string, number> | undefined
   for (const name of SETTING_NAMES) {
     const { column, fromRow } = rowOf(name)
@@ -36,7 +36,7 @@ export function mergeRemoteSettings(row: SettingsRow): void {
     // Changed on two devices in the same moment, the value that the backend kept stands for both.
     if (!remote || row[column] === undefined || local > remote || (local === remote && waits)) continue
     settings.changedAt[name] = remote
-    delete pendingSync.settings[name]
+    clearMark('settings', name)
     const value = settingFrom(name, { ...settings, [name]: fromRow ? fromRow(row) : row[column] })
     if (String(value) === String(settings[name])) continue
     Object.assign(settings, { [name]: value })

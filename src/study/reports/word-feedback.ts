@@ -64,7 +64,7 @@ function submit(form: HTMLFormElement) {
       closeDialog(form)
       toast(navigator.onLine ? '反馈已提交，感谢你帮助完善词库' : '反馈已保存，联网后自动同步')
     },
-    failed: error => toast(`提交失败：${failureText(error, '请稍后重试')}`),
+    failed: error => refuseForm(form, failureText(error, '请稍后重试'), '提交失败'),
   })
 }
 
