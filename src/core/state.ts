@@ -1,5 +1,6 @@
 import type { HomeFirstFrame } from '../account/home.ts'
 import type { CoachingOverview } from '../cloud/practice.ts'
+import type { DictationDraft } from '../dictation/draft.ts'
 import type { DailySyncState } from '../engine/daily-sync.ts'
 import type {
   ContentMark,
@@ -184,6 +185,7 @@ const accountUi = () => ({
   audioDictationSettings: null as SavedTrainingSettings | null,
   vocabularyTest: null as VocabularyTest | null,
   vocabularyPausedClock: null as PausedClock | null,
+  dictationDraft: null as DictationDraft | null,
   /** The test whose result is shown. */
   vocabularyResultId: null as string | null,
   /** What a teacher has chosen to coach; `amount` as it was typed. */

@@ -1,3 +1,4 @@
+import type { AnswerPolicy } from '../cloud/dictations.ts'
 import type { ThemeKey } from '../core/settings/choices.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import type { QuestionDirection, StudyItem } from '../engine/types.ts'
@@ -5,9 +6,6 @@ import { isSafeAccessUrl } from './access-link.ts'
 
 /** What a paper needs to know of an item. */
 export type PaperItem = Pick<StudyItem, 'contentType' | 'contentId' | 'word' | 'meaning' | 'userMeaningZh' | 'userEntryId'>
-
-/** When the answers can be read. */
-export type AnswerPolicy = 'immediate' | 'scheduled' | 'manual'
 
 /** One item of an online paper, as the backend receives it: with `word_id` or with `user_entry_id`. */
 export interface DictationPaperItem {

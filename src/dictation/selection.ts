@@ -1,0 +1,97 @@
+import { toast } from '../core/display.ts'
+import { studyItemCacheKey } from '../engine/items.ts'
+import { firstStudiedOnStudyDay } from '../engine/schedule.ts'
+import type { MasteryStage } from '../engine/types.ts'
+import { WORDS } from '../learning/current-book.ts'
+import { allDueProgressEntries } from '../learning/lists.ts'
+import { progressFor, stageOf } from '../learning/progress.ts'
+import { currentStudyDay } from '../learning/study-day.ts'
+import { warmDueStudyItems } from '../study/content/hydrate.ts'
+import { globalDueStudyItems, warmWeakStudyItems, weakWords } from '../study/content/review-items.ts'
+import { todayNewWords } from '../study/plan/allocation.ts'
+import { currentDictationDraft, type ExportGuard } from './draft.ts'
+import { buildDailyNewSelection, isPaperItem, type PaperItem } from './paper.ts'
+import { coachingSource, currentTeacherDictationSource, customSelection } from './source.ts'
+
+/** How far an item has been learnt, in words. */
+export const STAGE: Record<MasteryStage, string> = { unseen: '未学习', learning: '学习中', consolidating: '巩固中', mastered: '已掌握' }
+
+/** Which of the learner's words go onto a paper, in the order in which they are offered. */
+export const RANGES = {
+  weak: '重点加强',
+  learning: STAGE.learning,
+  consolidating: STAGE.consolidating,
+  today: '今日新词',
+  review: '今日复习',
+  custom: '自定义日期',
+  mastered: STAGE.mastered,
+  unseen: STAGE.unseen,
+  all: '全部词汇',
+}
+export type RangeKind = keyof typeof RANGES
+
+function todayNewDictationItems(): PaperItem[] {
+  const day = currentStudyDay()
+  const started = WORDS.filter(item => firstStudiedOnStudyDay(progressFor(item), day))
+  return buildDailyNewSelection<PaperItem>(WORDS, started, todayNewWords())
+}
+
+function exportSelection(range: RangeKind): readonly PaperItem[] {
+  if (range === 'weak') return weakWords().map(({ word }) => word)
+  if (range === 'today') return todayNewDictationItems()
+  if (range === 'review') return globalDueStudyItems()
+  if (range === 'custom') return customSelection()?.items ?? []
+  return range === 'all' ? WORDS : WORDS.filter(item => stageOf(item) === range)
+}
+
+/** The items of a range, or those of a teacher's book that the draft names; none when it names others than there are. */
+export function dictationSelection(range: RangeKind = currentDictationDraft().range): readonly PaperItem[] {
+  const source = currentTeacherDictationSource()
+  if (!source) return exportSelection(range)
+  const { rangeStart: start, rangeEnd } = currentDictationDraft()
+  const end = rangeEnd ?? source.items.length
+  const valid = Number.isInteger(start) && Number.isInteger(end) && start >= 1 && start <= end && end <= source.items.length
+  return valid ? source.items.slice(start - 1, end) : []
+}
+
+/** Those that an online paper can hold: no official phrases. */
+export const dictationSupportedItems = (range?: RangeKind): PaperItem[] =>
+  dictationSelection(range).filter(item => item.word && (item.userMeaningZh || item.meaning) && isPaperItem(item))
+
+export function dictationRangeLabel(range: RangeKind = currentDictationDraft().range): string {
+  const source = currentTeacherDictationSource()
+  if (source) {
+    const { rangeStart, rangeEnd } = currentDictationDraft()
+    const name = coachingSource() ? source.studentName : `v${source.versionNo ?? 1}`
+    return [name, `第 ${rangeStart}—${rangeEnd ?? source.items.length} 项`].filter(Boolean).join(' · ')
+  }
+  const chosen = range === 'custom' ? customSelection() : null
+  if (!chosen) return RANGES[range]
+  return chosen.label || `${chosen.day} · ${chosen.source === 'review' ? '复习' : '新学'}`
+}
+
+// What has to be read first
+
+/** How many of today's reviews there are, and how many of them can't be printed yet. */
+export function currentDictationReviewSelection() {
+  const due = allDueProgressEntries()
+  const loaded = new Set(globalDueStudyItems().map(studyItemCacheKey))
+  return { expected: due.length, missing: due.filter(({ identity }) => !loaded.has(identity.cacheKey)).length }
+}
+
+/** Reads today's reviews. What can't be read is missing afterwards. */
+export const warmDictationReviewItems = () =>
+  warmDueStudyItems().catch((error: unknown) => console.warn('Due items could not be read', error))
+
+/** The items of a range once they are all at hand. Null when they aren't, or when nobody waits for them any more. */
+export async function prepareDictationSelection(range: RangeKind, { isCurrent }: ExportGuard): Promise<readonly PaperItem[] | null> {
+  if (!currentTeacherDictationSource()) {
+    if (range === 'weak') await warmWeakStudyItems()
+    if (range === 'review') await warmDictationReviewItems()
+  }
+  if (!isCurrent()) return null
+  const missing = range === 'review' ? currentDictationReviewSelection().missing : 0
+  if (missing === 0) return dictationSelection(range)
+  toast(`还有 ${missing} 个今日复习词尚未读取，请联网后重试`)
+  return null
+}
