@@ -179,9 +179,13 @@ const answers: Record<string, (asked: Asked) => object | string | Promise<object
   image_transcription: () => ({ text: `${LABEL}图片中的文字` }),
   article_translation: ({ input }) => ({ translation: translated(String(input.content ?? ''), input.direction === 'en') }),
   translation: ({ input }) => translated(String(input.content ?? ''), input.target_language === 'en'),
+  // Each says which one it is, so that a wrong pair is seen.
   sentence_translation: ({ input }) =>
     Object.fromEntries(
-      Object.entries(record(input.sentences)).map(([number, text]) => [number, translated(String(text), input.target_language === 'en')]),
+      Object.keys(record(input.sentences)).map(number => [
+        number,
+        input.target_language === 'en' ? `Sentence ${number}.` : `第 ${number} 句的译文。`,
+      ]),
     ),
   story: ({ input }) => {
     const words = list(input.words).map(String)

@@ -1,8 +1,11 @@
+import { splitSentences } from '../../supabase/functions/_shared/sentences.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { type Language, type LocalArticle, plainLines } from './article.ts'
 import { detectLanguage } from './headings.ts'
 
 /** What a reader sees of a text, cut as it is read, tapped and spoken. */
+
+export { splitSentences }
 
 export const languageOf = (text: string): Language => (detectLanguage(text) === 'zh' ? 'zh' : 'en')
 
@@ -10,34 +13,6 @@ const trimmed = (pieces: readonly string[]) => pieces.map(piece => piece.trim())
 
 /** `lineBreaks`: every line is a paragraph; otherwise a blank line ends one. */
 export const paragraphs = (text: string, lineBreaks = false) => trimmed(plainLines(text).split(lineBreaks ? /\n+/ : /\n[ \t]*\n+/))
-
-// Sentences
-
-/** Stands for a full stop that ends no sentence. */
-const STOP = '\ue000'
-const TITLES = /(?<![A-Za-z\d_])(Mr|Mrs|Ms|Dr|Prof|Sr|Jr|St)\.(?=\s+[A-Za-z])/gi
-const SHORT_FORMS = /(?<![A-Za-z\d_])(vs|etc|[A-Z])\./g
-const SENTENCE = /[^.!?。！？]*[.!?。！？]+["'”’»)]*|[^.!?。！？]+$/g
-
-const segmenters: Partial<Record<Language, Intl.Segmenter>> = {}
-
-/** The sentences of a paragraph as they are written there, line breaks included. */
-export function splitSentences(text: string, language: Language = 'en'): string[] {
-  const source = text.trim()
-  if (!source) return []
-  // Every place in the copy is the same place in the text.
-  let copy = source.replace(/[\r\n]/g, ' ')
-  if (language === 'en') copy = copy.replace(TITLES, `$1${STOP}`)
-  let ends: number[]
-  if (Intl.Segmenter) {
-    segmenters[language] ??= new Intl.Segmenter(language, { granularity: 'sentence' })
-    ends = Array.from(segmenters[language].segment(copy), ({ index, segment }) => index + segment.length)
-  } else {
-    if (language === 'en') copy = copy.replace(SHORT_FORMS, `$1${STOP}`)
-    ends = Array.from(copy.matchAll(SENTENCE), ({ index, 0: sentence }) => index + sentence.length)
-  }
-  return trimmed(ends.map((end, i) => source.slice(ends[i - 1] ?? 0, end)))
-}
 
 // The text that is shown
 

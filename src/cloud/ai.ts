@@ -8,7 +8,7 @@ import {
 import { readAssistantStream } from './ai-answers.ts'
 import { cloud } from './cloud.ts'
 import { isSecureAddress, QUILLORA_SUPABASE } from './configuration.ts'
-import { AppError, aiStoryCancelledError, sessionChangedError } from './errors.ts'
+import { ANSWER_UNUSABLE, AppError, aiStoryCancelledError, sessionChangedError } from './errors.ts'
 import { type CallOptions, parsed, type SessionIdentity } from './session.ts'
 
 /** The tokens that an answer took, or the day's requests, as far as the gateway tells. */
@@ -277,6 +277,8 @@ export async function translateWord(text: string, options: CallOptions & { opera
 
 // Articles
 
+const unusable = (message: string) => new AppError(message, { code: ANSWER_UNUSABLE })
+
 export async function translateArticle(text: string, options: ArticleTranslationOptions = {}): Promise<ArticleTranslation> {
   const { scope = 'article', targetLanguage: target = 'zh', alignment, lineBreaks } = options
   if (scope !== 'article' && scope !== 'sentence') throw new AppError('翻译范围无效，请重新打开文章')
@@ -301,8 +303,8 @@ export async function translateArticle(text: string, options: ArticleTranslation
   const answer = await translation<ArticleTranslation>('article-translate', payload, options)
   if (!isTranslation(answer?.content, content, target)) {
     const what = (target === 'en' ? '英文' : '中文') + (scope === 'sentence' ? '句子' : '')
-    throw new AppError(`未返回完整${what}译文，请重试`)
+    throw unusable(`未返回完整${what}译文，请重试`)
   }
-  if (aligned && !isAligned(answer, content, target)) throw new AppError('未返回完整逐句对照译文，请重试')
+  if (aligned && !isAligned(answer, content, target)) throw unusable('未返回完整逐句对照译文，请重试')
   return answer
 }

@@ -23,6 +23,9 @@ export class AppError extends Error {
   }
 }
 
+/** Code of an AI answer that doesn't fit its question. The same request would bring it again: the next one needs a new operation id. */
+export const ANSWER_UNUSABLE = 'ANSWER_UNUSABLE'
+
 const field = (value: unknown, name: string): unknown =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[name] : undefined
 

@@ -82,15 +82,15 @@ const busyForm = (form: HTMLFormElement, label: string) =>
   )
 
 /** The same for any button. */
-export function busyButton(button: Element | undefined, label: string) {
+export function busyButton(button: Element | undefined, label?: string) {
   if (!(button instanceof HTMLButtonElement)) return () => {}
   const { textContent } = button
   const focused = document.activeElement === button
   button.disabled = true
-  button.textContent = label
+  if (label) button.textContent = label
   return () => {
     button.disabled = false
-    button.textContent = textContent
+    if (label) button.textContent = textContent
     if (focused && document.activeElement === document.body) button.focus()
   }
 }

@@ -64,6 +64,8 @@ export const routes = table({
   'about-app': { room: 'account', parent: 'me', guest: true },
   'open-source-licenses': { room: 'account', parent: 'about-app', guest: true },
   favorites: { room: 'private_library', parent: 'me', guest: true },
+  'article-library': { room: 'articles', parent: 'favorites', guest: true },
+  'article-detail': { room: 'articles', parent: 'article-library' },
   'favorite-wordbook': { room: 'private_library', parent: 'favorites' },
   'theme-settings': { room: 'account', parent: 'display-settings', guest: true },
   'local-ai-config': { room: 'assistant_app', parent: 'me', allows: canConfigureLocalAi },

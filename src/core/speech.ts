@@ -10,6 +10,8 @@ export interface SpeechOptions {
   lang: string
   rate?: number
   signal?: AbortSignal
+  /** Hears at which character of the text the voice is. Only the device's own voice can tell: it reads the text then. */
+  onBoundary?(at: number): void
 }
 
 const aborted = () => new DOMException('播放已暂停', 'AbortError')
@@ -18,7 +20,7 @@ let stopCurrent: (() => void) | null = null
 
 /** Says a text; resolves at its end. Fails with an AbortError when another text takes its place. English has a better voice than the device's, if it can be reached. */
 export function speakText(text: string, options: SpeechOptions): Promise<void> {
-  if (options.lang.startsWith('en-')) {
+  if (options.lang.startsWith('en-') && !options.onBoundary) {
     stopCurrent?.()
     return pronunciation.speak(text, { ...options, fallback: ({ signal }) => speakOnDevice(text, { ...options, signal }) })
   }
@@ -26,7 +28,7 @@ export function speakText(text: string, options: SpeechOptions): Promise<void> {
   return speakOnDevice(text, options)
 }
 
-function speakOnDevice(text: string, { lang, rate = 1, signal }: SpeechOptions): Promise<void> {
+function speakOnDevice(text: string, { lang, rate = 1, signal, onBoundary }: SpeechOptions): Promise<void> {
   return new Promise((resolve, reject) => {
     if (signal?.aborted) throw aborted()
     stopCurrent?.()
@@ -39,7 +41,7 @@ function speakOnDevice(text: string, { lang, rate = 1, signal }: SpeechOptions):
     const end = () => {
       clearTimeout(limit)
       signal?.removeEventListener('abort', cancel)
-      utterance.onend = utterance.onerror = null
+      utterance.onend = utterance.onerror = utterance.onboundary = null
       if (stopCurrent === cancel) stopCurrent = null
     }
     const stop = (error: unknown) => {
@@ -58,6 +60,7 @@ function speakOnDevice(text: string, { lang, rate = 1, signal }: SpeechOptions):
       end()
       reject(new Error('语音播放失败：请检查系统语音', { cause: event.error }))
     }
+    if (onBoundary) utterance.onboundary = ({ charIndex }) => onBoundary(Math.min(text.length, charIndex))
     try {
       speechSynthesis.cancel()
       utterance.rate = rate

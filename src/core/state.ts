@@ -191,9 +191,24 @@ const accountUi = () => ({
   /** What a teacher has chosen to coach; `amount` as it was typed. */
   wordCoachingSelection: null as { studentId: string; bookId: string; amount: string } | null,
   wordCoachingCatalog: null as CoachingOverview | null,
+  favoriteLibraryTab: 'words' as 'words' | 'articles',
+  articleFilter: 'all' as 'all' | 'favorites' | 'classics',
+  /** The open article with its chapter. An open classic book stands before it. */
+  articleId: null as string | null,
+  articleChapterId: null as string | null,
+  readerBookId: null as string | null,
+  readerChapterId: null as string | null,
+  /** In the texts that were read last, the last one first. */
+  readingPlaces: [] as ReadingPlace[],
   resumeView: null as ViewPosition | null,
   homeFirstFrame: null as HomeFirstFrame | null,
 })
+
+/** Where the learner stopped in a text. */
+export interface ReadingPlace {
+  text: string
+  paragraph: number
+}
 
 /** Stays with the device. */
 const deviceDefaults = () => ({

@@ -68,8 +68,11 @@ const unavailableMarkup = (word: string, message: string, retry?: Markup) => htm
 
 // The sheet
 
+/** The word of an element, in an example sentence or in an article. */
+const wordOf = ({ dataset }: HTMLElement) => (dataset.exampleWord ?? dataset.readerWord ?? '').trim()
+
 const mark = (tapped: HTMLElement) => {
-  for (const word of document.querySelectorAll('[data-example-word].is-active')) word.classList.remove('is-active')
+  for (const word of document.querySelectorAll(':is([data-example-word], [data-reader-word]).is-active')) word.classList.remove('is-active')
   tapped.classList.add('is-active')
 }
 
@@ -89,7 +92,7 @@ onAccountSwitch(closeExampleWordLookup)
 
 /** Shows what the word of an element means. */
 export async function showExampleWordLookup(tapped: HTMLElement, options: WordLookupOptions = {}) {
-  const word = tapped.dataset.exampleWord?.trim()
+  const word = wordOf(tapped)
   if (word) await look(word, tapped, options)
 }
 
@@ -106,7 +109,9 @@ async function look(word: string, tapped: HTMLElement, options: WordLookupOption
   function back() {
     shown = mine
     // The page was drawn anew meanwhile.
-    const word = content().querySelector<HTMLElement>(`[data-example-word="${CSS.escape(mine.word)}"]`)
+    const word = [...content().querySelectorAll<HTMLElement>('[data-example-word], [data-reader-word]')].find(
+      one => wordOf(one) === mine.word,
+    )
     if (!mine.tapped.isConnected && word) mine.tapped = word
     mark(mine.tapped)
   }

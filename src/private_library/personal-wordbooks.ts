@@ -3,16 +3,18 @@ import { loadingMarkup, meaningMarkup, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
+import { render } from '../core/page/render.ts'
 import { markBusy } from '../core/page/startup.ts'
 import { pinAccount, pinPage } from '../core/pin.ts'
 import { icon } from '../core/room-icons.ts'
-import { openedRoom } from '../core/rooms.ts'
+import { enterRoom, openedRoom } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import type { PersonalWordbook } from './books.ts'
 import { favoriteSnapshot, favorites } from './favourite-lists.ts'
 import { favoritesLoad, loadPrivateFavorites } from './favourites.ts'
+import { favoriteLibraryTabs } from './library-tabs.ts'
 import { fillList } from './long-list.ts'
 import { removeWordFromAllPersonalWordbooks, removeWordFromPersonalWordbook } from './memberships.ts'
 import { prefetchFavoritePractice } from './practice-state.ts'
@@ -51,6 +53,7 @@ const rowMarkup = (favorite: Favorite, action: string, button: Markup) =>
 const favoritesFrame = html`<div class="stack favorites" data-page="favorites">
   <header class="page-head"><h1 class="page-title">我的单词本</h1>
     <button class="button secondary compact" type="button" data-action="create-personal-wordbook">${icon('plus', 'small')}新建</button></header>
+  ${favoriteLibraryTabs('words')}
   <section data-part="books"></section>
   <section>
     <header class="section-head"><h2>全部收藏</h2>
@@ -60,7 +63,21 @@ const favoritesFrame = html`<div class="stack favorites" data-page="favorites">
   </section>
 </div>`
 
+/** The other tab belongs to a higher room. */
+function renderFavoriteArticles() {
+  const articles = openedRoom('articles')
+  if (articles) return articles.renderLibrary(false)
+  drawPage(html`<div class="stack"><header class="page-head"><h1 class="page-title">我的单词本</h1></header>
+    ${favoriteLibraryTabs('articles')}<div class="late">${loadingMarkup('正在打开...')}</div></div>`)
+  const current = pinPage()
+  enterRoom('articles').then(
+    () => current() && render(),
+    () => current() && toast('加载失败，请检查网络后重试'),
+  )
+}
+
 export function renderFavorites() {
+  if (state.ui.favoriteLibraryTab === 'articles') return renderFavoriteArticles()
   const { books, favorites: all, complete } = favoriteSnapshot()
   const coming = !complete && isLoading() && !isGuestMode()
   const part = partsOf('favorites', favoritesFrame)

@@ -3,6 +3,7 @@ import '../styles/words.css'
 import './favourites.css'
 import './notes.css'
 import { needsAccount } from '../core/page/gate.ts'
+import { libraryTabCommands } from './library-tabs.ts'
 import { noteCommands, noteInputs } from './note-editor.ts'
 import { notesPage, notesPageCommands, notesPageSubmits } from './notes-page.ts'
 import { personalWordbookCommands, renderFavorites, renderPersonalWordbookDetail } from './personal-wordbooks.ts'
@@ -18,6 +19,6 @@ export const pages = {
   'my-notes': notesPage,
 }
 export const guards = [needsAccount('[data-action="create-personal-wordbook"], [data-action="refresh-pack-favorites"]')]
-export const clicks = [...personalWordbookCommands, ...wordbookSheetCommands, ...notesPageCommands, ...noteCommands]
+export const clicks = [...personalWordbookCommands, ...libraryTabCommands, ...wordbookSheetCommands, ...notesPageCommands, ...noteCommands]
 export const inputs = noteInputs
 export const submits = [...wordbookSubmits, ...notesPageSubmits]

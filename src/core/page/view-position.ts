@@ -16,7 +16,9 @@ const MAX_PANELS = 100
 
 /** Two drawings with the same key show the same view. */
 export function currentViewKey() {
-  const { route, study } = state
+  const { route, study, ui } = state
+  if (route === 'article-detail')
+    return [route, ui.readerBookId ?? ui.articleId, ui.readerBookId ? ui.readerChapterId : ui.articleChapterId].join(':')
   if (route !== 'study') return route
   const { session, phase } = study
   return `study:${session?.sessionId ?? ''}:${session?.queue[session.cursor]?.itemId ?? ''}:${phase}`

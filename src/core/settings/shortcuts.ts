@@ -6,8 +6,9 @@ import type { HomeShortcutId } from './choices.ts'
 interface Shortcut {
   title: string
   icon: IconName
+  /** What it does instead of opening the page of its own name. */
+  opens?: Markup
 }
-/** Each opens the page of its own name. */
 const SHORTCUTS: Record<HomeShortcutId, Shortcut> = {
   'ai-assistant': { title: 'AI助手', icon: 'spark' },
   quick: { title: '快速筛词', icon: 'filter' },
@@ -19,8 +20,10 @@ const SHORTCUTS: Record<HomeShortcutId, Shortcut> = {
   'knowledge-class': { title: '构词规律', icon: 'parts' },
   'grammar-learning': { title: '语法学习', icon: 'grammar' },
   'common-appendices': { title: '常用附录', icon: 'table' },
-  'article-library': { title: '个人文章', icon: 'article' },
+  'article-library': { title: '个人文章', icon: 'article', opens: html`data-room="articles" data-action="open-article-library"` },
 }
+
+const opening = (id: HomeShortcutId) => SHORTCUTS[id].opens ?? html`data-route="${id}"`
 
 /** Those of the order whose page this build has. */
 export const availableShortcuts = (order: readonly HomeShortcutId[]): HomeShortcutId[] => order.filter(id => isRoute(id))
@@ -29,14 +32,14 @@ export const availableShortcuts = (order: readonly HomeShortcutId[]): HomeShortc
 export const shortcutsMarkup = (shortcuts: readonly HomeShortcutId[]): Markup =>
   html`<div class="shortcut-grid" data-home-shortcuts>${shortcuts.map(id => {
     const { title, icon: name } = SHORTCUTS[id]
-    return html`<button class="shortcut-card" type="button" data-route="${id}" data-shortcut-id="${id}" aria-label="${title}，长按拖动排序">
+    return html`<button class="shortcut-card" type="button" ${opening(id)} data-shortcut-id="${id}" aria-label="${title}，长按拖动排序">
       ${icon(name)}<b>${title}</b>
     </button>`
   })}</div>`
 
 /** A shortcut as a row of a list. */
 export const shortcutRowMarkup = (id: HomeShortcutId): Markup =>
-  html`<button class="row" type="button" data-route="${id}"><span class="label">${SHORTCUTS[id].title}</span>${icon('next', 'small')}</button>`
+  html`<button class="row" type="button" ${opening(id)}><span class="label">${SHORTCUTS[id].title}</span>${icon('next', 'small')}</button>`
 
 /** The whole order after the visible ones were put into a new one: the others keep their places. */
 export function withVisibleOrder(order: readonly HomeShortcutId[], visible: readonly HomeShortcutId[]): HomeShortcutId[] {

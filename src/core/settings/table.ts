@@ -35,6 +35,9 @@ const oneOf =
   (value: unknown) =>
     choices.find(choice => choice === value)
 const positive = (value: unknown) => (Number(value) > 0 && Number.isFinite(Number(value)) ? Number(value) : null)
+/** The nearest number of a scale that has so many steps between 0 and 1. */
+const inSteps = (least: number, most: number, steps: number) => (value: unknown) =>
+  typeof value === 'number' && Number.isFinite(value) ? Math.min(most, Math.max(least, Math.round(value * steps) / steps)) : null
 /** The known ones in the order given, then those that are missing. */
 const ordered =
   <Name extends string>(known: readonly Name[]) =>
@@ -118,6 +121,9 @@ export const SETTINGS = {
     check: ordered(HOME_SHORTCUT_IDS),
     column: 'home_shortcut_order',
   }),
+  /** How fast texts are read aloud, and how large they are written. */
+  articleReadingRate: setting({ default: 1, check: inSteps(0.6, 1.3, 10) }),
+  articleReadingFontScale: setting({ default: 1, check: inSteps(0.85, 1.35, 20) }),
 }
 
 export type SettingName = keyof typeof SETTINGS

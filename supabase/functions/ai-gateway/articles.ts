@@ -1,4 +1,5 @@
 import { Refusal } from '../_shared/answers.ts'
+import { splitSentences } from '../_shared/sentences.ts'
 import { type ArticleTranslation, isAligned, isCleanText, isTranslation } from '../_shared/translations.ts'
 import { asked, asText, type Fields, finished, isRecord, recordOf } from './jobs.ts'
 import type { Job } from './operations.ts'
@@ -17,11 +18,11 @@ const bySentence = (
 const INVALID = '未返回完整译文，请重试'
 
 /** The text's paragraphs, each as its sentences. */
-function sentencesOf(text: string, language: 'zh' | 'en', lineBreaks: boolean): string[][] {
-  const segmenter = new Intl.Segmenter(language, { granularity: 'sentence' })
-  const paragraphs = text.split(lineBreaks ? /\n+/ : /\n[ \t]*\n+/).filter(paragraph => paragraph.trim())
-  return paragraphs.map(paragraph => Array.from(segmenter.segment(paragraph), ({ segment }) => segment.trim()).filter(Boolean))
-}
+const sentencesOf = (text: string, language: 'zh' | 'en', lineBreaks: boolean): string[][] =>
+  text
+    .split(lineBreaks ? /\n+/ : /\n[ \t]*\n+/)
+    .map(paragraph => splitSentences(paragraph, language))
+    .filter(sentences => sentences.length > 0)
 
 /** An article or a sentence in the other language; aligned, with its pairs of sentences and paragraphs. */
 export function articleJob(body: Fields): { content: unknown; job: Job<ArticleTranslation> } {
