@@ -2,8 +2,8 @@ import { defineConfig, type Rolldown } from 'vite'
 
 const roomOf = ({ facadeModuleId }: { facadeModuleId: string | null }) => facadeModuleId?.match(/\/src\/(?:\w+\/)*(\w+)\/room\.ts$/)?.[1]
 
-/** The files that each room needs besides those that the page loads at once. */
-function filesOfRooms(bundle: Rolldown.OutputBundle, base: string) {
+/** The files that each room needs besides those that the page loads at once with `entry`. */
+function filesOfRooms(bundle: Rolldown.OutputBundle, entry: Rolldown.OutputChunk, base: string) {
   const chunks = Object.values(bundle).filter(file => file.type === 'chunk')
   const behind = (chunk: Rolldown.OutputChunk, found = new Set<Rolldown.OutputChunk>()) => {
     if (found.has(chunk)) return found
@@ -14,7 +14,7 @@ function filesOfRooms(bundle: Rolldown.OutputBundle, base: string) {
     }
     return found
   }
-  const first = new Set(chunks.filter(({ isEntry }) => isEntry).flatMap(chunk => [...behind(chunk)]))
+  const first = behind(entry)
   const rooms = chunks.flatMap(chunk => {
     const room = roomOf(chunk)
     if (!room) return []
@@ -33,7 +33,11 @@ export default defineConfig({
     sourcemap: true,
     assetsInlineLimit: 0,
     reportCompressedSize: false,
-    rolldownOptions: { output: { chunkFileNames: chunk => `assets/${roomOf(chunk) ?? '[name]'}-[hash].js` } },
+    rolldownOptions: {
+      // The second shows the answers of a dictation paper to whoever has scanned its code.
+      input: ['index.html', 'answers.html'],
+      output: { chunkFileNames: chunk => `assets/${roomOf(chunk) ?? '[name]'}-[hash].js` },
+    },
   },
   plugins: [
     {
@@ -52,15 +56,11 @@ export default defineConfig({
       },
       transformIndexHtml: {
         order: 'post',
-        handler: (_, { bundle }) =>
-          bundle && [
-            {
-              tag: 'script',
-              attrs: { type: 'application/json', id: 'roomFiles' },
-              children: JSON.stringify(filesOfRooms(bundle, base)),
-              injectTo: 'head',
-            },
-          ],
+        handler: (_, { bundle, chunk, path }) => {
+          if (!bundle || !chunk || path !== '/index.html') return []
+          const children = JSON.stringify(filesOfRooms(bundle, chunk, base))
+          return [{ tag: 'script', attrs: { type: 'application/json', id: 'roomFiles' }, children, injectTo: 'head' }]
+        },
       },
     },
   ],

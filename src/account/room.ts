@@ -11,6 +11,8 @@ import { renderReviewBacklog, reviewHistoryCommands } from './review-history.ts'
 import { signInCommands, signInSubmits } from './sign-in.ts'
 import { renderUsageGuide } from './usage-guide.ts'
 
+export { showAuth } from './sign-in.ts'
+
 export const pages = {
   me: mePage,
   'account-profile': { draw: renderAccountProfile },

@@ -11,7 +11,7 @@ import { setAuthLoading } from '../core/page/gate.ts'
 import { render } from '../core/page/render.ts'
 import { markStartup, startupMarks } from '../core/page/startup.ts'
 import { latest } from '../core/pin.ts'
-import { openRoom } from '../core/rooms.ts'
+import { openedRoom, openRoom } from '../core/rooms.ts'
 import { type CloudProfile, onAccountSwitch, state } from '../core/state.ts'
 import { noteHistoryArrived, storeDays, storeProgressWhenIdle } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
@@ -102,6 +102,7 @@ export async function refreshCloudProfile(pull = true, { forceFullSync = false }
   if (!isCurrent()) return
   if (!failed) state.ui.lastSyncedAt = Date.now()
   finish()
+  openedRoom('dictation')?.resumePendingDictationAnswer()
   void openOtherRooms()
   if (!failed) return flushCloudSync()
   if (hasSyncableCloudChanges()) scheduleCloudSync(RETRY_MS)

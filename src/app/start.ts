@@ -20,6 +20,7 @@ import { processCurrentStudyDay, scheduleStudyDayBoundaryRefresh } from '../lear
 import { hydrateLibraryFromCache } from '../library/device-copy.ts'
 import { loadGuestLibrary } from '../library/guest.ts'
 import { hydrateLocalLearningState, localLearningHydrated } from '../study/local-state.ts'
+import { followDictationLinks } from './dictation-link.ts'
 import { installListeners } from './listeners.ts'
 import { refreshOfflineDictionary } from './offline-dictionary.ts'
 import { refreshCloudProfileIfNeeded } from './profile-refresh.ts'
@@ -48,13 +49,13 @@ export function start() {
   setTimeout(refreshOfflineDictionary, DICTIONARY_MS)
   setAuthLoading(signedIn() && !state.cloudProfile)
   const activation = beginStartupActivation()
-  openPage(activation)
-    .catch(error => {
-      console.warn('Application startup failed', error)
-      activation.complete(error)
-      render()
-    })
-    .then(afterFirstFrame)
+  const opened = openPage(activation).catch(error => {
+    console.warn('Application startup failed', error)
+    activation.complete(error)
+    render()
+  })
+  followDictationLinks(opened)
+  void opened.then(afterFirstFrame)
 }
 
 /** From the saved record to a page that can be used. Nothing here waits for the network. */

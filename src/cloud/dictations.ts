@@ -1,3 +1,4 @@
+import type { DictationPaperItem } from '../dictation/paper.ts'
 import type { QuestionDirection } from '../engine/types.ts'
 import { cloud } from './cloud.ts'
 import { at, distinct, inBatches, select } from './rest.ts'
@@ -11,7 +12,7 @@ export interface DictationPackageRequest {
   answerPolicy: AnswerPolicy
   /** ISO text. */
   scheduledOpenAt: string | null
-  items: readonly object[]
+  items: readonly DictationPaperItem[]
   /** The revision of a user word book that the items come from. */
   sourceRevisionId: string | null
 }

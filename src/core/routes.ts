@@ -57,6 +57,7 @@ export const routes = table({
   'common-appendices': { room: 'courses', parent: 'home', guest: true, countsStudyTime: true },
   'common-appendix-detail': { room: 'courses', parent: 'common-appendices', guest: true, countsStudyTime: true },
   confusion: { room: 'courses', parent: 'home', guest: true, countsStudyTime: true },
+  'dictation-answer': { room: 'dictation', parent: 'home' },
   'my-notes': { room: 'private_library', parent: 'me' },
   'my-feedback': { room: 'study', parent: 'me' },
   'word-corrections': { room: 'study', parent: 'people', roles: ['admin'] },

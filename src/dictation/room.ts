@@ -1,3 +1,8 @@
 import '../styles/rooms.css'
+import './answer.css'
+import { answerCommands, dictationAnswerPage } from './answer.ts'
 
-export const pages = {}
+export { openDictationAnswerToken, resumePendingDictationAnswer } from './answer.ts'
+
+export const pages = { 'dictation-answer': dictationAnswerPage }
+export const clicks = [...answerCommands]

@@ -227,26 +227,6 @@ begin
   return paper;
 end $$;
 
--- What anybody may know of a paper who may read it: the answers only once they are open.
-create function private.read_paper(p_paper public.dictation_papers) returns jsonb
-language sql stable set search_path = '' as $$
-  select case
-    when p_paper.id is null then jsonb_build_object('status', 'invalid')
-    when not private.answers_open(p_paper) then jsonb_build_object('status', 'not_open', 'title', p_paper.title,
-      'created_at', p_paper.created_at, 'scheduled_open_at', p_paper.scheduled_open_at)
-    else jsonb_build_object('status', 'open', 'title', p_paper.title, 'created_at', p_paper.created_at,
-      'scheduled_open_at', p_paper.scheduled_open_at, 'direction', p_paper.direction, 'items', (
-        select jsonb_agg(jsonb_build_object('sort_order', sort_order, 'prompt_text', prompt_text, 'answer_text', answer_text)
-          order by sort_order)
-        from public.dictation_paper_items where paper_id = p_paper.id
-      ))
-  end
-$$;
-
--- For the function `dictation-answer`, which anybody with the code asks.
-create function public.read_dictation_answers(p_token text) returns jsonb
-language sql stable security definer set search_path = '' as $$ select private.read_paper(private.paper_of_token(p_token)) $$;
-
 create function private.assessment_score(p_assessment public.dictation_assessments) returns numeric
 language sql stable set search_path = '' as $$
   select round(100.0 * p_assessment.correct_count / (p_assessment.correct_count + p_assessment.wrong_count), 2)
@@ -254,27 +234,27 @@ $$;
 
 create function private.assessment_result(p_assessment public.dictation_assessments) returns jsonb
 language sql stable set search_path = '' as $$
-  select jsonb_build_object('id', p_assessment.id, 'assessment_id', p_assessment.id, 'status', p_assessment.status,
+  select jsonb_build_object('assessment_id', p_assessment.id, 'id', p_assessment.id, 'status', p_assessment.status,
     'submitted_at', p_assessment.submitted_at, 'item_count', p_assessment.correct_count + p_assessment.wrong_count,
     'correct_count', p_assessment.correct_count, 'wrong_count', p_assessment.wrong_count,
     'score_percent', private.assessment_score(p_assessment))
 $$;
 
--- The same for somebody who is signed in, with what they have said of their own answers.
-create function private.read_paper_for_assessment(p_paper public.dictation_papers) returns jsonb
-language plpgsql set search_path = '' as $$
+-- A paper for somebody who may read it: the answers only once they are open, with what the caller has said of the own ones.
+create function private.read_paper(p_paper public.dictation_papers) returns jsonb
+language plpgsql stable set search_path = '' as $$
 declare
-  answer jsonb := private.read_paper(p_paper);
+  answer jsonb := jsonb_build_object('title', p_paper.title, 'created_at', p_paper.created_at, 'scheduled_open_at', p_paper.scheduled_open_at);
   assessment public.dictation_assessments;
 begin
-  if answer ->> 'status' <> 'open' then
-    return answer;
+  if p_paper.id is null then
+    return jsonb_build_object('status', 'invalid');
+  elsif not private.answers_open(p_paper) then
+    return answer || jsonb_build_object('status', 'not_open');
   end if;
-  update public.dictation_assignments set status = 'opened'
-  where paper_id = p_paper.id and student_id = auth.uid() and status = 'assigned';
   select * into assessment from public.dictation_assessments where paper_id = p_paper.id and user_id = auth.uid();
   return answer || jsonb_build_object(
-    'paper_id', p_paper.id,
+    'status', 'open', 'paper_id', p_paper.id, 'direction', p_paper.direction,
     'items', (
       select jsonb_agg(jsonb_build_object('paper_item_id', id, 'sort_order', sort_order, 'prompt_text', prompt_text,
         'answer_text', answer_text, 'meaning_snapshot', meaning_snapshot, 'word_id', word_id, 'user_entry_id', user_entry_id,
@@ -287,6 +267,20 @@ begin
   );
 end $$;
 
+-- For the function `dictation-answer`, which anybody with the code asks.
+create function public.read_dictation_answers(p_token text) returns jsonb
+language sql stable security definer set search_path = '' as $$ select private.read_paper(private.paper_of_token(p_token)) $$;
+
+create function private.open_paper(p_paper public.dictation_papers) returns jsonb
+language plpgsql set search_path = '' as $$
+begin
+  if private.answers_open(p_paper) then
+    update public.dictation_assignments set status = 'opened'
+    where paper_id = p_paper.id and student_id = auth.uid() and status = 'assigned';
+  end if;
+  return private.read_paper(p_paper);
+end $$;
+
 create function public.resolve_dictation_access_for_assessment(p_token text) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
@@ -295,7 +289,7 @@ begin
   if private.answers_open(paper) then
     insert into public.dictation_readers values (paper.id, auth.uid()) on conflict do nothing;
   end if;
-  return private.read_paper_for_assessment(paper);
+  return private.open_paper(paper);
 end $$;
 
 create function public.read_assigned_dictation_for_assessment(p_paper_id uuid) returns jsonb
@@ -304,7 +298,7 @@ declare
   paper public.dictation_papers;
 begin
   select * into paper from public.dictation_papers where id = p_paper_id and status = 'active' and id = any (private.assigned_papers());
-  return private.read_paper_for_assessment(paper);
+  return private.open_paper(paper);
 end $$;
 
 -- What students say of their own answers
