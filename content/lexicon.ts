@@ -1,4 +1,4 @@
-import { normalizeVocabularyText } from '../src/library/vocabulary-rows.ts'
+import { normalizeVocabularyText } from '../src/engine/spelling.ts'
 import type { DictionaryEntry } from './dictionary.ts'
 import { degreeForms, nounForms, stressedEnd, verbForms, withSingleL } from './forms.ts'
 import { keyOf } from './lists.ts'

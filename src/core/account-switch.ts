@@ -1,17 +1,15 @@
 import { cloud } from '../cloud/cloud.ts'
 import { applyAppTheme, applyGlobalTextScale } from './settings/themes.ts'
-import { clearAccountState, type SwitchOptions, signedInId, state } from './state.ts'
+import { clearAccountState, learningStoreOwnerId, type SwitchOptions, signedInId, state } from './state.ts'
 import { webLearningStoreAvailable } from './store/learning-database.ts'
 import { hydrate, mergeSnapshot } from './store/learning-store.ts'
 import { queueWebLearningWrite } from './store/persist.ts'
 import { reconcileWithStore } from './store/reconcile.ts'
 import { holdSavedCopy, savedState, withoutLearningRows } from './store/save.ts'
 
-const heldOwner = () => String(state.cloudOwnerId ?? state.cloudProfile?.id ?? '')
-
 /** Puts what only the page holds of the account into its learning store, from where the next sign-in takes it back. */
 function storeLeavingAccount() {
-  const ownerId = heldOwner()
+  const ownerId = learningStoreOwnerId()
   if (!ownerId || !webLearningStoreAvailable()) return
   const leaving = { ...savedState(), ui: { ...state.ui } }
   const stored = queueWebLearningWrite(async () => {
@@ -37,7 +35,7 @@ export function resetLearningForAccountSwitch(options: SwitchOptions = {}) {
 export function reconcileStartupAccount() {
   const user = String(cloud.sessionUserId() ?? '')
   if (!user && cloud.session?.access_token) cloud.saveSession(null)
-  const holders = [heldOwner(), signedInId()].filter(Boolean)
+  const holders = [learningStoreOwnerId(), signedInId()].filter(Boolean)
   if (holders.some(holder => holder !== user)) {
     resetLearningForAccountSwitch()
     state.cloudProfile = null

@@ -107,3 +107,7 @@ export function dateLabel(value: string | null | undefined) {
   const date = new Date(value || Number.NaN)
   return date.getTime() ? `${date.getFullYear()}/${two(date.getMonth() + 1)}/${two(date.getDate())}` : '-'
 }
+
+/** The star of a favourite. `command`: the attributes by which it is found. */
+export const favouriteStar = (favorite: boolean, command: Markup, label = '收藏') =>
+  html`<button class="icon-button" type="button" ${command} aria-label="${favorite ? '取消收藏' : label}" aria-pressed="${String(favorite)}">${icon('star')}</button>`

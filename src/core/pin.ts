@@ -40,3 +40,30 @@ export function singleFlight<T>(load: () => Promise<T>) {
     return running
   }
 }
+
+const FRESH_MS = 30_000
+
+/**
+ * A read that is left out when the last one was a moment ago, unless it is forced. Callers share one that is under way. `onReset` tells
+ * when what was read no longer counts.
+ */
+export function sharedRead<Source>(read: (source: Source) => Promise<void>, onReset: (reset: () => void) => void) {
+  let reading: Promise<void> | null = null
+  let readAt = 0
+  onReset(() => {
+    reading = null
+    readAt = 0
+  })
+  return async (source: Source, { force = false } = {}): Promise<void> => {
+    if (reading) return reading
+    if (!force && Math.abs(Date.now() - readAt) < FRESH_MS) return
+    const mine = read(source)
+    reading = mine
+    try {
+      await mine
+      readAt = Date.now()
+    } finally {
+      if (reading === mine) reading = null
+    }
+  }
+}

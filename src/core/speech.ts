@@ -107,7 +107,7 @@ export const spokenMeaningParts = (meaning: string) =>
 export async function speak(text: string, accent?: string) {
   const { accent: usual, rate } = state.settings
   try {
-    await speakText(spokenWord(text), { lang: accent || usual || 'en-US', rate: rate || 0.9 })
+    await speakText(spokenWord(text), { lang: accent || usual, rate })
   } catch (error) {
     if (!isAbortError(error)) toast((error as Error).message || '朗读失败，请检查系统语音设置')
   }

@@ -270,5 +270,5 @@ export function clearAccountState(options: SwitchOptions = {}) {
 /** The account that is signed in; empty for a guest. */
 export const signedInId = () => String(state.cloudProfile?.id ?? '')
 
-/** Whose durable learning store the page uses; empty for a guest. */
-export const learningStoreOwnerId = () => String(state.cloudProfile?.id ?? state.cloudOwnerId ?? '')
+/** Whose learning data the record holds, and whose durable store the page uses; empty for a guest. */
+export const learningStoreOwnerId = () => String(state.cloudOwnerId ?? state.cloudProfile?.id ?? '')

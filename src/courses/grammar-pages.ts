@@ -1,5 +1,5 @@
 import { type Command, isFirstTap } from '../core/commands.ts'
-import { titleMarkup } from '../core/display.ts'
+import { favouriteStar, titleMarkup } from '../core/display.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
@@ -99,7 +99,7 @@ export const favoriteMarkup = (course: 'grammar' | 'confusion', id: string, ques
   const open = course === 'grammar' ? html`data-grammar-favorite-question="${id}"` : html`data-confusion-favorite-question="${id}"`
   return html`<div class="row">
     <button class="open" type="button" ${open}><span lang="en">${question.slice(0, 160)}</span><small>${of} <i class="chip">${kind}</i></small></button>
-    <button class="icon-button" type="button" data-action="${course}-toggle-favorite" data-favorite-id="${id}" aria-label="取消收藏" aria-pressed="true">${icon('star')}</button>
+    ${favouriteStar(true, html`data-action="${course}-toggle-favorite" data-favorite-id="${id}"`)}
   </div>`
 }
 

@@ -1,4 +1,5 @@
 import { type Command, isFirstTap } from '../core/commands.ts'
+import { favouriteStar } from '../core/display.ts'
 import { icon } from '../core/icons.ts'
 import { content, html, type Markup } from '../core/markup.ts'
 import { closeDialog, dialogOpen, openDialog } from '../core/page/dialogs.ts'
@@ -152,10 +153,7 @@ export function practiceMarkup({ course, questions, run }: Practice, texts: Prac
   const at = run.completed ? total : run.index + 1
   const question = questions.get(currentId(run))
   const favorite = favoriteIds(course).has(question?.id ?? '')
-  const star =
-    !run.completed &&
-    html`<button class="icon-button" type="button" data-action="${course}-toggle-favorite"
-    aria-label="${favorite ? '取消收藏' : '收藏题目'}" aria-pressed="${String(favorite)}">${icon('star')}</button>`
+  const star = !run.completed && favouriteStar(favorite, html`data-action="${course}-toggle-favorite"`, '收藏题目')
   const bar = html`<i class="bar thin" role="progressbar" aria-label="答题进度" aria-valuemin="0" aria-valuemax="${total}" aria-valuenow="${at}"
     style="--value:${Math.round((at / total) * 100)}%"></i>`
   return html`<section class="study-screen run practice">

@@ -1,3 +1,17 @@
+/** A headword as it is shown: plain letters, apostrophes and hyphens, single blanks. */
+export function normalizeVocabularyDisplay(text: string): string {
+  return text
+    .normalize('NFKC')
+    .replace(/[‘’]/g, "'")
+    .replace(/[‐‑‒–—−]/g, '-')
+    .trim()
+    .replace(/\s+/g, ' ')
+}
+
+/** A headword as it is compared. */
+export const normalizeVocabularyText = (text: string): string =>
+  normalizeVocabularyDisplay(text).toLocaleLowerCase('en-US').replace(/\s+/g, ' ')
+
 /** The letters a to z of a text, in lower case. */
 export const lettersOf = (text: string) => text.toLowerCase().replace(/[^a-z]+/g, '')
 

@@ -1,4 +1,5 @@
 import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
+import { normalizeVocabularyText } from '../engine/spelling.ts'
 import {
   type CompleteEntry,
   type CompleteVocabularyIssue,
@@ -11,7 +12,7 @@ import {
   withoutCopies,
 } from './complete-entry.ts'
 import { clampedItems, completeVocabularyJsonSchema, validateCompleteVocabularyShape } from './complete-schema.ts'
-import { normalizeVocabularyText, type VocabularyImportItem } from './vocabulary-rows.ts'
+import type { VocabularyImportItem } from './vocabulary-rows.ts'
 
 export const COMPLETE_VOCABULARY_MAX_BYTES = 5 * 1024 * 1024
 

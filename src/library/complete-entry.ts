@@ -1,5 +1,5 @@
-import type { VocabularyImportIssue } from './vocabulary-rows.ts'
-import { CHINESE, HEADWORD, type LexicalType, lexicalTypeOf, normalizeVocabularyDisplay } from './vocabulary-rows.ts'
+import { normalizeVocabularyDisplay } from '../engine/spelling.ts'
+import { CHINESE, HEADWORD, type LexicalType, lexicalTypeOf, type VocabularyImportIssue } from './vocabulary-rows.ts'
 
 /** Where in the learner's material something stands. */
 export interface CompleteSource {

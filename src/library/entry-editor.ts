@@ -1,7 +1,7 @@
 import { html, type Markup } from '../core/markup.ts'
 import { icon } from '../core/room-icons.ts'
+import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../engine/spelling.ts'
 import { type CompleteEntry, type CompleteExample, type CompletePhrase, type CompleteSense, LIMITS } from './complete-entry.ts'
-import { normalizeVocabularyDisplay, normalizeVocabularyText } from './vocabulary-rows.ts'
 
 /** The form of a full entry. Each field, and each list that can grow, is named by its path in the entry: `senses.0.examples.1.sentence_en`. */
 

@@ -1,13 +1,9 @@
 import type { WordbookSourceType } from '../cloud/wordbooks.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { ownedKey, withContentStore } from '../core/store/content-cache.ts'
+import { normalizeVocabularyText } from '../engine/spelling.ts'
 import type { MaterialCandidate } from './material-analysis.ts'
-import {
-  normalizeVocabularyText,
-  type VocabularyImportItem,
-  type VocabularyMatch,
-  type VocabularyMatchCandidate,
-} from './vocabulary-rows.ts'
+import type { VocabularyImportItem, VocabularyMatch, VocabularyMatchCandidate } from './vocabulary-rows.ts'
 
 /** What somebody is making a word book of. It lasts until the book is saved or given up, whatever becomes of the sheet that shows it. */
 

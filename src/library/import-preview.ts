@@ -2,11 +2,12 @@ import type { MatchStatus } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { html, type Markup, put } from '../core/markup.ts'
+import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../engine/spelling.ts'
 import { completeVocabularyMeaning } from './complete-entry.ts'
 import { changeCompleteField, changeCompleteList, completePreviewEditorMarkup, renameCompleteEntry } from './entry-editor.ts'
 import { checkLink, type ImportEntry, importDrafts, linkOf } from './import-draft.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf } from './import-sheet.ts'
-import { MAX_HEADWORD, MAX_MEANING, normalizeVocabularyDisplay, normalizeVocabularyText } from './vocabulary-rows.ts'
+import { MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
 
 const MATCH_LABELS: Record<MatchStatus, string> = {
   exact: '精确匹配',

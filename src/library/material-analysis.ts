@@ -1,14 +1,6 @@
+import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../engine/spelling.ts'
 import type { Association, LocalMatchType, MaterialMatcher, Token } from './material-match.ts'
-import {
-  CHINESE,
-  HEADWORD,
-  type LexicalType,
-  lexicalTypeOf,
-  MAX_HEADWORD,
-  MAX_MEANING,
-  normalizeVocabularyDisplay,
-  normalizeVocabularyText,
-} from './vocabulary-rows.ts'
+import { CHINESE, HEADWORD, type LexicalType, lexicalTypeOf, MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
 
 /** A word or phrase of a text that may be worth learning. */
 export interface MaterialCandidate {

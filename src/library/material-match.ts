@@ -1,4 +1,5 @@
-import { type LexicalType, normalizeVocabularyText } from './vocabulary-rows.ts'
+import { normalizeVocabularyText } from '../engine/spelling.ts'
+import type { LexicalType } from './vocabulary-rows.ts'
 
 // What is on the device of words and phrases. Rows are lists, read by position: there are tens of thousands.
 

@@ -5,21 +5,13 @@ import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { runForm } from '../core/forms.ts'
 import { html, type Markup } from '../core/markup.ts'
+import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../engine/spelling.ts'
 import { emptyDraft, importDrafts, importEntries, type MaterialImportDraft, takeMaterialDraft } from './import-draft.ts'
 import { showUserWordbookPreview } from './import-preview.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf, showStatus } from './import-sheet.ts'
 import type { MaterialCandidate } from './material-analysis.ts'
 import type { LocalMatchType } from './material-match.ts'
-import {
-  HEADWORD,
-  lexicalTypeOf,
-  MAX_HEADWORD,
-  MAX_MEANING,
-  meaningInOneLine,
-  normalizePreviewMatches,
-  normalizeVocabularyDisplay,
-  normalizeVocabularyText,
-} from './vocabulary-rows.ts'
+import { HEADWORD, lexicalTypeOf, MAX_HEADWORD, MAX_MEANING, meaningInOneLine, normalizePreviewMatches } from './vocabulary-rows.ts'
 
 const SOURCES: Record<WordbookSourceType, { label: string; title: string }> = {
   pasted_pairs: { label: '本地材料', title: '材料生词' },

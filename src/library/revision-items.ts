@@ -1,8 +1,8 @@
 import type { WordbookItemRow } from '../cloud/wordbooks.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
+import { normalizeVocabularyText } from '../engine/spelling.ts'
 import type { ItemIdentity, StudyItem } from '../engine/types.ts'
 import type { CompleteEntry } from './complete-entry.ts'
-import { normalizeVocabularyText } from './vocabulary-rows.ts'
 
 /** Where rows come from. */
 export interface RevisionContext {

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { normalizePreviewMatches, normalizeVocabularyDisplay, parsePastedVocabularyPairs, vocabularyText } from './vocabulary-rows.ts'
+import { normalizeVocabularyDisplay } from '../engine/spelling.ts'
+import { normalizePreviewMatches, parsePastedVocabularyPairs, vocabularyText } from './vocabulary-rows.ts'
 
 const rows = (text: string) => parsePastedVocabularyPairs(text).items.map(item => [item.inputText, item.meaningZh])
 

@@ -1,5 +1,6 @@
 import type { MatchCandidateRow, MatchRow, MatchStatus } from '../cloud/wordbooks.ts'
 import { PART_OF_SPEECH } from '../engine/rare-meanings.ts'
+import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../engine/spelling.ts'
 import type { CompleteEntry } from './complete-entry.ts'
 
 export type LexicalType = 'word' | 'phrase'
@@ -57,20 +58,6 @@ export const CHINESE = new RegExp(`[${HAN}]`)
 export const HEADWORD = /^[A-Za-z][A-Za-z0-9.'\-\s/&()]*$/
 
 // Headwords
-
-/** A headword as it is shown: plain letters, apostrophes and hyphens, single blanks. */
-export function normalizeVocabularyDisplay(text: string): string {
-  return text
-    .normalize('NFKC')
-    .replace(/[‘’]/g, "'")
-    .replace(/[‐‑‒–—−]/g, '-')
-    .trim()
-    .replace(/\s+/g, ' ')
-}
-
-/** A headword as it is compared. */
-export const normalizeVocabularyText = (text: string): string =>
-  normalizeVocabularyDisplay(text).toLocaleLowerCase('en-US').replace(/\s+/g, ' ')
 
 export const lexicalTypeOf = (normalizedText: string): LexicalType => (normalizedText.includes(' ') ? 'phrase' : 'word')
 

@@ -1,8 +1,9 @@
 import { AppError } from '../cloud/errors.ts'
+import { sharedRead } from '../core/pin.ts'
 import { enqueue, flush, queueWrite } from './outbox.ts'
 import type { Favorite, PersonalWordbookRow, Write } from './records.ts'
-import { type ListPage, readList, sharedRead } from './requests.ts'
-import { change, type LibraryRun, ready, recordOf, recordsOf, storedWrites, systemBookId } from './store.ts'
+import { type ListPage, readList } from './requests.ts'
+import { change, type LibraryRun, onLibraryReset, ready, recordOf, recordsOf, storedWrites, systemBookId } from './store.ts'
 import { isUuid } from './target.ts'
 
 /** The books in which a learner keeps favourites. One of them takes those for which no book is named. */
@@ -53,11 +54,13 @@ export function personalWordbooks(): PersonalWordbook[] {
 
 // From the service
 
-export const refreshBooks = sharedRead(run =>
-  readList<ListPage<PersonalWordbookRow> & { default_book_id: string }>(run, '/v1/wordbooks', page => [
-    ...page.items.map(row => [`book:${row.id}`, row] as [`book:${string}`, object]),
-    ['defaultBook', { default_book_id: page.default_book_id }],
-  ]),
+export const refreshBooks = sharedRead(
+  (run: LibraryRun) =>
+    readList<ListPage<PersonalWordbookRow> & { default_book_id: string }>(run, '/v1/wordbooks', page => [
+      ...page.items.map(row => [`book:${row.id}`, row] as [`book:${string}`, object]),
+      ['defaultBook', { default_book_id: page.default_book_id }],
+    ]),
+  onLibraryReset,
 )
 
 /** The book, if favourites can be put into it; one that the device doesn't know may be new. */

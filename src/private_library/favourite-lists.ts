@@ -1,8 +1,9 @@
+import { sharedRead } from '../core/pin.ts'
 import { type PersonalWordbook, personalWordbooks, refreshBooks, withoutDeleted } from './books.ts'
 import type { Favorite } from './records.ts'
-import { isUnanswered, type ListPage, readList, sharedRead } from './requests.ts'
-import { change, isUnsent, onLibraryChange, onLibraryReset, ready, recordOf, recordsOf } from './store.ts'
-import { keyOfTarget, targetKey } from './target.ts'
+import { isUnanswered, type ListPage, readList } from './requests.ts'
+import { change, isUnsent, type LibraryRun, onLibraryChange, onLibraryReset, ready, recordOf, recordsOf } from './store.ts'
+import { type Keepable, keyOfTarget, targetKey } from './target.ts'
 
 /** What the pages of favourites list. Everything comes from the device; reading from the service brings that up to date. */
 
@@ -66,13 +67,13 @@ export const favoriteSnapshot = (): FavoriteSnapshot => ({
 
 // From the service
 
-const readAll = sharedRead(async run => {
+const readAll = sharedRead(async (run: LibraryRun) => {
   await Promise.all([
     refreshBooks(run, { force: true }),
     readList<ListPage<Favorite>>(run, '/v1/favorites', page => page.items.map(row => [`favorite:${keyOfTarget(row)}`, row])),
   ])
   if (!recordOf('favoriteListState')) await change(run, async changes => changes.put('favoriteListState', { updatedAt: Date.now() }))
-})
+}, onLibraryReset)
 
 /** Brings all books and favourites up to date. */
 export const refreshFavorites = async (options?: { force?: boolean }): Promise<void> => readAll(await ready(), options)
@@ -108,7 +109,7 @@ export async function getPersonalWordbookItems(book: string, options: ReadOption
 }
 
 /** The ids of the books that hold an item, as the device knows it. */
-export function getPersonalWordbookMemberships(item: object): string[] {
+export function getPersonalWordbookMemberships(item: Keepable): string[] {
   const favorite = recordOf(`favorite:${targetKey(item)}`)?.data
   return favorite ? withoutDeleted(favorite).books : []
 }

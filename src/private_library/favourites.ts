@@ -9,13 +9,13 @@ import { setFavorite } from './memberships.ts'
 import { flush } from './outbox.ts'
 import { configured, isUnanswered } from './requests.ts'
 import { onLibraryReset } from './store.ts'
-import { type TargetKey, targetKey } from './target.ts'
+import { type Keepable, type TargetKey, targetKey } from './target.ts'
 import { refreshFavoritePages } from './wordbook-view.ts'
 
 /** The star on a word. */
 
 /** Whether any book holds the item. Answers at once, from the device; `onLibraryChange('favorite', …)` tells of changes. */
-export function isFavorite(item: object): boolean {
+export function isFavorite(item: Keepable): boolean {
   try {
     return getPersonalWordbookMemberships(item).length > 0
   } catch {
@@ -28,7 +28,7 @@ const toggles = new Map<TargetKey, { favorite: boolean; done: Promise<boolean> }
 onLibraryReset(() => toggles.clear())
 
 /** What a tap is just making of the item's star; null when none is. */
-export function pendingStudyFavorite(item: object): boolean | null {
+export function pendingStudyFavorite(item: Keepable): boolean | null {
   try {
     return toggles.get(targetKey(item))?.favorite ?? null
   } catch {
@@ -37,7 +37,7 @@ export function pendingStudyFavorite(item: object): boolean | null {
 }
 
 /** Sets or removes the star: into the default book, or out of all. Gives what it is then. A second tap meanwhile changes nothing. */
-export async function toggleFavorite(item: object): Promise<boolean> {
+export async function toggleFavorite(item: Keepable): Promise<boolean> {
   if (!state.cloudProfile) {
     showGuestLoginPrompt()
     return false

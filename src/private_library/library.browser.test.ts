@@ -12,7 +12,13 @@ import { enqueue, flush } from './outbox.ts'
 import type { Favorite, WordNote } from './records.ts'
 import * as store from './store.ts'
 
-const word = (name: string) => ({ contentType: 'word', contentId: crypto.randomUUID(), word: name, normalizedLemma: name, meaning: '词' })
+const word = (name: string) => ({
+  contentType: 'word' as const,
+  contentId: crypto.randomUUID(),
+  word: name,
+  normalizedLemma: name,
+  meaning: '词',
+})
 const apple = word('apple')
 const names = () => favorites().map(({ display_text }) => display_text)
 

@@ -4,12 +4,12 @@ import { enqueue } from './outbox.ts'
 import type { Favorite } from './records.ts'
 import { MEMBERSHIP, type MembershipBody } from './replay.ts'
 import { ready, recordsOf } from './store.ts'
-import { favoriteLibraryItem, keyOfTarget, type LibraryItem } from './target.ts'
+import { favoriteLibraryItem, type Keepable, keyOfTarget, type LibraryItem } from './target.ts'
 
 /** Which books hold an item. Each change is shown at once and sent later. */
 
 /** An item of any kind, or the id or key of a favourite. */
-export type ItemOrKey = object | string
+export type ItemOrKey = Keepable | string
 
 function itemOf(item: ItemOrKey): LibraryItem {
   if (typeof item === 'object') return favoriteLibraryItem(item)
@@ -37,7 +37,7 @@ async function change(item: ItemOrKey, action: MembershipBody['action'], book?: 
 }
 
 /** Into the default book, or out of all. */
-export const setFavorite = (item: object, favorite: boolean) => change(item, favorite ? 'add' : 'remove_all')
+export const setFavorite = (item: Keepable, favorite: boolean) => change(item, favorite ? 'add' : 'remove_all')
 export const addWordToPersonalWordbook = (item: ItemOrKey, book?: string) => change(item, 'add', book)
 export const removeWordFromPersonalWordbook = (book: string, item: ItemOrKey) => change(item, 'remove', book)
 export const removeWordFromAllPersonalWordbooks = (item: ItemOrKey) => change(item, 'remove_all')

@@ -1,7 +1,7 @@
 import { state } from '../core/state.ts'
 import { LONGEST_NOTE, noteLength, saveWordNote, type WordNoteResult } from './notes.ts'
 import type { SavedNote } from './records.ts'
-import { favoriteLibraryItem, type LibraryItem, targetKey } from './target.ts'
+import { favoriteLibraryItem, type Keepable, type LibraryItem, targetKey } from './target.ts'
 
 /**
  * The text in a note's editor, next to the note as it is saved. What isn't saved stays in the tab, also when it is loaded anew; both
@@ -24,10 +24,10 @@ export interface NoteDraft {
 export const isUnsaved = ({ text, baseText }: NoteDraft) => text !== baseText
 export const isTooLong = ({ text }: NoteDraft) => noteLength(text) > LONGEST_NOTE
 
-const keyOf = (item: object) => `quillora-word-note-draft:${state.cloudProfile?.id ?? ''}|${targetKey(item)}`
+const keyOf = (item: Keepable) => `quillora-word-note-draft:${state.cloudProfile?.id ?? ''}|${targetKey(item)}`
 
 /** What the tab has of an item's note. The note itself comes with `takeNote`. */
-export function openDraft(source: object): NoteDraft {
+export function openDraft(source: Keepable): NoteDraft {
   const item = favoriteLibraryItem(source)
   const empty = { text: '', baseText: '', version: null }
   let kept: Partial<NoteDraft> = {}

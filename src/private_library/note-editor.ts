@@ -7,7 +7,7 @@ import { isTooLong, isUnsaved, type NoteDraft, openDraft, saveDraft, takeNote, w
 import { getWordNote, LONGEST_NOTE, noteLength, noteResult, type WordNoteResult } from './notes.ts'
 import { isUnanswered } from './requests.ts'
 import { onLibraryChange } from './store.ts'
-import { keyOfTarget, type TargetKey, targetKey } from './target.ts'
+import { type Keepable, keyOfTarget, type TargetKey, targetKey } from './target.ts'
 
 /** Where a learner writes a note. The word card and the page of all notes show the same editor of an item. */
 export interface NoteEditor {
@@ -24,7 +24,7 @@ const editors = new Map<TargetKey, NoteEditor>()
 onAccountSwitch(() => editors.clear())
 
 /** The editor of an item's note. */
-export function noteEditor(item: object): NoteEditor {
+export function noteEditor(item: Keepable): NoteEditor {
   const key = targetKey(item)
   const editor = editors.get(key) ?? { draft: openDraft(item), loaded: false, loading: false, saving: false, readAt: 0 }
   editors.set(key, editor)

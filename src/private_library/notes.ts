@@ -3,7 +3,7 @@ import { flush, queueWrite, sendSoon } from './outbox.ts'
 import type { LibraryRecord, NoteListPage, WordNote } from './records.ts'
 import { isUnanswered, type ListOptions, request } from './requests.ts'
 import { change, kindOf, type LibraryRun, onLibraryReset, ready, stored, storedWrites } from './store.ts'
-import { favoriteLibraryItem, keyOfTarget, type Target, type TargetKey, targetOf } from './target.ts'
+import { favoriteLibraryItem, type Keepable, keyOfTarget, type Target, type TargetKey, targetOf } from './target.ts'
 
 /** A learner's own words on a word. `onLibraryChange('note', …)` tells of every change, also by other pages and devices. */
 
@@ -79,7 +79,7 @@ export interface NoteReadOptions {
   cacheFirst?: boolean
 }
 
-export async function getWordNote(item: object, { cachedOnly, cacheFirst }: NoteReadOptions = {}): Promise<WordNoteResult> {
+export async function getWordNote(item: Keepable, { cachedOnly, cacheFirst }: NoteReadOptions = {}): Promise<WordNoteResult> {
   const target = targetOf(item)
   const key = keyOfTarget(target)
   const run = await ready()
@@ -129,7 +129,7 @@ export interface NoteSaveOptions {
 const REMEMBERED = 50
 
 /** Saves a note on the device, and then with the service. It takes the place of an earlier save that hasn't been sent. */
-export async function saveWordNote(item: object, text: string, { version, background }: NoteSaveOptions = {}): Promise<WordNoteResult> {
+export async function saveWordNote(item: Keepable, text: string, { version, background }: NoteSaveOptions = {}): Promise<WordNoteResult> {
   if (noteLength(text) > LONGEST_NOTE) throw new AppError('笔记最多 1000 字', { code: 'NOTE_TOO_LONG', status: 400 })
   const { display_text, meaning_zh, ...rest } = favoriteLibraryItem(item)
   const { content_type, target_key, word_id, phrase_id, user_entry_id } = rest

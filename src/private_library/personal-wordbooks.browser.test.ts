@@ -19,7 +19,13 @@ import { clearAccountLocalData } from './store.ts'
 document.addEventListener('click', handleClick)
 document.addEventListener('submit', handleSubmit)
 
-const word = (name: string) => ({ contentType: 'word', contentId: crypto.randomUUID(), word: name, normalizedLemma: name, meaning: '词' })
+const word = (name: string) => ({
+  contentType: 'word' as const,
+  contentId: crypto.randomUUID(),
+  word: name,
+  normalizedLemma: name,
+  meaning: '词',
+})
 const press = (text: string) => {
   const found = [...document.querySelectorAll<HTMLElement>('button')].filter(
     button => button.textContent?.trim() === text || button.ariaLabel === text,

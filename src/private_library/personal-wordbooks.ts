@@ -1,5 +1,5 @@
 import { type Command, isFirstTap } from '../core/commands.ts'
-import { loadingMarkup, meaningMarkup, toast } from '../core/display.ts'
+import { favouriteStar, loadingMarkup, meaningMarkup, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
@@ -108,8 +108,7 @@ const starredMarkup = (favorite: Favorite) =>
   rowMarkup(
     favorite,
     'open-pack-favorite',
-    html`<button class="icon-button" type="button" data-action="remove-pack-favorite" data-favorite="${keyOfTarget(favorite)}"
-      aria-label="取消收藏" aria-pressed="true">${icon('star')}</button>`,
+    favouriteStar(true, html`data-action="remove-pack-favorite" data-favorite="${keyOfTarget(favorite)}"`),
   )
 
 // One book

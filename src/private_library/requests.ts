@@ -113,30 +113,6 @@ export interface ListPage<Item> {
   cursor: string | null
 }
 
-const FRESH_MS = 30_000
-
-/** A read that is left out when the last one was a moment ago, unless it is forced. Callers share one that is under way. */
-export function sharedRead(read: (run: LibraryRun) => Promise<void>) {
-  let reading: Promise<void> | null = null
-  let readAt = 0
-  onLibraryReset(() => {
-    reading = null
-    readAt = 0
-  })
-  return async (run: LibraryRun, { force = false } = {}): Promise<void> => {
-    if (reading) return reading
-    if (!force && Math.abs(Date.now() - readAt) < FRESH_MS) return
-    const mine = read(run)
-    reading = mine
-    try {
-      await mine
-      readAt = Date.now()
-    } finally {
-      if (reading === mine) reading = null
-    }
-  }
-}
-
 /** One page of a list. */
 export function listRemote<Page extends ListPage<unknown>>(
   run: LibraryRun,

@@ -55,7 +55,7 @@ it('a word book that is refused for good holds nothing back', async () => {
   vi.spyOn(importCalls, 'createPersonalWordbook').mockResolvedValue(await foreignBook())
   setLine('offline')
   await expect(saveRichWordbook('createPersonalWordbook', book(), document)).rejects.toThrow()
-  await toggleFavorite({ word: 'apple' })
+  await toggleFavorite({ content_type: 'word', target_key: 'apple' })
   setLine('good')
   await expect(saveRichWordbook('createPersonalWordbook', book(), document)).rejects.toThrow('没有权限')
   expect(await store.storedWrites(await store.ready())).toEqual([])

@@ -1,6 +1,6 @@
 import { AppError } from '../cloud/errors.ts'
 import { entityIdOf, entityTypeOf, fieldOf } from '../engine/items.ts'
-import type { ContentType } from '../engine/types.ts'
+import type { ContentType, ItemIdentity } from '../engine/types.ts'
 
 /** What favourites, notes and reports know an item by, whichever book or page it was met on. */
 export interface Target {
@@ -24,6 +24,9 @@ export interface LibraryItem extends Target {
   revision_id: string | null
   revision_item_id: string | null
 }
+
+/** What can be kept: an item of the application, or what the library itself has of one. */
+export type Keepable = ItemIdentity | Pick<Target, 'content_type' | 'target_key'>
 
 const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 const PHRASE_KEY = /^phr_[0-9a-f]{16}$/
@@ -70,7 +73,7 @@ export function hasTarget(item: object): boolean {
 export type TargetKey = `${ContentType}:${string}`
 export const keyOfTarget = ({ content_type, target_key }: Pick<Target, 'content_type' | 'target_key'>): TargetKey =>
   `${content_type}:${target_key}`
-export const targetKey = (item: object): TargetKey => keyOfTarget(targetOf(item))
+export const targetKey = (item: Keepable): TargetKey => keyOfTarget(targetOf(item))
 
 /** Any item as the private library keeps it. */
 export function favoriteLibraryItem(item: object): LibraryItem {

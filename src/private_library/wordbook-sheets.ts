@@ -21,7 +21,7 @@ import { getPersonalWordbookMemberships, getPersonalWordbooks } from './favourit
 import { addWordToPersonalWordbook } from './memberships.ts'
 import { leaveBook } from './personal-wordbooks.ts'
 import { onLibraryChange } from './store.ts'
-import { favoriteLibraryItem } from './target.ts'
+import { favoriteLibraryItem, type Keepable } from './target.ts'
 import { personalWordbookById } from './wordbook-view.ts'
 
 /** Does what a sheet's button says and closes the sheet. After a failure the button can be pressed again. */
@@ -132,14 +132,14 @@ async function saveName(form: HTMLFormElement) {
 // Which books hold a word
 
 /** The word for which a book is being chosen, and the list in which that is done. */
-let waiting: { item: object; list: Element } | null = null
+let waiting: { item: Keepable; list: Element } | null = null
 const forgetWord = () => {
   waiting = null
 }
 onAccountSwitch(forgetWord)
 
 /** Offers the books into which a word can be put. */
-export async function showAddToOtherPersonalWordbook(item: object): Promise<void> {
+export async function showAddToOtherPersonalWordbook(item: Keepable): Promise<void> {
   if (!state.cloudProfile) return showGuestLoginPrompt()
   const sheet = openDialog(
     '收藏到…',

@@ -72,7 +72,7 @@ it.each<[string, object, object]>([
   ],
   [
     'a page that no longer exists',
-    { route: 'lessons-of-old', ui: { routeStack: ['home', 'stats'] } },
+    { route: 'lessons-of-old', ui: { routeStack: ['home', 'statistics-of-old'] } },
     { route: 'home', ui: { routeStack: [] } },
   ],
   ['the account of an older copy', { cloudProfile: { id: 'ann' } }, { cloudOwnerId: 'ann', runtimeOwnerId: 'ann' }],

@@ -1,5 +1,5 @@
 import type { Command } from '../../core/commands.ts'
-import { toast } from '../../core/display.ts'
+import { favouriteStar, toast } from '../../core/display.ts'
 import { failureText } from '../../core/failure.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { render } from '../../core/page/render.ts'
@@ -33,7 +33,7 @@ export function toolbarMarkup({ title, at, of, item, source, before, after, bar 
     ${back}
     <div class="count"><b>${at + 1}/${of}</b><h1>${title}</h1></div>
     ${before}
-    <button class="icon-button" type="button" data-audio-action="favorite" aria-label="${favorite ? '取消收藏' : '收藏到默认单词本'}" aria-pressed="${String(favorite)}">${icon('star')}</button>
+    ${favouriteStar(favorite, html`data-audio-action="favorite"`, '收藏到默认单词本')}
     ${after}
     ${favorite && html`<button class="icon-button comes" type="button" data-room="private_library" data-audio-action="favorite-more" aria-label="收藏到指定单词本">${icon('plus')}</button>`}
     <p class="source">${source}</p>

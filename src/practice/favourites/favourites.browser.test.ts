@@ -18,8 +18,14 @@ import { beginFavoritePractice } from './study.ts'
 eachWithLearner()
 
 const id = (last: number) => `00000000-0000-4000-8000-${String(last).padStart(12, '0')}`
-const apple = { contentType: 'word', contentId: id(1), word: 'apple', meaning: 'n. 苹果' }
-const takeOff = { contentType: 'phrase', contentId: id(2), phraseKey: 'phr_0123456789abcdef', word: 'take off', meaning: '起飞；脱下' }
+const apple = { contentType: 'word' as const, contentId: id(1), word: 'apple', meaning: 'n. 苹果' }
+const takeOff = {
+  contentType: 'phrase' as const,
+  contentId: id(2),
+  phraseKey: 'phr_0123456789abcdef',
+  word: 'take off',
+  meaning: '起飞；脱下',
+}
 
 async function openBook() {
   features.pages.study = studyPage

@@ -70,7 +70,7 @@ async function say(mine: NonNullable<typeof run>, segments: readonly Segment[]) 
   try {
     for (const { text, lang } of segments) {
       if (run !== mine || state.route !== 'study' || viewKey() !== mine.key || mode() === 'none') return
-      await speakText(text, { lang, rate: state.settings.rate || 0.9, signal })
+      await speakText(text, { lang, rate: state.settings.rate, signal })
     }
   } catch (error) {
     if (!isAbortError(error) && run === mine) console.warn('词条朗读失败', error)

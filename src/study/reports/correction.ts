@@ -14,18 +14,12 @@ import { render } from '../../core/page/render.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
+import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { cacheStudyItems, studyItemCache } from '../../learning/item-cache.ts'
 import { hydrateActiveUserWordbook } from '../../library/active-wordbook.ts'
 import { userWordbookById } from '../../library/user-wordbooks.ts'
-import {
-  CHINESE,
-  HEADWORD,
-  MAX_HEADWORD,
-  MAX_MEANING,
-  normalizeVocabularyDisplay,
-  normalizeVocabularyText,
-} from '../../library/vocabulary-rows.ts'
+import { CHINESE, HEADWORD, MAX_HEADWORD, MAX_MEANING } from '../../library/vocabulary-rows.ts'
 import { correctRevisionCopy, openedWordbook, setOpenedWordbook } from '../../library/wordbook-items.ts'
 import { stopItemStudyReadAloud } from '../card/read-aloud.ts'
 import { studyContentForQueueItem } from '../content/content.ts'

@@ -1,5 +1,5 @@
 import type { Command } from '../../core/commands.ts'
-import { toast } from '../../core/display.ts'
+import { favouriteStar, toast } from '../../core/display.ts'
 import { failureText } from '../../core/failure.ts'
 import { icon } from '../../core/icons.ts'
 import { content, html, type Markup } from '../../core/markup.ts'
@@ -12,13 +12,9 @@ import { onLibraryChange } from '../../private_library/store.ts'
 import { studyContentForQueueItem } from '../content/content.ts'
 import { currentStudyItem } from '../session.ts'
 
-const labelOf = (favorite: boolean) => (favorite ? '取消收藏' : '收藏')
-
 /** The star, and beside it the way into a particular book, which only a favourite has. */
 export function starMarkup(item: StudyItem): Markup {
-  const favorite = isFavorite(item)
-  return html`<button class="icon-button" type="button" data-action="study-toggle-favorite" aria-label="${labelOf(favorite)}"
-      aria-pressed="${String(favorite)}">${icon('star')}</button>
+  return html`${favouriteStar(isFavorite(item), html`data-action="study-toggle-favorite"`)}
     <button class="icon-button" type="button" data-room="private_library" data-action="study-favorite-more" aria-label="收藏到指定单词本">${icon('plus')}</button>`
 }
 
@@ -31,7 +27,7 @@ function paintStar() {
   if (!star || !item) return
   const becoming = pendingStudyFavorite(item)
   const favorite = becoming ?? isFavorite(item)
-  star.setAttribute('aria-label', labelOf(favorite))
+  star.setAttribute('aria-label', favorite ? '取消收藏' : '收藏')
   star.setAttribute('aria-pressed', String(favorite))
   if (becoming === null) star.removeAttribute('aria-busy')
   else star.setAttribute('aria-busy', 'true')
