@@ -121,7 +121,7 @@ const filesOf = (path: string): string[] =>
 function withImports(script: string, found = new Set<string>()): Set<string> {
   if (found.has(script)) return found
   found.add(script)
-  for (const [, name] of readFileSync(script, 'utf8').matchAll(/(?:from|import|import\() ?'(\.[^']+)'/g))
+  for (const [, name] of readFileSync(script, 'utf8').matchAll(/(?:from|import|import\() ?'(\.[^'?]+)[^']*'/g))
     withImports(join(dirname(script), name!), found)
   return found
 }

@@ -173,6 +173,15 @@ test('a teacher gives a revision to the own students, who read it until it is ta
       },
     ],
   })
+  const learned = async (reader: string) => [
+    ...(await base.as(reader, 'select * from get_student_assigned_wordbook_progress($1) order by content_type desc', [student])),
+  ]
+  const row = { student_id: student, assignment_id: given!.id, wordbook: { title: 'Book 1', version_no: 1 }, is_mastered_override: false }
+  expect(await learned(teacher)).toMatchObject([
+    { ...row, content_type: 'word', content_id: id(1), progress: { user_id: student, mastery_stage: 'mastered' } },
+    { ...row, content_type: 'unmatched', assignment: { id: given!.id, daily_new_words: 20 }, progress: null },
+  ])
+  await expect(learned(rival)).rejects.toMatchObject(refused)
   expect(await base.call(rival, 'get_teacher_content_dashboard')).toEqual({ students: [], wordbooks: [], papers: [] })
   await expect(base.call(student, 'get_teacher_content_dashboard')).rejects.toMatchObject(refused)
 

@@ -73,6 +73,12 @@ export async function getWordbookEntries(
   )
 }
 
+/** The same without what is told of the words. */
+export async function getWordbookWordIds(code: string): Promise<string[]> {
+  const path = select('wordbook_active_sequence_items', ['word_id']) + at`&wordbook_code=eq.${code}&order=sequence_order`
+  return (await cloud.pagedRest<{ word_id: string }>(path)).map(row => row.word_id)
+}
+
 export async function getPhraseBookEntries(phraseBook: { code?: string } | null, options: CallOptions = {}): Promise<rows.PhraseItemRow[]> {
   if (!phraseBook?.code) return []
   const path = select('phrase_book_learning_items', rows.phraseItem) + at`&book_code=eq.${phraseBook.code}&order=sequence`

@@ -1,8 +1,18 @@
+import { addStudyDays } from '../engine/study-day.ts'
+import type { StudyDay } from '../engine/types.ts'
 import { cloud } from './cloud.ts'
-import { AppError, sessionChangedError } from './errors.ts'
-import { at, select } from './rest.ts'
+import { AppError, errorStatus, sessionChangedError } from './errors.ts'
+import { getDailyHistory } from './events.ts'
+import { getLearningTasksForStudent, getProfilesByIds, type ProfileSummary } from './people.ts'
+import { getProgressHistory } from './progress.ts'
+import { getWordsByIds } from './records.ts'
+import { at, MERGE_AND_TELL, select } from './rest.ts'
 import * as rows from './rows.ts'
 import type { AuthUser, SessionIdentity } from './session.ts'
+import { getSettingsForUser, type SettingsRow } from './training.ts'
+import type { WordbookAssignment } from './wordbooks.ts'
+
+// The own profile
 
 const AVATAR_LIMIT = 1024 * 1024
 
@@ -81,6 +91,127 @@ export async function requestEmailChange(email: string): Promise<AuthUser & { em
   return { ...answer, email: answer.email || user.email || '', pending_email }
 }
 
+// Reports
+
+export type ReportType = 'daily' | 'weekly'
+
+/** A word whose first answer was wrong most often. */
+export interface TopMistake {
+  word_id: string
+  word: string
+  wrong_count: number
+}
+
+const note = {
+  id: '',
+  student_id: '',
+  teacher_id: '',
+  report_type: 'daily' as ReportType,
+  period_start: '',
+  period_end: '',
+  teacher_comment: '',
+  next_period_plan: '',
+  created_at: '',
+  updated_at: '',
+}
+/** What a teacher writes into a report. */
+export type TeacherNote = typeof note
+export const NOTE_LIMIT: Record<ReportType, number> = { daily: 1000, weekly: 1500 }
+
+interface Report {
+  profile: ProfileSummary | null
+  topMistakes: TopMistake[]
+  note: TeacherNote | null
+}
+export interface DailyReport extends Report {
+  daily: Partial<rows.StudyDailyRow> | null
+}
+export interface WeeklyReport extends Report {
+  /** Oldest first. */
+  daily: Partial<rows.StudyDailyRow>[]
+  /** Of all words that the student has ever studied. */
+  progress: Partial<rows.WordProgressRow>[]
+}
+
+export async function loadDailyReport(studentId: string, day: StudyDay): Promise<DailyReport> {
+  const [report, [daily = null]] = await Promise.all([loadReport(studentId, 'daily', day, day, 5), daysBetween(studentId, day, day)])
+  return { ...report, daily }
+}
+
+export async function loadWeeklyReport(studentId: string, monday: StudyDay): Promise<WeeklyReport> {
+  const sunday = addStudyDays(monday, 6)
+  const stages = select('user_word_progress', ['mastery_stage', 'learning_stage', 'weakness_score'])
+  const [report, daily, progress] = await Promise.all([
+    loadReport(studentId, 'weekly', monday, sunday, 8),
+    daysBetween(studentId, monday, sunday),
+    cloud.pagedRest<Partial<rows.WordProgressRow>>(stages + at`&user_id=eq.${studentId}&order=word_id`),
+  ])
+  return { ...report, daily, progress }
+}
+
+async function loadReport(studentId: string, type: ReportType, first: StudyDay, last: StudyDay, mistakes: number): Promise<Report> {
+  const [[profile = null], topMistakes, written] = await Promise.all([
+    getProfilesByIds([studentId]),
+    loadTopMistakes(studentId, first, last, mistakes),
+    loadTeacherNote(studentId, type, first, last),
+  ])
+  return { profile, topMistakes, note: written }
+}
+
+const daysBetween = (studentId: string, first: StudyDay, last: StudyDay) =>
+  cloud.pagedRest<Partial<rows.StudyDailyRow>>(
+    select('study_daily', rows.studyDaily) + at`&user_id=eq.${studentId}&study_date=gte.${first}&study_date=lte.${last}&order=study_date`,
+  )
+
+/** By the calendar: from midnight to midnight on this device. Of equal counts the word with the latest mistake comes first. */
+async function loadTopMistakes(studentId: string, first: StudyDay, last: StudyDay, limit: number): Promise<TopMistake[]> {
+  const [start, end] = [first, addStudyDays(last, 1)].map(day => new Date(`${day}T00:00`))
+  if (!start.getTime() || !end.getTime()) throw new AppError('日期格式不正确')
+  const events = await cloud.pagedRest<{ word_id: string }>(
+    select('learning_events', ['word_id', 'created_at']) +
+      at`&user_id=eq.${studentId}&first_attempt_correct=eq.false&voided_at=is.null&created_at=gte.${start}&created_at=lt.${end}` +
+      '&order=created_at.desc,event_id',
+  )
+  const counts = new Map<string, number>()
+  for (const { word_id } of events) counts.set(word_id, (counts.get(word_id) ?? 0) + 1)
+  const most = [...counts].sort(([, a], [, b]) => b - a).slice(0, limit)
+  const words = new Map((await getWordsByIds(most.map(([id]) => id))).map(({ id, lemma }) => [id, lemma]))
+  return most.map(([word_id, wrong_count]) => ({ word_id, word: words.get(word_id) || '未知单词', wrong_count }))
+}
+
+/** The latest, whichever teacher wrote it. */
+async function loadTeacherNote(studentId: string, type: ReportType, first: StudyDay, last: StudyDay): Promise<TeacherNote | null> {
+  const period = at`&student_id=eq.${studentId}&report_type=eq.${type}&period_start=eq.${first}&period_end=eq.${last}`
+  try {
+    const [latest] = await cloud.rest<TeacherNote[]>(`${select('report_teacher_notes', note) + period}&order=updated_at.desc&limit=1`)
+    return latest ?? null
+  } catch (error) {
+    if (errorStatus(error) === 404) return null
+    throw error
+  }
+}
+
+export async function saveTeacherNote(
+  row: Pick<TeacherNote, 'student_id' | 'report_type' | 'period_start' | 'period_end' | 'teacher_comment' | 'next_period_plan'>,
+): Promise<TeacherNote[]> {
+  const sessionIdentity = cloud.sessionIdentity()
+  const teacher = await cloud.getUser(sessionIdentity)
+  if (!teacher) throw new AppError('请重新登录')
+  const { student_id, report_type, period_start, period_end, teacher_comment, next_period_plan } = row
+  const cut = (text: string) => [...text].slice(0, NOTE_LIMIT[report_type]).join('')
+  return cloud.rest('report_teacher_notes?on_conflict=student_id,teacher_id,report_type,period_start,period_end', {
+    method: 'POST',
+    prefer: MERGE_AND_TELL,
+    body: [
+      {
+        ...{ student_id, teacher_id: teacher.id, report_type, period_start, period_end, updated_at: new Date().toISOString() },
+        ...{ teacher_comment: cut(teacher_comment), next_period_plan: cut(next_period_plan) },
+      },
+    ],
+    sessionIdentity,
+  })
+}
+
 // Students
 
 export interface StudentWeakRow {
@@ -94,14 +225,79 @@ export interface StudentWeakRow {
   review_correct_streak: number
 }
 
-/** What a student needs to work on, as the backend orders it. Only for those who teach the student. */
-export async function getStudentWeakItems(studentId: string): Promise<StudentWeakRow[]> {
+/** An entry of a word book that was assigned to a student. A book without entries has one row. */
+export interface AssignedItemRow {
+  student_id: string
+  assignment_id: string
+  assignment: WordbookAssignment
+  wordbook: { id: string; revision_id: string; title: string; version_no: number }
+  revision_item_id: string | null
+  content_type: 'word' | 'phrase' | 'unmatched'
+  content_id: string | null
+  progress: (Partial<rows.WordProgressRow> & { user_id: string }) | null
+  is_mastered_override: boolean
+}
+
+/** What a teacher sees of a student. */
+export interface StudentData {
+  profile: ProfileSummary
+  progress: rows.Remote<rows.WordProgressRow>[]
+  /** Newest first. */
+  daily: rows.Remote<rows.PastDayRow>[]
+  settings: SettingsRow | null
+  /** Newest first. */
+  tasks: rows.LearningTaskRow[]
+  assignedWordbookItems: AssignedItemRow[]
+}
+
+const idOf = (studentId: string) => {
   const id = studentId.trim()
   if (!id) throw new AppError('学生账号无效')
+  return id
+}
+
+/** Rows that tell of somebody else are never shown. */
+function insistOn<Row>(rows: readonly Row[], isOfStudent: (row: Row) => boolean, what = '学生数据', code = 'STUDENT_SCOPE_MISMATCH') {
+  if (!Array.isArray(rows) || !rows.every(isOfStudent)) throw new AppError(`${what}作用域校验失败，请返回后重试`, { code })
+}
+
+/** What a student needs to work on, as the backend orders it. Only for those who teach the student. */
+export async function getStudentWeakItems(studentId: string): Promise<StudentWeakRow[]> {
+  const id = idOf(studentId)
   const sessionIdentity = cloud.sessionIdentity()
   const rows = await cloud.rpc<StudentWeakRow[]>('get_student_weak_items', { p_student_id: id }, { sessionIdentity })
   cloud.assertSessionIdentity(sessionIdentity)
-  if (!Array.isArray(rows) || rows.some(({ student_id, owner_id }) => student_id !== id || owner_id !== id))
-    throw new AppError('学生重点加强数据作用域校验失败，请返回后重试', { code: 'STUDENT_WEAK_SCOPE_MISMATCH' })
+  insistOn(rows, row => row.student_id === id && row.owner_id === id, '学生重点加强数据', 'STUDENT_WEAK_SCOPE_MISMATCH')
   return rows
+}
+
+/** What a student has learned of the assigned word books. */
+async function getStudentAssignedWordbookProgress(id: string, sessionIdentity: SessionIdentity): Promise<AssignedItemRow[]> {
+  const path = at`rpc/get_student_assigned_wordbook_progress?p_student_id=${id}&order=assignment_id,revision_item_id`
+  const rows = await cloud.pagedRest<AssignedItemRow>(path, 1000, { sessionIdentity })
+  const fits = ({ student_id, assignment_id, assignment, wordbook, progress }: AssignedItemRow) =>
+    [student_id, assignment.student_id, progress?.user_id ?? id].every(owner => owner === id) &&
+    assignment.id === assignment_id &&
+    assignment.revision_id === wordbook.revision_id
+  insistOn(rows, fits, '学生词书数据')
+  return rows
+}
+
+export async function getStudentDashboard(studentId: string): Promise<StudentData> {
+  const id = idOf(studentId)
+  const sessionIdentity = cloud.sessionIdentity()
+  const [[profile], progress, daily, settings, tasks, assignedWordbookItems] = await Promise.all([
+    getProfilesByIds([id]),
+    getProgressHistory(id, null, { sessionIdentity }),
+    getDailyHistory(id, null, { sessionIdentity }),
+    getSettingsForUser(id, { sessionIdentity }),
+    getLearningTasksForStudent(id),
+    getStudentAssignedWordbookProgress(id, sessionIdentity),
+  ])
+  cloud.assertSessionIdentity(sessionIdentity)
+  insistOn(
+    [profile?.id, ...[...progress, ...daily, settings ?? { user_id: id }].map(row => row.user_id), ...tasks.map(task => task.student_id)],
+    owner => owner === id,
+  )
+  return { profile, progress, daily, settings, tasks, assignedWordbookItems }
 }

@@ -186,6 +186,11 @@ const accountUi = () => ({
   vocabularyTest: null as VocabularyTest | null,
   vocabularyPausedClock: null as PausedClock | null,
   dictationDraft: null as DictationDraft | null,
+  /** The report that is shown; the days are `YYYY-MM-DD`, null until one was chosen. */
+  reportType: 'daily' as 'daily' | 'weekly',
+  reportDate: null as string | null,
+  /** A Monday. */
+  reportWeekStart: null as string | null,
   /** The test whose result is shown. */
   vocabularyResultId: null as string | null,
   /** What a teacher has chosen to coach; `amount` as it was typed. */

@@ -23,8 +23,10 @@ export function reviewActivityStudyDay(progress: ProgressEntry): StudyDay | '' {
 }
 
 /** A test whether an entry was last worked on in the window that ends with the day. */
-export function reviewWindow(day: StudyDay = processedStudyDay()): (progress: ProgressEntry) => boolean {
-  const days = state.settings.reviewHistoryDays
+export function reviewWindow(
+  day: StudyDay = processedStudyDay(),
+  days: number = state.settings.reviewHistoryDays,
+): (progress: ProgressEntry) => boolean {
   if (days === 0) return () => true
   const start = studyDayStart(addStudyDays(day, 1 - days))
   return progress => latestActivity(progress) >= start

@@ -1,6 +1,8 @@
-import { drawPage, type Markup } from '../core/markup.ts'
+import { failureText } from '../core/failure.ts'
+import { drawPage, html, type Markup } from '../core/markup.ts'
 import { keepPlace } from '../core/page/view-position.ts'
 import { latest, pinAccount, pinPage } from '../core/pin.ts'
+import { icon } from '../core/room-icons.ts'
 import { onAccountSwitch } from '../core/state.ts'
 
 /** How a page shows a view. */
@@ -16,9 +18,10 @@ export interface ViewPage<T> {
 
 /**
  * What the backend tells of people, kept for the account that asked: a page draws its copy at once, and again when a newer one has come.
- * `read` gives the view that a key names; for `fresh` milliseconds it isn't read again.
+ * `read` gives the view that a key names; for `fresh` milliseconds, which may depend on the key, it isn't read again.
  */
-export function cachedView<T>(read: (key: string) => Promise<T>, fresh = 60_000) {
+export function cachedView<T>(read: (key: string) => Promise<T>, fresh: number | ((key: string) => number) = 60_000) {
+  const lasts = typeof fresh === 'number' ? () => fresh : fresh
   const copies = new Map<string, { value: T; loadedAt: number }>()
   const running = new Map<string, Promise<T | undefined>>()
   const newestPage = latest()
@@ -27,7 +30,7 @@ export function cachedView<T>(read: (key: string) => Promise<T>, fresh = 60_000)
   /** The copy while it is fresh, else what a read gives that callers share. Undefined when the account has changed meanwhile. */
   function load(key: string, force = false): Promise<T | undefined> {
     const copy = copies.get(key)
-    if (!force && copy && Date.now() - copy.loadedAt < fresh) return Promise.resolve(copy.value)
+    if (!force && copy && Date.now() - copy.loadedAt < lasts(key)) return Promise.resolve(copy.value)
     return (force ? undefined : running.get(key)) ?? start(key)
   }
 
@@ -84,3 +87,7 @@ export function cachedView<T>(read: (key: string) => Promise<T>, fresh = 60_000)
 
   return { load, drop, show, /** The copy, however old it is. */ peek: (key: string) => copies.get(key)?.value }
 }
+
+/** Stands where something could not be read, with a way to try again. */
+export const unreadMarkup = (what: string, error: unknown): Markup =>
+  html`<p class="notice error" role="alert">${icon('alert', 'small')}<span>${what}：${failureText(error, '请稍后重试')}</span><button class="button text compact" type="button" data-action="retry-page">重试</button></p>`

@@ -1,0 +1,64 @@
+import { expect, it } from 'vitest'
+import type { DailyReport, WeeklyReport } from '../cloud/reports.ts'
+import { buildDaily, buildWeekly, dailyStats, type Figure } from './report-models.ts'
+
+const nobody = { profile: null, note: null, topMistakes: [] }
+const written = (figures: readonly Figure[]) => Object.fromEntries(figures.map(({ label, value }) => [label, value]))
+
+it("reads a day's counters as the backend or the device spells them", () => {
+  const cases: [row: object | null, wordNew: number, active: boolean][] = [
+    [{ newLearned: 5 }, 5, true],
+    [{ new_words: 0, newLearned: 5 }, 0, false],
+    [{ new_words: null, newLearned: 5 }, 5, true],
+    [{ new_words: -4, correct_answers: 'x' }, 0, false],
+    [{ study_seconds: 900 }, 0, false],
+    [{ phrase_total_actions: 1 }, 0, true],
+    [null, 0, false],
+  ]
+  for (const [row, wordNew, active] of cases) expect(dailyStats(row), JSON.stringify(row)).toMatchObject({ wordNew, active })
+})
+
+it('tells of a day', () => {
+  const daily = { new_words: 35, target_new: 30, reviewed_words: 9, correct_answers: 2, wrong_answers: 1, study_seconds: 59.5 }
+  const report = buildDaily({ ...nobody, daily } as DailyReport, '2026-03-07')
+  expect(written(report.core)).toEqual({ 新学单词: '35', 复习单词: '9', 首次作答正确率: '67%', 学习时长: '1分钟' })
+  expect(written(report.completion)).toEqual({ 新词目标: '35/30', 有效作答: '3次' })
+  expect(report).toMatchObject({ studentName: '学生', phraseStats: [], pdf: { title: '学生学习日报', newWordCompletionPercent: 100 } })
+
+  const empty = buildDaily({ ...nobody, daily: null }, '2026-03-07')
+  expect(empty.core.map(({ value }) => value)).toEqual(['0', '0', '—', '0秒'])
+  expect(written(empty.completion)).toEqual({ 有效作答: '0次' })
+})
+
+it('tells of a week', () => {
+  const day = (study_date: string, more: object) => ({ study_date, new_words: 0, ...more })
+  const bundle = {
+    ...nobody,
+    profile: { id: 'a', display_name: '', email: 'lin@example.com' },
+    daily: [
+      day('2026-12-21', { new_words: 10, target_new: 10, correct_answers: 1, wrong_answers: 1, study_seconds: 3660 }),
+      day('2026-12-22', { study_seconds: 1740 }),
+      day('2026-12-27', { new_words: 15, phrase_total_actions: 3 }),
+    ],
+    progress: [
+      { mastery_stage: 'mastered', weakness_score: 3 },
+      { mastery_stage: '', learning_stage: 'day0', weakness_score: 2 },
+      { mastery_stage: 'unseen' },
+    ],
+  } as unknown as WeeklyReport
+  const report = buildWeekly(bundle, '2026-12-21')
+  expect(written(report.core)).toEqual({
+    有效学习天数: '2天',
+    新学单词: '25',
+    复习单词: '0',
+    首次作答正确率: '50%',
+    学习总时长: '1小时30分钟',
+    日均新词: '12.5',
+  })
+  expect([report.dailyRows[0], report.dailyRows[6]]).toEqual([
+    ['12/21', '10', '0', '50%', '1小时01分钟', '10/10'],
+    ['12/27', '15', '0', '—', '0秒', '—'],
+  ])
+  expect(written(report.vocabularyStates)).toEqual({ 学习中: '1', 巩固中: '0', 已掌握: '1', 重点加强: '1' })
+  expect(report).toMatchObject({ studentName: 'lin', phraseStats: [], period: { end: '2026-12-27' }, pdf: { endDate: '2026-12-27' } })
+})

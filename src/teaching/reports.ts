@@ -1,0 +1,235 @@
+import { AppError } from '../cloud/errors.ts'
+import { loadDailyReport, loadWeeklyReport, type ReportType, saveTeacherNote } from '../cloud/reports.ts'
+import type { Command } from '../core/commands.ts'
+import { loadingMarkup, toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
+import { runForm, typedIn } from '../core/forms.ts'
+import { content, drawPage, type Markup, put } from '../core/markup.ts'
+import { navigateTo } from '../core/page/navigate.ts'
+import { render as renderPage } from '../core/page/render.ts'
+import { keepPlace } from '../core/page/view-position.ts'
+import { latest, pinPage } from '../core/pin.ts'
+import { canManageTeacherContent } from '../core/routes.ts'
+import { onAccountSwitch, signedInId, state } from '../core/state.ts'
+import { saveState } from '../core/store/save.ts'
+import { openPrintWindow, reserveWindow } from '../dictation/print-window.ts'
+import { addStudyDays, localDateKey, weekBounds } from '../engine/study-day.ts'
+import type { StudyDay } from '../engine/types.ts'
+import { bodyMarkup, factsMarkup, type Notes, pageMarkup, type ReportPeriod, waitingMarkup } from './report-markup.ts'
+import { buildDaily, buildWeekly, dailyStats, type LearningReportModel } from './report-models.ts'
+import { ownDailyRows } from './statistics.ts'
+import { loadDashboard } from './student-data.ts'
+import { cachedView, unreadMarkup } from './views.ts'
+
+/** A student's days and weeks, with what the teacher says of them. */
+
+// Which report is shown
+
+const keyOf = (studentId: string, type: ReportType, start: StudyDay) => `${studentId}:${type}:${start}`
+
+/** The day by the calendar, the week by the study day. */
+const latestOf = (type: ReportType) => (type === 'weekly' ? weekBounds().start : localDateKey())
+
+function periodShown(): ReportPeriod {
+  const { reportType: type, reportDate, reportWeekStart } = state.ui
+  const last = latestOf(type)
+  return { type, selected: (type === 'weekly' ? reportWeekStart : reportDate) ?? last, latest: last }
+}
+const keyShown = ({ type, selected } = periodShown()) => keyOf(state.ui.studentId ?? '', type, selected)
+
+/** The last day on which the student has learnt anything, else today. */
+export async function defaultDailyReportDate(studentId: string): Promise<StudyDay> {
+  const today = localDateKey()
+  const rows =
+    studentId === signedInId()
+      ? ownDailyRows()
+      : await loadDashboard(studentId).then(
+          dashboard => dashboard?.daily ?? [],
+          () => [],
+        )
+  const days = rows.flatMap(row => (dailyStats(row).active && row.study_date ? row.study_date : [])).filter(day => day <= today)
+  return days.sort().at(-1) ?? today
+}
+
+// Reading
+
+const MINUTE = 60_000
+/** What may still grow is read again soon. */
+const freshFor = (key: string) => {
+  const [, type, start] = key.split(':')
+  if (type === 'weekly') return start === latestOf('weekly') ? 2 * MINUTE : 30 * MINUTE
+  return start === latestOf('daily') ? MINUTE : 10 * MINUTE
+}
+
+const reports = cachedView(async (key): Promise<LearningReportModel> => {
+  const [studentId, type, start] = key.split(':')
+  return type === 'weekly'
+    ? buildWeekly(await loadWeeklyReport(studentId, start), start)
+    : buildDaily(await loadDailyReport(studentId, start), start)
+}, freshFor)
+
+/** After a change of what reports tell. */
+export const clear = () => reports.drop()
+
+/** What was typed and isn't saved, by report. */
+const drafts = new Map<string, Notes>()
+onAccountSwitch(() => drafts.clear())
+
+// The page
+
+const newest = latest()
+
+export async function render(): Promise<void> {
+  const { studentId } = state.ui
+  if (!studentId) return navigateTo('people', { recordParent: false })
+  const [page, last] = [pinPage(), newest()]
+  const current = () => page() && last()
+  if (!state.ui.reportDate) {
+    drawPage(waitingMarkup(periodShown(), loading))
+    const date = await defaultDailyReportDate(studentId)
+    if (!current()) return
+    state.ui.reportDate = date
+  }
+  const key = keyShown()
+  const copy = reports.peek(key)
+  drawPage(copy ? reportMarkup(copy, key) : waitingMarkup(periodShown(), loading))
+  try {
+    const report = await reports.load(key)
+    if (report && report !== copy && current()) drawNewer(report, key)
+  } catch (error) {
+    if (copy) console.warn('Report refresh failed', error)
+    else if (current()) redraw(waitingMarkup(periodShown(), failed(error)))
+  }
+}
+
+const loading = loadingMarkup('读取报告...')
+const failed = (error: unknown) => unreadMarkup('报告读取失败', error)
+
+const reportMarkup = (report: LearningReportModel, key: string) =>
+  pageMarkup(report, periodShown(), canManageTeacherContent() ? (drafts.get(key) ?? report.note) : null)
+
+function redraw(markup: Markup) {
+  const settle = keepPlace()
+  drawPage(markup)
+  settle()
+}
+
+/** Whoever is writing goes on: only what stands beside the form changes. */
+function drawNewer(report: LearningReportModel, key: string) {
+  const facts = content().querySelector('.report > .facts')
+  const writing = drafts.has(key) || content().querySelector('#reportNoteForm')?.contains(document.activeElement)
+  if (facts && writing) put(facts, factsMarkup(report))
+  else redraw(reportMarkup(report, key))
+}
+
+/** Shows another day, week or kind. */
+function choose(changes: Partial<Pick<typeof state.ui, 'reportType' | 'reportDate' | 'reportWeekStart'>>) {
+  Object.assign(state.ui, changes)
+  saveState()
+  renderPage()
+}
+
+function chooseDay(day: StudyDay) {
+  const { type, latest: last } = periodShown()
+  const start = type === 'weekly' ? weekBounds(day).start : day
+  // A date can be typed that can't be picked.
+  const [selected] = [start, last].sort()
+  choose(type === 'weekly' ? { reportWeekStart: selected } : { reportDate: selected })
+}
+
+export function openReports(studentId: string, reportType: ReportType = 'daily') {
+  Object.assign(state.ui, { studentId, reportType, reportDate: null, reportWeekStart: null })
+  navigateTo('reports')
+}
+
+/** An older address of the same page. */
+export function renderWeekly() {
+  state.route = 'reports'
+  choose({ reportType: 'weekly' })
+}
+
+// Notes
+
+const notesIn = (form: HTMLFormElement): Notes => ({
+  teacherComment: typedIn(form, 'teacherComment'),
+  nextPeriodPlan: typedIn(form, 'nextPeriodPlan'),
+})
+const same = (a: Notes | undefined, b: Notes) => a?.teacherComment === b.teacherComment && a.nextPeriodPlan === b.nextPeriodPlan
+
+function keepDraft(form: HTMLFormElement) {
+  const key = keyShown()
+  const written = notesIn(form)
+  const saved = reports.peek(key)?.note
+  if (same(saved, written)) drafts.delete(key)
+  else drafts.set(key, written)
+}
+
+async function saveNotes(form: HTMLFormElement) {
+  if (!canManageTeacherContent()) return toast('当前账号只能查看教师内容')
+  const key = keyShown()
+  const report = reports.peek(key)
+  if (!report) return
+  const { studentId: student_id, reportType: report_type, period } = report
+  const written = notesIn(form)
+  const { teacherComment: teacher_comment, nextPeriodPlan: next_period_plan } = written
+  await runForm(form, {
+    busy: '保存中...',
+    work: () =>
+      saveTeacherNote({
+        ...{ student_id, report_type, period_start: period.start, period_end: period.end },
+        teacher_comment,
+        next_period_plan,
+      }),
+    done() {
+      report.note = written
+      if (same(drafts.get(key), written)) drafts.delete(key)
+      toast('教师内容已保存')
+      reports.load(key, true).catch(error => console.warn('Report refresh failed', error))
+    },
+    failed: error => toast(`保存失败：${failureText(error, '请稍后重试')}`),
+  })
+}
+
+/** Shows the report as it is printed, with the browser's own way to save that as a PDF. */
+export async function exportReportPdf() {
+  const report = reports.peek(keyShown())
+  if (!report) return toast('请先读取报告')
+  const { title, studentName, period } = report
+  const popup = reserveWindow()
+  try {
+    const { reportDocument } = await import('../dictation/print-documents.ts')
+    const text = reportDocument({ title, studentName, period: period.label, body: bodyMarkup(report) })
+    if (!openPrintWindow(text, popup)) throw new AppError('浏览器阻止了打印窗口')
+    toast('已打开打印窗口，请选择“另存为 PDF”')
+  } catch (error) {
+    popup?.close()
+    toast(`报告 PDF 导出失败：${failureText(error, '请稍后重试')}`)
+  }
+}
+
+export const clicks: Command[] = [
+  {
+    on: '[data-action="open-report-center"]',
+    run: ({ dataset }) => openReports(dataset.studentId ?? '', dataset.reportType === 'weekly' ? 'weekly' : 'daily'),
+  },
+  { on: '[data-action="export-report-pdf"]', run: exportReportPdf },
+  { on: '[data-report-tab]', run: ({ dataset }) => choose({ reportType: dataset.reportTab === 'weekly' ? 'weekly' : 'daily' }) },
+  {
+    on: '[data-report-shift]',
+    run({ dataset }) {
+      const { type, selected } = periodShown()
+      chooseDay(addStudyDays(selected, Number(dataset.reportShift) * (type === 'weekly' ? 7 : 1)))
+    },
+  },
+]
+export const changes: Command[] = [
+  {
+    on: '[data-report-date]',
+    run(field) {
+      const { value } = field as HTMLInputElement
+      if (value) chooseDay(value)
+    },
+  },
+]
+export const inputs: Command[] = [{ on: '#reportNoteForm', run: form => keepDraft(form as HTMLFormElement) }]
+export const submits: Command<SubmitEvent>[] = [{ on: '#reportNoteForm', run: form => saveNotes(form as HTMLFormElement) }]

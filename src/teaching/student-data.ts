@@ -1,0 +1,134 @@
+import { getWordbookWordIds } from '../cloud/content.ts'
+import type { WordbookRow } from '../cloud/content-rows.ts'
+import { type AssignedItemRow, getStudentDashboard, getStudentWeakItems, type StudentData, type StudentWeakRow } from '../cloud/reports.ts'
+import { normalizedBookCode } from '../core/settings/table.ts'
+import { day0Passed, deriveMasteryStage } from '../engine/progress.ts'
+import { type Columns, officialProgressFromRemote, unmatchedProgressFromRemote } from '../engine/progress-rows.ts'
+import { dueOn, firstStudiedOnStudyDay } from '../engine/schedule.ts'
+import type { ContentType, MasteryStage, ProgressEntry, StudyDay } from '../engine/types.ts'
+import { BOOKS } from '../learning/current-book.ts'
+import { reviewWindow } from '../learning/lists.ts'
+import { processedStudyDay } from '../learning/study-day.ts'
+import { applyPublishedBookCatalog, loadPublishedBookCatalog } from '../library/catalogue.ts'
+import { cachedView } from './views.ts'
+
+/** What a teacher sees of one student. */
+
+interface Stages extends Record<MasteryStage, number> {
+  total: number
+  /** On the day that this page works on. */
+  due: number
+  /** In whole percent. */
+  percent: number
+}
+export interface StudentBookMetrics extends Stages {
+  learned: number
+}
+export interface StudentAssignedWordbook {
+  title: string
+  versionNo: number
+  assignment: AssignedItemRow['assignment']
+  metrics: Stages & { started: number; completed: number; todayStarted: number }
+}
+export interface StudentDashboard extends StudentData {
+  /** The official book that the student has chosen. */
+  book: WordbookRow | null
+  metrics: StudentBookMetrics
+  /** Given last, first. */
+  assignedWordbooks: StudentAssignedWordbook[]
+  /** Null when they could not be read, and for accounts of other roles. */
+  weakItems: StudentWeakRow[] | null
+}
+
+const FRESH_MS = 30_000
+const BOOK_FRESH_MS = 3_600_000
+
+const noStages = (): Stages => ({ total: 0, unseen: 0, learning: 0, consolidating: 0, mastered: 0, due: 0, percent: 0 })
+const percentOf = (part: number, total: number) => (total > 0 ? Math.round((part * 100) / total) : 0)
+
+function progressOf(type: ContentType, id: string, row: Columns | null): ProgressEntry {
+  const columns = row ?? {}
+  return type === 'unmatched' ? unmatchedProgressFromRemote(id, columns, null, 0) : officialProgressFromRemote(type, id, columns, null, 0)
+}
+
+/** How far a student is with the words of an official book. */
+export function metrics(
+  rows: StudentData['progress'],
+  wordIds: readonly string[],
+  day: StudyDay = processedStudyDay(),
+): StudentBookMetrics {
+  const known = new Map(rows.map(row => [row.word_id, row]))
+  const isDue = dueOn(day)
+  const all = { ...noStages(), total: wordIds.length, learned: 0 }
+  for (const id of wordIds) {
+    const row = known.get(id)
+    const progress = row ? progressOf('word', id, row) : null
+    all[deriveMasteryStage(progress)] += 1
+    if (!progress?.firstStudied) continue
+    all.learned += 1
+    if (isDue(progress)) all.due += 1
+  }
+  all.percent = percentOf(all.learned, all.total)
+  return all
+}
+
+/** How far a student is with each assigned word book. `reviewDays`: what was last studied earlier isn't asked for; 0 for no such limit. */
+export function assignedWordbooks(
+  rows: readonly AssignedItemRow[],
+  reviewDays: number,
+  day: StudyDay = processedStudyDay(),
+): StudentAssignedWordbook[] {
+  const isDue = dueOn(day)
+  const inWindow = reviewWindow(day, reviewDays)
+  const books = new Map<string, StudentAssignedWordbook>()
+  for (const { assignment, wordbook, content_type, content_id, progress: row, is_mastered_override: mastered } of rows) {
+    let book = books.get(assignment.id)
+    if (!book) {
+      const { title, version_no: versionNo } = wordbook
+      book = { title, versionNo, assignment, metrics: { ...noStages(), started: 0, completed: 0, todayStarted: 0 } }
+      books.set(assignment.id, book)
+    }
+    if (!content_id) continue
+    const all = book.metrics
+    const progress = progressOf(content_type, content_id, row)
+    all.total += 1
+    all[mastered ? 'mastered' : deriveMasteryStage(progress)] += 1
+    if (mastered || day0Passed(progress)) all.completed += 1
+    if (!progress.firstStudied) continue
+    all.started += 1
+    if (firstStudiedOnStudyDay(progress, day)) all.todayStarted += 1
+    if (!mastered && isDue(progress) && inWindow(progress)) all.due += 1
+  }
+  for (const { metrics: all } of books.values()) all.percent = percentOf(all.completed, all.total)
+  return [...books.values()].sort(
+    ({ assignment: a }, { assignment: b }) => b.created_at.localeCompare(a.created_at) || a.id.localeCompare(b.id),
+  )
+}
+
+const bookWords = cachedView(getWordbookWordIds, BOOK_FRESH_MS)
+
+async function readDashboard(studentId: string): Promise<StudentDashboard> {
+  const [data, weakItems] = await Promise.all([
+    getStudentDashboard(studentId),
+    getStudentWeakItems(studentId).catch(() => null),
+    BOOKS.length > 0 || loadPublishedBookCatalog().then(applyPublishedBookCatalog),
+  ])
+  const code = normalizedBookCode(data.settings?.selected_book_code) || 'ielts'
+  const book = BOOKS.find(published => published.code === code) ?? BOOKS[0] ?? null
+  const words = book ? await bookWords.load(book.code) : []
+  return {
+    ...data,
+    book,
+    metrics: metrics(data.progress, words ?? []),
+    assignedWordbooks: assignedWordbooks(data.assignedWordbookItems, Number(data.settings?.review_history_days) || 0),
+    weakItems,
+  }
+}
+
+/** By student. */
+const dashboards = cachedView(readDashboard, FRESH_MS)
+export const loadDashboard = dashboards.load
+export const peekDashboard = dashboards.peek
+export const showDashboard = dashboards.show
+/** After a change: what was read of the student before it no longer counts. */
+export const invalidate = dashboards.drop
