@@ -191,6 +191,8 @@ const accountUi = () => ({
   reportDate: null as string | null,
   /** A Monday. */
   reportWeekStart: null as string | null,
+  /** The paper that was made last, as long as its code opens anything. */
+  lastDictationExport: null as { paperId: string; title: string } | null,
   /** The test whose result is shown. */
   vocabularyResultId: null as string | null,
   /** What a teacher has chosen to coach; `amount` as it was typed. */

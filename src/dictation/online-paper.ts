@@ -1,0 +1,177 @@
+import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
+import { createDictationPackage, revokeDictationAccessToken } from '../cloud/dictations.ts'
+import { copyText } from '../core/clipboard.ts'
+import type { Command } from '../core/commands.ts'
+import { toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
+import { busyButton } from '../core/forms.ts'
+import { html, type Markup } from '../core/markup.ts'
+import { render } from '../core/page/render.ts'
+import { latest, pinAccount } from '../core/pin.ts'
+import { icon } from '../core/room-icons.ts'
+import { canManageTeacherContent } from '../core/routes.ts'
+import { onAccountSwitch, state } from '../core/state.ts'
+import { saveState } from '../core/store/save.ts'
+import { localDateKey } from '../engine/study-day.ts'
+import { hasActiveUserWordbookStudy } from '../learning/current-book.ts'
+import { answerEndpoint, buildAccessUrl } from './access-link.ts'
+import { captureDictationExportGuard, currentDictationDraft } from './draft.ts'
+import { buildPaperItems, type DictationPaperItem, nativePayload } from './paper.ts'
+import { download } from './pdf.ts'
+import { dictationDocument } from './print-documents.ts'
+import { dictationRangeLabel, dictationSupportedItems, prepareDictationSelection } from './selection.ts'
+import { currentTeacherDictationSource, dictationBookTitle, favoriteSelection } from './source.ts'
+
+/** Papers whose answers the backend keeps, for whoever scans their code. */
+
+/** Where the answers of the last paper are. It holds the paper's secret, and stays in memory. */
+let lastLink: { paperId: string; url: string } | null = null
+onAccountSwitch(() => {
+  lastLink = null
+})
+
+function rememberPaper(paperId: string, title: string, url: string) {
+  state.ui.lastDictationExport = { paperId, title }
+  lastLink = { paperId, url }
+  saveState()
+}
+
+/** The paper's code has been revoked, or the paper is gone. */
+export function forgetDictationPaper(paperId: string) {
+  if (lastLink?.paperId === paperId) lastLink = null
+  if (state.ui.lastDictationExport?.paperId !== paperId) return
+  state.ui.lastDictationExport = null
+  saveState()
+}
+
+/** The address for the last paper, as long as it is known and opens anything. */
+const lastUrl = () => (lastLink && lastLink.paperId === state.ui.lastDictationExport?.paperId ? lastLink.url : '')
+
+// Making one
+
+const newest = latest()
+
+/** Has the backend keep the paper of the form, and prints it with its code. Who has left the page meanwhile gets none: its code is dead. */
+export async function createOnlineDictationPdf(button: HTMLButtonElement): Promise<void> {
+  const guard = captureDictationExportGuard()
+  const { direction, answerPolicy, range, openAt, ...draft } = currentDictationDraft()
+  const title = draft.title.trim()
+  if (!title) return toast('请填写试卷标题')
+  const opens = answerPolicy === 'scheduled' ? new Date(openAt) : null
+  if (opens && !(opens.getTime() > Date.now())) return toast('请选择未来的答案开放时间')
+
+  const last = newest()
+  const isCurrent = () => last() && guard.isViewCurrent()
+  const release = busyButton(button, range === 'review' ? '正在读取今日复习...' : '正在创建答案快照...')
+  try {
+    if (!(await prepareDictationSelection(range, guard))) return
+    const items = buildPaperItems(dictationSupportedItems(range), direction)
+    button.textContent = '正在创建答案快照...'
+    const source = currentTeacherDictationSource()
+    const ownRevision = hasActiveUserWordbookStudy() && !favoriteSelection() ? state.library.activeUserRevisionId : null
+    const request = { title, direction, answerPolicy, scheduledOpenAt: opens?.toISOString() ?? null }
+    const about = { ...request, bookTitle: dictationBookTitle(), filterLabel: dictationRangeLabel(range), items }
+    await createAndPrint(about, source ? source.revisionId : ownRevision, isCurrent)
+  } catch (error) {
+    if (isCurrent()) toast(failureText(error, '请稍后重试'))
+  } finally {
+    release()
+  }
+}
+
+type Paper = Omit<Parameters<typeof nativePayload>[0], 'themeKey'> &
+  Pick<Parameters<typeof createDictationPackage>[0], 'answerPolicy' | 'scheduledOpenAt'> & { items: DictationPaperItem[] }
+
+async function createAndPrint(paper: Paper, sourceRevisionId: string | null, isCurrent: () => boolean) {
+  const account = pinAccount()
+  const { title, items } = paper
+  let paperId = ''
+  let accessUrl = ''
+  /** Nobody is to find answers by a code that wasn't printed. */
+  const revoke = async () => {
+    if (!account()) return false
+    return revokeDictationAccessToken(paperId).then(
+      () => true,
+      () => false,
+    )
+  }
+  try {
+    const created = await createDictationPackage({ ...paper, sourceRevisionId })
+    paperId = created.paper_id
+    if (!isCurrent()) return void (await revoke())
+    accessUrl = buildAccessUrl(answerEndpoint(QUILLORA_SUPABASE.url ?? ''), created.access_token)
+    const { themeKey } = state.settings
+    const text = dictationDocument(nativePayload({ ...paper, createdAt: created.created_at, themeKey, accessUrl }))
+    const name = `Quillora_dictation_${localDateKey()}_${paperId.slice(0, 8)}.pdf`
+    if (!(await download(text, name, isCurrent))) return void (await revoke())
+  } catch (error) {
+    const revoked = paperId !== '' && (await revoke())
+    if (!isCurrent()) return
+    const rest = !paperId ? '' : revoked ? '，二维码已撤销' : '，二维码撤销未完成，请重试撤销'
+    if (paperId && !revoked) {
+      rememberPaper(paperId, title, accessUrl)
+      render()
+    }
+    return toast(`试卷导出失败：${failureText(error, '请稍后重试')}${rest}`)
+  }
+  rememberPaper(paperId, title, accessUrl)
+  render()
+  toast(`试卷已创建，共 ${items.length} 题`)
+}
+
+// The last one
+
+/** What can be done with the paper that was made last. */
+export function dictationLastExportMarkup(): Markup | false {
+  const last = state.ui.lastDictationExport
+  if (!last) return false
+  const { paperId, title } = last
+  return html`<section class="card dictation-token-card"><b>最近创建的联网试卷</b>
+    <p>${title} · ${lastUrl() ? '答案网址在下方设置中' : '答案网址仅保留在本次导出会话'}</p>
+    <p class="actions">${
+      canManageTeacherContent() &&
+      html`<button class="button secondary compact" type="button" data-room="teaching" data-assign-dictation-paper="${paperId}">布置学生</button>
+        <button class="button secondary compact" type="button" data-route="teacher-dictations">管理试卷</button>`
+    }<button class="button text compact danger" type="button" data-action="revoke-dictation-token">撤销二维码</button></p>
+  </section>`
+}
+
+export function dictationAnswerUrlSettingsMarkup(): Markup | false {
+  const url = lastUrl()
+  if (!url) return false
+  return html`<label>电脑答案网址<input class="field" id="dictationAnswerUrl" readonly value="${url}"><small>不印在默写卷上；可复制后在电脑浏览器打开。</small></label>
+    <p class="links"><a class="button text compact" href="${url}" target="_blank" rel="noopener noreferrer">打开网址</a>
+      <button class="button text compact" type="button" data-action="copy-dictation-url">${icon('copy', 'small')}复制网址</button></p>`
+}
+
+export async function copyLastDictationAccessUrl(): Promise<void> {
+  const url = lastUrl()
+  if (!url) return toast('答案网址已失效，请重新生成试卷')
+  await copyText(url).then(
+    () => toast('答案网址已复制，可在电脑浏览器打开'),
+    () => toast('复制失败，请从导出的 PDF 中复制网址'),
+  )
+}
+
+export async function revokeLastDictationToken(button: HTMLElement): Promise<void> {
+  const last = state.ui.lastDictationExport
+  if (!last) return
+  const account = pinAccount()
+  const release = busyButton(button, '正在撤销...')
+  try {
+    await revokeDictationAccessToken(last.paperId)
+    if (!account()) return
+    forgetDictationPaper(last.paperId)
+    render()
+    toast('二维码访问已撤销')
+  } catch (error) {
+    if (account()) toast(`撤销失败：${failureText(error, '请稍后重试')}`)
+  } finally {
+    release()
+  }
+}
+
+export const onlinePaperCommands: Command[] = [
+  { on: '[data-action="copy-dictation-url"]', run: copyLastDictationAccessUrl },
+  { on: '[data-action="revoke-dictation-token"]', run: revokeLastDictationToken },
+]
