@@ -1,4 +1,5 @@
-import type { StudyQuestion, StudySession } from '../engine/types.ts'
+import { getCurrentStudyDay, studyDayStart } from '../engine/study-day.ts'
+import type { QuestionDirection, StudyQuestion, StudySession } from '../engine/types.ts'
 import { cloud } from './cloud.ts'
 import { AppError, errorStatus } from './errors.ts'
 import { at, select } from './rest.ts'
@@ -161,6 +162,44 @@ export function pauseVocabularyTest(sessionId: string, itemId: string, activeMs:
   if (!cloud.session?.access_token) return
   const body = JSON.stringify({ action: 'pause', sessionId, itemId, activeMs })
   cloud.request(`/functions/v1/${TEST}`, { method: 'POST', body, keepalive: true }).catch(() => {})
+}
+
+// What the learner's answers show
+
+/** How one direction is answered at the first attempt. */
+export interface DirectionFacts {
+  total_count?: number
+  correct_count?: number
+  wrong_count?: number
+  accuracy_percent?: number | null
+}
+interface NamedWord {
+  word?: string
+  meaning_zh?: string
+}
+
+/** An older backend may leave out what it doesn't know. */
+export interface DiagnosisFacts {
+  has_learning_data?: boolean
+  history?: { event_count?: number }
+  /** The gap: `en_to_zh` less `zh_to_en`, in percentage points. */
+  directions?: Partial<Record<QuestionDirection, DirectionFacts>> & { en_minus_zh_gap_pp?: number | null }
+  repeated_errors?: { word_count_7d?: number; wrong_event_count_7d?: number; words?: (NamedWord & { wrong_7d?: number })[] }
+  stubborn_words?: (NamedWord & { wrong_all_time?: number })[]
+  confusion_pairs?: { target_word?: string; meaning_zh?: string; selected_word?: string; wrong_count?: number }[]
+  response_time?: { answered_count?: number; average_ms?: number | null }
+  overdue?: { total_count?: number; over_7_days_count?: number }
+  continuity?: { total_active_days?: number; current_streak_days?: number }
+  self_assessment_errors?: { by_type?: { error_type?: string; count?: number }[] }
+  /** What to train, and which way round to ask it. */
+  training_recommendations?: { word_id?: string; direction?: QuestionDirection }[]
+}
+
+/** The signed-in learner's facts. The backend doesn't know where the learner's day begins. */
+export function getLearningDiagnosisFacts(options: CallOptions = {}): Promise<DiagnosisFacts> {
+  const p_study_day = getCurrentStudyDay()
+  const p_day_start = new Date(studyDayStart(p_study_day)).toISOString()
+  return cloud.rpc('get_learning_diagnosis_facts', { p_study_day, p_day_start }, options)
 }
 
 // Coaching: a teacher goes through words with a student

@@ -4,12 +4,16 @@ import { AppError } from '../cloud/errors.ts'
 const PATIENCE_MS = 90_000
 
 /** The result of `work`, or a failure when it takes too long; the signal then ends it. */
-export async function inTime<T>(work: (signal: AbortSignal) => Promise<T>, patience = PATIENCE_MS): Promise<T> {
+export async function inTime<T>(
+  work: (signal: AbortSignal) => Promise<T>,
+  patience = PATIENCE_MS,
+  lateText = '网络太慢，请稍后重试',
+): Promise<T> {
   const abort = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
   const late = new Promise<never>((_, reject) => {
     timer = setTimeout(() => {
-      reject(new AppError('网络太慢，请稍后重试'))
+      reject(new AppError(lateText))
       abort.abort()
     }, patience)
   })

@@ -15,6 +15,7 @@ import type {
 import type { ActiveAssignment } from '../learning/assignment.ts'
 import type { SavedTrainingSettings } from '../practice/audio/training.ts'
 import type { PausedClock, VocabularyTest } from '../practice/vocabulary/running.ts'
+import type { StatsFirstFrame } from '../teaching/statistics-page.ts'
 import type { ViewPosition } from './page/view-position.ts'
 import type { Role, Route } from './routes.ts'
 import { settingsFrom } from './settings/table.ts'
@@ -207,8 +208,13 @@ const accountUi = () => ({
   readerChapterId: null as string | null,
   /** In the texts that were read last, the last one first. */
   readingPlaces: [] as ReadingPlace[],
+  /** What the trend of the statistics shows: `week`, `month` or `months`. */
+  statsRange: 'week',
+  /** Months from the current one to that of the calendar. */
+  statsCalendarOffset: 0,
   resumeView: null as ViewPosition | null,
   homeFirstFrame: null as HomeFirstFrame | null,
+  statsFirstFrame: null as StatsFirstFrame | null,
 })
 
 /** Where the learner stopped in a text. */

@@ -72,12 +72,26 @@ export interface TrendLine {
 export const LEARNT: TrendLine = { key: 'newWords', style: 'learn', label: '学习' }
 export const REVIEWED: TrendLine = { key: 'reviewWords', style: 'review', label: '复习' }
 
-export const legendMarkup = (lines: readonly TrendLine[]): Markup =>
-  html`<span class="legend">${lines.map(({ style, label }) => html`<span class="${style}">${label}</span>`)}</span>`
+export const trendCardMarkup = (title: string, points: readonly TrendPoint[], lines: readonly TrendLine[]): Markup =>
+  html`<article class="card task">
+    <p class="head"><b>${title}</b><span class="legend">${lines.map(({ style, label }) => html`<span class="${style}">${label}</span>`)}</span></p>
+    ${chartMarkup(points, lines)}
+  </article>`
+
+/** With fewer days there is no trend. */
+const ENOUGH_DAYS = 3
+
+/** The trend of some days, or how many of them there are as yet. */
+export function dailyTrendMarkup(title: string, points: readonly TrendPoint[]): Markup {
+  const recorded = points.filter(({ newWords, reviewWords, minutes }) => newWords > 0 || reviewWords > 0 || minutes > 0).length
+  if (recorded >= ENOUGH_DAYS) return trendCardMarkup(title, points, [LEARNT, REVIEWED])
+  return html`<article class="card forming"><i aria-hidden="true">↗</i><b>学习趋势正在形成</b>
+    <p>已记录${recorded}天学习数据，再坚持几天，就可以看到自己的学习趋势</p></article>`
+}
 
 const HEIGHT = 148
 const [TOP, BOTTOM, LEFT, RIGHT] = [14, 108, 34, 12]
-/** With more points their dots would run into each other. */
+/** With more points dots and labels would run into each other. */
 const MOST_DOTS = 12
 
 export function chartMarkup(points: readonly TrendPoint[], lines: readonly TrendLine[]): Markup {
@@ -86,7 +100,7 @@ export function chartMarkup(points: readonly TrendPoint[], lines: readonly Trend
   const greatest = Math.max(1, ...points.flatMap(point => lines.map(({ key }) => point[key])))
   const x = (i: number) => (points.length > 1 ? LEFT + ((end - LEFT) * i) / (points.length - 1) : (LEFT + end) / 2).toFixed(1)
   const y = (value: number) => (BOTTOM - (Math.max(0, value) / greatest) * (BOTTOM - TOP)).toFixed(1)
-  return html`<div class="chart"><svg width="${width}" height="${HEIGHT}" role="img" aria-label="学习数据趋势">
+  return html`<div class="chart"><svg${points.length > MOST_DOTS && html` class="dense"`} width="${width}" height="${HEIGHT}" role="img" aria-label="学习数据趋势">
     ${[0, 0.25, 0.5, 0.75, 1].map(part => {
       const at = y(part * greatest)
       return html`<line x1="${LEFT}" x2="${end}" y1="${at}" y2="${at}"/>

@@ -18,11 +18,16 @@ export interface ViewPage<T> {
 
 /**
  * What the backend tells of people, kept for the account that asked: a page draws its copy at once, and again when a newer one has come.
- * `read` gives the view that a key names; for `fresh` milliseconds, which may depend on the key, it isn't read again.
+ * `read` gives the view that a key names; for `fresh` milliseconds, which may depend on the key, it isn't read again, unless `basis` gives
+ * something else by then.
  */
-export function cachedView<T>(read: (key: string) => Promise<T>, fresh: number | ((key: string) => number) = 60_000) {
+export function cachedView<T>(
+  read: (key: string) => Promise<T>,
+  fresh: number | ((key: string) => number) = 60_000,
+  basis: () => unknown = () => null,
+) {
   const lasts = typeof fresh === 'number' ? () => fresh : fresh
-  const copies = new Map<string, { value: T; loadedAt: number }>()
+  const copies = new Map<string, { value: T; loadedAt: number; basis: unknown }>()
   const running = new Map<string, Promise<T | undefined>>()
   const newestPage = latest()
   onAccountSwitch(() => drop())
@@ -30,18 +35,19 @@ export function cachedView<T>(read: (key: string) => Promise<T>, fresh: number |
   /** The copy while it is fresh, else what a read gives that callers share. Undefined when the account has changed meanwhile. */
   function load(key: string, force = false): Promise<T | undefined> {
     const copy = copies.get(key)
-    if (!force && copy && Date.now() - copy.loadedAt < lasts(key)) return Promise.resolve(copy.value)
+    if (!force && copy && Date.now() - copy.loadedAt < lasts(key) && copy.basis === basis()) return Promise.resolve(copy.value)
     return (force ? undefined : running.get(key)) ?? start(key)
   }
 
   function start(key: string) {
     const account = pinAccount()
+    const before = basis()
     const mine: Promise<T | undefined> = read(key).then(
       value => {
         if (running.get(key) !== mine) return account() ? load(key) : undefined
         running.delete(key)
         if (!account()) return undefined
-        copies.set(key, { value, loadedAt: Date.now() })
+        copies.set(key, { value, loadedAt: Date.now(), basis: before })
         return value
       },
       error => {

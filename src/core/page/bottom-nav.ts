@@ -7,6 +7,7 @@ const TABS: { route: Route; icon: IconName; label: string }[] = [
   { route: 'home', icon: 'home', label: '首页' },
   { route: 'books', icon: 'books', label: '词书' },
   { route: 'word-coaching', icon: 'people', label: '带背' },
+  { route: 'stats', icon: 'stats', label: '数据' },
   { route: 'me', icon: 'account', label: '我的' },
 ]
 

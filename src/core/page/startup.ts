@@ -63,7 +63,7 @@ export function markBusy(control: Element) {
 }
 
 const ACTIONABLE = '[data-route], [data-action], button, [role="button"]'
-const OPEN_AT_ONCE = ['home', 'books', 'me']
+const OPEN_AT_ONCE = ['home', 'books', 'stats', 'me']
 
 /**
  * What a click does while the learning records are being read: null lets it go on. Otherwise its control is marked as busy and

@@ -44,6 +44,8 @@ const VIEW = [
   'bookCatalogContentType',
   'personalWordbookId',
   'resumeView',
+  'statsRange',
+  'statsCalendarOffset',
 ] as const
 
 const earlier = (a: number | null, b: number | null) => (a && b ? Math.min(a, b) : null)
