@@ -83,8 +83,7 @@ export type ArticleInput = Partial<Omit<LocalArticle, 'chapters'>> & { chapters?
 /** How much is taken in; -1 is no limit. */
 export const importLimits = {
   maxPdfBytes: 100 * 1024 * 1024,
-  maxTxtBytes: 10 * 1024 * 1024,
-  maxPdfPages: -1,
+  maxTxtBytes: 2 * 1024 * 1024,
   /** Of an article's text and of its translation, each. */
   maxTextChars: -1,
 }

@@ -11,7 +11,8 @@ test('a PDF comes in with its paragraphs, whatever the pages cut', async () => {
   ]
   const file = pdfFile('A book.PDF', [
     [
-      ['Chapter 1: Home', 72, 760, 20],
+      ['Chapter 1: Home', 72, 780, 20],
+      ['at Last', 72, 752, 20],
       ['She opened the door and', 72, 700],
       ['went in.', 72, 686],
       ['It was dark.', 72, 650],
@@ -23,7 +24,7 @@ test('a PDF comes in with its paragraphs, whatever the pages cut', async () => {
   const { text, sourceName, sourceType } = await read(file)
   expect({ sourceName, sourceType }).toEqual({ sourceName: 'A book.PDF', sourceType: 'text_pdf' })
   expect(text.split('\n\n')).toEqual([
-    'Chapter 1: Home',
+    'Chapter 1: Home at Last',
     'She opened the door and\nwent in.',
     'It was dark.',
     'The Lighthouse',

@@ -1,6 +1,6 @@
 import { AppError } from '../cloud/errors.ts'
 import { readTextFile } from '../core/open-file.ts'
-import { type ArticleLimits, plainLines } from './article.ts'
+import { type ArticleLimits, importLimits, plainLines } from './article.ts'
 import { isBilingualFormat, parseImport } from './import-text.ts'
 import { linesOf, type PdfLine, type PdfPiece, pagesText } from './pdf-text.ts'
 
@@ -10,8 +10,6 @@ import { linesOf, type PdfLine, type PdfPiece, pagesText } from './pdf-text.ts'
 export const MAX_TEXT_CHARS = 30_000
 
 const MB = 1024 * 1024
-const LIMITS: ReadLimits = { maxPdfBytes: 100 * MB, maxTxtBytes: 2 * MB, maxTextChars: MAX_TEXT_CHARS }
-type ReadLimits = Pick<ArticleLimits, 'maxPdfBytes' | 'maxTxtBytes' | 'maxTextChars'>
 
 export interface ReadFile {
   text: string
@@ -23,7 +21,7 @@ export interface ReadFile {
 export const isPdfName = (name: string) => /\.pdf$/i.test(name)
 
 /** Reads a PDF or a text file. Fails with what the learner is told. */
-export async function read(file: File, limits = LIMITS): Promise<ReadFile> {
+export async function read(file: File, limits: ArticleLimits = { ...importLimits, maxTextChars: MAX_TEXT_CHARS }): Promise<ReadFile> {
   const isPdf = file.type === 'application/pdf' || isPdfName(file.name)
   if (!isPdf && file.type !== 'text/plain' && !/\.txt$/i.test(file.name)) throw new AppError('请选择 PDF 或 TXT 文件')
   const most = isPdf ? limits.maxPdfBytes : limits.maxTxtBytes
@@ -40,7 +38,7 @@ const cleaned = (text: string) =>
     .trim()
 
 /** A text in two languages may be twice as long. */
-function assertShort(text: string, { maxTextChars }: ReadLimits, softWraps: boolean) {
+function assertShort(text: string, { maxTextChars }: ArticleLimits, softWraps: boolean) {
   if (maxTextChars < 0 || text.length <= maxTextChars) return
   const { content, translation } = parseImport(text, '', { softWraps })
   if (Math.max(content.length, translation.length) <= maxTextChars) return
@@ -64,7 +62,7 @@ async function loadReader() {
   }
 }
 
-async function readPdf(file: File, limits: ReadLimits): Promise<string> {
+async function readPdf(file: File, limits: ArticleLimits): Promise<string> {
   const data = new Uint8Array(await file.arrayBuffer())
   const { getDocument, VerbosityLevel } = await loadReader()
   const loading = getDocument({

@@ -114,22 +114,24 @@ export function findHeadings(lines: readonly string[]): Headings {
   return { all, counting: new Set(counting.map(([i]) => i)) }
 }
 
-/** A book's table of contents names its chapters line after line before they come. */
+/** A wrapped line of a table of contents is no longer. */
+const LONGEST_ENTRY = 80
+
+/** A book's table of contents names its chapters, with next to nothing between them, before they come. */
 function contentsLines(lines: readonly string[], headings: Map<number, Heading>): Set<number> {
   const contents = new Set<number>()
-  const numberAt = (i: number) => headings.get(i)?.number
-  const last = new Map([...headings].map(([i, { number }]) => [number, i]))
-  let run: number[] = []
-  for (const [i, line] of [...lines, '.'].entries()) {
-    if (headings.get(i)?.marked === false) run.push(i)
-    else if (line.trim()) {
-      for (const [at, heading] of run.entries()) {
-        // A title and its translation stand together and name one chapter.
-        const next = run.slice(at).find(other => numberAt(other) !== numberAt(heading)) ?? i
-        if (run.length > 1 && last.get(numberAt(heading)!)! > next) contents.add(heading)
-      }
-      run = []
-    }
+  const unmarked = [...headings].filter(([, { marked }]) => !marked)
+  const last = new Map(unmarked.map(([i, { number }]) => [number, i]))
+  let before = -1
+  for (const [at, [i, { number }]] of unmarked.entries()) {
+    // A title and its translation stand together and name one chapter.
+    const next = unmarked.slice(at + 1, at + 4).find(([, other]) => other.number !== number)
+    if (!next || last.get(number)! < next[0]) continue
+    const between = lines.slice(i + 1, next[0]).filter((line, at) => line.trim() && !headings.has(i + 1 + at))
+    const isShort = between.join('').length < LONGEST_ENTRY
+    // The last entry may have a whole preface behind it.
+    if (isShort || (contents.has(before) && next[1].number! < number!)) contents.add(i)
+    before = i
   }
   return contents
 }

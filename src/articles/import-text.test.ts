@@ -33,7 +33,12 @@ test('chapters begin at headings; sentences about chapters are text', () => {
 
 test('a table of contents is no list of chapters', () => {
   const titles = ['Chapter 1 Home', 'Chapter 2 Away', 'Chapter 3 Back']
-  const book = lines('Contents', ...titles.map(title => `${title} .... 7`), '', ...titles.flatMap(title => [title, '', 'Some text.']))
+  const book = lines(
+    'Contents',
+    ...titles.map(title => `${title}\nfor Good .... 7`),
+    `A preface. ${'It is long. '.repeat(20)}`,
+    ...titles.flatMap(title => [title, '', 'Some text.']),
+  )
   expect(parse(book).map(({ title }) => title)).toEqual(['前言', ...titles])
 })
 

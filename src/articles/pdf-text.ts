@@ -38,26 +38,34 @@ const PAGE_NUMBER = /^[-–—·\s]*(?:page\s*|第\s*)?\d+(?:\s*(?:\/|of)\s*\d+)
 
 /** The pages without their numbers, and without what is repeated at the top or the bottom of many. */
 function withoutFurniture(pages: readonly PdfLine[][]): PdfLine[][] {
-  const edges = new Map<string, number>()
-  const edgeOf = (page: readonly PdfLine[]) => new Set([page.at(0), page.at(-1)].flatMap(line => line?.text ?? []))
-  for (const page of pages) for (const text of edgeOf(page)) edges.set(text, (edges.get(text) ?? 0) + 1)
+  const edges = pages.map(page => {
+    const heights = page.map(({ y }) => y)
+    const [top, bottom] = [heights.reduce((a, b) => Math.max(a, b), 0), heights.reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY)]
+    return new Set(page.filter(({ y, height }) => top - y < height / 2 || y - bottom < height / 2))
+  })
+  const times = new Map<string, number>()
+  for (const edge of edges) for (const { text } of edge) times.set(text, (times.get(text) ?? 0) + 1)
   // The first time, a running head may be the heading itself.
   const seen = new Set<string>()
-  return pages.map(page => {
-    const edge = edgeOf(page)
-    const kept = page.filter(({ text }) => {
-      if (!edge.has(text)) return true
-      const isRepeated = seen.has(text) && edges.get(text)! > 2
+  return pages.map((page, i) =>
+    page.filter(line => {
+      const { text } = line
+      if (!edges[i].has(line)) return true
+      const isRepeated = seen.has(text) && times.get(text)! > 2
       seen.add(text)
       return !isRepeated && !(pages.length > 1 && PAGE_NUMBER.test(text))
-    })
-    return kept
-  })
+    }),
+  )
 }
 
-function median(values: number[]): number {
-  const sorted = values.sort((a, b) => a - b)
-  return sorted[Math.floor(sorted.length / 2)] ?? 0
+/** The most frequent value, to half a point. */
+function usual(values: readonly number[]): number {
+  const times = new Map<number, number>()
+  for (const value of values) {
+    const rounded = Math.round(value * 2) / 2
+    times.set(rounded, (times.get(rounded) ?? 0) + 1)
+  }
+  return [...times].reduce((most, entry) => (entry[1] > most[1] ? entry : most), [0, 0])[0]
 }
 
 const SENTENCE_END = /[.!?。！？…:：]["'”’」』)）]*$/
@@ -76,16 +84,22 @@ function begins(line: PdfLine, before: PdfLine, pitch: number, margin: number): 
 export function pagesText(pages: readonly PdfLine[][]): string {
   const cleaned = withoutFurniture(pages)
   const gaps = cleaned.flatMap(page => page.slice(1).map(({ y }, i) => page[i].y - y))
-  const pitch = median(gaps.filter(gap => gap > 0))
+  const pitch = usual(gaps.filter(gap => gap > 0))
+  const letters = usual(cleaned.flat().map(({ height }) => height))
+  const isHeading = ({ height }: PdfLine) => height > letters * 1.15
+  const between = (samePage: boolean, last: PdfLine, line: PdfLine, margin: number) => {
+    if (!samePage) return SENTENCE_END.test(last.text) || isHeading(line) ? '\n\n' : '\n'
+    // A long heading goes on in a second line.
+    if (isHeading(last) && isHeading(line) && last.y - line.y < line.height * 2) return ' '
+    return begins(line, last, pitch, margin) ? '\n\n' : '\n'
+  }
+
   let text = ''
   let last: PdfLine | null = null
   for (const page of cleaned) {
-    const margin = median(page.map(({ x }) => x))
+    const margin = usual(page.map(({ x }) => x))
     for (const [i, line] of page.entries()) {
-      if (last) {
-        const isNew = i > 0 ? begins(line, last, pitch, margin) : SENTENCE_END.test(last.text) || line.height > last.height * 1.15
-        text += isNew ? '\n\n' : '\n'
-      }
+      if (last) text += between(i > 0, last, line, margin)
       text += line.text
       last = line
     }

@@ -19,7 +19,7 @@ test('what is wrong with an article is said', () => {
     [{ ...good, content: ' ' }, '请粘贴文章内容'],
     [{ ...good, translation: 1 }, '中文译文必须是文字'],
     [{ ...good, sourceName: 1 }, '文件名必须是文字'],
-    [{ ...good, content: 'x'.repeat(10 * 1024 * 1024 + 1) }, 'TXT 最多支持 10 MB'],
+    [{ ...good, content: 'x'.repeat(2 * 1024 * 1024 + 1) }, 'TXT 最多支持 2 MB'],
   ]
   for (const [input, message] of cases) expect(() => prepare(input, { enforceTxtBytes: true })).toThrow(message)
 })

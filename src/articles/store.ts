@@ -33,15 +33,16 @@ interface Guard {
 }
 
 const notFound = () => new AppError('未找到这篇文章', { code: 'ARTICLE_NOT_FOUND' })
-const isRevision = (value: unknown) => Number.isSafeInteger(value) && (value as number) >= 0
+export const operationConflict = () => new AppError('该 operationId 已用于不同的文章内容', { code: 'OPERATION_CONFLICT' })
 const revisionOf = (article: LocalArticle) => article.revision ?? 0
 
-function checkRevision(article: LocalArticle, expected: number) {
+/** Fails when somebody has changed the article since `expected`. */
+export function checkRevision(article: LocalArticle, expected: unknown) {
+  if (!Number.isSafeInteger(expected) || Number(expected) < 0) {
+    throw new AppError('expectedRevision 必须是非负整数', { code: 'INVALID_REVISION' })
+  }
   if (revisionOf(article) === expected) return
   throw new AppError('文章已被修改，请先读取最新版本', { code: 'ARTICLE_REVISION_CONFLICT' })
-}
-function assertRevision(value: unknown) {
-  if (!isRevision(value)) throw new AppError('expectedRevision 必须是非负整数', { code: 'INVALID_REVISION' })
 }
 
 const rowOf = (transaction: IDBTransaction, id: string) =>
@@ -91,7 +92,6 @@ export async function save(
   input: ArticleInput,
   { expectedRevision, assertCurrent }: SaveOptions = {},
 ): Promise<LocalArticle> {
-  if (expectedRevision !== undefined) assertRevision(expectedRevision)
   const article = normalizeArticle(input, owner)
   return transact([ARTICLES], 'readwrite', async transaction => {
     const stored = await rowOf(transaction, article.id)
@@ -218,7 +218,7 @@ async function once(
     assertCurrent?.()
     if (earlier) {
       if (earlier.payloadHash === payloadHash) return { ...earlier, replayed: true }
-      throw new AppError('该 operationId 已用于不同的文章内容', { code: 'OPERATION_CONFLICT' })
+      throw operationConflict()
     }
     const operation: ArticleOperation = { operationId, payloadHash, status: 'saved', ...(await write(transaction)) }
     assertCurrent?.()
@@ -264,12 +264,10 @@ export async function updateOnce(
 ): Promise<Replayable> {
   const operation = identity(owner, options.operationId)
   if (!isHash(options.payloadHash)) throw new AppError('更新内容校验值无效')
-  const expected = Number(options.expectedRevision ?? Number.NaN)
-  assertRevision(expected)
   return once(operation, options, async transaction => {
     const stored = await ownRow(transaction, owner, articleId)
     if (!isPersonal(stored)) throw new AppError('只能修改自建文章', { code: 'ARTICLE_NOT_EDITABLE' })
-    checkRevision(stored, expected)
+    checkRevision(stored, options.expectedRevision)
     const { id, sourceType, favorite, favoriteAt, createdAt } = stored
     const article = normalizeArticle({ ...input, id, sourceType, favorite, favoriteAt, createdAt }, owner)
     article.revision = revisionOf(stored) + 1

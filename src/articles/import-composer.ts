@@ -1,0 +1,173 @@
+import { AppError } from '../cloud/errors.ts'
+import { copyText } from '../core/clipboard.ts'
+import type { Command } from '../core/commands.ts'
+import { toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
+import { busyButton, pinForm, refuseForm, runForm, typedIn } from '../core/forms.ts'
+import { html } from '../core/markup.ts'
+import { closeDialog, openDialog } from '../core/page/dialogs.ts'
+import { pinAccount } from '../core/pin.ts'
+import { icon } from '../core/room-icons.ts'
+import { signedInId } from '../core/state.ts'
+import { importLimits } from './article.ts'
+import { openArticle } from './article-page.ts'
+import { isPdfName, type ReadFile, read } from './file.ts'
+import { detectLanguage } from './headings.ts'
+import { ARTICLE_IMPORT_EXAMPLE, ARTICLE_IMPORT_RULES, importPrompt } from './import-rules.ts'
+import { type ParsedArticleImport, parseImport } from './import-text.ts'
+import { keep } from './list.ts'
+import { prepare } from './prepare.ts'
+import { save } from './store.ts'
+
+/** The sheet in which a learner brings in an article: pasted, or from a file that is read on the device. */
+
+const megabytes = (bytes: number) => Math.round(bytes / 1024 / 1024)
+
+export function showArticleImportComposer() {
+  const { maxPdfBytes, maxTxtBytes } = importLimits
+  const root = openDialog(
+    '导入个人文章',
+    html`<button class="button text compact beside" type="button" data-action="toggle-article-import-rules" aria-expanded="false" aria-controls="articleImportRules">规则</button>
+    <form id="articleImportForm"><div class="body form article-import">
+      <section class="rules" id="articleImportRules" data-article-import-rules hidden>
+        <ol>${ARTICLE_IMPORT_RULES.map(rule => html`<li>${rule}</li>`)}</ol><pre>${ARTICLE_IMPORT_EXAMPLE}</pre>
+        <button class="button secondary compact" type="button" data-action="copy-article-import-rules">${icon('copy', 'small')}<span>复制 AI 提示词</span></button>
+      </section>
+      <label>文章标题<input class="field" name="title" maxlength="80" placeholder="请输入文章标题" autofocus></label>
+      <label>文章作者<input class="field" name="author" maxlength="80" placeholder="可选"></label>
+      <button class="button secondary compact" type="button" data-action="choose-article-file">${icon('import', 'small')}选择 PDF / TXT</button>
+      <input type="file" data-article-file accept=".pdf,application/pdf,.txt,text/plain" aria-label="选择 PDF / TXT" hidden>
+      <small data-article-limits>PDF最多${megabytes(maxPdfBytes)}MB，TXT最多${megabytes(maxTxtBytes)}MB，文章保存到本地</small>
+      <p class="status" role="status"></p>
+      <label>英文文章<textarea class="field" name="source" rows="6" spellcheck="false" lang="en" placeholder="粘贴英文文章或中英对照内容"></textarea></label>
+      <label>中文文章<textarea class="field" name="translation" rows="6" spellcheck="false" placeholder="粘贴中文文章"></textarea></label>
+    </div>
+    <div class="actions"><button class="button secondary" type="button" data-action="modal-close">取消</button>
+      <button class="button primary" type="submit">保存文章</button></div></form>`,
+  )
+  root.querySelector('.sheet')?.classList.add('framed')
+}
+
+function toggleRules(button: HTMLElement) {
+  const rules = document.getElementById('articleImportRules') as HTMLElement
+  rules.hidden = !rules.hidden
+  button.ariaExpanded = String(!rules.hidden)
+  if (!rules.hidden) rules.scrollIntoView({ block: 'nearest' })
+}
+
+async function copyRules(button: HTMLElement) {
+  const copied = await copyText(importPrompt()).then(
+    () => true,
+    () => false,
+  )
+  const label = button.querySelector('span')
+  if (label) label.textContent = copied ? '已复制' : '重新复制'
+  toast(copied ? 'AI 提示词已复制' : '复制失败，请选中规则文字后复制')
+}
+
+// Files
+
+/** What a file has brought into a form. As long as nobody changes the fields, it needn't be taken apart again. */
+interface Draft {
+  source: string
+  translation: string
+  sourceName: string
+  parsed: ParsedArticleImport | null
+}
+const drafts = new WeakMap<HTMLFormElement, Draft>()
+
+const field = (form: HTMLFormElement, name: string) => form.elements.namedItem(name) as HTMLInputElement
+
+function showStatus(form: HTMLFormElement, text: string, failed = false) {
+  const line = form.querySelector('.status')!
+  line.classList.toggle('failed', failed)
+  line.textContent = text
+}
+
+async function readFile(input: HTMLInputElement) {
+  const file = input.files?.[0]
+  // The same file can be chosen again.
+  input.value = ''
+  const form = input.form
+  if (!file || !form) return
+  const current = pinForm(form)
+  const release = busyButton(form.querySelector('[data-action="choose-article-file"]') ?? undefined)
+  showStatus(form, '正在本地提取文字…')
+  try {
+    const found = await read(file, importLimits)
+    if (current()) applyFileText(form, found)
+  } catch (error) {
+    if (current()) showStatus(form, failureText(error, '文件读取失败'), true)
+  } finally {
+    release()
+  }
+}
+
+/** Fills the fields. A text that can't be taken apart stands there as it is, to be corrected. */
+function applyFileText(form: HTMLFormElement, { text, sourceName }: ReadFile) {
+  let parsed: ParsedArticleImport | null = null
+  let refusal = ''
+  try {
+    parsed = parseImport(text, '', { softWraps: isPdfName(sourceName) })
+  } catch (error) {
+    refusal = failureText(error, '文件读取失败')
+  }
+  const content = (parsed?.content ?? text).trim()
+  const translation = parsed?.translation.trim() ?? ''
+  const isChinese = !translation && detectLanguage(content) === 'zh'
+  field(form, 'source').value = isChinese ? '' : content
+  field(form, 'translation').value = isChinese ? content : translation
+  // As the fields give it back.
+  drafts.set(form, { source: typedIn(form, 'source'), translation: typedIn(form, 'translation'), sourceName, parsed })
+  const title = field(form, 'title')
+  if (!title.value.trim()) title.value = sourceName.replace(/\.(?:pdf|txt)$/i, '').slice(0, 80)
+  showStatus(form, refusal || (translation ? '中英对照已分别填入，可修改后保存' : '文字已提取，可修改后保存'), Boolean(refusal))
+}
+
+// Saving
+
+function saveImportedArticle(form: HTMLFormElement) {
+  const [title, author, source, chinese] = ['title', 'author', 'source', 'translation'].map(name => typedIn(form, name).trim())
+  const missing = title ? (source || chinese ? '' : '请粘贴文章内容') : '请输入文章标题'
+  if (missing) {
+    refuseForm(form, missing)
+    return field(form, title ? 'source' : 'title').focus()
+  }
+  const draft = drafts.get(form)
+  const unchanged = draft?.source === typedIn(form, 'source') && draft.translation === typedIn(form, 'translation')
+  const account = pinAccount()
+  const assertCurrent = () => {
+    if (!account()) throw new AppError('账号已切换，请重新导入文章')
+  }
+  return runForm(form, {
+    busy: '保存中...',
+    async work() {
+      const input = { title, author, content: source || chinese, translation: source && chinese, sourceName: draft?.sourceName }
+      const { article } = prepare(input, { parsed: (unchanged && draft.parsed) || undefined })
+      const saved = await save(signedInId(), article, { assertCurrent })
+      assertCurrent()
+      keep(saved)
+      return saved
+    },
+    done({ id }) {
+      closeDialog(form)
+      openArticle(id)
+      toast('文章已保存到本机')
+    },
+    failed: error => refuseForm(form, failureText(error, '本地文章库不可用'), '保存失败'),
+  })
+}
+
+export const importCommands: Command[] = [
+  { on: '[data-action="open-article-import"]', run: showArticleImportComposer },
+  { on: '[data-action="toggle-article-import-rules"]', run: toggleRules },
+  { on: '[data-action="copy-article-import-rules"]', run: copyRules },
+  {
+    on: '[data-action="choose-article-file"]',
+    run: button => button.parentElement?.querySelector<HTMLInputElement>('[data-article-file]')?.click(),
+  },
+]
+export const importChanges: Command[] = [{ on: '[data-article-file]', run: input => readFile(input as HTMLInputElement) }]
+export const importSubmits: Command<SubmitEvent>[] = [
+  { on: '#articleImportForm', run: form => saveImportedArticle(form as HTMLFormElement) },
+]
