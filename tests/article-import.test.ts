@@ -41,9 +41,9 @@ test('a bilingual text, a Windows file and a PDF of 200 pages come in through th
 
   await button(page, '返回').click()
   await openImport(page)
-  await chooseFile(page, '你好.txt', 'text/plain', Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x0d, 0x0a, 0x41]))
+  await chooseFile(page, '你好.txt', 'text/plain', Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x0d, 0x0a, 0xc4, 0xe3]))
   await told(page).toBe('文字已提取，可修改后保存')
-  expect(await page.getByLabel('中文文章').inputValue()).toBe('你好\nA')
+  expect(await page.getByLabel('中文文章').inputValue()).toBe('你好\n你')
   expect(await page.getByLabel('文章标题').inputValue()).toBe('你好')
 
   // A chapter that lacks its text can be corrected.

@@ -3,6 +3,7 @@ import './articles.css'
 import { needsAccount } from '../core/page/gate.ts'
 import { detailCommands, handleBack, leaveDetail, renderDetail } from './article-page.ts'
 import { completionCommands } from './completion.ts'
+import { importChanges, importCommands, importSubmits } from './import-composer.ts'
 import { libraryPageCommands, renderLibrary } from './library-page.ts'
 import { followReading } from './places.ts'
 import { followPresses, readerCommands } from './reader.ts'
@@ -14,6 +15,7 @@ import { pickerChanges, pickerCommands } from './translation-picker.ts'
 
 export { syncReadingProgress } from './completion.ts'
 export { renderLibrary } from './library-page.ts'
+export { createExternalArticleService, openExternalArticle } from './outside-tools.ts'
 
 export const pages = {
   'article-library': { draw: () => renderLibrary() },
@@ -32,9 +34,11 @@ export const clicks = [
   ...sentenceCommands,
   ...pickerCommands,
   ...completionCommands,
+  ...importCommands,
 ]
 export const inputs = controlInputs
-export const changes = [...controlChanges, ...pickerChanges]
+export const changes = [...controlChanges, ...pickerChanges, ...importChanges]
+export const submits = importSubmits
 
 export function opened() {
   followPresses()
