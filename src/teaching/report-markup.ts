@@ -87,7 +87,7 @@ const PLAN = { daily: '明日建议', weekly: '下周建议' }
 
 function notesMarkup({ reportType, note: { teacherComment, nextPeriodPlan } }: LearningReportModel) {
   const text = (written: string) => (written.trim() ? html`<p>${written}</p>` : html`<p class="report-empty-copy">教师暂未填写</p>`)
-  return html`<div class="notes">${section('教师评语', text(teacherComment))}${section(PLAN[reportType], text(nextPeriodPlan))}</div>`
+  return html`<div class="remarks">${section('教师评语', text(teacherComment))}${section(PLAN[reportType], text(nextPeriodPlan))}</div>`
 }
 
 function formMarkup(type: ReportType, { teacherComment, nextPeriodPlan }: Notes) {
@@ -97,7 +97,7 @@ function formMarkup(type: ReportType, { teacherComment, nextPeriodPlan }: Notes)
       html`<textarea class="field" name="${name}" aria-label="${title}" rows="4" maxlength="${NOTE_LIMIT[type]}" placeholder="${hint}">
 ${text}</textarea>`,
     )
-  return html`<form class="notes report-note-form" id="reportNoteForm">
+  return html`<form class="remarks report-note-form" id="reportNoteForm">
     ${field('teacherComment', '教师评语', teacherComment, '由教师人工填写')}
     ${field('nextPeriodPlan', PLAN[type], nextPeriodPlan, '由教师人工填写，系统不会自动生成')}
     <button class="button primary" type="submit">保存教师内容</button>
