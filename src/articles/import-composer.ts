@@ -128,6 +128,7 @@ function applyFileText(form: HTMLFormElement, { text, sourceName }: ReadFile) {
 
 function saveImportedArticle(form: HTMLFormElement) {
   const [title, author, source, chinese] = ['title', 'author', 'source', 'translation'].map(name => typedIn(form, name).trim())
+  showStatus(form, '')
   const missing = title ? (source || chinese ? '' : '请粘贴文章内容') : '请输入文章标题'
   if (missing) {
     refuseForm(form, missing)
