@@ -80,6 +80,7 @@ it('follows answers, marks, a reload and a new study day', async () => {
   expect(home()).toEqual(evening)
   await reopen()
   expect(home()).toEqual(evening)
+  keepFirstFrame()
   expect(cachedHomeFirstFrame()?.task.newCount).toBe(2)
 
   const tomorrow = nextNaturalDay()

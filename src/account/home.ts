@@ -51,16 +51,13 @@ export function cachedHomeFirstFrame(): HomeFirstFrame | null {
 export function renderHome(frame: HomeFirstFrame | null = null) {
   if (frame) return drawPage(homeMarkup(frame))
   if (libraryStatus !== 'ready') return drawPage(html`<h1 class="page-title">学习词书</h1>${libraryUnavailableMarkup()}`)
-  const figures = countingOnce(countFigures)
-  drawPage(homeMarkup(figures))
-  keepFirstFrame(figures)
+  drawPage(homeMarkup(countingOnce(countFigures)))
 }
 
-/** Keeps what the page tells now. Without `figures` it counts them, for a learner who leaves from another page. */
-export function keepFirstFrame(figures?: Figures) {
+/** The learner leaves, from whatever page: keeps what the home page would tell now. */
+export function keepFirstFrame() {
   if (!state.cloudProfile || libraryStatus !== 'ready' || !webStoreReady() || startupPending()) return
-  const told = figures ?? countingOnce(countFigures)
-  state.ui.homeFirstFrame = { ...told, key: homePreviewKey(), books: BOOKS, phraseBooks: PHRASE_BOOKS }
+  state.ui.homeFirstFrame = { ...countingOnce(countFigures), key: homePreviewKey(), books: BOOKS, phraseBooks: PHRASE_BOOKS }
 }
 
 function countFigures(): Figures {

@@ -12,6 +12,7 @@ import { render } from '../core/page/render.ts'
 import { markStartup, startupMarks } from '../core/page/startup.ts'
 import { latest } from '../core/pin.ts'
 import { openedRoom, openRoom } from '../core/rooms.ts'
+import { roleCanOpenRoute } from '../core/routes.ts'
 import { type CloudProfile, onAccountSwitch, state } from '../core/state.ts'
 import { noteHistoryArrived, storeDays, storeProgressWhenIdle } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
@@ -149,6 +150,11 @@ async function takeProfile(userId: string, isCurrent: () => boolean) {
     processCurrentStudyDay()
   }
   Object.assign(state, { cloudProfile: profile as CloudProfile, cloudOwnerId: profile.id, accessMode: 'auth' })
+  // The role may be another one now.
+  if (!roleCanOpenRoute(state.route)) {
+    state.route = 'home'
+    state.ui.studentId = null
+  }
   await hydrateLocalLearningState()
 }
 

@@ -3,7 +3,9 @@ import type { Route } from './routes.ts'
 
 /** What draws a route, what leaving it ends, and what on it consumes a step back. */
 export interface Page {
-  /** Draws the page from `state`. */
+  /** Brings the page's record in line with what has happened since the last drawing. */
+  prepare?(): void
+  /** Draws the page from `state`, and changes nothing of it. */
   draw(): unknown
   /** Shows what other devices have done. Returns true when that was possible without drawing the page anew. */
   refresh?(): boolean

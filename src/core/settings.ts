@@ -1,6 +1,6 @@
 import { clockAfter } from '../engine/study-day.ts'
-import { features } from './features.ts'
 import { markUnsent } from './outbox.ts'
+import { render } from './page/render.ts'
 import { rowOf, type SettingName, settingFrom } from './settings/table.ts'
 import { state } from './state.ts'
 import { saveState } from './store/save.ts'
@@ -21,5 +21,5 @@ export function changeSettings(changes: Partial<Record<SettingName, unknown>>) {
 export function saveStudyPreferenceChanges(changes: Parameters<typeof changeSettings>[0]) {
   changeSettings(changes)
   saveState()
-  if (state.route === 'study') features.pages.study?.draw()
+  if (state.route === 'study') render()
 }

@@ -10,6 +10,13 @@ import { leaveStudyPreview, openQuickStudy } from './preview.ts'
 import { markNaturalBookCompletion } from './screen/completion.ts'
 import { askNext, currentStudyItem, putOff, rememberPreviousStudyItem, showDetail } from './session.ts'
 
+/** The detail of the item that was answered is looked at. */
+export function openDetail() {
+  const event = unsentAnswer(state.study.feedback?.eventId ?? '')
+  showDetail()
+  if (event) event.viewed_correct_detail = true
+}
+
 /** Shows the full detail of the item that was answered, once the answer is stored. */
 export function enterItemStudy() {
   const { study, route } = state
@@ -17,9 +24,7 @@ export function enterItemStudy() {
   if (route !== 'study' || !study.feedback || !entry || learningCommitInFlight()) return
   const run = studyRun()
   if (run) return run.detail()
-  const event = unsentAnswer(study.feedback.eventId)
-  showDetail()
-  if (event) event.viewed_correct_detail = true
+  openDetail()
   // Drawn first: nobody waits for the copy.
   render()
   saveState()

@@ -32,6 +32,9 @@ export function showStudyRun(run: StudyRun, step: RunStep) {
     ...step,
   } satisfies Partial<State['study']>)
   state.route = 'study'
+  if (!currentStudyItem() && !run.completion) return void run.exit()
+  // The feedback of a right answer is the card.
+  if (step.phase === 'FEEDBACK' && step.feedback?.correct) return void run.detail()
   render()
   if (opensCard && study === state.study) autoSpeakStudyWord(studyContentForQueueItem(currentStudyItem())?.word ?? '')
 }

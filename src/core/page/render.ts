@@ -5,9 +5,8 @@ import { features } from '../features.ts'
 import { content, drawPage, html } from '../markup.ts'
 import { latest, leavePage } from '../pin.ts'
 import { enterRoom } from '../rooms.ts'
-import { isGuestMode, isRoute, type Route, roleCanOpenRoute, row } from '../routes.ts'
+import { isGuestMode, type Route, row } from '../routes.ts'
 import { state } from '../state.ts'
-import { saveState } from '../store/save.ts'
 import { renderNav } from './bottom-nav.ts'
 import { syncDesktopToolbar } from './dialogs.ts'
 import { authLoading, renderAuthGate, renderLaunchScreen } from './gate.ts'
@@ -52,15 +51,6 @@ function showNav(visible: boolean) {
   if (visible) renderNav()
 }
 
-/** A saved route that this account may not see, or that no longer exists, becomes the home page. */
-function correctRoute() {
-  const { route } = state
-  if (isRoute(route) && roleCanOpenRoute(route) && (!isGuestMode() || row(route).guest)) return
-  state.route = 'home'
-  state.ui.studentId = null
-  saveState()
-}
-
 /** The field in which an input method is putting a word together. A redraw would break it off, and waits. */
 let composing: Element | null = null
 let missed = false
@@ -89,7 +79,6 @@ async function drawWhenOpen(route: Route) {
 export function render() {
   if (authLoading) return renderGate(renderLaunchScreen)
   if (!state.cloudProfile && !isGuestMode()) return renderGate(renderAuthGate)
-  correctRoute()
   missed = midWord()
   if (missed) return
   leaveRoute(state.route)
@@ -97,6 +86,7 @@ export function render() {
   shown = state.route
   features.studyTimer.syncStudyTimer(features.studyTimer.shouldRunStudyTimer())
   const page = features.pages[shown]
+  page?.prepare?.()
   if (page) page.draw()
   else void drawWhenOpen(shown)
   showNav(Boolean(row(state.route).main))

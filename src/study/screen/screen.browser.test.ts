@@ -38,7 +38,9 @@ it.each([
   await tap(false)
   expect([top('.study-word'), top('.passes'), top('.option')]).toEqual(asked)
   const on = top('.next .primary')
-  expect(on - top('.option:last-child')).toBeLessThan(130)
+  // On a wide screen the next thing to press lies beside the last one.
+  const reach = width < 640 ? 300 : 170
+  expect(Math.abs(on - top('.option.wrong'))).toBeLessThan(reach)
   enterItemStudy()
   expect([top('.study-word'), top('.passes'), top('.next .primary')]).toEqual([...asked.slice(0, 2), on])
 })

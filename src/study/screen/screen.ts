@@ -19,7 +19,7 @@ import { dropStudySession } from '../../learning/drop-session.ts'
 import { warmWordStudyDetails, wordDetailsNeedRefresh } from '../../learning/word-details.ts'
 import { loadLibrary } from '../../library/book.ts'
 import { libraryUnavailableMarkup } from '../../library/page-parts.ts'
-import { enterItemStudy } from '../advance.ts'
+import { openDetail } from '../advance.ts'
 import { beginStudySession } from '../begin.ts'
 import { answeredRight, cardMarkup, refreshCard, warmBookSourceMaterials } from '../card/card.ts'
 import { ensurePronunciations, hydrateStudyPhonetics } from '../card/pronunciations.ts'
@@ -31,30 +31,46 @@ import { studyContentForQueueItem, studyContentOf } from '../content/content.ts'
 import { readLearningRecords } from '../local-state.ts'
 import { leaveStudyPreview } from '../preview.ts'
 import { prepareCurrentQuestion, scheduleNextStudyQuestion } from '../question.ts'
-import { currentStudyItem, ensureStudySession, questionStands } from '../session.ts'
+import { currentStudyItem, ensureStudySession, questionStands, showQuestion } from '../session.ts'
 import { completionMarkup, forgetBookCompletion } from './completion.ts'
 import { renderStudyToolbar } from './toolbar.ts'
 
 /** This entry and the next ones: their audio is at hand when they are read aloud. */
 const SOUNDS_AHEAD = 6
 
+/** Why the current entry has no question. */
+let problem = ''
+
+/** A new day, another book or other devices' answers can ask for another session, and its next entry for a question. */
+function prepare() {
+  const { study } = state
+  if (!study.previewOnly && !studyRun() && (libraryStatus !== 'ready' || !progressIsWhole())) return
+  ensureStudySession()
+  // The feedback of a right answer is the card. The learner was on another page when it was stored.
+  if (!studyRun() && study.phase === 'FEEDBACK' && study.feedback?.correct && !learningCommitInFlight()) openDetail()
+  if (study.phase === 'ITEM_STUDY') return
+  problem = '词条内容暂时无法读取'
+  try {
+    prepareCurrentQuestion()
+  } catch (error) {
+    problem = (error as Error).message
+    showQuestion(null)
+  }
+}
+
 /** Draws the question, its feedback, the word's card, or the end of the session. */
-export function renderStudy() {
+function renderStudy() {
   const { study } = state
   const run = studyRun()
   if (!study.previewOnly && !run) {
     if (libraryStatus !== 'ready') return drawNotice(libraryUnavailableMarkup())
     if (!progressIsWhole()) return readRecords()
   }
-  const session = ensureStudySession()
   const entry = currentStudyItem()
   if (!entry) {
     stopItemStudyReadAloud()
-    if (run && !run.completion) return run.exit()
-    return drawScreen(html`${renderStudyToolbar(session, null)}${run?.completion?.() ?? completionMarkup(session)}`)
+    return drawScreen(html`${renderStudyToolbar(study.session, null)}${run?.completion?.() ?? completionMarkup(study.session)}`)
   }
-  // The feedback of a right answer is the card.
-  if (study.phase === 'FEEDBACK' && study.feedback?.correct && !learningCommitInFlight()) return enterItemStudy()
   prepareSounds()
   const item = studyContentForQueueItem(entry)
   if (item && study.phase === 'ITEM_STUDY') return renderCard(item)
@@ -71,9 +87,20 @@ const drawScreen = (markup: Markup) => drawPage(html`<section class="study-scree
 /** Something stands where the question would be. */
 const drawNotice = (notice: Markup) => drawScreen(html`<header class="study-toolbar"></header><div class="instead">${notice}</div>`)
 
+/** Where the answer was pressed: on a wide screen the way on lies at that end of the answers. */
+function pressedEnd() {
+  const { feedback, question, previewOnly } = state.study
+  if (!feedback || !question || previewOnly) return ''
+  const pressed = feedback.correct ? studyItemCacheKey(question) : feedback.viewed[0]
+  const at = question.options.findIndex(option => studyItemCacheKey(option) === pressed)
+  return at >= 0 && at < question.options.length / 2 ? 'upper' : 'lower'
+}
+
 function drawPhase(phase: typeof state.study.phase, markup: Markup) {
   const card = phase === 'ITEM_STUDY'
-  drawPage(html`<section class="study-screen${card && ' item-study-screen'}" data-study-phase="${phase}">${markup}</section>`)
+  drawPage(
+    html`<section class="study-screen${card && ' item-study-screen'}" data-study-phase="${phase}" data-pressed="${pressedEnd()}">${markup}</section>`,
+  )
   announce(card && answeredRight() ? '答对了' : '')
 }
 
@@ -132,15 +159,8 @@ function warmDetails(item: StudyItem) {
 const ON = { QUESTION: 'skip-question', FEEDBACK: 'enter-item-study', ITEM_STUDY: 'next-study-item' }
 
 function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
-  const { session, phase, feedback } = state.study
+  const { session, phase, feedback, question } = state.study
   const toolbar = renderStudyToolbar(session, item)
-  let question: StudyQuestion | null = null
-  let problem = '词条内容暂时无法读取'
-  try {
-    question = item && prepareCurrentQuestion()
-  } catch (error) {
-    problem = (error as Error).message
-  }
   if (!item || !question) {
     const next = html`<button class="button secondary wide" type="button" data-action="${ON[phase]}">换一题</button>`
     return drawPhase(
@@ -228,6 +248,7 @@ const sideAnswersMarkup = ({ options }: StudyQuestion) =>
 // The page
 
 export const studyPage: Page = {
+  prepare,
   draw: renderStudy,
   refresh() {
     const toolbar = content().querySelector('[data-study-phase] .study-toolbar')
