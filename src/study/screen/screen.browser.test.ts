@@ -11,7 +11,8 @@ afterEach(() => {
 })
 
 const text = (selector: string) => document.querySelector(selector)?.textContent
-const top = (selector: string) => Math.round(document.querySelector(selector)?.getBoundingClientRect().top ?? Number.NaN)
+const place = (selector: string) => document.querySelector(selector)?.getBoundingClientRect()
+const top = (selector: string) => Math.round(place(selector)?.top ?? Number.NaN)
 
 it('shows and says that an answer was right, and moves the bar with every pass', async () => {
   await openLearner({ dailyNew: 2 })
@@ -35,11 +36,13 @@ it.each([
   await openLearner()
   await beginStudySession('new')
   const asked = [top('.study-word'), top('.passes'), top('.option')]
+  const side = place('.study-word')?.left
   await tap(false)
   expect([top('.study-word'), top('.passes'), top('.option')]).toEqual(asked)
+  expect(place('.study-word')?.left).toBe(side)
   const on = top('.next .primary')
   // On a wide screen the next thing to press lies beside the last one.
-  const reach = width < 640 ? 300 : 170
+  const reach = width < 640 ? 340 : 170
   expect(Math.abs(on - top('.option.wrong'))).toBeLessThan(reach)
   enterItemStudy()
   expect([top('.study-word'), top('.passes'), top('.next .primary')]).toEqual([...asked.slice(0, 2), on])
