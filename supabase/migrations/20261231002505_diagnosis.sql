@@ -80,7 +80,7 @@ begin
     select mistaken.*, word.lemma as word, entry.raw_meaning as meaning_zh
     from (
       select word_id, count(*) filter (where not first_attempt_correct) as wrong,
-        count(*) filter (where not first_attempt_correct and created_at > now() - interval '7 days') as wrong_7d,
+        count(*) filter (where not first_attempt_correct and created_at >= day_start - interval '6 days') as wrong_7d,
         count(*) filter (where not first_attempt_correct and direction = 'en_to_zh') as wrong_en,
         count(*) filter (where not first_attempt_correct and direction = 'zh_to_en') as wrong_zh,
         max(created_at) filter (where not first_attempt_correct) as wrong_at, max(created_at) as answered_at
@@ -108,8 +108,11 @@ begin
     join words using (word_id)
     join public.words other on other.id::text = chosen and other.id <> word_id
   ), named as (
+    -- Those that the page shows: of the last two lists the first six.
     select word_id, min(place) as place from (
-      select word_id, place from repeated union all select word_id, place from stubborn union all select word_id, place from confused
+      select word_id, place from repeated
+      union all select word_id, place from stubborn where place <= 6
+      union all select word_id, place from confused where place <= 6
     ) lists group by word_id
   ), trained as (
     select word_id, case when wrong_en > wrong_zh then 'en_to_zh' when wrong_zh > wrong_en then 'zh_to_en' else weaker.direction end as direction, place
@@ -141,7 +144,7 @@ begin
     'confusion_pairs', (
       select coalesce(jsonb_agg(jsonb_build_object('word_id', word_id, 'target_word', word, 'meaning_zh', meaning_zh,
         'selected_word', selected_word, 'wrong_count', count) order by place), '[]')
-      from confused),
+      from confused where place <= 20),
     'overdue', private.overdue_reviews(owner, day_start),
     'continuity', private.study_continuity(owner, today),
     'self_assessment_errors', jsonb_build_object('by_type', (
