@@ -14,7 +14,7 @@ const PASSES = 6
 const SHRINK = 0.82
 const MIN_SIDE = 128
 
-export interface CompressedAvatar {
+interface CompressedAvatar {
   blob: Blob
   sourceBytes: number
   outputBytes: number

@@ -27,7 +27,7 @@ import { type MergeResult, markWhatBackendLacks, mergeHistory, pullHistory, type
 import { breather, insist } from '../sync/run.ts'
 import { mergeRemoteSettings } from '../sync/settings.ts'
 
-export interface RefreshOptions {
+interface RefreshOptions {
   /** Also when the last refresh was a moment ago. */
   forceRequest?: boolean
   /** Reads everything, not only what has changed. */

@@ -24,7 +24,7 @@ export interface GrammarPoint {
   questionCount: number
   questions: GrammarQuestion[]
 }
-export interface GrammarCourse {
+interface GrammarCourse {
   points: GrammarPoint[]
   /** A point by its id. */
   pointById: ReadonlyMap<string, GrammarPoint>

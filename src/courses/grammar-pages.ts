@@ -32,7 +32,7 @@ const kindOf = ({ options }: GrammarQuestion) => (options.length > 0 ? '单选�
 // The catalogue
 
 /** 一, 十一, 二十 */
-export function categoryOrdinal(value: number): string {
+function categoryOrdinal(value: number): string {
   const digits = '零一二三四五六七八九'
   if (value >= 100) return String(value)
   const [tens, units] = [Math.trunc(value / 10), value % 10]

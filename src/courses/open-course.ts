@@ -47,7 +47,7 @@ export const topicCommands: Command[] = [{ on: '[data-word-relation-topic]', run
 
 // From the assistant
 
-export interface CourseRequest {
+interface CourseRequest {
   kind: 'grammar' | 'knowledge'
   courseId?: string
   /** A title; for grammar it may begin with 初中 or 高中. */
@@ -56,7 +56,7 @@ export interface CourseRequest {
   practice?: boolean
 }
 /** For whom and how long the assistant works. */
-export interface CourseContext {
+interface CourseContext {
   signal: AbortSignal
   isCurrent(): boolean
   identity: SessionIdentity

@@ -36,7 +36,7 @@ onAccountSwitch(() => {
   practice = null
 })
 
-export const ROUTES = { grammar: 'grammar-learning-practice', confusion: 'confusion' } satisfies Record<Course, Route>
+const ROUTES = { grammar: 'grammar-learning-practice', confusion: 'confusion' } satisfies Record<Course, Route>
 
 /** The practice on the screen. */
 const shown = () => (practice && state.route === ROUTES[practice.course] ? practice : null)
@@ -84,7 +84,7 @@ function focusNext() {
   next?.focus({ preventScroll: true })
 }
 
-export const goTo = (index: number) => step(run => jump(run, index))
+const goTo = (index: number) => step(run => jump(run, index))
 /** Leaves the question, answered or not. */
 export const goOn = () => step(advance)
 export const goBack = () => step(run => jump(run, run.index - 1))
@@ -111,7 +111,7 @@ function type(field: HTMLInputElement) {
 
 // Drawing
 
-export interface PracticeTexts {
+interface PracticeTexts {
   /** What is practised. */
   title: string
   badge: string

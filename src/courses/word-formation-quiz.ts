@@ -1,5 +1,5 @@
 /** A word made of another one or of a root. */
-export interface Derivation {
+interface Derivation {
   from: string
   to: string
   meaning: string

@@ -13,7 +13,7 @@ import { endTranslation, offerTranslation } from './word-translation.ts'
 
 /** What a tapped word means: the page stays readable beside it. */
 
-export interface WordLookupOptions {
+interface WordLookupOptions {
   /** Offers the gateway's translation of a word that nobody has. */
   allowAiTranslation?: boolean
 }

@@ -15,7 +15,7 @@ export interface ExampleLookupMatch {
   result: DictionarySearchResult | null
 }
 
-export interface ExampleLookupOptions {
+interface ExampleLookupOptions {
   wanted?(): boolean
   /** Gets a hit as soon as there is a meaning to show; its item is still being looked for. */
   onMatch?(match: ExampleLookupMatch): void

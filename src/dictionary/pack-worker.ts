@@ -55,7 +55,7 @@ async function packWith(digest: string) {
   return stored?.manifest.database_sha256 === digest ? stored : null
 }
 
-export type InstalledPack = SearchPackManifest & { storage: PackStorage; alreadyInstalled: boolean }
+type InstalledPack = SearchPackManifest & { storage: PackStorage; alreadyInstalled: boolean }
 
 /** Two tabs don't bring the same pack. */
 const alone = <T>(install: () => Promise<T>): Promise<T> => navigator.locks?.request('quillora_search_pack', install) ?? install()

@@ -55,7 +55,7 @@ export async function metadata() {
 const newest = latest()
 let typed: Promise<void> | null = null
 
-export interface PackSearchOptions {
+interface PackSearchOptions {
   /**
    * Of the searches that somebody types and that still wait, only the newest is made; the others find nothing. One that finds nothing
    * is made again with the pack that is being brought.

@@ -15,7 +15,7 @@ export interface DictionarySearchResponse {
   followUp?: Promise<DictionarySearchResponse>
 }
 
-export interface SearchOptions {
+interface SearchOptions {
   /** Answers with the first hits there are; `onUpdate` gets every better list. For what somebody types. */
   streamLocal?: boolean
   onUpdate?(response: DictionarySearchResponse): void

@@ -5,7 +5,7 @@ import type { ItemIdentityKey } from './types.ts'
  * mistake it takes three right ones in a row. The backend judges by the same rule, in `private.judge_review_item`.
  */
 
-export interface ReviewAnswer {
+interface ReviewAnswer {
   event_id: string
   /** Given in the round, or in an ordinary review; of those only the first counts. */
   source: 'book' | 'normal'

@@ -15,7 +15,7 @@ export const COUNTERS = [
   ['phraseWrongAnswers', 'phrase_wrong_answers'],
 ] as const
 export type Counter = (typeof COUNTERS)[number][0]
-export type CounterColumn = (typeof COUNTERS)[number][1]
+type CounterColumn = (typeof COUNTERS)[number][1]
 export type Counts = Partial<Record<Counter, number>>
 export interface BookTime {
   studySeconds: number
@@ -50,7 +50,7 @@ export interface DailySyncState {
 export type RemoteDailyRow = { study_date: string; updated_at?: string | null } & Partial<
   Record<CounterColumn | 'new_words' | 'reviewed_words' | 'new_phrases' | 'reviewed_phrases', number | null>
 >
-export interface BookTimeRow {
+interface BookTimeRow {
   wordbook_id: string
   study_seconds?: number | null
   phrase_study_seconds?: number | null

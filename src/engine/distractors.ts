@@ -5,7 +5,7 @@ import { DAY_MS, timestampOf } from './study-day.ts'
 import type { QuestionDirection } from './types.ts'
 
 /** Values by a candidate's id, identity key or lower-case text. */
-export type ByCandidate = Readonly<Record<string, object>> | ReadonlyMap<string, object>
+type ByCandidate = Readonly<Record<string, object>> | ReadonlyMap<string, object>
 
 export interface DistractorOptions {
   /** Ids or identity keys: distractors of the last question about this item, which step back. */
@@ -20,7 +20,7 @@ export interface DistractorOptions {
   now?: number
 }
 
-export interface DistractorSignal {
+interface DistractorSignal {
   excluded: boolean
   baseWeight: number
   relationTypes: string[]

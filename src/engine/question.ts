@@ -11,7 +11,7 @@ export interface QuestionOptions extends DistractorOptions {
   /** Share of the personal questions that try out another distractor. */
   explorationRate?: number
 }
-export interface GeneratedOption<Item = QuestionItem> {
+interface GeneratedOption<Item = QuestionItem> {
   content: Item
   contentType: ContentType
   contentId: string

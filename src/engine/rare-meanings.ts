@@ -5,7 +5,7 @@ import type { StudyItem } from './types.ts'
 /** Parts of speech as word lists abbreviate them; a longer one stands before a shorter one that begins it. */
 export const PART_OF_SPEECH = 'vlink|modal|usage|abbr|prep|pron|conj|suff|pref|adj|adv|aux|det|num|ord|art|int|idm|vi|vt|n|v'
 
-export interface RareSense {
+interface RareSense {
   /** As displayed: `v.`, or several: `v. n.` */
   pos_label: string
   /** Glosses separated by `，`. */
@@ -13,7 +13,7 @@ export interface RareSense {
   /** Ordinary glosses that this sense stands in for. */
   replaces?: readonly string[]
 }
-export interface RareWord {
+interface RareWord {
   rare: readonly RareSense[]
   /** Keys of the word's detail senses that the rare ones supersede. */
   ignored_sense_keys?: readonly string[]
@@ -25,7 +25,7 @@ export type RareMeanings = Readonly<Record<string, RareWord>>
 export type LookupSenses = Readonly<Record<string, readonly (readonly [part: string, meaning: string])[]>>
 
 /** A dictionary entry that was looked up. */
-export interface LookedUp {
+interface LookedUp {
   result_key: string
   content_type: string
   target_key?: string

@@ -66,7 +66,7 @@ export function within(day: StudyDay): (time: number | null | undefined) => bool
 /** When an item was last worked on. */
 export const lastWorkedOn = ({ lastAttemptAt, lastReviewed }: ProgressEntry) => Math.max(lastAttemptAt ?? 0, lastReviewed ?? 0)
 
-export interface NewItems {
+interface NewItems {
   day: StudyDay
   /** How many items the day has room for. */
   target: number

@@ -27,7 +27,7 @@ export interface ItemReferences {
   revisionId?: string | null
   lexicalType?: string
 }
-export interface QueueItemDetails extends ItemReferences {
+interface QueueItemDetails extends ItemReferences {
   itemId?: string
   direction?: QuestionDirection
   passNumber?: number | null
@@ -92,7 +92,7 @@ export interface SessionItem extends ItemIdentity, Omit<ItemReferences, 'content
   diagnosticDirection?: QuestionDirection
 }
 
-export interface SessionOptions {
+interface SessionOptions {
   mode?: string
   items?: readonly SessionItem[]
   progressById?: ProgressMap

@@ -13,7 +13,7 @@ export const normalizeVocabularyText = (text: string): string =>
   normalizeVocabularyDisplay(text).toLocaleLowerCase('en-US').replace(/\s+/g, ' ')
 
 /** The letters a to z of a text, in lower case. */
-export const lettersOf = (text: string) => text.toLowerCase().replace(/[^a-z]+/g, '')
+const lettersOf = (text: string) => text.toLowerCase().replace(/[^a-z]+/g, '')
 
 // Reused by every comparison: a question compares its word with a whole book.
 let row = new Uint16Array(64)

@@ -21,7 +21,7 @@ export type Time = number | null
 export type MasteryStage = 'unseen' | 'learning' | 'consolidating' | 'mastered'
 export type LearningStage = 'new' | 'day0' | 'review'
 export type LearningStatus = 'unknown' | 'fuzzy' | 'mastered'
-export type QuestionResult = 'correct' | 'wrong'
+type QuestionResult = 'correct' | 'wrong'
 /** The modes of queue entries. `new` and `quick` are initial learning, `review` and `weak` come after it. */
 export type EntryMode = 'new' | 'quick' | 'review' | 'weak' | 'book-review' | 'quick-preview'
 

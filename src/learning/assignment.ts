@@ -10,7 +10,7 @@ export interface ActiveAssignment extends WordbookAssignment {
   localTarget?: number
 }
 
-export interface AssignmentState {
+interface AssignmentState {
   label: string
   /** The book may be studied. */
   canStudy: boolean

@@ -4,7 +4,7 @@ import type { StudyItem } from '../engine/types.ts'
 import { processedStudyDay } from './study-day.ts'
 
 export type PublishedBook = WordbookRow | PhraseBookRow
-export type LibraryStatus = 'idle' | 'loading' | 'ready' | 'error'
+type LibraryStatus = 'idle' | 'loading' | 'ready' | 'error'
 
 // The book in study. Its items are replaced together and never edited, so that whoever holds the list sees a newer one by identity.
 

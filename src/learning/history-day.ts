@@ -114,7 +114,7 @@ export async function wordsOfStudyDay(day: StudyDay, source: 'new' | 'review', s
 }
 
 /** The content of the learner's own items: from the device, else from the backend. */
-export async function resolveHistoryItems(keys: readonly ItemIdentityKey[], signal?: AbortSignal): Promise<HistoryDay> {
+async function resolveHistoryItems(keys: readonly ItemIdentityKey[], signal?: AbortSignal): Promise<HistoryDay> {
   const owner = learningStoreOwnerId()
   await hydrateStudyItemCache(keys)
   const found = new Map<ItemIdentityKey, StudyItem>()

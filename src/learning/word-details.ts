@@ -62,7 +62,7 @@ export function wordDetailStatus(wordId: string): 'ready' | 'loading' | 'error' 
   return retryAt.has(wordId) && !requests.has(wordId) ? 'error' : 'loading'
 }
 
-export interface WarmOptions {
+interface WarmOptions {
   signal?: AbortSignal
   /** Fetches also what is fresh or waits for its next try. */
   force?: boolean

@@ -42,7 +42,7 @@ import {
 } from './install.ts'
 import { packRows } from './packed-rows.ts'
 
-export interface LoadOptions {
+interface LoadOptions {
   /** Ask the backend, however young the device's copy is. */
   refresh?: boolean
   /** Resolve only after the backend has answered. */

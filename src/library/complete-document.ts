@@ -23,11 +23,11 @@ export interface CompleteVocabularyDocument {
   entries: CompleteEntry[]
 }
 
-export interface CompleteImportItem extends VocabularyImportItem {
+interface CompleteImportItem extends VocabularyImportItem {
   completeEntry: CompleteEntry
 }
 
-export interface CompleteVocabularyResult {
+interface CompleteVocabularyResult {
   items: CompleteImportItem[]
   errors: CompleteVocabularyIssue[]
   /** They don't hinder an import. */
@@ -40,7 +40,7 @@ export interface CompleteVocabularyResult {
   document: CompleteVocabularyDocument | null
 }
 
-export interface CompleteVocabularyOptions {
+interface CompleteVocabularyOptions {
   maxItems?: number
   maxBytes?: number
   /** Unknown fields are refused. */

@@ -2,7 +2,7 @@ import { normalizeVocabularyDisplay } from '../engine/spelling.ts'
 import { CHINESE, HEADWORD, type LexicalType, lexicalTypeOf, type VocabularyImportIssue } from './vocabulary-rows.ts'
 
 /** Where in the learner's material something stands. */
-export interface CompleteSource {
+interface CompleteSource {
   file: string
   page: string
   chapter: string

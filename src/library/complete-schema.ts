@@ -2,7 +2,7 @@ import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
 import { type CompleteVocabularyIssue, LIMITS } from './complete-entry.ts'
 
 /** As much of JSON Schema as the description of full word-book documents uses. */
-export interface JsonSchema {
+interface JsonSchema {
   type: string | string[]
   enum?: string[]
   maxLength?: number
@@ -14,7 +14,7 @@ export interface JsonSchema {
   maxItems?: number
 }
 
-export interface SchemaOptions {
+interface SchemaOptions {
   /** An AI fills all fields; a person may leave some out. */
   generated?: boolean
   maxItems?: number

@@ -36,7 +36,7 @@ const MODES: Record<ImportMode, { tab: string; label: string; placeholder: strin
 }
 
 /** Goes on with the book that was begun, or begins one. */
-export async function resumeUserWordbookImport() {
+async function resumeUserWordbookImport() {
   await restoreImportDrafts()
   const { wordbook } = importDrafts()
   if (wordbook?.items.length) showUserWordbookPreview()

@@ -5,7 +5,7 @@ import type { ItemIdentity, StudyItem } from '../engine/types.ts'
 import type { CompleteEntry } from './complete-entry.ts'
 
 /** Where rows come from. */
-export interface RevisionContext {
+interface RevisionContext {
   wordbookId: string
   revisionId: string
   /** The entries of the revision's full document, in its order. */

@@ -13,7 +13,7 @@ import { currentStudyDay } from '../learning/study-day.ts'
 
 /** A sheet in which the learner picks a study day, and what was newly learnt or reviewed on it. */
 
-export interface HistoryChoice {
+interface HistoryChoice {
   day: StudyDay
   source: 'new' | 'review'
   /** So many of the day's words can't be read now. */
@@ -103,7 +103,7 @@ const nothing = ({ day, source, unresolvedCount }: HistoryChoice) =>
   unresolvedCount > 0 ? unreadable(unresolvedCount) : `${day} 还没有完成${source === 'review' ? '复习' : '新学'}的词汇`
 const unreadable = (count: number) => `${count} 项词汇内容暂时无法读取`
 
-export interface StudyHistoryRequest {
+interface StudyHistoryRequest {
   title?: string
   submitLabel?: string
   choose(items: readonly StudyItem[], choice: HistoryChoice): unknown

@@ -82,7 +82,7 @@ function bookName(name: string, message: string) {
   return taken
 }
 
-export interface NewBookOptions {
+interface NewBookOptions {
   /** For a caller that may have to ask again: the same id never makes a second book. */
   id?: string
   operationId?: string

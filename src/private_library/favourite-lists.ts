@@ -51,7 +51,7 @@ export function favorites(book = ''): Favorite[] {
   return list
 }
 
-export interface FavoriteSnapshot {
+interface FavoriteSnapshot {
   /** All favourites have been read once: what is missing here is no favourite. */
   complete: boolean
   books: PersonalWordbook[]
@@ -78,7 +78,7 @@ const readAll = sharedRead(async (run: LibraryRun) => {
 /** Brings all books and favourites up to date. */
 export const refreshFavorites = async (options?: { force?: boolean }): Promise<void> => readAll(await ready(), options)
 
-export interface ReadOptions {
+interface ReadOptions {
   /** Only what the device has. */
   cached?: boolean
   force?: boolean

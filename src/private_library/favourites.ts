@@ -58,7 +58,7 @@ export async function toggleFavorite(item: Keepable): Promise<boolean> {
 
 // Reading ahead
 
-export interface FavoritesLoad {
+interface FavoritesLoad {
   /** `offline`: the service can't be reached, but the device has everything that was there when it was asked last. */
   status: 'idle' | 'loading' | 'ready' | 'offline' | 'error'
   error: string

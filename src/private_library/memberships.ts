@@ -9,7 +9,7 @@ import { favoriteLibraryItem, type Keepable, keyOfTarget, type LibraryItem } fro
 /** Which books hold an item. Each change is shown at once and sent later. */
 
 /** An item of any kind, or the id or key of a favourite. */
-export type ItemOrKey = Keepable | string
+type ItemOrKey = Keepable | string
 
 function itemOf(item: ItemOrKey): LibraryItem {
   if (typeof item === 'object') return favoriteLibraryItem(item)

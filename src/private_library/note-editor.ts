@@ -10,7 +10,7 @@ import { onLibraryChange } from './store.ts'
 import { type Keepable, keyOfTarget, type TargetKey, targetKey } from './target.ts'
 
 /** Where a learner writes a note. The word card and the page of all notes show the same editor of an item. */
-export interface NoteEditor {
+interface NoteEditor {
   draft: NoteDraft
   /** There is a text that can be changed. */
   loaded: boolean

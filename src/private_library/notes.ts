@@ -35,7 +35,7 @@ export const noteResult = (target: Target, record?: LibraryRecord<WordNote>, off
 const PAGE = 25
 const MOST = 50
 
-export interface NoteListOptions extends ListOptions {
+interface NoteListOptions extends ListOptions {
   /** Text in the note, the word or its meaning. */
   q?: string
 }
@@ -72,7 +72,7 @@ export async function unsentWordNotes(): Promise<WordNote[]> {
 const reads = new Map<TargetKey, Promise<WordNoteResult>>()
 onLibraryReset(() => reads.clear())
 
-export interface NoteReadOptions {
+interface NoteReadOptions {
   /** Only what the device has. */
   cachedOnly?: boolean
   /** What the device has at once; what the service has comes as a change. */
@@ -118,7 +118,7 @@ async function readNote(run: LibraryRun, target: Target, before?: LibraryRecord<
   }
 }
 
-export interface NoteSaveOptions {
+interface NoteSaveOptions {
   /** The service's version that the learner has seen and replaces. Without it the one that the device has. */
   version?: string | null
   /** Comes back as soon as the device has it. */

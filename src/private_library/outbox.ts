@@ -13,7 +13,7 @@ import { type Changes, change, type LibraryRun, libraryHolds, libraryWaits, read
  * service's answer goes under whatever still waits.
  */
 
-export type WriteRequest = Pick<Write, 'method' | 'path' | 'body' | 'shows'> & { operationId?: string }
+type WriteRequest = Pick<Write, 'method' | 'path' | 'body' | 'shows'> & { operationId?: string }
 
 /** Puts a write on a record into the outbox, and what it shows into the record. */
 export async function queueWrite<Id extends RecordId>(
@@ -57,7 +57,7 @@ export function sendSoon() {
 
 // The flush
 
-export interface FlushResult {
+interface FlushResult {
   /** How many writes the service has taken. */
   completed: number
   /** How many notes wait for a choice of the learner. Nothing else waits. */

@@ -45,7 +45,7 @@ function refuseConflict(book: string) {
 
 const pathOf = (book: string) => `/v1/wordbooks/${book}/practice`
 
-export interface PracticeCopy extends FavoritePractice {
+interface PracticeCopy extends FavoritePractice {
   /** The service couldn't be asked. */
   offline?: boolean
 }

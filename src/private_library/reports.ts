@@ -29,7 +29,7 @@ export const feedbackStatusMeta = (status: string): { label: string; tone: Repor
     : { label: status || '未知', tone: 'pending' }
 
 /** A report as the form gives it. */
-export type NewReport = Pick<WordReport, 'word_text' | 'feedback_type' | 'description' | 'word_snapshot'> &
+type NewReport = Pick<WordReport, 'word_text' | 'feedback_type' | 'description' | 'word_snapshot'> &
   Partial<Omit<WordReport, 'status' | 'admin_note' | 'user_id'>>
 
 /** Keeps a report and sends it when that is possible. */

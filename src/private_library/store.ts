@@ -69,7 +69,7 @@ function resetAccount() {
 }
 onAccountSwitch(resetAccount)
 
-export const accountChanged = () => new AppError('账号已切换，请重新打开', { code: 'ACCOUNT_CHANGED' })
+const accountChanged = () => new AppError('账号已切换，请重新打开', { code: 'ACCOUNT_CHANGED' })
 
 function begin(identity: SessionIdentity): LibraryRun {
   const run: LibraryRun = {

@@ -5,7 +5,7 @@ import type { LearningEvent, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 
 /** What an answer touches outside of its session, as it was before. */
-export interface AnswerSnapshot {
+interface AnswerSnapshot {
   progressKey: string
   progress: ProgressEntry | undefined
   progressMark: number | undefined

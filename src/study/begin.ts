@@ -28,7 +28,7 @@ import { studyQueueForMode } from './modes.ts'
 import { warmMixUps } from './question.ts'
 import { canResumeSession, ensureStudySession } from './session.ts'
 
-export interface StudyStart {
+interface StudyStart {
   /** In place of the mode's own queue. */
   items?: readonly StudyItem[]
   /** Whether the caller still wants it. */

@@ -42,7 +42,7 @@ interface FileQuestion {
   explanation?: string
 }
 
-export function normalizeConfusions(raw: unknown, index: unknown): ConfusionLibrary {
+function normalizeConfusions(raw: unknown, index: unknown): ConfusionLibrary {
   const groups = (raw as { groups?: (ConfusionLibrary['groups'][number] & { questions?: FileQuestion[] })[] } | null)?.groups
   if (!Array.isArray(groups)) throw new AppError('题库缺少 groups')
   const words = new Map<string, Set<string>>()

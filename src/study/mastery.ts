@@ -60,7 +60,7 @@ function recordStatusEvent(item: StudyItem, from: LearningStatus | null, to: Lea
   })
 }
 
-export interface MasterOptions {
+interface MasterOptions {
   /** Marks or unmarks; without it the mark is turned round. */
   desiredActive?: boolean
   /** The study screen goes on to its next item. */

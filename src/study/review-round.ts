@@ -6,7 +6,7 @@ import { processedStudyDay } from '../learning/study-day.ts'
 import { todayTaskMetrics } from './plan/today.ts'
 
 /** How far a review round is. It keeps the size that it began with: what becomes due meanwhile waits for the next one. */
-export interface ReviewRound {
+interface ReviewRound {
   completed: number
   total: number
 }

@@ -133,7 +133,7 @@ export function canResumeSession(mode: StudyMode): boolean {
   return mode !== 'review' || showsFeedback() || session.queue.slice(session.cursor).some(isStillDue)
 }
 
-export interface SessionChoice {
+interface SessionChoice {
   /** Begins a new session in any case. */
   force?: boolean
   /** In place of the mode's own queue. */

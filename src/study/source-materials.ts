@@ -46,7 +46,7 @@ const pageOf = (value: unknown) => Math.max(0, Number(value) || 0)
 const rowsOf = (value: unknown) => (Array.isArray(value) ? value.filter((row): row is Row => typeof row === 'object' && row !== null) : [])
 const wordKey = (text: string) => text.normalize('NFKC').trim().toLowerCase().replace(/\s+/g, ' ')
 
-export function normalizeSourceMaterials(raw: unknown): BookSourceData {
+function normalizeSourceMaterials(raw: unknown): BookSourceData {
   const { schema_version, book_code, words, phrases } = (raw ?? {}) as Row
   if (schema_version !== 1 || ![MAIN, RARE].includes(String(book_code)) || typeof words !== 'object' || !words || Array.isArray(words))
     throw new AppError('词书资料格式无效')

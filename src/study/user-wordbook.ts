@@ -15,7 +15,7 @@ import { openQuickStudy } from './preview.ts'
 import { runStudyButton } from './start-commands.ts'
 
 /** Why a book can't be studied now; empty when it can. */
-export function studyObstacle({ archived_at, assignment }: UserWordbook): string {
+function studyObstacle({ archived_at, assignment }: UserWordbook): string {
   if (!assignment) return archived_at ? '词书已归档，只保留既有布置与学习历史' : ''
   if (wordbookAssignmentState(assignment).canStudy) return ''
   return assignment.status === 'cancelled' ? '任务已取消' : '任务尚未开始'

@@ -42,7 +42,7 @@ interface KnowledgeClassData {
 const CATEGORIES = { suffix_noun: '名词后缀', suffix_adj: '形容词后缀', suffix_verb: '动词后缀', prefix: '高频前缀', root: '词根' }
 const ROOT_GROUPS: Record<string, string> = { core: '核心词根', high: '高频词根', extension: '扩展词根' }
 
-export function normalizeKnowledgeClass(raw: unknown): KnowledgeClassData {
+function normalizeKnowledgeClass(raw: unknown): KnowledgeClassData {
   const file = raw as { categories?: Partial<KnowledgeCategory>[] } | null
   if (!Array.isArray(file?.categories)) throw new AppError('构词规律内容格式无效')
   const read = file.categories.map(categoryFrom)

@@ -14,7 +14,7 @@ import { shownIpa } from './card/pronunciations.ts'
 
 /** An item as somebody saw it: it goes with a report, and stands beside the item as it is by then. */
 
-export interface QuestionSnapshot {
+interface QuestionSnapshot {
   direction: string
   prompt: string
   option_generator_version: string

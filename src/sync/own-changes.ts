@@ -32,7 +32,7 @@ export function byItem(answers: readonly LearningEvent[]): Map<string, LearningE
 const stateClockOf = (event: LearningEvent) => event._state_clock ?? answeredAt(event)
 
 /** The answers on one item that the backend's entry doesn't know. An entry that knows one knows all before it. */
-export function unknownTo(entry: ProgressEntry | null | undefined, answers: readonly LearningEvent[]): LearningEvent[] {
+function unknownTo(entry: ProgressEntry | null | undefined, answers: readonly LearningEvent[]): LearningEvent[] {
   if (!entry) return [...answers]
   const states = statesOf(entry)
   return answers.slice(answers.findLastIndex(event => event._built_on || states.includes(stateClockOf(event))) + 1)

@@ -53,7 +53,7 @@ function unmatchedProgressPayload(event: LearningEvent) {
   }
 }
 
-export type UnmatchedAnswer = UserVocabularyRoute | UserVocabularyRoute[]
+type UnmatchedAnswer = UserVocabularyRoute | UserVocabularyRoute[]
 
 /** Sends one answer on a user entry. */
 export async function submitUnmatchedLearningEvent(event: LearningEvent, options?: WriteOptions): Promise<UnmatchedAnswer> {

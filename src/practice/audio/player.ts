@@ -17,7 +17,7 @@ export const SLEEP_OVER = '定时已结束'
 /** The learner may choose another one while it plays. */
 const accent = () => state.settings.accent
 
-export interface PlayerOptions {
+interface PlayerOptions {
   items: readonly StudyItem[]
   settings: TrainingSettings
   /** Where it begins. */

@@ -16,7 +16,7 @@ const TRAININGS: Record<TrainingKind, { route: string; training: Training }> = {
   dictation: { route: 'audio-dictation', training: spellingTraining },
 }
 
-export interface TrainingRequest {
+interface TrainingRequest {
   kind?: TrainingKind
   items: readonly StudyItem[]
   sourceName?: string

@@ -50,7 +50,7 @@ function withLostWords(items: readonly StudyItem[], context: CoachingContext): r
   ]
 }
 
-export interface CoachingStart extends Omit<Coaching, 'progress'> {}
+interface CoachingStart extends Omit<Coaching, 'progress'> {}
 
 export function beginCoaching(start: CoachingStart) {
   coaching = { ...start, items: withLostWords(start.items, start.context), progress: new Map() }

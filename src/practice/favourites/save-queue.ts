@@ -3,7 +3,7 @@ import { sameData } from '../../engine/clone.ts'
 
 /** Sends the newest state of something that changes with every tap: one save at a time, and a lost one again under its own id. */
 
-export interface SaveQueueOptions<State> {
+interface SaveQueueOptions<State> {
   /** What the next save is built on. */
   revision: number
   /** A save of an earlier visit whose answer never came. */

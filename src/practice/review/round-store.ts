@@ -9,7 +9,7 @@ export interface KeptAnswer extends BookReviewAnswer {
   /** The backend has it, but the round as it is kept here doesn't. */
   sent: boolean
 }
-export interface KeptRound {
+interface KeptRound {
   scope: string
   id: string
   startedAt: number

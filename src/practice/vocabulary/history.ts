@@ -14,7 +14,7 @@ import { tellsSize } from './kinds.ts'
 import { sizeLabel } from './labels.ts'
 
 /** The account's completed tests, oldest first, and those that it has begun. */
-export interface TestRecords {
+interface TestRecords {
   /** Whose they are; null when they have to be read. */
   owner: string | null
   tests: CompletedTest[]

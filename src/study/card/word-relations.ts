@@ -18,7 +18,7 @@ export interface WordRelations {
   }
   confusions?: { word: string; distinction: string; ownMeaning: string; meaning: string }[]
 }
-export type WordRelationsData = ReadonlyMap<string, WordRelations>
+type WordRelationsData = ReadonlyMap<string, WordRelations>
 
 const DATA_URL = 'Quillora_word_relations.json'
 
@@ -60,7 +60,7 @@ interface Course {
 }
 
 /** A knowledge point of the course. */
-export interface WordRelationTopic {
+interface WordRelationTopic {
   categoryId: string
   itemId: string
   title: string

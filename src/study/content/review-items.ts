@@ -11,7 +11,7 @@ export const globalDueStudyItems = (limit?: number): StudyItem[] => studyItemsFo
 /** The same of the backlog. */
 export const historicalDueStudyItems = (limit?: number): StudyItem[] => studyItemsForProgressEntries(historicalDueProgressEntries(), limit)
 
-export interface WeakWord {
+interface WeakWord {
   word: StudyItem
   progress: ProgressEntry
 }

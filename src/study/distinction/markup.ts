@@ -5,7 +5,7 @@ import { exampleSentenceMarkup } from '../card/word-markup.ts'
 import { meaningLabel } from './meanings.ts'
 import { type Distinction, extraWords } from './preset.ts'
 
-export interface PanelView {
+interface PanelView {
   preset: Distinction
   aiResult: Distinction | null
   aiVisible: boolean

@@ -18,7 +18,7 @@ interface Comparison {
 }
 
 /** An option of the question, compared with the right one. */
-export interface ComparedOption extends DistinctionWord {
+interface ComparedOption extends DistinctionWord {
   difference: string
   source: Comparison['source']
 }
@@ -42,7 +42,7 @@ export interface ConfusionGroup {
 }
 
 /** What a word book says of some words together. */
-export interface BookDistinction {
+interface BookDistinction {
   related_words: readonly string[]
   paragraphs: readonly string[]
 }
