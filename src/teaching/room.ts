@@ -3,7 +3,7 @@ import '../styles/words.css'
 import './teaching.css'
 import * as diagnosis from './diagnosis.ts'
 import * as reports from './reports.ts'
-import { renderStats, statisticsCommands } from './statistics-page.ts'
+import { statisticsCommands, statsPage } from './statistics-page.ts'
 import { taskCommands, taskSubmits } from './task-form.ts'
 import { renderWeakWords } from './weak-words.ts'
 
@@ -11,7 +11,7 @@ export const pages = {
   'weak-words': { draw: renderWeakWords },
   reports: { draw: reports.render },
   'weekly-report': { draw: reports.renderWeekly },
-  stats: { draw: renderStats },
+  stats: statsPage,
   diagnosis: { draw: diagnosis.render },
 }
 export const clicks = [...taskCommands, ...reports.clicks, ...statisticsCommands, ...diagnosis.diagnosisCommands]

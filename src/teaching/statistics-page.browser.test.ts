@@ -61,6 +61,7 @@ it("tells of the study day's numbers, its week and its month until four in the m
 })
 
 it('shows what it told last while the learning records are being read, unless that was another day', () => {
+  pages.stats.prepare()
   pages.stats.draw()
   const told = page()
   Object.assign(state, { activity: {}, progress: {} })

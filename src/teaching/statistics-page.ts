@@ -10,7 +10,7 @@ import { weekBounds } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
-import { activeStudyDays, type DailyRow, learningTotals, normalizeDailyRows, ownDailyRows, rowsBetween, streakFor } from './statistics.ts'
+import { activeStudyDays, learningTotals, normalizeDailyRows, ownDailyRows, rowsBetween, streakFor } from './statistics.ts'
 import { dailySeries, dailyTrendMarkup, LEARNT, monthSeries, type TrendPoint, trendCardMarkup } from './trend.ts'
 
 /** The learner's own statistics. */
@@ -48,18 +48,22 @@ export interface StatsFirstFrame extends Figures {
 }
 const frameKey = () => JSON.stringify([signedInId(), currentStudyDay(), shownRange(), calendarOffset()])
 
-export function renderStats() {
-  const key = frameKey()
-  if (startupPending()) {
-    const frame = state.ui.statsFirstFrame
-    return drawPage(frame?.key === key ? statsMarkup(frame) : html`${titleMarkup('今日数据')}${loadingMarkup('正在读取学习记录…')}`)
-  }
-  const figures = countFigures(ownDailyRows())
-  drawPage(statsMarkup(figures))
-  if (state.cloudProfile) state.ui.statsFirstFrame = { ...figures, key }
+export const statsPage = {
+  prepare() {
+    if (state.cloudProfile && !startupPending()) state.ui.statsFirstFrame = { ...countFigures(), key: frameKey() }
+  },
+  draw: renderStats,
 }
 
-function countFigures(rows: readonly (DailyRow & { study_date: StudyDay })[]): Figures {
+export function renderStats() {
+  const { statsFirstFrame: frame } = state.ui
+  if (!startupPending()) drawPage(statsMarkup(countFigures()))
+  else if (frame?.key === frameKey()) drawPage(statsMarkup(frame))
+  else drawPage(html`${titleMarkup('今日数据')}${loadingMarkup('正在读取学习记录…')}`)
+}
+
+function countFigures(): Figures {
+  const rows = ownDailyRows()
   const today = currentStudyDay()
   const range = shownRange()
   const { start, end } = weekBounds(today)
