@@ -189,6 +189,8 @@ test('nobody raises their own role or decides what is not theirs', async () => {
     [teacher!, `update learning_tasks set student_id = '${stranger}'`],
     [owner!, `insert into word_error_reports (user_id, word_text, feedback_type, status) values ('${owner}', 'x', 'other', 'resolved')`],
     [owner!, `insert into storage.objects (bucket_id, name) values ('avatars', '${teacher}/avatar.jpg')`],
+    // The account is being deleted.
+    [owner!, `insert into storage.objects (bucket_id, name) values ('avatars', '${owner}/avatar.jpg')`],
     [owner!, `insert into storage.objects (bucket_id, name) values ('app-releases', '${owner}/x')`],
   ]
   for (const [person, sql] of attempts) {
@@ -208,7 +210,7 @@ test('nobody raises their own role or decides what is not theirs', async () => {
   expect(rows).toEqual([{ role: 'user', display_name: 'Ann' }])
 
   await base.as(admin!, `update profiles set role = 'teacher' where email = 'ann@example.com'`)
-  await base.as(owner!, `insert into storage.objects (bucket_id, name) values ('avatars', '${owner}/avatar.jpg')`)
+  await base.as(stranger!, `insert into storage.objects (bucket_id, name) values ('avatars', '${stranger}/avatar.jpg')`)
   expect((await base.db.query(`select role from profiles where email = 'ann@example.com'`)).rows).toEqual([{ role: 'teacher' }])
 })
 

@@ -13,12 +13,15 @@ import { allWeakProgressEntries, reviewHistoryRangeLabel, reviewWindow, unfilter
 import { countingOnce } from '../learning/roster.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { libraryUnavailableMarkup } from '../library/page-parts.ts'
+import { taskSourceLabel } from '../study/learning-task.ts'
 import { remainingEstimate, type TodayTaskMetrics, todayTaskMetrics } from '../study/plan/today.ts'
 
 /** What the page tells; numbers and short texts only. */
 interface Figures {
   book: BookMetrics
   task: TodayTaskMetrics
+  /** Who has set it; empty for the learner's own. */
+  taskSource: string
   bookTitle: string
   badge: string
   weakCount: number
@@ -68,6 +71,7 @@ function countFigures(): Figures {
   return {
     book,
     task: todayTaskMetrics({ due, book }),
+    taskSource: taskSourceLabel(),
     bookTitle: currentBookTitle(),
     badge: bookBadge(),
     weakCount: allWeakProgressEntries().length,
@@ -143,13 +147,14 @@ function newButtonMarkup({ newCount, target, remainingNew, pendingNewQueue, newL
 
 const sectionHead = (title: string, note: string) => html`<div class="section-head"><h2>${title}</h2><span>${note}</span></div>`
 
-function taskMarkup({ book, task }: Figures): Markup {
+function taskMarkup({ book, task, taskSource }: Figures): Markup {
   const { bookComplete, complete, due, percent } = task
   const head = complete ? '今日任务已完成 ✓' : bookComplete ? '继续完成今天的复习' : '继续完成今天的目标'
   const entry = (label: string, value: number, of?: number) =>
     html`<div><dt>${label}</dt><dd>${value}${of !== undefined && html`<small>/${of}</small>`}</dd></div>`
   return html`${sectionHead('今日任务', `${percent}%`)}
     <section class="card task">
+      ${!bookComplete && taskSource && html`<p class="note">${taskSource}</p>`}
       <p class="head"><b>${head}</b><span>${remainingEstimate(task)}</span></p>
       <i class="bar" style="--value:${percent}%"></i>
       <dl class="figures">

@@ -12,13 +12,14 @@ import { render } from '../core/page/render.ts'
 import { markStartup, startupMarks } from '../core/page/startup.ts'
 import { latest } from '../core/pin.ts'
 import { openedRoom, openRoom } from '../core/rooms.ts'
-import { roleCanOpenRoute } from '../core/routes.ts'
+import { hasTeachingWorkspace, normalizedProfileRole, roleCanOpenRoute } from '../core/routes.ts'
 import { type CloudProfile, onAccountSwitch, state } from '../core/state.ts'
 import { noteHistoryArrived, storeDays, storeProgressWhenIdle } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { loadLibrary } from '../library/book.ts'
+import { readLearningTask, refreshTaskContext } from '../study/learning-task.ts'
 import { hydrateLocalLearningState } from '../study/local-state.ts'
 import { flushCloudSync } from '../sync/flush.ts'
 import { reconcileCloudLearningHistoryReset } from '../sync/history-reset.ts'
@@ -127,6 +128,12 @@ async function openOtherRooms() {
   } catch (error) {
     console.warn('Reading marks were not sent', error)
   }
+  if (!hasTeachingWorkspace()) return
+  try {
+    await (await openRoom('teaching')).scheduleManagementPreload()
+  } catch (error) {
+    console.warn('People were not read ahead', error)
+  }
 }
 
 /** Nobody is signed in. */
@@ -164,11 +171,12 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
   const reset = state.ui.learningHistoryResetAt
   const holds = () => isCurrent() && state.ui.learningHistoryResetAt === reset
   const since = forceFullSync || isPast(state.ui.lastFullSyncAt, FULL_PULL_MS) ? null : state.ui.lastSuccessfulSyncAt
+  const task = normalizedProfileRole() === 'student' ? readLearningTask(ownerId) : null
   const [settings, history] = await Promise.all([insist(() => getOwnSettings()), pullHistory(since)])
   if (!holds()) return
   mergeRemoteSettings(settings ?? {})
   // The settings name the book. What goes wrong with it is shown in its place.
-  loadLibrary(true).catch(error => console.warn('Wordbook data refresh failed', error))
+  const book = loadLibrary(true).catch(error => console.warn('Wordbook data refresh failed', error))
   const merged = await mergeHistory(history, holds)
   if (!merged) return
   if (since === null) {
@@ -176,6 +184,9 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
     markWhatBackendLacks(history)
   }
   if (merged.changed.length || merged.days.length || merged.marks) state.ui.studyProgressRefreshRevision += 1
+  const found = await task
+  if (!holds()) return
+  void refreshTaskContext(found, book)
   void syncPendingConsent()
   void keep(history, merged, since === null, holds)
   // The page that is drawn next counts all of it.

@@ -1,11 +1,27 @@
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import { cloud } from './cloud.ts'
 import { AppError } from './errors.ts'
-import { at, distinct, inBatches, select } from './rest.ts'
+import { at, distinct, inBatches, MERGE, select } from './rest.ts'
 import * as rows from './rows.ts'
 import { isMissing } from './schema.ts'
 
 export type ProfileSummary = Omit<typeof rows.profile, 'updated_at'>
+/** An account as administrators see it. */
+export type ManagedProfile = typeof rows.profile & { custom_ai_enabled: boolean }
+type Role = typeof rows.profile.role
+
+export interface AccountDeletion {
+  deleted?: boolean
+  user_id?: string
+}
+/** A deletion that isn't finished. */
+export interface DeletionJob {
+  id: string
+  user_id: string
+  phase?: string
+  status?: string
+  completed_at?: string | null
+}
 
 /** The people around the signed-in user. */
 export interface TeachingRelationships {
@@ -36,10 +52,16 @@ export async function profile(): Promise<rows.Profile | null> {
   return row ? { ...row, custom_ai_enabled, email: user.email || row.email || '', pending_email: user.new_email || null } : null
 }
 
-export function getProfilesByIds(ids: readonly unknown[]): Promise<ProfileSummary[]> {
-  const columns = Object.keys(rows.profile).filter(column => column !== 'updated_at')
-  return inBatches(distinct(ids), batch => cloud.pagedRest(select('profiles', columns) + at`&id=in.(${batch})&order=display_name,id`))
-}
+const summaries = select(
+  'profiles',
+  Object.keys(rows.profile).filter(column => column !== 'updated_at'),
+)
+
+export const getProfilesByIds = (ids: readonly unknown[]): Promise<ProfileSummary[]> =>
+  inBatches(distinct(ids), batch => cloud.pagedRest(summaries + at`&id=in.(${batch})&order=display_name,id`))
+
+export const getRoleProfiles = (role: Role): Promise<ProfileSummary[]> =>
+  cloud.pagedRest(summaries + at`&role=eq.${role}&order=created_at,id`)
 
 // Teachers and students
 
@@ -90,6 +112,89 @@ export async function setMyRole(role: 'student' | 'teacher'): Promise<typeof row
   return saved
 }
 
+/** Every student who is taught, and by whom. */
+export const getAllAssignments = (): Promise<rows.TeachingLink[]> =>
+  cloud.pagedRest(`${select('teacher_student_assignments', rows.teachingLink)}&order=assigned_at.desc,student_id`)
+
+export const getAssignmentsForTeacher = (teacherId: string): Promise<rows.TeachingLink[]> =>
+  cloud.pagedRest(select('teacher_student_assignments', rows.teachingLink) + at`&teacher_id=eq.${teacherId}&order=assigned_at,student_id`)
+
+/** The last study day of everybody whose records the caller may read. Who has learnt nothing yet is missing. */
+export const getLatestStudyDays = (): Promise<{ user_id: string; study_date: string }[]> =>
+  cloud.pagedRest('rpc/get_latest_study_days?order=user_id')
+
+// What administrators decide
+
+/** Everybody, the oldest account first. */
+export async function getAllProfiles(): Promise<ManagedProfile[]> {
+  const options = { sessionIdentity: cloud.sessionIdentity() }
+  const [profiles, grants] = await Promise.all([
+    cloud.pagedRest<typeof rows.profile>(`${select('profiles', rows.profile)}&order=created_at,id`, 1000, options),
+    cloud.pagedRest<{ user_id: string }>('user_custom_ai_access?select=user_id&order=user_id', 1000, options),
+  ])
+  cloud.assertSessionIdentity(options.sessionIdentity)
+  const granted = new Set(grants.map(grant => grant.user_id))
+  return profiles.map(profile => ({ ...profile, custom_ai_enabled: profile.role === 'admin' || granted.has(profile.id) }))
+}
+
+export async function setUserRole(userId: string, role: Role) {
+  if (!['user', 'student', 'teacher', 'admin'].includes(role)) throw new AppError('Invalid role')
+  const body = { role, updated_at: new Date().toISOString() }
+  await cloud.rest(at`profiles?id=eq.${userId}`, { method: 'PATCH', prefer: 'return=minimal', body })
+}
+
+export async function setUserLocalAiAccess(userId: string, allowed: boolean) {
+  if (typeof allowed !== 'boolean') throw new AppError('请选择有效的权限')
+  const sessionIdentity = cloud.sessionIdentity()
+  const saved = await cloud.rpc<{ user_id: string; allowed: boolean }>(
+    'admin_set_local_ai_access',
+    { p_user_id: userId, p_allowed: allowed },
+    { sessionIdentity },
+  )
+  if (saved?.user_id !== userId || saved.allowed !== allowed) throw new AppError('权限保存结果未确认，请刷新后重试')
+}
+
+/** Gives the student this teacher, in place of an earlier one. */
+export const assignStudent = (teacherId: string, studentId: string) =>
+  cloud.rest<void>('teacher_student_assignments?on_conflict=student_id', {
+    ...{ method: 'POST', prefer: MERGE },
+    body: [{ teacher_id: teacherId, student_id: studentId }],
+  })
+
+export const unassignStudent = (studentId: string) =>
+  cloud.rest<void>(at`teacher_student_assignments?student_id=eq.${studentId}`, { method: 'DELETE', prefer: 'return=minimal' })
+
+const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
+
+/** Deletes somebody else's account, or goes on where an earlier attempt broke off. One attempt each time the password is given. */
+export async function adminDeleteAccount(targetUserId: string, { password }: { password: string }): Promise<AccountDeletion> {
+  const target = String(targetUserId ?? '')
+    .trim()
+    .toLowerCase()
+  if (!UUID.test(target)) throw new AppError('请选择有效的账号')
+  if (typeof password !== 'string' || !password || password.length > 1024) throw new AppError('请输入当前管理员密码')
+  if (target === cloud.sessionIdentity().userId?.toLowerCase()) throw new AppError('不能从此入口注销当前账号')
+  const answer = await deletion({ action: 'admin_delete_account', target_user_id: target, password })
+  if (answer?.deleted !== true || answer.user_id?.toLowerCase() !== target) throw new AppError('注销结果未确认，请刷新后重试')
+  return answer
+}
+
+/** Deletions that broke off. */
+export async function getAdminAccountDeletions(): Promise<DeletionJob[]> {
+  const sessionIdentity = cloud.sessionIdentity()
+  const jobs = new Map<string, DeletionJob>()
+  for (let offset = 0; ; offset += PAGE) {
+    const page = await cloud.rpc<DeletionJob[]>('admin_list_account_deletions', { p_limit: PAGE, p_offset: offset }, { sessionIdentity })
+    cloud.assertSessionIdentity(sessionIdentity)
+    if (!Array.isArray(page) || page.length > PAGE) throw new AppError('未完成注销任务读取失败')
+    for (const job of page) {
+      if (!job?.id || !job.user_id || jobs.has(job.id)) throw new AppError('注销任务分页结果无效，请重试')
+      jobs.set(job.id, job)
+    }
+    if (page.length < PAGE) return [...jobs.values()]
+  }
+}
+
 // The account
 
 export async function acceptLegalTerms(consent: { termsVersion: string; privacyVersion: string; crossBorderConsent: boolean }) {
@@ -103,13 +208,17 @@ export async function acceptLegalTerms(consent: { termsVersion: string; privacyV
   })
 }
 
-/** One attempt: after a deletion that succeeded the token is void, so a repetition could only mislead. */
-export async function deleteMyAccount({ password }: { password: string }): Promise<{ deleted?: boolean; user_id?: string }> {
+export async function deleteMyAccount({ password }: { password: string }): Promise<AccountDeletion> {
   if (typeof password !== 'string' || !password) throw new AppError('请输入当前密码')
+  return deletion({ action: 'delete_account', password })
+}
+
+/** One attempt: after a deletion that succeeded the token may be void, so a repetition could only mislead. */
+async function deletion(request: object): Promise<AccountDeletion> {
   const identity = cloud.sessionIdentity()
   if (!(await cloud.ensureSession(identity)) || !identity.userId) throw new AppError('请重新登录')
-  const body = JSON.stringify({ action: 'delete_account', password })
-  const answer = await cloud.request<{ deleted?: boolean }>('/functions/v1/account-management', { method: 'POST', body })
+  const body = JSON.stringify(request)
+  const answer = await cloud.request<AccountDeletion>('/functions/v1/account-management', { method: 'POST', body })
   cloud.assertSessionIdentity(identity)
   return answer
 }
@@ -130,12 +239,12 @@ export async function getLearningTasksForStudent(studentId: string): Promise<row
   }
 }
 
-/** The newest active task whose dates hold today's study day. */
-export async function getCurrentLearningTask(studentId: string): Promise<rows.LearningTaskRow | null> {
-  const today = getCurrentStudyDay()
-  const tasks = await getLearningTasksForStudent(studentId)
-  return tasks.find(task => task.status === 'active' && task.start_date <= today && task.due_date >= today) ?? null
-}
+/** Of tasks, the newest first, the one that counts on a study day. */
+export const taskOn = <Task extends rows.LearningTaskRow>(tasks: readonly Task[], day: string): Task | null =>
+  tasks.find(task => task.status === 'active' && task.start_date <= day && task.due_date >= day) ?? null
+
+export const getCurrentLearningTask = async (studentId: string): Promise<rows.LearningTaskRow | null> =>
+  taskOn(await getLearningTasksForStudent(studentId), getCurrentStudyDay())
 
 export async function createLearningTask(
   task: Pick<rows.LearningTaskRow, 'student_id' | 'book_id' | 'daily_new_words' | 'start_date' | 'due_date'> &

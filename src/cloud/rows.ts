@@ -196,6 +196,10 @@ export const profile = {
 /** The signed-in account: its row, with the address that waits for confirmation. */
 export type Profile = typeof profile & { pending_email: string | null; custom_ai_enabled: boolean }
 
+/** Who teaches a student. */
+export const teachingLink = { teacher_id: '', student_id: '', assigned_by: text, assigned_at: '' }
+export type TeachingLink = typeof teachingLink
+
 export const learningTask = {
   id: '',
   student_id: '',

@@ -363,3 +363,49 @@ export async function assignTeacherWordbook(request: AssignmentRequest): Promise
 export async function cancelTeacherWordbookAssignment(assignmentId: string): Promise<void> {
   await cloud.rpc('cancel_teacher_wordbook_assignment', { p_assignment_id: assignmentId })
 }
+
+/** How far a student has come with a word book that a teacher gave. */
+export interface TeacherWordbookAssignment
+  extends Pick<WordbookAssignment, 'id' | 'status' | 'start_date' | 'due_date' | 'daily_new_words'> {
+  student_id: string
+  student_name: string
+  version_no: number
+  learned_count: number
+  total_count: number
+  mastered_count: number
+}
+
+/** A dictation paper with what its students have done. */
+export interface TeacherPaper {
+  id: string
+  title: string
+  status: 'active' | 'revoked' | 'archived'
+  direction: 'en_to_zh' | 'zh_to_en'
+  item_count: number
+  answers_open: boolean
+  answer_policy: 'immediate' | 'manual' | 'scheduled'
+  scheduled_open_at: string | null
+  active_token_count: number
+  assignments: {
+    id: string
+    student_name: string
+    status: 'assigned' | 'opened' | 'completed' | 'cancelled'
+    assessment_status: 'submitted' | 'skipped' | null
+    score_percent: number | null
+    wrong_count: number
+  }[]
+  error_distribution: { error_type: string; count: number }[]
+  wrong_items: { sort_order: number; prompt_text: string; wrong_count: number }[]
+}
+
+/** What a teacher has for students, and what has become of it. */
+export interface TeacherContentDashboard {
+  students: { id: string; display_name: string }[]
+  wordbooks: (typeof userWordbook & { item_count: number; assignments: TeacherWordbookAssignment[] })[]
+  papers: TeacherPaper[]
+}
+
+export async function getTeacherContentDashboard(): Promise<TeacherContentDashboard> {
+  const found = await cloud.rpc<Partial<TeacherContentDashboard> | null>('get_teacher_content_dashboard')
+  return { students: found?.students ?? [], wordbooks: found?.wordbooks ?? [], papers: found?.papers ?? [] }
+}

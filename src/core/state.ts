@@ -15,6 +15,7 @@ import type {
 import type { ActiveAssignment } from '../learning/assignment.ts'
 import type { SavedTrainingSettings } from '../practice/audio/training.ts'
 import type { PausedClock, VocabularyTest } from '../practice/vocabulary/running.ts'
+import type { LearningTask } from '../study/learning-task.ts'
 import type { StatsFirstFrame } from '../teaching/statistics-page.ts'
 import type { ViewPosition } from './page/view-position.ts'
 import type { Role, Route } from './routes.ts'
@@ -196,6 +197,8 @@ const accountUi = () => ({
   lastDictationExport: null as { paperId: string; title: string } | null,
   /** The test whose result is shown. */
   vocabularyResultId: null as string | null,
+  /** What a teacher has set the learner. */
+  learningTask: null as LearningTask | null,
   /** What a teacher has chosen to coach; `amount` as it was typed. */
   wordCoachingSelection: null as { studentId: string; bookId: string; amount: string } | null,
   wordCoachingCatalog: null as CoachingOverview | null,

@@ -19,14 +19,14 @@ interface AssignmentState {
   dailyNewWords: number
 }
 
-const isDay = (day: string | null) =>
+export const isDay = (day: string | null) =>
   /^(?!0000)\d{4}-\d\d-\d\d$/.test(day ?? '') && new Date(`${day}T00:00:00Z`).toJSON()?.slice(0, 10) === day
 
 const ENDED: Record<string, string> = { completed: '已完成', expired: '已逾期' }
 
 /** What an assigned word book is on a day. */
 export function wordbookAssignmentState(
-  assignment: WordbookAssignment | null | undefined,
+  assignment: Pick<WordbookAssignment, 'status' | 'start_date' | 'due_date' | 'daily_new_words'> | null | undefined,
   day: StudyDay = currentStudyDay(),
 ): AssignmentState {
   const { status = '', start_date = '', due_date = null, daily_new_words = 30 } = assignment ?? {}

@@ -205,6 +205,12 @@ async function bring(kind: ContentKind, code: string) {
   await load(key, () => fetchBook(kind, code, 'smart'), { version: kind === 'phrase' ? phraseContentVersion : wordContentVersion })
 }
 
+/** Makes a published book the one in study, wherever the learner is. */
+export async function takeUpBook(kind: ContentKind, code: string): Promise<void> {
+  choose(kind, code)
+  await loadLibrary(true)
+}
+
 function choose(kind: ContentKind, code: string) {
   const field = kind === 'phrase' ? 'selectedPhraseBookCode' : 'selectedBookCode'
   clearActiveUserWordbookStudy()

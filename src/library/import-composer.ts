@@ -20,7 +20,7 @@ import {
   restoreImportDrafts,
   type UserWordbookImportDraft,
 } from './import-draft.ts'
-import { showUserWordbookPreview } from './import-preview.ts'
+import { revisionNote, showUserWordbookPreview } from './import-preview.ts'
 import { footMarkup, issuesText, openImportSheet, showStatus } from './import-sheet.ts'
 import { normalizePreviewMatches, parsePastedVocabularyPairs, vocabularyText } from './vocabulary-rows.ts'
 
@@ -55,7 +55,7 @@ export function showUserWordbookComposer(draft: UserWordbookImportDraft = emptyD
 function composerMarkup({ importMode: mode, title, rawByMode, targetWordbookId }: UserWordbookImportDraft, begins = false): Markup {
   const { label, placeholder } = MODES[mode]
   return html`<button class="button text compact beside" type="button" data-action="open-wordbook-prompt">提示词</button>
-    ${targetWordbookId && html`<p class="note">保存为新版本，已布置给学生的旧版本保持不变。</p>`}
+    ${targetWordbookId && revisionNote}
     <div class="body form">
       <div class="segmented wide" role="tablist" aria-label="导入方式">${Object.entries(MODES).map(
         ([name, { tab }]) =>

@@ -1,9 +1,10 @@
-import type { WordbookSourceType } from '../cloud/wordbooks.ts'
+import type { MatchStatus, WordbookSourceType } from '../cloud/wordbooks.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { ownedKey, withContentStore } from '../core/store/content-cache.ts'
 import { normalizeVocabularyText } from '../engine/spelling.ts'
+import type { StudyItem } from '../engine/types.ts'
 import type { MaterialCandidate } from './material-analysis.ts'
-import type { VocabularyImportItem, VocabularyMatch, VocabularyMatchCandidate } from './vocabulary-rows.ts'
+import { lexicalTypeOf, type VocabularyImportItem, type VocabularyMatch, type VocabularyMatchCandidate } from './vocabulary-rows.ts'
 
 /** What somebody is making a word book of. It lasts until the book is saved or given up, whatever becomes of the sheet that shows it. */
 
@@ -51,7 +52,7 @@ interface Drafts {
   owner: string
   wordbook: UserWordbookImportDraft | null
   material: MaterialImportDraft | null
-  /** A book that had been begun when a material became one: it comes back afterwards. */
+  /** A book that had been begun when another one was taken up: it comes back afterwards. */
   begun?: UserWordbookImportDraft | null
 }
 
@@ -100,11 +101,11 @@ export async function keepImportDrafts() {
   })
 }
 
-/** Makes a book of the material. */
-export function takeMaterialDraft(draft: UserWordbookImportDraft) {
+/** Takes up a book that is made of something else. One that the account had begun comes back afterwards. */
+export function takeDraft(draft: UserWordbookImportDraft) {
   const drafts = importDrafts()
   const { wordbook } = drafts
-  if (!wordbook?.items[0]?.material) drafts.begun ??= wordbook
+  if (!wordbook?.items[0]?.material && !wordbook?.targetWordbookId) drafts.begun ??= wordbook
   drafts.wordbook = draft
 }
 
@@ -128,6 +129,21 @@ export const importEntries = <Item extends VocabularyImportItem>(matched: readon
     const choice = entry.candidates.findIndex(({ targetId }) => targetId === target)
     return { ...entry, choice, foundFor: textsOf(item), asFound: true }
   })
+
+/** The entry of a book that is there already, linked as it is. */
+export function savedEntry(item: StudyItem, i: number): ImportEntry {
+  const { contentType, contentId: targetId, word: inputText, meaning, userMeaningZh, officialText, completeEntry } = item
+  const normalizedText = normalizeVocabularyText(inputText)
+  const entry = {
+    ...{ sourceOrder: i + 1, lineNumber: 0, inputText, normalizedText, lexicalType: lexicalTypeOf(normalizedText) },
+    meaningZh: userMeaningZh || meaning,
+    ...(completeEntry && { completeEntry: structuredClone(completeEntry) }),
+  }
+  const matchStatus = item.matchStatus as MatchStatus
+  const link = { targetId, matchStatus, displayText: officialText || inputText, meaningZh: '', confidence: 1 }
+  const candidates = contentType === 'unmatched' ? [] : [{ ...link, targetType: contentType }]
+  return { ...entry, candidates, choice: candidates.length - 1, foundFor: textsOf(entry), asFound: true }
+}
 
 /** After a correction: a link belongs to the word for which it was found. */
 export function checkLink(entry: ImportEntry) {

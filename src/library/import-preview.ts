@@ -20,17 +20,21 @@ const MATCH_LABELS: Record<MatchStatus, string> = {
 /** How an entry was linked to official content. */
 export const userWordbookPreviewMatchLabel = (status: MatchStatus): string => MATCH_LABELS[status] ?? '已匹配'
 
+/** What becomes of a teacher's book that students have already. */
+export const revisionNote = html`<p class="note">保存为新版本，已布置给学生的旧版本保持不变。</p>`
+
 const items = () => importDrafts().wordbook?.items ?? []
 
 // The sheet
 
 /** Shows what the draft has become, so that every entry can be changed before it is saved. */
 export function showUserWordbookPreview() {
-  const { title } = importDrafts().wordbook!
+  const { title, targetWordbookId } = importDrafts().wordbook!
   const form = openImportSheet(
-    '导入预览',
+    targetWordbookId ? '创建词书新版本' : '导入预览',
     html`<form class="import" id="userWordbookPreviewForm">
       <p class="note"></p>
+      ${targetWordbookId && revisionNote}
       <div class="body form">
         <label>词书名称<input class="field" name="title" required maxlength="120" value="${title}"></label>
         <ol></ol>

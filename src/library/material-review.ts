@@ -6,7 +6,7 @@ import { failureText } from '../core/failure.ts'
 import { runForm } from '../core/forms.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../engine/spelling.ts'
-import { emptyDraft, importDrafts, importEntries, type MaterialImportDraft, takeMaterialDraft } from './import-draft.ts'
+import { emptyDraft, importDrafts, importEntries, type MaterialImportDraft, takeDraft } from './import-draft.ts'
 import { showUserWordbookPreview } from './import-preview.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf, showStatus } from './import-sheet.ts'
 import type { MaterialCandidate } from './material-analysis.ts'
@@ -126,7 +126,7 @@ async function previewMaterialCandidates(form: HTMLFormElement) {
     },
     done(matched) {
       const items = importEntries(matched.map(item => ({ ...item, meaningZh: item.meaningZh || meaningInOneLine(item.officialMeaningZh) })))
-      takeMaterialDraft({ ...emptyDraft(), title: draft.title, sourceType: draft.sourceType, items })
+      takeDraft({ ...emptyDraft(), title: draft.title, sourceType: draft.sourceType, items })
       showUserWordbookPreview()
     },
     failed(error) {

@@ -5,6 +5,7 @@ import { drawPage, html, type Markup } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { icon } from '../core/room-icons.ts'
+import { openedRoom, openRoom } from '../core/rooms.ts'
 import { hasTeachingWorkspace, isGuestMode, ownWordbookLabel } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
@@ -167,6 +168,13 @@ function planMarkup(assignment: NonNullable<UserWordbook['assignment']>): Markup
     <small><span>${start_date} 起${due_date && ' ·'}</span> ${due_date && html`<span>截止 ${due_date}</span>`}</small></section>`
 }
 
+/** What a teacher does with the book; the room that knows it may still be closed. */
+function teachingMarkup(book: UserWordbook) {
+  const teaching = openedRoom('teaching')
+  if (!teaching) void openRoom('teaching').then(() => state.route === 'user-wordbook' && render(), console.warn)
+  return teaching?.teacherWordbookManagementMarkup(book)
+}
+
 /** Why the book can't be studied, on the button that would begin; else what that does. */
 function startLabel({ assignment, archived_at }: UserWordbook): string {
   if (assignment) return wordbookAssignmentState(assignment).canStudy ? '开始学习' : '任务尚未开始'
@@ -185,6 +193,7 @@ function pageMarkup(book: UserWordbook): Markup {
     <header class="page-head"><h1 class="page-title">${title || '未命名词书'}</h1>${assignment && html`<p>老师布置 · v${revision?.version_no ?? 1}</p>`}</header>
     <section class="card"><dl class="figures">${Object.entries(figures).map(([label, count]) => html`<div><dt>${label}</dt><dd>${count}</dd></div>`)}</dl></section>
     ${assignment && planMarkup(assignment)}
+    ${mine && book.audience === 'teacher' && teachingMarkup(book)}
     ${error && html`<p class="notice warning" role="status">${icon('offline', 'small')}<span>${error}</span></p>`}
     <div class="list" data-scroll>${items.slice(0, MOST_LISTED).map(itemMarkup)}</div>
     ${more > 0 && html`<p class="muted rest">另有${more}个词条，将在学习队列中按顺序出现</p>`}

@@ -2,6 +2,7 @@ import { getUserWordbooks, type UserWordbook } from '../cloud/wordbooks.ts'
 import { failureText } from '../core/failure.ts'
 import { render } from '../core/page/render.ts'
 import { latest, pinAccount } from '../core/pin.ts'
+import { openedRoom } from '../core/rooms.ts'
 import { row } from '../core/routes.ts'
 import { onLearningReset, state } from '../core/state.ts'
 import { configured } from '../private_library/requests.ts'
@@ -44,6 +45,7 @@ async function readOwn(): Promise<UserWordbook[]> {
 /** Reads the lists, unless they are there. `force`: anew, after a change; what was asked for before the change is dropped. */
 export function loadUserWordbookCatalog(force = false): Promise<void> {
   const { personal } = userWordbookCatalog
+  if (force) openedRoom('teaching')?.invalidateTeacherContentDashboard()
   if (!state.cloudProfile || (!force && personal.status === 'ready')) return Promise.resolve()
   if (!force && running) return running
   const [account, mine] = [pinAccount(), newest()]

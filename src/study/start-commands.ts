@@ -2,7 +2,9 @@ import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { closeDialog } from '../core/page/dialogs.ts'
 import { currentBookCompletionMetrics } from '../learning/counts.ts'
+import { allDueProgressEntries } from '../learning/lists.ts'
 import { beginStudySession } from './begin.ts'
+import { beginWithTask } from './learning-task.ts'
 import { setTodayTarget, todayTarget } from './plan/today.ts'
 
 const SLOW_MS = 120
@@ -41,6 +43,12 @@ async function addMore(button: HTMLElement) {
   await beginStudySession('new')
 }
 
+/** Goes on with what a teacher has set, in its book: what is due comes first. */
+async function continueWithTask() {
+  await beginWithTask(true)
+  await beginStudySession(allDueProgressEntries().length > 0 ? 'review' : 'new')
+}
+
 /** Every button that starts a session names its mode. */
 const MODES = ['new', 'review', 'history', 'weak'] as const
 const modeOf = ({ dataset }: HTMLElement) => MODES.find(mode => mode === (dataset.startStudy ?? dataset.homeStudy)) ?? 'new'
@@ -53,5 +61,6 @@ export const studyStartCommands: Command[] = [
       return runStudyButton(button, () => beginStudySession(modeOf(button)))
     },
   },
+  { on: '[data-action="continue-learning"]', run: button => runStudyButton(button, continueWithTask) },
   { on: '[data-action="add-more"]', run: button => runStudyButton(button, () => addMore(button)) },
 ]

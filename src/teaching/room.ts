@@ -1,19 +1,42 @@
 import '../styles/rooms.css'
 import '../styles/words.css'
 import './teaching.css'
+import { accountCommands } from './admin-accounts.ts'
+import { deletionCommands, deletionSubmits } from './admin-deletion.ts'
+import { assignCommands, assignSubmits } from './assign.ts'
+import { contentCommands } from './content.ts'
 import * as diagnosis from './diagnosis.ts'
+import * as people from './people.ts'
 import * as reports from './reports.ts'
 import { statisticsCommands, statsPage } from './statistics-page.ts'
 import { taskCommands, taskSubmits } from './task-form.ts'
 import { renderWeakWords } from './weak-words.ts'
+import { wordbookCommands } from './wordbook-card.ts'
+
+export { invalidateTeacherContentDashboard } from './content.ts'
+export { clear as clearPeople } from './people.ts'
+export { scheduleManagementPreload } from './preload.ts'
+export { teacherWordbookManagementMarkup } from './wordbook-card.ts'
 
 export const pages = {
+  people: { draw: people.render },
   'weak-words': { draw: renderWeakWords },
   reports: { draw: reports.render },
   'weekly-report': { draw: reports.renderWeekly },
   stats: statsPage,
   diagnosis: { draw: diagnosis.render },
 }
-export const clicks = [...taskCommands, ...reports.clicks, ...statisticsCommands, ...diagnosis.diagnosisCommands]
+export const clicks = [
+  ...people.peopleCommands,
+  ...accountCommands,
+  ...deletionCommands,
+  ...contentCommands,
+  ...assignCommands,
+  ...wordbookCommands,
+  ...taskCommands,
+  ...reports.clicks,
+  ...statisticsCommands,
+  ...diagnosis.diagnosisCommands,
+]
 export const { inputs, changes } = reports
-export const submits = [...taskSubmits, ...reports.submits]
+export const submits = [...deletionSubmits, ...assignSubmits, ...taskSubmits, ...reports.submits]

@@ -16,6 +16,16 @@ export interface ViewPage<T> {
   current?: () => boolean
 }
 
+/** As a class list has it. */
+export const byName = <Person extends { display_name: string }>(people: readonly Person[]) =>
+  people.toSorted((a, b) => a.display_name.localeCompare(b.display_name, 'zh-CN'))
+
+const drops: (() => void)[] = []
+/** After a change of who somebody is, or whom they teach. */
+export function dropEveryView() {
+  for (const drop of drops) drop()
+}
+
 /**
  * What the backend tells of people, kept for the account that asked: a page draws its copy at once, and again when a newer one has come.
  * `read` gives the view that a key names; for `fresh` milliseconds, which may depend on the key, it isn't read again, unless `basis` gives
@@ -31,6 +41,7 @@ export function cachedView<T>(
   const running = new Map<string, Promise<T | undefined>>()
   const newestPage = latest()
   onAccountSwitch(() => drop())
+  drops.push(() => drop())
 
   /** The copy while it is fresh, else what a read gives that callers share. Undefined when the account has changed meanwhile. */
   function load(key: string, force = false): Promise<T | undefined> {

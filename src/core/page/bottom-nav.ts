@@ -1,6 +1,6 @@
 import { type IconName, icon } from '../icons.ts'
 import { html, put } from '../markup.ts'
-import { type Route, roleCanOpenRoute, tabOf } from '../routes.ts'
+import { normalizedProfileRole, type Role, type Route, roleCanOpenRoute, tabOf } from '../routes.ts'
 import { state } from '../state.ts'
 
 const TABS: { route: Route; icon: IconName; label: string }[] = [
@@ -8,15 +8,21 @@ const TABS: { route: Route; icon: IconName; label: string }[] = [
   { route: 'books', icon: 'books', label: '词书' },
   { route: 'word-coaching', icon: 'people', label: '带背' },
   { route: 'stats', icon: 'stats', label: '数据' },
+  { route: 'people', icon: 'tasks', label: '管理' },
   { route: 'me', icon: 'account', label: '我的' },
 ]
+/** What those call it who don't manage everything there. */
+const PEOPLE: Partial<Record<Role, string>> = { student: '任务', teacher: '教学' }
 
 /** Draws the tabs when they change; otherwise only the highlight moves, so that a tab keeps the focus. */
 export function renderNav() {
   const nav = document.getElementById('bottomNav') as HTMLElement
-  const tabs = TABS.filter(({ route }) => roleCanOpenRoute(route))
+  const own = PEOPLE[normalizedProfileRole()]
+  const tabs = TABS.filter(({ route }) => roleCanOpenRoute(route)).map(tab =>
+    tab.route === 'people' && own ? { ...tab, label: own } : tab,
+  )
   const drawn = [...nav.querySelectorAll<HTMLElement>('.nav-btn')]
-  if (drawn.map(tab => tab.dataset.route).join() !== tabs.map(tab => tab.route).join())
+  if (drawn.map(tab => tab.textContent).join() !== tabs.map(tab => tab.label).join())
     put(
       nav,
       html`${tabs.map(tab => html`<button class="nav-btn" type="button" data-route="${tab.route}">${icon(tab.icon)}${tab.label}</button>`)}`,

@@ -18,6 +18,7 @@ import { isManualMastered } from '../../learning/mastery.ts'
 import { type ProgressIdentity, progressFor } from '../../learning/progress.ts'
 import { countingOnce, type ProgressRow, progressRecords } from '../../learning/roster.ts'
 import { currentStudyDay, processedStudyDay } from '../../learning/study-day.ts'
+import { activeLearningTask } from '../learning-task.ts'
 import { finishedCarryOver, todayNewWords } from './allocation.ts'
 
 const MAX_TARGET = 1000
@@ -126,30 +127,39 @@ export const dailyReviewCount = (day: StudyDay = currentStudyDay()): number => r
 export function todayTarget(started: number = startedToday()): number {
   const day = currentStudyDay()
   const assignment = activeUserWordbookAssignment(day)
-  if (!assignment) return Math.max(state.dailyPlans[day] || state.settings.dailyNew, started)
+  const plan = state.dailyPlans[day]
+  if (!assignment) {
+    const task = activeLearningTask()
+    return Math.max(task ? Math.max(task.daily_new_words, plan || 0) : plan || state.settings.dailyNew, started)
+  }
   const { daily_new_words, localTargetDay, localTarget = 0 } = assignment
   return Math.max(daily_new_words, localTargetDay === day ? localTarget : 0, started)
 }
 
-const targetFrom = (value: unknown) => Math.min(MAX_TARGET, Math.max(1, Number(value) || SETTINGS.dailyNew.default))
+const targetFrom = (value: unknown, least = 1) => Math.min(MAX_TARGET, Math.max(least, Number(value) || SETTINGS.dailyNew.default))
 
-/** Plans today, as typed. */
+/** Plans today, as typed; never less than a teacher asks for. */
 export function setTodayTarget(value: unknown) {
-  planToday(targetFrom(value))
+  planToday(targetFrom(value, (activeUserWordbookAssignment() ?? activeLearningTask())?.daily_new_words))
   saveState()
 }
 
-/** Sets what every day begins with, and today. */
+/** Sets what every day begins with, and today unless a teacher's task does. */
 export function setGlobalDailyTarget(value: unknown) {
   const target = targetFrom(value)
-  planToday(target)
+  if (!activeLearningTask()) planToday(target)
   saveStudyPreferenceChanges({ dailyNew: target })
 }
 
 function planToday(target: number) {
+  const assignment = activeUserWordbookAssignment()
+  if (assignment) Object.assign(assignment, { localTargetDay: currentStudyDay(), localTarget: target })
+  planDay(target)
+}
+
+/** Sets how much is new today, here and on the learner's other devices. */
+export function planDay(target: number) {
   const day = currentStudyDay()
-  const assignment = activeUserWordbookAssignment(day)
-  if (assignment) Object.assign(assignment, { localTargetDay: day, localTarget: target })
   state.dailyPlans[day] = target
   const record = dailyRecord(day)
   record.plannedAt = clockAfter(record.plannedAt ?? 0)

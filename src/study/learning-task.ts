@@ -1,0 +1,82 @@
+import { getLearningTasksForStudent, getProfilesByIds, type ProfileSummary, taskOn } from '../cloud/people.ts'
+import type { LearningTaskRow } from '../cloud/rows.ts'
+import { pinAccount } from '../core/pin.ts'
+import { normalizedProfileRole } from '../core/routes.ts'
+import { state } from '../core/state.ts'
+import { saveState } from '../core/store/save.ts'
+import type { StudyDay } from '../engine/types.ts'
+import { BOOKS, currentBook, hasActiveUserWordbookStudy } from '../learning/current-book.ts'
+import { readDailyRecord } from '../learning/daily-record.ts'
+import { currentStudyDay } from '../learning/study-day.ts'
+import { takeUpBook } from '../library/book.ts'
+import { planDay } from './plan/today.ts'
+
+/** What a teacher has set the learner: so many new words of an official book on every study day. */
+
+/** The task as the device knows it; it holds without a network, too. */
+export interface LearningTask extends LearningTaskRow {
+  teacher: Pick<ProfileSummary, 'display_name' | 'email' | 'role'> | null
+  /** The day that began with the task's book. Another one that the learner chooses later that day stays. */
+  takenUp: StudyDay | ''
+}
+
+/** A task whose last day is over has expired, before the backend says so. */
+export const effectiveTaskStatus = ({ status, due_date }: LearningTaskRow, day: StudyDay = currentStudyDay()) =>
+  status === 'active' && due_date < day ? 'expired' : status
+
+const LABELS = { active: '进行中', completed: '已完成', expired: '已到期', cancelled: '已替换' }
+export const taskStatusLabel = (status: LearningTaskRow['status']): string => LABELS[status] ?? status
+
+/** The task that decides how much is new today: the learner studies its book. */
+export function activeLearningTask(): LearningTask | null {
+  const task = state.ui.learningTask
+  if (!task || !taskOn([task], currentStudyDay()) || hasActiveUserWordbookStudy() || state.library.contentType === 'phrase') return null
+  return currentBook()?.id === task.book_id ? task : null
+}
+
+/** Who has set today's task; empty without one. */
+export function taskSourceLabel(): string {
+  const task = activeLearningTask()
+  if (!task) return ''
+  const { display_name, email, role } = task.teacher ?? {}
+  return `${display_name || email?.split('@')[0] || ''}${role === 'admin' ? '管理员' : '教师'}布置`
+}
+
+/** The learner's present task, or null; undefined when it could not be read. */
+export async function readLearningTask(studentId: string): Promise<LearningTask | null | undefined> {
+  try {
+    const found = taskOn(await getLearningTasksForStudent(studentId), currentStudyDay())
+    if (!found) return null
+    const [teacher = null] = await getProfilesByIds([found.teacher_id])
+    return { ...found, teacher, takenUp: '' }
+  } catch (error) {
+    console.warn('Task context refresh failed', error)
+    return undefined
+  }
+}
+
+/** Takes over what was read, and the task's book as soon as the catalogue is there. */
+export async function refreshTaskContext(found: LearningTask | null | undefined, catalogue?: Promise<unknown>): Promise<void> {
+  if (found === undefined) return
+  const [before, day] = [state.ui.learningTask, currentStudyDay()]
+  const task = normalizedProfileRole() === 'student' ? found : null
+  state.ui.learningTask = task && { ...task, takenUp: before?.id === task.id ? before.takenUp : '' }
+  // What the learner had planned for today gives way to a task that came later, and goes with one that was ended.
+  const planned = state.dailyPlans[day] ? (readDailyRecord(day).plannedAt ?? 0) : Number.POSITIVE_INFINITY
+  if (task && task.id !== before?.id && planned < Date.parse(task.created_at)) planDay(task.daily_new_words)
+  if (!task && before && before.due_date >= day && planned < Number.POSITIVE_INFINITY) planDay(state.settings.dailyNew)
+  saveState()
+  const current = pinAccount()
+  await catalogue
+  if (current() && !hasActiveUserWordbookStudy() && state.route !== 'study') await beginWithTask()
+}
+
+/** The first time on a day, the task's book becomes the one in study. `again`: also after the learner has chosen another. */
+export async function beginWithTask(again = false): Promise<void> {
+  const task = state.ui.learningTask
+  const book = BOOKS.find(({ id }) => id === task?.book_id)
+  const day = currentStudyDay()
+  if (!task || !book || (task.takenUp === day && !again)) return
+  task.takenUp = day
+  if (!activeLearningTask()) await takeUpBook('word', book.code)
+}

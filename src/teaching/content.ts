@@ -1,0 +1,74 @@
+import { getTeacherContentDashboard, type TeacherContentDashboard } from '../cloud/wordbooks.ts'
+import type { Command } from '../core/commands.ts'
+import { toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
+import { render } from '../core/page/render.ts'
+import { pinAccount } from '../core/pin.ts'
+import { canManageTeacherContent } from '../core/routes.ts'
+import { onAccountSwitch, signedInId, state } from '../core/state.ts'
+import { cachedView } from './views.ts'
+
+/** What a teacher has for students: who they are, the word books and papers, and how far everybody has come. Its pages share one read. */
+
+const dashboard = cachedView(getTeacherContentDashboard)
+/** Why it could not be read the last time; empty when it was. */
+export let teacherContentError = ''
+onAccountSwitch(() => {
+  teacherContentError = ''
+})
+
+/** As it was read last; null before that. */
+export const teacherContent = (): TeacherContentDashboard | null => dashboard.peek(signedInId()) ?? null
+
+const redraw = () => (state.route === 'user-wordbook' || state.route === 'teacher-dictations') && render()
+
+/** Gives it, read anew when it is older than a minute or when `force` says so. Undefined for who has none, or when the account has changed. */
+export async function loadTeacherContentDashboard(force = false): Promise<TeacherContentDashboard | undefined> {
+  if (!signedInId() || !canManageTeacherContent()) return undefined
+  const before = teacherContent()
+  const account = pinAccount()
+  try {
+    const found = await dashboard.load(signedInId(), force)
+    if (!found) return undefined
+    const news = found !== before || teacherContentError
+    teacherContentError = ''
+    if (news) redraw()
+    return found
+  } catch (error) {
+    if (!account()) return undefined
+    teacherContentError = failureText(error, '教学内容读取失败')
+    redraw()
+    throw error
+  }
+}
+
+/** For a page that shows it: reads it in the background when that is due. After a failure the reader asks for it. */
+export function keepTeacherContentFresh() {
+  if (!teacherContentError) queueMicrotask(() => loadTeacherContentDashboard().catch(() => {}))
+}
+
+/** Something else has changed what it tells. */
+export function invalidateTeacherContentDashboard() {
+  dashboard.drop()
+  teacherContentError = ''
+}
+
+/** After a change made here: shows what has become of it, and says so. */
+export async function refreshTeacherContentAfterMutation(message: string) {
+  const account = pinAccount()
+  const failed = await loadTeacherContentDashboard(true).then(
+    () => '',
+    () => '；列表刷新失败，请重试',
+  )
+  if (account()) toast(`${message}${failed}`)
+}
+
+async function retry() {
+  try {
+    await loadTeacherContentDashboard(true)
+  } catch (error) {
+    toast(failureText(error, '教学内容读取失败'))
+  }
+}
+
+export const contentCommands: Command[] = [{ on: '[data-action="retry-teacher-content"]', run: retry }]

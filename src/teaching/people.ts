@@ -1,0 +1,131 @@
+import { getMyDictationAssignments } from '../cloud/dictations.ts'
+import {
+  getAdminAccountDeletions,
+  getAllProfiles,
+  getAssignmentsForTeacher,
+  getLatestStudyDays,
+  getLearningTasksForStudent,
+  getProfilesByIds,
+} from '../cloud/people.ts'
+import { getUserWordbooks } from '../cloud/wordbooks.ts'
+import type { Command } from '../core/commands.ts'
+import { failureText } from '../core/failure.ts'
+import { navigateTo } from '../core/page/navigate.ts'
+import { render as redraw } from '../core/page/render.ts'
+import { normalizedProfileRole } from '../core/routes.ts'
+import { signedInId, state } from '../core/state.ts'
+import type { StudyDay } from '../engine/types.ts'
+import { userWordbookRevisionId } from '../library/user-wordbooks.ts'
+import { loadUserWordbookDetails } from '../library/wordbook-items.ts'
+import { loadWordFeedbackRecords } from '../private_library/reports.ts'
+import { adminMarkup, failedMarkup, loadingMarkup, studentMarkup, teacherMarkup } from './people-pages.ts'
+import { byName, cachedView, dropEveryView } from './views.ts'
+
+/** The home of everybody who teaches or is taught. Each role sees another page. */
+
+export type StudentView = Awaited<ReturnType<typeof readStudent>>
+async function readStudent(id: string) {
+  const [tasks, dictations, wordbooks] = await Promise.all([
+    getLearningTasksForStudent(id),
+    getMyDictationAssignments(),
+    getUserWordbooks('assigned', { includeCancelled: true }),
+  ])
+  if (wordbooks.some(({ assignment }) => assignment?.student_id !== id)) throw new Error('词书任务账号不匹配，请重试')
+  return { tasks, dictations, wordbooks }
+}
+
+/** Who learnt last on which day. */
+const latestDays = async () => new Map<string, StudyDay>((await getLatestStudyDays()).map(row => [row.user_id, row.study_date]))
+
+export type TeacherView = Awaited<ReturnType<typeof readTeacher>>
+async function readTeacher(id: string) {
+  const students = async () => getProfilesByIds((await getAssignmentsForTeacher(id)).map(link => link.student_id))
+  const [people, latest] = await Promise.all([students(), latestDays()])
+  return { students: byName(people), latest }
+}
+
+export type AdminView = Awaited<ReturnType<typeof readAdmin>>
+async function readAdmin() {
+  const [profiles, latest, reports, deletions] = await Promise.all([
+    getAllProfiles(),
+    latestDays(),
+    loadWordFeedbackRecords(true),
+    getAdminAccountDeletions().then(
+      jobs => ({ jobs, error: '' }),
+      error => ({ jobs: [], error: failureText(error, '请重试') }),
+    ),
+  ])
+  return { profiles, latest, pending: reports.filter(({ status }) => status === 'pending').length, deletions }
+}
+
+const views = { student: cachedView(readStudent), teacher: cachedView(readTeacher), admin: cachedView(readAdmin) }
+
+export function render() {
+  const role = normalizedProfileRole()
+  const page = { loading: loadingMarkup(role), failed: (error: unknown) => failedMarkup(role, failureText(error, '请稍后重试')) }
+  if (role === 'teacher') return views.teacher.show(signedInId(), { ...page, draw: teacherMarkup })
+  if (role === 'admin') return views.admin.show(signedInId(), { ...page, draw: adminMarkup })
+  return views.student.show(signedInId(), { ...page, draw: studentMarkup })
+}
+
+/** Reads what the page is going to show, unless that is fresh. */
+export async function preload(): Promise<unknown> {
+  const role = normalizedProfileRole()
+  return role === 'user' ? undefined : views[role].load(signedInId())
+}
+
+/** Something that the page shows has changed. */
+export function clear() {
+  for (const view of Object.values(views)) view.drop()
+}
+
+/** An administrator has deleted an account: nothing tells of it any more. Fails when the new list can't be read. */
+export async function finishAdminAccountDeletion(targetId: string) {
+  dropEveryView()
+  const { ui, route } = state
+  const shown = ui.studentId === targetId
+  if (shown) ui.studentId = null
+  if (shown && (route === 'student-detail' || ui.routeParents[route] === 'student-detail')) navigateTo('people', { recordParent: false })
+  else redraw()
+  await preload()
+}
+
+// What is pressed on it
+
+function openAssignedWordbook({ dataset }: HTMLElement) {
+  const { wordbooks = [] } = views.student.peek(signedInId()) ?? {}
+  const book = wordbooks.find(({ assignment }) => assignment?.id === dataset.openAssignedWordbook && assignment?.status !== 'cancelled')
+  if (!book) return
+  Object.assign(state.library, {
+    selectedUserWordbookId: book.id,
+    selectedUserRevisionId: userWordbookRevisionId(book),
+    selectedUserWordbookKind: 'assigned',
+  } satisfies Partial<typeof state.library>)
+  void loadUserWordbookDetails(book)
+  navigateTo('user-wordbook')
+}
+
+function openBooks(section: 'personal' | 'assigned') {
+  state.library.wordbookSection = section
+  navigateTo('books')
+}
+
+export const peopleCommands: Command[] = [
+  { on: '[data-open-assigned-wordbook]', run: openAssignedWordbook },
+  { on: '[data-action="open-assigned-wordbooks"]', run: () => openBooks('assigned') },
+  { on: '[data-action="open-teacher-wordbooks"]', run: () => openBooks('personal') },
+  {
+    on: '[data-action="retry-people"]',
+    run() {
+      clear()
+      redraw()
+    },
+  },
+  {
+    on: '[data-user-dashboard]',
+    run({ dataset }) {
+      state.ui.studentId = dataset.userDashboard!
+      navigateTo('student-detail')
+    },
+  },
+]
