@@ -117,11 +117,15 @@ const filesOf = (path: string): string[] =>
         .flatMap(name => filesOf(join(path, name)))
     : [path]
 
-/** A script and all of ours that it imports. */
+const TYPES = /(?:import|export) type [^']*'[^']*'|typeof import\('[^']*'\)/g
+
+/** A script and all of ours that it imports; types make no difference. */
 function withImports(script: string, found = new Set<string>()): Set<string> {
   if (found.has(script)) return found
   found.add(script)
-  for (const [, name] of readFileSync(script, 'utf8').matchAll(/(?:from|import|import\() ?'(\.[^'?]+)[^']*'/g))
+  for (const [, name] of readFileSync(script, 'utf8')
+    .replace(TYPES, '')
+    .matchAll(/(?:from|import|import\() ?'(\.[^'?]+)[^']*'/g))
     withImports(join(dirname(script), name!), found)
   return found
 }

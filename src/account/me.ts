@@ -120,6 +120,10 @@ function displayMarkup(): Markup {
 
 const helpMarkup = () =>
   html`<button class="row" type="button" data-account-action="security"><span class="label">账号与安全</span>${next}</button>
+    ${
+      !isGuestMode() &&
+      html`<button class="row" type="button" data-room="dictation" data-action="export-learning-records"><span class="label">导出学习记录</span>${next}</button>`
+    }
     ${linkMarkup('usage-guide', '使用说明', '查看全部功能和操作入口')}
     ${linkMarkup('my-feedback', '我的反馈', '查看纠错进度与处理结果')}
     ${linkMarkup('about-app', '关于词屿')}`

@@ -4,6 +4,7 @@ import { canManageTeacherContent } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import type { QuestionDirection } from '../engine/types.ts'
+import { MOST_ITEMS } from './paper.ts'
 import type { RangeKind } from './selection.ts'
 import { coachingSource, currentTeacherDictationSource, dictationBookCode, dictationBookTitle, favoriteSelection } from './source.ts'
 
@@ -12,7 +13,7 @@ export interface DictationDraft {
   bookCode: string
   title: string
   range: RangeKind
-  /** The first and last item of a teacher's book, from 1. */
+  /** The first and the last item of the range, from 1; without a last one it goes on as far as it can. */
   rangeStart: number
   rangeEnd: number | null
   outputMode: 'online' | 'offline'
@@ -22,7 +23,6 @@ export interface DictationDraft {
   openAt: string
 }
 
-const MOST_ITEMS = 500
 const HOUR_MS = 3_600_000
 
 /** `2026-03-13T17:00`; by default an hour from now. */
@@ -65,6 +65,9 @@ export function changeDictationDraft(change: Partial<DictationDraft>) {
   saveState()
 }
 
+/** Of a range without numbers. */
+export const WHOLE = { rangeStart: 1, rangeEnd: null }
+
 const FIELDS: Record<string, keyof DictationDraft> = {
   dictationTitle: 'title',
   exportStatus: 'range',
@@ -78,12 +81,13 @@ const FIELDS: Record<string, keyof DictationDraft> = {
 
 /** Takes over what the form says. */
 export function captureDictationDraft() {
-  const typed = Object.entries(FIELDS).flatMap(([id, name]) => {
+  const draft: Record<string, unknown> = {}
+  for (const [id, name] of Object.entries(FIELDS)) {
     const field = document.getElementById(id) as HTMLInputElement | HTMLSelectElement | null
-    if (!field || (!field.value && field.type !== 'text')) return []
-    return [[name, field.type === 'number' ? Number(field.value) : field.value]]
-  })
-  changeDictationDraft(Object.fromEntries(typed))
+    if (field?.type === 'number') draft[name] = field.value ? Number(field.value) : WHOLE[name as keyof typeof WHOLE]
+    else if (field?.value || (field && name === 'title')) draft[name] = field.value
+  }
+  changeDictationDraft(draft)
 }
 
 export interface ExportGuard {

@@ -33,7 +33,8 @@ export interface PaperPayload {
   items: { sortOrder: number; promptText: string }[]
 }
 
-const MOST_ITEMS = 500
+/** So many fit on one paper. */
+export const MOST_ITEMS = 500
 
 /** A text on one line, no longer than it may be. */
 export const compact = (text: unknown, limit = 1000) =>

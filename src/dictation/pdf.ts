@@ -1,14 +1,12 @@
 import { openRoom } from '../core/rooms.ts'
 import { saveFile } from '../core/save-file.ts'
-import { fitPages, PAGE_HEIGHT } from './fit-pages.ts'
 import { type PageImage, pdfBytes } from './pdf-file.ts'
+import { slicesOf } from './pdf-pages.ts'
 
 // A4, in pixels
 const FRAME = { width: 794, height: 1123 }
 const SCALE = 2
 const QUALITY = 0.96
-/** Beyond it an outline begins a new page. */
-const OUTLINE_HEIGHT = 990
 
 /** What the device may lack, so that Chinese is printed the same everywhere. */
 const fontRules = () => `
@@ -34,7 +32,7 @@ export async function download(text: string, name: string, isCurrent = () => tru
     paper.write(text)
     paper.close()
     paper.head.append(Object.assign(paper.createElement('style'), { textContent: fontRules() }))
-    await paper.fonts.load('12px QuilloraPDF')
+    await paper.fonts.load('12px QuilloraPDF').catch((error: unknown) => console.warn('The font for printing could not be read', error))
     await paper.fonts.ready
 
     const images: PageImage[] = []
@@ -63,67 +61,4 @@ export async function download(text: string, name: string, isCurrent = () => tru
   } finally {
     frame.remove()
   }
-}
-
-interface Slice {
-  page: HTMLElement
-  top: number
-  height: number
-}
-
-/** What goes onto each page of the file. */
-function slicesOf(paper: Document): Slice[] {
-  fitPages(paper)
-  const pages = paper.querySelector('.coaching-guide-entry')
-    ? outlinePages(paper)
-    : [...paper.querySelectorAll<HTMLElement>('.dictation-page')]
-  if (pages.length === 0) {
-    const whole = paper.createElement('main')
-    whole.append(...paper.body.childNodes)
-    paper.body.append(whole)
-    pages.push(whole)
-  }
-  return pages.flatMap(page => cutAtRows(page))
-}
-
-/** A page that is too tall goes on below the last row that fits; only what is taller than a page itself is cut. */
-function cutAtRows(page: HTMLElement): Slice[] {
-  const { top: start, height: total } = page.getBoundingClientRect()
-  const ends = [...page.querySelectorAll('tbody > tr, .coaching-guide-entry, .report-section, li')].map(
-    row => row.getBoundingClientRect().bottom - start,
-  )
-  const slices: Slice[] = []
-  for (let top = 0; top < total; ) {
-    const limit = Math.min(top + PAGE_HEIGHT, total)
-    const end = limit === total ? total : (ends.findLast(end => end > top && end <= limit) ?? limit)
-    slices.push({ page, top, height: end - top })
-    top = end
-  }
-  return slices
-}
-
-/** An outline gets its pages here: an entry that doesn't fit begins the next one. */
-function outlinePages(paper: Document): HTMLElement[] {
-  const head = paper.querySelector('.print-head')
-  const foot = paper.querySelector('.print-footer')
-  const entries = [...paper.querySelectorAll('.coaching-guide-entry')]
-  paper.body.replaceChildren()
-  const pages: HTMLElement[] = []
-  const begin = () => {
-    const page = paper.createElement('section')
-    page.append(Object.assign(paper.createElement('div'), { className: 'report-print' }))
-    paper.body.append(page)
-    pages.push(page)
-    return page
-  }
-  let page = begin()
-  if (head) page.prepend(head)
-  for (const entry of entries) {
-    page.lastElementChild!.append(entry)
-    if (page.offsetHeight <= OUTLINE_HEIGHT || entry.parentElement!.childElementCount === 1) continue
-    page = begin()
-    page.lastElementChild!.append(entry)
-  }
-  if (foot) page.append(foot)
-  return pages
 }

@@ -1,5 +1,6 @@
 import { doors } from '../app/rooms.ts'
 import { features } from '../core/features.ts'
+import { openRoom } from '../core/rooms.ts'
 import { download } from './pdf.ts'
 import { dictationDocument, vocabularyDocument } from './print-documents.ts'
 
@@ -33,14 +34,15 @@ export async function documentOf(kind: 'list' | 'en_to_zh' | 'zh_to_en', book: s
   })
 }
 
-/** Prints a document and measures how long it takes, and how long the page was deaf meanwhile. */
+/** Prints a document; tells how long that takes, and how long the page stands still meanwhile. */
 export async function timePrinting(text: string) {
   features.doors = doors
-  const gaps: number[] = []
-  let last = performance.now()
+  // The page has read it while nobody asked for anything.
+  await openRoom('printer')
+  let [last, standstill] = [performance.now(), 0]
   const beat = () => {
     const now = performance.now()
-    gaps.push(now - last)
+    standstill = Math.max(standstill, now - last)
     last = now
     frame = requestAnimationFrame(beat)
   }
@@ -48,9 +50,5 @@ export async function timePrinting(text: string) {
   const began = performance.now()
   await download(text, 'paper.pdf')
   cancelAnimationFrame(frame)
-  return {
-    time: performance.now() - began,
-    deaf: gaps.reduce((longest, gap) => Math.max(longest, gap)),
-    gaps: gaps.filter(gap => gap > 30).map(Math.round),
-  }
+  return { time: performance.now() - began, standstill }
 }

@@ -10,7 +10,7 @@ import { warmDueStudyItems } from '../study/content/hydrate.ts'
 import { globalDueStudyItems, warmWeakStudyItems, weakWords } from '../study/content/review-items.ts'
 import { todayNewWords } from '../study/plan/allocation.ts'
 import { currentDictationDraft, type ExportGuard } from './draft.ts'
-import { buildDailyNewSelection, isPaperItem, type PaperItem } from './paper.ts'
+import { buildDailyNewSelection, isPaperItem, MOST_ITEMS, type PaperItem } from './paper.ts'
 import { coachingSource, currentTeacherDictationSource, customSelection } from './source.ts'
 
 /** How far an item has been learnt, in words. */
@@ -44,30 +44,36 @@ function exportSelection(range: RangeKind): readonly PaperItem[] {
   return range === 'all' ? WORDS : WORDS.filter(item => stageOf(item) === range)
 }
 
-/** The items of a range, or those of a teacher's book that the draft names; none when it names others than there are. */
+/** All items of a range, or of what a teacher has brought along. */
+export const rangeItems = (range: RangeKind): readonly PaperItem[] => currentTeacherDictationSource()?.items ?? exportSelection(range)
+
+/** The items of a range between the numbers that the draft names; none when there aren't so many. */
 export function dictationSelection(range: RangeKind = currentDictationDraft().range): readonly PaperItem[] {
-  const source = currentTeacherDictationSource()
-  if (!source) return exportSelection(range)
+  const items = rangeItems(range)
   const { rangeStart: start, rangeEnd } = currentDictationDraft()
-  const end = rangeEnd ?? source.items.length
-  const valid = Number.isInteger(start) && Number.isInteger(end) && start >= 1 && start <= end && end <= source.items.length
-  return valid ? source.items.slice(start - 1, end) : []
+  const end = rangeEnd ?? items.length
+  const valid = Number.isInteger(start) && Number.isInteger(end) && start >= 1 && start <= end && end <= items.length
+  return valid ? items.slice(start - 1, end) : []
 }
 
-/** Those that an online paper can hold: no official phrases. */
-export const dictationSupportedItems = (range?: RangeKind): PaperItem[] =>
-  dictationSelection(range).filter(item => item.word && (item.userMeaningZh || item.meaning) && isPaperItem(item))
+/** Those that an online paper can hold: no official phrases, and no more than fit on it unless somebody has asked for them. */
+export function dictationSupportedItems(range?: RangeKind): PaperItem[] {
+  const items = dictationSelection(range).filter(item => item.word && (item.userMeaningZh || item.meaning) && isPaperItem(item))
+  return currentDictationDraft().rangeEnd === null ? items.slice(0, MOST_ITEMS) : items
+}
 
 export function dictationRangeLabel(range: RangeKind = currentDictationDraft().range): string {
   const source = currentTeacherDictationSource()
-  if (source) {
-    const { rangeStart, rangeEnd } = currentDictationDraft()
-    const name = coachingSource() ? source.studentName : `v${source.versionNo ?? 1}`
-    return [name, `第 ${rangeStart}—${rangeEnd ?? source.items.length} 项`].filter(Boolean).join(' · ')
-  }
+  const { rangeStart, rangeEnd } = currentDictationDraft()
+  const whole = !source && rangeStart === 1 && rangeEnd === null
+  const numbers = whole ? '' : `第 ${rangeStart}—${rangeEnd ?? rangeItems(range).length} 项`
+  const name = source ? (coachingSource() ? source.studentName : `v${source.versionNo ?? 1}`) : nameOfRange(range)
+  return [name, numbers].filter(Boolean).join(' · ')
+}
+
+function nameOfRange(range: RangeKind): string {
   const chosen = range === 'custom' ? customSelection() : null
-  if (!chosen) return RANGES[range]
-  return chosen.label || `${chosen.day} · ${chosen.source === 'review' ? '复习' : '新学'}`
+  return chosen ? chosen.label || `${chosen.day} · ${chosen.source === 'review' ? '复习' : '新学'}` : RANGES[range]
 }
 
 // What has to be read first

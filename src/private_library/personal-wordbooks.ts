@@ -138,6 +138,7 @@ export function renderPersonalWordbookDetail() {
     part('actions'),
     html`<button class="button primary" type="button" data-room="practice" data-action="practice-personal-wordbook"
         data-wordbook-id="${book.id}" ${items.length === 0 && html`disabled`}>练习</button>
+      ${items.length > 0 && html`<button class="button secondary" type="button" data-action="export-personal-wordbook" data-wordbook-id="${book.id}">导出</button>`}
       <button class="icon-button" type="button" data-action="personal-wordbook-actions" data-wordbook-id="${book.id}" aria-label="管理单词本">${icon('more')}</button>`,
   )
   put(

@@ -2,6 +2,7 @@ import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { refuseForm, runForm, typedIn } from '../core/forms.ts'
+import { icon } from '../core/icons.ts'
 import { html, put } from '../core/markup.ts'
 import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { showGuestLoginPrompt } from '../core/page/gate.ts'
@@ -58,6 +59,18 @@ function showPersonalWordbookActions(book: PersonalWordbook) {
         ${!book.is_default && choice('set-default-personal-wordbook', book, '设为默认收藏单词本')}
         ${!book.is_system && choice('rename-personal-wordbook', book, '重命名')}
         ${!book.is_system && choice('confirm-delete-personal-wordbook', book, '删除单词本', 'danger')}
+      </div>`,
+  )
+}
+
+function showPersonalWordbookExportActions({ id, name }: PersonalWordbook) {
+  const choice = (action: string, label: string) =>
+    html`<button type="button" data-room="dictation" data-action="${action}" data-wordbook-id="${id}">${label}${icon('next')}</button>`
+  openDialog(
+    '导出',
+    html`<p class="note">${name}</p>
+      <div class="choices">
+        ${choice('create-wordbook-from-personal-wordbook', '生成自建词书')}${choice('dictation-from-personal-wordbook', '默写')}
       </div>`,
   )
 }
@@ -206,6 +219,7 @@ export const wordbookSheetCommands: Command[] = [
     },
   },
   { on: '[data-action="personal-wordbook-actions"]', run: onBook(showPersonalWordbookActions) },
+  { on: '[data-action="export-personal-wordbook"]', run: onBook(showPersonalWordbookExportActions) },
   { on: '[data-action="rename-personal-wordbook"]', run: onBook(showPersonalWordbookEditor) },
   { on: '[data-action="set-default-personal-wordbook"]', run: makeDefault },
   { on: '[data-action="confirm-delete-personal-wordbook"]', run: onBook(showDeletePersonalWordbookConfirmation) },

@@ -1,0 +1,74 @@
+import { toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
+import { saveFile } from '../core/save-file.ts'
+import { state } from '../core/state.ts'
+import { localDateKey } from '../engine/study-day.ts'
+import { stageOf } from '../learning/progress.ts'
+import { captureDictationExportGuard, type ExportGuard } from './draft.ts'
+import { buildPaperItems, nativePayload, type PaperItem } from './paper.ts'
+import { download } from './pdf.ts'
+import { dictationDocument, vocabularyDocument } from './print-documents.ts'
+import { dictationRangeLabel, dictationSelection, prepareDictationSelection, type RangeKind, STAGE } from './selection.ts'
+import { coachingSource, dictationBookCode, dictationBookTitle } from './source.ts'
+
+/** What is exported without the backend. */
+
+export const exportFileName = (range: RangeKind, ending: 'pdf' | 'csv') =>
+  `Quillora_${dictationBookCode()}_${range}_${localDateKey()}.${ending}`
+
+export interface OfflineExport {
+  itemCount: number
+}
+
+/** Exports a range once its items are at hand, and tells how it went; null when there is nothing to show for it. */
+async function exportRange(
+  range: RangeKind,
+  kind: 'PDF' | 'CSV',
+  write: (items: readonly PaperItem[], guard: ExportGuard) => Promise<boolean> | boolean,
+): Promise<OfflineExport | null> {
+  const guard = captureDictationExportGuard()
+  try {
+    const items = await prepareDictationSelection(range, guard)
+    if (!items) return null
+    if (items.length === 0) toast('当前没有可导出的词')
+    if (items.length === 0 || !(await write(items, guard))) return null
+    if (guard.isViewCurrent()) toast(`${kind} 已导出`)
+    return { itemCount: items.length }
+  } catch (error) {
+    if (guard.isViewCurrent()) toast(`${kind} 导出失败：${failureText(error, '请稍后重试')}`)
+    return null
+  }
+}
+
+/** The words of a range with their meanings; of a lesson, what the teacher has chosen to print. */
+export const savePdf = (range: RangeKind) =>
+  exportRange(range, 'PDF', async (items, { isCurrent }) => {
+    const name = exportFileName(range, 'pdf')
+    const text = await offlineDocument(items, range)
+    return isCurrent() && download(text, name, isCurrent)
+  })
+
+async function offlineDocument(items: readonly PaperItem[], range: RangeKind): Promise<string> {
+  const lesson = coachingSource()
+  const { themeKey } = state.settings
+  const [title, label] = [dictationBookTitle(), dictationRangeLabel(range)]
+  const type = lesson ? (lesson.printType ?? 'en_to_zh') : 'answers'
+  if (type !== 'en_to_zh' && type !== 'zh_to_en') return vocabularyDocument({ title, label, items, themeKey })
+  const paper = { title, bookTitle: title, filterLabel: label, direction: type, themeKey, offline: true }
+  return dictationDocument(nativePayload({ ...paper, items: buildPaperItems(items, type) }))
+}
+
+/** What a spreadsheet would take for a formula. */
+const FORMULA = /^\s*[=+\-@＝＋－＠]/
+
+/** A cell that is read as text. */
+const cell = (text: string) => `"${(FORMULA.test(text) ? `'${text}` : text).replaceAll('"', '""')}"`
+
+export function buildCsv(range: RangeKind): string {
+  const rows = dictationSelection(range).map((item, i) => [i + 1, cell(item.word), cell(item.meaning), cell(STAGE[stageOf(item)])].join())
+  // Without the mark at its beginning, spreadsheets take Chinese for something else.
+  return `\ufeff${['No.,Word,Meaning,Stage', ...rows].join('\r\n')}`
+}
+
+export const saveDictationCsv = (range: RangeKind) =>
+  exportRange(range, 'CSV', () => saveFile(exportFileName(range, 'csv'), 'text/csv', buildCsv(range)))

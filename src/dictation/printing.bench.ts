@@ -1,0 +1,23 @@
+import { onSourcePage } from '../../tests/measure.ts'
+
+interface Printing {
+  time: number
+  standstill: number
+}
+
+const measure = () =>
+  onSourcePage(async page => {
+    const print = (kind: string) =>
+      page.evaluate(
+        `import('/src/dictation/printing.bench-page.ts').then(async printing => printing.timePrinting(await printing.documentOf('${kind}', 'word-cet4', 100)))`,
+      ) as Promise<Printing>
+    const paper = await print('zh_to_en')
+    const list = await print('list')
+    return [
+      { label: 'a paper of 100 words, until the file is there', value: paper.time, limit: 3000, unit: 'ms' },
+      { label: 'a list of 100 words', value: list.time, limit: 3000, unit: 'ms' },
+      { label: 'longest standstill of the page meanwhile', value: Math.max(paper.standstill, list.standstill), limit: 250, unit: 'ms' },
+    ]
+  })
+
+export const benches = [{ name: 'printing', run: measure }]
