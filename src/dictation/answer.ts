@@ -17,7 +17,7 @@ import { forgetWay, navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { patch } from '../core/patch.ts'
 import { latest, pinAccount } from '../core/pin.ts'
-import { openRoom } from '../core/rooms.ts'
+import { openedRoom, openRoom } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
@@ -227,6 +227,9 @@ function judge({ dataset }: HTMLElement, judgement: (before: Judgement | undefin
   patch(row, answerMarkup(view.paper.direction, item, judgingMarkup(id, view.judged.get(id))))
 }
 
+/** The page with the student's tasks says how each paper went. */
+const tasksChanged = () => openedRoom('teaching')?.clearPeople()
+
 /** Still the same paper of the same account? */
 function pinView() {
   const [mine, account] = [view, pinAccount()]
@@ -242,6 +245,7 @@ async function skipDictationAssessment(button: HTMLElement) {
     await skipDictationSelfAssessment(paper.paperId)
     if (!current()) return
     paper.skipped = true
+    tasksChanged()
     assess(false)
     toast('已跳过自评，不生成成绩或错词进度')
   } catch (error) {
@@ -265,6 +269,7 @@ async function submitDictationAssessment(button: HTMLElement) {
     paper.items = paper.items.map((item, i) => {
       return { ...item, correct: rows[i].self_correct, errorType: rows[i].error_type as ErrorType | null }
     })
+    tasksChanged()
     assess(false)
     // There stands the score.
     window.scrollTo({ top: 0 })

@@ -9,13 +9,14 @@ import { html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { latest, pinAccount } from '../core/pin.ts'
 import { icon } from '../core/room-icons.ts'
+import { openedRoom } from '../core/rooms.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
-import { onAccountSwitch, state } from '../core/state.ts'
-import { saveState } from '../core/store/save.ts'
+import { state } from '../core/state.ts'
 import { localDateKey } from '../engine/study-day.ts'
 import { hasActiveUserWordbookStudy } from '../learning/current-book.ts'
 import { answerEndpoint, buildAccessUrl } from './access-link.ts'
 import { captureDictationExportGuard, currentDictationDraft } from './draft.ts'
+import { forgetDictationPaper, lastAccessUrl, rememberPaper } from './last-paper.ts'
 import { buildPaperItems, type DictationPaperItem, nativePayload } from './paper.ts'
 import { download } from './pdf.ts'
 import { dictationDocument } from './print-documents.ts'
@@ -24,28 +25,8 @@ import { currentTeacherDictationSource, dictationBookTitle, favoriteSelection } 
 
 /** Papers whose answers the backend keeps, for whoever scans their code. */
 
-/** Where the answers of the last paper are. It holds the paper's secret, and stays in memory. */
-let lastLink: { paperId: string; url: string } | null = null
-onAccountSwitch(() => {
-  lastLink = null
-})
-
-function rememberPaper(paperId: string, title: string, url: string) {
-  state.ui.lastDictationExport = { paperId, title }
-  lastLink = { paperId, url }
-  saveState()
-}
-
-/** The paper's code has been revoked, or the paper is gone. */
-export function forgetDictationPaper(paperId: string) {
-  if (lastLink?.paperId === paperId) lastLink = null
-  if (state.ui.lastDictationExport?.paperId !== paperId) return
-  state.ui.lastDictationExport = null
-  saveState()
-}
-
-/** The address for the last paper, as long as it is known and opens anything. */
-const lastUrl = () => (lastLink && lastLink.paperId === state.ui.lastDictationExport?.paperId ? lastLink.url : '')
+/** The teacher's list of papers is old now. */
+const papersChanged = () => openedRoom('teaching')?.invalidateTeacherContentDashboard()
 
 // Making one
 
@@ -115,6 +96,7 @@ async function createAndPrint(paper: Paper, sourceRevisionId: string | null, isC
     return toast(`试卷导出失败：${failureText(error, '请稍后重试')}${rest}`)
   }
   rememberPaper(paperId, title, accessUrl)
+  papersChanged()
   render()
   toast(`试卷已创建，共 ${items.length} 题`)
 }
@@ -127,7 +109,7 @@ export function dictationLastExportMarkup(): Markup | false {
   if (!last) return false
   const { paperId, title } = last
   return html`<section class="card dictation-token-card"><b>最近创建的联网试卷</b>
-    <p>${title} · ${lastUrl() ? '答案网址在下方设置中' : '答案网址仅保留在本次导出会话'}</p>
+    <p>${title} · ${lastAccessUrl() ? '答案网址在下方设置中' : '答案网址仅保留在本次导出会话'}</p>
     <p class="actions">${
       canManageTeacherContent() &&
       html`<button class="button secondary compact" type="button" data-room="teaching" data-assign-dictation-paper="${paperId}">布置学生</button>
@@ -137,7 +119,7 @@ export function dictationLastExportMarkup(): Markup | false {
 }
 
 export function dictationAnswerUrlSettingsMarkup(): Markup | false {
-  const url = lastUrl()
+  const url = lastAccessUrl()
   if (!url) return false
   return html`<label>电脑答案网址<input class="field" id="dictationAnswerUrl" readonly value="${url}"><small>不印在默写卷上；可复制后在电脑浏览器打开。</small></label>
     <p class="links"><a class="button text compact" href="${url}" target="_blank" rel="noopener noreferrer">打开网址</a>
@@ -145,7 +127,7 @@ export function dictationAnswerUrlSettingsMarkup(): Markup | false {
 }
 
 export async function copyLastDictationAccessUrl(): Promise<void> {
-  const url = lastUrl()
+  const url = lastAccessUrl()
   if (!url) return toast('答案网址已失效，请重新生成试卷')
   await copyText(url).then(
     () => toast('答案网址已复制，可在电脑浏览器打开'),
@@ -162,6 +144,7 @@ export async function revokeLastDictationToken(button: HTMLElement): Promise<voi
     await revokeDictationAccessToken(last.paperId)
     if (!account()) return
     forgetDictationPaper(last.paperId)
+    papersChanged()
     render()
     toast('二维码访问已撤销')
   } catch (error) {

@@ -1,11 +1,13 @@
 import '../styles/rooms.css'
 import '../styles/words.css'
+import './papers.css'
 import './teaching.css'
 import { accountCommands } from './admin-accounts.ts'
 import { deletionCommands, deletionSubmits } from './admin-deletion.ts'
 import { assignCommands, assignSubmits } from './assign.ts'
 import { contentCommands } from './content.ts'
 import * as diagnosis from './diagnosis.ts'
+import { paperCommands, paperSubmits, renderTeacherDictations } from './papers.ts'
 import * as people from './people.ts'
 import * as reports from './reports.ts'
 import { statisticsCommands, statsPage } from './statistics-page.ts'
@@ -20,6 +22,7 @@ export { teacherWordbookManagementMarkup } from './wordbook-card.ts'
 
 export const pages = {
   people: { draw: people.render },
+  'teacher-dictations': { draw: renderTeacherDictations },
   'weak-words': { draw: renderWeakWords },
   reports: { draw: reports.render },
   'weekly-report': { draw: reports.renderWeekly },
@@ -33,10 +36,11 @@ export const clicks = [
   ...contentCommands,
   ...assignCommands,
   ...wordbookCommands,
+  ...paperCommands,
   ...taskCommands,
   ...reports.clicks,
   ...statisticsCommands,
   ...diagnosis.diagnosisCommands,
 ]
 export const { inputs, changes } = reports
-export const submits = [...deletionSubmits, ...assignSubmits, ...taskSubmits, ...reports.submits]
+export const submits = [...deletionSubmits, ...assignSubmits, ...paperSubmits, ...taskSubmits, ...reports.submits]

@@ -10,7 +10,8 @@ import { navigateTo } from '../../core/page/navigate.ts'
 import { render } from '../../core/page/render.ts'
 import { latest, pinAccount, pinPage } from '../../core/pin.ts'
 import { icon } from '../../core/room-icons.ts'
-import { onAccountSwitch, state } from '../../core/state.ts'
+import { openRoom } from '../../core/rooms.ts'
+import { onAccountSwitch, signedInId, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import {
@@ -188,6 +189,7 @@ function drawSetup(now: Setup) {
       <footer class="action-bar">
         <button class="button text compact" type="button" data-coaching="quick" ${loading && html`disabled`}>快速筛词</button>
         <button class="button text compact" type="button" data-coaching="paper">标记已学</button>
+        <button class="button text compact" type="button" data-coaching="print">打印材料</button>
         <button class="button primary" type="button" data-coaching="start"></button>
       </footer>
     </section>
@@ -212,7 +214,7 @@ function showSelection({ selected, loading, busy, resumable }: Setup) {
   const page = content()
   const count = page.querySelector('[data-coaching-count]')
   if (count) put(count, html`已选 ${selected.size} 词`)
-  for (const action of ['paper', 'start']) {
+  for (const action of ['paper', 'print', 'start']) {
     const button = page.querySelector<HTMLButtonElement>(`[data-coaching="${action}"]`)
     if (!button) continue
     button.disabled = loading || busy || selected.size === 0
@@ -337,6 +339,26 @@ const markLearned = (now: Setup) =>
     now.selected = new Set([...now.selected].filter(id => left.has(id)))
   })
 
+/** Takes the chosen words to the page that prints them; the way back leads here again. */
+const print = (now: Setup) =>
+  work(now, async isWanted => {
+    const { setTeacherDictationSource } = await openRoom('dictation')
+    if (!isWanted()) return
+    const { book, rows, selected } = now
+    setTeacherDictationSource({
+      ownerId: signedInId(),
+      coaching: true,
+      printType: 'en_to_zh',
+      wordbookId: book.id,
+      revisionId: null,
+      code: book.code,
+      title: book.name,
+      studentName: studentOf(now).name,
+      items: rows.filter(({ contentId }) => selected.has(contentId)),
+    })
+    navigateTo('export')
+  })
+
 /** Shows the book's words with the student's record on the quick page. */
 function filterQuickly(now: Setup) {
   const place = { studentId: now.studentId, bookId: now.book.id }
@@ -379,6 +401,7 @@ export const coachingCommands: Command[] = [
   { on: '[data-action="retry-word-coaching"]', run: retry },
   { on: '[data-coaching="quick"]', run: withSetup(filterQuickly) },
   { on: '[data-coaching="paper"]', run: withSetup(markLearned) },
+  { on: '[data-coaching="print"]', run: withSetup(print) },
   { on: '[data-coaching="start"]', run: withSetup(start) },
   {
     on: '[data-coaching="more"]',
