@@ -25,6 +25,8 @@ import { cachedView, unreadMarkup } from './views.ts'
 
 /** The learner's diagnosis: what the answers of all time show, and a session with the words that it names. */
 
+const PATIENCE_MS = 10_000
+
 /** Changes with every answer on this device and with the day. */
 function answersToday(): string {
   const { totalActions, phraseTotalActions } = readDailyRecord()
@@ -33,8 +35,8 @@ function answersToday(): string {
 
 const diagnosis = cachedView(
   async () => {
-    // The answers that wait on this device belong to it.
-    if (hasPendingCloudChanges()) await features.flush.flushCloudSync()
+    // The answers that wait on this device belong to it, unless the line is too slow for them.
+    if (hasPendingCloudChanges()) await inTime(() => features.flush.flushCloudSync(), PATIENCE_MS).catch(() => {})
     return getLearningDiagnosisFacts()
   },
   60_000,
@@ -59,7 +61,6 @@ type TrainingItem = StudyItem & Pick<SessionItem, 'diagnosticDirection'>
 const MOST_WORDS = 50
 /** As many as one request asks about. */
 const FIRST_WORDS = 32
-const PATIENCE_MS = 10_000
 
 const trainings = new WeakMap<DiagnosisFacts, Promise<TrainingItem[]>>()
 
