@@ -1,5 +1,6 @@
 import type { Command } from '../core/commands.ts'
 import { meaningLines, toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
 import type { Page } from '../core/features.ts'
 import { busyButton } from '../core/forms.ts'
 import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
@@ -36,13 +37,15 @@ import {
   setCustomSelection,
   type TeacherDictationSource,
 } from './source.ts'
+import { buildTeachingGuide } from './teaching-guide.ts'
 
 /** The page on which papers are made. */
 
-const PRINT_TYPES = {
+const PRINT_TYPES: Record<PrintType, string> = {
   en_to_zh: '英文默中文',
   zh_to_en: '中文默英文',
   answers: '带答案词表',
+  guide: '教师带背提纲',
 }
 
 const option = (value: string, label: string, chosen: string) =>
@@ -54,6 +57,7 @@ export function renderExport() {
   const source = currentTeacherDictationSource()
   if (libraryStatus !== 'ready' && !source && !favoriteSelection()) return drawPage(libraryUnavailableMarkup())
   const lesson = coachingSource()
+  if (lesson?.printType === 'guide') return drawGuide(lesson)
   const draft = currentDictationDraft()
   const address = dictationAnswerUrlSettingsMarkup()
   drawPage(html`<div class="export">
@@ -212,6 +216,28 @@ function sidesMarkup(items: readonly PaperItem[], words: boolean, meanings: bool
         side.map(item => (meanings ? meaningLines(item.userMeaningZh || item).join(' ') : '')),
       )}`,
   )
+}
+
+// The outline of a lesson
+
+function drawGuide(lesson: TeacherDictationSource) {
+  drawPage(html`<div class="export guide">
+    ${headMarkup()}
+    ${printTypesMarkup(lesson)}
+    <section class="outline" aria-live="polite"><p class="muted">正在读取已有例句…</p></section>
+    <footer class="action-bar"><button class="button primary" type="button" data-action="export-dictation">下载 PDF</button></footer>
+  </div>`)
+  void showGuide(lesson)
+}
+
+async function showGuide(lesson: TeacherDictationSource) {
+  const outline = content().querySelector('.outline')!
+  const show = (markup: Markup) => outline.isConnected && put(outline, markup)
+  try {
+    show(await buildTeachingGuide(lesson, lesson.items, true))
+  } catch (error) {
+    show(html`<p class="notice error" role="alert">${failureText(error, '读取失败，请重试')}</p>`)
+  }
 }
 
 // What the reader does

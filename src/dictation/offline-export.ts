@@ -10,6 +10,7 @@ import { download } from './pdf.ts'
 import { dictationDocument, vocabularyDocument } from './print-documents.ts'
 import { dictationRangeLabel, dictationSelection, prepareDictationSelection, type RangeKind, STAGE } from './selection.ts'
 import { coachingSource, dictationBookCode, dictationBookTitle } from './source.ts'
+import { buildTeachingGuide } from './teaching-guide.ts'
 
 /** What is exported without the backend. */
 
@@ -53,6 +54,7 @@ async function offlineDocument(items: readonly PaperItem[], range: RangeKind): P
   const { themeKey } = state.settings
   const [title, label] = [dictationBookTitle(), dictationRangeLabel(range)]
   const type = lesson ? (lesson.printType ?? 'en_to_zh') : 'answers'
+  if (lesson && type === 'guide') return buildTeachingGuide(lesson, items)
   if (type !== 'en_to_zh' && type !== 'zh_to_en') return vocabularyDocument({ title, label, items, themeKey })
   const paper = { title, bookTitle: title, filterLabel: label, direction: type, themeKey, offline: true }
   return dictationDocument(nativePayload({ ...paper, items: buildPaperItems(items, type) }))
