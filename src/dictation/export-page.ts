@@ -198,7 +198,7 @@ function countText(reading: boolean, count: number, all: number, review: boolean
   if (reading) return '正在读取今日复习词...'
   const { expected, missing } = review ? currentDictationReviewSelection() : { expected: 0, missing: 0 }
   if (missing > 0) return `已读取 ${expected - missing}/${expected} 个今日复习词，请联网后重试`
-  return count < all ? `可生成 ${count} 题；当前范围中的官方词组暂不进入联网试卷。` : `共 ${count} 题`
+  return count < Math.min(all, MOST_ITEMS) ? `可生成 ${count} 题；当前范围中的官方词组暂不进入联网试卷。` : `共 ${count} 题`
 }
 
 function sidesMarkup(items: readonly PaperItem[], words: boolean, meanings: boolean): Markup[] {

@@ -1,0 +1,126 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { content } from '../core/markup.ts'
+import { render } from '../core/page/render.ts'
+import { openTestPage } from '../core/page.fixture.ts'
+import { saveFile } from '../core/save-file.ts'
+import { type CloudProfile, defaultState, state } from '../core/state.ts'
+import type { LearningEvent, ProgressEntry, StudyItem } from '../engine/types.ts'
+import { setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
+import { currentDictationDraft } from './draft.ts'
+import { exportChanges, exportCommands, exportPage } from './export-page.ts'
+import { recordsText, webLearningRecordsExport } from './records-export.ts'
+import { setTeacherDictationSource } from './source.ts'
+
+vi.mock('../core/save-file.ts', { spy: true })
+
+const item = (i: number, more: Partial<StudyItem> = {}) =>
+  ({
+    contentType: 'word',
+    contentId: `w${i}`,
+    word: `word${i}`,
+    normalizedLemma: `word${i}`,
+    meaning: `n. 词${i}`,
+    sourceOrder: i,
+    ...more,
+  }) as StudyItem
+
+const text = (selector: string) => content().querySelector(selector)?.textContent?.replace(/\s+/g, ' ').trim()
+function choose(id: string, value: string) {
+  const field = document.getElementById(id) as HTMLInputElement
+  field.value = value
+  exportChanges[0].run(field, new Event('change'))
+}
+const press = (action: string) => {
+  const button = content().querySelector<HTMLElement>(`[data-action="${action}"]`)!
+  return exportCommands.find(({ on }) => button.matches(on))!.run(button, new Event('click'))
+}
+
+beforeEach(() => {
+  openTestPage({ export: exportPage })
+  state.cloudProfile = { id: 'ann', role: 'user' } as CloudProfile
+  state.route = 'export'
+  setStudyItems(Array.from({ length: 600 }, (_, i) => item(i + 1)))
+  setLibraryStatus('ready')
+  vi.mocked(saveFile).mockReset()
+  vi.mocked(saveFile).mockReturnValue(true)
+})
+
+test('part of a large book goes onto a paper', () => {
+  render()
+  expect(text('#dictationSelectionCount')).toBe('共 0 题')
+  choose('exportStatus', 'all')
+  expect(text('#dictationSelectionCount')).toBe('共 500 题')
+  choose('dictationRangeStart', '3')
+  choose('dictationRangeEnd', '62')
+  choose('dictationDirection', 'zh_to_en')
+  expect(text('#dictationSelectionCount')).toBe('共 60 题')
+  expect(text('.paper')).toBe('Quillora全部词汇 · 第 3—62 项 · 中译英 WordMeaningn. 词3n. 词4n. 词5WordMeaningn. 词6n. 词7n. 词8')
+  choose('dictationRangeEnd', '601')
+  expect(text('#dictationSelectionCount')).toBe('共 0 题')
+})
+
+test('official phrases are printed, but no online paper holds them', () => {
+  setStudyItems([item(1), item(2, { contentType: 'phrase' })])
+  render()
+  choose('exportStatus', 'all')
+  expect(text('#dictationSelectionCount')).toBe('可生成 1 题；当前范围中的官方词组暂不进入联网试卷。')
+  choose('dictationOutputMode', 'offline')
+  expect([text('#dictationSelectionCount'), text('.action-bar .primary')]).toEqual(['共 2 题', '导出离线普通 PDF'])
+})
+
+test('a table keeps texts whole, and none of them becomes a formula', async () => {
+  setStudyItems([item(1, { word: '=1+1', meaning: 'n. "引号",\nv. 逗号' }), item(2, { word: '-ment' })])
+  render()
+  choose('exportStatus', 'all')
+  await press('export-csv')
+  const [name, type, table] = vi.mocked(saveFile).mock.lastCall!
+  expect([name, type]).toEqual([expect.stringMatching(/^Quillora_\w+_all_\d{4}-\d\d-\d\d\.csv$/), 'text/csv'])
+  expect(table).toBe(`\ufeffNo.,Word,Meaning,Stage\r\n1,"'=1+1","n. ""引号"",\nv. 逗号","未学习"\r\n2,"'-ment","n. 词2","未学习"`)
+})
+
+test('a teacher’s book brings its own settings, and takes them away again', () => {
+  state.cloudProfile = { id: 'ann', role: 'teacher' } as CloudProfile
+  setTeacherDictationSource({
+    ownerId: 'ann',
+    wordbookId: 'b',
+    revisionId: 'r',
+    versionNo: 2,
+    title: '第三单元',
+    items: [item(7), item(8)],
+  })
+  render()
+  expect(currentDictationDraft()).toMatchObject({ title: '第三单元默写', range: 'all', rangeEnd: 2, answerPolicy: 'manual' })
+  expect(text('.page-head')).toBe('默写试卷第三单元 · v2')
+  exportPage.leave!()
+  expect(currentDictationDraft()).toMatchObject({ range: 'weak', answerPolicy: 'immediate' })
+})
+
+test('the learner’s own records hold the newest of each, nothing of others, and no secrets', () => {
+  const entry = (time: number, more = {}) =>
+    ({ contentType: 'word', contentId: 'a', clientStateUpdatedAt: time, ...more }) as unknown as ProgressEntry
+  const event = (event_id: string, more = {}) => ({ event_id, ...more }) as LearningEvent
+  const record = { ...defaultState(), cloudProfile: { id: 'ann' } as CloudProfile, cloudOwnerId: 'ann' }
+  record.progress = { 'id:a': entry(2, { accessToken: 'x', 'Api-Key': 'x', token: 'kept' }) }
+  record.pendingSync.learningEvents = [event('1', { mode: 'new' })]
+  const stored = {
+    ownerId: 'ann',
+    progress: { 'id:a': entry(1) },
+    activity: {},
+    outbox: [event('1'), event('2')],
+    runtime: null,
+    runtimeUpdatedAt: 0,
+  }
+  const written = () => JSON.parse(recordsText(webLearningRecordsExport('ann', stored, record, {} as never)))
+  const { progress, outbox, format } = written()
+  expect(format).toBe('quillora-learning-records')
+  expect(progress).toEqual({
+    words: { a: { contentType: 'word', contentId: 'a', clientStateUpdatedAt: 2, token: 'kept' } },
+    phrases: {},
+    unmatched: {},
+  })
+  expect(outbox).toEqual([{ event_id: '1', mode: 'new' }, { event_id: '2' }])
+
+  stored.outbox = [event('3', { user_id: 'bob' })]
+  expect(written).toThrow('学习记录与当前账号不匹配')
+  expect(() => webLearningRecordsExport('bob', { ...stored, ownerId: 'bob', outbox: [] }, record, {} as never)).toThrow('不匹配')
+})
