@@ -1,5 +1,5 @@
 import { beforeAll, describe, expect, it } from 'vitest'
-import { makeAccount } from '../../tests/accounts.ts'
+import { ask, makeAccount } from '../../tests/accounts.ts'
 import type { DailyIncrementBatch } from '../engine/daily-sync.ts'
 import type { LearningEvent } from '../engine/types.ts'
 import { signInAs } from './cloud.fixture.ts'
@@ -50,7 +50,16 @@ import {
   upsertProgress,
 } from './progress.ts'
 import { getLearningHistoryByPeriod, getOwnContentMarks, getRecentLearningRecords, upsertContentMarks } from './records.ts'
-import { requestEmailChange, updateDisplayName, updatePassword, uploadAvatar } from './reports.ts'
+import {
+  getStudentDashboard,
+  loadDailyReport,
+  loadWeeklyReport,
+  requestEmailChange,
+  saveTeacherNote,
+  updateDisplayName,
+  updatePassword,
+  uploadAvatar,
+} from './reports.ts'
 import { phraseProgress, studyDaily, wordMark, wordProgress } from './rows.ts'
 import { completeArticleReadingProgress, getArticleReadingProgress, getOwnSettings, upsertSettings } from './training.ts'
 
@@ -285,4 +294,43 @@ it('connects a teacher and a student, who gets a task', async () => {
   await unlinkTeacherStudent(student.id)
   signInAs(teacher)
   expect((await getTeachingRelationships()).students).toEqual([])
+})
+
+it('reports to a teacher what was hard, by the calendar, and keeps what the teacher says of it', async () => {
+  const teacher = await makeAccount('teacher')
+  const student = await makeAccount('student', { teacher })
+  const words = await ask<{ id: string; lemma: string }[]>('service', '/rest/v1/words?select=id,lemma&order=lemma&limit=3')
+  const wrong = (word: number, day: number, hour: number, more: object = {}) => ({
+    ...{ event_id: crypto.randomUUID(), user_id: student.id, word_id: words[word].id, mode: 'new', first_attempt_correct: false },
+    ...{ created_at: new Date(2026, 2, day, hour).toISOString(), voided_at: null, ...more },
+  })
+  await ask('service', '/rest/v1/learning_events', {
+    body: [
+      ...[wrong(0, 7, 0), wrong(0, 7, 9), wrong(1, 7, 8), wrong(1, 7, 23), wrong(2, 7, 12), wrong(2, 8, 0)],
+      ...[wrong(2, 7, 13, { voided_at: new Date().toISOString() }), wrong(2, 7, 14, { first_attempt_correct: true })],
+    ],
+  })
+  await ask('service', '/rest/v1/study_daily', {
+    body: [7, 8, 9].map(day => ({ user_id: student.id, study_date: `2026-03-0${day}`, new_words: day })),
+  })
+
+  signInAs(teacher)
+  const found = [
+    [1, 2],
+    [0, 2],
+    [2, 1],
+  ].map(([word, wrong_count]) => ({ word: words[word].lemma, wrong_count }))
+  expect(await loadDailyReport(student.id, '2026-03-07')).toMatchObject({ daily: { new_words: 7 }, topMistakes: found, note: null })
+  const period = { student_id: student.id, period_start: '2026-03-02', period_end: '2026-03-08' }
+  await saveTeacherNote({ ...period, report_type: 'weekly', teacher_comment: '好'.repeat(1600), next_period_plan: '' })
+  await saveTeacherNote({ ...period, report_type: 'weekly', teacher_comment: '很好', next_period_plan: '复习' })
+  signInAs(student)
+  const week = await loadWeeklyReport(student.id, '2026-03-02')
+  expect(week).toMatchObject({ daily: [{ new_words: 7 }, { new_words: 8 }], note: { teacher_comment: '很好', next_period_plan: '复习' } })
+  expect(week.topMistakes[0]).toMatchObject({ word: words[2].lemma, wrong_count: 2 })
+
+  signInAs(await makeAccount('teacher'))
+  const refused = { code: 'STUDENT_SCOPE_MISMATCH' }
+  await expect(loadDailyReport(student.id, '2026-03-07')).rejects.toMatchObject(refused)
+  await expect(getStudentDashboard(student.id)).rejects.toThrow()
 })

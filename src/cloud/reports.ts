@@ -150,11 +150,14 @@ export async function loadWeeklyReport(studentId: string, monday: StudyDay): Pro
 }
 
 async function loadReport(studentId: string, type: ReportType, first: StudyDay, last: StudyDay, mistakes: number): Promise<Report> {
-  const [[profile = null], topMistakes, written] = await Promise.all([
+  const [profiles, topMistakes, written] = await Promise.all([
     getProfilesByIds([studentId]),
     loadTopMistakes(studentId, first, last, mistakes),
     loadTeacherNote(studentId, type, first, last),
   ])
+  // Who may not read a student gets no rows: that would look like a day without learning.
+  insistOn(profiles.length > 0 ? profiles : [null], row => row?.id === studentId)
+  const [profile] = profiles
   return { profile, topMistakes, note: written }
 }
 

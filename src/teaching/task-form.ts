@@ -11,7 +11,7 @@ import { canManageTeacherContent } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { addStudyDays, localDateKey } from '../engine/study-day.ts'
 import { BOOKS } from '../learning/current-book.ts'
-import { invalidate, peekDashboard } from './student-data.ts'
+import { invalidate, loadDashboard, peekDashboard } from './student-data.ts'
 
 /** Giving a student so many new words of an official book every day, and taking that back. */
 
@@ -41,9 +41,9 @@ export function showTaskForm(studentId: string | null) {
 }
 
 /** The student's page tells it, wherever the teacher is by now. */
-function showChange(studentId: string, message: string) {
-  invalidate(studentId)
+async function showChange(studentId: string, message: string) {
   toast(message)
+  await loadDashboard(studentId, true).catch(() => invalidate(studentId))
   if (state.route === 'student-detail' && state.ui.studentId === studentId) render()
 }
 
@@ -61,7 +61,7 @@ async function createTask(form: HTMLFormElement) {
     current: pinAccount(),
     done() {
       closeDialog(form)
-      showChange(studentId, '学习任务已创建')
+      return showChange(studentId, '学习任务已创建')
     },
     failed: error => toast(`任务创建失败：${failureText(error, '请稍后重试')}`),
   })
@@ -73,7 +73,7 @@ async function endTask(button: HTMLElement) {
   const release = busyButton(button, '结束中...')
   try {
     await updateLearningTaskStatus(button.dataset.taskId ?? '', 'cancelled')
-    if (account()) showChange(studentId ?? '', '任务已结束')
+    if (account()) await showChange(studentId ?? '', '任务已结束')
   } catch (error) {
     if (account()) toast(`任务更新失败：${failureText(error, '请稍后重试')}`)
   } finally {
