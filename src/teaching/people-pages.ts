@@ -13,16 +13,12 @@ import { BOOKS } from '../learning/current-book.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { effectiveTaskStatus, taskStatusLabel } from '../study/learning-task.ts'
 import { pendingMarkup } from './admin-accounts.ts'
+import { emptyMarkup, factsMarkup, sectionMarkup, stateMarkup } from './parts.ts'
 import type { AdminView, StudentView, TeacherView } from './people.ts'
 
 /** What the home of students, teachers and administrators looks like. */
 
 const next = icon('next', 'small')
-const section = (title: string, note: string, body: Markup, className = '') =>
-  html`<section class="${className}"><header class="section-head"><h2>${title}</h2>${note && html`<span>${note}</span>`}</header>${body}</section>`
-const empty = (text: string) => html`<p class="card muted">${text}</p>`
-const facts = (...parts: readonly (string | false)[]) =>
-  html`${parts.filter(Boolean).map((part, i) => html`${i > 0 && ' · '}<span>${part}</span>`)}`
 
 // Before anything is there, and when nothing can be
 
@@ -65,23 +61,23 @@ export function studentMarkup({ tasks, dictations, wordbooks }: StudentView): Ma
       ${later.length > 0 && html`<ul class="list given">${later.map(givenMarkup)}</ul>`}
       ${current && taskCard(current)}
       ${coming.length > 0 && html`<ul class="list given">${coming.map(task => taskRow(task, '未开始'))}</ul>`}
-      ${!current && now.length + later.length + coming.length === 0 && empty('当前没有教师任务，请按自己的每日目标学习。')}
+      ${!current && now.length + later.length + coming.length === 0 && emptyMarkup('当前没有教师任务，请按自己的每日目标学习。')}
     </section>
     <div class="beside">
       <div class="list links">
         <button class="row" type="button" data-action="open-report-center" data-report-type="daily" data-student-id="${signedInId()}"><span class="label">学习报告</span>${next}</button>
         <button class="row" type="button" data-action="open-assigned-wordbooks"><span class="label">老师布置的词书</span>${next}</button>
       </div>
-      ${section('默写任务', `${dictations.length} 份`, dictations.length > 0 ? html`<ul class="list">${dictations.map(dictationRow)}</ul>` : empty('暂无默写任务'))}
+      ${sectionMarkup('默写任务', `${dictations.length} 份`, dictations.length > 0 ? html`<ul class="list">${dictations.map(dictationRow)}</ul>` : emptyMarkup('暂无默写任务'))}
     </div>
-    ${section('历史任务', `${past.length} 项`, past.length > 0 ? html`<ul class="list given">${past.slice(0, MOST_PAST)}</ul>` : empty('暂无历史任务'), 'history')}
+    ${sectionMarkup('历史任务', `${past.length} 项`, past.length > 0 ? html`<ul class="list given">${past.slice(0, MOST_PAST)}</ul>` : emptyMarkup('暂无历史任务'), 'history')}
   </div>`
 }
 
 type At = ReturnType<typeof wordbookAssignmentState>
 
 const bookFacts = ({ revision, assignment }: UserWordbook, { dailyNewWords }: At) =>
-  facts(
+  factsMarkup(
     `${revision?.item_count ?? 0} 词`,
     `v${revision?.version_no ?? 1}`,
     `每日 ${dailyNewWords} 词`,
@@ -90,26 +86,23 @@ const bookFacts = ({ revision, assignment }: UserWordbook, { dailyNewWords }: At
 
 const bookCard = (book: UserWordbook, at: At) =>
   html`<article class="card task" aria-current="true">
-    <p class="head"><b>${book.title || '老师词书'}</b><span class="state busy">${at.label}</span></p><p class="facts">${bookFacts(book, at)}</p>
+    <p class="head"><b>${book.title || '老师词书'}</b>${stateMarkup(at.label)}</p><p class="facts">${bookFacts(book, at)}</p>
     <button class="button primary wide" type="button" data-open-assigned-wordbook="${book.assignment?.id}">继续学习</button></article>`
 
-/** The dot of a state that is over. */
-const TONES: Record<string, string> = { 已完成: 'correct', 已逾期: 'fuzzy', 已到期: 'fuzzy' }
-
 const givenMarkup = ({ book, at }: { book: UserWordbook; at: At }) =>
-  html`<li class="row"><span>${book.title || '老师词书'}</span><span class="state ${TONES[at.label]}">${at.label}</span><small>${bookFacts(book, at)}</small>${
+  html`<li class="row"><span>${book.title || '老师词书'}</span>${stateMarkup(at.label)}<small>${bookFacts(book, at)}</small>${
     book.assignment?.status !== 'cancelled' &&
     html`<button class="button text compact" type="button" data-open-assigned-wordbook="${book.assignment?.id}">查看词书</button>`
   }</li>`
 
 const taskRow = (task: LearningTaskRow, label: string) =>
-  html`<li class="row"><span>${bookName(task) ?? '学习任务'}</span><span class="state ${TONES[label]}">${label}</span>
-    <small>${facts(`每日新词 ${task.daily_new_words}`, `${task.start_date} 至 ${task.due_date}`)}</small></li>`
+  html`<li class="row"><span>${bookName(task) ?? '学习任务'}</span>${stateMarkup(label)}
+    <small>${factsMarkup(`每日新词 ${task.daily_new_words}`, `${task.start_date} 至 ${task.due_date}`)}</small></li>`
 
 const taskCard = (task: LearningTaskRow) =>
   html`<article class="card task" aria-current="true">
-    <p class="head"><b>${bookName(task) ?? '当前学习任务'}</b><span class="state busy">进行中</span></p>
-    <p class="facts">${facts(`每日新词 ${task.daily_new_words}`, '按系统到期复习', `截止 ${task.due_date}`)}</p>
+    <p class="head"><b>${bookName(task) ?? '当前学习任务'}</b>${stateMarkup('进行中')}</p>
+    <p class="facts">${factsMarkup(`每日新词 ${task.daily_new_words}`, '按系统到期复习', `截止 ${task.due_date}`)}</p>
     ${task.note && html`<p class="note">${task.note}</p>`}
     <button class="button secondary wide" type="button" data-room="study" data-action="continue-learning">继续完成</button></article>`
 
@@ -152,12 +145,12 @@ export const teacherMarkup = ({ students, latest }: TeacherView): Markup =>
   html`<div class="workspace">
     <header class="page-head"><h1 class="page-title">教学管理</h1><p>${students.length} 名已分配学生</p></header>
     ${navigationMarkup()}
-    ${section(
+    ${sectionMarkup(
       '我的学生',
       '',
       students.length > 0
         ? html`<div class="list roster">${students.map(student => personRow(student, student.display_name || '学生', ['学生'], latest.get(student.id)))}</div>`
-        : empty('暂无已分配学生'),
+        : emptyMarkup('暂无已分配学生'),
     )}
   </div>`
 
@@ -175,7 +168,7 @@ export function adminMarkup({ profiles, latest, pending, deletions }: AdminView)
       html`<p class="notice error" role="alert">${icon('alert', 'small')}<span>未完成注销任务读取失败：${deletions.error}</span>
         <button class="button text compact" type="button" data-action="retry-people">重新读取</button></p>`
     }
-    ${section(
+    ${sectionMarkup(
       '全部账号',
       '',
       html`<div class="list roster">${profiles.map(person =>

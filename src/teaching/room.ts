@@ -11,6 +11,7 @@ import { paperCommands, paperSubmits, renderTeacherDictations } from './papers.t
 import * as people from './people.ts'
 import * as reports from './reports.ts'
 import { statisticsCommands, statsPage } from './statistics-page.ts'
+import * as detail from './student-detail.ts'
 import { taskCommands, taskSubmits } from './task-form.ts'
 import { renderWeakWords } from './weak-words.ts'
 import { wordbookCommands } from './wordbook-card.ts'
@@ -24,6 +25,8 @@ export const pages = {
   people: { draw: people.render },
   'teacher-dictations': { draw: renderTeacherDictations },
   'weak-words': { draw: renderWeakWords },
+  'student-detail': { draw: detail.render },
+  'learning-records': { draw: detail.renderRecords },
   reports: { draw: reports.render },
   'weekly-report': { draw: reports.renderWeekly },
   stats: statsPage,

@@ -1,6 +1,8 @@
 import { getWordbookWordIds } from '../cloud/content.ts'
 import type { WordbookRow } from '../cloud/content-rows.ts'
+import { getAllAssignments, getAllProfiles, type ManagedProfile } from '../cloud/people.ts'
 import { type AssignedItemRow, getStudentDashboard, getStudentWeakItems, type StudentData, type StudentWeakRow } from '../cloud/reports.ts'
+import type { TeachingLink } from '../cloud/rows.ts'
 import { normalizedBookCode } from '../core/settings/table.ts'
 import { day0Passed, deriveMasteryStage } from '../engine/progress.ts'
 import { type Columns, officialProgressFromRemote, unmatchedProgressFromRemote } from '../engine/progress-rows.ts'
@@ -10,6 +12,7 @@ import { BOOKS } from '../learning/current-book.ts'
 import { reviewWindow } from '../learning/lists.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { applyPublishedBookCatalog, loadPublishedBookCatalog } from '../library/catalogue.ts'
+import { isAdmin } from './admin-accounts.ts'
 import { cachedView } from './views.ts'
 
 /** What a teacher sees of one student. */
@@ -38,6 +41,8 @@ export interface StudentDashboard extends StudentData {
   assignedWordbooks: StudentAssignedWordbook[]
   /** Null when they could not be read, and for accounts of other roles. */
   weakItems: StudentWeakRow[] | null
+  /** For administrators: everybody, and who is taught by whom. */
+  accounts: [ManagedProfile[], TeachingLink[]] | null
 }
 
 const FRESH_MS = 30_000
@@ -108,9 +113,10 @@ export function assignedWordbooks(
 const bookWords = cachedView(getWordbookWordIds, BOOK_FRESH_MS)
 
 async function readDashboard(studentId: string): Promise<StudentDashboard> {
-  const [data, weakItems] = await Promise.all([
+  const [data, weakItems, accounts] = await Promise.all([
     getStudentDashboard(studentId),
     getStudentWeakItems(studentId).catch(() => null),
+    isAdmin() ? Promise.all([getAllProfiles(), getAllAssignments()]) : null,
     BOOKS.length > 0 || loadPublishedBookCatalog().then(applyPublishedBookCatalog),
   ])
   const code = normalizedBookCode(data.settings?.selected_book_code) || 'ielts'
@@ -122,6 +128,7 @@ async function readDashboard(studentId: string): Promise<StudentDashboard> {
     metrics: metrics(data.progress, words ?? []),
     assignedWordbooks: assignedWordbooks(data.assignedWordbookItems, Number(data.settings?.review_history_days) || 0),
     weakItems,
+    accounts,
   }
 }
 

@@ -1,0 +1,63 @@
+import { expect, inject, it } from 'vitest'
+import { ask, makeAccount } from '../../tests/accounts.ts'
+import { signInAs } from '../cloud/cloud.fixture.ts'
+import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
+import { type Command, match } from '../core/commands.ts'
+import { navigateTo } from '../core/page/navigate.ts'
+import { openTestPage } from '../core/page.fixture.ts'
+import { type CloudProfile, state } from '../core/state.ts'
+import { DAY_MS, localDateKey } from '../engine/study-day.ts'
+import * as room from './room.ts'
+
+const page = () => document.getElementById('content')?.textContent?.replace(/\s+/g, ' ') ?? ''
+const day = (days: number) => localDateKey(Date.now() + days * DAY_MS)
+
+async function press(selector: string, commands: readonly Command[] = room.clicks) {
+  const button = document.querySelector(selector)
+  const found = match(commands, { target: button } as unknown as Event)
+  await found?.command.run(found.element, new Event('click'))
+}
+
+it('gives a student tasks, shows the one that counts today, and ends each of them', async () => {
+  const teacher = await makeAccount('teacher')
+  const student = await makeAccount('student', { displayName: '小雨', teacher })
+  const [word] = await ask<{ word_id: string }[]>(
+    'service',
+    '/rest/v1/wordbook_active_sequence_items?select=word_id&wordbook_code=eq.ielts&limit=1',
+  )
+  const learnt = { user_id: student.id, word_id: word.word_id, first_studied_at: new Date().toISOString(), mastery_stage: 'learning' }
+  await ask('service', '/rest/v1/user_word_progress', { body: learnt })
+  await ask('service', '/rest/v1/study_daily', { body: { user_id: student.id, study_date: day(0), new_words: 1, total_actions: 3 } })
+
+  openTestPage(room.pages)
+  QUILLORA_SUPABASE.url = inject('backendUrl')
+  signInAs(teacher)
+  state.cloudProfile = { id: teacher.id, role: 'teacher' } as CloudProfile
+  state.ui.studentId = student.id
+  navigateTo('student-detail')
+  await expect.poll(page).toContain(`小雨学生 · 雅思核心词汇 · 最近学习 ${day(0)}`)
+  expect(page()).toContain('未学习')
+  expect(page()).toMatch(/已开始 1\/\d{4} · 0%/)
+  expect(page()).toContain('暂无学习任务')
+
+  const give = async (start: string, words: number) => {
+    await press('[data-action="assign-task"]')
+    const form = document.getElementById('taskForm') as HTMLFormElement
+    for (const [name, value] of Object.entries({ startDate: start, dueDate: day(20), dailyNewWords: words }))
+      (form.elements.namedItem(name) as HTMLInputElement).value = String(value)
+    await press('#taskForm', room.submits as unknown as Command[])
+    expect(document.getElementById('taskForm')).toBeNull()
+    await expect.poll(page).toContain(`每日新词 ${words} `)
+  }
+  await give(day(0), 10)
+  await give(day(7), 25)
+  const current = () => document.querySelector('[aria-current="true"]')?.textContent
+  expect(current()).toContain('每日新词 10 ')
+  expect(current()).toContain('新词 1/10')
+  expect(document.querySelectorAll('[data-action="cancel-task"]')).toHaveLength(2)
+  for (const left of [1, 0]) {
+    await press('[data-action="cancel-task"]')
+    await expect.poll(() => document.querySelectorAll('[data-action="cancel-task"]').length).toBe(left)
+  }
+  expect(page()).toContain('已替换')
+})
