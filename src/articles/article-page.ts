@@ -15,8 +15,8 @@ import { type ClassicBook, get } from './classic-books.ts'
 import { completionMarkup, mountReadingCompletion } from './completion.ts'
 import { articleById, load } from './list.ts'
 import { articleActionsMarkup, coverMarkup, factsMarkup, SOURCES } from './page-parts.ts'
-import { rememberPlace, returnToText } from './places.ts'
-import { markup, reset, shown, shows, watchWords } from './reader.ts'
+import { lastRead, rememberPlace, returnToText } from './places.ts'
+import { markup, partsMarkup, reset, shown, shows, watchWords } from './reader.ts'
 import { applyFontScale, closeSize, setSpeechArticle, speechButtonMarkup } from './reader-controls.ts'
 import { languageOf, paragraphs } from './sentences.ts'
 import { translateArticle } from './translation.ts'
@@ -92,9 +92,10 @@ function drawContents(work: Work) {
   const { id, title, author, sections, article } = work
   setSpeechArticle({ id, content: sections.map(section => section.content).join('\n\n') })
   applyFontScale()
+  const last = lastRead(sections)
   const rows = sections.map(
     (section, i) =>
-      html`<li><button class="row" type="button" data-reader-chapter="${chapterIdOf(section)}"><i>${i + 1}.</i>
+      html`<li><button class="row" type="button" data-reader-chapter="${chapterIdOf(section)}" ${section === last && html`aria-current="true"`}><i>${i + 1}.</i>
         <span class="label" ${languageOf(section.title) === 'en' && html`lang="en"`}>${section.title}</span>${icon('next', 'small')}</button></li>`,
   )
   drawPage(html`<article class="reading">
@@ -130,24 +131,26 @@ function drawText(work: Work, section: Section) {
 
   const text = markup(section)
   const { content: original, translation } = shown!
-  const lines = hasLineParagraphs(section)
-  const translated = paragraphs(translation, lines)
   setSpeechArticle({ id: section.id, content: original })
   applyFontScale()
   drawPage(html`<article class="reading" data-section="${section.id}">
     <header class="topline">${topline}</header>
     <div class="page-head">${head}</div>
     ${!hasChapters && article && article.words.length > 0 && html`<p class="words">${article.words.map(word => html`<span class="chip" lang="en">${word}</span>`)}</p>`}
-    <div class="paper" style="--paragraphs:${Math.max(translated.length, shown!.paragraphs)}">${text}
+    <div class="paper">${shown!.isLevel && html`<h2 class="beside">${translationHeading(section, translation)}</h2>`}${text}
       ${
-        translated.length > 0 &&
+        translation &&
         html`<section class="translation"><h2>${translationHeading(section, translation)}</h2>
-          <div class="prose" lang="${languageOf(translation) === 'en' ? 'en' : 'zh-CN'}">${translated.map(paragraph => html`<p style="--signs:${paragraph.length}">${paragraph}</p>`)}</div></section>`
+          <div class="prose" lang="${languageOf(translation) === 'en' ? 'en' : 'zh-CN'}">${partsMarkup(
+            paragraphs(translation, hasLineParagraphs(section)),
+            paragraph => paragraph.length,
+            paragraph => html`<p>${paragraph}</p>`,
+          )}</div></section>`
       }
       <footer class="finish">${finish}</footer></div>
   </article>`)
   watchWords(content().querySelector('.prose') as Element)
-  returnToText(section)
+  returnToText(section.id)
   // The first word that is tapped finds its dictionary open.
   void openRoom('dictionary').then(({ prepareDictionary }) => prepareDictionary())
 }

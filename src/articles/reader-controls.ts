@@ -9,7 +9,8 @@ import { changeSettings } from '../core/settings.ts'
 import { speakText } from '../core/speech.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
-import { markSpoken } from './reader.ts'
+import { rememberPlace, returnToText } from './places.ts'
+import { markSpoken, shown } from './reader.ts'
 import { languageOf, paragraphs, readingSpeechChunks } from './sentences.ts'
 
 /** Reading aloud, its speed, and the size of the text. */
@@ -52,9 +53,11 @@ const SCALE = '--article-reading-font-scale'
 export const applyFontScale = () => document.documentElement.style.setProperty(SCALE, String(state.settings.articleReadingFontScale))
 
 export function setFontScale(scale: number) {
+  rememberPlace()
   changeSettings({ articleReadingFontScale: scale })
   saveState()
   drawControls()
+  if (shown) returnToText(shown.section.id)
 }
 
 /** True when the panel was open. */

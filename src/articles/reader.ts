@@ -7,7 +7,7 @@ import { alignSentences, type SentenceRow } from './align.ts'
 import type { Language, SentencePair } from './article.ts'
 import { stopReading } from './reader-controls.ts'
 import { closeSentence, openSentence } from './sentence-sheet.ts'
-import { languageOf, readingText, wordMarkup } from './sentences.ts'
+import { languageOf, readingText, paragraphs as splitParagraphs, wordMarkup } from './sentences.ts'
 import { hasLineParagraphs } from './translation-text.ts'
 import type { Section } from './works.ts'
 
@@ -20,8 +20,8 @@ interface Shown {
   pairs: readonly SentencePair[]
   language: Language
   rows: SentenceRow[]
-  /** How many paragraphs are on the page. */
-  paragraphs: number
+  /** Both languages have the same paragraphs: on wide screens they stand beside each other. */
+  isLevel: boolean
 }
 export let shown: Shown | null = null
 
@@ -43,61 +43,101 @@ export function reset() {
   shown = null
 }
 
-/** More sentences than any paragraph has: texts without line ends are shown in several. */
+/** More sentences than any paragraph has: a text without line ends is shown in several. */
 const MOST_SENTENCES = 40
+/** So many signs stand in one part of the text, which the browser lays out only near the screen. */
+const PART_SIGNS = 3000
+
+interface Paragraph {
+  sentences: SentenceRow[]
+  /** The same in the other language, for screens on which both stand beside each other. */
+  translation: string
+}
+
+function paragraphsOf(rows: readonly SentenceRow[], translations: readonly string[]): Paragraph[] {
+  const paragraphs: Paragraph[] = []
+  for (const row of rows) {
+    const last = paragraphs.at(-1)?.sentences
+    const goesOn = last?.[0].paragraphIndex === row.paragraphIndex
+    if (goesOn && last!.length < MOST_SENTENCES) last!.push(row)
+    else paragraphs.push({ sentences: [row], translation: goesOn ? '' : (translations[row.paragraphIndex] ?? '') })
+  }
+  return paragraphs
+}
+
+const signsIn = ({ sentences, translation }: Paragraph) => sentences.reduce((sum, { text }) => sum + text.length, translation ? 1 : 0)
+
+/** Paragraphs in parts, each with its length. */
+export function partsMarkup<T>(paragraphs: readonly T[], length: (paragraph: T) => number, draw: (paragraph: T) => Markup): Markup {
+  const parts: { signs: number; paragraphs: T[] }[] = []
+  for (const paragraph of paragraphs) {
+    const part = parts.at(-1)
+    if (part && part.signs < PART_SIGNS) {
+      part.paragraphs.push(paragraph)
+      part.signs += length(paragraph)
+    } else parts.push({ signs: length(paragraph), paragraphs: [paragraph] })
+  }
+  return html`${parts.map(part => html`<div class="part" style="--signs:${part.signs}">${part.paragraphs.map(draw)}</div>`)}`
+}
 
 /** Every sentence can be pressed. Its words get elements of their own when they come near the screen: see `watchWords`. */
 export function markup(section: Section): Markup {
+  const lineBreaks = hasLineParagraphs(section)
   if (!shows(section)) {
     reset()
     const { content, translation } = readingText(section)
     const { sentencePairs: pairs, paragraphPairs } = section
-    const rows = alignSentences(content, translation, pairs, paragraphPairs, { lineBreaks: hasLineParagraphs(section) })
-    shown = { section, content, translation, pairs, language: languageOf(content), rows, paragraphs: 0 }
+    const rows = alignSentences(content, translation, pairs, paragraphPairs, { lineBreaks })
+    const isLevel = splitParagraphs(translation, lineBreaks).length === (rows.at(-1)?.paragraphIndex ?? 0) + 1
+    shown = { section, content, translation, pairs, language: languageOf(content), rows, isLevel }
   }
-  const { rows, language } = shown!
-  const paragraphs: SentenceRow[][] = []
-  for (const row of rows) {
-    const last = paragraphs.at(-1)
-    if (last?.[0].paragraphIndex === row.paragraphIndex && last.length < MOST_SENTENCES) last.push(row)
-    else paragraphs.push([row])
-  }
-  shown!.paragraphs = paragraphs.length
-  const between = language === 'en' ? ' ' : ''
-  return html`<section class="prose" lang="${language === 'en' ? 'en' : 'zh-CN'}" aria-label="文章正文" data-reader-article="${section.id}">${paragraphs.map(
-    sentences =>
-      html`<p style="--signs:${sentences.reduce((sum, { text }) => sum + text.length, 0)}">${sentences.map(
-        ({ id, text }, i) => html`${i > 0 && between}<span data-reader-sentence="${id}">${text}</span>`,
-      )}</p>`,
-  )}</section>`
+  const { rows, language, translation, isLevel } = shown!
+  const [from, to, between] = language === 'en' ? ['en', 'zh-CN', ' '] : ['zh-CN', 'en', '']
+  const paragraphs = paragraphsOf(rows, isLevel ? splitParagraphs(translation, lineBreaks) : [])
+  const draw = ({ sentences, translation }: Paragraph) =>
+    html`<p>${sentences.map(({ id, text }, i) => html`${i > 0 && between}<span data-reader-sentence="${id}">${text}</span>`)}</p>${
+      translation && html`<p class="beside" lang="${to}">${translation}</p>`
+    }`
+  return html`<section class="prose" lang="${from}" aria-label="文章正文" data-reader-article="${section.id}">${partsMarkup(paragraphs, signsIn, draw)}</section>`
 }
 
 // Words
 
 const SENTENCE = '[data-reader-sentence]'
-const filled = new WeakSet<Element>()
+const REST_MS = 120
 
-function fillWords(paragraph: Element) {
-  if (filled.has(paragraph)) return
-  filled.add(paragraph)
-  for (const sentence of paragraph.querySelectorAll(SENTENCE)) put(sentence, wordMarkup(sentence.textContent ?? ''))
+function fillWords(text: Element | null) {
+  const sentences = text?.matches(SENTENCE) ? [text] : (text?.querySelectorAll(SENTENCE) ?? [])
+  for (const sentence of sentences) if (!sentence.firstElementChild) put(sentence, wordMarkup(sentence.textContent ?? ''))
 }
 
-const nearby = new IntersectionObserver(
-  entries => {
-    for (const { isIntersecting, target } of entries) {
-      if (!isIntersecting) continue
-      nearby.unobserve(target)
-      fillWords(target)
-    }
-  },
-  { rootMargin: '100% 0px' },
-)
+const inSight = new Set<Element>()
+let rest: ReturnType<typeof setTimeout> | undefined
+const sight = new IntersectionObserver(entries => {
+  for (const { isIntersecting, target } of entries) {
+    if (isIntersecting) inSight.add(target)
+    else inSight.delete(target)
+  }
+  followSight()
+})
 
-/** A book has more words than a page can hold elements: only those near the screen get theirs. */
+/** A book has more words than a page can hold elements: those on the screen get theirs when the reader rests there. */
 export function watchWords(prose: Element) {
-  nearby.disconnect()
-  for (const paragraph of prose.children) nearby.observe(paragraph)
+  sight.disconnect()
+  inSight.clear()
+  for (const part of prose.children) sight.observe(part)
+}
+
+function followSight() {
+  clearTimeout(rest)
+  rest = setTimeout(() => {
+    for (const part of inSight) {
+      for (const paragraph of part.children) {
+        const { top, bottom } = paragraph.getBoundingClientRect()
+        if (bottom > 0 && top < innerHeight) fillWords(paragraph)
+      }
+    }
+  }, REST_MS)
 }
 
 // Marks
@@ -134,8 +174,7 @@ export function markSpoken(at: number | null) {
   const index = ends.findIndex(end => end > at)
   const sentence = document.querySelector(`.reading [data-reader-sentence="${rows[index]?.id}"]`)
   if (!sentence) return
-  const paragraph = sentence.parentElement as Element
-  fillWords(paragraph)
+  fillWords(sentence)
   sentence.classList.add('is-spoken')
   let rest = at - (ends[index - 1] ?? 0)
   for (const part of sentence.childNodes) {
@@ -161,8 +200,8 @@ function follow(sentence: Element, before: Element | null) {
 /** A tap waits so long for a second one. */
 export const DOUBLE_TAP_MS = 360
 const LONG_PRESS_MS = 550
-/** The click that ends a long press comes within this time. */
-const SILENT_MS = 900
+/** The click that ends a long press comes so soon after the finger was lifted. */
+const SILENT_MS = 100
 const STILL = 10
 
 let tapTimer: ReturnType<typeof setTimeout> | undefined
@@ -174,7 +213,6 @@ const cancelTap = () => clearTimeout(tapTimer)
 function tapWord(word: HTMLElement, event: Event) {
   event.preventDefault()
   const at = event.timeStamp
-  if (at < silentUntil) return
   cancelTap()
   const sentence = word.closest<HTMLElement>(SENTENCE)
   const isSecond = lastTap !== null && lastTap.sentence === sentence && at - lastTap.at <= DOUBLE_TAP_MS
@@ -192,14 +230,29 @@ async function lookUp(word: HTMLElement) {
     const { showExampleWordLookup } = await openRoom('dictionary')
     if (shown !== text || !word.isConnected) return
     const found = showExampleWordLookup(word, { allowAiTranslation: true })
-    showAbove(word, document.querySelector('.modal .sheet'))
+    requestAnimationFrame(() => showAbove(word, document.querySelector('.modal .sheet')))
     await found
   } catch (error) {
     if (shown === text) toast(failureText(error, '查词失败，请重试'))
   }
 }
 
-export const readerCommands: Command[] = [{ on: '[data-reader-word]', run: tapWord }]
+/** The word under the finger got its element only when it was pressed. */
+const wordAt = (event: Event) => {
+  const { clientX, clientY } = event as MouseEvent
+  return document.elementFromPoint(clientX, clientY)?.closest<HTMLElement>('[data-reader-word]')
+}
+
+export const readerCommands: Command[] = [
+  { on: '[data-reader-word]', run: tapWord },
+  {
+    on: `.reading ${SENTENCE}`,
+    run(_, event) {
+      const word = wordAt(event)
+      return word && tapWord(word, event)
+    },
+  },
+]
 
 // Presses
 
@@ -213,12 +266,14 @@ const sentenceOf = ({ target }: Event) => (target instanceof Element ? target.cl
 
 function beginPress(event: PointerEvent) {
   cancelPress()
+  silentUntil = 0
   const sentence = sentenceOf(event)
   if (!sentence || !event.isPrimary || event.button !== 0) return
+  fillWords(sentence)
   const timer = setTimeout(() => {
     press = null
     cancelTap()
-    silentUntil = performance.now() + SILENT_MS
+    silentUntil = Number.POSITIVE_INFINITY
     openSentence(sentence, 'paragraph')
   }, LONG_PRESS_MS)
   press = { id: event.pointerId, x: event.clientX, y: event.clientY, timer }
@@ -228,12 +283,20 @@ function movePress({ pointerId, clientX, clientY }: PointerEvent) {
   if (press?.id === pointerId && Math.max(Math.abs(clientX - press.x), Math.abs(clientY - press.y)) > STILL) cancelPress()
 }
 
+function endPress(event: Event) {
+  cancelPress()
+  if (silentUntil === Number.POSITIVE_INFINITY && event.type !== 'scroll') silentUntil = event.timeStamp + SILENT_MS
+}
+
+/** The finger that has opened a sheet by a long press lies beside it when it is lifted: that is no click. */
+export const pressGuards: Command[] = [{ on: 'body', when: (_, { timeStamp }) => timeStamp < silentUntil, run() {} }]
+
 /** Once, for the whole page. */
 export function followPresses() {
+  document.addEventListener('scroll', followSight, { passive: true })
   document.addEventListener('pointerdown', beginPress)
   document.addEventListener('pointermove', movePress, { passive: true })
-  for (const type of ['pointerup', 'pointercancel', 'scroll'])
-    document.addEventListener(type, cancelPress, { capture: true, passive: true })
+  for (const type of ['pointerup', 'pointercancel', 'scroll']) document.addEventListener(type, endPress, { capture: true, passive: true })
   document.addEventListener('dblclick', event => {
     const sentence = sentenceOf(event)
     if (!sentence) return

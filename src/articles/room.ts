@@ -6,7 +6,7 @@ import { completionCommands } from './completion.ts'
 import { importChanges, importCommands, importSubmits } from './import-composer.ts'
 import { libraryPageCommands, renderLibrary } from './library-page.ts'
 import { followReading } from './places.ts'
-import { followPresses, readerCommands } from './reader.ts'
+import { followPresses, pressGuards, readerCommands } from './reader.ts'
 import { controlChanges, controlCommands, controlInputs, followControls } from './reader-controls.ts'
 import { clearMarks } from './reading-marks.ts'
 import { sentenceCommands } from './sentence-sheet.ts'
@@ -22,6 +22,7 @@ export const pages = {
   'article-detail': { draw: renderDetail, leave: leaveDetail, back: handleBack },
 }
 export const guards = [
+  ...pressGuards,
   needsAccount(
     '[data-reader-book], [data-translate-local-article], [data-action="open-article-import"], [data-action="choose-article-file"]',
   ),

@@ -8,7 +8,8 @@ import { chapterIdOf, openSection, type Section, type Work } from './works.ts'
 
 /** Where a translation is asked for: for the open text, or for the chapters that the learner chooses. */
 
-const number = (value: number) => value.toLocaleString('zh-CN')
+/** The browser’s own way takes long the first time. */
+const number = (value: number) => String(value).replace(/\B(?=(\d{3})+$)/g, ',')
 
 /** In the page's head. */
 export const translationHeaderButton = ({ id }: Work): Markup =>

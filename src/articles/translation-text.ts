@@ -66,9 +66,18 @@ export function translationBatches(text: Translatable, lineBreaks: boolean): Tra
   })
 }
 
+/** By the batches of the stored text: a text that is stored anew has others. */
+const estimates = new WeakMap<readonly TranslationBatch[], number>()
+
 /** How many words would still be sent. */
-export const translationWordEstimate = (text: Translatable, article: Pick<LocalArticle, 'sourceType' | 'sourceName'>): number =>
-  translationBatches(text, hasLineParagraphs(article)).reduce((sum, { content, source }) => sum + (content ? 0 : countWords(source)), 0)
+export function translationWordEstimate(text: Translatable, article: Pick<LocalArticle, 'sourceType' | 'sourceName'>): number {
+  const known = estimates.get(text.translationBatches)
+  if (known !== undefined) return known
+  const missing = translationBatches(text, hasLineParagraphs(article)).filter(({ content }) => !content)
+  const words = missing.reduce((sum, { source }) => sum + countWords(source), 0)
+  estimates.set(text.translationBatches, words)
+  return words
+}
 
 // Putting it together
 

@@ -46,10 +46,10 @@ export function articleWork(article: LocalArticle): Work {
   return { id, title, author, article, hasChapters: sections.length > 0, sections: sections.length > 0 ? sections : [whole] }
 }
 
-const EMPTY = {
+const untranslated = (): Omit<Translatable, 'content' | 'translation' | 'sentencePairs'> => ({
   ...{ sourceLanguage: 'en', translatedFromLanguage: '', translationOperationId: '', translationProvider: '', translationModel: '' },
   ...{ translationBatches: [], sentenceTranslations: {}, paragraphPairs: [] },
-} as const
+})
 
 /** Marks an article that holds what somebody has added to a chapter of a classic book. */
 const CLASSIC = 'gutenberg:'
@@ -57,15 +57,15 @@ export const isClassicChapter = ({ sourceName }: Pick<LocalArticle, 'sourceName'
 
 export function bookWork(book: ClassicBook): Work {
   const { title, author } = book
-  const from = { sourceType: 'curated', sourceName: CLASSIC + book.id } as const
-  const sections = book.chapters.map((chapter, i) => {
+  const sections = book.chapters.map((chapter, i): Section => {
     // Every account on the device has its own.
     const id = `classic:${signedInId()}:${book.id}:${chapter.id}`
     const { content, translation, sentencePairs } = chapter
-    const shipped = { ...EMPTY, id, title: displayTitle(chapter, i), content, translation, sentencePairs: [...sentencePairs], ...from }
-    return { ...shipped, ...articleById(id), title: shipped.title, at: { articleId: id, chapterId: '', create: shipped as ArticleInput } }
+    const from = { sourceType: 'curated', sourceName: CLASSIC + book.id } as const
+    const create = { ...untranslated(), ...from, id, title: displayTitle(chapter, i), content, translation, sentencePairs }
+    return { ...create, ...articleById(id), title: create.title, at: { articleId: id, chapterId: '', create } }
   })
-  return { id: `classic-book:${book.id}`, title, author, book, hasChapters: true, sections: sections as unknown as Section[] }
+  return { id: `classic-book:${book.id}`, title, author, book, hasChapters: true, sections }
 }
 
 /** The chapter that is open; none on the contents page. */

@@ -223,7 +223,8 @@ const accountUi = () => ({
 /** Where the learner stopped in a text. */
 export interface ReadingPlace {
   text: string
-  paragraph: number
+  /** How many paragraphs lie behind, with the share of the one that was begun. */
+  paragraphs: number
 }
 
 /** Stays with the device. */
