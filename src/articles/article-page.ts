@@ -194,7 +194,10 @@ export function leaveDetail() {
 
 /** Opens an article of the learner's own, at its contents if it has chapters. */
 export function openArticle(id: string) {
-  Object.assign(state.ui, { articleId: id, articleChapterId: null, readerBookId: null, readerChapterId: null })
+  const { ui } = state
+  Object.assign(ui, { articleId: id, articleChapterId: null, readerBookId: null, readerChapterId: null })
+  // From there one comes back to a shelf on which it stands.
+  if (ui.articleFilter === 'classics') ui.articleFilter = 'all'
   navigateTo('article-detail')
 }
 

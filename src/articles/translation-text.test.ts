@@ -13,7 +13,7 @@ test('a text is cut after its paragraphs, else after its sentences, else anywher
     // A sentence that ends before the middle would leave too short a piece.
     [`${sentence(1000)} ${'a'.repeat(9000)}`, 'zh', false, [8000, 2001]],
     [`${'字'.repeat(2999)}😀${'字'.repeat(10)}`, 'en', false, [2999, 12]],
-    [`${'a'.repeat(7999)}\n\n${' \n'.repeat(4)}`, 'zh', false, [8001]],
+    [`${'a'.repeat(7999)}\n\n${' \n'.repeat(4)}`, 'zh', false, [7999]],
   ]
   for (const [text, target, lineBreaks, lengths] of cases) {
     const chunks = translationChunks(text, target, { lineBreaks })

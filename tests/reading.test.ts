@@ -1,0 +1,44 @@
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { makeAccount } from './accounts.ts'
+import { PHONE, startPage } from './page.ts'
+
+let site: Awaited<ReturnType<typeof startPage>>
+beforeAll(async () => {
+  site = await startPage()
+})
+afterAll(() => site.close())
+
+const paragraph = (number: number) => `${number}. Nora counted the steps down to the water. The fog had eaten the harbour wall.`
+
+test('an article is brought in, translated, and found again where it was left; every step back leads where the reader came from', async () => {
+  const page = await site.open({ ...PHONE, account: await makeAccount() })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  await page.getByRole('button', { name: /^个人文章/ }).click()
+  await page.getByText('导入文章').click()
+  await page.getByLabel('文章标题').fill('The Lighthouse')
+  await page.getByLabel('英文文章').fill(Array.from({ length: 80 }, (_, i) => paragraph(i + 1)).join('\n'))
+  await button('保存文章').click()
+
+  await page.getByText('本章AI翻译').click()
+  await page.getByText('第 3 句的译文。第 4 句的译文。').waitFor()
+  const first = page.locator('[data-reader-sentence]', { hasText: /^40\.$/ })
+  await first.evaluate(sentence => sentence.scrollIntoView({ block: 'start' }))
+  // It is remembered when the reader rests.
+  await page.waitForTimeout(500)
+  await page.goBack()
+  await page.getByRole('tab', { name: '自建文章 1' }).waitFor()
+  await page.getByText('The Lighthouse').click()
+  await expect.poll(() => first.evaluate(sentence => Math.abs(sentence.getBoundingClientRect().top) < 100)).toBe(true)
+  await page.goBack()
+
+  await page.getByRole('tab', { name: '经典书籍' }).click()
+  await page.getByText('爱丽丝梦游仙境').click()
+  await page.getByText('A Mad Tea Party').click()
+  await page.locator('[data-reader-word]').first().click()
+  await page.locator('.found').waitFor()
+  for (const place of ['.prose', '.chapters', '.covers', '.home']) {
+    await page.goBack()
+    await page.locator(place).first().waitFor()
+    expect(await page.locator('.found').count()).toBe(0)
+  }
+})
