@@ -218,10 +218,12 @@ const translated = (text: string, english: boolean) =>
   /\p{L}/u.test(text) ? (english ? 'This sentence stands for a translation.' : `${LABEL}${text}`) : text
 const sentences = (words: readonly string[]) => words.map(word => `Mia looked up the word “${word}” and used it that day.`).join(' ')
 
+/** Leaves out the words that begin with “zz”, as models now and then forget some; who asks for them alone gets them. */
 function storyText(request: string) {
   const words = Array.from(request.matchAll(/^(.+)\t(.+)$/gm), ([, word, meaning]) => ({ word: word!, meaning: meaning! }))
   const meanings = words.map(({ word, meaning }) => `- ${word}：${meaning}`).join('\n')
-  const text = sentences(words.map(({ word }) => word))
+  const used = words.filter(({ word }) => !/^zz/i.test(word))
+  const text = sentences((used.length > 0 ? used : words).map(({ word }) => word))
   return `# A Short Demonstration\n\n## English Story\n\n${text}\n\n## 中文译文\n\n${LABEL}米娅那天查了这些单词，并且都用上了。\n\n## 目标词义\n\n${meanings}`
 }
 

@@ -7,7 +7,6 @@ import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { pinAccount } from '../core/pin.ts'
 import { icon, type RoomIconName } from '../core/room-icons.ts'
-import { isRoute } from '../core/routes.ts'
 import { signedInId, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { favoriteLibraryTabs } from '../private_library/library-tabs.ts'
@@ -43,7 +42,7 @@ export function renderLibrary(standalone = true) {
 }
 
 const actions = () => html`<button class="button text compact" type="button" data-action="open-article-import">导入文章</button>
-  ${isRoute('ai-story') && html`<button class="button secondary compact" type="button" data-route="ai-story">AI 生成</button>`}`
+  <button class="button secondary compact" type="button" data-route="ai-story">AI 生成</button>`
 
 const libraryHead = html`<header class="topline">
   <button class="icon-button" type="button" data-action="navigate-back" aria-label="返回">${icon('back')}</button><p>文章仅本机保存</p>${actions()}</header>`

@@ -25,9 +25,12 @@ onAccountSwitch(() => {
 })
 
 const PAGES: readonly Route[] = ['favorites', 'article-library', 'article-detail']
+/** Run when articles have changed: for pages that show some besides their own matter. */
+export const afterArticles: (() => void)[] = []
 /** Draws the page anew if it shows articles. */
 export function drawArticles() {
   if (PAGES.includes(state.route)) render()
+  for (const follow of afterArticles) follow()
 }
 
 /** The account's articles. `force` reads them again, because somebody else has changed them. Never fails: look at `articleList`. */

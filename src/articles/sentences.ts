@@ -85,6 +85,6 @@ export function readingSpeechChunks(text: string): string[] {
 
 const WORD = /([A-Za-z]+(?:['’][A-Za-z]+)?(?:-[A-Za-z]+)*)/
 
-/** A sentence in which every English word can be tapped. */
-export const wordMarkup = (sentence: string): Markup =>
-  html`${sentence.split(WORD).map((part, i) => (i % 2 ? html`<span role="button" tabindex="0" data-reader-word="${part}">${part}</span>` : part))}`
+/** A sentence in which every English word can be tapped. `command`: the attribute that holds it. */
+export const wordMarkup = (sentence: string, command = 'data-reader-word'): Markup =>
+  html`${sentence.split(WORD).map((part, i) => (i % 2 ? html`<span role="button" tabindex="0" ${command}="${part}">${part}</span>` : part))}`

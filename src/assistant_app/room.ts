@@ -1,13 +1,19 @@
 import '../styles/rooms.css'
+import '../styles/words.css'
+import '../articles/articles.css'
 import './assistant-app.css'
+import './story.css'
+import { dockCommands } from '../core/dock.ts'
 import { localAiChanges, localAiCommands, localAiPage, localAiSubmits } from './ai-device.ts'
 import { followPriority } from './ai-relay-order.ts'
 import { aiRelayCommands, aiRelaySubmits, aiRelaysPage } from './ai-relays.ts'
+import { storyPage, storyPageCommands, storySubmits } from './story-page.ts'
+import { wordCommands } from './story-words.ts'
 
-export const pages = { 'local-ai-config': localAiPage, 'admin-ai-config': aiRelaysPage }
-export const clicks = [...localAiCommands, ...aiRelayCommands]
+export const pages = { 'ai-story': storyPage, 'local-ai-config': localAiPage, 'admin-ai-config': aiRelaysPage }
+export const clicks = [...localAiCommands, ...aiRelayCommands, ...dockCommands, ...storyPageCommands, ...wordCommands]
 export const changes = localAiChanges
-export const submits = [...localAiSubmits, ...aiRelaySubmits]
+export const submits = [...localAiSubmits, ...aiRelaySubmits, ...storySubmits]
 
 export function opened() {
   document.addEventListener('focusout', followPriority)

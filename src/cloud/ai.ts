@@ -134,7 +134,7 @@ function assertNoPause(identity: SessionIdentity) {
 const HTTP_DATE = /^[A-Z][a-z]{2}, \d{2} [A-Z][a-z]{2} \d{4} \d{2}:\d{2}:\d{2} GMT$/
 
 /** The wait that a `Retry-After` asks for: seconds, or the end of the pause. */
-function pauseLength(retryAfter: unknown): number {
+export function pauseLength(retryAfter: unknown): number {
   const text = String(retryAfter ?? '').trim()
   if (/^\d+$/.test(text)) return Number(text) * 1000
   const end = HTTP_DATE.test(text) ? new Date(text) : null

@@ -6,6 +6,7 @@ import {
   aiHeaders,
   directAiEndpoint,
 } from '../../supabase/functions/_shared/ai-protocol.ts'
+import { pauseLength } from './ai.ts'
 import { AppError, aiStoryCancelledError, errorStatus } from './errors.ts'
 import { parsed } from './session.ts'
 
@@ -97,7 +98,10 @@ async function pageRequest({ url, headers, body }: HostRequest, { signal, timeou
   try {
     const response = await fetch(url, { method: 'POST', headers, body, redirect: 'error', credentials: 'omit', signal: ends })
     const data = parsed(await response.text())
-    if (!response.ok) throw new AppError(refusal(data) || `中转请求失败（${response.status}）`, { status: response.status, data })
+    if (!response.ok) {
+      const retryAfterMs = pauseLength(response.headers.get('retry-after'))
+      throw new AppError(refusal(data) || `中转请求失败（${response.status}）`, { status: response.status, data, retryAfterMs })
+    }
     return { status: response.status, data }
   } catch (error) {
     if (signal?.aborted) throw aiStoryCancelledError()

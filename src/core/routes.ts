@@ -70,6 +70,7 @@ export const routes = table({
   'article-detail': { room: 'articles', parent: 'article-library' },
   'favorite-wordbook': { room: 'private_library', parent: 'favorites' },
   'theme-settings': { room: 'account', parent: 'display-settings', guest: true },
+  'ai-story': { room: 'assistant_app', parent: 'home', guest: true, countsStudyTime: true },
   'local-ai-config': { room: 'assistant_app', parent: 'me', allows: canConfigureLocalAi },
   'admin-ai-config': { room: 'assistant_app', parent: 'me', roles: ['admin'] },
 })

@@ -31,6 +31,7 @@ import { followTestVisibility, testChanges, testCommands, testPage } from './voc
 
 export { startTraining } from './audio/training-start.ts'
 export { beginFavoritePractice } from './favourites/study.ts'
+export { showHistoryWords } from './history-picker.ts'
 export { beginBookReviewStudy } from './review/book-review-study.ts'
 
 export const pages = {

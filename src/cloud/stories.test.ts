@@ -1,0 +1,103 @@
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest'
+import { makeAccount } from '../../tests/accounts.ts'
+import * as ai from './ai.ts'
+import { signInAs } from './cloud.fixture.ts'
+import { AppError } from './errors.ts'
+import { type AiStoryProgress, generateAiStory, type StoryRequest } from './stories.ts'
+import { aiStoryMissingLimit, aiStoryMissingWords } from './story-text.ts'
+
+vi.mock('./ai.ts', { spy: true })
+const gateway = vi.mocked(ai.aiGatewayRequest)
+/** What the gateway was asked for, and which part of it. */
+const asked = () => gateway.mock.calls.map(([action, payload]) => [action, ...Object.values(payload).filter(Number.isInteger)].join(' '))
+
+it.each([
+  ['abandon', true],
+  ['ABANDONED', true],
+  ['take off', true],
+  ['take … into account', true],
+  ['go', true],
+  ['well-known', true],
+  ['teacher', true],
+  ['ban', false],
+  ['off take', false],
+  ['Chinese', false],
+  ['…', false],
+])('%s is in the English text: %s', (word, isThere) => {
+  const story = `# Chinese\n## English Story\nThe teacher's well-known plane took off,\nthen abandoned its way and went home; nobody took the heavy rain into account.\n## 中文译文\nban off take Chinese`
+  expect(aiStoryMissingWords([story], [word])).toEqual(isThere ? [] : [word])
+})
+
+test('so many words may be missing', () => {
+  expect([3, 60, 61, 500].map(count => aiStoryMissingLimit(Array(count).fill('a')))).toEqual([1, 3, 4, 25])
+})
+
+describe('through the gateway', () => {
+  beforeEach(async () => signInAs(await makeAccount()))
+  afterEach(() => gateway.mockReset())
+
+  const words = (count: number, start = 'w') => Array.from({ length: count }, (_, i) => `${start}${i}`)
+  const request = (changes: Partial<StoryRequest> = {}): StoryRequest => ({
+    ...{ words: words(130), level: 'beginner', hints: [], signal: new AbortController().signal, ...changes },
+  })
+
+  test('the words become stories, and those that are left out get another one', async () => {
+    const notices: AiStoryProgress[] = []
+    const all = [...words(70), ...words(5, 'zz')]
+    const result = await generateAiStory(request({ words: all, onProgress: notice => notices.push(notice) }))
+    expect(notices.map(({ stage, completed, total }) => [stage, completed, total].join(' '))).toEqual([
+      ...['planning 0 0', 'generating 0 2', 'generating 1 2', 'generating 2 2', 'supplement 2 2', 'generating 3 3'],
+    ])
+    expect(notices[4].missingCount).toBe(5)
+    expect(result).toMatchObject({ missing_words: [], incomplete: false, usage: { used: 3 } })
+    expect(result.articles.map(({ words, supplement }) => [words.length, supplement])).toEqual([
+      [37, undefined],
+      [38, undefined],
+      [5, true],
+    ])
+  })
+
+  test('what failed is asked for again when the service has said so, and nothing that is there is paid for twice', async () => {
+    const { aiGatewayRequest } = await vi.importActual<typeof ai>('./ai.ts')
+    const pauses: number[] = []
+    const { setTimeout: later } = globalThis
+    const timeout = vi.spyOn(globalThis, 'setTimeout').mockImplementation(((run: () => void, ms: number, ...rest: []) => {
+      if (ms !== 15_000 && ms !== 2200) return later(run, ms, ...rest)
+      pauses.push(ms)
+      return later(run, 0)
+    }) as typeof setTimeout)
+    const failures = [
+      new AppError('忙', { status: 503, retryAfterMs: 15_000 }),
+      new AppError('忙', { status: 502 }),
+      new AppError('不行', { data: { code: 'PROVIDER_CONTENT_FILTER' } }),
+    ]
+    gateway.mockImplementation(async (action, payload, options) => {
+      if ((payload as { part_index?: number }).part_index === 1 && failures.length > 0) throw failures.shift()
+      return aiGatewayRequest(action, payload, options)
+    })
+    const notices: AiStoryProgress[] = []
+    const onProgress = (notice: AiStoryProgress) => notices.push(notice)
+    await expect(generateAiStory(request({ onProgress }))).rejects.toMatchObject({
+      message: '第 2/3 篇生成失败：不行',
+      code: 'PROVIDER_CONTENT_FILTER',
+    })
+    timeout.mockRestore()
+    expect(pauses).toEqual([15_000, 2200])
+
+    const { plan } = notices.find(notice => notice.plan)!
+    const { articles } = notices.findLast(notice => notice.result)!.result!
+    expect(articles).toHaveLength(2)
+    gateway.mockClear()
+    const result = await generateAiStory(request({ earlier: { plan, articles } }))
+    expect(asked()).toEqual(['story-part 1'])
+    expect(result.articles.flatMap(article => article.words)).toEqual(words(130))
+    expect(result.usage).toMatchObject({ used: 3 })
+  })
+
+  test('a cancellation ends all', async () => {
+    const cancel = new AbortController()
+    const generation = generateAiStory(request({ signal: cancel.signal, onProgress: ({ completed }) => completed === 1 && cancel.abort() }))
+    await expect(generation).rejects.toMatchObject({ name: 'AbortError' })
+    expect(asked()).not.toContain('story-part 2')
+  })
+})
