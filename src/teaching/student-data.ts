@@ -8,7 +8,7 @@ import { day0Passed, deriveMasteryStage } from '../engine/progress.ts'
 import { type Columns, officialProgressFromRemote, unmatchedProgressFromRemote } from '../engine/progress-rows.ts'
 import { dueOn, firstStudiedOnStudyDay } from '../engine/schedule.ts'
 import type { ContentType, MasteryStage, ProgressEntry, StudyDay } from '../engine/types.ts'
-import { BOOKS } from '../learning/current-book.ts'
+import { BOOKS, currentBookCode, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { reviewWindow } from '../learning/lists.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { applyPublishedBookCatalog, loadPublishedBookCatalog } from '../library/catalogue.ts'
@@ -110,7 +110,10 @@ export function assignedWordbooks(
   )
 }
 
-const bookWords = cachedView(getWordbookWordIds, BOOK_FRESH_MS)
+const fetchedWords = cachedView(getWordbookWordIds, BOOK_FRESH_MS)
+/** The book's words; often it is the one that the reader's own device has loaded. */
+const wordsOf = (code: string) =>
+  libraryStatus === 'ready' && code === currentBookCode() ? WORDS.map(item => item.contentId) : fetchedWords.load(code)
 
 async function readDashboard(studentId: string): Promise<StudentDashboard> {
   const [data, weakItems, accounts] = await Promise.all([
@@ -121,7 +124,7 @@ async function readDashboard(studentId: string): Promise<StudentDashboard> {
   ])
   const code = normalizedBookCode(data.settings?.selected_book_code) || 'ielts'
   const book = BOOKS.find(published => published.code === code) ?? BOOKS[0] ?? null
-  const words = book ? await bookWords.load(book.code) : []
+  const words = book && (await wordsOf(book.code))
   return {
     ...data,
     book,
