@@ -74,7 +74,9 @@ test('a printed code leads to the answers when they are open, and the student ju
   await learner.goto(answers)
   await learner.getByRole('link', { name: '在词屿里自评' }).click()
   await button(learner, '开始逐题自评').click()
-  for (const right of await button(learner, '答对了').all()) await right.click()
+  await learner.locator('[data-dictation-choice="correct"]').evaluateAll(all => {
+    for (const right of all) (right as HTMLElement).click()
+  })
   await button(learner, '答错了').first().click()
   await button(learner, '没想起').click()
   await button(learner, '提交学生自评').click()

@@ -265,7 +265,7 @@ async function submitDictationAssessment(button: HTMLElement) {
     release = busyButton(button, '正在提交...')
     const result = resultSummary(await submitDictationSelfAssessment(paper.paperId, rows))
     if (!current()) return
-    paper.result = result
+    Object.assign(paper, { result, skipped: false })
     paper.items = paper.items.map((item, i) => {
       return { ...item, correct: rows[i].self_correct, errorType: rows[i].error_type as ErrorType | null }
     })

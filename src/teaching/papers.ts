@@ -9,6 +9,7 @@ import type { TeacherPaper } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
 import { failureMarkup, loadingMarkup, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
+import type { Page } from '../core/features.ts'
 import { busyButton, runForm, typedIn } from '../core/forms.ts'
 import { content, drawPage, html, type Markup } from '../core/markup.ts'
 import { closeDialog, openDialog } from '../core/page/dialogs.ts'
@@ -18,7 +19,7 @@ import { dictationOpenTimeLabel, directionLabel } from '../dictation/answer-part
 import { errorLabel, scoreLabel } from '../dictation/assessment.ts'
 import { localDateTimeInputValue } from '../dictation/draft.ts'
 import { forgetDictationPaper } from '../dictation/last-paper.ts'
-import { keepTeacherContentFresh, refreshTeacherContentAfterMutation, teacherContent, teacherContentError } from './content.ts'
+import { loadTeacherContentDashboard, refreshTeacherContentAfterMutation, teacherContent, teacherContentError } from './content.ts'
 
 /** A teacher's dictation papers: whose answers are open, and what the students say of their own. */
 
@@ -27,8 +28,7 @@ const MOST_MISSED = 10
 const retryMarkup = (label: string) =>
   html`<button class="button text compact" type="button" data-action="retry-teacher-content">${label}</button>`
 
-export function renderTeacherDictations() {
-  keepTeacherContentFresh()
+function renderTeacherDictations() {
   const papers = teacherContent()?.papers
   drawPage(html`<div class="papers stack">
     <header class="page-head"><h1 class="page-title">默写管理</h1>${retryMarkup('刷新')}<p>${papers?.length ?? 0} 份试卷 · 成绩均为学生自评</p></header>
@@ -43,6 +43,19 @@ export function renderTeacherDictations() {
             : loadingMarkup('正在读取教学试卷...')
     }
   </div>`)
+}
+
+/** Whoever comes here wants to know what the students have done since: it is read anew, while the copy is shown. */
+let visited = false
+export const teacherDictationsPage: Page = {
+  draw() {
+    if (!visited) loadTeacherContentDashboard(true).catch(() => {})
+    visited = true
+    renderTeacherDictations()
+  },
+  leave() {
+    visited = false
+  },
 }
 
 function stateMarkup({ status, answers_open, answer_policy }: TeacherPaper) {

@@ -7,7 +7,7 @@ import { deletionCommands, deletionSubmits } from './admin-deletion.ts'
 import { assignCommands, assignSubmits } from './assign.ts'
 import { contentCommands } from './content.ts'
 import * as diagnosis from './diagnosis.ts'
-import { paperCommands, paperSubmits, renderTeacherDictations } from './papers.ts'
+import { paperCommands, paperSubmits, teacherDictationsPage } from './papers.ts'
 import * as people from './people.ts'
 import * as reports from './reports.ts'
 import { statisticsCommands, statsPage } from './statistics-page.ts'
@@ -23,7 +23,7 @@ export { teacherWordbookManagementMarkup } from './wordbook-card.ts'
 
 export const pages = {
   people: { draw: people.render },
-  'teacher-dictations': { draw: renderTeacherDictations },
+  'teacher-dictations': teacherDictationsPage,
   'weak-words': { draw: renderWeakWords },
   'student-detail': { draw: detail.render },
   'learning-records': { draw: detail.renderRecords },
