@@ -36,25 +36,23 @@ export async function download(text: string, name: string, isCurrent = () => tru
     await paper.fonts.ready
 
     const images: PageImage[] = []
+    // One for all pages. Its pixels are read each time: a graphics card would only hold them back.
+    const canvas = paper.createElement('canvas')
+    canvas.getContext('2d', { willReadFrequently: true })
     for (const { page, top, height } of slicesOf(paper)) {
       if (!isCurrent()) return false
       paper.body.replaceChildren(page)
-      const canvas = await drawElement(page, {
-        scale: SCALE,
-        backgroundColor: '#fff',
-        logging: false,
-        windowWidth: FRAME.width,
-        windowHeight: FRAME.height,
-        scrollX: 0,
-        scrollY: 0,
-        y: top,
-        height: Math.ceil(height),
+      const size = { width: page.offsetWidth, height: Math.ceil(height) }
+      canvas.width = size.width * SCALE
+      canvas.height = size.height * SCALE
+      await drawElement(page, {
+        ...size,
+        ...{ canvas, scale: SCALE, y: top, backgroundColor: '#fff', logging: false },
+        ...{ windowWidth: FRAME.width, windowHeight: FRAME.height, scrollX: 0, scrollY: 0 },
       })
       const picture = await new Promise<Blob | null>(made => canvas.toBlob(made, 'image/jpeg', QUALITY))
       if (!picture) throw new Error('PDF 页面生成失败')
       images.push({ width: canvas.width, height: canvas.height, bytes: new Uint8Array(await picture.arrayBuffer()) })
-      // Its memory goes before the next page is drawn.
-      canvas.width = canvas.height = 1
     }
     if (!isCurrent()) return false
     return saveFile(name, 'application/pdf', pdfBytes(images))

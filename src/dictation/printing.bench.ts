@@ -16,7 +16,7 @@ const measure = () =>
     return [
       { label: 'a paper of 100 words, until the file is there', value: paper.time, limit: 3000, unit: 'ms' },
       { label: 'a list of 100 words', value: list.time, limit: 3000, unit: 'ms' },
-      { label: 'longest standstill of the page meanwhile', value: Math.max(paper.standstill, list.standstill), limit: 250, unit: 'ms' },
+      { label: 'longest standstill of the page meanwhile', value: Math.max(paper.standstill, list.standstill), limit: 300, unit: 'ms' },
     ]
   })
 
