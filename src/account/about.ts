@@ -1,6 +1,6 @@
+import { currentVersionName } from '../core/host.ts'
 import { icon } from '../core/icons.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
-import { currentVersionName } from '../core/version.ts'
 import { type LegalKind, legalTitles } from './legal-documents.ts'
 
 /** What is told about the application itself. */

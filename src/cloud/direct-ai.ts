@@ -6,6 +6,7 @@ import {
   aiHeaders,
   directAiEndpoint,
 } from '../../supabase/functions/_shared/ai-protocol.ts'
+import type { AndroidHost, DesktopHost } from '../core/host.ts'
 import { pauseLength } from './ai.ts'
 import { AppError, aiStoryCancelledError, errorStatus } from './errors.ts'
 import { parsed } from './session.ts'
@@ -50,8 +51,8 @@ interface HostReply {
 
 /** What the application's own windows offer: their requests are bound by no rule about origins. */
 interface Hosts {
-  QuilloraAndroid?: { requestAiProvider?(request: string, callbackId: string): void }
-  QuilloraDesktop?: { invoke?(command: string, parameters: object): Promise<unknown> }
+  QuilloraAndroid?: AndroidHost
+  QuilloraDesktop?: DesktopHost
 }
 
 const TOO_LATE = '客户端直连超时，请检查当前网络是否能访问该中转'

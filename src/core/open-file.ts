@@ -1,5 +1,6 @@
 import { AppError } from '../cloud/errors.ts'
 import type { MaterialVocabularyRow } from '../library/material-analysis.ts'
+import { android } from './host.ts'
 
 /** A text file as it was meant. Windows writes UTF-16 with a mark, and Chinese editors GB18030 without one. */
 export async function readTextFile(file: Blob): Promise<string> {
@@ -36,13 +37,8 @@ export interface HostFile {
   mimeType?: string
 }
 
-interface FileHost {
-  chooseMaterialFile?(requestId: string): void
-}
-const fileHost = () => (globalThis as { QuilloraAndroid?: FileHost }).QuilloraAndroid
-
 /** Whether the host has a chooser of its own, which also reads PDF files and pictures. */
-export const hostChoosesFiles = () => typeof fileHost()?.chooseMaterialFile === 'function'
+export const hostChoosesFiles = () => typeof android()?.chooseMaterialFile === 'function'
 
 /** Opens the host's file chooser. It answers each request once, when the reader is done. */
 export function chooseHostFile(): Promise<HostFile> {
@@ -56,7 +52,7 @@ export function chooseHostFile(): Promise<HostFile> {
     }
     addEventListener('quillora:material-import-result', answered)
     try {
-      fileHost()?.chooseMaterialFile?.(requestId)
+      android()?.chooseMaterialFile?.(requestId)
     } catch {
       removeEventListener('quillora:material-import-result', answered)
       reject(new AppError('无法打开材料选择器，请重试'))

@@ -1,6 +1,7 @@
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
+import { currentVersionCode, currentVersionName } from '../core/host.ts'
 import { learningCommitInFlight } from '../core/idle.ts'
 import { markBusy } from '../core/page/startup.ts'
 import { isGuestMode } from '../core/routes.ts'
@@ -8,7 +9,6 @@ import { saveFile } from '../core/save-file.ts'
 import { learningStoreOwnerId, type State, state } from '../core/state.ts'
 import { hydrate, type StoredLearning } from '../core/store/learning-store.ts'
 import { webLearningWritesSettled, webStoreReady } from '../core/store/persist.ts'
-import { currentVersionName, versionCodeOf } from '../core/version.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
 import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { progressIdentity } from '../learning/progress.ts'
@@ -20,7 +20,7 @@ export const learningRecordsExportContext = () => ({
   pendingDaily: { ...state.pendingSync.daily },
   learningHistoryResetAt: state.ui.learningHistoryResetAt || 0,
   appVersionName: currentVersionName(),
-  appVersionCode: versionCodeOf(currentVersionName()),
+  appVersionCode: currentVersionCode(),
 })
 
 const SECRETS = new Set([

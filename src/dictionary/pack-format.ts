@@ -1,4 +1,4 @@
-import { currentVersionName } from '../core/version.ts'
+import { currentVersionName } from '../core/host.ts'
 
 // The dictionary for offline use: a SQLite database, published compressed beside a small manifest.
 
