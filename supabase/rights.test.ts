@@ -177,6 +177,40 @@ test('every table is open to exactly those who need it', async () => {
   expect(found).toEqual(Object.fromEntries(expected))
 })
 
+test('when a link ends, its teacher is left with what they gave the student, and with no learning record', async () => {
+  const { owner, teacher } = people
+  const link = await base.db.query('delete from teacher_student_assignments returning teacher_id, student_id')
+  expect(link.rows).toHaveLength(1)
+  const left: string[] = []
+  for (const [names, read] of rights) {
+    for (const name of read === everybody ? [] : names.trim().split(/\s+/)) {
+      const where = name === 'profiles' ? `where id = '${owner}'` : ''
+      const found = await base.as(teacher!, `select from ${name} ${where}`).catch(() => [])
+      if (found.length > 0) left.push(name)
+    }
+  }
+  expect(left.sort()).toEqual(['dictation_assignments', 'learning_tasks', 'user_wordbook_assignments'])
+
+  const begin = `update learning_tasks set status = 'active'`
+  await base.as(teacher!, `update learning_tasks set status = 'cancelled'`)
+  await expect(base.as(teacher!, begin)).rejects.toMatchObject({ code: '42501' })
+
+  const { rows: readers } = await base.db.query<{ name: string; student: boolean }>(`
+    select proname as name, 'p_student_id' = any (proargnames) as student from pg_proc
+    where pronamespace = 'public'::regnamespace and provolatile = 's' and has_function_privilege('authenticated', oid, 'execute')
+      and pronargs - pronargdefaults = case when 'p_student_id' = any (proargnames) then 1 else 0 end`)
+  expect(readers.filter(({ student }) => student).length).toBeGreaterThan(2)
+  for (const { name, student } of readers) {
+    const told = await base
+      .as(teacher!, `select to_jsonb(told)::text as told from ${name}(${student ? `p_student_id => '${owner}'` : ''}) told`)
+      .catch(fault => fault.code)
+    if (student) expect(told, name).toBe('42501')
+    else expect(JSON.stringify(told), name).not.toContain(owner)
+  }
+  await base.db.query('insert into teacher_student_assignments (teacher_id, student_id) values ($1, $2)', [teacher, owner])
+  expect((await base.as(teacher!, begin)).affected).toBe(1)
+})
+
 test('nobody raises their own role or decides what is not theirs', async () => {
   const { admin, owner, stranger, teacher } = people
   const attempts: [person: string, sql: string][] = [

@@ -1,6 +1,6 @@
 import { drawPage, html } from '../core/markup.ts'
 import { icon } from '../core/room-icons.ts'
-import { normalizedProfileRole } from '../core/routes.ts'
+import { canManageTeacherContent, normalizedProfileRole } from '../core/routes.ts'
 
 /** How the application is used: a group, and what can be done. Each feature adds its own lines. */
 const GUIDE: Record<string, Record<string, string>> = {
@@ -17,6 +17,7 @@ const GUIDE: Record<string, Record<string, string>> = {
     易错辨析: '把容易混淆的词放在一起练。平时出题也会避开意思太接近的选项。',
   },
   数据与测评: {
+    学习数据: '在“数据”里看今天和本周学了多少、连续学习几天、每月的日历和长期趋势。“学习诊断”告诉你哪里薄弱，并按它安排针对训练。',
     词汇量测试: '在“我的”里打开“我的词汇量”。想快点知道结果就做快速测试，想估得更准就做标准测试。',
     纠错反馈: '释义、发音、例句或选项有问题，点学习页右上角的“更多”告诉我们。处理结果在“我的反馈”里。',
   },
@@ -25,8 +26,17 @@ const GUIDE: Record<string, Record<string, string>> = {
   },
 }
 
+const FOR_TEACHERS: typeof GUIDE = {
+  教学功能: {
+    教师词书: '自己创建或导入的词书可以布置给学生，约定每天学多少、什么时候学完。改动后存为新版本，已经布置的保持不变。',
+    任务与报告: '在“我的”里点身份标签邀请学生。学生同意后，在“教学”里打开他的页面，布置学习任务，查看进度、薄弱词、日报和周报。',
+  },
+}
+
 const FOR_ADMINISTRATORS: typeof GUIDE = {
   管理员功能: {
+    账号与角色: '在“管理”里打开一个账号，修改它的角色和负责的教师，或永久注销它。',
+    词库纠错: '在“管理”里筛选用户反馈，对照提交时的内容，写下处理说明，也可以一次导出为文本。',
     'AI 接口': '在“我的”里打开“后台 AI 配置”，添加 AI 服务并排好先后，填写单价和每月预算，就能看到本月花了多少。',
   },
 }
@@ -34,7 +44,7 @@ const FOR_ADMINISTRATORS: typeof GUIDE = {
 const STEPS = ['选词书', '定目标', '学习', '按时复习']
 
 export function renderUsageGuide() {
-  const guide = { ...GUIDE, ...(normalizedProfileRole() === 'admin' && FOR_ADMINISTRATORS) }
+  const guide = { ...GUIDE, ...(canManageTeacherContent() && FOR_TEACHERS), ...(normalizedProfileRole() === 'admin' && FOR_ADMINISTRATORS) }
   const groups = Object.entries(guide).map(([title, items], i) => {
     const texts = Object.entries(items)
     return html`<details ${i === 0 && html`open`}><summary><b>${title}</b><span>${texts.length} 项</span>${icon('down', 'small')}</summary>

@@ -7,7 +7,7 @@ import { completeVocabularyMeaning } from './complete-entry.ts'
 import { changeCompleteField, changeCompleteList, completePreviewEditorMarkup, renameCompleteEntry } from './entry-editor.ts'
 import { checkLink, type ImportEntry, importDrafts, linkOf } from './import-draft.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf } from './import-sheet.ts'
-import { MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
+import { MAX_HEADWORD, MAX_MEANING, meaningInOneLine } from './vocabulary-rows.ts'
 
 const MATCH_LABELS: Record<MatchStatus, string> = {
   exact: '精确匹配',
@@ -84,7 +84,7 @@ function entryMarkup(entry: ImportEntry, at: number): Markup {
       completeEntry
         ? html`<p class="line"><span>中文释义</span><span class="field" data-user-wordbook-meaning-summary>${meaningZh}</span></p>
           <details class="whole" open>${completePreviewEditorMarkup(completeEntry)}</details>`
-        : html`<label><span>中文释义</span><input class="field" data-user-wordbook-meaning required maxlength="${MAX_MEANING}" value="${meaningZh}"></label>`
+        : html`<label><span>中文释义</span><input class="field" data-user-wordbook-meaning required maxlength="${MAX_MEANING}" value="${meaningInOneLine(meaningZh)}"></label>`
     }
     <label><span>关联方式</span><select class="field" data-user-wordbook-match ${!entry.asFound && html`disabled`}>
       ${candidates.map(

@@ -2,10 +2,9 @@ import { getMyDictationAssignments } from '../cloud/dictations.ts'
 import {
   getAdminAccountDeletions,
   getAllProfiles,
-  getAssignmentsForTeacher,
   getLatestStudyDays,
   getLearningTasksForStudent,
-  getProfilesByIds,
+  getRoleProfiles,
 } from '../cloud/people.ts'
 import { getUserWordbooks } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
@@ -38,10 +37,10 @@ async function readStudent(id: string) {
 const latestDays = async () => new Map<string, StudyDay>((await getLatestStudyDays()).map(row => [row.user_id, row.study_date]))
 
 export type TeacherView = Awaited<ReturnType<typeof readTeacher>>
-async function readTeacher(id: string) {
-  const students = async () => getProfilesByIds((await getAssignmentsForTeacher(id)).map(link => link.student_id))
-  const [people, latest] = await Promise.all([students(), latestDays()])
-  return { students: byName(people), latest }
+async function readTeacher() {
+  // A teacher sees no other students.
+  const [students, latest] = await Promise.all([getRoleProfiles('student'), latestDays()])
+  return { students: byName(students), latest }
 }
 
 export type AdminView = Awaited<ReturnType<typeof readAdmin>>

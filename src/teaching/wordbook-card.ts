@@ -2,9 +2,11 @@ import type { TeacherWordbookAssignment, UserWordbook } from '../cloud/wordbooks
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { html, type Markup } from '../core/markup.ts'
+import { navigateTo } from '../core/page/navigate.ts'
 import { icon } from '../core/room-icons.ts'
-import { canManageTeacherContent } from '../core/routes.ts'
+import { canManageTeacherContent, isRoute } from '../core/routes.ts'
 import { signedInId } from '../core/state.ts'
+import { setTeacherDictationSource } from '../dictation/source.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
 import { emptyDraft, savedEntry, takeDraft } from '../library/import-draft.ts'
 import { showUserWordbookPreview } from '../library/import-preview.ts'
@@ -31,6 +33,7 @@ export function teacherWordbookManagementMarkup(book: UserWordbook): Markup | fa
       book.archived_at
         ? html`<p class="note">词书已归档，只保留既有布置、学习结果和取消入口。</p>`
         : html`<p class="actions"><button class="button primary" type="button" data-action="assign-teacher-wordbook">布置给学生</button>
+            ${isRoute('export') && html`<button class="button secondary" type="button" data-action="dictation-from-teacher-wordbook">生成默写卷</button>`}
             <button class="button secondary" type="button" data-action="revise-teacher-wordbook">创建新版本</button></p>`
     }
     ${
@@ -74,7 +77,20 @@ function showTeacherWordbookRevision() {
   showUserWordbookPreview()
 }
 
+/** Takes the book's entries to where papers are made. */
+function prepareTeacherWordbookDictation() {
+  const book = openBook('归档词书不能生成新试卷')
+  if (!book) return
+  const { revisionId, items } = openedWordbook
+  if (items.length === 0) return toast('当前词书没有可出题的词条')
+  const { id: wordbookId, title, revision } = book
+  const versionNo = revision?.version_no ?? 1
+  setTeacherDictationSource({ ownerId: signedInId(), wordbookId, revisionId, versionNo, title: title || '教师词书', items: [...items] })
+  navigateTo('export')
+}
+
 export const wordbookCommands: Command[] = [
+  { on: '[data-action="dictation-from-teacher-wordbook"]', run: prepareTeacherWordbookDictation },
   { on: '[data-action="assign-teacher-wordbook"]', run: () => showTeacherAssignmentForm('wordbook', openedWordbook.revisionId) },
   { on: '[data-action="revise-teacher-wordbook"]', run: showTeacherWordbookRevision },
 ]

@@ -13,6 +13,11 @@ language sql stable security definer set search_path = '' as $$
   ) latest
 $$;
 
+-- Who no longer teaches the student may end a task given before, but not begin it anew.
+alter policy "writer, teacher, administrators change" on public.learning_tasks
+  with check (student_id = any ((select private.students())::uuid[]) or (select private.is_admin())
+    or (teacher_id = (select auth.uid()) and status <> 'active'));
+
 -- Of an account that is being deleted, or was, no picture comes back: its last token is good for another while.
 create function private.is_leaving() returns boolean
 language sql stable security definer set search_path = '' as $$

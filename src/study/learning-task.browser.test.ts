@@ -1,0 +1,70 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { type LearningTaskRow, learningTask } from '../cloud/rows.ts'
+import { state } from '../core/state.ts'
+import { addStudyDays } from '../engine/study-day.ts'
+import { setBooks } from '../learning/current-book.ts'
+import { currentStudyDay } from '../learning/study-day.ts'
+import { takeUpBook } from '../library/book.ts'
+import { effectiveTaskStatus, refreshTaskContext, taskSourceLabel } from './learning-task.ts'
+import { setGlobalDailyTarget, setTodayTarget, todayTarget } from './plan/today.ts'
+import { openLearner } from './study.fixture.ts'
+
+vi.mock('../library/book.ts', { spy: true })
+
+const today = currentStudyDay()
+const task = (changes: Partial<LearningTaskRow> = {}) => ({
+  ...{ ...learningTask, id: 'one', book_id: 'id-cet4', daily_new_words: 40, start_date: today, due_date: addStudyDays(today, 7) },
+  ...{ created_at: new Date(Date.now() + 1000).toISOString(), takenUp: '', ...changes },
+  teacher: { display_name: '林老师', email: '', role: 'teacher' as const },
+})
+const choose = (code: string) => {
+  state.library.selectedBookCode = code
+}
+
+beforeEach(async () => {
+  await openLearner({ dailyNew: 30 })
+  state.cloudProfile!.role = 'student'
+  setBooks(['ielts', 'cet4'].map(code => ({ id: `id-${code}`, code, name: code })) as unknown as Parameters<typeof setBooks>[0])
+  vi.mocked(takeUpBook).mockImplementation(async (_, code) => choose(code))
+})
+afterEach(() => vi.clearAllMocks())
+
+it("makes a teacher's task the learner's day: its book, and never fewer words than it asks for", async () => {
+  setTodayTarget(50)
+  await refreshTaskContext(task())
+  expect([state.library.selectedBookCode, todayTarget(), taskSourceLabel()]).toEqual(['cet4', 40, '林老师教师布置'])
+  setTodayTarget(20)
+  setGlobalDailyTarget(10)
+  expect(todayTarget()).toBe(40)
+  setTodayTarget(60)
+  await refreshTaskContext(task())
+  expect(todayTarget()).toBe(60)
+  // It isn't known whether it still stands.
+  await refreshTaskContext(undefined)
+  expect(todayTarget()).toBe(60)
+  await refreshTaskContext(null)
+  expect([todayTarget(), taskSourceLabel()]).toEqual([10, ''])
+})
+
+it('begins each day with the task, and leaves alone what the learner chooses after that', async () => {
+  await refreshTaskContext(task())
+  choose('ielts')
+  await refreshTaskContext(task())
+  expect([state.library.selectedBookCode, todayTarget()]).toEqual(['ielts', 30])
+  state.ui.learningTask!.takenUp = addStudyDays(today, -1)
+  await refreshTaskContext(task())
+  expect(state.library.selectedBookCode).toBe('cet4')
+})
+
+it('is for students, and ends with its last day', async () => {
+  state.cloudProfile!.role = 'user'
+  await refreshTaskContext(task())
+  expect(state.ui.learningTask).toBeNull()
+  expect(takeUpBook).not.toHaveBeenCalled()
+  const yesterday = addStudyDays(today, -1)
+  expect([task(), task({ due_date: yesterday }), task({ status: 'cancelled' })].map(row => effectiveTaskStatus(row))).toEqual([
+    'active',
+    'expired',
+    'cancelled',
+  ])
+})

@@ -1,0 +1,36 @@
+import { expect, it } from 'vitest'
+import { normalizePaperAssignment, normalizeWordbookAssignment } from './assign.ts'
+
+const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`
+const ids = (count: number) => Array.from({ length: count }, (_, n) => id(n))
+const whole = { studentIds: [id(1)], startDate: '2026-03-01', dueDate: '2026-03-01', dailyNewWords: ' 12 ' }
+
+it('takes what a teacher asks for, each student once', () => {
+  expect(normalizeWordbookAssignment(whole)).toEqual({ ...whole, dailyNewWords: 12 })
+  const twice = [...ids(200).map(student => ` ${student.toUpperCase()} `), ...ids(50)]
+  expect(normalizeWordbookAssignment({ ...whole, studentIds: twice, dueDate: '' })).toMatchObject({ studentIds: ids(200), dueDate: null })
+})
+
+it.each([
+  ['请至少选择一名学生', { studentIds: [] }],
+  ['学生标识无效，请刷新后重试', { studentIds: [...ids(300), 'me'] }],
+  ['一次最多布置给 200 名学生', { studentIds: ids(201) }],
+  ['开始日期无效', { startDate: '2025-02-29' }],
+  ['截止日期无效', { dueDate: '2026-3-1' }],
+  ['截止日期不能早于开始日期', { dueDate: '2026-02-28' }],
+  ['每日词数须为 1 至 1000 的整数', { dailyNewWords: '' }],
+  ['每日词数须为 1 至 1000 的整数', { dailyNewWords: 30.5 }],
+  ['每日词数须为 1 至 1000 的整数', { dailyNewWords: '1001' }],
+])('refuses with “%s”', (reason, change) => {
+  expect(() => normalizeWordbookAssignment({ ...whole, ...change })).toThrow(reason)
+})
+
+it('reads a time as the teacher means it', () => {
+  const due = (dueAt: string) => normalizePaperAssignment({ studentIds: [id(1)], dueAt }).dueAt
+  expect(due('')).toBeNull()
+  expect(due('2025-01-01T10:00+08:00')).toBe('2025-01-01T02:00:00.000Z')
+  expect(due('2025-01-01T10:00')).toBe(new Date(2025, 0, 1, 10).toISOString())
+  for (const none of ['2025-01-01T24:00', '2025-01-01T10:00+24:00', '2025-02-30T10:00', '2025-01-01', 'soon']) {
+    expect(() => due(none), none).toThrow('截止时间无效')
+  }
+})
