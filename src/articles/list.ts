@@ -33,10 +33,10 @@ export function drawArticles() {
   for (const follow of afterArticles) follow()
 }
 
-/** The account's articles. `force` reads them again, because somebody else has changed them. Never fails: look at `articleList`. */
+/** The account's articles. `force` reads them again: somebody else has changed them, or it failed before. Never fails: look at `articleList`. */
 export async function load(force = false): Promise<readonly LocalArticle[]> {
   if (!signedInId()) return []
-  if (force || articleList.status === 'idle' || articleList.status === 'error') reading = read()
+  if (force || articleList.status === 'idle') reading = read()
   if (articleList.status === 'loading') await reading
   return articleList.articles
 }
