@@ -31,11 +31,13 @@ export function localDateTimeInputValue(time = Date.now() + HOUR_MS): string {
   return new Date(time - zone).toISOString().slice(0, 16)
 }
 
+export const defaultTitle = () => `${dictationBookTitle()}默写`
+
 function newDraft(): DictationDraft {
   const source = currentTeacherDictationSource()
   return {
     bookCode: dictationBookCode(),
-    title: `${dictationBookTitle()}默写`,
+    title: defaultTitle(),
     range: source ? 'all' : favoriteSelection() ? 'custom' : 'weak',
     rangeStart: 1,
     rangeEnd: source && Math.min(MOST_ITEMS, source.items.length),

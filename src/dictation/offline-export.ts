@@ -4,7 +4,7 @@ import { saveFile } from '../core/save-file.ts'
 import { state } from '../core/state.ts'
 import { localDateKey } from '../engine/study-day.ts'
 import { stageOf } from '../learning/progress.ts'
-import { captureDictationExportGuard, type ExportGuard } from './draft.ts'
+import { captureDictationExportGuard, currentDictationDraft, defaultTitle, type ExportGuard } from './draft.ts'
 import { buildPaperItems, nativePayload, type PaperItem } from './paper.ts'
 import { download } from './pdf.ts'
 import { dictationDocument, vocabularyDocument } from './print-documents.ts'
@@ -52,11 +52,16 @@ export const savePdf = (range: RangeKind) =>
 async function offlineDocument(items: readonly PaperItem[], range: RangeKind): Promise<string> {
   const lesson = coachingSource()
   const { themeKey } = state.settings
-  const [title, label] = [dictationBookTitle(), dictationRangeLabel(range)]
+  const [bookTitle, label] = [dictationBookTitle(), dictationRangeLabel(range)]
+  const title = currentDictationDraft().title.trim() || bookTitle
   const type = lesson ? (lesson.printType ?? 'en_to_zh') : 'answers'
   if (lesson && type === 'guide') return buildTeachingGuide(lesson, items)
-  if (type !== 'en_to_zh' && type !== 'zh_to_en') return vocabularyDocument({ title, label, items, themeKey })
-  const paper = { title, bookTitle: title, filterLabel: label, direction: type, themeKey, offline: true }
+  if (type !== 'en_to_zh' && type !== 'zh_to_en') {
+    // A list is no dictation, unless somebody has called it that.
+    const name = title === defaultTitle() ? bookTitle : title
+    return vocabularyDocument({ title: name, label, items, themeKey })
+  }
+  const paper = { title, bookTitle, filterLabel: label, direction: type, themeKey, offline: true }
   return dictationDocument(nativePayload({ ...paper, items: buildPaperItems(items, type) }))
 }
 
