@@ -15,6 +15,7 @@ import { effectiveTaskStatus, taskStatusLabel } from '../study/learning-task.ts'
 import { pendingMarkup } from './admin-accounts.ts'
 import { emptyMarkup, factsMarkup, sectionMarkup, stateMarkup } from './parts.ts'
 import type { AdminView, StudentView, TeacherView } from './people.ts'
+import { unreadMarkup } from './views.ts'
 
 /** What the home of students, teachers and administrators looks like. */
 
@@ -31,10 +32,8 @@ const headOf = (role: Role) => (role === 'teacher' ? titled('学生管理') : ro
 export const loadingMarkup = (role: Role) =>
   html`<div class="workspace">${headOf(role)}<div class="stack now">${loading(role === 'student' ? '读取任务...' : '加载中...')}</div></div>`
 
-export const failedMarkup = (role: Role, reason: string) =>
-  html`<div class="workspace">${headOf(role)}<div class="now"><p class="notice error" role="alert">${icon('alert', 'small')}
-    <span>${role === 'student' ? '任务读取失败' : '加载失败'}：${reason}</span>
-    <button class="button text compact" type="button" data-action="retry-people">重试</button></p></div></div>`
+export const failedMarkup = (role: Role, error: unknown) =>
+  html`<div class="workspace">${headOf(role)}<div class="now">${unreadMarkup(role === 'student' ? '任务读取失败' : '加载失败', error)}</div></div>`
 
 // Students
 
@@ -166,7 +165,7 @@ export function adminMarkup({ profiles, latest, pending, deletions }: AdminView)
     ${
       deletions.error &&
       html`<p class="notice error" role="alert">${icon('alert', 'small')}<span>未完成注销任务读取失败：${deletions.error}</span>
-        <button class="button text compact" type="button" data-action="retry-people">重新读取</button></p>`
+        <button class="button text compact" type="button" data-action="retry-admin-account-deletions">重新读取</button></p>`
     }
     ${sectionMarkup(
       '全部账号',

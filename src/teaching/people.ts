@@ -61,7 +61,7 @@ const views = { student: cachedView(readStudent), teacher: cachedView(readTeache
 
 export function render() {
   const role = normalizedProfileRole()
-  const page = { loading: loadingMarkup(role), failed: (error: unknown) => failedMarkup(role, failureText(error, '请稍后重试')) }
+  const page = { loading: loadingMarkup(role), failed: (error: unknown) => failedMarkup(role, error) }
   if (role === 'teacher') return views.teacher.show(signedInId(), { ...page, draw: teacherMarkup })
   if (role === 'admin') return views.admin.show(signedInId(), { ...page, draw: adminMarkup })
   return views.student.show(signedInId(), { ...page, draw: studentMarkup })
@@ -114,7 +114,7 @@ export const peopleCommands: Command[] = [
   { on: '[data-action="open-assigned-wordbooks"]', run: () => openBooks('assigned') },
   { on: '[data-action="open-teacher-wordbooks"]', run: () => openBooks('personal') },
   {
-    on: '[data-action="retry-people"]',
+    on: '[data-action="retry-admin-account-deletions"]',
     run() {
       clear()
       redraw()

@@ -4,7 +4,7 @@ import { toast } from '../core/display.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { icon } from '../core/room-icons.ts'
-import { canManageTeacherContent, isRoute } from '../core/routes.ts'
+import { canManageTeacherContent } from '../core/routes.ts'
 import { signedInId } from '../core/state.ts'
 import { setTeacherDictationSource } from '../dictation/source.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
@@ -33,7 +33,7 @@ export function teacherWordbookManagementMarkup(book: UserWordbook): Markup | fa
       book.archived_at
         ? html`<p class="note">词书已归档，只保留既有布置、学习结果和取消入口。</p>`
         : html`<p class="actions"><button class="button primary" type="button" data-action="assign-teacher-wordbook">布置给学生</button>
-            ${isRoute('export') && html`<button class="button secondary" type="button" data-action="dictation-from-teacher-wordbook">生成默写卷</button>`}
+            <button class="button secondary" type="button" data-action="dictation-from-teacher-wordbook">生成默写卷</button>
             <button class="button secondary" type="button" data-action="revise-teacher-wordbook">创建新版本</button></p>`
     }
     ${
