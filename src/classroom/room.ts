@@ -1,3 +1,4 @@
 import '../styles/rooms.css'
+import './classroom.css'
 
 export const pages = {}

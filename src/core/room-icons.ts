@@ -30,6 +30,17 @@ const drawings = {
   info: html`<circle cx="12" cy="12" r="8"/><path d="M12 11.5V16M12 8.2h.01"/>`,
   alert: html`<path d="m12 4.5 8.5 15h-17zM12 10v4.5M12 17h.01"/>`,
   down: html`<path d="m6 9.5 6 6 6-6"/>`,
+  up: html`<path d="m6 14.5 6-6 6 6"/>`,
+  text: html`<path d="M5.5 7.5V5h13v2.5M12 5v14M9.5 19h5"/>`,
+  record: html`<circle cx="12" cy="12" r="8"/><circle cx="12" cy="12" r="3" fill="currentColor"/>`,
+  leave: html`<path d="M10 4.5H6a1 1 0 0 0-1 1v13a1 1 0 0 0 1 1h4M15 8l4 4-4 4M19 12h-9"/>`,
+  microphoneOff: html`<path d="M15 9V6.5a3 3 0 0 0-5.7-1.3M9 9.5v2a3 3 0 0 0 4.6 2.5M5.5 11.5a6.5 6.5 0 0 0 10.8 4.9M18.2 13.4c.2-.6.3-1.2.3-1.9M12 18v2.5M4.5 4.5l15 15"/>`,
+  videoOff: html`<path d="M10 6.5h3.5a2 2 0 0 1 2 2V11l5-3v8l-3-1.8M15 16.7a2 2 0 0 1-1.5.8h-8a2 2 0 0 1-2-2v-7a2 2 0 0 1 1.3-1.9M4.5 4.5l15 15"/>`,
+  eraser: html`<path d="m9 19.5-4.4-4.4a1.5 1.5 0 0 1 0-2.1L13 4.6a1.5 1.5 0 0 1 2.1 0l4.3 4.3a1.5 1.5 0 0 1 0 2.1L11 19.5zM8.6 9l6.5 6.5M9 19.5h10"/>`,
+  minus: html`<path d="M5 12h14"/>`,
+  rotate: html`<rect x="3.5" y="10" width="17" height="10" rx="2"/><path d="M6.5 7a7 7 0 0 1 10-1M17 2.5V6h-3.5"/>`,
+  expand: html`<path d="M9 4.5H4.5V9M15 4.5h4.5V9M9 19.5H4.5V15M15 19.5h4.5V15"/>`,
+  shrink: html`<path d="M9 4.5V9H4.5M15 4.5V9h4.5M9 19.5V15H4.5M15 19.5V15h4.5"/>`,
 }
 export type RoomIconName = IconName | keyof typeof drawings
 
