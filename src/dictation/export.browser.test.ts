@@ -4,6 +4,7 @@ import { render } from '../core/page/render.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { saveFile } from '../core/save-file.ts'
 import { type CloudProfile, defaultState, state } from '../core/state.ts'
+import { normalizeProgress } from '../engine/progress.ts'
 import type { LearningEvent, ProgressEntry, StudyItem } from '../engine/types.ts'
 import { setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
 import { currentDictationDraft } from './draft.ts'
@@ -66,6 +67,22 @@ test('official phrases are printed, but no online paper holds them', () => {
   expect(text('#dictationSelectionCount')).toBe('可生成 1 题；当前范围中的官方词组暂不进入联网试卷。')
   choose('dictationOutputMode', 'offline')
   expect([text('#dictationSelectionCount'), text('.action-bar .primary')]).toEqual(['共 2 题', '导出离线普通 PDF'])
+})
+
+test('reviews whose content can’t be read are missed, not left out', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, reviewStage: 1 }
+  const time = Date.now() - 5 * 86_400_000
+  for (const contentId of ['w1', 'elsewhere'])
+    state.progress[`id:${contentId}`] = normalizeProgress({
+      ...{ contentType: 'word', contentId, ...passed, firstStudied: time, lastReviewed: time, nextDue: time },
+    })
+  render()
+  choose('exportStatus', 'review')
+  await vi.waitFor(() => expect(text('#dictationSelectionCount')).toBe('已读取 1/2 个今日复习词，请联网后重试'))
+  await press('export-csv')
+  expect(document.getElementById('toast')?.textContent).toBe('还有 1 个今日复习词尚未读取，请联网后重试')
+  expect(saveFile).not.toHaveBeenCalled()
 })
 
 test('a table keeps texts whole, and none of them becomes a formula', async () => {
