@@ -192,7 +192,7 @@ test('when a link ends, its teacher is left with what they gave the student, and
   expect(left.sort()).toEqual(['dictation_assignments', 'learning_tasks', 'user_wordbook_assignments'])
 
   const begin = `update learning_tasks set status = 'active'`
-  await base.as(teacher!, `update learning_tasks set status = 'cancelled'`)
+  expect([...(await base.as(owner!, 'select status from learning_tasks'))]).toEqual([{ status: 'cancelled' }])
   await expect(base.as(teacher!, begin)).rejects.toMatchObject({ code: '42501' })
 
   const { rows: readers } = await base.db.query<{ name: string; student: boolean }>(`

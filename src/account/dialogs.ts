@@ -16,6 +16,7 @@ import { icon } from '../core/icons.ts'
 import { html, type Markup, put } from '../core/markup.ts'
 import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { pinAccount } from '../core/pin.ts'
+import { openedRoom } from '../core/rooms.ts'
 import { normalizedProfileRole, ROLE } from '../core/routes.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { forgetConsent } from './consent.ts'
@@ -158,12 +159,18 @@ function studentMarkup({ teacher, invitations }: TeachingRelationships): Markup 
   ${invitations.length > 0 && html`<p class="note">同意后，教师可查看学习记录并布置任务。${name && '新教师会取代现在的教师。'}</p>`}`
 }
 
+/** Whom the reader learns with, or teaches, has changed. */
+function showRelations(message: string) {
+  openedRoom('teaching')?.dropEveryView()
+  return showIdentity(message)
+}
+
 function respond(button: HTMLElement) {
   const accept = button.dataset.accept === 'true'
   return change(
     button,
     () => respondToTeacherInvitation(button.dataset.invitationId ?? '', accept),
-    () => showIdentity(accept ? '已建立师生关系' : '已拒绝邀请'),
+    () => showRelations(accept ? '已建立师生关系' : '已拒绝邀请'),
   )
 }
 
@@ -172,7 +179,7 @@ function unlink(button: HTMLElement) {
   return change(
     button,
     () => unlinkTeacherStudent(button.dataset.studentId ?? ''),
-    () => showIdentity('师生关系已解除'),
+    () => showRelations('师生关系已解除'),
   )
 }
 

@@ -19,6 +19,7 @@ import { wordbookCommands } from './wordbook-card.ts'
 export { invalidateTeacherContentDashboard } from './content.ts'
 export { clear as clearPeople } from './people.ts'
 export { scheduleManagementPreload } from './preload.ts'
+export { dropEveryView } from './views.ts'
 export { teacherWordbookManagementMarkup } from './wordbook-card.ts'
 
 export const pages = {
