@@ -1,15 +1,24 @@
 import { readFileSync } from 'node:fs'
+import type { IncomingMessage } from 'node:http'
 import { runInNewContext } from 'node:vm'
 import type { Reply } from './http.ts'
 
+/** At these addresses the page believes that it is in an application's window. */
+const HOSTS = { 'android.localhost': 'android-host.js', 'desktop.localhost': 'desktop-host.js' }
+
 /** The page's configuration on this machine: the deployment's legal texts, and the backend that serves the page. */
-export function localConfiguration(publishableKey: string): Reply {
+export function localConfiguration(publishableKey: string): (request: IncomingMessage) => Reply {
   const window: { QUILLORA_SUPABASE?: { legal?: object } } = {}
   runInNewContext(readFileSync(new URL('../public/configuration.js', import.meta.url), 'utf8'), { window })
   const settings = JSON.stringify({ publishableKey, legal: window.QUILLORA_SUPABASE?.legal }, null, 2)
-  return {
-    status: 200,
-    headers: { 'Content-Type': 'text/javascript; charset=utf-8', 'Cache-Control': 'no-cache' },
-    body: `window.QUILLORA_SUPABASE = { url: location.origin, ...${settings} }\n`,
+  const script = `window.QUILLORA_SUPABASE = { url: location.origin, ...${settings} }\n`
+  return ({ headers }) => {
+    const host = HOSTS[headers.host?.replace(/:\d+$/, '') as keyof typeof HOSTS]
+    return {
+      status: 200,
+      headers: { 'Content-Type': 'text/javascript; charset=utf-8', 'Cache-Control': 'no-cache', Vary: 'Host' },
+      // It runs before the page's own scripts.
+      body: host ? script + readFileSync(new URL(host, import.meta.url), 'utf8') : script,
+    }
   }
 }

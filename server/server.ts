@@ -97,7 +97,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
     }
     if (path.startsWith('/ai-provider/v1/')) return request.method === 'OPTIONS' ? allowed(request) : aiProvider(await readCall(request))
     if (path === '/speech') return speech(await readCall(request))
-    if (path === '/configuration.js') return configuration
+    if (path === '/configuration.js') return configuration(request)
     if (files) return files(request)
     if (!vite) return { status: 404 }
     vite.middlewares(request, response)

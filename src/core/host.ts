@@ -253,6 +253,17 @@ export const isDebugBuild = () => answer(() => android()?.isDebugBuild?.() === t
 
 // Answers
 
+/** Whether the host has taken what `give` hands over. What it refuses is told to nobody else. */
+export function hostTakes(what: string, give: () => unknown): boolean {
+  try {
+    if (give() !== false) return true
+    console.warn(`${what} native write rejected`)
+  } catch (error) {
+    console.warn(`${what} native write failed`, error)
+  }
+  return false
+}
+
 type Diagnostics = 'notificationDiagnostics' | 'speechDiagnostics'
 
 /** What the Android host tells about itself; `error` when it can't. */

@@ -2,7 +2,7 @@ import { AppError, errorStatus } from '../cloud/errors.ts'
 import { upsertLearningEvents, upsertPhraseLearningEvents } from '../cloud/events.ts'
 import { clearMark, refuse, removeAnswers, waitingKeys } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
-import { markOutboxSynced } from '../core/store/learning-store.ts'
+import { markOutboxSynced, noteUnsent } from '../core/store/learning-store.ts'
 import { queueWebLearningWrite, storeProgressWhenIdle } from '../core/store/persist.ts'
 import { takeOutboxBatch } from '../engine/answer.ts'
 import type { LearningEvent } from '../engine/types.ts'
@@ -27,7 +27,6 @@ export function waitingAnswers(): LearningEvent[] {
  * what other devices have learned. An answer has an id of its own: the backend counts it once, however often it comes.
  */
 export async function sendAnswers(run: SyncRun) {
-  const { options } = run
   for (;;) {
     await sendProgress(run)
     await run.free()
@@ -35,18 +34,31 @@ export async function sendAnswers(run: SyncRun) {
     if (waiting.length === 0) return
     const changed = new Set(waitingKeys('progress').filter(toCloudProgressRow))
     const batch = takeOutboxBatch(waiting.filter(event => !changed.has(keyOf(event))))
-    const ownEntries = batch.filter(event => event.user_entry_id)
-    const phrases = batch.filter(event => event.phrase_id && !event.user_entry_id)
-    const words = batch.filter(event => !event.phrase_id && !event.user_entry_id)
-    const sent = [
-      ...(await sendAccepted(words, events => run.after(upsertLearningEvents(events, options)), refuseAnswer)),
-      ...(await sendAccepted(phrases, events => run.after(upsertPhraseLearningEvents(events, options)), refuseAnswer)),
-    ]
-    for (const event of ownEntries) {
-      sent.push(...(await sendAccepted([event], () => sendOwnEntry(run, event), refuseAnswer, isRefusal)))
+    try {
+      await forgetAnswers(run, await sendBatch(run, batch))
+    } catch (error) {
+      await noteUnsent(
+        run.ownerId,
+        batch.map(({ event_id }) => event_id),
+      )
+      throw error
     }
-    await forgetAnswers(run, sent)
   }
+}
+
+async function sendBatch(run: SyncRun, batch: readonly LearningEvent[]): Promise<LearningEvent[]> {
+  const { options } = run
+  const ownEntries = batch.filter(event => event.user_entry_id)
+  const phrases = batch.filter(event => event.phrase_id && !event.user_entry_id)
+  const words = batch.filter(event => !event.phrase_id && !event.user_entry_id)
+  const sent = [
+    ...(await sendAccepted(words, events => run.after(upsertLearningEvents(events, options)), refuseAnswer)),
+    ...(await sendAccepted(phrases, events => run.after(upsertPhraseLearningEvents(events, options)), refuseAnswer)),
+  ]
+  for (const event of ownEntries) {
+    sent.push(...(await sendAccepted([event], () => sendOwnEntry(run, event), refuseAnswer, isRefusal)))
+  }
+  return sent
 }
 
 /** These are about the one answer, for the procedure takes no others. */

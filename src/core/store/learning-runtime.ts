@@ -186,9 +186,12 @@ export async function readRuntime(transaction: IDBTransaction, ownerId: string, 
   return { runtime, runtimeUpdatedAt: row.updatedAt }
 }
 
+/** Stands there while the phone's application still holds a history that has been replaced. */
+export const staleHostKey = (ownerId: string) => `stale-host:${ownerId}`
+
 export function deleteRuntime(transaction: IDBTransaction, ownerId: string) {
   const store = transaction.objectStore(STORES.runtime)
-  for (const key of [ownerId, poolKey(ownerId), markerKey(ownerId), marksKey(ownerId)]) store.delete(key)
+  for (const key of [ownerId, poolKey(ownerId), markerKey(ownerId), marksKey(ownerId), staleHostKey(ownerId)]) store.delete(key)
   // At once: what follows in the same transaction has to be written.
   forgetPool(ownerId)
   storedMarks = null

@@ -2,6 +2,7 @@ import { identified } from '../../engine/items.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
 import { getCurrentStudyDay, localDateKey } from '../../engine/study-day.ts'
 import type { LearningEvent, ProgressEntry, StatusEvent, StudySession } from '../../engine/types.ts'
+import { android } from '../host.ts'
 import { isRoute, type Route } from '../routes.ts'
 import { normalizedBookCode, settingsFrom } from '../settings/table.ts'
 import { type DailyActivityRecord, defaultState, STATE_SCHEMA_VERSION, type State } from '../state.ts'
@@ -20,10 +21,10 @@ const oneOf = <T extends string>(choices: readonly T[], value: unknown) => choic
 const OLDEST_KEY = 'quillora_v02'
 const KEYS = [STORAGE_KEY, 'quillora_v03', OLDEST_KEY]
 
-function read(key: string): Loose[] {
+function read(copy: () => string | null | undefined): Loose[] {
   try {
-    const saved: unknown = JSON.parse(localStorage.getItem(key) ?? 'null')
-    if (isRecord(saved)) return [key === OLDEST_KEY ? migrateV01(saved) : saved]
+    const saved: unknown = JSON.parse(copy() || 'null')
+    if (isRecord(saved)) return [saved]
   } catch {
     // Damaged, or the browser keeps nothing for this page.
   }
@@ -32,7 +33,11 @@ function read(key: string): Loose[] {
 
 /** The record from the newest sound copy, or the defaults. Never fails. */
 export function loadState(): State {
-  const copies = KEYS.flatMap(read).sort((a, b) => Number(b.stateSavedAt || 0) - Number(a.stateSavedAt || 0))
+  const copies = [
+    ...KEYS.flatMap(key => read(() => localStorage.getItem(key)).map(copy => (key === OLDEST_KEY ? migrateV01(copy) : copy))),
+    // A killed phone has this one when it has no other.
+    ...read(() => android()?.loadAppState?.()),
+  ].sort((a, b) => Number(b.stateSavedAt || 0) - Number(a.stateSavedAt || 0))
   for (const copy of copies) {
     try {
       return stateFrom(copy)

@@ -2,6 +2,7 @@ import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { ownQuick, quickList, studyPreviewReturnStack } from '../borrowed.ts'
 import { toast } from '../display.ts'
+import { android, hostTakes } from '../host.ts'
 import { learningCommitInFlight, learningCommitSettled, yieldBackgroundWork } from '../idle.ts'
 import { startupPending } from '../page/startup.ts'
 import { learningStoreOwnerId, onAccountSwitch, STATE_SCHEMA_VERSION, type State, state } from '../state.ts'
@@ -76,11 +77,14 @@ export const durableRuntimeStateSnapshot = (): RuntimeSnapshot => withoutLearnin
 
 let told = false
 function writeCopy(copy: RuntimeSnapshot) {
+  const text = JSON.stringify(copy)
+  const host = android()
+  const inHost = Boolean(host?.saveAppState) && hostTakes('Runtime state', () => host!.saveAppState!(text))
   try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(copy))
+    localStorage.setItem(STORAGE_KEY, text)
   } catch (error) {
     console.warn('Runtime state localStorage write failed', error)
-    if (!told) toast('浏览器的存储空间已满或被禁用，最近的更改可能无法保存')
+    if (!inHost && !told) toast('浏览器的存储空间已满或被禁用，最近的更改可能无法保存')
     told = true
   }
 }
@@ -98,8 +102,9 @@ function unsentMarks({ marks, pendingSync }: Pick<State, 'marks' | 'pendingSync'
 }
 
 /** The small copy from which the next page starts until the learning store is loaded, with everything that isn't stored or sent yet. */
-export function storeWebRuntimeCache() {
-  const copy = durableRuntimeStateSnapshot()
+export const storeWebRuntimeCache = () => writeCopy(startupCopy(durableRuntimeStateSnapshot()))
+
+export function startupCopy(copy: RuntimeSnapshot): RuntimeSnapshot {
   const { session, ...study } = copy.study!
   const sessionCheckpoint = session && {
     sessionId: session.sessionId,
@@ -108,13 +113,13 @@ export function storeWebRuntimeCache() {
     pendingAdvance: session.pendingAdvance,
     itemId: session.cursor < session.queue.length ? session.queue[session.cursor].itemId : null,
   }
-  writeCopy({
+  return {
     ...copy,
     progress: Object.fromEntries(unstoredProgress),
-    marks: unsentMarks(state),
-    study: { ...study, session: null, sessionCheckpoint },
+    marks: unsentMarks(copy as State),
+    study: { ...study, session: null, sessionCheckpoint } as State['study'],
     runtimeInLearningStore: true,
-  })
+  }
 }
 
 // Saving

@@ -3,7 +3,7 @@ import { ensureRecord } from '../../engine/daily-sync.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
 import type { ContentMark, LearningEvent, StudyItem } from '../../engine/types.ts'
 import { defaultState } from '../state.ts'
-import * as store from './learning-store.ts'
+import * as store from './browser-store.ts'
 
 const day = '2026-03-04'
 const runtime = (pool: StudyItem[] = [], sessionId = 's'): store.RuntimeSnapshot => {
@@ -24,7 +24,7 @@ const empty = { progress: {}, activity: {}, outbox: [], runtime: null, runtimeUp
 
 /** The same code as another tab of the browser has it. */
 let tabs = 0
-const otherTab = (): Promise<typeof store> => import(/* @vite-ignore */ `./learning-store.ts?tab=${++tabs}`)
+const otherTab = (): Promise<typeof store> => import(/* @vite-ignore */ `./browser-store.ts?tab=${++tabs}`)
 
 beforeEach(() => store.clearOwner('ann'))
 afterEach(() => store.clearOwner('ann'))
