@@ -1,4 +1,5 @@
 import { defineConfig, type Rolldown } from 'vite'
+import { offlineShell, WORKER } from './src/platform/shell-build.ts'
 
 const roomOf = ({ facadeModuleId }: { facadeModuleId: string | null }) => facadeModuleId?.match(/\/src\/(?:\w+\/)*(\w+)\/room\.ts$/)?.[1]
 
@@ -35,11 +36,15 @@ export default defineConfig({
     reportCompressedSize: false,
     rolldownOptions: {
       // The second shows the answers of a dictation paper to whoever has scanned its code.
-      input: ['index.html', 'answers.html'],
-      output: { chunkFileNames: chunk => `assets/${roomOf(chunk) ?? '[name]'}-[hash].js` },
+      input: ['index.html', 'answers.html', 'src/platform/service-worker.ts'],
+      output: {
+        entryFileNames: ({ name }) => (WORKER.startsWith(name) ? WORKER : 'assets/[name]-[hash].js'),
+        chunkFileNames: chunk => `assets/${roomOf(chunk) ?? '[name]'}-[hash].js`,
+      },
     },
   },
   plugins: [
+    offlineShell(),
     {
       // What is seen first is the first page in its theme, not an empty one in the default colours.
       name: 'first-paint',

@@ -46,7 +46,8 @@ export async function startPage() {
   return Object.assign(site, {
     url,
     async open({ account, ...options }: OpenOptions = PHONE): Promise<Page> {
-      const context = await browser.newContext({ locale: 'zh-CN', ...options })
+      // A journey sees the files that its site sends, unless it is about the copy that a browser keeps of them.
+      const context = await browser.newContext({ locale: 'zh-CN', serviceWorkers: 'block', ...options })
       if (account) {
         const session = JSON.stringify(account.session)
         await context.addInitScript(text => {

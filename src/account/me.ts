@@ -1,8 +1,10 @@
 import type { Command } from '../core/commands.ts'
 import { avatarMarkup, toast } from '../core/display.ts'
 import type { Page } from '../core/features.ts'
+import { android, canCheckAppUpdates, currentVersionName, isDesktopClient } from '../core/host.ts'
 import { icon } from '../core/icons.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
+import { canInstall, isInstalled } from '../core/install-offer.ts'
 import { content, drawPage, element, html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
@@ -115,7 +117,20 @@ function displayMarkup(): Markup {
   const { studyFontLevel, themeKey } = state.settings
   return html`<button class="row" type="button" data-route="display-settings"><span class="label">显示设置</span>
     <span class="value">${GLOBAL_FONT_LEVELS[studyFontLevel].label} · ${APP_THEMES[themeKey].name}</span>${next}</button>
-    ${canConfigureLocalAi() && linkMarkup('local-ai-config', '本机 AI 接口')}`
+    ${canConfigureLocalAi() && linkMarkup('local-ai-config', '本机 AI 接口')}
+    ${!android() && !isDesktopClient() && installMarkup()}
+    <button class="row" type="button" data-room="platform" data-action="install-device">
+      <span class="label">安装方式<small>安卓 APK、网页版、电脑 EXE</small></span>${next}</button>`
+}
+
+function installMarkup(): Markup {
+  const [what, value] = isInstalled()
+    ? ['已安装，可从系统应用列表打开', '已安装']
+    : canInstall()
+      ? ['安装后可独立窗口使用', '安装']
+      : ['可从浏览器菜单安装', '查看']
+  return html`<button class="row" type="button" data-room="platform" data-action="install-pwa">
+    <span class="label">安装词屿<small>${what}</small></span><span class="value">${value}</span>${next}</button>`
 }
 
 const helpMarkup = () =>
@@ -126,6 +141,11 @@ const helpMarkup = () =>
     }
     ${linkMarkup('usage-guide', '使用说明', '查看全部功能和操作入口')}
     ${linkMarkup('my-feedback', '我的反馈', '查看纠错进度与处理结果')}
+    ${
+      canCheckAppUpdates() &&
+      html`<button class="row" type="button" data-room="platform" data-action="check-update">
+        <span class="label">检查更新</span><span class="value">V${currentVersionName()}</span>${next}</button>`
+    }
     ${linkMarkup('about-app', '关于词屿')}`
 
 /** As the home page counted it last. */

@@ -9,6 +9,7 @@ import { html } from '../core/markup.ts'
 import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { setAuthLoading } from '../core/page/gate.ts'
 import { render } from '../core/page/render.ts'
+import { openedRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { loadGuestLibrary } from '../library/guest.ts'
@@ -117,6 +118,7 @@ async function enter(form: HTMLFormElement, { access_token }: CloudSession, cons
   await features.profileRefresh.refreshCloudProfileIfNeeded({ forceRequest: true })
   if (!cloud.isSessionIdentityCurrent(identity)) return
   if (!state.cloudProfile) return toast('账号资料读取失败，请稍后重试')
+  openedRoom('platform')?.scheduleAutomaticUpdateCheck(0, true)
   if (!cloud.remembered) return toast('登录成功。浏览器的存储空间已满或被禁用，关闭页面后需重新登录')
   toast(consent.pending ? '登录成功，协议记录等待同步' : '登录成功')
 }

@@ -3,6 +3,7 @@ import { followOtherTabs } from '../account/session-end.ts'
 import { followDeletion } from '../account/wipe.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { noteInteraction } from '../core/idle.ts'
+import { followInstallOffers } from '../core/install-offer.ts'
 import { hasPendingCloudChanges } from '../core/outbox.ts'
 import { notePress, syncDesktopToolbar } from '../core/page/dialogs.ts'
 import { handleNavigationBack } from '../core/page/navigate.ts'
@@ -56,6 +57,7 @@ export function installListeners() {
   for (const type of ['pointerdown', 'touchstart', 'wheel']) document.addEventListener(type, dropPendingView, { passive: true })
   followGrowingPage()
 
+  followInstallOffers()
   window.addEventListener('storage', followOtherTabs)
   window.addEventListener('storage', followDeletion)
   window.addEventListener('online', comeOnline)

@@ -2,13 +2,14 @@ import { cachedHomeFirstFrame } from '../account/home.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { reconcileStartupAccount } from '../core/account-switch.ts'
 import { toast } from '../core/display.ts'
+import { isDesktopClient } from '../core/host.ts'
 import { yieldBackgroundWork, yieldStudyFeedbackFrame } from '../core/idle.ts'
 import { renderLaunchScreen, setAuthLoading } from '../core/page/gate.ts'
 import { installBrowserBackGuard } from '../core/page/history.ts'
 import { forgetWay } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { type Activation, beginStartupActivation, markStartup, startupMarks, startupNavigationChosen } from '../core/page/startup.ts'
-import { prepareRooms } from '../core/rooms.ts'
+import { openRoom, prepareRooms } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../core/settings/themes.ts'
 import { replaceState, state } from '../core/state.ts'
@@ -36,6 +37,7 @@ export function start() {
   replaceState(loadState())
   applyGlobalTextScale()
   applyAppTheme()
+  ;(document.getElementById('windowBar') as HTMLElement).hidden = !isDesktopClient()
   installListeners()
   reconcileStartupAccount()
   if (!signedIn()) state.cloudProfile = null
@@ -110,5 +112,13 @@ async function afterFirstFrame() {
     await hydrateLocalLearningState().then(render, error => console.warn('Local learning state hydration failed', error))
   }
   if (signedIn()) void refreshCloudProfileIfNeeded({ forceRequest: true })
-  prepareRooms(() => yieldBackgroundWork(state.cloudProfile?.id)).catch(error => console.warn('Rooms load when they are entered', error))
+  const quiet = () => yieldBackgroundWork(state.cloudProfile?.id)
+  await quiet()
+  try {
+    // Updates and reminders begin with their room.
+    const platform = await openRoom('platform')
+    await prepareRooms(quiet).finally(platform.keepOffline)
+  } catch (error) {
+    console.warn('Rooms load when they are entered', error)
+  }
 }

@@ -11,6 +11,12 @@ export interface Configuration {
   aiGatewayUrl?: string
   /** Where the dictionary for offline use lies: in the backend's storage, unless it is kept elsewhere. */
   searchPackUrl?: string
+  /** Where releases for Android are told, in this order; the function `app-update` of the backend comes last unless it is named here. */
+  updateSources?: string[]
+  /** That function, where it runs elsewhere. */
+  updateUrl?: string
+  /** Where the application runs in a browser: here, unless this page lies in a host. */
+  pwaUrl?: string
   legal?: Partial<Legal>
 }
 

@@ -241,6 +241,9 @@ const deviceDefaults = () => ({
   runtimeInLearningStore: false,
 })
 const deviceUi = () => ({
+  /** The release that the learner doesn't want; only a later one is offered again. */
+  skippedUpdateVersionCode: 0,
+  updateCheckedAt: 0,
   startupMetrics: {} as Record<string, number>,
   /** Where the learner has put the dock; `x` is null at the right edge. */
   floatingSessionDock: { x: null as number | null, y: 72, expanded: false },

@@ -1,0 +1,34 @@
+import { content } from '../core/markup.ts'
+import { dialogOpen } from '../core/page/dialogs.ts'
+import { openedRoom } from '../core/rooms.ts'
+
+const LOOK_MS = 1000
+
+let waiting: (() => void) | null = null
+let looking: ReturnType<typeof setInterval> | undefined
+
+/** Something was typed on the page that loading it anew would lose. */
+const typing = () =>
+  [...content().querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('textarea, input')].some(
+    field => field.checkVisibility() && field.value !== field.defaultValue,
+  )
+
+const inClass = () => (openedRoom('classroom') as { groupActive?(): boolean } | undefined)?.groupActive?.() === true
+
+const busy = () => dialogOpen() || typing() || inClass()
+
+/** Shows a sheet that nobody has asked for, as soon as it interrupts nothing: no other sheet, no lesson, no half-written text. */
+export function showWhenFree(show: () => void) {
+  waiting = show
+  clearInterval(looking)
+  looking = setInterval(showWaiting, LOOK_MS)
+  showWaiting()
+}
+
+function showWaiting() {
+  if (!waiting || busy()) return
+  const show = waiting
+  waiting = null
+  clearInterval(looking)
+  show()
+}
