@@ -116,9 +116,6 @@ export async function setMyRole(role: 'student' | 'teacher'): Promise<typeof row
 export const getAllAssignments = (): Promise<rows.TeachingLink[]> =>
   cloud.pagedRest(`${select('teacher_student_assignments', rows.teachingLink)}&order=assigned_at.desc,student_id`)
 
-export const getAssignmentsForTeacher = (teacherId: string): Promise<rows.TeachingLink[]> =>
-  cloud.pagedRest(select('teacher_student_assignments', rows.teachingLink) + at`&teacher_id=eq.${teacherId}&order=assigned_at,student_id`)
-
 /** The last study day of everybody whose records the caller may read. Who has learnt nothing yet is missing. */
 export const getLatestStudyDays = (): Promise<{ user_id: string; study_date: string }[]> =>
   cloud.pagedRest('rpc/get_latest_study_days?order=user_id')
