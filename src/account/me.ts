@@ -1,7 +1,7 @@
 import type { Command } from '../core/commands.ts'
 import { avatarMarkup, toast } from '../core/display.ts'
 import type { Page } from '../core/features.ts'
-import { android, canCheckAppUpdates, currentVersionName, isDesktopClient } from '../core/host.ts'
+import { android, canCheckAppUpdates, currentVersionName, isAndroidClient, isDesktopClient } from '../core/host.ts'
 import { icon } from '../core/icons.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
 import { canInstall, isInstalled } from '../core/install-offer.ts'
@@ -9,6 +9,7 @@ import { content, drawPage, element, html, type Markup } from '../core/markup.ts
 import { render } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
 import { pinPage } from '../core/pin.ts'
+import { dailyReminder, isOpenReminderClient, timeText } from '../core/reminder-settings.ts'
 import { canConfigureLocalAi, isGuestMode, normalizedProfileRole, ROLE, type Route } from '../core/routes.ts'
 import { APP_THEMES, GLOBAL_FONT_LEVELS } from '../core/settings/choices.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
@@ -110,7 +111,15 @@ function preferencesMarkup(): Markup {
     <button class="row" type="button" data-route="review-backlog">
       <span class="label">历史积压<small>范围外的到期词仍会保留</small></span><span class="value" id="backlogCount">${backlogLabel()}</span>${next}</button>
     <button class="row" type="button" role="switch" aria-checked="${String(excludeMastered)}" data-action="toggle-mastered">
-      <span class="label">新学排除已学词</span><i class="switch"></i></button>`
+      <span class="label">新学排除已学词</span><i class="switch"></i></button>
+    ${(isOpenReminderClient() || isAndroidClient()) && reminderMarkup()}`
+}
+
+function reminderMarkup(): Markup {
+  const reminder = dailyReminder()
+  return html`<button class="row" type="button" data-route="study-reminder">
+    <span class="label">背单词提醒${isOpenReminderClient() && html`<small>网页/PWA/电脑端打开时提醒</small>`}</span>
+    <span class="value">${reminder.enabled ? timeText(reminder) : '关闭'}</span>${next}</button>`
 }
 
 function displayMarkup(): Markup {
@@ -120,7 +129,8 @@ function displayMarkup(): Markup {
     ${canConfigureLocalAi() && linkMarkup('local-ai-config', '本机 AI 接口')}
     ${!android() && !isDesktopClient() && installMarkup()}
     <button class="row" type="button" data-room="platform" data-action="install-device">
-      <span class="label">安装方式<small>安卓 APK、网页版、电脑 EXE</small></span>${next}</button>`
+      <span class="label">安装方式<small>安卓 APK、网页版、电脑 EXE</small></span>${next}</button>
+    ${isAndroidClient() && [linkMarkup('learning-surfaces', '桌面学习组件', '轮播单词并快捷复习、查词'), linkMarkup('notification-settings', '通知与后台', '权限、后台运行与电池优化')]}`
 }
 
 function installMarkup(): Markup {

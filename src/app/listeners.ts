@@ -2,6 +2,7 @@ import { keepFirstFrame } from '../account/home.ts'
 import { followOtherTabs } from '../account/session-end.ts'
 import { followDeletion } from '../account/wipe.ts'
 import { cloud } from '../cloud/cloud.ts'
+import { toast } from '../core/display.ts'
 import { noteInteraction } from '../core/idle.ts'
 import { followInstallOffers } from '../core/install-offer.ts'
 import { hasPendingCloudChanges } from '../core/outbox.ts'
@@ -11,6 +12,7 @@ import { followComposition } from '../core/page/render.ts'
 import { installShortcutSorter } from '../core/page/shortcut-sorter.ts'
 import { dropPendingView, followGrowingPage, rememberVisiblePosition } from '../core/page/view-position.ts'
 import { scheduleStudyWordFit, updateKeyboardLayout } from '../core/page/viewport.ts'
+import { openRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import { storeBeforeHiding } from '../core/store/save.ts'
 import { cancelStudyDayBoundaryRefresh, refreshStudyDayOnForeground } from '../learning/study-day.ts'
@@ -61,6 +63,7 @@ export function installListeners() {
   window.addEventListener('storage', followOtherTabs)
   window.addEventListener('storage', followDeletion)
   window.addEventListener('online', comeOnline)
+  window.addEventListener('quillora:surface-action', followSurface)
   document.addEventListener('visibilitychange', () => (document.hidden ? hide() : show()))
   window.addEventListener('focus', lookForNews)
   window.addEventListener('pagehide', leave)
@@ -72,6 +75,15 @@ const account = () => state.cloudProfile ?? cloud.session?.access_token
 function comeOnline() {
   if (account()) void refreshCloudProfileIfNeeded({ forceRequest: true })
   void refreshOfflineDictionary()
+}
+
+/** The phone's widget, its tile or a notification was tapped. */
+function followSurface(event: Event) {
+  const { detail } = event as CustomEvent
+  openRoom('platform').then(
+    room => room.followSurfaceAction(detail),
+    () => toast('暂时无法打开学习入口'),
+  )
 }
 
 function hide() {

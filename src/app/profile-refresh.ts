@@ -105,6 +105,8 @@ export async function refreshCloudProfile(pull = true, { forceFullSync = false }
   if (!failed) state.ui.lastSyncedAt = Date.now()
   finish()
   openedRoom('dictation')?.resumePendingDictationAnswer()
+  // Each account has its own.
+  openedRoom('platform')?.scheduleBrowserDailyReminder()
   void openOtherRooms()
   if (!failed) return flushCloudSync()
   if (hasSyncableCloudChanges()) scheduleCloudSync(RETRY_MS)

@@ -13,6 +13,8 @@ interface Row {
   roles?: readonly Role[]
   /** A right that the role alone doesn't tell. */
   allows?(profile: Partial<CloudProfile> | null): boolean
+  /** Only the phone's application has what it is about. */
+  android?: true
   /** Keeps the student whom a teacher has chosen. */
   keepsStudent?: true
   /** Time spent here counts as study time. */
@@ -62,6 +64,10 @@ export const routes = table({
   'my-notes': { room: 'private_library', parent: 'me' },
   'my-feedback': { room: 'study', parent: 'me' },
   'word-corrections': { room: 'study', parent: 'people', roles: ['admin'] },
+  'study-reminder': { room: 'platform', parent: 'me', guest: true },
+  'notification-settings': { room: 'platform', parent: 'me', android: true },
+  'notification-advanced': { room: 'platform', parent: 'notification-settings', android: true },
+  'learning-surfaces': { room: 'platform', parent: 'me', android: true },
   'usage-guide': { room: 'account', parent: 'me', guest: true },
   'about-app': { room: 'account', parent: 'me', guest: true },
   'open-source-licenses': { room: 'account', parent: 'about-app', guest: true },

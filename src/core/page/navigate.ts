@@ -1,6 +1,7 @@
 import type { Command } from '../commands.ts'
 import { toast } from '../display.ts'
 import { features } from '../features.ts'
+import { isAndroidClient } from '../host.ts'
 import { cancelBackgroundPrefetch } from '../idle.ts'
 import { isGuestMode, isRoute, type Route, roleCanOpenRoute, row } from '../routes.ts'
 import { type RouteContext, state } from '../state.ts'
@@ -21,6 +22,11 @@ export interface NavigateOptions {
 /** Opens a page because the reader asked for it. */
 export function navigateTo(wanted: string, { recordParent = true }: NavigateOptions = {}) {
   let target: Route = isRoute(wanted) ? wanted : 'home'
+  if (row(target).android && !isAndroidClient()) {
+    toast('该功能仅支持 Android 客户端')
+    if (state.route === 'me') return
+    target = 'me'
+  }
   if (isGuestMode() && !row(target).guest) return showGuestLoginPrompt()
   if (state.cloudProfile && !roleCanOpenRoute(target)) {
     toast('当前账号不显示该教学管理入口')

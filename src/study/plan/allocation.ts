@@ -110,9 +110,9 @@ export function keepTodaysChoice() {
   storeDays(day)
 }
 
-/** How many of today's items were begun on an earlier day and finished today: they count as new, not as reviewed. */
-export function finishedCarryOver(): number {
-  if (WORDS.length === 0) return 0
+/** Those of today's items that were begun on an earlier day and finished today: they count as new, not as reviewed. */
+export function finishedCarryOver(): ReadonlySet<ItemIdentityKey> {
+  if (WORDS.length === 0) return new Set()
   const isToday = within(currentStudyDay())
   const { chosen, learnt, reviewed } = recorded()
   const counted = new Set([...learnt, ...reviewed])
@@ -121,5 +121,5 @@ export function finishedCarryOver(): number {
       const progress = counted.has(identity) ? null : progressFor(itemOfKey(identity))
       return progress?.firstStudied && !isToday(progress.firstStudied) && day0Passed(progress) && isToday(lastWorkedOn(progress))
     }),
-  ).size
+  )
 }

@@ -211,7 +211,7 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
     const started = startedToday(day)
     const target = todayTarget(started)
     const pendingNewQueue = WORDS.length > 0 ? todayNewWords(started).length : 0
-    const newCount = Math.min(target, started + finishedCarryOver())
+    const newCount = Math.min(target, started + finishedCarryOver().size)
 
     const activity = reviewedProgressActivityForStudyDay(day)
     const reviewedCount = reviewCount(activity, day)
