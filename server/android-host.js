@@ -129,6 +129,28 @@
     input.click()
   }
 
+  // Data files that come with the application
+
+  function shipped(name) {
+    const request = new XMLHttpRequest()
+    request.open('GET', `/${name}`, false)
+    request.send()
+    return request.status === 200 ? request.responseText : ''
+  }
+  const FILES = {
+    loadMaterialMatchIndex: 'material_match_index.json',
+    loadDictionarySearchAliasIndex: 'dictionary_search_alias_index.json',
+    loadWordRelations: 'Quillora_word_relations.json',
+    loadGrammarContent: 'Quillora_grammar_content.json',
+    loadGrammarCatalog: 'Quillora_grammar_catalog_v3_strict.json',
+    loadGrammarQuestions: 'Quillora_grammar_questions_v3_strict.jsonl',
+    loadKnowledgeClass: 'Quillora_knowledge_class.json',
+    loadCommonAppendices: 'common-appendices.json',
+    loadTianjinGaokaoMaterials: 'tianjin-gaokao-2027-materials.json',
+    loadPostgradRareExamples: 'postgrad-rare-examples.json',
+    loadEasyConfusionQuestions: 'easy_confusion_questions.json',
+  }
+
   // Speech and listening
 
   const speaking = new Map()
@@ -255,6 +277,9 @@
   const recordings = new Map()
 
   const members = {
+    ...Object.fromEntries(Object.entries(FILES).map(([member, name]) => [member, () => shipped(name)])),
+    loadReaderBookAsset: name => shipped(`reader-books/${name}`),
+
     platform: () => 'android',
     toast: say,
     setSystemBars(color, darkIcons) {

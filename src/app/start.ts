@@ -2,7 +2,7 @@ import { cachedHomeFirstFrame } from '../account/home.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { reconcileStartupAccount } from '../core/account-switch.ts'
 import { toast } from '../core/display.ts'
-import { isDesktopClient } from '../core/host.ts'
+import { android, isDesktopClient } from '../core/host.ts'
 import { yieldBackgroundWork, yieldStudyFeedbackFrame } from '../core/idle.ts'
 import { renderLaunchScreen, setAuthLoading } from '../core/page/gate.ts'
 import { installBrowserBackGuard } from '../core/page/history.ts'
@@ -39,6 +39,7 @@ export function start() {
   applyAppTheme()
   ;(document.getElementById('windowBar') as HTMLElement).hidden = !isDesktopClient()
   installListeners()
+  if (android()) void import('./globals.ts')
   reconcileStartupAccount()
   if (!signedIn()) state.cloudProfile = null
   processCurrentStudyDay()

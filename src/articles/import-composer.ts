@@ -4,7 +4,9 @@ import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { busyButton, pinForm, refuseForm, runForm, typedIn } from '../core/forms.ts'
+import { android } from '../core/host.ts'
 import { html } from '../core/markup.ts'
+import { chooseHostFile } from '../core/open-file.ts'
 import { closeDialog, openDialog } from '../core/page/dialogs.ts'
 import { pinAccount } from '../core/pin.ts'
 import { icon } from '../core/room-icons.ts'
@@ -84,18 +86,38 @@ function showStatus(form: HTMLFormElement, text: string, failed = false) {
   line.textContent = text
 }
 
-async function readFile(input: HTMLInputElement) {
+function chooseFile(button: HTMLElement) {
+  const form = button.closest('form')!
+  const host = android()
+  if (!host?.chooseArticleFile) return form.querySelector<HTMLInputElement>('[data-article-file]')?.click()
+  return readFile(form, '正在选择并提取文字…', async () => {
+    const choose = (id: string) => host.chooseArticleFile?.(id, JSON.stringify(importLimits))
+    const { ok, cancelled, error, text = '', sourceType, sourceName, filename } = await chooseHostFile(choose, '无法打开文件选择器，请重试')
+    if (cancelled) return null
+    if (!ok) throw new AppError(error || '文件读取失败')
+    if (!text.trim()) throw new AppError('文件中没有可提取的文字')
+    const name = (sourceName || filename || '').slice(0, 120)
+    return { text, sourceName: name, sourceType: /pdf/i.test(sourceType ?? '') || isPdfName(name) ? 'text_pdf' : 'txt' }
+  })
+}
+
+function readChosen(input: HTMLInputElement) {
   const file = input.files?.[0]
   // The same file can be chosen again.
   input.value = ''
-  const form = input.form
-  if (!file || !form) return
+  if (file && input.form) return readFile(input.form, '正在本地提取文字…', () => read(file, importLimits))
+}
+
+/** Fills the form with what `find` brings; null when nothing was chosen. */
+async function readFile(form: HTMLFormElement, waiting: string, find: () => Promise<ReadFile | null>) {
   const current = pinForm(form)
   const release = busyButton(form.querySelector('[data-action="choose-article-file"]') ?? undefined)
-  showStatus(form, '正在本地提取文字…')
+  showStatus(form, waiting)
   try {
-    const found = await read(file, importLimits)
-    if (current()) applyFileText(form, found)
+    const found = await find()
+    if (!current()) return
+    if (found) applyFileText(form, found)
+    else showStatus(form, '')
   } catch (error) {
     if (current()) showStatus(form, failureText(error, '文件读取失败'), true)
   } finally {
@@ -104,11 +126,11 @@ async function readFile(input: HTMLInputElement) {
 }
 
 /** Fills the fields. A text that can't be taken apart stands there as it is, to be corrected. */
-function applyFileText(form: HTMLFormElement, { text, sourceName }: ReadFile) {
+function applyFileText(form: HTMLFormElement, { text, sourceName, sourceType }: ReadFile) {
   let parsed: ParsedArticleImport | null = null
   let refusal = ''
   try {
-    parsed = parseImport(text, '', { softWraps: isPdfName(sourceName) })
+    parsed = parseImport(text, '', { softWraps: sourceType === 'text_pdf' })
   } catch (error) {
     refusal = failureText(error, '文件读取失败')
   }
@@ -163,12 +185,9 @@ export const importCommands: Command[] = [
   { on: '[data-action="open-article-import"]', run: showArticleImportComposer },
   { on: '[data-action="toggle-article-import-rules"]', run: toggleRules },
   { on: '[data-action="copy-article-import-rules"]', run: copyRules },
-  {
-    on: '[data-action="choose-article-file"]',
-    run: button => button.parentElement?.querySelector<HTMLInputElement>('[data-article-file]')?.click(),
-  },
+  { on: '[data-action="choose-article-file"]', run: chooseFile },
 ]
-export const importChanges: Command[] = [{ on: '[data-article-file]', run: input => readFile(input as HTMLInputElement) }]
+export const importChanges: Command[] = [{ on: '[data-article-file]', run: input => readChosen(input as HTMLInputElement) }]
 export const importSubmits: Command<SubmitEvent>[] = [
   { on: '#articleImportForm', run: form => saveImportedArticle(form as HTMLFormElement) },
 ]

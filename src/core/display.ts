@@ -1,5 +1,6 @@
 import { type MeaningItem, meaningGroups } from '../engine/meaning.ts'
 import { meaningOf } from '../engine/rare-meanings.ts'
+import { android, hostTakes } from './host.ts'
 import { icon } from './icons.ts'
 import { html, type Markup } from './markup.ts'
 
@@ -10,6 +11,8 @@ let hideToast: ReturnType<typeof setTimeout> | undefined
 
 /** A short notice; a new one takes the place of the last. */
 export function toast(message: string) {
+  const host = android()
+  if (host?.toast && hostTakes('Notice', () => host.toast!(message))) return
   const notice = document.getElementById('toast') as HTMLElement
   notice.textContent = message
   clearTimeout(hideToast)

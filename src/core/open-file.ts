@@ -1,6 +1,5 @@
 import { AppError } from '../cloud/errors.ts'
 import type { MaterialVocabularyRow } from '../library/material-analysis.ts'
-import { android } from './host.ts'
 
 /** A text file as it was meant. Windows writes UTF-16 with a mark, and Chinese editors GB18030 without one. */
 export async function readTextFile(file: Blob): Promise<string> {
@@ -37,11 +36,8 @@ export interface HostFile {
   mimeType?: string
 }
 
-/** Whether the host has a chooser of its own, which also reads PDF files and pictures. */
-export const hostChoosesFiles = () => typeof android()?.chooseMaterialFile === 'function'
-
-/** Opens the host's file chooser. It answers each request once, when the reader is done. */
-export function chooseHostFile(): Promise<HostFile> {
+/** Opens a file chooser of the phone's application, which also reads PDF files and pictures. It answers once, when the reader is done. */
+export function chooseHostFile(choose: (requestId: string) => void, unopened: string): Promise<HostFile> {
   const requestId = crypto.randomUUID()
   return new Promise((resolve, reject) => {
     const answered = (event: Event) => {
@@ -52,10 +48,10 @@ export function chooseHostFile(): Promise<HostFile> {
     }
     addEventListener('quillora:material-import-result', answered)
     try {
-      android()?.chooseMaterialFile?.(requestId)
+      choose(requestId)
     } catch {
       removeEventListener('quillora:material-import-result', answered)
-      reject(new AppError('无法打开材料选择器，请重试'))
+      reject(new AppError(unopened))
     }
   })
 }

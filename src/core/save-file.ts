@@ -1,11 +1,20 @@
+import { toast } from './display.ts'
+import { android, hostTakes } from './host.ts'
+
 const TEXT_KEPT_MS = 1000
 /** A large file may still be being written. */
 const FILE_KEPT_MS = 60_000
 
-/** Hands a text, or a file that is made already, to the browser as a download. */
-export function saveFile(name: string, type: string, content: string | Uint8Array<ArrayBuffer>) {
-  const link = document.createElement('a')
+/** Hands a text, or a file that is made already, to the browser as a download. False when the device has refused it, which the learner is told. */
+export function saveFile(name: string, type: string, content: string | Uint8Array<ArrayBuffer>): boolean {
   const text = typeof content === 'string'
+  const host = android()
+  if (text && host?.saveText) {
+    const saved = hostTakes('Text', () => host.saveText!(name, type, content))
+    if (!saved) toast('文件保存失败，请检查存储空间后重试')
+    return saved
+  }
+  const link = document.createElement('a')
   link.href = URL.createObjectURL(new Blob([content], { type: text ? `${type};charset=utf-8` : type }))
   link.download = name
   link.click()

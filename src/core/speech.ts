@@ -2,6 +2,7 @@ import { isAbortError } from '../cloud/errors.ts'
 import { withoutRadicals } from '../engine/meaning.ts'
 import type { Command } from './commands.ts'
 import { toast } from './display.ts'
+import { android, hostTakes } from './host.ts'
 import * as pronunciation from './sound/pronunciation.ts'
 import { state } from './state.ts'
 
@@ -10,11 +11,13 @@ export interface SpeechOptions {
   lang: string
   rate?: number
   signal?: AbortSignal
+  /** Goes on while the application is in the background. */
+  listening?: boolean
   /** Hears at which character of the text the voice is. Only the device's own voice can tell: it reads the text then. */
   onBoundary?(at: number): void
 }
 
-const aborted = () => new DOMException('播放已暂停', 'AbortError')
+export const aborted = () => new DOMException('播放已暂停', 'AbortError')
 /** Ends what is being said: there is one voice for the whole page, and the newest text has it. */
 let stopCurrent: (() => void) | null = null
 
@@ -28,16 +31,18 @@ export function speakText(text: string, options: SpeechOptions): Promise<void> {
   return speakOnDevice(text, options)
 }
 
-function speakOnDevice(text: string, { lang, rate = 1, signal, onBoundary }: SpeechOptions): Promise<void> {
+/** A voice that hasn't ended after so many milliseconds doesn't answer any more. */
+export const longestSpeech = (text: string, rate: number) => Math.min(240_000, Math.max(30_000, (text.length * 450) / rate))
+
+function speakOnDevice(text: string, options: SpeechOptions): Promise<void> {
+  if (android()?.speakTraining && android()?.stopTrainingSpeech) return speakWithHost(text, options)
+  const { lang, rate = 1, signal, onBoundary } = options
   return new Promise((resolve, reject) => {
     if (signal?.aborted) throw aborted()
     stopCurrent?.()
     if (typeof speechSynthesis === 'undefined') throw new Error('当前设备不支持朗读')
     const utterance = new SpeechSynthesisUtterance(text)
-    const limit = setTimeout(
-      () => stop(new Error('系统语音无响应，请检查语音数据或重试')),
-      Math.min(240_000, Math.max(30_000, (text.length * 450) / rate)),
-    )
+    const limit = setTimeout(() => stop(new Error('系统语音无响应，请检查语音数据或重试')), longestSpeech(text, rate))
     const end = () => {
       clearTimeout(limit)
       signal?.removeEventListener('abort', cancel)
@@ -70,6 +75,19 @@ function speakOnDevice(text: string, { lang, rate = 1, signal, onBoundary }: Spe
       stop(error)
     }
   })
+}
+
+async function speakWithHost(text: string, { signal, ...options }: SpeechOptions) {
+  stopCurrent?.()
+  const stop = new AbortController()
+  const cancel = () => stop.abort()
+  stopCurrent = cancel
+  try {
+    const { speakInHost } = await import('./sound/host-voice.ts')
+    await speakInHost(text, { ...options, signal: signal ? AbortSignal.any([signal, stop.signal]) : stop.signal })
+  } finally {
+    if (stopCurrent === cancel) stopCurrent = null
+  }
 }
 
 function chooseVoice(utterance: SpeechSynthesisUtterance, lang: string) {
@@ -106,6 +124,9 @@ export const spokenMeaningParts = (meaning: string) =>
 /** Reads an English text aloud because the reader asked for it. */
 export async function speak(text: string, accent?: string) {
   const { accent: usual, rate } = state.settings
+  const host = android()
+  // An older application says it by itself, and tells nothing about it.
+  if (host?.speak && !host.speakTraining && hostTakes('Speech', () => host.speak!(text, accent || usual, rate))) return
   try {
     await speakText(spokenWord(text), { lang: accent || usual, rate })
   } catch (error) {

@@ -1,4 +1,5 @@
 import { AppError } from '../cloud/errors.ts'
+import { android } from './host.ts'
 
 /**
  * Reads a data file that lies beside the page. The browser asks whether its copy is still the newest; where nobody answers, the copy
@@ -11,6 +12,8 @@ export const readStaticText = async (address: string, name: string, force = fals
   (await read(address, name, force)).text()
 
 async function read(address: string, name: string, force: boolean): Promise<Response> {
+  const brought = android() && (await import('./host-files.ts')).hostFile(address, name)
+  if (brought) return new Response(brought)
   const response = force
     ? await fetch(`${address}?refresh=${Date.now()}`, { cache: 'reload' })
     : await fetch(address, { cache: 'no-cache' }).catch(() => fetch(address, { cache: 'force-cache' }))

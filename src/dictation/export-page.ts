@@ -3,6 +3,7 @@ import { meaningLines, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import type { Page } from '../core/features.ts'
 import { busyButton } from '../core/forms.ts'
+import { android } from '../core/host.ts'
 import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { pinPage } from '../core/pin.ts'
@@ -225,7 +226,7 @@ function drawGuide(lesson: TeacherDictationSource) {
     ${headMarkup()}
     ${printTypesMarkup(lesson)}
     <section class="outline" aria-live="polite"><p class="muted">正在读取已有例句…</p></section>
-    <footer class="action-bar"><button class="button primary" type="button" data-action="export-dictation">下载 PDF</button></footer>
+    <footer class="action-bar"><button class="button primary" type="button" data-action="export-dictation">${android()?.printCoachingHtml ? '打印 / 存为 PDF' : '下载 PDF'}</button></footer>
   </div>`)
   void showGuide(lesson)
 }

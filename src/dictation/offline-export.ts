@@ -1,12 +1,13 @@
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
+import { android } from '../core/host.ts'
 import { saveFile } from '../core/save-file.ts'
 import { state } from '../core/state.ts'
 import { localDateKey } from '../engine/study-day.ts'
 import { stageOf } from '../learning/progress.ts'
 import { captureDictationExportGuard, currentDictationDraft, defaultTitle, type ExportGuard } from './draft.ts'
-import { buildPaperItems, nativePayload, type PaperItem } from './paper.ts'
-import { download } from './pdf.ts'
+import { buildPaperItems, nativePayload, type PaperItem, paperInHost } from './paper.ts'
+import { download, type WriteInHost } from './pdf.ts'
 import { dictationDocument, vocabularyDocument } from './print-documents.ts'
 import { dictationRangeLabel, dictationSelection, prepareDictationSelection, type RangeKind, STAGE } from './selection.ts'
 import { coachingSource, dictationBookCode, dictationBookTitle } from './source.ts'
@@ -45,24 +46,41 @@ async function exportRange(
 export const savePdf = (range: RangeKind) =>
   exportRange(range, 'PDF', async (items, { isCurrent }) => {
     const name = exportFileName(range, 'pdf')
-    const text = await offlineDocument(items, range)
-    return isCurrent() && download(text, name, isCurrent)
+    const { text, inHost } = await offlineDocument(items, range, name)
+    return isCurrent() && download(text, name, isCurrent, inHost)
   })
 
-async function offlineDocument(items: readonly PaperItem[], range: RangeKind): Promise<string> {
+async function offlineDocument(
+  items: readonly PaperItem[],
+  range: RangeKind,
+  fileName: string,
+): Promise<{ text: string; inHost: WriteInHost }> {
+  const host = android()
   const lesson = coachingSource()
   const { themeKey } = state.settings
   const [bookTitle, label] = [dictationBookTitle(), dictationRangeLabel(range)]
   const title = currentDictationDraft().title.trim() || bookTitle
   const type = lesson ? (lesson.printType ?? 'en_to_zh') : 'answers'
-  if (lesson && type === 'guide') return buildTeachingGuide(lesson, items)
+  if (lesson && type === 'guide') {
+    const text = await buildTeachingGuide(lesson, items)
+    const print = () => {
+      if (!host?.printCoachingHtml?.(lesson.title, text)) throw new Error('打印服务不可用')
+      return true
+    }
+    return { text, inHost: host?.printCoachingHtml && print }
+  }
   if (type !== 'en_to_zh' && type !== 'zh_to_en') {
     // A list is no dictation, unless somebody has called it that.
     const name = title === defaultTitle() ? bookTitle : title
-    return vocabularyDocument({ title: name, label, items, themeKey })
+    const list = () => JSON.stringify(items.map(({ word, meaning }) => ({ word, meaning })))
+    return {
+      text: vocabularyDocument({ title: name, label, items, themeKey }),
+      inHost: host?.saveVocabularyPdf && (() => host.saveVocabularyPdf?.(fileName, name, label, list(), themeKey) !== false),
+    }
   }
   const paper = { title, bookTitle, filterLabel: label, direction: type, themeKey, offline: true }
-  return dictationDocument(nativePayload({ ...paper, items: buildPaperItems(items, type) }))
+  const payload = nativePayload({ ...paper, items: buildPaperItems(items, type) })
+  return { text: dictationDocument(payload), inHost: paperInHost(payload, fileName) }
 }
 
 /** What a spreadsheet would take for a formula. */

@@ -17,7 +17,7 @@ import { hasActiveUserWordbookStudy } from '../learning/current-book.ts'
 import { answerEndpoint, buildAccessUrl } from './access-link.ts'
 import { captureDictationExportGuard, currentDictationDraft } from './draft.ts'
 import { forgetDictationPaper, lastAccessUrl, rememberPaper } from './last-paper.ts'
-import { buildPaperItems, type DictationPaperItem, nativePayload } from './paper.ts'
+import { buildPaperItems, type DictationPaperItem, nativePayload, paperInHost } from './paper.ts'
 import { download } from './pdf.ts'
 import { dictationDocument } from './print-documents.ts'
 import { dictationRangeLabel, dictationSupportedItems, prepareDictationSelection } from './selection.ts'
@@ -82,9 +82,9 @@ async function createAndPrint(paper: Paper, sourceRevisionId: string | null, isC
     if (!isCurrent()) return void (await revoke())
     accessUrl = buildAccessUrl(answerEndpoint(QUILLORA_SUPABASE.url ?? ''), created.access_token)
     const { themeKey } = state.settings
-    const text = dictationDocument(nativePayload({ ...paper, createdAt: created.created_at, themeKey, accessUrl }))
+    const payload = nativePayload({ ...paper, createdAt: created.created_at, themeKey, accessUrl })
     const name = `Quillora_dictation_${localDateKey()}_${paperId.slice(0, 8)}.pdf`
-    if (!(await download(text, name, isCurrent))) return void (await revoke())
+    if (!(await download(dictationDocument(payload), name, isCurrent, paperInHost(payload, name)))) return void (await revoke())
   } catch (error) {
     const revoked = paperId !== '' && (await revoke())
     if (!isCurrent()) return

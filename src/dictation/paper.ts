@@ -1,4 +1,5 @@
 import type { AnswerPolicy } from '../cloud/dictations.ts'
+import { android } from '../core/host.ts'
 import type { ThemeKey } from '../core/settings/choices.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import type { QuestionDirection, StudyItem } from '../engine/types.ts'
@@ -134,4 +135,10 @@ export function normalizeCreatedAt(text: unknown): string | null {
 export function formatCreatedAt(text: unknown): string {
   const moment = normalizeCreatedAt(text)
   return moment ? `${new Date(moment).toLocaleString('sv-SE', { timeZone: 'Asia/Shanghai' })}（北京时间）` : ''
+}
+
+/** The phone's application writes papers itself. */
+export function paperInHost(payload: PaperPayload, name: string) {
+  const host = android()
+  return host?.saveDictationPdf ? () => Boolean(host.saveDictationPdf?.(name, JSON.stringify(payload))) : null
 }

@@ -14,10 +14,17 @@ const fontRules = () => `
   html, body { width: 186mm; }
   .print { --sans: QuilloraPDF, "Microsoft YaHei", sans-serif; }`
 
+/** Lets the phone's application write a document. What isn't true is a failure. */
+export type WriteInHost = (() => boolean) | null | undefined
+
 /**
  * Draws a complete document and offers it as a PDF file. False when it was no longer wanted: `isCurrent` is asked after every wait.
  */
-export async function download(text: string, name: string, isCurrent = () => true): Promise<boolean> {
+export async function download(text: string, name: string, isCurrent = () => true, inHost?: WriteInHost): Promise<boolean> {
+  if (inHost) {
+    if (!inHost()) throw new Error('PDF 写入失败')
+    return true
+  }
   const { drawElement } = await openRoom('printer').catch(() => {
     throw new Error('PDF 组件读取失败，请重试')
   })

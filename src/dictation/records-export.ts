@@ -1,7 +1,7 @@
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
-import { currentVersionCode, currentVersionName } from '../core/host.ts'
+import { android, currentVersionCode, currentVersionName, isAndroidClient } from '../core/host.ts'
 import { learningCommitInFlight } from '../core/idle.ts'
 import { markBusy } from '../core/page/startup.ts'
 import { isGuestMode } from '../core/routes.ts'
@@ -9,6 +9,7 @@ import { saveFile } from '../core/save-file.ts'
 import { learningStoreOwnerId, type State, state } from '../core/state.ts'
 import { hydrate, type StoredLearning } from '../core/store/learning-store.ts'
 import { webLearningWritesSettled, webStoreReady } from '../core/store/persist.ts'
+import { saveState } from '../core/store/save.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
 import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { progressIdentity } from '../learning/progress.ts'
@@ -104,13 +105,17 @@ export async function exportLearningRecords(button?: HTMLElement): Promise<boole
   const current = () => state === record && learningStoreOwnerId() === owner
   try {
     if (!webStoreReady()) throw new Error('此设备无法读取本地学习记录')
+    const name = `Quillora_learning_${new Date().toISOString().replace(/[:.]/g, '-')}.json`
     await webLearningWritesSettled()
     if (!current()) return false
     const stored = await hydrate(owner)
     if (!current()) return false
+    if (isAndroidClient()) {
+      exportInHost(owner, name)
+      return true
+    }
     const records = webLearningRecordsExport(owner, stored, record, learningRecordsExportContext())
-    const name = `Quillora_learning_${new Date().toISOString().replace(/[:.]/g, '-')}.json`
-    saveFile(name, 'application/json', recordsText(records))
+    if (!saveFile(name, 'application/json', recordsText(records))) return false
     toast('学习记录已导出')
     return true
   } catch (error) {
@@ -118,6 +123,23 @@ export async function exportLearningRecords(button?: HTMLElement): Promise<boole
     return false
   } finally {
     release?.()
+  }
+}
+
+const DAYS = 100
+
+/** The phone's application writes its own records, and tells where. It gets the days as they are now. */
+function exportInHost(owner: string, name: string) {
+  const host = android()
+  if (!host?.exportLearningRecords) throw new Error('请先更新 APP 后再导出学习记录')
+  saveState()
+  const days = Object.entries(state.activity)
+  for (let from = 0; from < days.length; from += DAYS) {
+    const part = JSON.stringify(Object.fromEntries(days.slice(from, from + DAYS)))
+    if (host.saveLocalDailyActivity?.(owner, part) === false) throw new Error('学习日报保存失败，请重试')
+  }
+  if (host.exportLearningRecords(owner, name, recordsText(learningRecordsExportContext())) !== true) {
+    throw new Error('导出失败，请检查存储空间后重试')
   }
 }
 

@@ -9,7 +9,7 @@ const WRONG_SIZE = '搜索包下载大小与清单不一致'
 /** Whoever serves the pack learns nothing of the reader, and no copy on the way stands in for it. */
 const request = (address: URL) => fetch(address, { cache: 'no-store', credentials: 'omit' })
 
-function packBase(address: string): URL {
+export function packBase(address: string): URL {
   if (!isSecureAddress(address)) throw new Error('搜索包地址未配置')
   return new URL(`${address.replace(/\/+$/, '')}/`)
 }

@@ -1,11 +1,21 @@
 import { searchPackUrl } from '../cloud/configuration.ts'
+import { android, desktop } from '../core/host.ts'
 import { latest, singleFlight } from '../core/pin.ts'
 import { workerCalls } from '../core/worker-calls.ts'
 import type { DictionarySearchResult } from './hits.ts'
+import type { HostDictionary } from './host-pack.ts'
 import { storedManifest } from './pack-store.ts'
 import type { PackWork } from './pack-worker.ts'
 
 // The dictionary that the device has with it. All the work is done beside the page.
+
+let asked: Promise<HostDictionary | null> | null = null
+/** The application around the page may have a dictionary of its own. */
+function hostDictionary() {
+  if (!android() && !desktop()) return null
+  asked ??= import('./host-pack.ts').then(own => own.hostDictionary())
+  return asked
+}
 
 const PATIENCE = { ms: 15_000, late: '本地查词超时，请重试' }
 
@@ -28,6 +38,8 @@ export const install = singleFlight(() => {
 })
 
 async function bring() {
+  const host = await hostDictionary()
+  if (host) return { alreadyInstalled: true, ...(await host.install()) }
   const installed = await pack.ask('install', [searchPackUrl()])
   if (installed.alreadyInstalled) return installed
   navigator.storage?.persist?.().catch(() => {})
@@ -38,6 +50,8 @@ async function bring() {
 
 /** The pack on the device, looked through to the last byte. */
 export async function status() {
+  const host = await hostDictionary()
+  if (host) return host.status()
   const stored = await pack.ask('status', [])
   if (!stored) return { installed: false as const, storage: 'opfs-or-indexeddb' }
   const { manifest, storage } = stored
@@ -46,6 +60,8 @@ export async function status() {
 
 /** The same at a glance. */
 export async function metadata() {
+  const host = await hostDictionary()
+  if (host) return host.status()
   const manifest = await storedManifest()
   if (!manifest) return { installed: false as const, metadataOnly: true }
   const { content_version: contentVersion, counts = {}, database_sha256, uncompressed_bytes: bytes } = manifest
@@ -65,7 +81,8 @@ interface PackSearchOptions {
 
 /** Entries that fit an English or a Chinese text, typing errors included; none without a pack. */
 export async function search(query: string, limit = 24, { typing = false }: PackSearchOptions = {}): Promise<DictionarySearchResult[]> {
-  const ask = () => pack.ask('search', [query, limit], PATIENCE)
+  const host = await hostDictionary()
+  const ask = () => (host ? host.search(query, limit) : pack.ask('search', [query, limit], PATIENCE))
   if (!typing) return ask()
   const current = newest()
   if (typed) await typed

@@ -2,8 +2,9 @@ import type { WordbookSourceType } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
 import { pinForm, runForm } from '../core/forms.ts'
+import { android } from '../core/host.ts'
 import { html } from '../core/markup.ts'
-import { chooseHostFile, hostChoosesFiles, readTextFile } from '../core/open-file.ts'
+import { chooseHostFile, readTextFile } from '../core/open-file.ts'
 import { icon } from '../core/room-icons.ts'
 import { importDrafts, type MaterialImportDraft, restoreImportDrafts } from './import-draft.ts'
 import { showUserWordbookPreview } from './import-preview.ts'
@@ -40,7 +41,7 @@ export function showMaterialImportComposer() {
           placeholder="Paste an English article here...">
 ${text}</textarea></label>
         <button class="button secondary wide" type="button" data-action="choose-material-file">${icon('import', 'small')}${
-          hostChoosesFiles() ? '选择 TXT / PDF / 图片' : '选择 TXT 文件'
+          android()?.chooseMaterialFile ? '选择 TXT / PDF / 图片' : '选择 TXT 文件'
         }</button>
         <input type="file" data-material-browser-file accept=".txt,text/plain,application/pdf,image/jpeg,image/png" aria-label="选择 TXT 文件" hidden>
       </div>
@@ -85,7 +86,8 @@ const formOf = (inside: Element) => inside.closest<HTMLFormElement>('#materialIm
 
 async function chooseFile(button: HTMLElement) {
   const form = formOf(button)
-  if (!hostChoosesFiles()) return form.querySelector<HTMLElement>('[data-material-browser-file]')?.click()
+  const host = android()
+  if (!host?.chooseMaterialFile) return form.querySelector<HTMLElement>('[data-material-browser-file]')?.click()
   const current = pinForm(form)
   const label = button.lastChild!
   const { textContent } = label
@@ -93,7 +95,15 @@ async function chooseFile(button: HTMLElement) {
   label.textContent = '等待选择...'
   showStatus(form, '选择后将在设备端提取文字；扫描 PDF 和图片会使用内置 OCR。')
   try {
-    const { ok, cancelled, error, ocrUsed, text = '', sourceType, vocabularyRows } = await chooseHostFile()
+    const {
+      ok,
+      cancelled,
+      error,
+      ocrUsed,
+      text = '',
+      sourceType,
+      vocabularyRows,
+    } = await chooseHostFile(id => host.chooseMaterialFile?.(id), '无法打开材料选择器，请重试')
     if (!current()) return
     if (!ok) return showStatus(form, cancelled ? '' : error || '材料处理失败', !cancelled)
     showStatus(form, ocrUsed ? 'OCR 已完成，正在本地整理候选词...' : '文字已提取，正在本地整理候选词...')

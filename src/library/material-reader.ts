@@ -1,3 +1,4 @@
+import { android } from '../core/host.ts'
 import { workerCalls } from '../core/worker-calls.ts'
 import type { MaterialAnalysis, MaterialVocabularyRow } from './material-analysis.ts'
 import type { MaterialWork } from './material-worker.ts'
@@ -9,17 +10,26 @@ const reader = workerCalls<MaterialWork>(
   () => new Worker(new URL('./material-worker.ts', import.meta.url), { type: 'module' }),
   '材料分析失败',
 )
-const lists = () => new URL('material_match_index.json', document.baseURI).href
+
+const LISTS = 'material_match_index.json'
+let brought: string | null = null
+/** Where the word lists lie. The worker can't ask the phone's application, which may bring them. */
+async function lists(): Promise<string> {
+  if (!android()?.loadMaterialMatchIndex) return new URL(LISTS, document.baseURI).href
+  const { hostFile } = await import('../core/host-files.ts')
+  brought ??= URL.createObjectURL(new Blob([hostFile(LISTS, '本地词库') ?? '']))
+  return brought
+}
 
 /** Loads the word lists. Call it when somebody is about to choose a material. */
-export const prepareMaterial = (): Promise<unknown> => reader.ask('resolve', [lists(), ''])
+export const prepareMaterial = async (): Promise<unknown> => reader.ask('resolve', [await lists(), ''])
 
 /** The words and phrases of a material that may be worth learning. Nothing of it leaves the device. */
-export const readMaterial = (text: string, rows?: readonly MaterialVocabularyRow[] | null): Promise<MaterialAnalysis> =>
-  reader.ask('analyze', [lists(), text, rows, { maxCandidates: MAX_CANDIDATES }])
+export const readMaterial = async (text: string, rows?: readonly MaterialVocabularyRow[] | null): Promise<MaterialAnalysis> =>
+  reader.ask('analyze', [await lists(), text, rows, { maxCandidates: MAX_CANDIDATES }])
 
 /** How a word sounds, as far as the device knows; null when it doesn't know the word. */
 export async function lookupLocalPhonetics(spelling: string): Promise<{ ipaUs: string; ipaUk: string } | null> {
-  const { matchType, targetType, ipaUs, ipaUk } = await reader.ask('resolve', [lists(), spelling.trim()])
+  const { matchType, targetType, ipaUs, ipaUk } = await reader.ask('resolve', [await lists(), spelling.trim()])
   return matchType === 'exact' && targetType === 'word' ? { ipaUs, ipaUk } : null
 }

@@ -7,7 +7,7 @@ import { dockCommands } from '../core/dock.ts'
 import { needsAccount } from '../core/page/gate.ts'
 import { drawTraining, endTraining } from './audio/audio-training.ts'
 import { clearCheckpoints, loadCheckpoints } from './audio/checkpoints.ts'
-import { fallSilent, followVisibility, listening, listeningCommands, listeningTraining } from './audio/listening.ts'
+import { fallSilent, followVisibility, listening, listeningCommands, listeningTraining, stopPlayingBehind } from './audio/listening.ts'
 import { listeningSheetCommands, listeningSubmits } from './audio/listening-sheets.ts'
 import {
   currentSpellingItem,
@@ -80,4 +80,5 @@ export function opened() {
     void followOtherDevices()
     if (document.hidden) stopSpeech()
   })
+  window.addEventListener('quillora:listening-background-interrupted', stopPlayingBehind)
 }

@@ -4,6 +4,7 @@ import type { Command } from '../core/commands.ts'
 import { loadingMarkup, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { runForm, typedIn } from '../core/forms.ts'
+import { android, hostTakes } from '../core/host.ts'
 import { content, drawPage, type Markup, put } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render as renderPage } from '../core/page/render.ts'
@@ -194,7 +195,14 @@ async function saveNotes(form: HTMLFormElement) {
 export async function exportReportPdf() {
   const report = reports.peek(keyShown())
   if (!report) return toast('请先读取报告')
-  const { title, studentName, period } = report
+  const { title, studentName, period, reportType } = report
+  const host = android()
+  const save = reportType === 'daily' ? 'saveDailyReportPdf' : 'saveWeeklyReportPdf'
+  if (host?.[save]) {
+    const name = `Quillora_${reportType}_report_${period.start}_${period.end}.pdf`
+    const saved = hostTakes('Report', () => Boolean(host[save]?.(name, JSON.stringify(report))))
+    return saved || toast('报告 PDF 导出失败，请检查存储空间后重试')
+  }
   const popup = reserveWindow()
   try {
     const { reportDocument } = await import('../dictation/print-documents.ts')

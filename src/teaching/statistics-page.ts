@@ -1,5 +1,6 @@
 import type { Command } from '../core/commands.ts'
 import { loadingMarkup, titleMarkup } from '../core/display.ts'
+import { android } from '../core/host.ts'
 import { icon } from '../core/icons.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
@@ -55,11 +56,14 @@ export const statsPage = {
   draw: renderStats,
 }
 
+/** A phone's tab bar says it already. */
+const pageTitle = () => (android() ? html`<h1 class="visually-hidden">今日数据</h1>` : titleMarkup('今日数据'))
+
 export function renderStats() {
   const { statsFirstFrame: frame } = state.ui
   if (!startupPending()) drawPage(statsMarkup(countFigures()))
   else if (frame?.key === frameKey()) drawPage(statsMarkup(frame))
-  else drawPage(html`${titleMarkup('今日数据')}${loadingMarkup('正在读取学习记录…')}`)
+  else drawPage(html`${pageTitle()}${loadingMarkup('正在读取学习记录…')}`)
 }
 
 function countFigures(): Figures {
@@ -88,7 +92,7 @@ function statsMarkup(figures: Figures): Markup {
   const { start, end } = weekBounds(currentStudyDay())
   const short = (day: StudyDay) => day.slice(5).replace('-', '/')
   return html`<div class="statistics">
-    ${titleMarkup('今日数据')}
+    ${pageTitle()}
     <section class="card">${figuresMarkup([
       ['今日学习 / 复习', html`${today.newWords}<small>词 / </small>${today.reviewWords}<small>词</small>`],
       ['今日时长', html`${minutes(today.seconds)}<small>分钟</small>`],
@@ -99,7 +103,7 @@ function statsMarkup(figures: Figures): Markup {
       <span class="label">学习诊断<small>根据完整学习记录生成规则诊断</small></span><span class="value">查看</span>${icon('next', 'small')}
     </button></div>
     <section class="this-week">
-      <header class="section-head"><h2>本周数据</h2><span>${short(start)} - ${short(end)}</span></header>
+      <header class="section-head"><h2>${android() ? '本周' : '本周数据'}</h2><span>${short(start)} - ${short(end)}</span></header>
       <div class="card">${figuresMarkup([
         ['连续学习天数', html`${streak}<small>天</small>`],
         ['本周学习词数', html`${week.newWords}<small>词</small>`],

@@ -1,4 +1,5 @@
 import { reopenStudyPreviews, studyPreviewReturnStack } from '../borrowed.ts'
+import { android } from '../host.ts'
 import { isGuestMode, isRoute, type Route, roleCanOpenRoute, row } from '../routes.ts'
 import { type RouteContext, signedInId, state } from '../state.ts'
 import { dialogOpen, openLayers } from './dialogs.ts'
@@ -8,7 +9,7 @@ import { handleNavigationBack, navigateTo } from './navigate.ts'
  * Browsers tell a page of a step back only when it has happened. So while the application has somewhere to go back to
  * inside itself, an entry of its own, the guard, lies above the page's entry in the browser's history. The browser's step back
  * takes the guard away; the page then goes back itself and lays a new one. Each guard remembers the way that led to its page,
- * for the browser's step forward.
+ * for the browser's step forward. The phone's application has no such history: it asks the page.
  */
 
 const ROOT = 'quillora-root-v1'
@@ -71,7 +72,7 @@ export function browserNavigationSnapshot(): Snapshot {
 
 /** Call it whenever a page or a sheet has opened or closed. */
 export function armBrowserBackGuard() {
-  if (handlingPop || collapsingSince || leaving) return
+  if (handlingPop || collapsingSince || leaving || android()) return
   const { quilloraNavigation, quilloraRouteSnapshot: previous } = entry()
   const guarded = quilloraNavigation === GUARD
   if (!dialogOpen() && state.route === 'home') {

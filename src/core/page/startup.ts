@@ -1,4 +1,5 @@
 import { cloud } from '../../cloud/cloud.ts'
+import { android, isDebugBuild } from '../host.ts'
 import { isRoute, row } from '../routes.ts'
 import { onAccountSwitch, signedInId } from '../state.ts'
 import { highlightTab } from './bottom-nav.ts'
@@ -11,7 +12,7 @@ export function markStartup(name: string) {
   const elapsed = Math.round((performance.now() - epoch) * 10) / 10
   startupMarks[name] = elapsed
   performance.mark(name)
-  console.debug(`[Quillora startup] ${name}=${elapsed}ms`)
+  if (!android() || isDebugBuild()) console.debug(`[Quillora startup] ${name}=${elapsed}ms`)
   return elapsed
 }
 

@@ -1,3 +1,4 @@
+import { android, hostTakes } from '../host.ts'
 import { state } from '../state.ts'
 import { APP_THEMES, GLOBAL_FONT_LEVELS, type ThemeKey } from './choices.ts'
 import { settingFrom } from './table.ts'
@@ -6,7 +7,9 @@ import { settingFrom } from './table.ts'
 export function applyAppTheme(wanted: unknown = state.settings.themeKey): ThemeKey {
   const key = settingFrom('themeKey', { themeKey: wanted }) as ThemeKey
   document.documentElement.dataset.theme = key
-  document.querySelector('meta[name="theme-color"]')?.setAttribute('content', APP_THEMES[key].barColor)
+  const { barColor, darkIcons } = APP_THEMES[key]
+  document.querySelector('meta[name="theme-color"]')?.setAttribute('content', barColor)
+  hostTakes('System bars', () => android()?.setSystemBars?.(barColor, darkIcons))
   return key
 }
 

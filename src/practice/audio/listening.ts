@@ -2,6 +2,7 @@ import { isAbortError } from '../../cloud/errors.ts'
 import type { Command } from '../../core/commands.ts'
 import { meaningMarkup, toast } from '../../core/display.ts'
 import { type DockRow, dockRows, syncDock } from '../../core/dock.ts'
+import { android, desktop, hostTakes } from '../../core/host.ts'
 import { content, drawPage, html, type Markup } from '../../core/markup.ts'
 import { scheduleStudyWordFit } from '../../core/page/viewport.ts'
 import { patch } from '../../core/patch.ts'
@@ -64,11 +65,29 @@ export const listeningTraining: Training = {
   },
 }
 
+/** The phone's application lets the page play on while others are in front of it. */
+let playsBehind = false
+let asked = false
+function askToPlayBehind(playing: boolean) {
+  const host = android()
+  if (!host?.setListeningBackground || playing === asked) return
+  asked = playing
+  playsBehind = hostTakes('Listening', () => host.setListeningBackground?.(playing)) && playing
+}
+
+export function stopPlayingBehind(event: Event) {
+  playsBehind = false
+  if (!listening || !((event as CustomEvent).detail === true || document.hidden)) return
+  listening.heldInDock = false
+  listening.player.pause()
+}
+
 let place = ''
 /** After every step of the player. */
 function follow() {
   if (!listening) return
   const { player } = listening
+  askToPlayBehind(player.playing)
   if (player.error === SLEEP_OVER) {
     listening.heldInDock = false
     stopPreview()
@@ -246,9 +265,10 @@ dockRows.push((): DockRow | null => {
   }
 })
 
-/** Phones go on playing behind other applications; on a desk the learner has gone to something else. */
+/** A phone's browser goes on playing behind other applications, and so does our own if it can; on a desk the learner has gone to something else. */
 export function followVisibility() {
   if (!document.hidden) return draw()
   stopPreview()
-  if (!matchMedia('(pointer: coarse)').matches) listening?.player.pause()
+  const inBrowser = !android() && !desktop()
+  if (inBrowser ? !matchMedia('(pointer: coarse)').matches : !playsBehind) listening?.player.pause()
 }

@@ -3,6 +3,7 @@ import { preloadPronunciations } from '../../core/sound/pronunciation.ts'
 import { speakText } from '../../core/speech.ts'
 import { state } from '../../core/state.ts'
 import type { StudyItem } from '../../engine/types.ts'
+import { after } from './clock.ts'
 import { normalizeSettings, segmentsFor, type TrainingSettings } from './training.ts'
 
 /** Plays a list of items one after another, round and round, until somebody or something stops it. */
@@ -45,7 +46,7 @@ export function createPlayer({ items, settings: given, index: first, resolve, ch
   let owed = 0
   let waitEnds = 0
   let sleepAt = 0
-  let sleep: ReturnType<typeof setTimeout> | undefined
+  let stopSleep = () => {}
   let disposed = false
   let fetched = ''
 
@@ -91,9 +92,9 @@ export function createPlayer({ items, settings: given, index: first, resolve, ch
     stop(SLEEP_OVER)
   }
   function setSleep(minutes: number) {
-    clearTimeout(sleep)
+    stopSleep()
     sleepAt = SLEEP_MINUTES.includes(minutes) ? Date.now() + minutes * 60_000 : 0
-    if (sleepAt) sleep = setTimeout(fallAsleep, sleepAt - Date.now())
+    if (sleepAt) stopSleep = after(sleepAt - Date.now(), fallAsleep)
   }
 
   function play() {
@@ -123,7 +124,7 @@ export function createPlayer({ items, settings: given, index: first, resolve, ch
         const said = segmentsFor(item, { ...settings, accent: accent() })
         while (segment < said.length) {
           const { text, ...how } = said[segment]
-          await speakText(text, { ...how, signal: mine.signal })
+          await speakText(text, { ...how, signal: mine.signal, listening: true })
           if (!live()) return
           segment += 1
           notify()
@@ -145,12 +146,12 @@ export function createPlayer({ items, settings: given, index: first, resolve, ch
     owed = ms
     waitEnds = Date.now() + ms
     return new Promise<void>((resume, reject) => {
-      const timer = setTimeout(() => {
+      const cancel = after(ms, () => {
         owed = waitEnds = 0
         resume()
-      }, ms)
+      })
       signal.addEventListener('abort', () => {
-        clearTimeout(timer)
+        cancel()
         reject(signal.reason)
       })
     })
@@ -198,7 +199,7 @@ export function createPlayer({ items, settings: given, index: first, resolve, ch
     dispose() {
       stop()
       disposed = true
-      clearTimeout(sleep)
+      stopSleep()
     },
   }
 }

@@ -1,5 +1,6 @@
 import { studyRun } from '../../core/borrowed.ts'
 import { meaningMarkup } from '../../core/display.ts'
+import { desktop } from '../../core/host.ts'
 import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { state } from '../../core/state.ts'
@@ -78,5 +79,5 @@ export function studyDetailMarkup(item: StudyItem | null, isTarget: boolean): Ma
 /** How to go on besides the button. */
 export function studyAdvanceHintMarkup(): Markup | null {
   if (state.study.previewOnly) return null
-  return html`<small>${matchMedia('(width >= 900px)').matches ? '也可按 Enter 键继续' : '也可上滑继续 ↑'}</small>`
+  return html`<small>${desktop() || matchMedia('(width >= 900px)').matches ? '也可按 Enter 键继续' : '也可上滑继续 ↑'}</small>`
 }

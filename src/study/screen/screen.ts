@@ -2,6 +2,7 @@ import { studyRun } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import { announce, failureMarkup, loadingMarkup, meaningMarkup, toast } from '../../core/display.ts'
 import type { Page } from '../../core/features.ts'
+import { android, desktop } from '../../core/host.ts'
 import { icon } from '../../core/icons.ts'
 import { learningCommitInFlight } from '../../core/idle.ts'
 import { content, drawPage, element, html, type Markup } from '../../core/markup.ts'
@@ -188,7 +189,7 @@ function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
           : html`<footer class="next"><button class="button text compact" type="button" data-action="skip-question">跳过</button></footer>`
       }
     </div>
-    ${!answered && question.options.length === 4 && sideAnswersMarkup(question)}`,
+    ${!answered && question.options.length === 4 && !android() && !desktop() && sideAnswersMarkup(question)}`,
   )
   scheduleStudyWordFit()
   void ensurePronunciations(item)
@@ -239,7 +240,7 @@ function showDistinction() {
   )
 }
 
-/** A wide screen numbers the options for the keys 1 to 4. */
+/** A wide browser window numbers the options for the keys 1 to 4. */
 const sideAnswersMarkup = ({ options }: StudyQuestion) =>
   html`<div class="side-answers" role="group" aria-label="侧边答题">${options.map(
     ({ label }, i) => html`<button type="button" data-study-option-proxy="${i}" aria-label="选择第 ${i + 1} 项，${label}"></button>`,

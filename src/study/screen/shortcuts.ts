@@ -1,3 +1,4 @@
+import { android } from '../../core/host.ts'
 import { dialogOpen } from '../../core/page/dialogs.ts'
 import { state } from '../../core/state.ts'
 import { hasScrollableSpaceBelow, nextButton } from './swipe.ts'
@@ -30,10 +31,18 @@ export function handleDesktopStudyEnter(event: KeyboardEvent): boolean {
   return phase === 'FEEDBACK' && click(document.querySelector<HTMLButtonElement>('[data-action="enter-item-study"]'))
 }
 
-/** The keys 1 to 4 choose an option. */
+/** The keys 1 to 4 choose an option; on a phone a key is only ever pressed for something else. */
 export function handleStudyOptionShortcut(event: KeyboardEvent): boolean {
   const { phase, feedback } = state.study
-  if (!/^[1-4]$/.test(event.key) || !plain(event) || state.route !== 'study' || phase !== 'QUESTION' || feedback || dialogOpen())
+  if (
+    android() ||
+    !/^[1-4]$/.test(event.key) ||
+    !plain(event) ||
+    state.route !== 'study' ||
+    phase !== 'QUESTION' ||
+    feedback ||
+    dialogOpen()
+  )
     return false
   if (on(event, EDITABLE)) return false
   return click(document.querySelectorAll<HTMLButtonElement>('[data-study-option]:enabled')[Number(event.key) - 1])
@@ -48,7 +57,7 @@ export function handleStudyWheelAdvance(event: WheelEvent) {
   const begins = event.timeStamp - lastWheelAt > SAME_TURN_MS
   lastWheelAt = event.timeStamp
   const { target } = event
-  if (!begins || event.deltaY <= Math.abs(event.deltaX) || event.ctrlKey || event.metaKey || event.altKey) return
+  if (android() || !begins || event.deltaY <= Math.abs(event.deltaX) || event.ctrlKey || event.metaKey || event.altKey) return
   if (!(target instanceof Element) || !target.closest('.item-study-screen') || target.closest(`:is(${CONTROLS}):not(.example-word)`)) return
   if (!hasScrollableSpaceBelow(target) && click(nextButton())) event.preventDefault()
 }

@@ -1,5 +1,6 @@
 import { othersRecord, studyRun } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
+import { isAndroidClient } from '../../core/host.ts'
 import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { render } from '../../core/page/render.ts'
@@ -26,12 +27,14 @@ const masterMarkup = (item: StudyItem) => {
   }</button>`
 }
 
-/** For entries of the learner's own word books. While an answer is looked at, the button waits in its place. */
-const correctMarkup = (item: StudyItem) =>
-  canCorrectUserWordbookItem(item) &&
-  html`<button class="icon-button" type="button" data-action="edit-user-wordbook-item" aria-label="编辑" ${
-    state.study.phase === 'FEEDBACK' && html`disabled`
-  }>${icon('edit')}</button>`
+/** For entries of the learner's own word books. While an answer is looked at, the button waits in its place; on a phone also before. */
+function correctMarkup(item: StudyItem) {
+  if (!canCorrectUserWordbookItem(item)) return null
+  const { phase } = state.study
+  const waits =
+    phase === 'FEEDBACK' ? html`disabled` : phase === 'QUESTION' && isAndroidClient() && html`disabled style="visibility: hidden"`
+  return html`<button class="icon-button" type="button" data-action="edit-user-wordbook-item" aria-label="编辑" ${waits}>${icon('edit')}</button>`
+}
 
 const percent = (part: number, whole: number) => (whole > 0 ? (part / whole) * 100 : 0)
 
