@@ -34,6 +34,8 @@ export default defineConfig({
     sourcemap: true,
     assetsInlineLimit: 0,
     reportCompressedSize: false,
+    // The media service's client is one piece; only a class loads it.
+    chunkSizeWarningLimit: 700,
     rolldownOptions: {
       // The second shows the answers of a dictation paper to whoever has scanned its code.
       input: ['index.html', 'answers.html', 'src/platform/service-worker.ts'],

@@ -1,5 +1,5 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { AddressInfo, Socket } from 'node:net'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import buildContent from '../content/build.ts'
@@ -11,6 +11,7 @@ import { type Database, DatabaseError } from './database.ts'
 import { StartError } from './folder.ts'
 import { allowed, json, Refusal, type Reply, readCall, send } from './http.ts'
 import { createPage } from './page.ts'
+import { createRooms } from './rooms.ts'
 import { speech } from './speech.ts'
 
 export const ROOT = resolve(fileURLToPath(new URL('../', import.meta.url)))
@@ -54,8 +55,13 @@ export async function startServer({ port, dataDir, page = 'none' }: ServerOption
     }
   })
   const url = await listen(server, port)
+  const connections = new Set<Socket>()
+  server.on('connection', connection => {
+    connections.add(connection)
+    connection.once('close', () => connections.delete(connection))
+  })
   const stopListening = () => {
-    server.closeAllConnections()
+    for (const connection of connections) connection.destroy()
     return new Promise<void>(done => server.close(() => done()))
   }
 
@@ -86,6 +92,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
   const { db, keys, close } = await openData(dataDir, supabase)
   const backend = await createBackend(db, keys, supabase, url)
   const aiProvider = createAiProvider(db)
+  const rooms = createRooms(server, keys.serviceKey)
   const configuration = localConfiguration(keys.publishableKey)
   const vite = page === 'dev' ? await (await import('./dev.ts')).startVite(ROOT, server, dataDir) : null
   const files = page === 'built' ? createPage(join(ROOT, 'dist')) : null
@@ -96,6 +103,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
       return request.method === 'OPTIONS' ? allowed(request) : backend(request)
     }
     if (path.startsWith('/ai-provider/v1/')) return request.method === 'OPTIONS' ? allowed(request) : aiProvider(await readCall(request))
+    if (rooms.handles(path)) return rooms.close(request)
     if (path === '/speech') return speech(await readCall(request))
     if (path === '/configuration.js') return configuration(request)
     if (files) return files(request)

@@ -88,7 +88,9 @@ insert into ai_story_batches (user_id, level, groups) values ('$owner', 'beginne
 insert into vocabulary_test_items values ('tianjin', 'apple', 1, '{}');
 insert into vocabulary_test_runs (user_id, test_type, session_id, state) values ('$owner', 'x', '$1', '{}');
 insert into coaching_runs (id, teacher_id, student_id, book_id, state) values ('$1', '$teacher', '$owner', '$1', '{}');
-insert into coaching_receipts values ('$teacher', '$1');`
+insert into coaching_receipts values ('$teacher', '$1');
+insert into classes (id, teacher_id) values ('$1', '$teacher');
+insert into class_students (class_id, student_id) values ('$1', '$owner');`
 
 const everybody = 'stranger owner teacher rival admin'
 /** Who may read, add, change and remove the row above. Tables that stand nowhere here fail the test. */
@@ -122,7 +124,7 @@ const rights: [tables: string, read: string, add?: string, change?: string, remo
     study_daily_batches learning_history_resets
     library_books library_favorites library_notes library_practice library_settings library_documents library_operations
     ai_relays ai_budgets ai_spending ai_settings ai_usage ai_operations ai_story_batches
-    vocabulary_test_items vocabulary_test_runs coaching_runs coaching_receipts`,
+    vocabulary_test_items vocabulary_test_runs coaching_runs coaching_receipts classes class_students`,
     '',
   ],
 ]
@@ -280,9 +282,9 @@ test('procedures are closed to guests and look names up nowhere but where they s
   const closed = await base.db.query(`
     select proname from pg_proc where pronamespace = 'public'::regnamespace and not has_function_privilege('authenticated', oid, 'execute')
     order by proname`)
-  const service = `begin_account_deletion begin_ai_operation begin_ai_story finish_account_deletion finish_ai_operation get_ai_quota get_ai_story
-    get_coaching_facts get_coaching_overview get_coaching_run get_coaching_words read_dictation_answers save_coaching settle_ai_relay
-    take_ai_relay take_password_try`
+  const service = `attend_class begin_account_deletion begin_ai_operation begin_ai_story end_class enter_class find_class finish_account_deletion
+    finish_ai_operation get_ai_quota get_ai_story get_classes get_coaching_facts get_coaching_overview get_coaching_run
+    get_coaching_words read_dictation_answers save_coaching settle_ai_relay start_class take_ai_relay take_password_try`
   expect(closed.rows).toEqual(service.split(/\s+/).map(proname => ({ proname })))
 })
 

@@ -1,8 +1,5 @@
 // The room in which a class sees and hears itself. A media service offers it through its own client; on one machine the pages connect directly.
 
-/** A camera, a microphone or the shared card. */
-export type Source = 'camera' | 'microphone' | 'screen_share'
-
 export interface Track {
   kind: string
   readonly mediaStreamTrack: MediaStreamTrack
@@ -10,10 +7,12 @@ export interface Track {
   detach(): HTMLMediaElement[]
   detach(element: HTMLMediaElement): HTMLMediaElement
   stop(): void
+  /** Sends on what was paused. */
+  resumeUpstream?(): Promise<void>
 }
 
 export interface Publication {
-  /** One of `Source`. */
+  /** `camera`, `microphone` or, for the shared card, `screen_share`. */
   source: string
   track?: Track
   readonly isMuted: boolean
@@ -38,20 +37,25 @@ export interface RemoteParticipant extends Participant<RemotePublication> {
   setVolume(volume: number): void
 }
 
+interface Encoding {
+  maxBitrate: number
+  maxFramerate?: number
+}
 export interface PublishOptions {
-  source: Source
+  /** As in a publication. */
+  source?: string
   simulcast?: boolean
-  videoCodec?: 'vp8'
+  videoCodec?: string
   forceStereo?: boolean
   /** Of a camera. */
-  videoEncoding?: { maxBitrate: number; maxFramerate: number }
+  videoEncoding?: Encoding
   /** Of the shared card. */
-  screenShareEncoding?: { maxBitrate: number; maxFramerate: number }
+  screenShareEncoding?: Encoding
 }
 
 export interface LocalParticipant extends Participant {
   readonly isMicrophoneEnabled: boolean
-  publishTrack(track: MediaStreamTrack, options: PublishOptions): Promise<Publication>
+  publishTrack(track: MediaStreamTrack, options?: PublishOptions): Promise<Publication>
   unpublishTrack(track: MediaStreamTrack, stop?: boolean): Promise<unknown>
   publishData(data: Uint8Array<ArrayBuffer>, options: { reliable: boolean; topic: string }): Promise<void>
 }
@@ -91,4 +95,18 @@ export function isTeacher({ metadata }: Participant): boolean {
   } catch {
     return false
   }
+}
+
+/** The client for the address that the backend has named. One without a host is of the backend's own rooms. */
+export async function openRoomClient(url: string): Promise<RoomClient> {
+  if (url.startsWith('/')) return (await import('./peer-room.ts')).createPeerRoom()
+  const { Room } = await import('livekit-client')
+  return new Room({
+    adaptiveStream: false,
+    dynacast: false,
+    // The mere question whether to leave the page must not end the class.
+    disconnectOnPageLeave: false,
+    videoCaptureDefaults: { resolution: { width: 640, height: 360 } },
+    publishDefaults: { simulcast: true, videoCodec: 'vp8' },
+  })
 }

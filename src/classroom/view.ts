@@ -1,4 +1,4 @@
-import { element, html, type Markup } from '../core/markup.ts'
+import { element, html, type Markup, put } from '../core/markup.ts'
 import { icon, type RoomIconName } from '../core/room-icons.ts'
 
 /*
@@ -23,7 +23,7 @@ export type DeviceKind = keyof typeof devices
 
 const deviceMarkup = (kind: DeviceKind) => {
   const { name, off } = devices[kind]
-  return html`<button class="tool" type="button" data-device="${kind}" title="${name}" aria-label="打开${name}" aria-pressed="false" disabled>${icon(off)}${name}</button>`
+  return html`<button class="tool" type="button" data-device="${kind}" title="${name}" aria-label="打开${name}" aria-pressed="false" disabled><i>${icon(off)}</i>${name}</button>`
 }
 
 /** A control that is pressed or not. */
@@ -95,7 +95,7 @@ export const studentView = () =>
     ${faultMarkup}
     <div class="course">
       <div class="picture">
-        <p>等待老师开始带背</p><canvas hidden></canvas><img alt="带背画面" hidden><video muted playsinline autoplay hidden></video>
+        <p>等待老师开始带背</p><canvas class="unseen"></canvas><img class="unseen" alt="带背画面"><video class="unseen" muted playsinline autoplay></video>
       </div>
       <div class="controls">
         ${deviceMarkup('microphone')}${deviceMarkup('camera')}
@@ -105,3 +105,31 @@ export const studentView = () =>
     </div>
     ${noticesMarkup}
   </dialog>`)
+
+/** Everybody in place of the card, or the card again. */
+export function toggleGallery(dialog: HTMLDialogElement) {
+  const open = dialog.classList.toggle('gallery')
+  const control = dialog.querySelector<HTMLElement>('[data-gallery]')!
+  control.ariaPressed = String(open)
+  control.ariaLabel = open ? '返回带背' : '查看全班'
+}
+
+/** The teacher's bar with the students, or without. */
+export function toggleFold(dialog: HTMLDialogElement) {
+  const folded = document.body.classList.toggle('class-folded')
+  const control = dialog.querySelector<HTMLElement>('[data-fold]')!
+  control.ariaLabel = folded ? '展开视频' : '收起视频'
+  put(control, icon(folded ? 'down' : 'up'))
+}
+
+const TIP_MS = 3800
+let hideTip: ReturnType<typeof setTimeout> | undefined
+
+export function showTip(dialog: HTMLDialogElement, text: string) {
+  const line = dialog.querySelector('.tip')!
+  line.textContent = text
+  clearTimeout(hideTip)
+  hideTip = setTimeout(() => {
+    line.textContent = ''
+  }, TIP_MS)
+}

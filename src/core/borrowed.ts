@@ -20,6 +20,8 @@ export interface StudyRun {
   progressOf?(item: ItemIdentity): Partial<ProgressEntry> | null | undefined
   /** How far it is, when its session doesn't tell. */
   counts?(): { completed: number; total: number }
+  /** Who is coached: a student's id, or `class` for all who take part in the teacher's class. */
+  coaches?: string
   /** A press on a meaning looks it up: a teacher has more to say about it. */
   looksUpMeanings?: true
   /** Its time counts as the learner's own study. */

@@ -3,6 +3,7 @@ import { toast } from '../display.ts'
 import { features } from '../features.ts'
 import { isAndroidClient } from '../host.ts'
 import { cancelBackgroundPrefetch } from '../idle.ts'
+import { openedRoom } from '../rooms.ts'
 import { isGuestMode, isRoute, type Route, roleCanOpenRoute, row } from '../routes.ts'
 import { type RouteContext, state } from '../state.ts'
 import { saveState } from '../store/save.ts'
@@ -62,7 +63,7 @@ function rememberParent(target: Route) {
 
 /** One step back, from wherever it was asked for. False when there is none, so that the host may leave the application. */
 export function handleNavigationBack(source: BackSource): boolean {
-  if (dismissTopLayer(source)) return true
+  if (dismissTopLayer(source) || openedRoom('classroom')?.handleBack()) return true
   const { route, ui } = state
   if (features.pages[route]?.back?.()) return true
   if (source !== 'browser' && deferBack()) return true

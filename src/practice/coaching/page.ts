@@ -10,7 +10,7 @@ import { navigateTo } from '../../core/page/navigate.ts'
 import { render } from '../../core/page/render.ts'
 import { latest, pinAccount, pinPage } from '../../core/pin.ts'
 import { icon } from '../../core/room-icons.ts'
-import { openRoom } from '../../core/rooms.ts'
+import { openedRoom, openRoom } from '../../core/rooms.ts'
 import { onAccountSwitch, signedInId, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import type { StudyItem } from '../../engine/types.ts'
@@ -26,6 +26,7 @@ import {
   readOverview,
   readRun,
 } from './data.ts'
+import { beginDemonstration } from './demonstration.ts'
 import { beginCoaching, dropLeftRun, markKnown } from './run.ts'
 
 // The page on which a teacher chooses whom to coach, and through which words
@@ -184,7 +185,9 @@ function drawSetup(now: Setup) {
       </form>
     </section>
     <section class="stack" aria-label="选择单词">
-      <header class="section-head"><div><h2>选择单词</h2><span data-coaching-count></span></div></header>
+      <header class="section-head"><div><h2>选择单词</h2><span data-coaching-count></span></div>
+        <button class="button text compact" type="button" title="上课记录" data-coaching="classes">记录</button>
+        <button class="button secondary compact" type="button" data-coaching="class">视频上课</button></header>
       ${loading ? loadingMarkup('正在读取词书…') : wordsMarkup(now)}
       <footer class="action-bar">
         <button class="button text compact" type="button" data-coaching="quick" ${loading && html`disabled`}>快速筛词</button>
@@ -309,12 +312,41 @@ const studentOf = ({ students, studentId }: Setup) => students.find(({ id }) => 
 
 const start = (now: Setup) =>
   work(now, async isWanted => {
+    if (openedRoom('classroom')?.groupActive()) return demonstrate(now)
     const { resumable, book, rows } = now
     const context = resumable ? await readRun<CoachingContext>(resumable) : await change<CoachingContext>('prepare', requestOf(now, false))
     if (!isWanted()) return
     now.resumable = context.id
     beginCoaching({ context, student: studentOf(now), bookName: book.name, items: rows, exit: () => load(now, now.selected) })
   })
+
+/** Before a class of several, nobody's answers are recorded. */
+function demonstrate(now: Setup) {
+  const { rows, selected, book } = now
+  const items = rows.filter(({ contentId }) => selected.has(contentId))
+  if (items.length === 0) return toast('请先选择带背单词')
+  beginDemonstration({ items, pool: rows, bookName: book.name, exit: () => load(now, now.selected) })
+}
+
+const openClass = (now: Setup) =>
+  work(now, async isWanted => {
+    const { choose } = await openRoom('classroom')
+    if (isWanted()) choose(now.students, roster => teach(now, roster))
+  })
+
+/** The teacher is in the room: the lesson begins with what was chosen. */
+async function teach(now: Setup, roster: readonly { id: string }[]) {
+  const [student] = roster
+  if (setup !== now || !student) return
+  if (roster.length === 1 && now.studentId !== student.id) {
+    Object.assign(now, { studentId: student.id, resumable: null })
+    keepSelection(now)
+    await load(now, now.selected)
+  }
+  const ready = !now.loading && !now.error && (now.selected.size > 0 || now.resumable)
+  if (setup === now && ready && state.route === 'word-coaching') await start(now)
+  else toast('选好单词后点击开始带背')
+}
 
 /** The student's record has changed for these words. */
 function takeRecords(now: Setup, { progress, items, masteredIds }: CoachingRecords) {
@@ -403,6 +435,8 @@ export const coachingCommands: Command[] = [
   { on: '[data-coaching="paper"]', run: withSetup(markLearned) },
   { on: '[data-coaching="print"]', run: withSetup(print) },
   { on: '[data-coaching="start"]', run: withSetup(start) },
+  { on: '[data-coaching="class"]', run: withSetup(openClass) },
+  { on: '[data-coaching="classes"]', run: async () => (await openRoom('classroom')).history() },
   {
     on: '[data-coaching="more"]',
     run: withSetup(now => {

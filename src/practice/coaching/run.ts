@@ -67,6 +67,7 @@ function show(context: CoachingContext, saving = false) {
   }
   const { items, student, bookName } = coaching
   run.source = `${student.name} · ${bookName}`
+  run.coaches = student.id
   run.saving = saving
   showStudyRun(run, {
     session: { ...session, contentPool: items as StudyItem[] },

@@ -1,13 +1,15 @@
 import type { StudyPhase } from '../../core/state.ts'
 import { applyAnswer } from '../../engine/answer.ts'
+import { studyItemCacheKey } from '../../engine/items.ts'
 import { optionPool } from '../../engine/pool.ts'
 import { askedQuestion, generateQuestion, seededRandom } from '../../engine/question.ts'
 import { advanceSession, cloneSession, createSession } from '../../engine/session.ts'
 import type { ProgressEntry, StudyItem, StudyQuestion, StudySession } from '../../engine/types.ts'
+import type { RunStep } from '../../study/run.ts'
 import { OPTION_GENERATOR_VERSION } from '../../study/session.ts'
 
 /**
- * The practice of one personal word book, as pure steps: three passes for each word, as on its first day, but with progress of its own.
+ * Practice apart from all learning, as pure steps: three passes for each word, as on its first day, but with progress of its own.
  * Nothing here touches what the learner has achieved otherwise.
  */
 
@@ -92,6 +94,23 @@ export function answerPractice({ state, question }: Practice, optionId: string):
       phase: correct ? 'ITEM_STUDY' : 'FEEDBACK',
       feedback: { correct, optionId },
     },
+  }
+}
+
+/** As the study screen shows it. */
+export function stepOf({ state: now, question }: Practice, items: Items, pool: Items): RunStep {
+  const { feedback, phase, session, previousId } = now
+  const chosen = question?.options.find(({ contentId }) => contentId === feedback?.optionId)
+  const key = chosen ? studyItemCacheKey(chosen) : ''
+  return {
+    session: { ...session, contentPool: [...pool] },
+    question,
+    phase: phase === 'COMPLETE' ? 'QUESTION' : phase,
+    feedback:
+      feedback && now.question
+        ? { eventId: now.question.eventId, correct: feedback.correct, viewed: feedback.correct ? [] : [key], detail: key }
+        : null,
+    previous: items.find(({ contentId }) => contentId === previousId) ?? null,
   }
 }
 

@@ -35,6 +35,7 @@ import {
   type PracticeState,
   skipInPractice,
   startPractice,
+  stepOf,
 } from './practice.ts'
 import { createSaveQueue, isConflict, type SaveQueue } from './save-queue.ts'
 
@@ -98,20 +99,7 @@ function go(step: (practice: Practice) => Practice) {
 function show() {
   if (!practising || !run) return
   const { items, pool, practice } = practising
-  const { state: now, question } = practice
-  const { feedback, phase, session, previousId } = now
-  const chosen = question?.options.find(({ contentId }) => contentId === feedback?.optionId)
-  const key = chosen ? studyItemCacheKey(chosen) : ''
-  showStudyRun(run, {
-    session: { ...session, contentPool: [...pool] },
-    question,
-    phase: phase === 'COMPLETE' ? 'QUESTION' : phase,
-    feedback:
-      feedback && now.question
-        ? { eventId: now.question.eventId, correct: feedback.correct, viewed: feedback.correct ? [] : [key], detail: key }
-        : null,
-    previous: items.find(({ contentId }) => contentId === previousId) ?? null,
-  })
+  showStudyRun(run, stepOf(practice, items, pool))
 }
 
 // Its words

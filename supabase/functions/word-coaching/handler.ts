@@ -13,6 +13,7 @@ import type { LearningStatus, ProgressEntry } from '../../../src/engine/types.ts
 import { type Asked, actionsHandler, type Fields, invalid, uuidOf } from '../_shared/actions.ts'
 import { type Env, Refusal } from '../_shared/answers.ts'
 import { procedure } from '../_shared/backend.ts'
+import { classroom } from './classroom.ts'
 import { advanceRun, answerRun, type BookWord, beginRun, type CoachingState, progressOf, withoutMastered } from './run.ts'
 
 /** A teacher goes through words with a student. Whatever is learned there counts for the student, and nothing for the teacher. */
@@ -29,6 +30,7 @@ const handle = actionsHandler(
     advance: advance,
     paper: learned,
     master: master,
+    classroom: asked => classroom(asked, dataOf(asked)),
   },
   512 * 1024,
 )

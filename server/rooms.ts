@@ -1,0 +1,118 @@
+import { randomUUID } from 'node:crypto'
+import type { IncomingMessage, Server } from 'node:http'
+import { TokenVerifier } from 'livekit-server-sdk'
+import { type WebSocket, WebSocketServer } from 'ws'
+import { type Member, OVER, type PageMessage, type ServerMessage } from '../src/classroom/peer-line.ts'
+import { json, Refusal, type Reply, readCall } from './http.ts'
+
+/** Where pages reach the rooms, and where functions close one, as a media service would be asked to. */
+const ROOMS = '/rooms/v1'
+const DELETE_ROOM = '/twirp/livekit.RoomService/DeleteRoom'
+
+/** The line of a page that is silent for so long has broken. */
+const BEAT_MS = 5000
+/** Long enough to say who one is. */
+const GREETING_MS = 10_000
+const LARGEST_MESSAGE = 256 * 1024
+
+interface Place extends Member {
+  socket: WebSocket
+}
+interface Room {
+  places: Map<string, Place>
+  /** Who was let in may come back after the token has expired. */
+  known: Set<string>
+}
+
+/** The live classroom's rooms on one machine: pages connect directly, and learn here of each other. */
+export function createRooms(server: Server, key: string) {
+  const rooms = new Map<string, Room>()
+  const tokens = new TokenVerifier('quillora', key)
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE })
+
+  server.on('upgrade', (request, socket, head) => {
+    if (request.url === ROOMS) sockets.handleUpgrade(request, socket, head, greet)
+    // The page's sources have a line of their own while they are worked on.
+    else if (server.listenerCount('upgrade') === 1) socket.destroy()
+  })
+
+  const say = ({ socket }: Pick<Place, 'socket'>, message: ServerMessage) => socket.send(JSON.stringify(message))
+  const memberOf = ({ sid, identity, name, metadata }: Place): Member => ({ sid, identity, name, metadata })
+
+  function greet(socket: WebSocket) {
+    socket.on('error', () => socket.terminate())
+    const impatient = setTimeout(() => socket.terminate(), GREETING_MS)
+    socket.once('message', async data => {
+      clearTimeout(impatient)
+      await enter(socket, String(data)).catch(() => socket.close(OVER, 'Not allowed'))
+    })
+  }
+
+  async function enter(socket: WebSocket, greeting: string) {
+    const { exp, sub, name, metadata, video } = await tokens.verify(JSON.parse(greeting).token, '1d')
+    const id = video?.roomJoin && video.room
+    if (!id || !sub) throw new Error('The token opens no room')
+    const expired = exp! * 1000 < Date.now()
+    if (expired && !rooms.get(id)?.known.has(sub)) throw new Error('The token has expired')
+    if (socket.readyState !== socket.OPEN) return
+
+    const room = rooms.get(id) ?? { places: new Map<string, Place>(), known: new Set<string>() }
+    rooms.set(id, room)
+    room.known.add(sub)
+    const place: Place = { sid: randomUUID(), identity: sub, name, metadata, socket }
+    // One page for each person: the latest.
+    for (const other of room.places.values()) if (other.identity === sub) remove(room, other)
+
+    const others = [...room.places.values()]
+    room.places.set(place.sid, place)
+    say(place, { joined: { me: memberOf(place), others: others.map(memberOf) } })
+    for (const other of others) say(other, { came: memberOf(place) })
+
+    let beats = true
+    const beat = setInterval(() => {
+      if (!beats) return socket.terminate()
+      beats = false
+      socket.ping()
+      say(place, {})
+    }, BEAT_MS)
+    socket.on('pong', () => {
+      beats = true
+    })
+    socket.on('close', () => {
+      clearInterval(beat)
+      remove(room, place)
+    })
+    socket.on('message', data => pass(room, place, String(data)))
+  }
+
+  function pass(room: Room, { sid }: Place, text: string) {
+    try {
+      const message = JSON.parse(text) as PageMessage
+      const to = 'to' in message && room.places.get(message.to)
+      if (to) say(to, { from: sid, signal: message.signal })
+    } catch {}
+  }
+
+  function remove({ places }: Room, place: Place) {
+    if (!places.delete(place.sid)) return
+    place.socket.close(OVER, 'Open elsewhere')
+    for (const other of places.values()) say(other, { left: place.sid })
+  }
+
+  return {
+    handles: (path: string) => path === DELETE_ROOM,
+
+    /** A function closes a room: everybody has to go. */
+    async close(request: IncomingMessage): Promise<Reply> {
+      const call = await readCall(request, 1024)
+      const token = /^Bearer (.+)$/.exec(call.headers.authorization ?? '')?.[1] ?? ''
+      const { video } = await tokens.verify(token).catch(() => ({ video: undefined }))
+      if (!video?.roomCreate) throw new Refusal(401, { msg: 'permissions denied' })
+      const { room: id } = JSON.parse(String(call.body)) as { room: string }
+      const room = rooms.get(id)
+      rooms.delete(id)
+      for (const { socket } of room?.places.values() ?? []) socket.close(OVER, 'Over')
+      return json({})
+    },
+  }
+}

@@ -1,0 +1,46 @@
+import { cloud } from './cloud.ts'
+import { wordCoaching } from './practice.ts'
+import type { SessionIdentity } from './session.ts'
+
+// Live classes. Every request is one of the session in which the class was opened.
+
+type Fields = { classId?: string | null } & Record<string, unknown>
+const ask = <T = unknown>(sessionIdentity: SessionIdentity, action: string, fields: Fields = {}) =>
+  wordCoaching<T>('classroom', { action, classId: null, ...fields }, { sessionIdentity })
+
+export const startClass = (identity: SessionIdentity, students: string[]) => ask<{ classId: string }>(identity, 'start', { students })
+
+/** The class that the student's teacher is giving. */
+export const findClass = (identity: SessionIdentity) => ask<{ classId?: string | null }>(identity, 'current')
+
+export interface ClassAccess {
+  teaching: boolean
+  token?: string
+  url: string
+}
+export const connectClass = (identity: SessionIdentity, classId: string) => ask<ClassAccess>(identity, 'connect', { classId })
+
+/** Says that this page is still there; a student `joined` first. */
+export const attendClass = (identity: SessionIdentity, classId: string, action: 'joined' | 'check') => ask(identity, action, { classId })
+
+export const endClass = (identity: SessionIdentity, classId: string) => ask(identity, 'end', { classId })
+
+/** For a page that is being closed: sent once, and nobody waits for it. */
+export function endClassOnLeaving(classId: string) {
+  const body = JSON.stringify({ action: 'classroom', data: { action: 'end', classId } })
+  cloud.request('/functions/v1/word-coaching', { method: 'POST', body, keepalive: true }).catch(() => {})
+}
+
+export interface PastClass {
+  /** How many students it was for. */
+  size: number
+  /** For its teacher: who came. */
+  attendeeNames?: string[]
+  attended: number
+  teacherName: string
+  joinedAt?: string
+  startedAt: string
+  endedAt?: string
+  active: boolean
+}
+export const getClasses = (identity: SessionIdentity, offset: number) => ask<PastClass[]>(identity, 'history', { offset })

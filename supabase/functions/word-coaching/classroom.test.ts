@@ -1,0 +1,87 @@
+import { expect, inject, test } from 'vitest'
+import { WebSocket } from 'ws'
+import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
+
+interface Answer {
+  classId: string | null
+  teaching: boolean
+  token: string
+}
+interface Past {
+  size: number
+  attendeeNames?: string[]
+  teacherName: string
+  joinedAt?: string
+  active: boolean
+}
+const call = <T = Answer>(who: Account, action: string, fields: object = {}) =>
+  ask<T>(who, '/functions/v1/word-coaching', { body: { action: 'classroom', data: { action, classId: null, ...fields } } })
+
+/** Enters the room as a page does. The result hears who is there, or with what the line was closed. */
+function enter(token: string): Promise<{ names: string[]; closed: Promise<number> }> {
+  return new Promise((done, fail) => {
+    const socket = new WebSocket(`${inject('backendUrl').replace('http', 'ws')}/rooms/v1`)
+    const closed = new Promise<number>(end => {
+      socket.onclose = ({ code }) => {
+        fail(new Error(`closed: ${code}`))
+        end(code)
+      }
+    })
+    socket.onopen = () => socket.send(JSON.stringify({ token }))
+    socket.onmessage = ({ data }) => {
+      const { joined } = JSON.parse(String(data))
+      if (joined) done({ names: joined.others.map(({ name }: { name: string }) => name), closed })
+    }
+  })
+}
+
+test('only the students of a class get in, and only its teacher ends it', async () => {
+  const [teacher, rival] = await Promise.all([makeAccount('teacher', { displayName: '沈老师' }), makeAccount('teacher')])
+  const [lin, zhou, absent] = await Promise.all(
+    ['林晓', '周子涵', '陈一诺'].map(displayName => makeAccount('student', { teacher, displayName })),
+  )
+  const stranger = await makeAccount('student', { teacher: rival })
+
+  for (const [who, students] of [
+    [rival, [lin!.id]],
+    [lin!, [lin!.id]],
+    [teacher, [lin!.id, stranger.id]],
+    [teacher, []],
+  ] as const) {
+    await expect(call(who, 'start', { students })).rejects.toThrow('403')
+  }
+  expect((await call(lin!, 'current')).classId).toBeNull()
+
+  const { classId: past } = await call(teacher, 'start', { students: [lin!.id] })
+  const { classId } = await call(teacher, 'start', { students: [lin!.id, zhou!.id] })
+  expect((await call(lin!, 'current')).classId).toBe(classId)
+  for (const outsider of [absent!, stranger, rival]) {
+    await expect(call(outsider, 'connect', { classId })).rejects.toThrow('403')
+    await expect(call(outsider, 'joined', { classId })).rejects.toThrow('403')
+    await expect(call(outsider, 'end', { classId })).rejects.toThrow('403')
+  }
+  await expect(call(lin!, 'connect', { classId: past })).rejects.toThrow('403')
+
+  const teaching = await call(teacher, 'connect', { classId })
+  const learning = await call(lin!, 'connect', { classId })
+  expect([teaching.teaching, learning.teaching]).toEqual([true, false])
+  await enter(teaching.token)
+  const student = await enter(learning.token)
+  expect(student.names).toEqual(['沈老师'])
+  await expect(enter(`${learning.token}x`)).rejects.toThrow('4000')
+  await call(lin!, 'joined', { classId })
+  await call(teacher, 'check', { classId })
+
+  await expect(call(lin!, 'end', { classId })).rejects.toThrow('403')
+  await call(teacher, 'end', { classId })
+  expect(await student.closed).toBe(4000)
+  await expect(call(lin!, 'check', { classId })).rejects.toThrow('403')
+
+  expect(await call<Past[]>(teacher, 'history', { offset: 0 })).toMatchObject([
+    { size: 2, attendeeNames: ['林晓'], active: false },
+    { size: 1, attendeeNames: [], active: false },
+  ])
+  const [seen] = await call<Past[]>(lin!, 'history', { offset: 0 })
+  expect(seen).toMatchObject({ teacherName: '沈老师', joinedAt: expect.any(String) })
+  expect(seen).not.toHaveProperty('attendeeNames')
+})
