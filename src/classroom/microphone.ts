@@ -50,8 +50,9 @@ async function open(lesson: Lesson, input: Input): Promise<Publication | undefin
   if (lesson.isLive() && isAndroidClient()) await preferFullEchoCancellation(raw)
   if (!lesson.isLive()) return undefined
   hearOwnVoice(lesson, raw)
-  const output = classroomVoiceTrack(input.context, stream, raw)
+  const output = await classroomVoiceTrack(input.context, stream, raw)
   input.output = output
+  if (!lesson.isLive()) return undefined
   if (output === raw) closeContext(input)
   output.contentHint = 'speech'
   const publication = await lesson.me.publishTrack(output, { source: 'microphone', forceStereo: false })
