@@ -1,5 +1,5 @@
 import type { Language, SentencePair } from './article.ts'
-import { languageOf, paragraphs, splitSentences } from './sentences.ts'
+import { languageOf, paragraphs, sentencesOfEach } from './sentences.ts'
 
 /** A sentence with what is known of its translation. */
 export interface SentenceRow {
@@ -75,39 +75,35 @@ export function alignSentences(
   const takeSentence = pairTaker(groups ? [] : pairs)
   const takeParagraph = pairTaker(usable(paragraphPairs))
 
-  return originals.flatMap((paragraphText, paragraphIndex) => {
-    const group = groups?.[paragraphIndex]
-    const texts = group?.map(({ en }) => en) ?? splitSentences(paragraphText, language)
-    const given = takeParagraph(paragraphText)
-    const byPlace = (text: string) => {
-      const sentences = splitSentences(text, other)
-      return sentences.length === texts.length ? sentences : null
-    }
-    const beside = sameShape ? translations[paragraphIndex] : ''
-    const paragraphTranslation = given ?? beside
+  const sentences = groups?.map(group => group.map(({ en }) => en)) ?? sentencesOfEach(originals, language)
+  const provided = sentences.map((texts, p) => texts.map((text, i) => groups?.[p][i].zh ?? takeSentence(text)))
+  const given = originals.map(takeParagraph)
+  const beside = given.map((text, p) => text ?? (sameShape ? translations[p] : ''))
+  const others = sentencesOfEach(
+    beside.map((text, p) => (provided[p].includes(undefined) ? text : '')),
+    other,
+  )
 
+  return originals.flatMap((paragraphText, paragraphIndex) => {
+    const [texts, known, whole] = [sentences[paragraphIndex], provided[paragraphIndex], given[paragraphIndex]]
     let found: readonly string[] | null = null
     let how: Alignment = 'missing'
-    const search = () => {
-      if (given !== undefined && texts.length === 1) {
-        found = [given]
-        how = 'provided-paragraph'
-      } else {
-        found = byPlace(paragraphTranslation)
-        how = found ? 'structure' : given === undefined ? 'missing' : 'paragraph'
-      }
-    }
-    const provided = texts.map((text, i) => group?.[i].zh ?? takeSentence(text))
-    if (provided.includes(undefined)) search()
+    if (whole !== undefined && texts.length === 1) {
+      found = [whole]
+      how = 'provided-paragraph'
+    } else if (others[paragraphIndex].length === texts.length) {
+      found = others[paragraphIndex]
+      how = 'structure'
+    } else if (whole !== undefined) how = 'paragraph'
     return texts.map((text, sentenceIndex) => ({
       id: `p${paragraphIndex}s${sentenceIndex}`,
       paragraphIndex,
       sentenceIndex,
       text,
       paragraphText,
-      paragraphTranslation,
-      translation: provided[sentenceIndex] ?? found?.[sentenceIndex] ?? '',
-      alignment: provided[sentenceIndex] === undefined ? how : 'provided',
+      paragraphTranslation: beside[paragraphIndex],
+      translation: known[sentenceIndex] ?? found?.[sentenceIndex] ?? '',
+      alignment: known[sentenceIndex] === undefined ? how : 'provided',
     }))
   })
 }

@@ -8,7 +8,8 @@ import type { Section } from './works.ts'
 const MOST_TEXTS = 100
 
 const page = () => content().querySelector<HTMLElement>('.reading[data-section]')
-const paragraphsOf = (reading: HTMLElement) => [...(reading.querySelector('.prose')?.querySelectorAll('p:not(.beside)') ?? [])]
+const paragraphsOf = (text: Element | null) => [...(text?.querySelectorAll('p:not(.beside)') ?? [])]
+const proseOf = (reading: HTMLElement) => reading.querySelector('.prose')
 /** The line at the top that stays. */
 const topOf = (reading: HTMLElement) => reading.querySelector('.topline')?.getBoundingClientRect().bottom ?? 0
 
@@ -22,11 +23,17 @@ export function rememberPlace() {
 }
 
 function paragraphsAbove(reading: HTMLElement): number {
-  const top = topOf(reading)
-  const boxes = paragraphsOf(reading).map(paragraph => paragraph.getBoundingClientRect())
-  const first = boxes.findIndex(({ bottom }) => bottom > top)
-  if (first < 0 || boxes.at(-1)!.bottom < innerHeight) return 0
-  return first + Math.max(0, (top - boxes[first].top) / boxes[first].height)
+  const [top, prose] = [topOf(reading), proseOf(reading)]
+  const bottomOf = (element: Element) => element.getBoundingClientRect().bottom
+  // To measure the paragraphs of a part lays it out: only the one at the top has to be.
+  const part = [...(prose?.children ?? [])].find(one => bottomOf(one) > top)
+  if (!part || bottomOf(prose!.lastElementChild!) < innerHeight) return 0
+  const paragraphs = paragraphsOf(part)
+  const before = paragraphsOf(prose).indexOf(paragraphs[0])
+  const first = paragraphs.find(paragraph => bottomOf(paragraph) > top)
+  if (!first) return before + paragraphs.length
+  const box = first.getBoundingClientRect()
+  return before + paragraphs.indexOf(first) + Math.max(0, (top - box.top) / box.height)
 }
 
 /** The chapter that was read last. */
@@ -41,7 +48,7 @@ export function returnToText(id: string) {
   if (!place?.paragraphs) return
   const go = () => {
     const reading = page()
-    const paragraph = reading?.dataset.section === id && paragraphsOf(reading)[Math.floor(place.paragraphs)]
+    const paragraph = reading?.dataset.section === id && paragraphsOf(proseOf(reading))[Math.floor(place.paragraphs)]
     if (!paragraph) return
     dropPendingView()
     const { top, height } = paragraph.getBoundingClientRect()

@@ -3,6 +3,7 @@ import { handleChange, handleClick } from '../app/commands.ts'
 import { features } from '../core/features.ts'
 import { content } from '../core/markup.ts'
 import { handleNavigationBack, navigateTo } from '../core/page/navigate.ts'
+import { render } from '../core/page/render.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { openRoom } from '../core/rooms.ts'
 import { type CloudProfile, state } from '../core/state.ts'
@@ -52,7 +53,13 @@ test('one tap asks for the word, two for its sentence, a long press for the para
   tap('man')
   expect(word('man').classList.contains('is-active')).toBe(true)
   expect(lookUp).not.toHaveBeenCalled()
-  await vi.waitFor(() => expect(lookUp).toHaveBeenCalledExactlyOnceWith(word('man'), { allowAiTranslation: true }))
+  await vi.waitFor(() =>
+    expect(lookUp).toHaveBeenCalledExactlyOnceWith(word('man'), { allowAiTranslation: true, again: expect.any(Function) }),
+  )
+  // Who comes back from the word's own page finds it marked: the text was drawn anew.
+  render()
+  const again = lookUp.mock.lastCall?.[1].again()
+  expect(again).toBe(word('man'))
 
   tap('boat')
   tap('old')

@@ -111,6 +111,11 @@ function fillWords(text: Element | null) {
   for (const sentence of sentences) if (!sentence.firstElementChild) put(sentence, wordMarkup(sentence.textContent ?? ''))
 }
 
+function isSeen(element: Element) {
+  const { top, bottom } = element.getBoundingClientRect()
+  return bottom > 0 && top < innerHeight
+}
+
 const inSight = new Set<Element>()
 let rest: ReturnType<typeof setTimeout> | undefined
 const sight = new IntersectionObserver(entries => {
@@ -131,12 +136,8 @@ export function watchWords(prose: Element) {
 function followSight() {
   clearTimeout(rest)
   rest = setTimeout(() => {
-    for (const part of inSight) {
-      for (const paragraph of part.children) {
-        const { top, bottom } = paragraph.getBoundingClientRect()
-        if (bottom > 0 && top < innerHeight) fillWords(paragraph)
-      }
-    }
+    const seen = [...inSight].flatMap(part => [...part.children]).filter(isSeen)
+    for (const paragraph of seen) fillWords(paragraph)
   }, REST_MS)
 }
 
@@ -188,10 +189,6 @@ export function markSpoken(at: number | null) {
 
 /** The page goes along with the voice, unless the reader has scrolled away from it. */
 function follow(sentence: Element, before: Element | null) {
-  const isSeen = (element: Element) => {
-    const { top, bottom } = element.getBoundingClientRect()
-    return bottom > 0 && top < innerHeight
-  }
   if (before && isSeen(before) && sentence.getBoundingClientRect().bottom > innerHeight) sentence.scrollIntoView({ block: 'center' })
 }
 
@@ -226,10 +223,18 @@ function tapWord(word: HTMLElement, event: Event) {
 
 async function lookUp(word: HTMLElement) {
   const text = shown
+  const sentence = word.closest<HTMLElement>(SENTENCE)
+  const place = [...(sentence?.children ?? [])].indexOf(word)
+  /** The same word on a page that was drawn anew. */
+  const again = () => {
+    const drawn = document.querySelector(`.reading [data-reader-sentence="${sentence?.dataset.readerSentence}"]`)
+    fillWords(drawn)
+    return drawn?.children[place] as HTMLElement | undefined
+  }
   try {
     const { showExampleWordLookup } = await openRoom('dictionary')
     if (shown !== text || !word.isConnected) return
-    const found = showExampleWordLookup(word, { allowAiTranslation: true })
+    const found = showExampleWordLookup(word, { allowAiTranslation: true, again })
     requestAnimationFrame(() => showAbove(word, document.querySelector('.modal .sheet')))
     await found
   } catch (error) {

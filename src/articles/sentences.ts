@@ -1,11 +1,11 @@
-import { splitSentences } from '../../supabase/functions/_shared/sentences.ts'
+import { sentencesOfEach, splitSentences } from '../../supabase/functions/_shared/sentences.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { type Language, type LocalArticle, plainLines } from './article.ts'
 import { detectLanguage } from './headings.ts'
 
 /** What a reader sees of a text, cut as it is read, tapped and spoken. */
 
-export { splitSentences }
+export { sentencesOfEach, splitSentences }
 
 export const languageOf = (text: string): Language => (detectLanguage(text) === 'zh' ? 'zh' : 'en')
 

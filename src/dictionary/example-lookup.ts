@@ -16,6 +16,8 @@ import { endTranslation, offerTranslation } from './word-translation.ts'
 interface WordLookupOptions {
   /** Offers the gateway's translation of a word that nobody has. */
   allowAiTranslation?: boolean
+  /** Finds the tapped word after the page was drawn anew. */
+  again?(): HTMLElement | undefined
 }
 
 interface WordLookup extends WordLookupOptions {
@@ -106,13 +108,12 @@ async function look(word: string, tapped: HTMLElement, options: WordLookupOption
     { plain: true, dismiss: forget, back },
   )
   const mine: WordLookup = { ...options, root, word, tapped, match: null }
+  const alike = () => [...content().querySelectorAll<HTMLElement>('[data-example-word]')].filter(one => wordOf(one) === word)
+  const place = alike().indexOf(tapped)
+  const again = options.again ?? (() => alike()[place])
   function back() {
     shown = mine
-    // The page was drawn anew meanwhile.
-    const word = [...content().querySelectorAll<HTMLElement>('[data-example-word], [data-reader-word]')].find(
-      one => wordOf(one) === mine.word,
-    )
-    if (!mine.tapped.isConnected && word) mine.tapped = word
+    if (!mine.tapped.isConnected) mine.tapped = again() ?? mine.tapped
     mark(mine.tapped)
   }
   back()

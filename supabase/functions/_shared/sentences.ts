@@ -9,11 +9,13 @@ const SENTENCE = /[^.!?。！？]*[.!?。！？]+["'”’»)]*|[^.!?。！？]+
 const segmenters: Partial<Record<'en' | 'zh', Intl.Segmenter>> = {}
 
 /** The sentences of a paragraph as they are written there, line breaks included. */
-export function splitSentences(text: string, language: 'en' | 'zh' = 'en'): string[] {
-  const source = text.trim()
-  if (!source) return []
-  // Every place in the copy is the same place in the text.
-  let copy = source.replace(/[\r\n]/g, ' ')
+export const splitSentences = (text: string, language: 'en' | 'zh' = 'en'): string[] => sentencesOfEach([text], language)[0]
+
+/** Those of each paragraph. All are cut at once: to begin takes the segmenter longer than to go through a page. */
+export function sentencesOfEach(texts: readonly string[], language: 'en' | 'zh' = 'en'): string[][] {
+  const sources = texts.map(text => text.trim())
+  // Every place in the copy is the same place in the texts; a line ends where a paragraph does.
+  let copy = sources.map(source => source.replace(/[\r\n]/g, ' ')).join('\n')
   if (language === 'en') copy = copy.replace(TITLES, `$1${STOP}`)
   let ends: number[]
   if (Intl.Segmenter) {
@@ -23,5 +25,17 @@ export function splitSentences(text: string, language: 'en' | 'zh' = 'en'): stri
     if (language === 'en') copy = copy.replace(SHORT_FORMS, `$1${STOP}`)
     ends = Array.from(copy.matchAll(SENTENCE), ({ index, 0: sentence }) => index + sentence.length)
   }
-  return ends.map((end, i) => source.slice(ends[i - 1] ?? 0, end).trim()).filter(Boolean)
+  let from = 0
+  let next = 0
+  return sources.map(source => {
+    const sentences: string[] = []
+    for (let at = 0; at < source.length; ) {
+      while (ends[next] <= from + at) next += 1
+      const end = Math.min(ends[next] - from, source.length)
+      sentences.push(source.slice(at, end).trim())
+      at = end
+    }
+    from += source.length + 1
+    return sentences.filter(Boolean)
+  })
 }
