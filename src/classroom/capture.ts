@@ -1,0 +1,40 @@
+import { element, html } from '../core/markup.ts'
+import { openRoom } from '../core/rooms.ts'
+import type { Card } from './card.ts'
+import { TAB_PANEL } from './ink.ts'
+
+/** What lies over the card, and what only the teacher is to see. */
+const LEFT_OUT = `.class-dialog, .class-ink, .class-composite, .class-text-object, .class-text-editor, #modal, ${TAB_PANEL}[data-active-tab="notes"], textarea, input, iframe`
+/** This too, but its place is kept. Nothing moves in a picture. */
+const copyStyle = html`<style>
+  .passes, .next > * { visibility: hidden !important }
+  .next { position: static !important }
+  * { animation: none !important; transition: none !important }
+</style>`
+
+/** Draws the card as it stands on the screen. `scale`: pixels for one of the card. */
+export async function drawCard(canvas: HTMLCanvasElement, { element: card, box }: Card, scale: number) {
+  const { drawElement } = await openRoom('printer')
+  const { width, height } = box as NonNullable<typeof box>
+  resize(canvas, Math.round(width * scale), Math.round(height * scale))
+  await drawElement(card as HTMLElement, {
+    ...{ canvas, scale, width, height, backgroundColor: '#eff6ff' },
+    ...{ logging: false, imageTimeout: 2000 },
+    ignoreElements: element => element.matches(LEFT_OUT),
+    onclone: copy => copy.head.append(element(copyStyle)),
+  })
+}
+
+/** False when it had this size; then what is drawn on it stays. */
+export function resize(canvas: HTMLCanvasElement, width: number, height: number): boolean {
+  if (canvas.width === width && canvas.height === height) return false
+  Object.assign(canvas, { width, height })
+  return true
+}
+
+/** Video, pictures and recordings read its pixels all the time: a graphics card would only hold them back. */
+export function newCanvas(className = '', options: CanvasRenderingContext2DSettings = {}) {
+  const canvas = Object.assign(document.createElement('canvas'), { className })
+  canvas.getContext('2d', { willReadFrequently: true, ...options })
+  return canvas
+}
