@@ -10,6 +10,7 @@ const EMPTY = { width: 780, height: 1280 }
 export const ink = newCanvas('class-ink')
 export const composite = newCanvas('class-composite', { alpha: false })
 const [inkContext, compositeContext] = [ink, composite].map(canvas => canvas.getContext('2d') as CanvasRenderingContext2D)
+
 export { inkContext }
 
 /** A note that is being typed stands in a field of the page, and on neither canvas. */

@@ -14,6 +14,7 @@ import { onAccountSwitch, state } from '../core/state.ts'
 import { historyMarkup, showHistory } from './history.ts'
 import { enterLesson, type Lesson, leaveLesson, openLesson, type Student } from './lesson.ts'
 import { openRoomClient } from './room-client.ts'
+import { shareStudy } from './share.ts'
 import { toggleGallery } from './view.ts'
 
 /** The one class of this page: from the sheet in which it is chosen to its end. */
@@ -166,6 +167,7 @@ async function enter(mine: Run, classId: string) {
   mine.lesson = lesson
   if (!(await enterLesson(lesson, access.url, access.token))) return
   beat(mine, classId, lesson)
+  if (teaching) lesson.card = await shareStudy(lesson)
 }
 
 /** Tells the backend now and then that this page is still in the class. */

@@ -86,7 +86,9 @@ function follow(signal: AbortSignal) {
   const hosted = new MutationObserver(queueRefresh)
   hosted.observe(document.body, { attributeFilter: ['class'] })
   for (const type of ['scroll', 'resize']) window.addEventListener(type, queueRefresh, { capture: true, passive: true, signal })
-  return () => [drawn, resized, hosted].forEach(observer => observer.disconnect())
+  return () => {
+    for (const observer of [drawn, resized, hosted]) observer.disconnect()
+  }
 }
 
 /** Shows the class the card that is coached, with everything that is written on it. */
