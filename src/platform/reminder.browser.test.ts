@@ -31,10 +31,9 @@ beforeEach(() => {
       }
     },
   )
-  vi.spyOn(navigator.serviceWorker, 'getRegistration').mockResolvedValue({
-    active: {},
-    showNotification: shown,
-  } as unknown as ServiceWorkerRegistration)
+  const registration = { showNotification: shown } as unknown as ServiceWorkerRegistration
+  vi.spyOn(navigator.serviceWorker, 'getRegistration').mockResolvedValue(registration)
+  vi.spyOn(navigator.serviceWorker, 'ready', 'get').mockResolvedValue(registration)
 })
 afterEach(() => {
   vi.useRealTimers()

@@ -78,8 +78,8 @@ async function notify(body: string) {
   if (isDesktopReminderClient()) return desktop()?.notifications?.send?.({ title: TITLE, body })
   const options = { body, icon: new URL('pwa-icon-192.png', document.baseURI).href, tag: 'quillora-daily-reminder' }
   // Phones show only what comes from the service worker, which also leads back to the page.
-  const registration = await navigator.serviceWorker?.getRegistration()
-  if (registration?.active) return registration.showNotification(TITLE, options)
+  const { serviceWorker } = navigator
+  if (await serviceWorker?.getRegistration()) return (await serviceWorker.ready).showNotification(TITLE, options)
   const notification = new Notification(TITLE, options)
   notification.onclick = () => {
     window.focus()

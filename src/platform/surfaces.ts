@@ -2,7 +2,7 @@ import { inTime } from '../core/failure.ts'
 import { type AndroidHost, android } from '../core/host.ts'
 import { learningCommitSettled, yieldBackgroundWork } from '../core/idle.ts'
 import { startupPending } from '../core/page/startup.ts'
-import { onAccountSwitch, signedInId, state } from '../core/state.ts'
+import { onAccountSwitch, onLearningReset, signedInId, state } from '../core/state.ts'
 import { progressIsWhole } from '../core/store/persist.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { within } from '../engine/schedule.ts'
@@ -212,11 +212,18 @@ const studiedInBook = (): ProgressEntryRecord[] =>
     return progress ? { key: progressStateKey(item), identity, progress } : []
   })
 
+/** Nobody has their content: it isn't looked for again. */
+const sought = new Set<ItemIdentityKey>()
+onLearningReset(() => sought.clear())
+
 async function bringContent(entries: readonly ProgressEntryRecord[]) {
-  const missing = entries.filter(({ identity, progress }) => !currentStudyContentByIdentity(identity, progress))
+  const missing = entries.filter(
+    ({ identity, progress }) => !sought.has(identity.cacheKey) && !currentStudyContentByIdentity(identity, progress),
+  )
   if (missing.length === 0) return
   try {
     await inTime(() => hydrateProgressStudyItems(missing), PATIENCE_MS)
+    for (const { identity } of missing) sought.add(identity.cacheKey)
   } catch (error) {
     console.warn('Learning surface content warm failed; using cached items', error)
   }
