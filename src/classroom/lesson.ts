@@ -50,7 +50,7 @@ export interface SharedCard {
   stop(): void
 }
 
-/** What `lessonRecorder(lesson)` of `recorder.ts` gives. */
+/** What `lessonRecorder(lesson, card)` of `recorder.ts` gives. */
 export interface Recorder {
   /** The microphones in the room have changed. */
   syncAudio(): void

@@ -13,6 +13,7 @@ import { canManageTeacherContent, normalizedProfileRole } from '../core/routes.t
 import { onAccountSwitch, state } from '../core/state.ts'
 import { historyMarkup, showHistory } from './history.ts'
 import { enterLesson, type Lesson, leaveLesson, openLesson, type Student } from './lesson.ts'
+import { lessonRecorder } from './recorder.ts'
 import { openRoomClient } from './room-client.ts'
 import { shareStudy } from './share.ts'
 import { toggleGallery } from './view.ts'
@@ -167,7 +168,9 @@ async function enter(mine: Run, classId: string) {
   mine.lesson = lesson
   if (!(await enterLesson(lesson, access.url, access.token))) return
   beat(mine, classId, lesson)
-  if (teaching) lesson.card = await shareStudy(lesson)
+  if (!teaching) return
+  lesson.card = await shareStudy(lesson)
+  if (isLive()) lesson.recorder = lessonRecorder(lesson, lesson.card)
 }
 
 /** Tells the backend now and then that this page is still in the class. */

@@ -6,7 +6,7 @@ const TEXT_KEPT_MS = 1000
 const FILE_KEPT_MS = 60_000
 
 /** Hands a text, or a file that is made already, to the browser as a download. False when the device has refused it, which the learner is told. */
-export function saveFile(name: string, type: string, content: string | Uint8Array<ArrayBuffer>): boolean {
+export function saveFile(name: string, type: string, content: string | Uint8Array<ArrayBuffer> | Blob): boolean {
   const text = typeof content === 'string'
   const host = android()
   if (text && host?.saveText) {
