@@ -1,27 +1,30 @@
 import type { PublishOptions } from './room-client.ts'
 
-/** What two pages tell each other by way of the server until they are connected. */
+/** What two pages tell each other by way of the server until they are connected, and when one of them begins or ends to send something. */
 export interface Signal {
   description?: RTCSessionDescriptionInit
-  /** What the tracks are that the sender of the description offers, by their place in it. */
-  sources?: Record<string, string>
   candidate?: RTCIceCandidateInit
+  /** Of `SOURCES`. */
+  sends?: string[]
 }
 
+/** Each has a place of its own in the connection from the start: what is turned on later needs no new agreement. */
+const SOURCES = ['microphone', 'camera', 'screen_share']
+
 interface LinkOptions {
-  /** When both sides offer something at once, this one gives way. Exactly one of two is polite. */
-  polite: boolean
+  /** Who comes into the room makes the offers. Were both to make them, they would meet. */
+  newcomer: boolean
   signal(signal: Signal): void
   came(track: MediaStreamTrack, source: string): void
   went(track: MediaStreamTrack): void
   heard(topic: string, payload: Uint8Array<ArrayBuffer>): void
 }
 
-/** A page that reads so slowly gets the next message instead. */
+/** So many bytes wait for a slow line; then it does without the next message. */
 const MOST_WAITING = 1_000_000
 
 /** A direct connection to one other page. */
-export function linkTo({ polite, signal, came, went, heard }: LinkOptions) {
+export function linkTo({ newcomer, signal, came, went, heard }: LinkOptions) {
   const connection = new RTCPeerConnection()
   const channel = connection.createDataChannel('lesson', { negotiated: true, id: 0 })
   channel.binaryType = 'arraybuffer'
@@ -29,68 +32,83 @@ export function linkTo({ polite, signal, came, went, heard }: LinkOptions) {
     const start = 1 + new Uint8Array(data)[0]!
     heard(new TextDecoder().decode(data.slice(1, start)), new Uint8Array(data.slice(start)))
   }
+  connection.onicecandidate = ({ candidate }) => candidate && signal({ candidate: candidate.toJSON() })
+  connection.onconnectionstatechange = () => {
+    if (connection.connectionState !== 'failed' || !newcomer) return
+    connection.restartIce()
+    take(describe)
+  }
 
-  const sent = new Map<MediaStreamTrack, { transceiver: RTCRtpTransceiver; source: string }>()
-  const received = new Map<string, RTCRtpReceiver>()
-  let sources: Record<string, string> = {}
-  let offering = false
-  let ignoring = false
+  const sent = new Map<string, { track: MediaStreamTrack; options: PublishOptions }>()
+  let received: string[] = []
+  const placeOf = (source: string) => connection.getTransceivers()[SOURCES.indexOf(source)]
+
+  /** One step after the other. */
+  let steps = Promise.resolve()
+  function take(step: () => Promise<unknown>) {
+    steps = steps.then(async () => {
+      if (connection.signalingState === 'closed') return
+      await step().catch(error => connection.signalingState !== 'closed' && console.warn('Classroom connection:', error))
+    })
+  }
 
   async function describe() {
     await connection.setLocalDescription()
-    const offered = [...sent.values()].flatMap(({ transceiver: { mid }, source }) => (mid ? [[mid, source]] : []))
-    signal({ description: connection.localDescription!.toJSON(), sources: Object.fromEntries(offered) })
-  }
-  const ignoreWhenClosed = (error: unknown) => {
-    if (connection.signalingState !== 'closed') console.warn('Classroom connection:', error)
+    signal({ description: connection.localDescription!.toJSON() })
   }
 
-  connection.onnegotiationneeded = async () => {
-    offering = true
-    await describe().catch(ignoreWhenClosed)
-    offering = false
-  }
-  connection.onicecandidate = ({ candidate }) => candidate && signal({ candidate: candidate.toJSON() })
-  connection.onconnectionstatechange = () => {
-    if (connection.connectionState === 'failed') connection.restartIce()
-  }
-  connection.ontrack = ({ track, transceiver: { mid, receiver } }) => {
-    const source = sources[mid!]
-    if (!source || received.has(mid!)) return
-    received.set(mid!, receiver)
-    came(track, source)
+  async function follow({ description, candidate, sends }: Signal) {
+    if (candidate) await connection.addIceCandidate(candidate)
+    if (description) {
+      await connection.setRemoteDescription(description)
+      if (description.type === 'offer') {
+        for (const place of connection.getTransceivers()) place.direction = 'sendrecv'
+        await describe()
+      }
+      await send()
+    }
+    if (sends) {
+      for (const source of SOURCES) {
+        const [before, now] = [received.includes(source), sends.includes(source)]
+        const track = placeOf(source)?.receiver.track
+        if (track && now && !before) came(track, source)
+        if (track && before && !now) went(track)
+      }
+      received = sends
+    }
   }
 
-  async function follow({ description, sources: offered = {}, candidate }: Signal) {
-    if (candidate) {
-      // Those of an offer that was ignored fit nothing.
-      return connection.addIceCandidate(candidate).catch(error => ignoring || ignoreWhenClosed(error))
+  /** Puts what this page sends in its places. */
+  async function send() {
+    for (const source of SOURCES) {
+      const sender = placeOf(source)?.sender
+      const own = sent.get(source)
+      if (!sender || sender.track === (own?.track ?? null)) continue
+      await sender.replaceTrack(own?.track ?? null)
+      const limit = own?.options.videoEncoding ?? own?.options.screenShareEncoding
+      const parameters = sender.getParameters()
+      if (!limit || !parameters.encodings[0]) continue
+      Object.assign(parameters.encodings[0], limit)
+      await sender.setParameters(parameters)
     }
-    if (!description) return
-    const collides = description.type === 'offer' && (offering || connection.signalingState !== 'stable')
-    ignoring = collides && !polite
-    if (ignoring) return
-    sources = offered
-    await connection.setRemoteDescription(description)
-    for (const [mid, { track }] of received) {
-      if (mid in offered) continue
-      received.delete(mid)
-      went(track)
-    }
-    if (description.type === 'offer') await describe()
+    signal({ sends: [...sent.keys()] })
+  }
+
+  if (newcomer) {
+    for (const source of SOURCES) connection.addTransceiver(source === 'microphone' ? 'audio' : 'video')
+    take(describe)
   }
 
   return {
-    follow: (signal: Signal) => follow(signal).catch(ignoreWhenClosed),
+    follow: (message: Signal) => take(() => follow(message)),
 
-    publish(track: MediaStreamTrack, { source = 'unknown', videoEncoding, screenShareEncoding }: PublishOptions) {
-      const encoding = videoEncoding ?? screenShareEncoding
-      const transceiver = connection.addTransceiver(track, { direction: 'sendonly', sendEncodings: encoding && [encoding] })
-      sent.set(track, { transceiver, source })
+    publish(track: MediaStreamTrack, options: PublishOptions) {
+      sent.set(options.source!, { track, options })
+      if (connection.remoteDescription) take(send)
     },
     unpublish(track: MediaStreamTrack) {
-      sent.get(track)?.transceiver.stop()
-      sent.delete(track)
+      for (const [source, own] of sent) if (own.track === track) sent.delete(source)
+      if (connection.remoteDescription) take(send)
     },
 
     /** False when the message won't arrive. */
@@ -107,11 +125,12 @@ export function linkTo({ polite, signal, came, went, heard }: LinkOptions) {
 
     /** How loud both sides are, up to 1. */
     async levels() {
-      const microphone = [...sent.values()].find(({ source }) => source === 'microphone')
-      const reports = (await microphone?.transceiver.sender.getStats().catch(() => null)) ?? []
-      const own = [...reports].map(([, report]) => (report.type === 'media-source' ? (report.audioLevel ?? 0) : 0))
-      const heard = [...received.values()].map(receiver => receiver.getSynchronizationSources()[0]?.audioLevel ?? 0)
-      return { own: Math.max(0, ...own), heard: Math.max(0, ...heard) }
+      const microphone = placeOf('microphone')
+      if (!microphone) return { own: 0, heard: 0 }
+      const reports = sent.has('microphone') ? [...(await microphone.sender.getStats())] : []
+      const own = reports.map(([, report]) => (report.type === 'media-source' ? (report.audioLevel ?? 0) : 0))
+      const [voice] = received.includes('microphone') ? microphone.receiver.getSynchronizationSources() : []
+      return { own: Math.max(0, ...own), heard: voice?.audioLevel ?? 0 }
     },
 
     close() {

@@ -80,9 +80,8 @@ export function createPeerRoom(): RoomClient {
 
   const others = new Map<string, { participant: RemoteParticipant; link: Link }>()
   const remoteParticipants = new Map<string, RemoteParticipant>()
-  let me: Member = { sid: '', identity: '' }
 
-  function meet({ sid, ...member }: Member) {
+  function meet({ sid, ...member }: Member, newcomer: boolean) {
     const trackPublications = new Map<string, RemotePublication>()
     const players = new Set<HTMLMediaElement>()
     let volume = 1
@@ -96,7 +95,7 @@ export function createPeerRoom(): RoomClient {
       },
     }
     const link = linkTo({
-      polite: me.sid < sid,
+      newcomer,
       signal: signal => line?.send({ to: sid, signal }),
       came(media, source) {
         const track = makeTrack(media, element => {
@@ -157,12 +156,11 @@ export function createPeerRoom(): RoomClient {
   function hear({ joined, came, left, from, signal }: ServerMessage) {
     if (joined) {
       for (const sid of [...others.keys()]) part(sid)
-      me = joined.me
-      const { identity, name, metadata } = me
+      const { identity, name, metadata } = joined.me
       Object.assign(localParticipant, { identity, name, metadata })
-      for (const member of joined.others) meet(member)
+      for (const member of joined.others) meet(member, true)
     }
-    if (came) meet(came)
+    if (came) meet(came, false)
     if (left) part(left)
     if (from && signal) void others.get(from)?.link.follow(signal)
   }
