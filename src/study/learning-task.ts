@@ -27,10 +27,10 @@ export const effectiveTaskStatus = ({ status, due_date }: LearningTaskRow, day: 
 const LABELS = { active: '进行中', completed: '已完成', expired: '已到期', cancelled: '已替换' }
 export const taskStatusLabel = (status: LearningTaskRow['status']): string => LABELS[status] ?? status
 
-/** The task that decides how much is new today: the learner studies its book. */
-export function activeLearningTask(): LearningTask | null {
+/** The task that decides how much is new on a day: the learner studies its book. */
+export function activeLearningTask(day: StudyDay = currentStudyDay()): LearningTask | null {
   const task = state.ui.learningTask
-  if (!task || !taskOn([task], currentStudyDay()) || hasActiveUserWordbookStudy() || state.library.contentType === 'phrase') return null
+  if (!task || !taskOn([task], day) || hasActiveUserWordbookStudy() || state.library.contentType === 'phrase') return null
   return currentBook()?.id === task.book_id ? task : null
 }
 

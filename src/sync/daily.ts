@@ -24,7 +24,7 @@ import { progressSummary, type StageCounts } from '../learning/counts.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
-import { reconcileDailyRecord } from '../study/plan/today.ts'
+import { plannedTarget, reconcileDailyRecord } from '../study/plan/today.ts'
 
 /** The account's days as the backend had them last, for the statistics. */
 export let remoteDailyHistory: readonly Remote<PastDayRow>[] = []
@@ -55,6 +55,8 @@ function takePlan(day: StudyDay, record: DailyActivityRecord, row: Partial<PastD
   // An older backend doesn't tell.
   const remote = row.planned_at === undefined ? own : timestampOf(row.planned_at)
   if (remote < own || (remote === own && !newer)) return
+  // Nobody has planned today: what another device's book asks for is not what this one's does.
+  if (row.planned_at === null && day === currentStudyDay()) return
   state.dailyPlans[day] = row.target_new || state.settings.dailyNew
   if (remote) record.plannedAt = remote
 }
@@ -97,7 +99,7 @@ export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow
   if (day === currentStudyDay()) reconcileDailyRecord(day, record)
   return {
     study_date: day,
-    target_new: state.dailyPlans[day] || state.settings.dailyNew,
+    target_new: state.dailyPlans[day] || plannedTarget(day),
     new_words: record.newLearned,
     reviewed_words: record.reviewActions,
     mastered_words: stages.mastered,

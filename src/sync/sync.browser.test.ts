@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vite
 import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
+import { learningTask } from '../cloud/rows.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { features } from '../core/features.ts'
 import { openTestPage } from '../core/page.fixture.ts'
@@ -10,11 +11,14 @@ import { hydrate, mergeSnapshot } from '../core/store/learning-store.ts'
 import { webLearningWritesSettled } from '../core/store/persist.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import type { LearningEvent } from '../engine/types.ts'
+import { setBooks } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
+import { currentStudyDay } from '../learning/study-day.ts'
 import { persistLearningTransaction } from '../study/commit.ts'
 import { hydrateLocalLearningState } from '../study/local-state.ts'
-import { setTodayTarget } from '../study/plan/today.ts'
+import { setTodayTarget, todayTarget } from '../study/plan/today.ts'
 import { recordAnswer } from './answers.fixture.ts'
+import { mergeRemoteDaily, studyDailyRow, wordStages } from './daily.ts'
 import { flushCloudSync } from './flush.ts'
 import { mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
 import { syncStatusLabel } from './outbox.ts'
@@ -152,6 +156,20 @@ it('sends everything else when the backend never takes one answer', async () => 
   expect(state.pendingSync.learningEvents.map(event => event.word_id)).toEqual([unknown])
   expect(Object.keys(state.pendingSync.progress)).toEqual([`id:${unknown}`])
   expect(syncStatusLabel()).toBe('待同步')
+})
+
+it("tells of the day's target as a teacher's task has it, and takes over only what somebody has planned", () => {
+  const day = currentStudyDay()
+  setBooks([{ id: 'id-cet4', code: 'cet4', name: '四级' }] as unknown as Parameters<typeof setBooks>[0])
+  state.library.selectedBookCode = 'cet4'
+  const task = { ...learningTask, book_id: 'id-cet4', daily_new_words: 12, start_date: day, due_date: day }
+  state.ui.learningTask = { ...task, teacher: null, takenUp: day }
+  expect(studyDailyRow(day, wordStages()).target_new).toBe(12)
+  const row = { user_id: '', study_date: day, target_new: 30, client_state_updated_at: iso(Date.now() + 1000) }
+  mergeRemoteDaily([{ ...row, planned_at: null }])
+  expect(todayTarget(0)).toBe(12)
+  mergeRemoteDaily([{ ...row, planned_at: iso(Date.now()) }])
+  expect(todayTarget(0)).toBe(30)
 })
 
 it('mixes nothing when another account signs in while records are being sent', async () => {

@@ -123,18 +123,20 @@ export const dailyReviewCount = (day: StudyDay = currentStudyDay()): number => r
 
 // The target
 
-/** Today's new items: as planned, and never fewer than were learnt already. */
-export function todayTarget(started: number = startedToday()): number {
-  const day = currentStudyDay()
-  const assignment = activeUserWordbookAssignment(day)
+/** How many new items a day asks for: as the teacher has set, and as the learner has planned beyond that. */
+export function plannedTarget(day: StudyDay = currentStudyDay()): number {
   const plan = state.dailyPlans[day]
+  const assignment = activeUserWordbookAssignment(day)
   if (!assignment) {
-    const task = activeLearningTask()
-    return Math.max(task ? Math.max(task.daily_new_words, plan || 0) : plan || state.settings.dailyNew, started)
+    const task = activeLearningTask(day)
+    return task ? Math.max(task.daily_new_words, plan || 0) : plan || state.settings.dailyNew
   }
   const { daily_new_words, localTargetDay, localTarget = 0 } = assignment
-  return Math.max(daily_new_words, localTargetDay === day ? localTarget : 0, started)
+  return Math.max(daily_new_words, localTargetDay === day ? localTarget : 0)
 }
+
+/** Today's new items: as planned, and never fewer than were learnt already. */
+export const todayTarget = (started: number = startedToday()): number => Math.max(plannedTarget(), started)
 
 const targetFrom = (value: unknown, least = 1) => Math.min(MAX_TARGET, Math.max(least, Number(value) || SETTINGS.dailyNew.default))
 
