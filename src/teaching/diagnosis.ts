@@ -2,41 +2,32 @@ import { type DiagnosisFacts, getLearningDiagnosisFacts } from '../cloud/practic
 import type { Command } from '../core/commands.ts'
 import { loadingMarkup, toast } from '../core/display.ts'
 import { inTime } from '../core/failure.ts'
-import { features } from '../core/features.ts'
 import { html, type Markup } from '../core/markup.ts'
-import { hasPendingCloudChanges } from '../core/outbox.ts'
 import { pinPage } from '../core/pin.ts'
 import { signedInId } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import type { SessionItem } from '../engine/session.ts'
 import type { ItemIdentity, StudyItem } from '../engine/types.ts'
-import { readDailyRecord } from '../learning/daily-record.ts'
 import { studyItemsForProgressEntries } from '../learning/item-content.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { type ProgressEntryRecord, progressFor, progressStateKey } from '../learning/progress.ts'
-import { currentStudyDay, studyStart } from '../learning/study-day.ts'
+import { studyStart } from '../learning/study-day.ts'
 import { beginStudySession } from '../study/begin.ts'
 import { loadEasyConfusionLibrary } from '../study/confusions.ts'
 import { hydrateProgressStudyItems } from '../study/content/hydrate.ts'
 import { warmPersonalizedDistractorContext } from '../study/personal-distractors.ts'
 import { runStudyButton } from '../study/start-commands.ts'
 import { build, countOf, errorLabel, listOf, percent, repeatedWords, seconds } from './diagnosis-rules.ts'
+import { answersToday, sendAnswers } from './own-answers.ts'
 import { cachedView, unreadMarkup } from './views.ts'
 
 /** The learner's diagnosis: what the answers of all time show, and a session with the words that it names. */
 
 const PATIENCE_MS = 10_000
 
-/** Changes with every answer on this device and with the day. */
-function answersToday(): string {
-  const { totalActions, phraseTotalActions } = readDailyRecord()
-  return `${currentStudyDay()}:${totalActions + phraseTotalActions}`
-}
-
 const diagnosis = cachedView(
   async () => {
-    // The answers that wait on this device belong to it, unless the line is too slow for them.
-    if (hasPendingCloudChanges()) await inTime(() => features.flush.flushCloudSync(), PATIENCE_MS).catch(() => {})
+    await sendAnswers()
     return getLearningDiagnosisFacts()
   },
   60_000,

@@ -8,6 +8,7 @@ import {
   type WeeklyReport,
 } from '../cloud/reports.ts'
 import { type Command, match } from '../core/commands.ts'
+import { features } from '../core/features.ts'
 import { render } from '../core/page/render.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
@@ -87,6 +88,19 @@ it('keeps what the teacher is writing while newer figures come, and what was not
     ...{ student_id: 'lin', report_type: 'daily', period_start: '2026-03-07', period_end: '2026-03-07' },
     ...{ teacher_comment: '很稳。\n继续', next_period_plan: '' },
   })
+})
+
+it("sends a learner's latest answers before it counts them", async () => {
+  const sent = vi.fn(async () => {})
+  features.flush = { flushCloudSync: sent }
+  state.pendingSync.daily['2026-03-07'] = 1
+  openReports('lin')
+  await expect.poll(page).toContain('新学单词')
+  expect(sent).not.toHaveBeenCalled()
+  vi.mocked(loadDailyReport).mockClear()
+  openReports('teacher')
+  await expect.poll(page).toContain('新学单词')
+  expect(sent).toHaveBeenCalledBefore(vi.mocked(loadDailyReport))
 })
 
 it('turns the day at midnight and the week at four in the morning', async () => {

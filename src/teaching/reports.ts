@@ -16,6 +16,7 @@ import { saveState } from '../core/store/save.ts'
 import { openPrintWindow, reserveWindow } from '../dictation/print-window.ts'
 import { addStudyDays, localDateKey, weekBounds } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
+import { answersToday, sendAnswers } from './own-answers.ts'
 import { bodyMarkup, factsMarkup, type Notes, pageMarkup, type ReportPeriod, waitingMarkup } from './report-markup.ts'
 import { buildDaily, buildWeekly, dailyStats, type LearningReportModel } from './report-models.ts'
 import { ownDailyRows } from './statistics.ts'
@@ -62,12 +63,17 @@ const freshFor = (key: string) => {
   return start === latestOf('daily') ? MINUTE : 10 * MINUTE
 }
 
-const reports = cachedView(async (key): Promise<LearningReportModel> => {
-  const [studentId, type, start] = key.split(':')
-  return type === 'weekly'
-    ? buildWeekly(await loadWeeklyReport(studentId, start), start)
-    : buildDaily(await loadDailyReport(studentId, start), start)
-}, freshFor)
+const reports = cachedView(
+  async (key): Promise<LearningReportModel> => {
+    const [studentId, type, start] = key.split(':')
+    if (studentId === signedInId()) await sendAnswers()
+    return type === 'weekly'
+      ? buildWeekly(await loadWeeklyReport(studentId, start), start)
+      : buildDaily(await loadDailyReport(studentId, start), start)
+  },
+  freshFor,
+  answersToday,
+)
 
 /** After a change of what reports tell. */
 export const clear = () => reports.drop()
