@@ -80,3 +80,17 @@ it('keeps what was judged when it could not be sent', async () => {
   await press('[data-action="submit-dictation-assessment"]')
   expect(text()).toMatch(/50分 正确 1 · 错误 1 · 共 2 题.*自评错误 · 拼写错误.*自评正确.*1 个错词已加入重点加强/)
 })
+
+it('shows what was submitted first, when another tab was faster', async () => {
+  become(await makeAccount('student'))
+  await openDictationAnswerToken(token)
+  press('[data-action="start-dictation-assessment"]')
+  press('li:first-child [data-dictation-choice="wrong"]')
+  press('li:first-child [data-dictation-error="spelling"]')
+  press('li:last-child [data-dictation-choice="correct"]')
+  const { paper_id, items } = (await resolveDictationForAssessment(token)) as { paper_id: string; items: { paper_item_id: string }[] }
+  const rows = items.map(({ paper_item_id }, i) => ({ paper_item_id, self_correct: i === 0, error_type: i === 0 ? null : 'omitted' }))
+  await submitDictationSelfAssessment(paper_id, rows)
+  await press('[data-action="submit-dictation-assessment"]')
+  await expect.poll(text).toMatch(/自评正确.*自评错误 · 漏写/)
+})

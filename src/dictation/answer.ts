@@ -107,15 +107,18 @@ export const resumePendingDictationAnswer = () => {
   if (scanned && state.cloudProfile) void openDictationAnswerToken(scanned)
 }
 
+const paperOf = async (source: Source) =>
+  normalizeAccess(
+    await ('token' in source ? resolveDictationForAssessment(source.token) : readAssignedDictationForAssessment(source.paperId)),
+  )
+
 async function read(source: Source) {
   const [last, account] = [newest(), pinAccount()]
   const mine: View = { source, paper: null, failure: '', assessing: false, judged: new Map() }
   view = mine
   draw()
   try {
-    mine.paper = normalizeAccess(
-      await ('token' in source ? resolveDictationForAssessment(source.token) : readAssignedDictationForAssessment(source.paperId)),
-    )
+    mine.paper = await paperOf(source)
   } catch (error) {
     mine.failure = failureText(error, '请检查网络后重试。')
   }
@@ -276,6 +279,7 @@ async function submitDictationAssessment(button: HTMLElement) {
     toast(result.wrongCount > 0 ? `学生自评已提交，${result.wrongCount} 个错词已加入重点加强` : '学生自评已提交')
     // The weak words come from the backend.
     void features.profileRefresh.refreshCloudProfileIfNeeded({ forceRequest: true })
+    void showKept(view.source, paper, current)
   } catch (error) {
     if (!current()) return
     const missing = error instanceof AppError ? (error.data as { id?: string } | null)?.id : undefined
@@ -284,6 +288,14 @@ async function submitDictationAssessment(button: HTMLElement) {
   } finally {
     release()
   }
+}
+
+/** What was submitted first stands: another tab or device may have been faster. */
+async function showKept(source: Source, paper: AnswerPaper, current: () => boolean) {
+  const kept = await paperOf(source).catch(() => null)
+  if (!kept?.result || !current()) return
+  Object.assign(paper, kept)
+  draw()
 }
 
 export const answerCommands: Command[] = [

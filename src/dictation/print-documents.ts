@@ -38,7 +38,7 @@ interface Cell {
 }
 
 const cellMarkup = ({ no, word, meaning }: Partial<Cell> = {}) =>
-  html`<td class="${word ? 'word' : 'answer-space'}">${no && html`<small>${no}</small>`}${word}</td><td class="${meaning ? 'meaning' : 'answer-space'}">${meaning}</td>`
+  html`<td class="${word ? 'word' : 'answer-space'}">${no && html`<small>${no}</small>`}${word && html`<span>${word}</span>`}</td><td class="${meaning ? 'meaning' : 'answer-space'}">${meaning}</td>`
 
 /** Two items on each row; empty rows fill it up. */
 function vocabularyTable(cells: readonly Cell[], rowCount = 0) {
