@@ -195,6 +195,7 @@ test('when a link ends, its teacher is left with what they gave the student, and
 
   const begin = `update learning_tasks set status = 'active'`
   expect([...(await base.as(owner!, 'select status from learning_tasks'))]).toEqual([{ status: 'cancelled' }])
+  expect([...(await base.as(owner!, 'select status from user_wordbook_assignments'))]).toEqual([{ status: 'expired' }])
   await expect(base.as(teacher!, begin)).rejects.toMatchObject({ code: '42501' })
 
   const { rows: readers } = await base.db.query<{ name: string; student: boolean }>(`
