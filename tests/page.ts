@@ -14,6 +14,9 @@ import { findChromium } from './chromium.mjs'
 export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true } satisfies BrowserContextOptions
 export const DESKTOP = { viewport: { width: 1280, height: 800 } } satisfies BrowserContextOptions
 
+/** A camera and a microphone that everybody may use. */
+const FAKE_DEVICES = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream']
+
 export interface OpenOptions extends BrowserContextOptions {
   /** Signed in already, as if by an earlier visit. */
   account?: Account
@@ -41,7 +44,7 @@ export async function startPage() {
   })
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
-  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox', ...FAKE_DEVICES] })
 
   return Object.assign(site, {
     url,

@@ -61,12 +61,3 @@ export function silenceTrack(track: Track) {
 export function silenceAbsent(present?: ReadonlyMap<string, Participant>) {
   for (const identity of players.keys()) if (!present?.has(identity)) silence(identity)
 }
-
-/** Every microphone that the class hears now, the own one too. */
-export function soundTracks({ room, me }: Lesson): MediaStreamTrack[] {
-  const publications = [me, ...room.remoteParticipants.values()].flatMap((one: Participant) => [...one.trackPublications.values()])
-  return publications.flatMap(({ source, isMuted, track }) => {
-    const media = source === 'microphone' && !isMuted && track?.mediaStreamTrack
-    return media && media.readyState === 'live' ? media : []
-  })
-}
