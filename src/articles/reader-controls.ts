@@ -176,10 +176,17 @@ export const controlChanges: Command[] = [
   { on: '[data-reader-rate]', run: choice => setSpeechRate(Number((choice as HTMLSelectElement).value)) },
 ]
 
+/** The last press closed the panel: on the text it asks for no word. */
+let justClosed = false
+export const controlGuards: Command[] = [
+  { on: '.reading .prose', when: (_, event) => justClosed && (event as MouseEvent).detail > 0, run() {} },
+]
+
 /** Once, for the whole page. */
 export function followControls() {
   document.addEventListener('pointerdown', ({ target }) => {
-    if (sizeOpen && target instanceof Element && !target.closest('[data-reader-font-panel], [data-reader-font-toggle]')) closeSize()
+    const isBeside = target instanceof Element && !target.closest('[data-reader-font-panel], [data-reader-font-toggle]')
+    justClosed = isBeside && closeSize()
   })
   document.addEventListener('visibilitychange', () => {
     if (document.hidden) stopReading()

@@ -57,9 +57,11 @@ test('one tap asks for the word, two for its sentence, a long press for the para
     expect(lookUp).toHaveBeenCalledExactlyOnceWith(word('man'), { allowAiTranslation: true, again: expect.any(Function) }),
   )
   // Who comes back from the word's own page finds it marked: the text was drawn anew.
+  content().replaceChildren()
   render()
   const again = lookUp.mock.lastCall?.[1].again()
   expect(again).toBe(word('man'))
+  await vi.waitFor(() => expect(word('spoke')).toBeTruthy())
 
   tap('boat')
   tap('old')

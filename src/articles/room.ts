@@ -7,7 +7,7 @@ import { importChanges, importCommands, importSubmits } from './import-composer.
 import { libraryPageCommands, renderLibrary } from './library-page.ts'
 import { followReading } from './places.ts'
 import { followPresses, pressGuards, readerCommands } from './reader.ts'
-import { controlChanges, controlCommands, controlInputs, followControls } from './reader-controls.ts'
+import { controlChanges, controlCommands, controlGuards, controlInputs, followControls } from './reader-controls.ts'
 import { clearMarks } from './reading-marks.ts'
 import { sentenceCommands } from './sentence-sheet.ts'
 import { clearOwner as clearArticles } from './store.ts'
@@ -23,6 +23,7 @@ export const pages = {
 }
 export const guards = [
   ...pressGuards,
+  ...controlGuards,
   needsAccount(
     '[data-reader-book], [data-translate-local-article], [data-action="open-article-import"], [data-action="choose-article-file"]',
   ),
