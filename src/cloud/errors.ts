@@ -3,6 +3,8 @@ interface Details {
   status?: number
   data?: unknown
   retryAfterMs?: number
+  details?: Record<string, unknown>
+  recoverable?: boolean
 }
 
 /** A failure with what callers decide by: the application's own code, the HTTP status and the answer's body. */
@@ -12,14 +14,20 @@ export class AppError extends Error {
   readonly data?: unknown
   /** How long the server asks to be left alone. */
   readonly retryAfterMs?: number
+  /** What the assistant is told besides: the accounts to choose from, the ids concerned. */
+  readonly details?: Record<string, unknown>
+  /** The assistant may try again with other arguments. */
+  readonly recoverable?: boolean
 
-  constructor(message: string, { code, status, data, retryAfterMs }: Details = {}) {
+  constructor(message: string, { code, status, data, retryAfterMs, details, recoverable }: Details = {}) {
     super(message)
     this.name = 'AppError'
     this.code = code
     this.status = status
     this.data = data
     this.retryAfterMs = retryAfterMs
+    this.details = details
+    this.recoverable = recoverable
   }
 }
 

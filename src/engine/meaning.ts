@@ -255,7 +255,8 @@ function hasSense(item: MeaningItem, meaning: string, parts: readonly string[]):
   })
 }
 
-const wordKey = (word: string) => word.normalize('NFKC').trim().toLowerCase()
+/** A word as it is compared with others. */
+export const wordKey = (word: string) => word.normalize('NFKC').trim().toLowerCase()
 
 /** Whether a synonym group names the candidate as a synonym of the target, in senses that both have. */
 export function synonymMeaningsConflict(
