@@ -14,7 +14,14 @@ import { libraryStatus } from '../learning/current-book.ts'
 import { libraryUnavailableMarkup } from '../library/page-parts.ts'
 import { showStudyHistory } from '../practice/history-picker.ts'
 import { warmWeakStudyItems } from '../study/content/review-items.ts'
-import { captureDictationDraft, changeDictationDraft, currentDictationDraft, localDateTimeInputValue, WHOLE } from './draft.ts'
+import {
+  captureDictationDraft,
+  changeDictationDraft,
+  currentDictationDraft,
+  defaultTitle,
+  localDateTimeInputValue,
+  WHOLE,
+} from './draft.ts'
 import { saveDictationCsv, savePdf } from './offline-export.ts'
 import { createOnlineDictationPdf, dictationAnswerUrlSettingsMarkup, dictationLastExportMarkup } from './online-paper.ts'
 import { MOST_ITEMS, type PaperItem } from './paper.ts'
@@ -105,10 +112,11 @@ export function renderExport() {
   if (draft.range !== 'review' && signedInId()) void warmDictationReviewItems()
 }
 
-function headMarkup() {
+const headLine = () => {
   const { versionNo } = currentTeacherDictationSource() ?? {}
-  return html`<header class="page-head"><h1 class="page-title">默写试卷</h1><p>${dictationBookTitle()}${versionNo && ` · v${versionNo}`}</p></header>`
+  return dictationBookTitle() + (versionNo ? ` · v${versionNo}` : '')
 }
+const headMarkup = () => html`<header class="page-head"><h1 class="page-title">默写试卷</h1><p>${headLine()}</p></header>`
 
 const printTypesMarkup = ({ printType = 'en_to_zh' }: TeacherDictationSource) =>
   html`<div class="print-types" role="group" aria-label="打印类型">${Object.entries(PRINT_TYPES).map(
@@ -147,6 +155,7 @@ export function updateDictationExportControls() {
   show('[data-online]', outputMode === 'online')
   show('#dictationScheduleField', answerPolicy === 'scheduled')
   show('#dictationCustomRange', range === 'custom')
+  page.querySelector('.page-head p')!.textContent = headLine()
   const { length } = rangeItems(range)
   // What doesn't fit on one paper can be taken in parts.
   show('[data-span]', range === 'all' || length > MOST_ITEMS || rangeStart !== 1 || rangeEnd !== null)
@@ -257,15 +266,18 @@ function showDictationHistoryPicker() {
 }
 
 function changeSettings(control: HTMLElement) {
-  const { range } = currentDictationDraft()
+  const { range, title } = currentDictationDraft()
+  const named = title !== defaultTitle()
   if (control.id === 'exportStatus' && (control as HTMLSelectElement).value === 'custom' && !customSelection()) {
     ;(control as HTMLSelectElement).value = range
     return showDictationHistoryPicker()
   }
   captureDictationDraft()
   if (control.id === 'exportStatus') {
-    changeDictationDraft(WHOLE)
+    // Favourites and the book that is studied have names of their own.
+    changeDictationDraft({ ...WHOLE, title: named ? title : defaultTitle() })
     for (const [id, value] of [
+      ['dictationTitle', currentDictationDraft().title],
       ['dictationRangeStart', '1'],
       ['dictationRangeEnd', ''],
     ])

@@ -10,7 +10,7 @@ import { setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
 import { currentDictationDraft } from './draft.ts'
 import { exportChanges, exportCommands, exportPage } from './export-page.ts'
 import { recordsText, webLearningRecordsExport } from './records-export.ts'
-import { setTeacherDictationSource } from './source.ts'
+import { setCustomSelection, setTeacherDictationSource } from './source.ts'
 
 vi.mock('../core/save-file.ts', { spy: true })
 
@@ -110,6 +110,20 @@ test('a teacher’s book brings its own settings, and takes them away again', ()
   expect(text('.page-head')).toBe('默写试卷第三单元 · v2')
   exportPage.leave!()
   expect(currentDictationDraft()).toMatchObject({ range: 'weak', answerPolicy: 'immediate' })
+})
+
+test('a paper has the name of what it is made from, unless it was given another', () => {
+  setCustomSelection({ ownerId: 'ann', items: [item(7)], day: '2026-03-13', source: 'favorite', label: '考前看', bookCode: 'favorite_1' })
+  render()
+  const names = () => [text('.page-head p'), currentDictationDraft().title]
+  expect(names()).toEqual(['考前看', '考前看默写'])
+  choose('exportStatus', 'all')
+  const [book] = names()
+  expect(names()).toEqual([expect.not.stringContaining('考前看'), `${book}默写`])
+  choose('dictationTitle', '周测')
+  choose('exportStatus', 'custom')
+  expect(names()).toEqual(['考前看', '周测'])
+  exportPage.leave!()
 })
 
 test('the learner’s own records hold the newest of each, nothing of others, and no secrets', () => {

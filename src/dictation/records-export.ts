@@ -1,7 +1,7 @@
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
-import { android, currentVersionCode, currentVersionName, isAndroidClient } from '../core/host.ts'
+import { android, currentVersionCode, currentVersionName, isAndroidClient, isDesktopClient } from '../core/host.ts'
 import { learningCommitInFlight } from '../core/idle.ts'
 import { markBusy } from '../core/page/startup.ts'
 import { isGuestMode } from '../core/routes.ts'
@@ -77,7 +77,7 @@ export function webLearningRecordsExport(
     version: 1,
     ownerId,
     exportedAt: now.toISOString(),
-    platform: 'web',
+    platform: isDesktopClient() ? 'windows' : 'web',
     // What the backend has received is kept there.
     eventHistory: 'pending-only',
     progress: { words, phrases, unmatched },
