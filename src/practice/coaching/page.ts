@@ -220,7 +220,7 @@ function showSelection({ selected, loading, busy, resumable }: Setup) {
   for (const action of ['paper', 'print', 'start']) {
     const button = page.querySelector<HTMLButtonElement>(`[data-coaching="${action}"]`)
     if (!button) continue
-    button.disabled = loading || busy || selected.size === 0
+    button.disabled = loading || busy || (selected.size === 0 && !(action === 'start' && resumable))
     if (action === 'start') button.textContent = resumable ? '继续带背' : '开始带背'
   }
 }
