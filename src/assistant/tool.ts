@@ -4,7 +4,7 @@ import type { SessionIdentity } from '../cloud/session.ts'
 import { normalizedProfileRole, type Role } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { flush } from '../private_library/outbox.ts'
-import { checkArguments, type Schema } from './schema.ts'
+import { checkArguments, integer, type Schema } from './schema.ts'
 
 /** What the assistant can do: each tool is one row, beside the function that does its work. All of them run in the same frame. */
 
@@ -322,4 +322,17 @@ export function tool<Args extends object>({ inputSchema, roles, confirmation, wo
       }
     },
   }
+}
+
+// Long lists
+
+/** Which part of a long list is wanted. */
+export const paging = { offset: integer(0, 25_000), limit: integer(1, 200) }
+
+/** What the model is shown of a long list: one page of it, and how long it is. */
+export function pageOf<Item>(items: readonly Item[], { offset = 0, limit = 50 }: { offset?: number; limit?: number }) {
+  const page = items.slice(offset, offset + limit)
+  const end = offset + page.length
+  const hasMore = end < items.length
+  return { totalCount: items.length, offset, limit, returnedCount: page.length, hasMore, nextOffset: hasMore ? end : null, items: page }
 }

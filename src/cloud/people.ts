@@ -236,6 +236,12 @@ export async function getLearningTasksForStudent(studentId: string): Promise<row
   }
 }
 
+/** A task that the caller may see. */
+export async function getLearningTask(id: string): Promise<rows.LearningTaskRow | null> {
+  const [task] = await cloud.rest<rows.LearningTaskRow[]>(select('learning_tasks', rows.learningTask) + at`&id=eq.${id}`)
+  return task ?? null
+}
+
 /** Of tasks, the newest first, the one that counts on a study day. */
 export const taskOn = <Task extends rows.LearningTaskRow>(tasks: readonly Task[], day: string): Task | null =>
   tasks.find(task => task.status === 'active' && task.start_date <= day && task.due_date >= day) ?? null

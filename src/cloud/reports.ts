@@ -182,9 +182,16 @@ async function loadTopMistakes(studentId: string, first: StudyDay, last: StudyDa
   return most.map(([word_id, wrong_count]) => ({ word_id, word: words.get(word_id) || '未知单词', wrong_count }))
 }
 
-/** The latest, whichever teacher wrote it. */
-async function loadTeacherNote(studentId: string, type: ReportType, first: StudyDay, last: StudyDay): Promise<TeacherNote | null> {
-  const period = at`&student_id=eq.${studentId}&report_type=eq.${type}&period_start=eq.${first}&period_end=eq.${last}`
+/** The latest, whichever teacher wrote it, or a certain teacher's. */
+export async function loadTeacherNote(
+  studentId: string,
+  type: ReportType,
+  first: StudyDay,
+  last: StudyDay,
+  teacherId = '',
+): Promise<TeacherNote | null> {
+  const written = teacherId && at`&teacher_id=eq.${teacherId}`
+  const period = at`&student_id=eq.${studentId}&report_type=eq.${type}&period_start=eq.${first}&period_end=eq.${last}` + written
   try {
     const [latest] = await cloud.rest<TeacherNote[]>(`${select('report_teacher_notes', note) + period}&order=updated_at.desc&limit=1`)
     return latest ?? null

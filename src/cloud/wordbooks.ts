@@ -360,13 +360,13 @@ export async function assignTeacherWordbook(request: AssignmentRequest): Promise
   })
 }
 
-export async function cancelTeacherWordbookAssignment(assignmentId: string): Promise<void> {
-  await cloud.rpc('cancel_teacher_wordbook_assignment', { p_assignment_id: assignmentId })
-}
+export const cancelTeacherWordbookAssignment = (assignmentId: string): Promise<WordbookAssignment> =>
+  cloud.rpc('cancel_teacher_wordbook_assignment', { p_assignment_id: assignmentId })
 
 /** How far a student has come with a word book that a teacher gave. */
 export interface TeacherWordbookAssignment
   extends Pick<WordbookAssignment, 'id' | 'status' | 'start_date' | 'due_date' | 'daily_new_words'> {
+  revision_id: string
   student_id: string
   student_name: string
   version_no: number
