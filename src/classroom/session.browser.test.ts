@@ -1,0 +1,133 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { makeAccount } from '../../tests/accounts.ts'
+import { attendClass, connectClass, endClass, findClass, startClass } from '../cloud/classroom.ts'
+import { signInAs } from '../cloud/cloud.fixture.ts'
+import { AppError } from '../cloud/errors.ts'
+import { handleNavigationBack } from '../core/page/navigate.ts'
+import { openTestPage } from '../core/page.fixture.ts'
+import { addRoom } from '../core/rooms.ts'
+import type { Role } from '../core/routes.ts'
+import { type CloudProfile, state } from '../core/state.ts'
+import { createPeerRoom } from './peer-room.ts'
+import * as room from './room.ts'
+import { openRoomClient, type RemoteParticipant, type RoomClient, type RoomEvents } from './room-client.ts'
+import { choose, close, groupActive, inClass } from './session.ts'
+
+vi.mock('../cloud/classroom.ts', { spy: true })
+vi.mock('./room-client.ts', { spy: true })
+
+/** What the room has to tell. */
+let tell: <E extends keyof RoomEvents>(event: E, ...news: Parameters<RoomEvents[E]>) => unknown
+
+async function signIn(role: Role) {
+  openTestPage()
+  addRoom('classroom', { ...room, opened: undefined })
+  const account = await makeAccount(role)
+  signInAs(account)
+  state.cloudProfile = { id: account.id, role } as CloudProfile
+  state.route = 'people'
+}
+
+beforeEach(() => {
+  const heard = new Map<string, (...news: never[]) => unknown>()
+  tell = (event, ...news) => (heard.get(event) as (...all: unknown[]) => unknown)(...news)
+  const client: RoomClient = {
+    ...createPeerRoom(),
+    state: 'connected',
+    canPlaybackAudio: true,
+    on: (event, listener) => heard.set(event, listener),
+    connect: async () => {},
+  }
+  vi.mocked(openRoomClient).mockResolvedValue(client)
+  vi.mocked(startClass).mockResolvedValue({ classId: 'c' })
+  vi.mocked(attendClass).mockResolvedValue(null)
+  vi.mocked(endClass).mockResolvedValue(null)
+})
+afterEach(() => {
+  close(false)
+  vi.clearAllMocks()
+})
+
+const $ = <E extends HTMLElement>(selector: string) => document.querySelector<E>(selector)!
+const notice = () => $('#toast').textContent
+const pressEscape = () => room.keys.some(key => key(new KeyboardEvent('keydown', { key: 'Escape' })))
+
+test('a teacher chooses up to ten students, and only the teacher’s own word ends the class', async () => {
+  await signIn('teacher')
+  vi.mocked(connectClass).mockResolvedValue({ teaching: true, token: 't', url: '/' })
+  const students = Array.from({ length: 12 }, (_, i) => ({ id: `${i}`, name: `学生${i}` }))
+  const launch = vi.fn()
+  choose(students, launch)
+  const boxes = [...document.querySelectorAll<HTMLInputElement>('.panel input')]
+  const start = $<HTMLButtonElement>('[data-start]')
+  expect(start.disabled).toBe(true)
+  for (const box of boxes.slice(0, 10)) box.click()
+  expect([start.textContent, boxes[10]!.disabled, boxes[9]!.disabled]).toEqual(['开始上课（10 人）', true, false])
+  for (const box of boxes.slice(2, 10)) box.click()
+  expect(boxes[10]!.disabled).toBe(false)
+
+  vi.mocked(startClass).mockRejectedValueOnce(new AppError('x'))
+  start.click()
+  await vi.waitFor(() => expect($('.panel .failed').hidden).toBe(false))
+  start.click()
+  await vi.waitFor(() => expect(launch).toHaveBeenCalledWith(students.slice(0, 2)))
+  expect(groupActive()).toBe(true)
+
+  // Back and Escape only put away what is open.
+  for (const back of [() => handleNavigationBack('ui'), pressEscape]) {
+    $('[data-gallery]').click()
+    expect(back()).toBe(true)
+    expect($('.class-dialog').classList).not.toContain('gallery')
+  }
+  expect(pressEscape()).toBe(false)
+  expect(inClass()).toBe(true)
+
+  tell('disconnected')
+  expect([notice(), inClass(), document.body.className]).toEqual(['课堂已结束或连接中断', false, ''])
+  expect(endClass).not.toHaveBeenCalled()
+
+  vi.mocked(connectClass).mockResolvedValueOnce({ teaching: false, token: 't', url: '/' })
+  choose(students, launch)
+  $('.panel input').click()
+  $('[data-start]').click()
+  await vi.waitFor(() => expect(notice()).toBe('课堂未能连接，请重试'))
+  await vi.waitFor(() => expect(endClass).toHaveBeenCalledTimes(1))
+})
+
+test('a student’s class goes on without a camera, and ends when the teacher or the backend says so', async () => {
+  await signIn('student')
+  vi.mocked(connectClass).mockResolvedValue({ teaching: false, token: 't', url: '/' })
+  const join = async () => {
+    await room.clicks[0]!.run(document.body, new Event('click'))
+    return notice()
+  }
+  vi.mocked(findClass).mockResolvedValueOnce({})
+  expect([await join(), inClass()]).toEqual(['老师还没有开课', false])
+
+  vi.mocked(findClass).mockResolvedValue({ classId: 'c' })
+  await join()
+  expect(attendClass).toHaveBeenCalledWith(expect.anything(), 'c', 'joined')
+  for (const [name, sentence] of [
+    ['NotAllowedError', '请在地址栏的网站权限中允许摄像头'],
+    ['NotFoundError', '没有找到可用的摄像头'],
+    ['NotReadableError', '摄像头启动失败'],
+    ['Error', '摄像头未能连接到课堂'],
+  ]) {
+    vi.spyOn(navigator.mediaDevices, 'getUserMedia').mockRejectedValueOnce(new DOMException('', name))
+    $('[data-device="camera"]').click()
+    await vi.waitFor(() => expect($('.device-error').textContent).toContain(sentence))
+    await vi.waitFor(() => expect($('[data-device="camera"]:enabled').ariaPressed).toBe('false'))
+  }
+
+  const person = { identity: 'x', trackPublications: new Map() } as unknown as RemoteParticipant
+  const end = [Uint8Array.of(1), undefined, 'lesson.end'] as const
+  tell('dataReceived', end[0], person, end[1], end[2])
+  expect(inClass()).toBe(true)
+  tell('dataReceived', end[0], { ...person, metadata: '{"teacher":true}' }, end[1], end[2])
+  expect([notice(), inClass()]).toEqual(['课堂已结束', false])
+
+  vi.mocked(attendClass).mockRejectedValueOnce(new AppError('x', { status: 403 }))
+  await join()
+  await vi.waitFor(() => expect([notice(), inClass()]).toEqual(['课堂已结束或连接中断', false]))
+  expect(endClass).not.toHaveBeenCalled()
+})
