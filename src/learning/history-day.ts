@@ -10,7 +10,7 @@ import { currentStudyContentByIdentity } from './item-content.ts'
 import { todayLearnedProgressEntries } from './lists.ts'
 import { markFor } from './marks.ts'
 import { progressRecords } from './roster.ts'
-import { phraseStudyItemFromRow, wordStudyItemFromRow } from './study-items.ts'
+import { entryStudyItemFromRow, phraseStudyItemFromRow, wordStudyItemFromRow } from './study-items.ts'
 
 /** What a learner has newly learnt or reviewed on a study day, over all word books, from the device and from the backend. */
 
@@ -165,19 +165,5 @@ async function officialItems(words: string[], phrases: string[], signal?: AbortS
 
 async function ownItems(ids: string[], signal?: AbortSignal): Promise<StudyItem[]> {
   if (ids.length === 0) return []
-  const rows = await getUnmatchedLearningItemsByIds(ids, { signal })
-  return rows.map(row => {
-    const word = row.display_text || row.input_text
-    return {
-      contentType: 'unmatched' as const,
-      contentId: row.user_entry_id,
-      userEntryId: row.user_entry_id,
-      userWordbookId: row.user_wordbook_id,
-      revisionId: row.revision_id,
-      word,
-      normalizedLemma: keyOf(word),
-      meaning: row.meaning_zh,
-      sourceOrder: 0,
-    }
-  })
+  return (await getUnmatchedLearningItemsByIds(ids, { signal })).map(entryStudyItemFromRow)
 }

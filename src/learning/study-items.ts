@@ -1,5 +1,6 @@
-import type { PhraseItemRow } from '../cloud/content-rows.ts'
+import type { PhraseItemRow, UnmatchedItemRow } from '../cloud/content-rows.ts'
 import { normalizeStudyItemDisplayIpa } from '../engine/ipa.ts'
+import { keyOf } from '../engine/items.ts'
 import { meaningOf } from '../engine/rare-meanings.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { BOOKS, currentBook, currentBookCode, currentBookTitle, officialBookDisplayName } from './current-book.ts'
@@ -84,5 +85,21 @@ export function phraseStudyItemFromRow(row: PhraseRow, index = 0): StudyItem {
     bookName: officialBookDisplayName(row.book_name || currentBookTitle()),
     bookExam: row.book_exam || exam || '',
     bookLevel: row.book_level || level || '',
+  }
+}
+
+/** An entry of a user's word book that no official word matches. */
+export function entryStudyItemFromRow(row: UnmatchedItemRow): StudyItem {
+  const word = row.display_text || row.input_text
+  return {
+    contentType: 'unmatched',
+    contentId: row.user_entry_id,
+    userEntryId: row.user_entry_id,
+    userWordbookId: row.user_wordbook_id,
+    revisionId: row.revision_id,
+    word,
+    normalizedLemma: keyOf(word),
+    meaning: row.meaning_zh,
+    sourceOrder: 0,
   }
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { getLearningItemsByIds, getWordStudyDetails } from '../../cloud/content.ts'
-import type { LearningWordRow } from '../../cloud/content-rows.ts'
+import { getLearningItemsByIds, getUnmatchedLearningItemsByIds, getWordStudyDetails } from '../../cloud/content.ts'
+import type { LearningWordRow, UnmatchedItemRow } from '../../cloud/content-rows.ts'
 import { state } from '../../core/state.ts'
 import { completeInitialLearning } from '../../engine/progress.ts'
 import { DAY_MS } from '../../engine/study-day.ts'
@@ -36,6 +36,15 @@ it('reviews words of other books, with content from the backend', async () => {
   await beginStudySession('review')
   expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ word: 'remote', bookId: 'b4', bookName: '四级词汇' })
   expect(state.study.question?.options).toHaveLength(4)
+})
+
+it('reviews entries of own word books, with content from the backend', async () => {
+  const entry = { contentType: 'unmatched' as const, contentId: 'own' }
+  state.progress['unmatched:own'] = completeInitialLearning(entry, Date.now() - 7 * DAY_MS)
+  const row = { user_entry_id: 'own', display_text: 'citywalk', meaning_zh: 'v. 漫步' } as unknown as UnmatchedItemRow
+  vi.mocked(getUnmatchedLearningItemsByIds).mockResolvedValue([row])
+  await beginStudySession('review')
+  expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ ...entry, word: 'citywalk', meaning: 'v. 漫步' })
 })
 
 it('stays where it is when there is no content to ask for', async () => {

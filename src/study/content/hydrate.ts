@@ -1,4 +1,4 @@
-import { getLearningItemsByIds, getStudyCandidateItems } from '../../cloud/content.ts'
+import { getLearningItemsByIds, getStudyCandidateItems, getUnmatchedLearningItemsByIds } from '../../cloud/content.ts'
 import { onLearningReset, state } from '../../core/state.ts'
 import { isFresh, RETRY_DELAY, SCHEMA } from '../../core/store/content-cache.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
@@ -14,7 +14,7 @@ import {
 import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../../learning/item-content.ts'
 import { allDueProgressEntries, historicalDueProgressEntries } from '../../learning/lists.ts'
 import { isPrivateStudyContent, type ProgressEntryRecord } from '../../learning/progress.ts'
-import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
+import { entryStudyItemFromRow, phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
 
 type Entries = readonly ProgressEntryRecord[]
@@ -35,8 +35,9 @@ export async function hydrateProgressStudyItems(entries: Entries): Promise<void>
   await hydrateCachedStudyCandidates([...new Set(entries.map(({ identity }) => identity.contentType))])
   if (!current() || !signedIn) return
   void refreshCachedProgressContent(entries)
-  const items = await fetchOfficialItems(entries.filter(entry => !hasContent(entry)))
-  if (current()) await cacheStudyItems(items)
+  const missing = entries.filter(entry => !hasContent(entry))
+  const [official, own] = await Promise.all([fetchOfficialItems(missing), fetchOwnItems(missing)])
+  if (current()) await cacheStudyItems([...official, ...own])
 }
 
 /** Official words and phrases, as the backend has them now, with the book in which each was studied. */
@@ -52,6 +53,12 @@ async function fetchOfficialItems(entries: Entries): Promise<StudyItem[]> {
       ? { ...item, phraseBookId: studied?.phraseBookId || item.phraseBookId }
       : { ...item, bookId: studied?.bookId || item.bookId }
   })
+}
+
+/** Entries of word books that people have written themselves. */
+async function fetchOwnItems(entries: Entries): Promise<StudyItem[]> {
+  const ids = entries.filter(({ identity }) => identity.contentType === 'unmatched').map(({ identity }) => identity.contentId)
+  return ids.length > 0 ? (await getUnmatchedLearningItemsByIds(ids)).map(entryStudyItemFromRow) : []
 }
 
 // Content on the device that has grown old
