@@ -306,7 +306,12 @@
     noteLearningOutboxFailure() {},
     notePhraseLearningOutboxFailure() {},
     noteUnmatchedLearningOutboxFailure() {},
-    commitStudyAnswerAsync: (type, text, id) => emit('learning-commit', { id, ok: commit(type, text) }),
+    /** What it was given it stores, whatever happens to the page. */
+    commitStudyAnswerAsync(type, text, id) {
+      const { refuse = false, delay = 0 } = orders.commitStudyAnswerAsync ?? {}
+      const ok = !refuse && commit(type, text)
+      setTimeout(() => emit('learning-commit', { id, ok }), delay)
+    },
     commitLearningAnswer: text => commit('word', text),
     commitPhraseLearningAnswer: text => commit('phrase', text),
     commitUnmatchedLearningAnswer: text => commit('unmatched', text),
@@ -470,7 +475,6 @@
 
   /** What is answered by an event is also refused by one. */
   const REFUSALS = {
-    commitStudyAnswerAsync: (_, __, id) => emit('learning-commit', { id, ok: false }),
     chooseMaterialFile: requestId => emit('material-import-result', { requestId, ok: false, error: '无法读取这个文件' }),
     chooseArticleFile: requestId => emit('material-import-result', { requestId, ok: false, error: '无法读取这个文件' }),
     chooseAssistantAttachment: requestId => emit('material-import-result', { requestId, ok: false, error: '无法读取这个文件' }),
@@ -484,6 +488,7 @@
   }
 
   function call(member, args) {
+    if (member === 'commitStudyAnswerAsync') return members[member](...args)
     const { refuse = false, delay = 0 } = orders[member] ?? {}
     const refused = REFUSALS[member]
     const work = () => (refuse ? (refused?.(...args) ?? false) : members[member](...args))

@@ -1,7 +1,8 @@
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { AndroidHost } from '../src/core/host.ts'
 import { leaveLearner } from './learner.ts'
-import { startPage } from './page.ts'
+import { PHONE, startPage } from './page.ts'
 
 const LEARNERS = 4
 /** For each of them; fewer when time runs out. */
@@ -107,7 +108,15 @@ const readStored = (page: Page) =>
     }
     const stored = { events: await values('learning_outbox'), progress: await values('progress'), days: await values('daily') }
     database.close()
-    return stored
+    const { QuilloraAndroid: host } = globalThis as { QuilloraAndroid?: AndroidHost }
+    if (!host) return stored
+    // There the application has them. What was looked at after an answer stands beside it.
+    const owner = JSON.parse(localStorage.quillora_state).cloudOwnerId
+    return {
+      events: JSON.parse(host.loadPendingLearningOutbox?.(owner, 1e9) ?? ''),
+      progress: Object.values(JSON.parse(host.loadLocalProgress?.(owner) ?? '').words),
+      days: Object.values(JSON.parse(host.loadLocalDailyActivity?.(owner) ?? '')),
+    }
   }) as Promise<Stored>
 
 /** The counters, the progress of the words and the answers tell the same, and no pass was taken twice. */
@@ -130,8 +139,8 @@ function agree({ events, progress, days }: Stored, known: string[]) {
 }
 
 test('a page that is killed while answers are given loses none of them and counts none twice', async () => {
-  const learners = Array.from({ length: LEARNERS }, async () => {
-    const page = await site.open()
+  const learners = Array.from({ length: LEARNERS }, async (_, learner) => {
+    const page = await site.open({ ...PHONE, host: learner === 0 ? 'android' : undefined })
     // Nothing is sent: the device alone has the answers.
     await page.context().route(/\/(auth|rest|functions)\/v1\//, route => route.abort())
     await page.context().route('**/room', route => route.fulfill({ body: '<body>', contentType: 'text/html' }))
@@ -140,6 +149,8 @@ test('a page that is killed while answers are given loses none of them and count
       for (const end of ['pagehide', 'unload']) addEventListener(end, event => event.stopImmediatePropagation(), true)`)
     await page.goto(`${site.url}room`)
     await leaveLearner(page, { words: 300, dailyNew: 6 })
+    // The application has a copy of the first visit, which knew nobody.
+    await page.evaluate(() => localStorage.removeItem('phone:state'))
     const { shown, known } = await page.evaluate(studyAndDie, [KILLS, LONGEST_MS] as [number, number])
     const stored = await readStored(page)
     await page.context().close()

@@ -20,6 +20,8 @@ const FAKE_DEVICES = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-m
 export interface OpenOptions extends BrowserContextOptions {
   /** Signed in already, as if by an earlier visit. */
   account?: Account
+  /** In the phone's or the desktop's application. */
+  host?: 'android' | 'desktop'
 }
 
 /** The built page beside the shared backend, and a browser to visit it with. Every visitor has a browser profile of its own. */
@@ -48,9 +50,10 @@ export async function startPage() {
 
   return Object.assign(site, {
     url,
-    async open({ account, ...options }: OpenOptions = PHONE): Promise<Page> {
+    async open({ account, host, ...options }: OpenOptions = PHONE): Promise<Page> {
       // A journey sees the files that its site sends, unless it is about the copy that a browser keeps of them.
       const context = await browser.newContext({ locale: 'zh-CN', serviceWorkers: 'block', ...options })
+      if (host) await context.addInitScript({ path: `server/${host}-host.js` })
       if (account) {
         const session = JSON.stringify(account.session)
         await context.addInitScript(text => {

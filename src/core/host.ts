@@ -17,8 +17,6 @@ export interface AndroidHost {
   // Learning data. `false`: refused.
   loadAppState?(): JsonText
   saveAppState?(state: JsonText): boolean
-  saveStudyContentPool?(ownerId: string, sessionId: string, reference: string, items: JsonText): boolean
-  loadStudyContentPool?(ownerId: string, sessionId: string, reference: string): JsonText
   /** `{ words, phrases, unmatched }`, each by content id. */
   loadLocalProgress?(ownerId: string): JsonText
   saveLocalProgress?(ownerId: string, progress: JsonText): boolean
@@ -41,17 +39,9 @@ export interface AndroidHost {
   commitLearningAnswer?(answer: JsonText): boolean
   commitPhraseLearningAnswer?(answer: JsonText): boolean
   commitUnmatchedLearningAnswer?(answer: JsonText): boolean
-  rollbackLearningAnswer?(answer: JsonText): boolean
-  rollbackPhraseLearningAnswer?(answer: JsonText): boolean
-  rollbackUnmatchedLearningAnswer?(answer: JsonText): boolean
   clearLearningHistoryCache?(ownerId: string): boolean
-  saveBookReviewOutbox?(ownerId: string, review: JsonText): boolean
-  loadBookReviewOutbox?(ownerId: string): JsonText
 
-  // Content. What comes with the application is the text of the data file of that name.
-  savePhraseStaticContent?(kind: string, version: string, content: JsonText): void
-  loadPhraseStaticContent?(kind: string): JsonText
-  loadPhraseStaticContentForKey?(kind: string, bookCode: string): JsonText
+  // Data files that come with the application
   loadMaterialMatchIndex?(): JsonText
   loadDictionarySearchAliasIndex?(): JsonText
   loadWordRelations?(): JsonText

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { AndroidHost } from '../core/host.ts'
 import { content } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { openTestPage } from '../core/page.fixture.ts'
@@ -154,4 +155,31 @@ test('the learner’s own records hold the newest of each, nothing of others, an
   stored.outbox = [event('3', { user_id: 'bob' })]
   expect(written).toThrow('学习记录与当前账号不匹配')
   expect(() => webLearningRecordsExport('bob', { ...stored, ownerId: 'bob', outbox: [] }, record, {} as never)).toThrow('不匹配')
+})
+
+test('the phone’s application writes lists and papers itself', async () => {
+  const written: unknown[][] = []
+  const write = (...what: unknown[]) => written.push(what) > 0
+  vi.stubGlobal('QuilloraAndroid', {
+    saveVocabularyPdf: write,
+    saveDictationPdf: write,
+    printCoachingHtml: () => false,
+  } satisfies AndroidHost)
+  setStudyItems([item(1), item(2)])
+  render()
+  choose('exportStatus', 'all')
+  choose('dictationOutputMode', 'offline')
+  await press('export-dictation')
+  const name = expect.stringMatching(/^Quillora_ielts_all_.*\.pdf$/)
+  expect(written.pop()).toEqual([name, expect.any(String), expect.any(String), expect.stringContaining('"word":"word2"'), 'clear-blue'])
+
+  const lesson = { ownerId: 'ann', coaching: true, wordbookId: 'b', revisionId: null, title: '第三单元', items: [item(7)] }
+  state.cloudProfile = { id: 'ann', role: 'teacher' } as CloudProfile
+  setTeacherDictationSource({ ...lesson, printType: 'zh_to_en' })
+  render()
+  choose('dictationOutputMode', 'offline')
+  await press('export-dictation')
+  expect(JSON.parse(String(written.pop()?.[1]))).toMatchObject({ direction: 'zh_to_en', offline: true, items: [{ sortOrder: 1 }] })
+  expect(written).toEqual([])
+  vi.unstubAllGlobals()
 })

@@ -195,6 +195,13 @@ function commit(type: ContentType, answer: string): Promise<boolean> {
   })
 }
 
+/** The answer may have changed what the session asks next, and the page may be killed before the browser's store hears of it. */
+function withSession(runtime: browser.RuntimeSnapshot): browser.RuntimeSnapshot {
+  const { study } = runtime
+  const session = study?.session ? { ...study.session, contentPool: [] } : null
+  return { ...startupCopy(runtime), study: study && { ...study, session, sessionCheckpoint: null } }
+}
+
 export async function commitLearningAnswer(owner: unknown, answer: browser.WebLearningTransaction): Promise<true> {
   const { ownerId, eventId, day } = browser.checkAnswer(owner, answer)
   const { event, progress, daily, runtime, updatedAt = Date.now() } = answer
@@ -204,14 +211,14 @@ export async function commitLearningAnswer(owner: unknown, answer: browser.WebLe
   const whole = {
     event,
     [state]: progress,
-    app_state: JSON.stringify(startupCopy(runtime)),
+    app_state: JSON.stringify(withSession(runtime)),
     daily_date: day,
     daily_state: daily,
     updated_at: updatedAt,
   }
   if (!(await commit(type, JSON.stringify(whole)))) throw new Error('本地学习记录写入失败')
   types.set(eventId, type)
-  // The answer is safe; without this, the session goes on from the copy that came with it.
+  // From now on the small copy is enough.
   await browser.saveRuntime(ownerId, runtime, updatedAt, true).catch(error => console.warn('Session not stored', error))
   return true
 }

@@ -28,6 +28,11 @@ function placeIn({ queue }: StudySession, { cursor, itemId }: SessionCheckpoint)
 function studyOf(live: State, stored: State): State['study'] {
   const { sessionCheckpoint: checkpoint, ...study } = live.study
   const { session } = stored.study
+  const own = study.session
+  // The phone's application gives the session back without what its items show.
+  if (own && !own.contentPool?.length && own.sessionId === session?.sessionId) {
+    return { ...study, session: { ...own, contentPool: session.contentPool }, sessionCheckpoint: null }
+  }
   if (!live.runtimeInLearningStore || !checkpoint || !session) return { ...study, sessionCheckpoint: null }
   if (session.sessionId !== checkpoint.sessionId) return { ...stored.study, sessionCheckpoint: null }
   const { completedItems, pendingAdvance } = checkpoint

@@ -95,6 +95,25 @@ it('plays on while other pages are open, and the dock leads back to it', async (
   expect(at('.dock')).toBeNull()
 })
 
+it('plays on behind other applications as long as the phone’s application lets it', async () => {
+  const asked: boolean[] = []
+  vi.stubGlobal('QuilloraAndroid', { setListeningBackground: (playing: boolean) => asked.push(playing) })
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  const hide = () => document.dispatchEvent(new Event('visibilitychange'))
+  navigateTo('listening')
+  hidden.mockReturnValue(false)
+  navigateTo('home')
+  navigateTo('listening')
+  await press('.player .main')
+  await vi.waitFor(() => expect(said).toHaveLength(1))
+  hidden.mockReturnValue(true)
+  hide()
+  expect(asked).toEqual([true])
+  dispatchEvent(new CustomEvent('quillora:listening-background-interrupted', { detail: false }))
+  expect(asked).toEqual([true, false])
+  vi.unstubAllGlobals()
+})
+
 it('stops when its time is over', async () => {
   navigateTo('listening')
   await press('[data-audio-action="timer"]')

@@ -3,7 +3,7 @@ import { dateLabel, toast } from '../../core/display.ts'
 import { failureText } from '../../core/failure.ts'
 import type { Page } from '../../core/features.ts'
 import { refuseForm, runForm, typedIn } from '../../core/forms.ts'
-import { currentVersionName } from '../../core/host.ts'
+import { currentVersionName, isAndroidClient } from '../../core/host.ts'
 import { drawPage, html, type Markup } from '../../core/markup.ts'
 import { closeDialog, openDialog } from '../../core/page/dialogs.ts'
 import { render } from '../../core/page/render.ts'
@@ -78,7 +78,7 @@ function reportOf(item: StudyItem, question: ReturnType<typeof questionSnapshot>
     source_name: source.name,
     word_snapshot: { ...snapshot, source, learning_options: question },
     app_version: currentVersionName(),
-    platform: 'web',
+    platform: isAndroidClient() ? 'android' : 'web',
     locale: navigator.language || 'zh-CN',
   }
 }
