@@ -4,7 +4,7 @@ import { normalizedProfileRole, type Role } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { normalize } from './records.ts'
 import { enumeration, object, text } from './schema.ts'
-import { pageOf, requireRole, run, type Tool, type ToolContext, tool } from './tool.ts'
+import { pageOf, requireRole, run, type ToolContext, tool } from './tool.ts'
 
 /** Whom the user means: people are named, never guessed. */
 
@@ -64,7 +64,7 @@ export async function resolveStudents(context: ToolContext, { studentIds = [], s
     : new AppError('未找到有权布置的学生，请提供准确姓名或账号', { code: 'ACCOUNT_NOT_FOUND', details })
 }
 
-const findAccounts = tool({
+export const findAccounts = tool({
   name: 'find_accounts',
   title: '查找账号',
   description: '按姓名、邮箱或ID查找可操作账号。布置应使用students范围；同名必须由用户选择，不猜账号。',
@@ -82,5 +82,3 @@ const findAccounts = tool({
     return { accounts: matches, ...found, modelResult: { accounts: items, totalCount, ...found } }
   },
 })
-
-export const accountTools: Tool[] = [findAccounts]

@@ -13,12 +13,9 @@ import { ROLE, type Role } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { dropEveryView } from '../teaching/views.ts'
 import { boolean, enumeration, freeObject, object, text } from './schema.ts'
-import { hostCall, pageOf, paging, run, type Tool, type ToolResult, tool } from './tool.ts'
+import { DONE, hostCall, pageOf, paging, run, type ToolResult, tool, unread } from './tool.ts'
 
 /** What administrators do with the assistant's help. Roles, rights and budgets change only after a yes on the confirmation sheet. */
-
-const unread = (message: string) => new AppError(message, { code: 'SAVE_READBACK_FAILED' })
-const done = { saved: true, verified: true, goalCompleted: true }
 
 const RIGHTS = ['set_role', 'set_ai_access', 'assign_student', 'unassign_student']
 
@@ -28,7 +25,7 @@ function nameOf(profiles: readonly ManagedProfile[], id = '') {
   return found ? `“${found.display_name.slice(0, 30)}”（${found.email}）` : `账号 ${id}`
 }
 
-const adminAccounts = tool({
+export const adminAccounts = tool({
   name: 'admin_accounts',
   title: '管理账号',
   description:
@@ -80,12 +77,12 @@ const adminAccounts = tool({
       const found = (await run(context, getAllProfiles)).find(({ id }) => id === userId)
       if (found?.role !== role) throw unread('账号角色尚未回读确认，请重试核对')
       dropEveryView()
-      return { ...done, action, userId, role }
+      return { ...DONE, action, userId, role }
     }
     if (action === 'set_ai_access') {
       await run(context, () => setUserLocalAiAccess(userId, allowed as boolean))
       dropEveryView()
-      return { ...done, action, userId, allowed }
+      return { ...DONE, action, userId, allowed }
     }
     if (action === 'assign_student') {
       if (!teacherId) throw new AppError('请选择教师', { code: 'INVALID_ARGUMENTS' })
@@ -94,7 +91,7 @@ const adminAccounts = tool({
     const link = (await run(context, getAllAssignments)).find(({ student_id }) => student_id === userId) ?? null
     if (action === 'assign_student' ? link?.teacher_id !== teacherId : link) throw unread('师生关系尚未回读确认，请重试核对')
     dropEveryView()
-    return { ...done, action, userId, teacherId: link?.teacher_id ?? null, assignment: link }
+    return { ...DONE, action, userId, teacherId: link?.teacher_id ?? null, assignment: link }
   },
 })
 
@@ -113,7 +110,7 @@ function budgetDraft(config: Record<string, unknown>): BudgetDraft {
   return { scope: written('scope') ?? '', monthlyLimit: written('monthlyLimit') ?? '', ...prices, baseUrl, model, apiFormat }
 }
 
-const adminConfiguration = tool({
+export const adminConfiguration = tool({
   name: 'admin_configuration',
   title: '管理应用配置',
   description: '管理员读取AI线路配置摘要、预算，或保存明确指定的预算。密钥验证仍由原配置界面完成。',
@@ -143,8 +140,6 @@ const adminConfiguration = tool({
     const { configs } = await run(context, getAiMoneyBudget)
     const budget = configs.find(({ scope }) => scope === draft.scope.trim().toLowerCase())
     if (budget?.monthly_limit !== Math.round(Number(draft.monthlyLimit) * 1_000_000)) throw unread('预算尚未回读确认，请重试核对')
-    return { ...done, action, budget }
+    return { ...DONE, action, budget }
   },
 })
-
-export const administrationTools: Tool[] = [adminAccounts, adminConfiguration]

@@ -15,7 +15,7 @@ import { getStudentDashboard, getStudentWeakItems, type StudentData } from '../c
 import { normalizedProfileRole } from '../core/routes.ts'
 import type { ContentType } from '../engine/types.ts'
 import { boolean, integer, object, text } from './schema.ts'
-import { pageOf, paging, run, type Tool, type ToolContext, type ToolResult, tool } from './tool.ts'
+import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from './tool.ts'
 
 /** What learners know, and what they get wrong. */
 
@@ -140,7 +140,7 @@ function studentSummary({ profile, progress, daily, tasks, assignedWordbookItems
   }
 }
 
-const getLearningData = tool({
+export const getLearningData = tool({
   name: 'get_learning_data',
   title: '读取学习数据',
   description: '读取本人或有权查看学生的完整学情、日记录、词书任务和测评；不把生成内容记成真实成绩。',
@@ -182,7 +182,7 @@ function errorsText(days: number, { items, hasMore, offset }: ReturnType<typeof 
   return [title, ...items.map(item => `${item.word} · ${item.wrong_count} 次`)].join('\n')
 }
 
-const getWordErrorHistory = tool({
+export const getWordErrorHistory = tool({
   name: 'get_word_error_history',
   title: '查询错题统计',
   description:
@@ -199,5 +199,3 @@ const getWordErrorHistory = tool({
     return { ...summary, days, ...(present && { presentation: { text: errorsText(days, summary) } }) }
   },
 })
-
-export const learningDataTools: Tool[] = [getLearningData, getWeakWords, getWordErrorHistory]

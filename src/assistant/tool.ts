@@ -109,6 +109,11 @@ export const question = (text: string, options?: readonly Choice[]): ToolResult 
   ...(options && { options }),
 })
 
+/** Of a write that was found again where it belongs. */
+export const DONE = { saved: true, verified: true, goalCompleted: true } as const
+/** The write was taken, but isn't found again: not done, as far as anybody knows. */
+export const unread = (message: string) => new AppError(message, { code: 'SAVE_READBACK_FAILED' })
+
 type Arguments = Record<string, unknown>
 
 /** What the user is asked on the confirmation sheet before anything is done. */

@@ -1,0 +1,60 @@
+import { expect, it } from 'vitest'
+import { calendarDay, dateKey, posKey, stableId } from './records.ts'
+import { checkArguments, integer, object, type Schema, safeData, strings, text, validate } from './schema.ts'
+
+const nullable: Schema = { type: ['string', 'null'] }
+
+it.each<[unknown, Schema, string]>([
+  [0, nullable, '参数类型不正确'],
+  [3.5, { type: 'integer' }, '参数类型不正确'],
+  [Number.POSITIVE_INFINITY, { type: 'number' }, '参数类型不正确'],
+  ['四个汉字', text(3), '参数长度不正确'],
+  [{ names: ['a', 5] }, object({ names: strings }), '参数.names[2]类型不正确'],
+  [{ a: 1 }, object({}), '参数包含不允许的字段'],
+  [{ deep: [JSON.parse('{"constructor":1}')] }, {}, '参数.deep[1]包含不允许的字段'],
+  [{}, object({ a: text() }, ['a']), '参数缺少a'],
+])('refuses what a planner may not propose: %j', (value, schema, message) => {
+  expect(() => validate(value, schema)).toThrow(message)
+})
+
+it.each<[unknown, Schema, string]>([
+  [{}, object({ title: text(), content: text() }, ['title', 'content']), '缺少参数：title'],
+  [{ title: 'x'.repeat(301) }, object({ title: text() }), 'title.文字长度无效'],
+  [{ title: null }, object({ title: text() }), 'title.文字长度无效'],
+  [{ foo: 1 }, object({}), '未知参数：foo'],
+  [{ free: JSON.parse('{"__proto__":1}') }, object({ free: { type: 'object' } }), '参数字段无效'],
+  [{ n: '5' }, object({ n: integer() }), 'n.数量无效'],
+  [{ names: Array(1001).fill('') }, object({ names: strings }), 'names.列表长度无效'],
+  [{ value: 5 }, object({ value: { type: ['string', 'boolean'] } }), 'value.参数类型无效'],
+])('refuses arguments that a tool does not take: %j', (value, schema, message) => {
+  expect(() => checkArguments(value, schema)).toThrow(message)
+})
+
+it('takes what fits', () => {
+  for (const value of [null, 'text']) {
+    validate(value, nullable)
+    checkArguments(value, nullable)
+  }
+  validate({ a: null }, { required: ['a'] })
+  checkArguments({ n: 5.0 }, object({ n: integer() }, ['n']))
+})
+
+it('copies data without secrets, and refuses circles', () => {
+  const shared = { n: 1 }
+  const copy = safeData({ password: { a: 1 }, Authorization: 'x', access_token: 'y', token: 'z', list: [shared, shared] })
+  expect(copy).toEqual({ password: '[已隐藏]', Authorization: '[已隐藏]', access_token: '[已隐藏]', token: 'z', list: [shared, shared] })
+  expect(copy.list[0]).not.toBe(shared)
+  const circle: unknown[] = []
+  circle.push({ circle })
+  expect(() => safeData(circle)).toThrow('工具返回了循环数据')
+})
+
+it('derives ids, dates and parts of speech', async () => {
+  expect(await stableId('abc')).toBe('ba7816bf-8f01-5fea-a141-40de5dae2223')
+  expect(await stableId(undefined, 1)).toBe(await stableId('', '1'))
+  expect(await stableId('a', 'b')).not.toBe(await stableId('ab'))
+  expect(['2024-01-01T15:59Z', '2024-01-01T16:30Z'].map(time => calendarDay(new Date(time)))).toEqual(['2024-01-01', '2024-01-02'])
+  expect(dateKey('2024-02-29', '开始')).toBe('2024-02-29')
+  for (const wrong of ['2023-02-29', '2024-2-9', '2024-02-29T00:00']) expect(() => dateKey(wrong, '截止')).toThrow('截止日期无效')
+  expect(['Vt.', 'adj.', '名词', 'prep.'].map(posKey)).toEqual(['verb', 'adjective', 'noun', 'prep'])
+})

@@ -1,0 +1,83 @@
+import { findAccounts } from './accounts.ts'
+import { adminAccounts, adminConfiguration } from './administration.ts'
+import { assignWordbook, cancelWordbookAssignment, getTeacherDashboard } from './assignments.ts'
+import { changeFavorite, listFavorites, manageFavoriteWordbook } from './favourites.ts'
+import { listFeedback, processFeedback, reportWord } from './feedback.ts'
+import {
+  accountAction,
+  batchMasterWords,
+  deleteArticle,
+  exportDictation,
+  exportLearningRecords,
+  extractMaterial,
+  generateMemoryStory,
+  getAppFeatures,
+  getArticle,
+  getContext,
+  getSearchLibraryStats,
+  importArticle,
+  inspectUi,
+  interactUi,
+  listArticles,
+  listReviewWords,
+  manageMemory,
+  openPage,
+  openWordbook,
+  startPractice,
+  translateArticle,
+  updateArticle,
+  updateSettings,
+} from './host-tools.ts'
+import { getLearningData, getWeakWords, getWordErrorHistory } from './learning-data.ts'
+import { getNote, listNotes, saveNote } from './notes.ts'
+import { coachWords, manageLearningTask, manageTeachingRelationship, teacherNote } from './teaching.ts'
+import type { Tool } from './tool.ts'
+
+/** Everything that the assistant can do, in the order in which the model is told of it. */
+export const tools: readonly Tool[] = [
+  getContext,
+  getAppFeatures,
+  getSearchLibraryStats,
+  findAccounts,
+  assignWordbook,
+  cancelWordbookAssignment,
+  getLearningData,
+  getWeakWords,
+  getWordErrorHistory,
+  manageMemory,
+  listReviewWords,
+  batchMasterWords,
+  listNotes,
+  getNote,
+  saveNote,
+  listFavorites,
+  manageFavoriteWordbook,
+  changeFavorite,
+  inspectUi,
+  interactUi,
+  listArticles,
+  getArticle,
+  importArticle,
+  updateArticle,
+  deleteArticle,
+  translateArticle,
+  generateMemoryStory,
+  extractMaterial,
+  startPractice,
+  updateSettings,
+  exportDictation,
+  exportLearningRecords,
+  openPage,
+  openWordbook,
+  manageTeachingRelationship,
+  getTeacherDashboard,
+  coachWords,
+  manageLearningTask,
+  teacherNote,
+  reportWord,
+  listFeedback,
+  processFeedback,
+  adminAccounts,
+  adminConfiguration,
+  accountAction,
+]
