@@ -40,6 +40,7 @@ const STEPS: ((ownerId: string) => unknown)[] = [
   deleteAudio,
   async ownerId => (await openRoom('practice')).clearOwner(ownerId),
   async ownerId => (await openRoom('articles')).clearOwner(ownerId),
+  async ownerId => (await openRoom('assistant_app')).clearOwner(ownerId),
   ownerId => removeOwnerKeys(localStorage, ownerId),
   ownerId => removeOwnerKeys(sessionStorage, ownerId),
 ]

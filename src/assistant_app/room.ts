@@ -3,6 +3,7 @@ import '../styles/words.css'
 import '../articles/articles.css'
 import './assistant-app.css'
 import './story.css'
+import { clearOwner as clearToolRecords } from '../assistant/records.ts'
 import { dockCommands } from '../core/dock.ts'
 import { localAiChanges, localAiCommands, localAiPage, localAiSubmits } from './ai-device.ts'
 import { followPriority } from './ai-relay-order.ts'
@@ -14,6 +15,9 @@ export const pages = { 'ai-story': storyPage, 'local-ai-config': localAiPage, 'a
 export const clicks = [...localAiCommands, ...aiRelayCommands, ...dockCommands, ...storyPageCommands, ...wordCommands]
 export const changes = localAiChanges
 export const submits = [...localAiSubmits, ...aiRelaySubmits, ...storySubmits]
+
+/** Removes what the assistant keeps of an account on this device. */
+export const clearOwner = (ownerId: string): Promise<unknown> => clearToolRecords(ownerId)
 
 export function opened() {
   document.addEventListener('focusout', followPriority)
