@@ -49,8 +49,8 @@ export function queueCompose() {
   )
 }
 
-/** Until another card has been drawn, the class keeps the last picture. */
-export function compose() {
+/** Until another card has been drawn, the class keeps the last picture. `again`: the recording has this one. */
+export function compose(again = false) {
   clearTimeout(composing)
   composing = 0
   if (!hasBase || !card.box) return
@@ -61,13 +61,13 @@ export function compose() {
   typed?.drawStored(compositeContext, width / card.box.width, height / card.box.height)
   hasFrame = true
   composedAt = performance.now()
-  lesson?.recorder?.paint()
+  if (!again) lesson?.recorder?.paint()
 }
 
 /** Who joins late, or had lost the line, needs a new frame of a card on which nothing happens. */
 export function repeatFrame(track?: MediaStreamTrack) {
   if (!hasFrame || composing) return
-  if (hasBase && card.box) compose()
+  if (hasBase && card.box) compose(true)
   else (track as CanvasCaptureMediaStreamTrack | undefined)?.requestFrame?.()
 }
 

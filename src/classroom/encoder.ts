@@ -185,7 +185,7 @@ export async function encodeLesson(
       frame.close()
     }
     // Where pictures take long, most of the time belongs to the pen.
-    gap = Math.min(Math.max(FRAME_GAP, (performance.now() - from) * 4000), SECOND)
+    gap = Math.min(Math.max(FRAME_GAP, (performance.now() - from) * 4000), KEY_GAP)
     // Sound that is missing may only wait while the page is busy. If there is still none at the next picture, there is silence.
     const missing = timestamp > soundEnd() + 250_000
     if (missing && soundEnd() === missedAt) fillSilence(timestamp - 80_000)

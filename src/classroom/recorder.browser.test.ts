@@ -17,13 +17,13 @@ afterEach(() => {
 /** Whether closing the page now would be asked about. */
 const asks = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
 
-const participant = (context: AudioContext, frequency: number, isMuted: boolean) => {
+const participant = (context: AudioContext, frequency: number) => {
   const tone = new OscillatorNode(context, { frequency })
   const out = context.createMediaStreamDestination()
   tone.connect(out)
   tone.start()
   const [mediaStreamTrack] = out.stream.getAudioTracks()
-  return { trackPublications: new Map([['voice', { isMuted, track: { kind: 'audio', mediaStreamTrack } }]]) }
+  return { trackPublications: new Map([['voice', { isMuted: false, track: { kind: 'audio', mediaStreamTrack } }]]) }
 }
 
 /** How much of a tone there is in a sound. */
@@ -43,11 +43,12 @@ test('records who can be heard, asks before the page is closed, and saves what t
   const folder = await navigator.storage.getDirectory()
   vi.stubGlobal('showDirectoryPicker', async () => folder)
 
+  const bob = participant(context, 1500)
   const remoteParticipants = new Map([
-    ['ann', participant(context, 700, false)],
-    ['bob', participant(context, 1500, true)],
+    ['ann', participant(context, 700)],
+    ['bob', bob],
   ])
-  const lesson = { dialog, me: participant(context, 300, false), room: { remoteParticipants }, isLive: () => true, tip: vi.fn() }
+  const lesson = { dialog, me: participant(context, 300), room: { remoteParticipants }, isLive: () => true, tip: vi.fn() }
   const canvas = Object.assign(document.createElement('canvas'), { width: 440, height: 640 })
   const drawRecording: SharedCard['drawRecording'] = (brush, ...place) => {
     brush.fillStyle = 'white'
@@ -59,6 +60,8 @@ test('records who can be heard, asks before the page is closed, and saves what t
   await userEvent.click(button)
   await vi.waitFor(() => expect(button.textContent).toContain('停止录屏'))
   expect(asks()).toBe(true)
+  bob.trackPublications.get('voice')!.isMuted = true
+  recorder.syncAudio()
   await vi.waitFor(() => expect(dialog.querySelector('[data-recording]')?.textContent).toContain('录制中 0:02'))
   recorder.stop()
   expect(button.textContent).toContain('保存中…')
@@ -78,9 +81,9 @@ test('records who can be heard, asks before the page is closed, and saves what t
 
   const sound = (await context.decodeAudioData(film)).getChannelData(0)
   expect(sound.length).toBeGreaterThan(90_000)
-  const [teacher, ann, bob] = [300, 700, 1500].map(tone => strength(sound, tone))
+  const [teacher, ann, muted] = [300, 700, 1500].map(tone => strength(sound, tone))
   expect(Math.min(teacher, ann)).toBeGreaterThan(0.05)
-  expect(bob).toBeLessThan(0.01)
+  expect(muted).toBeLessThan(teacher / 4)
   await context.close()
 })
 

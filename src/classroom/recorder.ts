@@ -69,6 +69,8 @@ export function lessonRecorder(lesson: Lesson, card: SharedCard): Recorder {
   let recording: Recording | null = null
   let starting = false
   let disposed = false
+  /** The surface doesn't show what the card shows. */
+  let changed = true
   const wanted = () => !disposed && lesson.isLive()
   /** The recording would be lost with the page. */
   const askBeforeLeaving = (event: Event) => event.preventDefault()
@@ -123,7 +125,10 @@ export function lessonRecorder(lesson: Lesson, card: SharedCard): Recorder {
     surface.height = lying ? SHORT : LONG
     const brush = surface.getContext('2d', { alpha: false })!
     brush.imageSmoothingQuality = 'high'
-    const draw = () => drawFitted(brush, card)
+    const draw = () => {
+      if (changed) drawFitted(brush, card)
+      changed = false
+    }
     const failed = (error: unknown) => fail(mine, error)
     const encodes = await canEncodeLesson(surface)
     if (!wanted()) return
@@ -145,6 +150,7 @@ export function lessonRecorder(lesson: Lesson, card: SharedCard): Recorder {
     status.hidden = false
     const timer = status.querySelector('[role=timer]')!
     const begun = performance.now()
+    changed = true
     paint(true)
     mine.ticking = setInterval(() => {
       paint()
@@ -180,7 +186,10 @@ export function lessonRecorder(lesson: Lesson, card: SharedCard): Recorder {
       voices.delete(track)
     }
     for (const track of heard) {
-      if (!voices.has(track)) voices.set(track, audio.createMediaStreamSource(new MediaStream([track])).connect(mix))
+      if (voices.has(track)) continue
+      const voice = audio.createMediaStreamSource(new MediaStream([track]))
+      voice.connect(mix)
+      voices.set(track, voice)
     }
   }
 
@@ -208,7 +217,10 @@ export function lessonRecorder(lesson: Lesson, card: SharedCard): Recorder {
   button.disabled = false
   return {
     syncAudio,
-    paint: () => paint(),
+    paint() {
+      changed = true
+      paint()
+    },
     stop() {
       disposed = true
       void stop()
