@@ -3,6 +3,7 @@ import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
 import { signedInId } from '../core/state.ts'
+import { addUsage } from './results.ts'
 import type { Attachment, Choice, ResultLink, ToolResult } from './tool.ts'
 
 /** The conversations that the page holds in memory: the one that is shown, and those whose work goes on behind it. */
@@ -297,10 +298,23 @@ export function say(run: TaskRun, role: ChatMessage['role'], text: string, marks
 
 // Who works
 
-const isBusy = ({ status }: TaskRun) => status === 'planning' || status === 'running'
+export const isBusy = ({ status }: TaskRun) => status === 'planning' || status === 'running'
 
 /** What goes on now; the shown conversation comes first. */
 export function runningTask(): Pick<TaskRun, 'id' | 'ownerId' | 'status'> | null {
   const run = [shown, ...background.values()].find(run => run && isCurrent(run) && isBusy(run))
   return run ? { id: run.id, ownerId: run.ownerId, status: run.status } : null
+}
+
+/** Counts what a tool had the model write. */
+export function recordUsage(
+  usage: object | undefined,
+  quota: unknown,
+  { taskId, operationId }: { taskId: string; operationId: string },
+): boolean {
+  const run = liveRun(taskId) ?? shown
+  if (!run || run.controller.signal.aborted || !isCurrent(run)) return false
+  addUsage(run, usage, quota, operationId)
+  publish(run)
+  return true
 }

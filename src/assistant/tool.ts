@@ -169,6 +169,8 @@ export interface Tool {
 export const host: {
   actions: Record<string, (args: Arguments, context: ToolContext) => Promise<ToolResult>>
   confirm?(action: string, details: Arguments, context: ToolContext): Promise<boolean>
+  /** What the application can do, and what the user wants to be remembered: told to the model with every step. */
+  appContext?(): unknown
 } = { actions: {} }
 
 // Still the same account and task?
