@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type BrowserContextOptions, chromium, type Page } from 'playwright'
-import { build } from 'vite'
+import { build, type Plugin } from 'vite'
 import { inject } from 'vitest'
 import { send } from '../server/http.ts'
 import { createPage } from '../server/page.ts'
@@ -27,7 +27,8 @@ export interface OpenOptions extends BrowserContextOptions {
 /** The built page beside the shared backend, and a browser to visit it with. Every visitor has a browser profile of its own. */
 export async function startPage() {
   const folder = mkdtempSync(join(tmpdir(), 'quillora-page-'))
-  await build({ logLevel: 'error', build: { outDir: folder, emptyOutDir: true } })
+  const publish = (plugins: Plugin[] = []) => build({ logLevel: 'error', plugins, build: { outDir: folder, emptyOutDir: true } })
+  await publish()
   const page = createPage(folder)
   const settings = JSON.stringify({ url: inject('backendUrl'), publishableKey: inject('publishableKey') })
   /** Called for each file: it can hold it back, name another one in its place, or fail and so break the connection off. */
@@ -50,6 +51,8 @@ export async function startPage() {
 
   return Object.assign(site, {
     url,
+    /** Another build takes the place of the last one. */
+    publish,
     async open({ account, host, ...options }: OpenOptions = PHONE): Promise<Page> {
       // A journey sees the files that its site sends, unless it is about the copy that a browser keeps of them.
       const context = await browser.newContext({ locale: 'zh-CN', serviceWorkers: 'block', ...options })

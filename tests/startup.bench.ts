@@ -25,31 +25,39 @@ async function measure() {
     }, session)
     await page.goto(server.url)
     await page.locator('.home .book').waitFor()
-    await page.waitForTimeout(2000)
+    const begun = () => page.waitForFunction(() => performance.getEntriesByName('first_interactive').length > 0)
+    await begun()
+    const script = await page.evaluate(() => {
+      const use = performance.getEntriesByName('first_interactive')[0].startTime
+      // What comes later is fetched in the background, while the page is in use.
+      const needed = (performance.getEntriesByType('resource') as PerformanceResourceTiming[]).filter(
+        ({ name, initiatorType, startTime }) => name.endsWith('.js') && initiatorType !== 'fetch' && startTime < use,
+      )
+      return needed.reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0)
+    })
+    // From now on the application opens from the device.
+    await page.waitForFunction(() => navigator.serviceWorker.controller)
 
     await (await page.context().newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: SLOWER })
     const painted: number[] = []
     const usable: number[] = []
-    const scripts: number[] = []
-    for (let i = 0; i < RELOADS; i++) {
+    const alone: number[] = []
+    for (let i = 0; i < 2 * RELOADS; i++) {
+      const offline = i % 2 === 1
+      await page.context().setOffline(offline)
       await page.reload()
-      await page.waitForFunction(() => performance.getEntriesByName('first_interactive').length > 0)
-      const [first, ready, bytes] = await page.evaluate(() => {
-        const [paint, use] = ['first-contentful-paint', 'first_interactive'].map(name => performance.getEntriesByName(name)[0].startTime)
-        // What comes later is fetched in the background, while the page is in use.
-        const needed = (performance.getEntriesByType('resource') as PerformanceResourceTiming[]).filter(
-          ({ name, initiatorType, startTime }) => name.endsWith('.js') && initiatorType !== 'fetch' && startTime < use,
-        )
-        return [paint, use, needed.reduce((sum, { encodedBodySize }) => sum + encodedBodySize, 0)]
-      })
+      await begun()
+      const [first, ready] = await page.evaluate(() =>
+        ['first-contentful-paint', 'first_interactive'].map(name => performance.getEntriesByName(name)[0].startTime),
+      )
       painted.push(first)
-      usable.push(ready)
-      scripts.push(bytes)
+      ;(offline ? alone : usable).push(ready)
     }
     return [
       { label: `first frame of a reload, processor ${SLOWER} times slower`, value: within(0.5, painted), limit: 500, unit: 'ms' },
       { label: 'usable after a reload', value: within(0.5, usable), limit: 1000, unit: 'ms' },
-      { label: 'script of the first screen, compressed', value: Math.max(...scripts) / 1024, limit: 100, unit: 'KB' },
+      { label: 'usable without a network', value: within(0.5, alone), limit: 500, unit: 'ms' },
+      { label: 'script of the first screen, compressed', value: script / 1024, limit: 100, unit: 'KB' },
     ]
   } finally {
     await browser.close()

@@ -16,7 +16,7 @@ import { replaceState, state } from '../core/state.ts'
 import { openContentDatabase } from '../core/store/content-cache.ts'
 import { loadState } from '../core/store/load.ts'
 import { saveState } from '../core/store/save.ts'
-import { setBooks, setPhraseBooks } from '../learning/current-book.ts'
+import { libraryStatus, setBooks, setPhraseBooks } from '../learning/current-book.ts'
 import { processCurrentStudyDay, scheduleStudyDayBoundaryRefresh } from '../learning/study-day.ts'
 import { hydrateLibraryFromCache } from '../library/device-copy.ts'
 import { loadGuestLibrary } from '../library/guest.ts'
@@ -28,6 +28,7 @@ import { refreshCloudProfileIfNeeded } from './profile-refresh.ts'
 
 /** The offline dictionary can wait until the page has settled. */
 const DICTIONARY_MS = 1100
+const LOOK_MS = 500
 
 const signedIn = () => cloud.configured() && Boolean(cloud.session?.access_token)
 
@@ -49,7 +50,7 @@ export function start() {
     () => markStartup('local_db_ready'),
     () => {},
   )
-  setTimeout(refreshOfflineDictionary, DICTIONARY_MS)
+  setTimeout(() => bookSettled().then(refreshOfflineDictionary), DICTIONARY_MS)
   setAuthLoading(signedIn() && !state.cloudProfile)
   const activation = beginStartupActivation()
   const opened = openPage(activation).catch(error => {
@@ -118,8 +119,13 @@ async function afterFirstFrame() {
   try {
     // Updates and reminders begin with their room.
     const platform = await openRoom('platform')
-    await prepareRooms(quiet).finally(platform.keepOffline)
+    await prepareRooms(quiet).finally(() => bookSettled().then(platform.keepOffline))
   } catch (error) {
     console.warn('Rooms load when they are entered', error)
   }
+}
+
+/** On a first visit the line belongs to the learner until their book is there. What is large and nobody waits for comes after it. */
+async function bookSettled() {
+  while (libraryStatus !== 'ready' && libraryStatus !== 'error') await new Promise(resolve => setTimeout(resolve, LOOK_MS))
 }

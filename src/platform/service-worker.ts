@@ -120,10 +120,9 @@ async function openPage({ request }: FetchEvent, path: string) {
 const keptFile = async ({ request }: FetchEvent, path: string) =>
   (await ownCopy(path)) ?? (await caches.match(addressOf(path))) ?? fetch(request)
 
-const PATIENCE_MS = 3000
 /** Each start of a system on this machine may have another configuration; elsewhere the next start of the page is soon enough. */
 const LOCAL = /^(localhost|.+\.localhost|127\.[\d.]+|\[::1\])$/.test(new URL(scope).hostname)
-const patienceFor = (path: string) => (path !== CONFIGURATION || LOCAL ? PATIENCE_MS : 0)
+const patienceFor = (path: string) => (path !== CONFIGURATION ? 3000 : LOCAL ? 30_000 : 0)
 
 /** What the server has now is kept in any case. The copy stands in for it while the server doesn't answer. */
 async function renewedFile(event: FetchEvent, path: string) {

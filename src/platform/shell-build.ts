@@ -25,17 +25,6 @@ function shellOf(folder: string): Shell {
   return { build: digest(worker + JSON.stringify(files), 'hex').slice(0, 16), files }
 }
 
-/** Takes the place of a built worker that an earlier server at this address has left behind, and shows what is served now. */
-const FAREWELL = `
-addEventListener('install', () => skipWaiting())
-addEventListener('activate', event => event.waitUntil((async () => {
-  for (const name of await caches.keys()) if (name.startsWith('quillora-static-')) await caches.delete(name)
-  const pages = await clients.matchAll({ type: 'window' })
-  await registration.unregister()
-  for (const page of pages) page.navigate(page.url)
-})()))
-`
-
 /** Tells the service worker which files it keeps. */
 export const offlineShell = (): Plugin => {
   let folder = ''
@@ -43,11 +32,6 @@ export const offlineShell = (): Plugin => {
     name: 'offline-shell',
     configResolved({ root, build }) {
       folder = resolve(root, build.outDir)
-    },
-    configureServer({ middlewares }) {
-      middlewares.use(`/${WORKER}`, (_request, response) => {
-        response.writeHead(200, { 'Content-Type': 'text/javascript', 'Cache-Control': 'no-store' }).end(FAREWELL)
-      })
     },
     writeBundle(_options, bundle) {
       const worker = bundle[WORKER]

@@ -18,7 +18,7 @@ let lookedAt = 0
 
 /** Once, when the page has all that it needs: on a first visit the whole application now comes onto the device. */
 export async function keepOffline() {
-  if (import.meta.env.DEV || !/^https?:$/.test(location.protocol) || android() || isDesktopClient()) return
+  if (import.meta.hot || !/^https?:$/.test(location.protocol) || android() || isDesktopClient()) return
   try {
     registration = await navigator.serviceWorker.register('service-worker.js', { scope: './', updateViaCache: 'none' })
     announce(registration.waiting)
