@@ -13,7 +13,7 @@ const typing = () =>
     field => field.checkVisibility() && field.value !== field.defaultValue,
   )
 
-const busy = () => dialogOpen() || typing() || openedRoom('classroom')?.Boolean(openedRoom('classroom')?.inClass())
+const busy = () => dialogOpen() || typing() || openedRoom('classroom')?.inClass()
 
 /** Shows a sheet that nobody has asked for, as soon as it interrupts nothing: no other sheet, no lesson, no half-written text. */
 export function showWhenFree(show: () => void) {
