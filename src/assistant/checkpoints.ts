@@ -41,7 +41,10 @@ const revisions = new WeakMap<TaskRun, string | undefined>()
 /** Those whose last write has failed: they stay in memory until there is room for them. */
 const unsaved = new Set<TaskRun>()
 
-export const isUnsaved = (run: TaskRun) => unsaved.has(run)
+export const unsavedRuns = () => [...unsaved].filter(run => isIdentityCurrent(run.identity))
+/** Has the device kept anything of it yet? */
+export const isKept = (run: TaskRun) => revisions.has(run)
+export const forget = (run: TaskRun) => unsaved.delete(run)
 
 function recordOf(run: TaskRun): TaskRecord {
   const {
@@ -84,6 +87,7 @@ async function write(run: TaskRun, record: TaskRecord, activate: boolean) {
     throw new AppError(full ? (error as AppError).message : '无法保存任务恢复点，请重试后继续', { code: CHECKPOINT_FAILED })
   }
   unsaved.delete(run)
+  void saveUnsaved()
   if (written) revisions.set(run, record.revision)
   // What another page has added since is worth more than a copy that only lies here; work that goes on must not pass it over.
   else if (run.running) throw new AppError('这段对话已在另一个页面中继续，请重新打开', { code: CHECKPOINT_FAILED })
@@ -103,20 +107,17 @@ export function keepLeaving(run: TaskRun, { activate = false } = {}) {
   void inQueue(() => write(run, record, activate)).catch(error => console.warn('A conversation could not be kept', error))
 }
 
-/** Its work has ended: a conversation that isn't shown leaves memory, once it is kept. */
+/** The work of a conversation has ended: unless it is shown, it leaves memory. */
 export function release(run: TaskRun) {
-  if (!unsaved.has(run) && background.get(run.id) === run) background.delete(run.id)
+  if (background.get(run.id) === run) background.delete(run.id)
 }
 
-/** There is room again: keeps what could not be kept before. */
+/** There may be room again for what could not be kept. */
 export async function saveUnsaved() {
   for (const run of unsaved) {
-    if (!isCurrent(run)) unsaved.delete(run)
-    else if (!run.running)
-      await checkpoint(run, { allowStopped: true }).then(
-        () => release(run),
-        () => {},
-      )
+    if (!isIdentityCurrent(run.identity)) unsaved.delete(run)
+    // What is worked on is written with its next step.
+    else if (!run.running) return inQueue(() => write(run, recordOf(run), run === foreground())).catch(() => {})
   }
 }
 
@@ -210,10 +211,11 @@ export async function catchUp(run: TaskRun) {
   publish(run, { activity: false })
 }
 
-/** The lock, held until the function that it gives is called; null while another page holds it. */
-const lock = (name: string) =>
+/** Keeps other pages from the conversation until the function that it gives is called; null while another page does so. */
+export const hold = (ownerId: string, id: string) =>
   new Promise<(() => void) | null>(resolve => {
     if (!navigator.locks) return resolve(() => {})
+    const name = `quillora_assistant:${ownerId}:${id}`
     void navigator.locks.request(name, { ifAvailable: true }, held => (held ? new Promise<void>(resolve) : resolve(null)))
   })
 
@@ -222,7 +224,7 @@ const lock = (name: string) =>
  * added. So nothing is done twice, in whatever page the user continues.
  */
 export async function claim(run: TaskRun): Promise<() => void> {
-  const letGo = await lock(`quillora_assistant:${run.ownerId}:${run.id}`)
+  const letGo = await hold(run.ownerId, run.id)
   if (!letGo) throw new AppError('这段对话正在另一个页面中进行，请在那里继续或先停止', { code: 'ASSISTANT_BUSY' })
   try {
     await catchUp(run)

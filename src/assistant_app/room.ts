@@ -3,6 +3,7 @@ import '../styles/words.css'
 import '../articles/articles.css'
 import './assistant-app.css'
 import './story.css'
+import { clearOwner as clearConversations } from '../assistant/checkpoints.ts'
 import { clearOwner as clearToolRecords } from '../assistant/records.ts'
 import { dockCommands } from '../core/dock.ts'
 import { localAiChanges, localAiCommands, localAiPage, localAiSubmits } from './ai-device.ts'
@@ -17,7 +18,7 @@ export const changes = localAiChanges
 export const submits = [...localAiSubmits, ...aiRelaySubmits, ...storySubmits]
 
 /** Removes what the assistant keeps of an account on this device. */
-export const clearOwner = (ownerId: string): Promise<unknown> => clearToolRecords(ownerId)
+export const clearOwner = (ownerId: string): Promise<unknown> => Promise.all([clearConversations(ownerId), clearToolRecords(ownerId)])
 
 export function opened() {
   document.addEventListener('focusout', followPriority)
