@@ -1,5 +1,6 @@
 import { AppError } from '../cloud/errors.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
+import { harderGrammarCommand } from './patterns.ts'
 import {
   background,
   bringToFront,
@@ -134,12 +135,16 @@ function joined(receipts: readonly [string, CallReceipt][]): Map<string, CallRec
 
 /** The conversation as it is worked with. What was under way when its page closed waits for the user. Null when it can't be read. */
 export function restoreRecord(record: TaskRecord, identity: SessionIdentity): TaskRun | null {
-  const { schemaVersion, revision, receipts, pendingIds, usageOperations, ...fields } = record
+  const { schemaVersion, revision, receipts, pendingIds = [], usageOperations = [], ...fields } = record
   if (schemaVersion !== 1 || record.ownerId !== identity.userId || !record.id || !Array.isArray(receipts)) return null
   const calls = joined(receipts)
   const status = record.status === 'planning' || record.status === 'running' ? 'paused' : record.status
   const run: TaskRun = {
     ...fields,
+    // Older records lack some of these.
+    attachments: record.attachments ?? [],
+    choices: record.choices ?? [],
+    quotaUpdatedAt: record.quotaUpdatedAt || (record.quota ? record.updatedAt : 0),
     status,
     lastPublishedStatus: status,
     identity,
@@ -155,8 +160,15 @@ export function restoreRecord(record: TaskRecord, identity: SessionIdentity): Ta
     attachmentSave: null,
   }
   revisions.set(run, revision)
+  // Its plan could not be used: the model answers in its own words when it goes on.
+  if (run.status === 'error' && PLAN_UNUSABLE.test(run.error)) {
+    Object.assign(run, { status: 'paused', lastPublishedStatus: 'paused', error: '' })
+    if (!harderGrammarCommand(run)) run.replyOperationId ??= crypto.randomUUID()
+  }
   return run
 }
+
+const PLAN_UNUSABLE = /^AI 操作(?:参数格式无效|计划(?:格式无效|不完整))/
 
 /** Whose last conversation has been looked for. */
 let restoredFor: SessionIdentity | null = null
