@@ -1,8 +1,12 @@
 import { findAccounts } from './accounts.ts'
 import { adminAccounts, adminConfiguration } from './administration.ts'
 import { assignWordbook, cancelWordbookAssignment, getTeacherDashboard } from './assignments.ts'
+import { listBuiltinContent, readBuiltinContent, readDictionary, searchDictionary } from './builtin.ts'
+import { createWordbook } from './create-wordbook.ts'
+import { appendWordbookEntries, editWordbookDraft, getWordbookDraft, prepareWordbook } from './drafts.ts'
 import { changeFavorite, listFavorites, manageFavoriteWordbook } from './favourites.ts'
 import { listFeedback, processFeedback, reportWord } from './feedback.ts'
+import { generateWordbookTool } from './generation.ts'
 import {
   accountAction,
   batchMasterWords,
@@ -30,14 +34,35 @@ import {
 } from './host-tools.ts'
 import { getLearningData, getWeakWords, getWordErrorHistory } from './learning-data.ts'
 import { getNote, listNotes, saveNote } from './notes.ts'
+import { getGenerationPrompts } from './prompts.ts'
+import { saveWordbook } from './save-wordbook.ts'
 import { coachWords, manageLearningTask, manageTeachingRelationship, teacherNote } from './teaching.ts'
 import type { Tool } from './tool.ts'
+import { archiveWordbook, correctWordbookItem, deleteWordbook, getWordbook, listWordbooks, reviseWordbook } from './wordbooks.ts'
+import { assignExistingWordbook, generateStudyStory, importArticleWorkflow } from './workflows.ts'
 
 /** Everything that the assistant can do, in the order in which the model is told of it. */
 export const tools: readonly Tool[] = [
   getContext,
   getAppFeatures,
   getSearchLibraryStats,
+  listBuiltinContent,
+  readBuiltinContent,
+  getGenerationPrompts,
+  searchDictionary,
+  readDictionary,
+  prepareWordbook,
+  generateWordbookTool,
+  getWordbookDraft,
+  appendWordbookEntries,
+  saveWordbook,
+  editWordbookDraft,
+  listWordbooks,
+  getWordbook,
+  reviseWordbook,
+  correctWordbookItem,
+  archiveWordbook,
+  deleteWordbook,
   findAccounts,
   assignWordbook,
   cancelWordbookAssignment,
@@ -80,4 +105,8 @@ export const tools: readonly Tool[] = [
   adminAccounts,
   adminConfiguration,
   accountAction,
+  createWordbook,
+  assignExistingWordbook,
+  importArticleWorkflow,
+  generateStudyStory,
 ]

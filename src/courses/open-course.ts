@@ -15,6 +15,7 @@ import { topicsFor } from '../study/card/word-relations.ts'
 import { loadKnowledgeClassData } from '../study/word-formation.ts'
 import { choosePoint, view as grammarView, stageLabel } from './grammar.ts'
 import { grammarCourse } from './grammar-data.ts'
+import { plainTitleKey, titleKey, titleLabels } from './titles.ts'
 import { chooseLesson, openLessonFromCard } from './word-formation-pages.ts'
 
 // From the card of a word
@@ -73,12 +74,6 @@ interface Lesson {
 }
 
 const failure = (code: string, message: string) => new AppError(message, { code })
-const matchKey = (text: string) =>
-  text
-    .normalize('NFKC')
-    .trim()
-    .toLowerCase()
-    .replace(/[\s:：,，;；。()（）[\]【】/_\-–—]+/g, '')
 const stageName = ({ stage }: Lesson) => (stage ? stageLabel(stage) : '')
 
 async function lessonsOf(kind: CourseRequest['kind']): Promise<Lesson[]> {
@@ -101,19 +96,19 @@ async function lessonsOf(kind: CourseRequest['kind']): Promise<Lesson[]> {
 /** The lessons that a title names; several when it isn't clear. */
 function lessonsNamed(lessons: readonly Lesson[], { kind, query = '', practice = true }: CourseRequest) {
   const [, named = '', rest = query.trim()] = (kind === 'grammar' && /^(初中|高中)[\s：:·-]*(.*)$/s.exec(query.trim())) || []
-  const key = matchKey(rest)
+  const key = titleKey(rest)
   if (!key) throw failure('COURSE_QUERY_REQUIRED', '请指定courseId或courseQuery课程名称')
-  const labelsOf = ({ title }: Lesson) => [title, ...title.split(/[/／]/)].map(matchKey).filter(Boolean)
   const found = lessons.filter(
     lesson =>
-      (!named || stageName(lesson) === named) && (labelsOf(lesson).some(label => label.includes(key)) || matchKey(lesson.category) === key),
+      (!named || stageName(lesson) === named) &&
+      (titleLabels(lesson.title).some(label => label.includes(key)) || titleKey(lesson.category) === key),
   )
-  const exact = found.filter(lesson => labelsOf(lesson).includes(key))
+  const exact = found.filter(({ title }) => titleLabels(title).includes(key))
   if (exact.length > 0) return { named, found: exact }
-  const basic = found.filter(({ title }) => matchKey(title.replace(/(?:基础|入门|初步)$/, '')) === key)
+  const basic = found.filter(({ title }) => plainTitleKey(title) === key)
   if (basic.length === 1) return { named, found: basic }
   // Who asks for practice in a whole category of a stage gets its first lesson.
-  const ofCategory = practice && named ? found.find(({ category, questions }) => matchKey(category) === key && questions > 0) : undefined
+  const ofCategory = practice && named ? found.find(({ category, questions }) => titleKey(category) === key && questions > 0) : undefined
   return { named, found: ofCategory ? [ofCategory] : found }
 }
 

@@ -88,7 +88,7 @@ const RESTS = {
  * Deletes a book, and takes the learning history as the backend has it then. What was learned here must be there before: it would pass
  * for a part of the old history. `left` hears what is still to be done.
  */
-const deleteBook = (id: string, left: (rest: keyof typeof RESTS) => void) =>
+export const deleteBook = (id: string, left: (rest: keyof typeof RESTS) => void = () => {}) =>
   sendBefore(async () => {
     const owner = String(state.cloudProfile?.id)
     const { cleanup_complete, revision_ids } = await deleteUserWordbook(id)

@@ -90,14 +90,14 @@ function save(form: HTMLFormElement) {
     async done(correction) {
       closeDialog(form)
       toast('词条已纠正，学习记录保持不变')
-      await takeOver(item, correction)
+      await takeOverCorrection(item, correction)
     },
     failed: error => refuseForm(form, failureText(error, '请稍后重试'), '保存失败'),
   })
 }
 
 /** Shows the entry as it is now wherever the page has it. */
-async function takeOver(item: WordbookEntry, correction: ItemCorrection) {
+export async function takeOverCorrection(item: WordbookEntry, correction: ItemCorrection) {
   const { revisionId, revisionItemId } = item
   const { display_text: word, meaning_zh: meaning, correction_id, correction_no, corrected_at } = correction
   // Another device may have corrected it since.

@@ -169,7 +169,7 @@ export const KINDS: Record<string, Kind> = {
     read: said => texts(said, 'title', 'content', 'translation'),
   },
   wordbook: {
-    instruction: `你是英汉词典编辑，为中国学习者编写词书。严格按 input.outputSchema 输出，释义准确，音标用国际音标，例句自然。${ONLY_JSON}`,
+    instruction: `你是英汉词典编辑，为中国学习者编写词书。严格按 input.outputSchema 输出，释义准确，音标用国际音标，例句自然。exhausted 只在要求的范围里已经没有别的词可写时为 true；只是写满了本批时为 false。${ONLY_JSON}`,
     maxTokens: 16_000,
     // What isn't JSON is handed on: who asked has the batch repaired.
     read: said => jsonOf(finished(said)) ?? finished(said),
