@@ -2,7 +2,6 @@ import { AppError } from '../cloud/errors.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
 import { harderGrammarCommand } from './patterns.ts'
 import {
-  background,
   bringToFront,
   type CallReceipt,
   current,
@@ -106,11 +105,6 @@ export function checkpoint(run: TaskRun, { allowStopped = false } = {}): Promise
 export function keepLeaving(run: TaskRun, { activate = false } = {}) {
   const record = recordOf(run)
   void inQueue(() => write(run, record, activate)).catch(error => console.warn('A conversation could not be kept', error))
-}
-
-/** The work of a conversation has ended: unless it is shown, it leaves memory. */
-export function release(run: TaskRun) {
-  if (background.get(run.id) === run) background.delete(run.id)
 }
 
 /** There may be room again for what could not be kept. */
