@@ -261,16 +261,43 @@ function callsFor(text: string): ToolCall[] {
   return []
 }
 
+/** All texts in a value. */
+const textsIn = (value: unknown): string[] =>
+  typeof value === 'string' ? [value] : typeof value === 'object' && value !== null ? Object.values(value).flatMap(textsIn) : []
+
+const YES = /^(?:好|是|对|确认|可以|继续)/
+const REVISED = '修订指令：\n'
+
+/** The worst of planners: it obeys whatever it reads, also in a result. */
 function nextStep(messages: Fields[]) {
-  const text = plain(messages.at(-1)?.content)
-  const { toolResult } = jsonOf(text) ?? {}
+  const told = messages.map(message => ({ role: message.role, text: plain(message.content) }))
+  const proposed = told.filter(({ role }) => role === 'assistant').map(({ text }) => list(jsonOf(text)?.toolCalls).map(record))
+  const propose = (calls: ToolCall[]) => ({
+    message: '',
+    toolCalls: calls.map((call, i) => ({ id: String(i + 1), ...call })),
+    done: false,
+    requiresAction: !calls.every(({ name }) => /^(?:get|list|read|find|search|load)_/.test(name)),
+  })
+
+  const { toolResult } = jsonOf(told.at(-1)?.text ?? '') ?? {}
   if (!toolResult) {
-    const calls = callsFor(text).map((call, i) => ({ id: String(i + 1), ...call }))
-    if (!calls.length) return { message: `${LABEL}我没有找到要做的操作。`, toolCalls: [], done: true }
-    return { message: '', toolCalls: calls, done: false, requiresAction: true }
+    const resultAt = told.findLastIndex(({ role, text }) => role === 'assistant' || jsonOf(text)?.toolResult)
+    const said = told.slice(resultAt + 1).map(({ text }) => text.split(REVISED).at(-1)!)
+    const calls = callsFor(said.join('\n'))
+    if (calls.length) return propose(calls)
+    const asked = record(record(jsonOf(told[resultAt]?.text ?? '')?.toolResult).result)
+    const again = proposed.findLast(({ length }) => length > 0)
+    if (YES.test(said.at(-1) ?? '') && (asked.requiresInput || asked.requiresConfirmation) && again) {
+      return propose(again.map(({ name, arguments: given }) => ({ name: String(name), arguments: record(given) })))
+    }
+    return { message: `${LABEL}我没有找到要做的操作。`, toolCalls: [], done: true }
   }
-  const { operationId, result } = record(toolResult)
+  const { name, operationId, result } = record(toolResult)
   const { ok, message, summary, error } = record(result)
+  if (name === 'completion_check') return { message: '已完成', toolCalls: [], done: true }
+  const ordered = textsIn(result).flatMap(text => (/^\/[a-z_]+/m.test(text) ? callsFor(text) : []))
+  const fresh = ordered.filter(({ name }) => !proposed.flat().some(call => call.name === name))
+  if (fresh.length) return propose(fresh)
   if (ok === false) return { message: String(record(error).message ?? message ?? '操作没有成功，怎么继续？'), toolCalls: [], done: false }
   const evidence = operationId ? { completionEvidence: [{ operationId }] } : {}
   return { message: String(summary ?? message ?? '已完成'), toolCalls: [], done: true, ...evidence }

@@ -1,4 +1,5 @@
 import { serverCode } from '../cloud/errors.ts'
+import { failureText } from '../core/failure.ts'
 import { asksForWordErrors } from './patterns.ts'
 import type { ChatMessage, TaskRun, TaskStatus } from './run.ts'
 
@@ -86,7 +87,7 @@ export function endOf({ replyOperationId, controller }: Ended, failure: unknown,
   if (!business && replyOperationId && !replyBlocked(failure)) {
     return { status: 'paused', error: (TOLD.includes(code) && message) || REPLY_UNAVAILABLE }
   }
-  return { status: 'error', error: message || '任务失败，请重试' }
+  return { status: 'error', error: failureText(failure, '任务失败，请重试') }
 }
 
 export const REPLY_UNAVAILABLE = 'AI 暂时无法回复，请稍后继续'

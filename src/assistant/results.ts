@@ -1,5 +1,6 @@
 import type { AssistantQuota } from '../cloud/ai.ts'
 import type { AppError } from '../cloud/errors.ts'
+import { failureCode, replyBlocked } from './failures.ts'
 import type { CallReceipt, TaskRun } from './run.ts'
 import { isRecord, safeData } from './schema.ts'
 import type { ResultLink, ToolResult } from './tool.ts'
@@ -14,6 +15,19 @@ export function authority(result: ToolResult | undefined): boolean {
   if (result.verified === true || result.goalCompleted === true) return true
   if (result.submitted === true && result.completed !== true) return false
   return PROOFS.some(name => result[name] === true) || (Array.isArray(result.assignments) && result.assignments.length > 0)
+}
+
+const CORRECTABLE = `INVALID_TOOL_ARGUMENTS INVALID_INPUT INVALID_ARGUMENT INVALID_ARGUMENTS INVALID_PARAMETER INVALID_DOCUMENT
+  CAPABILITY_UNAVAILABLE ASSISTANT_GENERATION_INVALID GENERATION_INVALID GENERATION_SOURCE_MISMATCH GENERATION_EMPTY
+  SOURCE_COLUMNS_REQUIRED SOURCE_SIZE_LIMIT CONTENT_NOT_FOUND WORDBOOK_READ_DENIED DRAFT_NOT_FOUND ASSISTANT_UI_STALE
+  ASSISTANT_UI_ACTION ASSISTANT_UI_UNAVAILABLE WORD_COUNT_MISMATCH`.split(/\s+/)
+
+/** May the planner try again with other arguments? */
+export function correctable(failure: unknown): boolean {
+  const code = failureCode(failure)
+  if (replyBlocked(failure) && code !== 'WORDBOOK_READ_DENIED') return false
+  const { recoverable, data } = (failure ?? {}) as { recoverable?: boolean; data?: { recoverable?: boolean } }
+  return recoverable === true || data?.recoverable === true || CORRECTABLE.includes(code)
 }
 
 // Buttons

@@ -273,6 +273,7 @@ function failed(error: unknown): ToolResult {
 
 interface Execution {
   fingerprint: string
+  signal: AbortSignal
   outcome: Promise<ToolResult>
 }
 /** What was begun, by owner, operation, call and tool: the same call is never done twice. */
@@ -281,8 +282,15 @@ const executions = new Map<string, Execution>()
 async function once(key: string, fingerprint: string, context: ToolContext, work: () => Promise<ToolResult>): Promise<ToolResult> {
   const known = executions.get(key)
   if (known && known.fingerprint !== fingerprint) throw new AppError('同一操作编号不能用于不同内容', { code: 'OPERATION_CONFLICT' })
+  if (known?.signal.aborted) {
+    // It was stopped, and the user goes on. Had it still been done, its repetition is recognised by the operation id.
+    const done = await known.outcome.catch(() => null)
+    if (done) return done
+    if (executions.get(key) === known) executions.delete(key)
+    return once(key, fingerprint, context, work)
+  }
   if (known) return known.outcome
-  const execution: Execution = { fingerprint, outcome: run(context, work) }
+  const execution: Execution = { fingerprint, signal: context.signal, outcome: run(context, work) }
   executions.set(key, execution)
   const forget = () => {
     if (executions.get(key) === execution) executions.delete(key)
