@@ -102,7 +102,7 @@ const targetOf = ({ wordNew, targetNew }: ReportDailyStats) => (targetNew > 0 ? 
 
 type Bundle = Pick<DailyReport, 'profile' | 'note'>
 const nameOf = ({ profile }: Bundle) => profile?.display_name || profile?.email?.split('@')[0] || '学生'
-const noteOf = ({ note }: { note: TeacherNote | null }) => ({
+export const noteOf = ({ note }: { note: TeacherNote | null }) => ({
   teacherComment: note?.teacher_comment ?? '',
   nextPeriodPlan: note?.next_period_plan ?? '',
 })

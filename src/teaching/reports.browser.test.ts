@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import {
   type DailyReport,
   loadDailyReport,
+  loadTeacherNote,
   loadWeeklyReport,
   saveTeacherNote,
   type TeacherNote,
@@ -73,6 +74,8 @@ it('keeps what the teacher is writing while newer figures come, and what was not
   await press('[data-report-shift="1"]')
   expect(comment().value).toBe('很稳。\n继续')
 
+  // The plan was written on another device.
+  vi.mocked(loadTeacherNote).mockResolvedValue({ teacher_comment: 'from elsewhere', next_period_plan: '多读' } as TeacherNote)
   vi.mocked(saveTeacherNote)
     .mockRejectedValueOnce(new TypeError('Failed to fetch'))
     .mockResolvedValue([] as TeacherNote[])
@@ -86,8 +89,9 @@ it('keeps what the teacher is writing while newer figures come, and what was not
   await expect.poll(notice).toBe('教师内容已保存')
   expect(vi.mocked(saveTeacherNote)).toHaveBeenLastCalledWith({
     ...{ student_id: 'lin', report_type: 'daily', period_start: '2026-03-07', period_end: '2026-03-07' },
-    ...{ teacher_comment: '很稳。\n继续', next_period_plan: '' },
+    ...{ teacher_comment: '很稳。\n继续', next_period_plan: '多读' },
   })
+  expect(document.querySelector<HTMLTextAreaElement>('[name="nextPeriodPlan"]')?.value).toBe('多读')
 })
 
 it("sends a learner's latest answers before it counts them", async () => {

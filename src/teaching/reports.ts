@@ -1,9 +1,9 @@
 import { AppError } from '../cloud/errors.ts'
-import { loadDailyReport, loadWeeklyReport, type ReportType, saveTeacherNote } from '../cloud/reports.ts'
+import { loadDailyReport, loadTeacherNote, loadWeeklyReport, type ReportType, saveTeacherNote } from '../cloud/reports.ts'
 import type { Command } from '../core/commands.ts'
 import { loadingMarkup, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
-import { runForm, typedIn } from '../core/forms.ts'
+import { runForm } from '../core/forms.ts'
 import { android, hostTakes } from '../core/host.ts'
 import { content, drawPage, type Markup, put } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
@@ -18,7 +18,7 @@ import { addStudyDays, localDateKey, weekBounds } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { answersToday, sendAnswers } from './own-answers.ts'
 import { bodyMarkup, factsMarkup, type Notes, pageMarkup, type ReportPeriod, waitingMarkup } from './report-markup.ts'
-import { buildDaily, buildWeekly, dailyStats, type LearningReportModel } from './report-models.ts'
+import { buildDaily, buildWeekly, dailyStats, type LearningReportModel, noteOf } from './report-models.ts'
 import { ownDailyRows } from './statistics.ts'
 import { loadDashboard } from './student-data.ts'
 import { cachedView, unreadMarkup } from './views.ts'
@@ -78,8 +78,8 @@ const reports = cachedView(
 /** After a change of what reports tell. */
 export const clear = () => reports.drop()
 
-/** What was typed and isn't saved, by report. */
-const drafts = new Map<string, Notes>()
+/** What was typed and isn't saved, by report: only the fields that the teacher has changed. */
+const drafts = new Map<string, Partial<Notes>>()
 onAccountSwitch(() => drafts.clear())
 
 // The page
@@ -112,8 +112,9 @@ export async function render(): Promise<void> {
 const loading = loadingMarkup('读取报告...')
 const failed = (error: unknown) => unreadMarkup('报告读取失败', error)
 
+const written = ({ note }: LearningReportModel, key: string): Notes => ({ ...note, ...drafts.get(key) })
 const reportMarkup = (report: LearningReportModel, key: string) =>
-  pageMarkup(report, periodShown(), canManageTeacherContent() ? (drafts.get(key) ?? report.note) : null)
+  pageMarkup(report, periodShown(), canManageTeacherContent() ? written(report, key) : null)
 
 function redraw(markup: Markup) {
   const settle = keepPlace()
@@ -121,12 +122,20 @@ function redraw(markup: Markup) {
   settle()
 }
 
-/** Whoever is writing goes on: only what stands beside the form changes. */
+/** Whoever is writing goes on: only what stands beside the form changes, and fields in which nothing was typed. */
 function drawNewer(report: LearningReportModel, key: string) {
   const facts = content().querySelector('.report > .facts')
-  const writing = drafts.has(key) || content().querySelector('#reportNoteForm')?.contains(document.activeElement)
-  if (facts && writing) put(facts, factsMarkup(report))
-  else redraw(reportMarkup(report, key))
+  const form = content().querySelector<HTMLFormElement>('#reportNoteForm')
+  if (!facts || !form || !(drafts.has(key) || form.contains(document.activeElement))) return redraw(reportMarkup(report, key))
+  put(facts, factsMarkup(report))
+  fill(form, written(report, key))
+}
+
+function fill(form: HTMLFormElement, notes: Notes) {
+  for (const [name, text] of Object.entries(notes)) {
+    const field = form.elements.namedItem(name) as HTMLTextAreaElement
+    if (field.value !== text) field.value = text
+  }
 }
 
 /** Shows another day, week or kind. */
@@ -157,18 +166,15 @@ export function renderWeekly() {
 
 // Notes
 
-const notesIn = (form: HTMLFormElement): Notes => ({
-  teacherComment: typedIn(form, 'teacherComment'),
-  nextPeriodPlan: typedIn(form, 'nextPeriodPlan'),
-})
-const same = (a: Notes | undefined, b: Notes) => a?.teacherComment === b.teacherComment && a.nextPeriodPlan === b.nextPeriodPlan
+function keepDraft(key: string, typed: Partial<Notes>, saved = reports.peek(key)?.note) {
+  const left = Object.entries(typed).filter(([name, text]) => text !== saved?.[name as keyof Notes])
+  if (left.length > 0) drafts.set(key, Object.fromEntries(left))
+  else drafts.delete(key)
+}
 
-function keepDraft(form: HTMLFormElement) {
+function noteTyped({ name, value }: HTMLTextAreaElement) {
   const key = keyShown()
-  const written = notesIn(form)
-  const saved = reports.peek(key)?.note
-  if (same(saved, written)) drafts.delete(key)
-  else drafts.set(key, written)
+  keepDraft(key, { ...drafts.get(key), [name]: value })
 }
 
 async function saveNotes(form: HTMLFormElement) {
@@ -176,20 +182,25 @@ async function saveNotes(form: HTMLFormElement) {
   const key = keyShown()
   const report = reports.peek(key)
   if (!report) return
-  const { studentId: student_id, reportType: report_type, period } = report
-  const written = notesIn(form)
-  const { teacherComment: teacher_comment, nextPeriodPlan: next_period_plan } = written
+  const { studentId, reportType, period } = report
+  const changed = drafts.get(key)
   await runForm(form, {
     busy: '保存中...',
-    work: () =>
-      saveTeacherNote({
-        ...{ student_id, report_type, period_start: period.start, period_end: period.end },
-        teacher_comment,
-        next_period_plan,
-      }),
-    done() {
-      report.note = written
-      if (same(drafts.get(key), written)) drafts.delete(key)
+    async work() {
+      // The other field may have been written elsewhere since this page was read.
+      const newest = noteOf({ note: await loadTeacherNote(studentId, reportType, period.start, period.end) })
+      const note = { ...newest, ...changed }
+      await saveTeacherNote({
+        ...{ student_id: studentId, report_type: reportType, period_start: period.start, period_end: period.end },
+        ...{ teacher_comment: note.teacherComment, next_period_plan: note.nextPeriodPlan },
+      })
+      return note
+    },
+    done(note) {
+      const shown = reports.peek(key) ?? report
+      shown.note = note
+      keepDraft(key, drafts.get(key) ?? {}, note)
+      fill(form, written(shown, key))
       toast('教师内容已保存')
       reports.load(key, true).catch(error => console.warn('Report refresh failed', error))
     },
@@ -245,5 +256,5 @@ export const changes: Command[] = [
     },
   },
 ]
-export const inputs: Command[] = [{ on: '#reportNoteForm', run: form => keepDraft(form as HTMLFormElement) }]
+export const inputs: Command[] = [{ on: '#reportNoteForm textarea', run: field => noteTyped(field as HTMLTextAreaElement) }]
 export const submits: Command<SubmitEvent>[] = [{ on: '#reportNoteForm', run: form => saveNotes(form as HTMLFormElement) }]
