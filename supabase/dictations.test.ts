@@ -38,6 +38,7 @@ interface Paper {
   at?: string
   p_token_expires_at?: string
   p_source_revision_id?: Answer
+  p_request_id?: string
 }
 const create = (person: string, { items = [word(1), word(2)], policy = 'immediate', at, ...more }: Paper = {}) =>
   base.call(person, 'create_dictation_package', {
@@ -81,6 +82,16 @@ test('answers are told when whoever made the paper has opened them, and not befo
   expect((await scan(student, manual)).status).toBe('not_open')
   await base.db.query(`update dictation_papers set scheduled_open_at = now() where id = $1`, [manual.paper_id])
   expect((await scan(student, manual)).status).toBe('open')
+})
+
+test('a request whose answer was lost gives the same paper again, and a code that opens it', async () => {
+  const make = (person: string) => create(person, { p_request_id: id(5) })
+  const [lost, again, other] = [await make(teacher), await make(teacher), await make(stranger)]
+  expect(again).toEqual({ ...lost, access_token: expect.anything() })
+  expect(again.access_token).not.toBe(lost.access_token)
+  expect(other.paper_id).not.toBe(lost.paper_id)
+  expect(await scan(student, again)).toMatchObject({ status: 'open', paper_id: lost.paper_id, items: [{}, {}] })
+  expect((await papers(teacher)).filter(({ request_id }) => request_id)).toHaveLength(1)
 })
 
 test('a revoked, expired or foreign code shows nothing, and nobody else has power over a paper', async () => {

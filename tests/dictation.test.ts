@@ -117,3 +117,21 @@ test('who leaves the page while a paper is being made leaves no code that works'
   answer()
   await expect.poll(state).toBe('invalid')
 })
+
+test('a paper whose making was answered too late is made once, and its code works', async () => {
+  const page = await site.open({ ...PHONE, account: await makeAccount('teacher') })
+  await openExport(page)
+  await page.route('**/rpc/create_dictation_package', async route => {
+    await route.fetch()
+    await route.abort()
+    await page.unroute('**/rpc/create_dictation_package')
+  })
+  await button(page, '创建试卷并导出 PDF').click()
+  await notice(page, '试卷导出失败')
+  await button(page, '创建试卷并导出 PDF').click()
+  await notice(page, '试卷已创建')
+  const answers = await fetch(await page.locator('#dictationAnswerUrl').inputValue(), { headers: { Accept: 'application/json' } })
+  expect((await answers.json()).status).toBe('not_open')
+  await button(page, '管理试卷').click()
+  await page.getByText('1 份试卷').waitFor()
+})

@@ -7,6 +7,8 @@ import { at, distinct, inBatches, select } from './rest.ts'
 export type AnswerPolicy = 'immediate' | 'scheduled' | 'manual'
 
 export interface DictationPackageRequest {
+  /** Sent again with the same id, the request gives the same paper. */
+  requestId: string
   title: string
   direction: QuestionDirection
   answerPolicy: AnswerPolicy
@@ -40,6 +42,7 @@ export async function createDictationPackage(request: DictationPackageRequest): 
     p_items: request.items,
     p_source_revision_id: request.sourceRevisionId,
     p_token_expires_at: null,
+    p_request_id: request.requestId,
   })
 }
 

@@ -6,20 +6,30 @@ export const PAGE_HEIGHT = 1031
  * empty rows make room for them.
  */
 export function fitPages(document: Document) {
-  const pages = document.getElementsByClassName('dictation-page') as HTMLCollectionOf<HTMLElement>
+  const pages = [...document.querySelectorAll<HTMLElement>('.dictation-page')]
+  // All is measured before anything moves: after each change the browser would lay out every page anew.
+  const heights = new Map([...document.querySelectorAll('.dictation-page tbody > tr')].map(row => [row, heightOf(row)]))
+  const room = pages.map(page => PAGE_HEIGHT - heightOf(page) + heightOf(rowsOf(page)))
   for (let i = 0; i < pages.length; i++) {
-    const rows = rowsOf(pages[i])
-    while (pages[i].offsetHeight > PAGE_HEIGHT && rows.rows.length > 1) {
-      const last = rows.rows[rows.rows.length - 1]
-      if (last.querySelector('small')) {
-        if (!pages[i + 1]) pages[i].after(emptyPage(pages[i]))
-        rowsOf(pages[i + 1]).prepend(last)
-      } else last.remove()
+    let left = room[i]
+    const beyond = [...rowsOf(pages[i]).rows].filter((row, at) => {
+      left -= heights.get(row)!
+      return left < 0 && at > 0
+    })
+    for (const row of beyond) row.remove()
+    const prompts = beyond.filter(row => row.querySelector('small'))
+    if (prompts.length === 0) continue
+    if (!pages[i + 1]) {
+      pages.push(emptyPage(pages[i]))
+      room.push(room[i])
+      pages[i].after(pages[i + 1])
     }
+    rowsOf(pages[i + 1]).prepend(...prompts)
   }
-  for (const [i, page] of [...pages].entries()) page.querySelector('.page-number')!.textContent = `${i + 1} / ${pages.length}`
+  for (const [i, page] of pages.entries()) page.querySelector('.page-number')!.textContent = `${i + 1} / ${pages.length}`
 }
 
+const heightOf = (element: Element) => element.getBoundingClientRect().height
 const rowsOf = (page: HTMLElement) => page.querySelector('tbody') as HTMLTableSectionElement
 
 function emptyPage(page: HTMLElement) {

@@ -63,8 +63,15 @@ export async function createOnlineDictationPdf(button: HTMLButtonElement): Promi
 type Paper = Omit<Parameters<typeof nativePayload>[0], 'themeKey'> &
   Pick<Parameters<typeof createDictationPackage>[0], 'answerPolicy' | 'scheduledOpenAt'> & { items: DictationPaperItem[] }
 
+/** The last paper that nobody got in the end: the backend may have it all the same. Asked for again, it is the same one. */
+let unprinted: { requestId: string; text: string } | null = null
+
 async function createAndPrint(paper: Paper, sourceRevisionId: string | null, isCurrent: () => boolean) {
   const account = pinAccount()
+  const text = JSON.stringify([paper, sourceRevisionId])
+  const request = unprinted?.text === text ? unprinted : { requestId: crypto.randomUUID(), text }
+  unprinted = null
+  let printed = false
   const { title, items } = paper
   let paperId = ''
   let accessUrl = ''
@@ -77,7 +84,7 @@ async function createAndPrint(paper: Paper, sourceRevisionId: string | null, isC
     )
   }
   try {
-    const created = await createDictationPackage({ ...paper, sourceRevisionId })
+    const created = await createDictationPackage({ ...paper, sourceRevisionId, requestId: request.requestId })
     paperId = created.paper_id
     if (!isCurrent()) return void (await revoke())
     accessUrl = buildAccessUrl(answerEndpoint(QUILLORA_SUPABASE.url ?? ''), created.access_token)
@@ -85,6 +92,7 @@ async function createAndPrint(paper: Paper, sourceRevisionId: string | null, isC
     const payload = nativePayload({ ...paper, createdAt: created.created_at, themeKey, accessUrl })
     const name = `Quillora_dictation_${localDateKey()}_${paperId.slice(0, 8)}.pdf`
     if (!(await download(dictationDocument(payload), name, isCurrent, paperInHost(payload, name)))) return void (await revoke())
+    printed = true
   } catch (error) {
     const revoked = paperId !== '' && (await revoke())
     if (!isCurrent()) return
@@ -94,6 +102,8 @@ async function createAndPrint(paper: Paper, sourceRevisionId: string | null, isC
       render()
     }
     return toast(`试卷导出失败：${failureText(error, '请稍后重试')}${rest}`)
+  } finally {
+    if (!printed) unprinted = request
   }
   rememberPaper(paperId, title, accessUrl)
   papersChanged()

@@ -10,10 +10,13 @@ export interface Slice {
   height: number
 }
 
-/** Lays a document out on pages. Only what is taller than a page itself is cut through. */
-export function slicesOf(paper: Document): Slice[] {
+/** Lays a document out on pages, of which it then holds one after the other. Only what is taller than a page itself is cut through. */
+export function* slicesOf(paper: Document): Generator<Slice> {
   fitPages(paper)
-  return pagesOf(paper).flatMap(cutAtRows)
+  for (const page of pagesOf(paper)) {
+    paper.body.replaceChildren(page)
+    yield* cutAtRows(page)
+  }
 }
 
 function pagesOf(paper: Document): HTMLElement[] {

@@ -48,7 +48,6 @@ export async function download(text: string, name: string, isCurrent = () => tru
     canvas.getContext('2d', { willReadFrequently: true })
     for (const { page, top, height } of slicesOf(paper)) {
       if (!isCurrent()) return false
-      paper.body.replaceChildren(page)
       const size = { width: page.offsetWidth, height: Math.ceil(height) }
       canvas.width = size.width * SCALE
       canvas.height = size.height * SCALE

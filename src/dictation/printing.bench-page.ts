@@ -13,9 +13,9 @@ async function wordsOf(book: string, count: number) {
     .map(row => ({ word: row.raw_word ?? row.display, meaning: row.raw_meaning ?? row.meaning_zh }))
 }
 
-/** A list or a paper of a real book, as a document. */
-export async function documentOf(kind: 'list' | 'en_to_zh' | 'zh_to_en', book: string, count: number, accessUrl = '') {
-  const words = await wordsOf(book, count)
+/** A list or a paper of a real book, as a document. `length`: how many times as long its meanings are. */
+export async function documentOf(kind: 'list' | 'en_to_zh' | 'zh_to_en', book: string, count: number, length = 1) {
+  const words = (await wordsOf(book, count)).map(({ word, meaning }) => ({ word, meaning: `${meaning} `.repeat(length) }))
   if (kind === 'list') return vocabularyDocument({ ...LIST, label: '全部词汇', items: words })
   return dictationDocument({
     ...LIST,
@@ -26,7 +26,7 @@ export async function documentOf(kind: 'list' | 'en_to_zh' | 'zh_to_en', book: s
     direction: kind,
     answerPolicy: 'immediate',
     scheduledOpenAt: '',
-    accessUrl,
+    accessUrl: '',
     items: words.map(({ word, meaning }, i) => ({
       sortOrder: i + 1,
       promptText: kind === 'en_to_zh' ? word : meaning.replace(/\s+/g, ' '),
