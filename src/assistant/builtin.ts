@@ -50,8 +50,10 @@ const readers: Record<SourceRef['kind'], (context: ToolContext, source: Source) 
     return found
   },
 
-  async official_wordbook(context, { id = '' }) {
-    const named = (book: { id: string; code: string; name: string }) => [book.id, book.code, book.name].includes(id)
+  async official_wordbook(context, { id, query, title }) {
+    const wanted = titleKey(id || query || title)
+    const named = (book: { id: string; code: string; name: string }) =>
+      [book.id, book.code, book.name].some(name => titleKey(name) === wanted)
     const book = (await run(context, getPublishedWordbooks)).find(named)
     if (book) {
       const entries = await run(context, () => getWordbookEntries(book))

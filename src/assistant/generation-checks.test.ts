@@ -35,7 +35,7 @@ test('a repair may change the form and nothing else', () => {
 })
 
 test('nothing passes for the material that does not stand in it', () => {
-  const material = 'When they  adopted a cat.\nThey adopted\na cat. Readapting takes time.'
+  const material = 'When they  adopted a cat.\nThey adopted\na cat. “Don’t go,” he said. Readapting takes time.'
   const check =
     (changes: object, allow = false) =>
     () =>
@@ -46,6 +46,7 @@ test('nothing passes for the material that does not stand in it', () => {
   const phrases = [{ text: 'adopt a child', sentence_en: '' }]
   expect(check({ phrases })).toThrow('生成搭配没有出现在材料中')
   check({ phrases }, true)()
+  check({ phrases: [{ text: '"don\'t go," he said', sentence_en: '' }] })()
 })
 
 test('batches are joined by headword', () => {

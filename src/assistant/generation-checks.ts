@@ -1,5 +1,6 @@
 import { AppError } from '../cloud/errors.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
+import { normalizeVocabularyText } from '../engine/spelling.ts'
 import { parseCompleteVocabularyJson } from '../library/complete-document.ts'
 import type { CompleteEntry } from '../library/complete-entry.ts'
 import { completeVocabularyJsonSchema, validateCompleteVocabularyShape } from '../library/complete-schema.ts'
@@ -92,7 +93,8 @@ export function assertPreserved(before: unknown, after: unknown, path = ''): voi
 
 // The material
 
-const flat = (text: string) => normalize(text).replace(/\s+/g, ' ')
+/** Printed texts have other quotation marks and dashes than models write. */
+const flat = (text: string) => normalizeVocabularyText(text).replace(/[“”„]/g, '"')
 
 /** Fails when an entry has something that doesn't stand in the material. */
 export function assertFromMaterial(entries: readonly CompleteEntry[], material: string, allowExamples: boolean): void {

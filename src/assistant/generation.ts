@@ -76,6 +76,8 @@ interface Continuation {
 const BATCH = 10
 const OPEN_BATCH = 30
 const WITHOUT_MATERIAL = 20
+/** An answer with so few entries isn't too long for its entries' sake. */
+const FEWEST = 3
 const firstAttempt = (most = OPEN_BATCH): Pending => ({ attempt: 0, most, quantity: 0 })
 
 const keyOf = (context: ToolContext, id: string) => recordKey(context, 'generation', id)
@@ -297,7 +299,7 @@ async function writeNext(context: ToolContext, generation: Generation, args: Gen
     if (parts.length > before || !code) throw error
     const { attempt, most, quantity } = pending
     // Too long an answer is asked for in smaller portions, at once.
-    const tooLong = code === 'ASSISTANT_OUTPUT_INCOMPLETE' && quantity > 1
+    const tooLong = code === 'ASSISTANT_OUTPUT_INCOMPLETE' && quantity > FEWEST
     // The application was updated since the request was sent.
     const outdated = code === 'OPERATION_CONFLICT'
     if (!tooLong && !outdated && !UNUSABLE.includes(code)) throw error

@@ -1,4 +1,4 @@
-import { AppError } from '../cloud/errors.ts'
+import { AppError, errorStatus } from '../cloud/errors.ts'
 import { ASSOCIATION_VERSION, getUserWordbookItems, type WordbookItemInput, type WordbookRequest } from '../cloud/wordbooks.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
@@ -75,11 +75,24 @@ async function readBack(context: ToolContext, draft: Draft, wordbookId: string, 
   }
 }
 
+/** Is the book that was made still there? One that was deleted since can be made again. */
+async function stands(context: ToolContext, { wordbookId, revisionId }: ToolResult): Promise<boolean> {
+  const { identity: sessionIdentity, signal } = context
+  const options = { revisionId: String(revisionId), singlePage: true, limit: 1, sessionIdentity, signal }
+  const page = await run(context, () =>
+    getUserWordbookItems(String(wordbookId), options).catch(error => {
+      if (![403, 404].includes(errorStatus(error) ?? 0)) throw error
+      return null
+    }),
+  )
+  return Boolean(page?.items.length)
+}
+
 /** Saves a draft as a word book, or as the next revision of one. However often it is tried, one draft makes one book. */
 export async function save(context: ToolContext, draftId: string): Promise<ToolResult> {
   const draft = await loadDraft(context, draftId)
   const { operationId, identity } = context
-  if (draft.saved) return { ...draft.saved, saved: true, verified: true, operationId, reused: true }
+  if (draft.saved && (await stands(context, draft.saved))) return { ...draft.saved, operationId, reused: true }
   checkItems(draft)
   const { title, description, document, wordbookId = null, expectedRevisionId = null } = draft
   const method = methodOf(draft)

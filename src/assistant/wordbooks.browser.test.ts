@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
+import { doors } from '../app/rooms.ts'
 import type * as ai from '../cloud/ai.ts'
 import { assistantGenerate } from '../cloud/ai.ts'
+import { features } from '../core/features.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { setWebLearningHydratedOwner } from '../core/store/persist.ts'
 import { setLine } from '../private_library/library.fixture.ts'
@@ -22,8 +24,9 @@ const { assistantGenerate: reallyGenerate } = await vi.importActual<typeof ai>('
 let me: Account
 beforeEach(async () => {
   openTestPage()
-  me = await makeAccount('teacher')
-  assistantOf(me, 'teacher')
+  features.doors = doors
+  me = await makeAccount()
+  assistantOf(me)
   vi.mocked(assistantGenerate).mockReset()
 })
 afterEach(() => {
@@ -43,6 +46,8 @@ const booksOf = ({ id }: Account) => ask<{ id: string; title: string }[]>('servi
 const paidBy = ({ id }: Account) => ask<object[]>('service', `/rest/v1/ai_operations?user_id=eq.${id}`)
 
 it('makes a book of an appendix, whole, with all forms, and gives it to a student; repeated, it is the same', async () => {
+  me = await makeAccount('teacher')
+  assistantOf(me, 'teacher')
   const student = await makeAccount('student', { displayName: '小雨', teacher: me })
   const args = {
     ...{ title: '不规则动词 ', displayFormat: 'with_forms', includePhrases: false },
@@ -140,6 +145,8 @@ it('revises a simple book from its own rows, and corrects an entry', async () =>
   setWebLearningHydratedOwner(me.id)
   expect(await done(deleteWordbook, { wordbookId })).toMatchObject({ deleted: true, verified: true })
   expect(await booksOf(me)).toEqual([])
+  const anew = await done(saveWordbook, { draftId: draft.draftId })
+  expect(anew.wordbookId).not.toBe(wordbookId)
 })
 
 it('makes books of official ones, favourites, weak words and wrong answers', async () => {
@@ -162,6 +169,14 @@ it('makes books of official ones, favourites, weak words and wrong answers', asy
     expect(made, sourceRef.kind).toMatchObject({ verified: true, itemCount })
     expect(Number(made.totalExamples), sourceRef.kind).toBeGreaterThan(0)
   }
+  const [{ id: wordbookId }] = (await booksOf(me)).filter(({ title }) => title === 'official_wordbook')
+  const [first] = (await done(getWordbook, { wordbookId })).items as { revision_item_id: string; display_text: string }[]
+  await done(correctWordbookItem, { revisionItemId: first.revision_item_id, word: first.display_text, meaning: '我的释义' })
+  const revised = await done(reviseWordbook, { wordbookId })
+  expect(await done(saveWordbook, { draftId: revised.draftId })).toMatchObject({ wordbookId, itemCount: 7, complete: true })
+  const { document } = await done(getWordbook, { wordbookId, complete: true, limit: 1 })
+  expect(document).toMatchObject({ entries: [{ display: first.display_text, senses: [{ meaning_zh: '我的释义' }] }] })
+
   // It can't be studied from here. Asked again without that, the book that was saved is the answer.
   const args = { title: '收藏', sourceRef: sources[1][0] }
   expect(await createWordbook.execute({ ...args, startStudy: true }, newCall())).toMatchObject({
