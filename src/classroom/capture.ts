@@ -8,7 +8,7 @@ const LEFT_OUT = `.class-dialog, .class-ink, .class-composite, .class-text-objec
 /** This too, but its place is kept. Nothing moves in a picture. */
 const copyStyle = html`<style>
   .passes, .next > * { visibility: hidden !important }
-  .next { position: static !important }
+  .next { position: static !important; box-shadow: none !important }
   * { animation: none !important; transition: none !important }
 </style>`
 
