@@ -16,11 +16,14 @@ const copyStyle = html`<style>
 export async function drawCard(canvas: HTMLCanvasElement, { element: card, box }: Card, scale: number) {
   const { drawElement } = await openRoom('printer')
   const { width, height } = box as NonNullable<typeof box>
+  const isNear = (element: Element | null) => element !== null && (element.contains(card) || card?.contains(element))
   resize(canvas, Math.round(width * scale), Math.round(height * scale))
   await drawElement(card as HTMLElement, {
     ...{ canvas, scale, width, height, backgroundColor: '#eff6ff' },
     ...{ logging: false, imageTimeout: 2000 },
-    ignoreElements: element => element.matches(LEFT_OUT),
+    // What stands beside it on the page keeps only its place, which saves half of the time.
+    ignoreElements: element =>
+      element.matches(LEFT_OUT) || !(isNear(element) || isNear(element.parentElement) || document.head.contains(element)),
     onclone: copy => copy.head.append(element(copyStyle)),
   })
 }

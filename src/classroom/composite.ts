@@ -1,5 +1,6 @@
 import { drawCard, newCanvas, resize } from './capture.ts'
 import { card, isShared, lesson } from './card.ts'
+import { type Film, filmOf } from './film.ts'
 import { pushFrame } from './frames.ts'
 
 // The picture that the class gets: the card, and over it what the teacher writes
@@ -49,8 +50,8 @@ export function queueCompose() {
   )
 }
 
-/** Until another card has been drawn, the class keeps the last picture. `again`: the recording has this one. */
-export function compose(again = false) {
+/** Until another card has been drawn, the class keeps the last picture. */
+export function compose() {
   clearTimeout(composing)
   composing = 0
   if (!hasBase || !card.box) return
@@ -60,15 +61,20 @@ export function compose(again = false) {
   compositeContext.drawImage(ink, 0, 0)
   typed?.drawStored(compositeContext, width / card.box.width, height / card.box.height)
   hasFrame = true
+  film?.show()
   composedAt = performance.now()
-  if (!again) lesson?.recorder?.paint()
+  lesson?.recorder?.paint()
+}
+
+let film: Film | null = null
+export function filmComposite(): MediaStreamTrack {
+  film = filmOf(composite)
+  return film.track
 }
 
 /** Who joins late, or had lost the line, needs a new frame of a card on which nothing happens. */
-export function repeatFrame(track?: MediaStreamTrack) {
-  if (!hasFrame || composing) return
-  if (hasBase && card.box) compose(true)
-  else (track as CanvasCaptureMediaStreamTrack | undefined)?.requestFrame?.()
+export function repeatFrame() {
+  if (hasFrame && !composing) film?.show()
 }
 
 /** The recording shows a note while it is typed. */
@@ -180,7 +186,8 @@ export function closeCanvases() {
   for (const pending of [composing, snapshot, timer]) clearTimeout(pending)
   composing = snapshot = timer = deadline = 0
   composedAt = Number.NEGATIVE_INFINITY
-  typed = null
+  film?.track.stop()
+  film = typed = null
   hasBase = hasFrame = held = dirty = false
   sequence += 1
   for (const canvas of [composite, ink, base, next]) {

@@ -7,6 +7,7 @@ import {
   closeCanvases,
   composite,
   drawRecording,
+  filmComposite,
   ink,
   openCanvases,
   repeatFrame,
@@ -21,8 +22,7 @@ import { openTools, setMode } from './tools.ts'
 
 // The teacher goes on using the study screen, and the class sees the card on it
 
-const FRAMES = 20
-const ENCODING = { maxBitrate: 1_700_000, maxFramerate: FRAMES }
+const ENCODING = { maxBitrate: 1_700_000, maxFramerate: 20 }
 const KEEP_ALIVE_MS = 650
 const RESYNC_MS = 6000
 
@@ -101,8 +101,7 @@ export async function shareStudy(lesson: Lesson): Promise<SharedCard> {
   const unfollow = follow(signal)
   dressCard()
   refresh()
-  let track: MediaStreamTrack | undefined
-  const timers = [setInterval(() => repeatFrame(track), KEEP_ALIVE_MS), setInterval(scheduleSnapshot, RESYNC_MS)]
+  const timers = [setInterval(repeatFrame, KEEP_ALIVE_MS), setInterval(scheduleSnapshot, RESYNC_MS)]
 
   let stopped = false
   const stop = () => {
@@ -114,13 +113,13 @@ export async function shareStudy(lesson: Lesson): Promise<SharedCard> {
     frame = 0
     timers.forEach(clearInterval)
     unfollow()
-    track?.stop()
     closeCanvases()
     forgetInk()
     endSharing()
   }
+  let track: MediaStreamTrack | undefined
   try {
-    track = composite.captureStream(FRAMES).getVideoTracks()[0]
+    track = filmComposite()
     track.contentHint = 'detail'
     await me.publishTrack(track, { source: 'screen_share', simulcast: false, screenShareEncoding: ENCODING })
   } catch {
