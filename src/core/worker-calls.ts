@@ -53,14 +53,16 @@ export function workerCalls<Work extends WorkerWork>(start: () => Worker, broken
   function ask<Name extends keyof Work & string>(
     name: Name,
     values: Parameters<Work[Name]>,
-    patience?: Patience,
+    patience?: Patience | null,
+    /** What the worker takes over for good. */
+    given: Transferable[] = [],
   ): Promise<Awaited<ReturnType<Work[Name]>>> {
     const id = ++calls
     let timer: ReturnType<typeof setTimeout> | undefined
     const answer = new Promise<unknown>((resolve, reject) => {
       waiting.set(id, { resolve, reject })
       if (patience) timer = setTimeout(() => waiting.delete(id) && reject(new AppError(patience.late)), patience.ms)
-      open().postMessage({ id, name, values } satisfies Call)
+      open().postMessage({ id, name, values } satisfies Call, given)
     })
     return answer.finally(() => clearTimeout(timer)) as Promise<Awaited<ReturnType<Work[Name]>>>
   }

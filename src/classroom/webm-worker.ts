@@ -1,0 +1,24 @@
+import { serveCalls } from '../core/worker-calls.ts'
+import { beginFilm } from './webm.ts'
+import type { Shape } from './webm-format.ts'
+
+/** Makes a film beside the page: while that is busy drawing, no word of the lesson gets lost. */
+
+let film: Awaited<ReturnType<typeof beginFilm>>
+let fail: (error: unknown) => void
+const failure = new Promise<never>((_, reject) => {
+  fail = reject
+})
+
+const work = {
+  begin: async (shape: Shape, sound: ReadableStream<AudioData>) => {
+    film = await beginFilm(shape, sound, fail)
+  },
+  /** Ends only with a failure. */
+  lasts: () => failure,
+  add: (picture: VideoFrame) => film.add(picture),
+  finish: () => film.finish(),
+}
+export type FilmWork = typeof work
+
+serveCalls(work)
