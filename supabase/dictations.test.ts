@@ -118,6 +118,7 @@ test('a revoked, expired or foreign code shows nothing, and nobody else has powe
   // Who had it open goes on with it.
   expect(await submit(student, seen, [null, null])).toMatchObject({ score_percent: 100 })
   for (const _ of [1, 2]) await base.call(teacher, 'delete_dictation_paper', own)
+  await base.call(teacher, 'revoke_dictation_access_token', own)
   await expect(submit(student, seen, [null, null])).rejects.toMatchObject(refused)
 })
 

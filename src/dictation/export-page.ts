@@ -177,7 +177,7 @@ const READERS: Partial<Record<string, () => Promise<unknown>>> = {
 async function showPreview() {
   const { range } = currentDictationDraft()
   const read = currentTeacherDictationSource() ? undefined : READERS[range]
-  drawPreview(Boolean(read) && range === 'review')
+  drawPreview(Boolean(read) && range === 'review' && currentDictationReviewSelection().missing > 0)
   if (!read || !signedInId()) return drawPreview()
   const current = pinPage()
   await read()
@@ -298,10 +298,14 @@ function choosePrintType({ dataset }: HTMLElement) {
 async function exportDictation(control: HTMLElement) {
   const button = control as HTMLButtonElement
   const { outputMode, range } = currentDictationDraft()
-  if (outputMode === 'online') return createOnlineDictationPdf(button)
-  const release = busyButton(button, '正在导出...')
-  await savePdf(range)
-  release()
+  if (outputMode === 'online') await createOnlineDictationPdf(button)
+  else {
+    const release = busyButton(button, '正在导出...')
+    await savePdf(range)
+    release()
+  }
+  // The settings may be others by now, and the button says what it does.
+  updateDictationExportControls()
 }
 
 export const exportPage: Page = {
