@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { createServer, request } from 'node:http'
@@ -98,6 +99,18 @@ test('a picture is its owner’s to change and everybody’s to see', async () =
   expect(await ask(other, '/storage/v1/object/avatars', remove)).toEqual([])
   expect(await ask('service', '/storage/v1/object/avatars', remove)).toHaveLength(1)
   expect((await fetch(`${url}/storage/v1/object/public/${path}`)).status).toBe(404)
+})
+
+test('the largest file that a bucket takes is stored within the limit that a transaction has', async () => {
+  const key = inject('serviceKey')
+  const headers = { apikey: key, Authorization: `Bearer ${key}` }
+  const address = `${inject('backendUrl')}/storage/v1/object`
+  const file = `app-releases/${crypto.randomUUID()}`
+  const bytes = randomBytes(16 * 1024 * 1024)
+  expect((await fetch(`${address}/${file}`, { method: 'POST', headers, body: bytes })).status).toBe(200)
+  const stored = await fetch(`${address}/public/${file}`)
+  expect(bytes.equals(new Uint8Array(await stored.arrayBuffer()))).toBe(true)
+  expect((await fetch(`${address}/${file}`, { method: 'DELETE', headers })).status).toBe(200)
 })
 
 test('an account deletes itself through its function', async () => {

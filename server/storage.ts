@@ -12,7 +12,10 @@ interface Bucket {
 const refuse = (status: number, error: string, message: string) => new Refusal(status, { statusCode: String(status), error, message })
 const PATH = /^\/storage\/v1\/object\/(?:(public|authenticated)\/)?([^/]+)(?:\/(.+))?$/
 
-/** Files in buckets, below `/storage/v1`. Who may do what is said by the policies of `storage.objects`. */
+/**
+ * Files in buckets, below `/storage/v1`. Who may do what is said by the policies of `storage.objects`. Their bytes go to the database and
+ * back as base64: as bytes, the offline dictionary alone would hold everybody up for ten seconds.
+ */
 export function createStorage(db: Database) {
   return async function storage(call: Call, caller: Caller): Promise<Reply> {
     const [, way, id = '', name = ''] = PATH.exec(call.path) ?? []
@@ -53,9 +56,10 @@ export function createStorage(db: Database) {
       { text: object, values: [bucket.id, name, metadata, owner] },
       { text: 'reset role' },
       {
-        text: `insert into storage.contents (object_id, bytes) select id, $3 from storage.objects where bucket_id = $1 and name = $2
+        text: `insert into storage.contents (object_id, bytes)
+          select id, decode($3::text, 'base64') from storage.objects where bucket_id = $1 and name = $2
           on conflict (object_id) do update set bytes = excluded.bytes`,
-        values: [bucket.id, name, new Uint8Array(call.body)],
+        values: [bucket.id, name, call.body.toString('base64')],
       },
     ])
     return json({ Key: `${bucket.id}/${name}`, Id: results[1]![0]!.id })
@@ -70,14 +74,15 @@ export function createStorage(db: Database) {
         { text: found, values: [bucket, name] },
         { text: 'reset role' },
         {
-          text: `select bytes from storage.contents where object_id in (select id from storage.objects where bucket_id = $1 and name = $2)`,
+          text: `select encode(bytes, 'base64') as bytes from storage.contents
+            where object_id in (select id from storage.objects where bucket_id = $1 and name = $2)`,
           values: [bucket, name],
         },
       ],
       true,
     )
     const object = results.at(-3)![0] as { id: string; metadata: { mimetype: string; cacheControl: string }; updated_at: Date } | undefined
-    const content = results.at(-1)![0] as { bytes: Uint8Array } | undefined
+    const content = results.at(-1)![0] as { bytes: string } | undefined
     if (!object || !content) throw refuse(404, 'not_found', 'Object not found')
     const tag = `"${object.id}-${object.updated_at.getTime()}"`
     const headers = {
@@ -89,7 +94,7 @@ export function createStorage(db: Database) {
       'Content-Security-Policy': "default-src 'none'; sandbox",
     }
     if (call.headers['if-none-match'] === tag) return { status: 304, headers }
-    return { status: 200, headers, body: content.bytes }
+    return { status: 200, headers, body: Buffer.from(content.bytes, 'base64') }
   }
 
   /** One file by its address, or those whose names the body lists. */
