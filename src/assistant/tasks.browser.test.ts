@@ -57,7 +57,8 @@ function loseNewBook() {
 const works = ({ status }: Snapshot) => status === 'running'
 
 it('does what is asked, and says so only with a result that proves it', async () => {
-  const done = await submit(CREATE)
+  const [done, tappedAgain] = await Promise.all([submit(CREATE), submit(CREATE).catch(error => error)])
+  expect(tappedAgain).toMatchObject({ code: 'ASSISTANT_BUSY' })
   expect(done).toMatchObject({ status: 'completed', error: '', unread: true, steps: [{ status: 'completed' }] })
   expect(await booksOf(ann)).toHaveLength(1)
   expect(done?.usage.totalTokens).toBeGreaterThan(0)

@@ -48,14 +48,13 @@ function checked(instruction: string): string {
   return text
 }
 
-/** The conversation that an instruction goes to. After a start it is the one that was open before. */
-async function shownRun(): Promise<TaskRun | null> {
+/** Brings back what was open before a start: an instruction goes to the conversation that is shown. */
+async function restored(): Promise<void> {
   dropStale()
   const identity = currentIdentity()
   if (!identity) throw refusal('请先登录', 'LOGIN_REQUIRED')
   if (!foreground()) await ready()
   if (!isIdentityCurrent(identity)) throw refusal('账号或会话已变化，请重新发送指令', 'ASSISTANT_STALE_ACCOUNT')
-  return foreground()
 }
 
 // Working
@@ -95,14 +94,16 @@ const listed = (attachments: readonly Attachment[]) =>
 
 /** Gives an instruction: to the conversation that is shown, or to a new one. */
 export async function submit(instruction: string, request: NewRequest = {}): Promise<Snapshot | null> {
-  const run = await shownRun()
+  await restored()
+  // From here on without a wait: a second tap finds the first one's work.
+  const run = foreground()
   const text = checked(instruction)
   if (!text) throw refusal('请输入指令', 'INVALID_ASSISTANT_INPUT')
   if (run && passes.has(run) && run.status !== 'cancelled') {
     throw refusal('当前任务正在进行，可先停止后发送新指令', 'ASSISTANT_BUSY')
   }
   if (request.editedMessageId && (!run || request.newTask)) throw editMissing()
-  if (run && !request.newTask) return resume(text, request)
+  if (run && !request.newTask) return goOn(run, text, request)
 
   const { attachments = [], folderId = takeChosenFolder() } = request
   const created = newRun(text, attachments, folderId)
@@ -134,14 +135,19 @@ function newRun(instruction: string, attachments: Attachment[], folderId: string
 
 /** Goes on where the conversation stopped, or takes a further instruction. Work that is under way goes on as it is. */
 export async function resume(instruction = '', request: Request = {}): Promise<Snapshot | null> {
-  const run = await shownRun()
+  await restored()
+  const run = foreground()
   if (!run) throw refusal('没有可继续的任务', 'ASSISTANT_TASK_MISSING')
+  return goOn(run, instruction, request)
+}
+
+async function goOn(run: TaskRun, instruction: string, request: Request): Promise<Snapshot | null> {
   const busy = passes.get(run)
   if (busy && run.status !== 'cancelled') return busy
   if (busy || run.running) {
     // It was stopped a moment ago, or an attachment is being removed.
     await Promise.allSettled([busy, run.running])
-    return foreground() === run && isIdentityCurrent(run.identity) ? resume(instruction, request) : null
+    return foreground() === run && isIdentityCurrent(run.identity) ? goOn(run, instruction, request) : null
   }
   const text = checked(instruction)
   const { attachments = [], editedMessageId } = request
@@ -217,6 +223,6 @@ export function reset() {
 onAccountSwitch(reset)
 
 /** The session has ended without an account switch, or another one of the same account has begun. */
-export function dropStale() {
+function dropStale() {
   if ([foreground(), ...background.values()].some(run => run && !isIdentityCurrent(run.identity))) reset()
 }
