@@ -277,8 +277,7 @@ async function submitDictationAssessment(button: HTMLElement) {
     // There stands the score.
     window.scrollTo({ top: 0 })
     toast(result.wrongCount > 0 ? `学生自评已提交，${result.wrongCount} 个错词已加入重点加强` : '学生自评已提交')
-    // The weak words come from the backend.
-    void features.profileRefresh.refreshCloudProfileIfNeeded({ forceRequest: true })
+    void readWeakWords()
     void showKept(view.source, paper, current)
   } catch (error) {
     if (!current()) return
@@ -288,6 +287,12 @@ async function submitDictationAssessment(button: HTMLElement) {
   } finally {
     release()
   }
+}
+
+/** The weak words come from the backend. A refresh that is under way may have asked for them too early. */
+async function readWeakWords() {
+  await features.profileRefresh.refreshCloudProfileIfNeeded()
+  await features.profileRefresh.refreshCloudProfileIfNeeded({ forceRequest: true })
 }
 
 /** What was submitted first stands: another tab or device may have been faster. */
