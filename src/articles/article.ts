@@ -94,6 +94,12 @@ export const isPersonal = ({ sourceType }: Pick<LocalArticle, 'sourceType'>) => 
 /** The lines of a text, however its line ends are written. */
 export const plainLines = (text: string) => text.replace(/\r\n?/g, '\n')
 
+/** The same of a text that is brought in: old files mark where a page or they themselves end, and nothing with such a sign can be translated. */
+export const importedLines = (text: string) =>
+  plainLines(text.replace(/^\ufeff/, ''))
+    .replace(/\n?[\v\f]/g, '\n')
+    .replace(/[\u0000-\u0008\u000e-\u001f\u007f]/g, '')
+
 // Checking
 
 const text = (value: unknown) => String(value || '')

@@ -1,6 +1,6 @@
 import { AppError } from '../cloud/errors.ts'
 import { readTextFile } from '../core/open-file.ts'
-import { type ArticleLimits, importLimits, plainLines } from './article.ts'
+import { type ArticleLimits, importedLines, importLimits } from './article.ts'
 import { isBilingualFormat, parseImport } from './import-text.ts'
 import { linesOf, type PdfLine, type PdfPiece, pagesText } from './pdf-text.ts'
 
@@ -32,10 +32,7 @@ export async function read(file: File, limits: ArticleLimits = { ...importLimits
   return { text, sourceName: file.name.slice(0, 120), sourceType: isPdf ? 'text_pdf' : 'txt' }
 }
 
-const cleaned = (text: string) =>
-  plainLines(text.replace(/^\ufeff/, ''))
-    .replaceAll('\0', '')
-    .trim()
+const cleaned = (text: string) => importedLines(text).trim()
 
 /** A text in two languages may be twice as long. */
 function assertShort(text: string, { maxTextChars }: ArticleLimits, softWraps: boolean) {

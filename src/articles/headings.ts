@@ -76,11 +76,12 @@ const CHINESE = /^第[ \t]*([零〇一二三四五六七八九十百千万两壹
 /** “Chapter 3 explains …” is a sentence. */
 const PROSE = /^(?:is|was|has|had|will|would|can|could|should|discusses|explains|describes|mentions|tells|covers)\b/i
 
-function numberedHeading(line: string): Heading | null {
-  const [, numeral, rest] = ENGLISH.exec(line) ?? CHINESE.exec(line) ?? []
+export function numberedHeading(line: string): Heading | null {
+  const english = ENGLISH.exec(line)
+  const [, numeral, rest] = english ?? CHINESE.exec(line) ?? []
   if (!numeral) return null
   const suffix = rest.trim()
-  if (PROSE.test(suffix)) return null
+  if (english && PROSE.test(suffix)) return null
   const name = suffix.replace(/^[.:：、．—–-]+[ \t]*/, '')
   return { title: line, number: readNumeral(numeral), marked: false, named: name !== '' }
 }
@@ -190,8 +191,12 @@ export type ImportedChapter = Pick<
 export const importedChapter = (
   index: number,
   title: string,
-  text: Pick<ImportedChapter, 'content' | 'translation' | 'sentencePairs' | 'paragraphPairs'>,
-): ImportedChapter => ({ id: chapterId(index + 1), title: title || PREFACE, ...text, sentenceTranslations: {} })
+  { content, translation, sentencePairs, paragraphPairs }: Omit<ImportedChapter, 'id' | 'title' | 'sentenceTranslations'>,
+): ImportedChapter => ({
+  id: chapterId(index + 1),
+  title: title || PREFACE,
+  ...{ content, translation, sentencePairs, paragraphPairs, sentenceTranslations: {} },
+})
 
 /** The paragraphs of both languages side by side, if there are as many of them. */
 export function pairParagraphs(content: string, translation: string): SentencePair[] {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { countWords, detectLanguage, parse, readNumeral } from './headings.ts'
 import { parseImport } from './import-text.ts'
+import { pagesText } from './pdf-text.ts'
 
 const lines = (...all: string[]) => all.join('\n')
 
@@ -98,6 +99,19 @@ test('a fault among sentence pairs is named with its line', () => {
   expect(() => parseImport(HEADER, '译文')).toThrow('已含译文')
 })
 
+test('signs that nobody sees keep no text from its translation', () => {
+  expect(parseImport('\ufeffPage one.\n\fPage two.\vEnd.\n\u001a', '第\u007f一页。')).toMatchObject({
+    content: 'Page one.\nPage two.\nEnd.\n',
+    translation: '第一页。',
+  })
+})
+
+test('a Chinese sentence on a page goes on without a gap', () => {
+  const line = (text: string, i: number) => ({ text, x: 50, y: 700 - 14 * i, height: 10 })
+  const page = ['第二章 他终于在天黑以前到了', '他终于在天黑以前回到了家，', '可是门口没有人。', 'Nobody was there.'].map(line)
+  expect(pagesText([page])).toBe('第二章 他终于在天黑以前到了\n他终于在天黑以前回到了家，可是门口没有人。\nNobody was there.')
+})
+
 test('a text in both languages is taken apart', () => {
   const mixed = parseImport(lines('英文原文：', 'She arrived.', '她到了。', 'It was late.  天晚了。'))
   expect(mixed).toMatchObject({ content: 'She arrived.\n\nIt was late.', translation: '她到了。\n\n天晚了。', chapters: [] })
@@ -105,6 +119,10 @@ test('a text in both languages is taken apart', () => {
     { en: 'She arrived.', zh: '她到了。' },
     { en: 'It was late.', zh: '天晚了。' },
   ])
+
+  // What stands before the first heading has to have a title, or nobody can store the article.
+  const begun = parseImport(lines('Before.', '之前。', '## One', 'Then.', '然后。'))
+  expect(begun.chapters.map(({ title }) => title)).toEqual(['前言', 'One'])
 
   const wrapped = lines('She arrived', 'at last.', '', '她终于', '到了。')
   expect(parseImport(wrapped, '', { softWraps: true }).paragraphPairs).toEqual([{ en: 'She arrived at last.', zh: '她终于到了。' }])

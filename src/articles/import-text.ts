@@ -1,5 +1,5 @@
 import { AppError } from '../cloud/errors.ts'
-import { type Language, plainLines, type SentencePair } from './article.ts'
+import { importedLines, type Language, type SentencePair } from './article.ts'
 import {
   checkNumbers,
   detectLanguage,
@@ -34,7 +34,7 @@ export const isBilingualFormat = (text: string) => text.split('\n', 1)[0] === BI
 
 /** Takes a text apart: sentence by sentence, both languages mixed, or plain with a translation of its own. */
 export function parseImport(text: string, translation = '', { softWraps = false }: ParseOptions = {}): ParsedArticleImport {
-  const content = plainLines(text.replace(/^\ufeff/, ''))
+  const content = importedLines(text)
   if (isBilingualFormat(content)) {
     if (translation.trim()) {
       throw new AppError('中英对照 TXT 已含译文，请清空单独的中文译文后再保存', { code: 'ARTICLE_BILINGUAL_TRANSLATION_CONFLICT' })
@@ -43,7 +43,7 @@ export function parseImport(text: string, translation = '', { softWraps = false 
   }
   const mixed = translation.trim() ? null : splitLanguages(content, softWraps)
   if (mixed) return mixed
-  const translated = plainLines(translation)
+  const translated = importedLines(translation)
   return {
     content,
     translation: translated,

@@ -1,3 +1,5 @@
+import { numberedHeading } from './headings.ts'
+
 /** The text of a PDF as it was written: a page knows lines, but no paragraphs. */
 
 /** A line on a page. */
@@ -80,6 +82,18 @@ function begins(line: PdfLine, before: PdfLine, pitch: number, margin: number): 
   return isIndented && (before.x < line.x - line.height / 2 || SENTENCE_END.test(before.text))
 }
 
+/** Quotation marks and dashes stand between English sentences as well. */
+const [CHINESE_END, CHINESE_BEGIN] = [/[\u3001-\u9fff\uff01-\uff5e]$/, /^[\u3001-\u9fff\uff01-\uff5e]/]
+/** A line that the page's edge has ended has more signs than a title or a label. */
+const SHORTEST_WRAPPED = 12
+
+/** Whether a Chinese sentence goes on in the next line. There is no space between its signs, as a line end would be shown. */
+const isWrapped = ({ text }: PdfLine, next: PdfLine) =>
+  text.length >= SHORTEST_WRAPPED &&
+  CHINESE_END.test(text) &&
+  CHINESE_BEGIN.test(next.text) &&
+  ![text, next.text].some(line => numberedHeading(line) || line.startsWith('#'))
+
 /** Lines end as on the pages; a blank line stands between paragraphs, also those that a page break cuts in two stay whole. */
 export function pagesText(pages: readonly PdfLine[][]): string {
   const cleaned = withoutFurniture(pages)
@@ -88,10 +102,11 @@ export function pagesText(pages: readonly PdfLine[][]): string {
   const letters = usual(cleaned.flat().map(({ height }) => height))
   const isHeading = ({ height }: PdfLine) => height > letters * 1.15
   const between = (samePage: boolean, last: PdfLine, line: PdfLine, margin: number) => {
-    if (!samePage) return SENTENCE_END.test(last.text) || isHeading(line) ? '\n\n' : '\n'
+    const goesOn = isWrapped(last, line) ? '' : '\n'
+    if (!samePage) return SENTENCE_END.test(last.text) || isHeading(line) ? '\n\n' : goesOn
     // A long heading goes on in a second line.
     if (isHeading(last) && isHeading(line) && last.y - line.y < line.height * 2) return ' '
-    return begins(line, last, pitch, margin) ? '\n\n' : '\n'
+    return begins(line, last, pitch, margin) ? '\n\n' : goesOn
   }
 
   let text = ''

@@ -92,10 +92,11 @@ export function markup(section: Section): Markup {
     shown = { section, content, translation, pairs, language: languageOf(content), rows, isLevel }
   }
   const { rows, language, translation, isLevel } = shown!
-  const [from, to, between] = language === 'en' ? ['en', 'zh-CN', ' '] : ['zh-CN', 'en', '']
+  const [from, to] = language === 'en' ? ['en', 'zh-CN'] : ['zh-CN', 'en']
+  const between = (before: string, next: string) => (language === 'en' || (/[!-~]$/.test(before) && /^\w/.test(next)) ? ' ' : '')
   const paragraphs = paragraphsOf(rows, isLevel ? splitParagraphs(translation, lineBreaks) : [])
   const draw = ({ sentences, translation }: Paragraph) =>
-    html`<p>${sentences.map(({ id, text }, i) => html`${i > 0 && between}<span data-reader-sentence="${id}">${text}</span>`)}</p>${
+    html`<p>${sentences.map(({ id, text }, i) => html`${i > 0 && between(sentences[i - 1].text, text)}<span data-reader-sentence="${id}">${text}</span>`)}</p>${
       translation && html`<p class="beside" lang="${to}">${translation}</p>`
     }`
   return html`<section class="prose" lang="${from}" aria-label="文章正文" data-reader-article="${section.id}">${partsMarkup(paragraphs, signsIn, draw)}</section>`
