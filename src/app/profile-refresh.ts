@@ -158,8 +158,13 @@ async function takeProfile(userId: string, isCurrent: () => boolean) {
     resetLearningForAccountSwitch({ preserveCloudRefresh: true })
     processCurrentStudyDay()
   }
+  const before = state.cloudProfile?.role
   Object.assign(state, { cloudProfile: profile as CloudProfile, cloudOwnerId: profile.id, accessMode: 'auth' })
-  // The role may be another one now.
+  if (before && before !== profile.role) {
+    // Another role sees other people.
+    openedRoom('teaching')?.dropEveryView()
+    state.ui.studentId = null
+  }
   if (!roleCanOpenRoute(state.route)) {
     state.route = 'home'
     state.ui.studentId = null

@@ -104,7 +104,7 @@ export async function render(): Promise<void> {
     const report = await reports.load(key)
     if (report && report !== copy && current()) drawNewer(report, key)
   } catch (error) {
-    if (copy) console.warn('Report refresh failed', error)
+    if (reports.peek(key)) console.warn('Report refresh failed', error)
     else if (current()) redraw(waitingMarkup(periodShown(), failed(error)))
   }
 }

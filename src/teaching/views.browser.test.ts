@@ -1,4 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
+import { AppError } from '../cloud/errors.ts'
 import { html } from '../core/markup.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { clearAccountState, state } from '../core/state.ts'
@@ -46,7 +47,7 @@ it('gives an account nothing that another one has read', async () => {
   expect(view.peek('x')).toBeUndefined()
 })
 
-it('draws the copy at once and keeps it when a newer one cannot be had', async () => {
+it('draws the copy at once and keeps it when a newer one cannot be had, unless the reader may not see it any more', async () => {
   const { reads, read } = slowReads()
   const view = cachedView(read, 0)
   const page = { loading: html`loading`, draw: (value: string) => html`${value}`, failed: () => html`failed` }
@@ -61,4 +62,8 @@ it('draws the copy at once and keeps it when a newer one cannot be had', async (
   reads[1].fail(new Error('offline'))
   await again
   expect(text()).toBe('one')
+  const refused = view.show('x', page)
+  reads[2].fail(new AppError('', { status: 403 }))
+  await refused
+  expect([text(), view.peek('x')]).toEqual(['failed', undefined])
 })

@@ -1,3 +1,4 @@
+import { errorStatus } from '../cloud/errors.ts'
 import { failureText } from '../core/failure.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { keepPlace } from '../core/page/view-position.ts'
@@ -25,6 +26,9 @@ const drops: (() => void)[] = []
 export function dropEveryView() {
   for (const drop of drops) drop()
 }
+
+/** The reader may not see it, or not any more: the link to a student has ended. */
+const isRefusal = (error: unknown) => errorStatus(error) === 403 || /_SCOPE_MISMATCH$/.test((error as { code?: string }).code ?? '')
 
 /**
  * What the backend tells of people, kept for the account that asked: a page draws its copy at once, and again when a newer one has come.
@@ -65,8 +69,9 @@ export function cachedView<T>(
         // It was dropped, or another read has begun: what that one tells counts.
         if (running.get(key) !== mine) return account() ? load(key) : undefined
         running.delete(key)
-        if (account()) throw error
-        return undefined
+        if (!account()) return undefined
+        if (isRefusal(error)) copies.delete(key)
+        throw error
       },
     )
     running.set(key, mine)
@@ -98,7 +103,7 @@ export function cachedView<T>(
       const value = await load(key)
       if (value !== undefined && value !== copy?.value && last() && current()) later(draw(value))
     } catch (error) {
-      if (!copy && last() && current()) later(failed(error))
+      if (!copies.has(key) && last() && current()) later(failed(error))
     }
   }
 
