@@ -1,30 +1,44 @@
-import { element, html } from '../core/markup.ts'
 import { openRoom } from '../core/rooms.ts'
 import type { Card } from './card.ts'
+import { givesPixels, imageOf } from './card-image.ts'
 import { TAB_PANEL } from './ink.ts'
 
 /** What lies over the card, and what only the teacher is to see. */
 const LEFT_OUT = `.class-dialog, .class-ink, .class-composite, .class-text-object, .class-text-editor, #modal, ${TAB_PANEL}[data-active-tab="notes"], textarea, input, iframe`
 /** This too, but its place is kept. Nothing moves in a picture. */
-const copyStyle = html`<style>
+const RULES = `
   .passes, .next > * { visibility: hidden !important }
   .next { position: static !important; box-shadow: none !important }
-  * { animation: none !important; transition: none !important }
-</style>`
+  .shared { border-radius: 0 !important; box-shadow: none !important }
+  * { animation: none !important; transition: none !important }`
+const GROUND = '#eff6ff'
+
+let isQuick: Promise<boolean> | null = null
 
 /** Draws the card as it stands on the screen. `scale`: pixels for one of the card. */
-export async function drawCard(canvas: HTMLCanvasElement, { element: card, box }: Card, scale: number) {
-  const { drawElement } = await openRoom('printer')
-  const { width, height } = box as NonNullable<typeof box>
-  const isNear = (element: Element | null) => element !== null && (element.contains(card) || card?.contains(element))
+export async function drawCard(canvas: HTMLCanvasElement, card: Card, scale: number) {
+  const { width, height } = card.box as NonNullable<typeof card.box>
   resize(canvas, Math.round(width * scale), Math.round(height * scale))
+  isQuick ??= givesPixels(newCanvas())
+  if (!(await isQuick)) return drawPieces(canvas, card, scale)
+  const image = await imageOf(card, LEFT_OUT, RULES)
+  const context = canvas.getContext('2d') as CanvasRenderingContext2D
+  context.fillStyle = GROUND
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  context.drawImage(image, 0, 0, canvas.width, canvas.height)
+}
+
+/** The same, piece by piece. It takes ten times as long. */
+export async function drawPieces(canvas: HTMLCanvasElement, { element: card, box }: Card, scale: number) {
+  const { drawElement } = await openRoom('printer')
+  const isNear = (element: Element | null) => element !== null && (element.contains(card) || card?.contains(element))
   await drawElement(card as HTMLElement, {
-    ...{ canvas, scale, width, height, backgroundColor: '#eff6ff' },
+    ...{ canvas, scale, width: box?.width, height: box?.height, backgroundColor: GROUND },
     ...{ logging: false, imageTimeout: 2000 },
-    // What stands beside it on the page keeps only its place, which saves half of the time.
+    // What stands beside it on the page keeps only its place.
     ignoreElements: element =>
       element.matches(LEFT_OUT) || !(isNear(element) || isNear(element.parentElement) || document.head.contains(element)),
-    onclone: copy => copy.head.append(element(copyStyle)),
+    onclone: copy => copy.head.append(Object.assign(copy.createElement('style'), { textContent: RULES })),
   })
 }
 

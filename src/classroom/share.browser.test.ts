@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { drawCard, drawPieces, newCanvas } from './capture.ts'
+import { card } from './card.ts'
 import { isNote, type Note } from './ink.ts'
 import { page } from './ink-layer.ts'
 import { draw, openClass, part, pointer, press } from './share.fixture.ts'
@@ -192,6 +194,24 @@ test('a note is typed, moved, changed and taken back', async () => {
   key('Escape')
   expect(notes()).toEqual(['走神'])
   expect(editor()).toBeNull()
+})
+
+test('browsers that keep the pixels of an image to themselves get the same picture', async () => {
+  await openCard()
+  const pictures = [newCanvas(), newCanvas()]
+  await drawCard(pictures[0], card, 1)
+  await drawPieces(pictures[1], card, 1)
+  const [one, other] = pictures.map(canvas => canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height).data)
+  const different = one.filter((value, i) => Math.abs(value - other[i]) > 60).length
+  expect(different / one.length).toBeLessThan(0.03)
+})
+
+test('a picture that fails is said, and the next change is shown', async () => {
+  const decode = vi.spyOn(HTMLImageElement.prototype, 'decode').mockRejectedValueOnce(new Error('no picture'))
+  part('.study-word').textContent = 'bright'
+  await vi.waitFor(() => expect(lesson.tips).toEqual(['带背画面同步失败，请切换词条重试']))
+  part('.study-word').textContent = 'brighter'
+  await vi.waitFor(() => expect(decode).toHaveBeenCalledTimes(2))
 })
 
 test('when the class is over nothing of it is left', async () => {

@@ -60,7 +60,7 @@ function refresh() {
 
 const SHARPEST = 2
 /** A long card is sent less sharp: its frames would take too long. */
-const MOST_PIXELS = 2_000_000
+const MOST_PIXELS = 1_500_000
 
 function placeInk(): boolean {
   const { left, top, width, height } = card.box as NonNullable<typeof card.box>
