@@ -14,6 +14,8 @@ const BEAT_MS = 5000
 /** Long enough to say who one is. */
 const GREETING_MS = 10_000
 const LARGEST_MESSAGE = 256 * 1024
+/** So many bytes wait for a slow line. Pages that only want to find each other never send as much. */
+const MOST_WAITING = 4 * LARGEST_MESSAGE
 
 interface Place extends Member {
   socket: WebSocket
@@ -27,6 +29,8 @@ interface Room {
 /** The live classroom's rooms on one machine: pages connect directly, and learn here of each other. */
 export function createRooms(server: Server, key: string) {
   const rooms = new Map<string, Room>()
+  /** Tokens outlive their class: nobody opens its room again. */
+  const closed = new Set<string>()
   const tokens = new TokenVerifier('quillora', key)
   const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE })
 
@@ -51,7 +55,7 @@ export function createRooms(server: Server, key: string) {
   async function enter(socket: WebSocket, greeting: string) {
     const { exp, sub, name, metadata, video } = await tokens.verify(JSON.parse(greeting).token, '1d')
     const id = video?.roomJoin && video.room
-    if (!id || !sub) throw new Error('The token opens no room')
+    if (!id || !sub || closed.has(id)) throw new Error('The token opens no room')
     const expired = exp! * 1000 < Date.now()
     if (expired && !rooms.get(id)?.known.has(sub)) throw new Error('The token has expired')
     if (socket.readyState !== socket.OPEN) return
@@ -85,11 +89,13 @@ export function createRooms(server: Server, key: string) {
     socket.on('message', data => pass(room, place, String(data)))
   }
 
-  function pass(room: Room, { sid }: Place, text: string) {
+  function pass(room: Room, { sid, socket }: Place, text: string) {
     try {
       const message = JSON.parse(text) as PageMessage
       const to = 'to' in message && room.places.get(message.to)
-      if (to) say(to, { from: sid, signal: message.signal })
+      if (!to) return
+      if (to.socket.bufferedAmount > MOST_WAITING) socket.terminate()
+      else say(to, { from: sid, signal: message.signal })
     } catch {}
   }
 
@@ -111,6 +117,7 @@ export function createRooms(server: Server, key: string) {
       const { room: id } = JSON.parse(String(call.body)) as { room: string }
       const room = rooms.get(id)
       rooms.delete(id)
+      closed.add(id)
       for (const { socket } of room?.places.values() ?? []) socket.close(OVER, 'Over')
       return json({})
     },

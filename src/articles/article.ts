@@ -231,6 +231,7 @@ export function deriveTitle(content: string, words: readonly string[] = []): str
   const line = /\S.*/.exec(content)?.[0] ?? ''
   const title = line
     .trim()
+    .slice(0, 500)
     .replace(/^#{1,6}\s*/, '')
     .replace(/^title\s*:\s*/i, '')
     .replace(/^[*_`]+|[*_`]+$/g, '')

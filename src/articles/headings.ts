@@ -90,7 +90,7 @@ export function headingOf(text: string): Heading | null {
   const line = text.trim()
   const [marked, rest = ''] = /^##(?:[ \t]+(.*))?$/.exec(line) ?? []
   if (marked === undefined) return numberedHeading(line)
-  const title = ` ${rest}`.replace(/[ \t]+#+[ \t]*$/, '').trim()
+  const title = ` ${rest}`.replace(/(?<![ \t])[ \t]+#+[ \t]*$/, '').trim()
   if (!title) throw new AppError('章节标题不能为空，请在 ## 后填写标题', { code: 'ARTICLE_CHAPTER_TITLE_EMPTY' })
   return { title, number: numberedHeading(title)?.number ?? null, marked: true, named: true }
 }

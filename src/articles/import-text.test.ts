@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { deriveTitle } from './article.ts'
 import { countWords, detectLanguage, parse, readNumeral } from './headings.ts'
 import { parseImport } from './import-text.ts'
 import { pagesText } from './pdf-text.ts'
@@ -30,6 +31,15 @@ test('chapters begin at headings; sentences about chapters are text', () => {
     ['chapter-003', 'Chapter III. Away', 'Gone.'],
   ])
   expect(parse('No headings here.\nNone.')).toEqual([])
+})
+
+test('no text keeps the page waiting, however it is filled', () => {
+  const begun = performance.now()
+  const gap = (sign: string) => sign.repeat(200_000)
+  expect(parseImport(`Chapter 1${gap('\n')}Text.`).chapters).toHaveLength(1)
+  expect(parseImport(`## A${gap(' ')}B\nText.`).chapters[0]!.title).toMatch(/^A +B$/)
+  expect(deriveTitle(`A${gap('_')}B`)).toBe('A')
+  expect(performance.now() - begun).toBeLessThan(3000)
 })
 
 test('a table of contents is no list of chapters', () => {

@@ -173,10 +173,11 @@ function groupsOf(content: string): Group[] {
   const lines = content.split('\n')
   const { all, counting } = findHeadings(lines)
   const groups: Group[] = [{ title: '', titleZh: '', number: null, lines: [] }]
+  /** Has the last group any text? */
+  let begun = false
   for (const [i, line] of lines.entries()) {
     const group = groups[groups.length - 1]
     const heading = all.get(i)
-    const begun = group.lines.some(body => body.trim())
     const translates =
       heading &&
       group.title &&
@@ -185,10 +186,13 @@ function groupsOf(content: string): Group[] {
       detectLanguage(group.title) === 'en' &&
       detectLanguage(heading.title) === 'zh'
     if (translates) group.titleZh = heading.title
-    else if (!heading || !counting.has(i)) group.lines.push(line)
-    else {
+    else if (!heading || !counting.has(i)) {
+      group.lines.push(line)
+      begun ||= line.trim() !== ''
+    } else {
       if (!group.title && !begun) groups.pop()
       groups.push({ title: heading.title, titleZh: '', number: heading.number, lines: [] })
+      begun = false
     }
   }
   return groups

@@ -28,6 +28,7 @@ it('runs plain commands without asking the model', () => {
     ['过去365天常错的词', errors(365)],
     ['近0天错词', null],
     ['最近错词怎么这么多', null],
+    [`打开${' '.repeat(10_000)}词书`, null],
   ]
   for (const [text, command] of cases) expect(directCommand(text), text).toEqual(command)
 })

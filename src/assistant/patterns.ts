@@ -72,8 +72,11 @@ const PRACTICES = ['listening', 'audio-dictation']
 const PAGE_COMMAND =
   /^(?:(?:请你?|麻烦你?|帮我|给我)\s*)*(打开|进入|切换到|开始|启动)\s*[“"「]?([^“”「」"。！!?？,，;；\r\n]+?)[”"」]?(?:页面|界面|功能)?(?:一下|吧)?[。！!\s]*$/
 
+const LONGEST_COMMAND = 100
+
 /** A command that needs no planning: it is run at once. */
 export function directCommand(text: string): DirectCall | null {
+  if (text.length > LONGEST_COMMAND) return null
   const wrongWords = recentWordErrorCommand(text)
   if (wrongWords) return wrongWords
   const [, verb = '', name = ''] = PAGE_COMMAND.exec(text.trim()) ?? []

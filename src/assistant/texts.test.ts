@@ -21,6 +21,12 @@ test('a reply names no ids and revisions, and keeps the words that look like the
   for (const [text, shown] of Object.entries(cases)) expect(replyText(text), text).toBe(shown)
 })
 
+test('no text of a model or a tool holds the page', () => {
+  const begun = performance.now()
+  for (const unit of ['\t', '、', ' |', 'revision']) expect(replyText(`id${unit.repeat(64_000 / unit.length)}x`)).toMatch(/x$/)
+  expect(performance.now() - begun).toBeLessThan(3000)
+})
+
 test('a conversation is called after its first instruction', () => {
   const cases = {
     '': '新任务',

@@ -32,11 +32,15 @@ const REVISION = new RegExp(
   'gi',
 )
 
+/** Whatever looks for something behind a gap begins anew at each of its signs. */
+const LONG_GAP = /[ \t、，,；;|·]{100,}/g
+
 /** A text for the chat: plain, and without the ids and revisions that tools and models put into it. */
 export function replyText(value: unknown): string {
   const text = plainText(value)
   if (!MAY_NAME_IDS.test(text)) return text
   return text
+    .replace(LONG_GAP, gap => gap.slice(0, 100))
     .replace(ID, '')
     .replace(REVISION, '')
     .replace(/(?:第[ \t]*\d+[ \t]*次修订|修订版本?)(?:[ \t]*[vr]?\d+)?/gi, '')

@@ -18,7 +18,7 @@ const call = <T = Answer>(who: Account, action: string, fields: object = {}) =>
   ask<T>(who, '/functions/v1/word-coaching', { body: { action: 'classroom', data: { action, classId: null, ...fields } } })
 
 /** Enters the room as a page does. The result hears who is there, or with what the line was closed. */
-function enter(token: string): Promise<{ names: string[]; closed: Promise<number> }> {
+function enter(token: string): Promise<{ names: string[]; place: string; socket: WebSocket; closed: Promise<number> }> {
   return new Promise((done, fail) => {
     const socket = new WebSocket(`${inject('backendUrl').replace('http', 'ws')}/rooms/v1`)
     const closed = new Promise<number>(end => {
@@ -30,7 +30,7 @@ function enter(token: string): Promise<{ names: string[]; closed: Promise<number
     socket.onopen = () => socket.send(JSON.stringify({ token }))
     socket.onmessage = ({ data }) => {
       const { joined } = JSON.parse(String(data))
-      if (joined) done({ names: joined.others.map(({ name }: { name: string }) => name), closed })
+      if (joined) done({ names: joined.others.map(({ name }: { name: string }) => name), place: joined.me.sid, socket, closed })
     }
   })
 }
@@ -75,6 +75,7 @@ test('only the students of a class get in, and only its teacher ends it', async 
   await expect(call(lin!, 'end', { classId })).rejects.toThrow('403')
   await call(teacher, 'end', { classId })
   expect(await student.closed).toBe(4000)
+  await expect(enter(learning.token)).rejects.toThrow('4000')
   await expect(call(lin!, 'check', { classId })).rejects.toThrow('403')
 
   expect(await call<Past[]>(teacher, 'history', { offset: 0 })).toMatchObject([
@@ -84,4 +85,18 @@ test('only the students of a class get in, and only its teacher ends it', async 
   const [seen] = await call<Past[]>(lin!, 'history', { offset: 0 })
   expect(seen).toMatchObject({ teacherName: '沈老师', joinedAt: expect.any(String) })
   expect(seen).not.toHaveProperty('attendeeNames')
+})
+
+test('nobody fills the server with messages that are not read', async () => {
+  const teacher = await makeAccount('teacher')
+  const student = await makeAccount('student', { teacher })
+  const { classId } = await call(teacher, 'start', { students: [student.id] })
+  const [listening, sending] = await Promise.all(
+    [teacher, student].map(async who => enter((await call(who, 'connect', { classId })).token)),
+  )
+  listening!.socket.pause()
+  const message = JSON.stringify({ to: listening!.place, signal: 'x'.repeat(250_000) })
+  for (let i = 0; i < 200; i += 1) sending!.socket.send(message)
+  expect(await sending!.closed).toBe(1006)
+  listening!.socket.terminate()
 })
