@@ -1,7 +1,7 @@
 import { AppError } from '../cloud/errors.ts'
 import { failureText } from '../core/failure.ts'
 import { clone } from '../engine/clone.ts'
-import { checkpoint } from './checkpoints.ts'
+import { checkpoint, checkpointEnd } from './checkpoints.ts'
 import { failureCode } from './failures.ts'
 import { PREPARATION_TOOLS } from './patterns.ts'
 import { definitions, SHOW_CONVERSATION } from './planner.ts'
@@ -223,7 +223,7 @@ export async function execute(run: TaskRun, receipt: CallReceipt): Promise<'wait
     say(run, 'assistant', replyText(run.question))
   }
   publish(run)
-  await checkpoint(run)
+  await (waiting ? checkpointEnd(run) : checkpoint(run))
   assertRunning(run)
   return waiting ? 'waiting' : 'done'
 }

@@ -101,6 +101,13 @@ export function checkpoint(run: TaskRun, { allowStopped = false } = {}): Promise
   })
 }
 
+/**
+ * Keeps how the work has ended. An answer stands even if the device has no room for it: it stays in memory until there is some. When the
+ * page is closed before that, going on brings it again, and it isn't paid twice.
+ */
+export const checkpointEnd = (run: TaskRun): Promise<void> =>
+  checkpoint(run, { allowStopped: true }).catch(error => console.warn('A conversation could not be kept', error))
+
 /** Keeps a conversation whose account leaves the page. `activate`: it is the one to come back. */
 export function keepLeaving(run: TaskRun, { activate = false } = {}) {
   const record = recordOf(run)

@@ -1,6 +1,6 @@
 import { AppError } from '../cloud/errors.ts'
 import { execute, prepareCalls, receiptsOf } from './calls.ts'
-import { checkpoint } from './checkpoints.ts'
+import { checkpoint, checkpointEnd } from './checkpoints.ts'
 import { endOf, failureCode, isBusiness, repliesInstead } from './failures.ts'
 import { asksForWordErrors, PREPARATION_TOOLS, shouldReplyDirectly } from './patterns.ts'
 import { type Proposal, planStep } from './planner.ts'
@@ -37,7 +37,7 @@ const summaries = (receipts: readonly CallReceipt[]) => {
 async function end(run: TaskRun, status: 'completed' | 'waiting', question = '') {
   Object.assign(run, { status, question, liveStatus: '' })
   publish(run)
-  await checkpoint(run)
+  await checkpointEnd(run)
 }
 
 // The calls
@@ -199,7 +199,7 @@ async function stop(run: TaskRun, failure: unknown) {
   takeQuota(run, quota ?? data?.quota)
   if (failureCode(failure) === 'ASSISTANT_STEP_LIMIT') run.nextPlanLimit = run.planCount + MOST_STEPS
   publish(run)
-  await checkpoint(run, { allowStopped: true }).catch(() => {})
+  await checkpointEnd(run)
 }
 
 export async function loop(run: TaskRun): Promise<void> {

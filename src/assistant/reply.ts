@@ -1,6 +1,6 @@
 import { assistantGenerate } from '../cloud/ai.ts'
 import { AppError } from '../cloud/errors.ts'
-import { checkpoint } from './checkpoints.ts'
+import { checkpoint, checkpointEnd } from './checkpoints.ts'
 import { failureCode, REPLY_UNAVAILABLE } from './failures.ts'
 import { IGNORE_MATERIALS, MATERIAL_REFERENCE, PREPARATION_TOOLS } from './patterns.ts'
 import { stableId } from './records.ts'
@@ -194,6 +194,6 @@ export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> 
     ...{ status: 'completed', replyPreview: '', liveStatus: '', question: '' },
   })
   publish(run)
-  await checkpoint(run)
+  await checkpointEnd(run)
   return current()
 }

@@ -55,6 +55,10 @@ function loseNewBook() {
   }
 }
 const works = ({ status }: Snapshot) => status === 'running'
+const fillDevice = () =>
+  void vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
 
 it('does what is asked, and says so only with a result that proves it', async () => {
   const [done, tappedAgain] = await Promise.all([submit(CREATE), submit(CREATE).catch(error => error)])
@@ -92,6 +96,9 @@ it('goes on after a lost connection without doing or paying anything twice', asy
 it('stops in the middle of its work, also for another account, and goes on with it', async () => {
   once(works, () => cancel())
   expect(await submit(CREATE)).toMatchObject({ status: 'cancelled', error: '', steps: [{ status: 'cancelled' }] })
+  once(works, () => cancel())
+  const [, tappedAgain] = await Promise.all([submit(CREATE), submit(CREATE).catch(error => error)])
+  expect(tappedAgain).toMatchObject({ code: 'ASSISTANT_BUSY' })
   once(works, () => assistantOf(ann))
   expect(await resume()).toBeNull()
   await flushCheckpoint()
@@ -108,6 +115,20 @@ it('goes on when the allowance is used up and there is a new one', async () => {
   await ask('service', `/rest/v1/ai_usage?user_id=eq.${ann.id}`, { method: 'DELETE' })
   expect(await resume()).toMatchObject({ status: 'completed' })
   expect(await booksOf(ann)).toHaveLength(1)
+})
+
+it('goes on when there is room on the device again, and asks for nothing that is answered', async () => {
+  once(({ steps }) => steps[0]?.status === 'completed', fillDevice)
+  expect(await submit(CREATE)).toMatchObject({ status: 'error', error: expect.stringContaining('已满') })
+  vi.restoreAllMocks()
+  once(({ status }) => status === 'completed', fillDevice)
+  expect(await submit('/list_notes {}')).toMatchObject({ status: 'completed', error: '' })
+  vi.restoreAllMocks()
+  // The book is made, and the planner isn't told anything else.
+  expect(JSON.stringify(vi.mocked(ai.assistantStep).mock.lastCall)).not.toContain('已满')
+  const paid = await settled()
+  expect(await resume()).toMatchObject({ status: 'completed' })
+  expect(await settled()).toBe(paid)
 })
 
 it('leaves a conversation to the page that works on it', async () => {

@@ -62,6 +62,9 @@ async function restored(): Promise<void> {
 /** From the moment in which a conversation goes on until its work has ended. */
 const passes = new WeakMap<TaskRun, Promise<Snapshot | null>>()
 
+/** The user has stopped the work, and it hasn't ended yet. */
+const isStopping = (run: TaskRun) => run.status === 'cancelled' && run.running !== null
+
 /** Lets the conversation go on, here and nowhere else. `begin` makes it ready; it may find that there is nothing to do. */
 function start(run: TaskRun, begin: () => boolean): Promise<Snapshot | null> {
   const pass = work(run, begin).finally(() => passes.delete(run))
@@ -99,7 +102,7 @@ export async function submit(instruction: string, request: NewRequest = {}): Pro
   const run = foreground()
   const text = checked(instruction)
   if (!text) throw refusal('请输入指令', 'INVALID_ASSISTANT_INPUT')
-  if (run && passes.has(run) && run.status !== 'cancelled') {
+  if (run && passes.has(run) && !isStopping(run)) {
     throw refusal('当前任务正在进行，可先停止后发送新指令', 'ASSISTANT_BUSY')
   }
   if (request.editedMessageId && (!run || request.newTask)) throw editMissing()
@@ -143,11 +146,13 @@ export async function resume(instruction = '', request: Request = {}): Promise<S
 
 async function goOn(run: TaskRun, instruction: string, request: Request): Promise<Snapshot | null> {
   const busy = passes.get(run)
-  if (busy && run.status !== 'cancelled') return busy
+  if (busy && !isStopping(run)) return busy
   if (busy || run.running) {
     // It was stopped a moment ago, or an attachment is being removed.
     await Promise.allSettled([busy, run.running])
-    return foreground() === run && isIdentityCurrent(run.identity) ? goOn(run, instruction, request) : null
+    if (foreground() !== run || !isIdentityCurrent(run.identity)) return null
+    // A second tap that has waited as well finds the first one's work.
+    return instruction.trim() ? submit(instruction, request) : resume(instruction, request)
   }
   const text = checked(instruction)
   const { attachments = [], editedMessageId } = request
@@ -176,7 +181,8 @@ const revision = (before: string, text: string) =>
   `用户修订了先前指令：${before}\n以下修订内容取代原指令。保留已完成操作及真实回执，不要重复创建或执行已经完成的内容；只处理修订要求的后续变更。\n修订指令：\n${text}`
 
 function beginTurn(run: TaskRun, text: string, attachments: readonly Attachment[], edited: ChatMessage | undefined) {
-  const [unresolved] = run.pendingCalls
+  // One that is done may still stand there: the page was closed, or the device full, before the next step.
+  const unresolved = run.pendingCalls.find(({ status }) => status !== 'completed')
   if (unresolved) {
     const { status, error } = run
     const message = error || '执行已停止，结果尚未确认'
