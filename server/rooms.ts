@@ -5,9 +5,10 @@ import { type WebSocket, WebSocketServer } from 'ws'
 import { type Member, OVER, type PageMessage, type ServerMessage } from '../src/classroom/peer-line.ts'
 import { json, Refusal, type Reply, readCall } from './http.ts'
 
-/** Where pages reach the rooms, and where functions close one, as a media service would be asked to. */
+/** Where pages reach the rooms, and where functions close one or show somebody out, as a media service would be asked to. */
 const ROOMS = '/rooms/v1'
 const DELETE_ROOM = '/twirp/livekit.RoomService/DeleteRoom'
+const REMOVE_PARTICIPANT = '/twirp/livekit.RoomService/RemoveParticipant'
 
 /** The line of a page that is silent for so long has broken. */
 const BEAT_MS = 5000
@@ -24,6 +25,8 @@ interface Room {
   places: Map<string, Place>
   /** Who was let in may come back after the token has expired. */
   known: Set<string>
+  /** Who was shown out, and until when (in seconds) their tokens were made that count no more. */
+  revoked: Map<string, number>
 }
 
 /** The live classroom's rooms on one machine: pages connect directly, and learn here of each other. */
@@ -53,14 +56,15 @@ export function createRooms(server: Server, key: string) {
   }
 
   async function enter(socket: WebSocket, greeting: string) {
-    const { exp, sub, name, metadata, video } = await tokens.verify(JSON.parse(greeting).token, '1d')
+    const { exp, nbf, sub, name, metadata, video } = await tokens.verify(JSON.parse(greeting).token, '1d')
     const id = video?.roomJoin && video.room
     if (!id || !sub || closed.has(id)) throw new Error('The token opens no room')
     const expired = exp! * 1000 < Date.now()
     if (expired && !rooms.get(id)?.known.has(sub)) throw new Error('The token has expired')
     if (socket.readyState !== socket.OPEN) return
 
-    const room = rooms.get(id) ?? { places: new Map<string, Place>(), known: new Set<string>() }
+    const room: Room = rooms.get(id) ?? { places: new Map(), known: new Set(), revoked: new Map() }
+    if (nbf! < (room.revoked.get(sub) ?? 0)) throw new Error('The token was revoked')
     rooms.set(id, room)
     room.known.add(sub)
     const place: Place = { sid: randomUUID(), identity: sub, name, metadata, socket }
@@ -106,18 +110,23 @@ export function createRooms(server: Server, key: string) {
   }
 
   return {
-    handles: (path: string) => path === DELETE_ROOM,
+    handles: (path: string) => path === DELETE_ROOM || path === REMOVE_PARTICIPANT,
 
-    /** A function closes a room: everybody has to go. */
-    async close(request: IncomingMessage): Promise<Reply> {
+    /** What a function asks for: everybody has to go, or one of them. */
+    async answer(request: IncomingMessage): Promise<Reply> {
       const call = await readCall(request, 1024)
       const token = /^Bearer (.+)$/.exec(call.headers.authorization ?? '')?.[1] ?? ''
       const { video } = await tokens.verify(token).catch(() => ({ video: undefined }))
-      if (!video?.roomCreate) throw new Refusal(401, { msg: 'permissions denied' })
-      const { room: id } = JSON.parse(String(call.body)) as { room: string }
-      const room = rooms.get(id)
-      rooms.delete(id)
-      closed.add(id)
+      if (!(call.path === DELETE_ROOM ? video?.roomCreate : video?.roomAdmin)) throw new Refusal(401, { msg: 'permissions denied' })
+      const { room: id, identity = '', revokeTokenTs } = JSON.parse(String(call.body)) as Record<string, string>
+      const room = rooms.get(id!)
+      if (call.path === REMOVE_PARTICIPANT) {
+        room?.revoked.set(identity, Number(revokeTokenTs))
+        for (const place of room?.places.values() ?? []) if (place.identity === identity) remove(room!, place)
+        return json({})
+      }
+      rooms.delete(id!)
+      closed.add(id!)
       for (const { socket } of room?.places.values() ?? []) socket.close(OVER, 'Over')
       return json({})
     },

@@ -103,7 +103,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
       return request.method === 'OPTIONS' ? allowed(request) : backend(request)
     }
     if (path.startsWith('/ai-provider/v1/')) return request.method === 'OPTIONS' ? allowed(request) : aiProvider(await readCall(request))
-    if (rooms.handles(path)) return rooms.close(request)
+    if (rooms.handles(path)) return rooms.answer(request)
     if (path === '/speech') return speech(await readCall(request))
     if (path === '/configuration.js') return configuration(request)
     if (files) return files(request)

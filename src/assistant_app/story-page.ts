@@ -74,8 +74,9 @@ function storyMarkup(text: string): Markup {
   const meanings =
     text
       .split(MEANINGS)[1]
-      ?.trim()
-      .split(/\s*\n\s*/) ?? []
+      ?.split('\n')
+      .map(line => line.trim())
+      .filter(Boolean) ?? []
   return html`<h3 lang="en">${deriveTitle(text)}</h3>${proseMarkup(english, true)}${proseMarkup(translation)}
     ${meanings.length > 0 && html`<ul class="meanings" aria-label="目标词义">${meanings.map(line => html`<li>${line.replace(/^([-*•]|\d+[.、])\s*/, '')}</li>`)}</ul>`}`
 }

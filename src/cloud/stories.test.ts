@@ -28,6 +28,14 @@ it.each([
   expect(aiStoryMissingWords([story], [word])).toEqual(isThere ? [] : [word])
 })
 
+it('reads whatever a provider sends at once', () => {
+  const begun = performance.now()
+  expect(aiStoryMissingWords([`${'## English Story\n'.repeat(100_000)}中`], ['go'])).toEqual(['go'])
+  const story = `## English Story\n${'a b '.repeat(2000)}\n## 中文译文`
+  expect(aiStoryMissingWords([story], [`a ${'… '.repeat(12)}z`, 'a … b'])).toHaveLength(1)
+  expect(performance.now() - begun).toBeLessThan(3000)
+})
+
 test('so many words may be missing', () => {
   expect([3, 60, 61, 500].map(count => aiStoryMissingLimit(Array(count).fill('a')))).toEqual([1, 3, 4, 25])
 })

@@ -27,13 +27,16 @@ export function aiStoryMissingWords(stories: readonly string[], words: readonly 
       else places.set(form, new Set([at]))
     }
   })
-  const continues = ([next, ...rest]: string[], at: number): boolean => {
-    if (next === undefined) return true
-    if (next !== '…') return places.get(next)?.has(at) === true && continues(rest, at + 1)
-    return Array.from({ length: LONGEST_GAP }, (_, i) => at + i + 1).some(later => continues(rest, later))
-  }
   return words.filter(word => {
     const [first = '', ...rest] = wordsOf(word)
-    return ![...(places.get(first) ?? [])].some(at => continues(rest, at + 1))
+    // Where the word that comes next may stand.
+    let after = Array.from(places.get(first) ?? [], at => at + 1)
+    for (const next of rest) {
+      after =
+        next === '…'
+          ? [...new Set(after.flatMap(at => Array.from({ length: LONGEST_GAP }, (_, i) => at + i + 1)))]
+          : after.filter(at => places.get(next)?.has(at)).map(at => at + 1)
+    }
+    return after.length === 0
   })
 }

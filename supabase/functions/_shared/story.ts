@@ -42,6 +42,11 @@ export function storyMessages(words: readonly string[], level: string, hints: re
 
 /** The English parts of a story's text: from each of their headings to the translation that follows. */
 export function aiStoryEnglishSection(text: string): string {
-  const parts = text.matchAll(/^##[ \t]*English Story[ \t]*$(.*?)^##[ \t]*中文译文[ \t]*$/gims)
-  return Array.from(parts, ([, part]) => part!.trim()).join('\n\n')
+  const translated = text.split(/^##[ \t]*中文译文[ \t]*$/m).slice(0, -1)
+  return translated
+    .flatMap(part => {
+      const heading = /^##[ \t]*English Story[ \t]*$/im.exec(part)
+      return heading ? part.slice(heading.index + heading[0].length).trim() : []
+    })
+    .join('\n\n')
 }

@@ -87,6 +87,21 @@ test('only the students of a class get in, and only its teacher ends it', async 
   expect(seen).not.toHaveProperty('attendeeNames')
 })
 
+test('who is no longer a student of the teacher has to leave the class', async () => {
+  const teacher = await makeAccount('teacher')
+  const [former, other] = await Promise.all([makeAccount('student', { teacher }), makeAccount('student', { teacher })])
+  const { classId } = await call(teacher, 'start', { students: [former.id, other.id] })
+  const { token } = await call(former, 'connect', { classId })
+  const { closed } = await enter(token)
+  const { socket } = await enter((await call(other, 'connect', { classId })).token)
+  await ask('service', `/rest/v1/teacher_student_assignments?student_id=eq.${former.id}`, { method: 'DELETE' })
+  await call(teacher, 'check', { classId })
+  expect(await closed).toBe(4000)
+  await expect(enter(token)).rejects.toThrow('4000')
+  expect(socket.readyState).toBe(socket.OPEN)
+  await call(teacher, 'end', { classId })
+})
+
 test('nobody fills the server with messages that are not read', async () => {
   const teacher = await makeAccount('teacher')
   const student = await makeAccount('student', { teacher })

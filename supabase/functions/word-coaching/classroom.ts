@@ -69,8 +69,15 @@ async function connect(asked: Asked, data: Fields) {
   return { teaching, url, token: await token.toJwt() }
 }
 
-const attend = (asked: Asked, data: Fields, joined: boolean) =>
-  procedure(asked.env, 'attend_class', { ...ids(asked, data), p_joined: joined })
+async function attend(asked: Asked, data: Fields, joined: boolean) {
+  const place = ids(asked, data)
+  const former = await procedure<string[]>(asked.env, 'attend_class', { ...place, p_joined: joined })
+  if (former.length === 0) return
+  const service = roomService(asked.env)
+  const revokeTokenTs = BigInt(Math.ceil(Date.now() / 1000))
+  // Most of them aren't there.
+  await Promise.all(former.map(id => service.removeParticipant(place.p_class, id, { revokeTokenTs }).catch(() => {})))
+}
 
 async function end(asked: Asked, data: Fields) {
   const { p_user: p_teacher, p_class } = ids(asked, data)
@@ -78,8 +85,14 @@ async function end(asked: Asked, data: Fields) {
   await closeRoom(asked.env, p_class)
 }
 
+function roomService(env: Env) {
+  const { host, key, secret } = mediaService(env)
+  return new RoomServiceClient(host, key, secret)
+}
+
 /** Whoever is still in the room has to go. A room that nobody has entered doesn't exist. */
 async function closeRoom(env: Env, id: string) {
-  const { host, key, secret } = mediaService(env)
-  await new RoomServiceClient(host, key, secret).deleteRoom(id).catch(fault => console.warn('A room was not closed:', fault.message))
+  await roomService(env)
+    .deleteRoom(id)
+    .catch(fault => console.warn('A room was not closed:', fault.message))
 }
