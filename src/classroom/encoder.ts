@@ -36,7 +36,7 @@ export async function encodeLesson(
 ): Promise<LessonWriter> {
   // Some web views know it only for pictures. A second of sound, in packets of 10 ms, can wait on a busy machine.
   const { readable } = new MediaStreamTrackProcessor({ track, maxBufferSize: 100 })
-  const film = workerCalls<FilmWork>(() => new Worker(new URL('./webm-worker.ts', import.meta.url), { type: 'module' }), '录屏中断')
+  const film = workerCalls<FilmWork>(() => new Worker(new URL('./webm-worker.ts', import.meta.url), { type: 'module' }), '')
   const { width, height } = surface
   try {
     await film.ask('begin', [{ width, height }, readable], null, [readable])

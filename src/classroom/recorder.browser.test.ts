@@ -62,7 +62,7 @@ test('records who can be heard, asks before the page is closed, and saves what t
   expect(asks()).toBe(true)
   bob.trackPublications.get('voice')!.isMuted = true
   recorder.syncAudio()
-  await vi.waitFor(() => expect(dialog.querySelector('[data-recording]')?.textContent).toMatch(/录制中 0:(0[2-9]|\d\d)/))
+  await vi.waitFor(() => expect(dialog.querySelector('[data-recording]')?.textContent).toMatch(/录制中 0:(0[2-9]|[1-9]\d)/))
   recorder.stop()
   expect(button.textContent).toContain('保存中…')
   expect(asks()).toBe(true)

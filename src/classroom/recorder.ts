@@ -1,7 +1,8 @@
 // Records the lesson as the teacher sees it: the card with everything written on it, and every microphone that the class hears.
 
-import { AppError, isAbortError } from '../cloud/errors.ts'
+import { isAbortError } from '../cloud/errors.ts'
 import { toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
 import { isAndroidClient, isDesktopClient } from '../core/host.ts'
 import { html, put } from '../core/markup.ts'
 import { browserRecorder, canEncodeLesson, encodeLesson, type LessonWriter } from './encoder.ts'
@@ -205,7 +206,7 @@ export function lessonRecorder(lesson: Lesson, card: SharedCard): Recorder {
       else if (mine.failed) toast('录屏中断，已导出录制完成的部分')
     } catch (error) {
       console.warn('Recording:', error)
-      toast(error instanceof AppError ? error.message : `录屏保存失败，${advice(mine)}`)
+      toast(failureText(error, `录屏保存失败，${advice(mine)}`))
     }
     release(mine)
     removeEventListener('beforeunload', askBeforeLeaving)

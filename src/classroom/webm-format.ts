@@ -24,5 +24,5 @@ export const SOUND: AudioEncoderConfig = { codec: 'opus', numberOfChannels: 2, s
 /** Times are counted in microseconds. */
 export const SECOND = 1_000_000
 
-/** The same for a page and its workers. */
-export const clock = () => Math.round((performance.timeOrigin + performance.now()) * 1000)
+/** Runs evenly, from any beginning. */
+export const clock = () => Math.round(performance.now() * 1000)

@@ -21,6 +21,19 @@ const queueBelow = async (encoder: VideoEncoder | AudioEncoder, most: number) =>
   while (encoder.encodeQueueSize > most) await new Promise(next => encoder.addEventListener('dequeue', next, { once: true }))
 }
 
+/**
+ * Brings moments of another clock to ours. What had to wait on a busy machine comes late, but says when it was. Nothing waits longer than
+ * `most`: then the other clock has stood still.
+ */
+function follow(most: number) {
+  let apart = Number.POSITIVE_INFINITY
+  return (moment: number) => {
+    const now = clock() - moment
+    if (now < apart || now > apart + most) apart = now
+    return moment + apart
+  }
+}
+
 /** The film begins now. `failed` hears why nothing more can be added. */
 export async function beginFilm(shape: Shape, sound: ReadableStream<AudioData>, failed: (error: unknown) => void) {
   const type = 'video/webm'
@@ -85,14 +98,12 @@ export async function beginFilm(shape: Shape, sound: ReadableStream<AudioData>, 
   }
   encodeSound(silence, SILENT_FRAMES)
 
-  /** Between the clock of the sound and ours. What had to wait on a busy machine comes late, but says when it began. */
-  let clocks = Number.POSITIVE_INFINITY
+  const heardAt = follow(1.5 * SECOND)
   const keepSound = (heard: AudioData) => {
     const { numberOfFrames: length, numberOfChannels, timestamp } = heard
-    const apart = clock() - lasting(length) - timestamp
-    if (apart < clocks || apart > clocks + 1.5 * SECOND) clocks = apart
+    const ended = heardAt(timestamp + lasting(length))
     if (closing || soundEncoder.state !== 'configured') return
-    const began = timeOf(timestamp + clocks)
+    const began = timeOf(ended - lasting(length))
     if (soundEnd() > began + 150_000) return
     if (began > soundEnd() + 80_000) fillSilence(began)
     const samples = new Float32Array(length * 2)
@@ -125,6 +136,7 @@ export async function beginFilm(shape: Shape, sound: ReadableStream<AudioData>, 
     error: failed,
   })
   videoEncoder.configure(videoOf(shape))
+  const takenAt = follow(Number.POSITIVE_INFINITY)
   let lastKey = Number.NEGATIVE_INFINITY
   let missedAt = -1
 
@@ -133,7 +145,7 @@ export async function beginFilm(shape: Shape, sound: ReadableStream<AudioData>, 
     /** Adds a picture that was taken at the moment of its timestamp. Resolves when there is time for another. */
     async add(picture: VideoFrame) {
       if (closing || videoEncoder.state !== 'configured') return picture.close()
-      const timestamp = lastPicture < 0 ? 0 : Math.max(lastPicture + 1, timeOf(picture.timestamp))
+      const timestamp = lastPicture < 0 ? 0 : Math.max(lastPicture + 1, timeOf(takenAt(picture.timestamp)))
       const frame = new VideoFrame(picture, { timestamp, duration: SECOND / FRAME_RATE })
       picture.close()
       const keyFrame = timestamp - lastKey >= KEY_GAP
