@@ -181,6 +181,7 @@ async function sendDays(run: SyncRun) {
       } catch (error) {
         if (!isDataRefusal(error)) throw error
         refuse('daily', day, error, marker)
+        break
       }
       again &&= hasPending(dailyRecord(day))
     }

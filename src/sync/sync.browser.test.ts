@@ -2,6 +2,7 @@ import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vite
 import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
+import { AppError } from '../cloud/errors.ts'
 import { learningTask } from '../cloud/rows.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { features } from '../core/features.ts'
@@ -156,6 +157,22 @@ it('sends everything else when the backend never takes one answer', async () => 
   expect(state.pendingSync.learningEvents.map(event => event.word_id)).toEqual([unknown])
   expect(Object.keys(state.pendingSync.progress)).toEqual([`id:${unknown}`])
   expect(syncStatusLabel()).toBe('待同步')
+})
+
+it('asks once for a day that the backend refuses, also when it was on its way before', async () => {
+  await signIn(await makeAccount())
+  const request = cloud.request.bind(cloud)
+  let asked = 0
+  vi.spyOn(cloud, 'request').mockImplementation(async (path, options) => {
+    if (!/apply_(learning_sync_batch|study_daily_increment)/.test(path)) return (await request(path, options)) as never
+    if (path.includes('increment')) asked += 1
+    throw new AppError('', asked > 9 ? {} : { status: 409, data: { code: '23503' } })
+  })
+  for (const word of words.slice(0, 2)) {
+    await answer(word)
+    await flushCloudSync()
+  }
+  expect(asked).toBe(2)
 })
 
 it("tells of the day's target as a teacher's task has it, and takes over only what somebody has planned", () => {
