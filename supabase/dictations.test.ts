@@ -142,7 +142,7 @@ test('an assigned paper is assessed once; score, weak words and the figures of t
   expect(await papers(teacher)).toContainEqual(expect.objectContaining({ id: paper_id, error_distribution: [] }))
 
   const result = await submit(student, paper, ['forgotten', null])
-  expect(result).toMatchObject({ item_count: 2, correct_count: 1, wrong_count: 1, score_percent: 50 })
+  expect(result).toMatchObject({ item_count: 2, correct_count: 1, wrong_count: 1, score_percent: 50, weak_count: 1 })
   expect(await submit(student, paper, [null, null])).toEqual(result)
   await expect(base.call(student, 'skip_dictation_self_assessment', own)).rejects.toMatchObject(conflict)
   expect(await base.call(student, 'read_assigned_dictation_for_assessment', own)).toMatchObject({
@@ -185,4 +185,9 @@ test('an entry of a word book that was written wrong can be learned, and nobody 
   expect(await read()).toMatchObject([{ user_entry_id, display_text: 'zyxen', meaning_zh: '某物' }])
   const [progress] = await base.as(student, 'select user_entry_id, weakness_score from user_unmatched_word_progress')
   expect(progress).toEqual({ user_entry_id, weakness_score: 3 })
+
+  // What its learner marks as known isn't among the weak words.
+  await base.db.exec(`insert into user_unmatched_marks (user_id, user_entry_id, is_mastered_override, updated_at)
+    values ('${student}', '${user_entry_id}', true, now())`)
+  expect(await submit(student, seen, ['spelling'])).toMatchObject({ wrong_count: 1, weak_count: 0 })
 })

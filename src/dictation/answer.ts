@@ -169,7 +169,7 @@ function openMarkup({ assessing, judged }: View, paper: AnswerPaper) {
       result &&
       html`<section class="card score"><p class="muted">学生自评</p><b>${scoreLabel(result.scorePercent)}<small>分</small></b>
         <p class="muted">正确 ${result.correctCount} · 错误 ${result.wrongCount} · 共 ${paper.items.length} 题</p>
-        ${result.wrongCount > 0 && html`<button class="button primary wide" type="button" data-route="weak-words">查看重点加强</button>`}
+        ${result.weakCount > 0 && html`<button class="button primary wide" type="button" data-route="weak-words">查看重点加强</button>`}
       </section>`
     }
     ${skipped && !assessing && html`<p class="notice"><b>已跳过自评</b>未生成成绩、逐题错误或错词回流。需要时仍可重新开始自评。</p>`}
@@ -276,7 +276,7 @@ async function submitDictationAssessment(button: HTMLElement) {
     assess(false)
     // There stands the score.
     window.scrollTo({ top: 0 })
-    toast(result.wrongCount > 0 ? `学生自评已提交，${result.wrongCount} 个错词已加入重点加强` : '学生自评已提交')
+    toast(result.weakCount > 0 ? `学生自评已提交，${result.weakCount} 个错词已加入重点加强` : '学生自评已提交')
     void readWeakWords()
     void showKept(view.source, paper, current)
   } catch (error) {

@@ -31,10 +31,10 @@ test('a paper is taken as the backend tells it, or refused', () => {
 
 test('a score stands as it was given, and what is missing follows from the rest', () => {
   const summaries: [object | null, number[]][] = [
-    [{ item_count: 10, correct_count: 7, wrong_count: 0 }, [10, 7, 3, 70]],
-    [{ item_count: 10, correct_count: 7, wrong_count: 3, score_percent: 0 }, [10, 7, 3, 0]],
-    [{ correct_count: 1, wrong_count: 3, score_percent: 250 }, [4, 1, 3, 100]],
-    [null, [0, 0, 0, 0]],
+    [{ item_count: 10, correct_count: 7, wrong_count: 0 }, [10, 7, 3, 70, 0]],
+    [{ item_count: 10, correct_count: 7, wrong_count: 3, score_percent: 0, weak_count: 2 }, [10, 7, 3, 0, 2]],
+    [{ correct_count: 1, wrong_count: 3, score_percent: 250 }, [4, 1, 3, 100, 0]],
+    [null, [0, 0, 0, 0, 0]],
   ]
   for (const [answer, summary] of summaries) expect(Object.values(resultSummary(answer))).toEqual(summary)
   expect([87.5, 90, 87.25, 33.33].map(scoreLabel)).toEqual(['87.5', '90', '87.3', '33.3'])

@@ -25,6 +25,8 @@ export interface AssessmentSummary {
   wrongCount: number
   /** Up to 100. */
   scorePercent: number
+  /** Wrong answers that are among the words that need work. Those that the student has marked as known aren't. */
+  weakCount: number
 }
 
 /** A paper as its reader sees it. Only an open one has answers. */
@@ -83,7 +85,7 @@ const count = (value: unknown) => Math.max(0, Number(value) || 0)
 
 /** What a submitted assessment came to. A number that the answer lacks follows from the others. */
 export function resultSummary(answer: unknown): AssessmentSummary {
-  const { item_count, correct_count, wrong_count, score_percent } = columns(answer)
+  const { item_count, correct_count, wrong_count, score_percent, weak_count } = columns(answer)
   const total = count(item_count)
   const correctCount = count(correct_count)
   const wrongCount = count(wrong_count) || Math.max(0, total - correctCount)
@@ -93,6 +95,7 @@ export function resultSummary(answer: unknown): AssessmentSummary {
     correctCount,
     wrongCount,
     scorePercent: Number.isFinite(score) ? Math.min(100, Math.max(0, score)) : 0,
+    weakCount: count(weak_count),
   }
 }
 
