@@ -46,7 +46,11 @@ export const getNote = tool({
   accountData: true,
   async work(args, context) {
     const target = await noteTarget(context, args)
-    return { ...(await run(context, () => getWordNote(target, { cacheFirst: true }))) }
+    const note = await run(context, () => getWordNote(target, { cacheFirst: true }))
+    if (!note.conflict || !note.remote) return { ...note }
+    // Another device was faster: its text is the note, with the version that a choice has to name.
+    const { text, version } = note.remote
+    return { ...note, text, version, unsavedText: note.text }
   },
 })
 
@@ -66,6 +70,9 @@ async function readBack(context: ToolContext, target: NamedItem, expected: strin
 }
 
 async function replaceNote(context: ToolContext, target: NamedItem, content: string, version: string | null): Promise<ToolResult> {
+  const before = await run(context, () => getWordNote(target))
+  // An earlier attempt has saved it, though nobody heard of it.
+  if (!unsettled(before) && before.text === content) return { ...before, saved: true, verified: true }
   const saved = await run(context, () => saveWordNote(target, content, { version }))
   if (saved.conflict || saved.unsynced) throw unconfirmed(saved, '笔记存在版本冲突或尚未同步，请处理后重试')
   await run(context, flush)

@@ -256,13 +256,16 @@ async function unconfirmed<Args extends object>(
 
 const passedOn = (error: unknown) => isAbortError(error) || (error as AppError)?.code === 'ACCOUNT_CHANGED'
 
+/** How the database refuses an id that is none. The model has made it up, or given a name. */
+const NO_ID = '22P02'
+
 const ASKS_USER = ['AMBIGUOUS_ACCOUNT', 'ACCOUNT_NOT_FOUND', 'STUDENT_REQUIRED', 'CONFLICT', 'NOTE_VERSION_CONFLICT']
 
 function failed(error: unknown): ToolResult {
   if (passedOn(error)) throw error
   const { code: own, message, details, recoverable } = (error ?? {}) as Partial<AppError>
-  const code = String(own || serverCode(error) || 'TOOL_FAILED')
-  const text = String(message || '操作未完成')
+  const given = String(own || serverCode(error) || 'TOOL_FAILED')
+  const [code, text] = given === NO_ID ? ['INVALID_ARGUMENTS', '标识无效，请先查询真实ID'] : [given, String(message || '操作未完成')]
   return {
     ok: false,
     ...(recoverable === true && { recoverable }),

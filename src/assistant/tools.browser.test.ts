@@ -173,6 +173,17 @@ it('appends to a note once, whatever the line does, and never over a newer text'
     error: { code: 'NOTE_VERSION_CONFLICT' },
   })
   expect((await done(listNotes, {})).items).toMatchObject([{ text: '别处' }])
+
+  // The learner decides for the new text. It was saved, but the page was closed before anybody heard of it.
+  const { version, ...note } = await done(getNote, { targetKey: 'apple' })
+  expect(note).toMatchObject({ text: '别处', unsavedText: '新' })
+  const replaced = newCall()
+  for (const callId of ['first', 'again']) {
+    expect(await saveNote.execute({ targetKey: 'apple', text: '新', version }, { ...replaced, callId })).toMatchObject({
+      verified: true,
+      text: '新',
+    })
+  }
 })
 
 it('keeps favourites and their books, and deletes a book only after a yes', async () => {

@@ -48,7 +48,11 @@ interface Found {
 /** The book that somebody means by an id, a code or a name. */
 export async function resolveWordbook(context: ToolContext, wanted: string): Promise<Found> {
   const own = (await catalog(context)).find(book => [book.id, book.current_revision_id, book.revision?.id].includes(wanted))
-  if (own) return { kind: 'user', book: own, id: own.id, ...(own.id !== wanted && { revisionId: wanted }) }
+  if (own) {
+    // Students have the revision that they were given, not the newest one.
+    const revisionId = own.id === wanted ? own.assignment?.revision_id : wanted
+    return { kind: 'user', book: own, id: own.id, ...(revisionId && { revisionId }) }
+  }
   const [official, phrase, favorite] = await run(context, () =>
     Promise.all([getPublishedWordbooks(), getPublishedPhraseBooks(), getPersonalWordbooks({ cached: true })]),
   )

@@ -5,7 +5,7 @@ import { assignWordbook } from './assignments.ts'
 import { assignmentSchema } from './create-wordbook.ts'
 import { extractMaterial, generateMemoryStory, getArticle, importArticle, translateArticle } from './host-tools.ts'
 import { weakItems } from './learning-data.ts'
-import { normalize } from './records.ts'
+import { calendarDay, normalize } from './records.ts'
 import { boolean, enumeration, integer, isRecord, object, text, type ValueOf } from './schema.ts'
 import { hostCall, requireRole, type ToolContext, type ToolResult, tool, unread } from './tool.ts'
 import { catalog } from './wordbooks.ts'
@@ -47,7 +47,11 @@ export const assignExistingWordbook = tool({
       if (matches.length !== 1) {
         askUser(
           matches.length ? '有多本同名或相近词书，请选择要布置的那一本' : '未找到当前账号有权布置的已有词书',
-          matches.map(({ id, title }) => ({ label: title, value: id })),
+          // Books of the same name are told apart by what else is known of them.
+          matches.map(({ id, title, revision, updated_at }) => ({
+            label: [title, `${revision?.item_count ?? 0}个词条`, calendarDay(new Date(updated_at))].join(' · '),
+            value: id,
+          })),
         )
       }
       const [book] = matches
