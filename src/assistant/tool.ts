@@ -220,9 +220,11 @@ export async function confirmedPrivate<Value>(context: ToolContext, write: () =>
 
 const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i
 
-/** The name, when it is one that a person can read. */
+/** The name, when it is one that a person can read. Signs that turn the order of letters around could hide what a yes is for. */
 export function visibleTitle(value: unknown, fallback: string): string {
-  const title = String(value ?? '').trim()
+  const title = String(value ?? '')
+    .replace(/\p{Bidi_Control}/gu, '')
+    .trim()
   return title && !UUID.test(title) ? title : fallback
 }
 

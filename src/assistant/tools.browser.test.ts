@@ -67,7 +67,11 @@ it('keeps records by account', async () => {
 })
 
 it('changes no role, right or budget without a yes, whoever asks', async () => {
-  const [admin, student, teacher] = await Promise.all([makeAccount('admin'), makeAccount('student'), makeAccount('teacher')])
+  const [admin, student, teacher] = await Promise.all([
+    makeAccount('admin'),
+    makeAccount('student', { displayName: '小\u202e雨' }),
+    makeAccount('teacher'),
+  ])
   assistantOf(admin, 'admin')
   const grant = { action: 'set_role', userId: student.id, role: 'admin' }
   const calls: [Tool, Record<string, unknown>][] = [
@@ -88,7 +92,7 @@ it('changes no role, right or budget without a yes, whoever asks', async () => {
     return false
   }
   expect(await adminAccounts.execute(grant, newCall())).toMatchObject({ requiresConfirmation: true })
-  expect(asked).toContain(student.email)
+  expect(asked).toContain(`“小雨”（${student.email}）`)
   expect(asked).toContain('管理员')
   expect(await roleOf(student)).toBe('student')
   host.confirm = async () => true
