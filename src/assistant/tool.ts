@@ -1,6 +1,7 @@
 import { cloud } from '../cloud/cloud.ts'
 import { AppError, isAbortError, serverCode } from '../cloud/errors.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
+import { failureText } from '../core/failure.ts'
 import { normalizedProfileRole, type Role } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { flush } from '../private_library/outbox.ts'
@@ -267,7 +268,9 @@ function failed(error: unknown): ToolResult {
   if (passedOn(error)) throw error
   const { code: own, message, details, recoverable } = (error ?? {}) as Partial<AppError>
   const given = String(own || serverCode(error) || 'TOOL_FAILED')
-  const [code, text] = given === NO_ID ? ['INVALID_ARGUMENTS', '标识无效，请先查询真实ID'] : [given, String(message || '操作未完成')]
+  // What the browser says of a lost line is no text for people.
+  const said = failureText(error, String(message || '操作未完成'))
+  const [code, text] = given === NO_ID ? ['INVALID_ARGUMENTS', '标识无效，请先查询真实ID'] : [given, said]
   return {
     ok: false,
     ...(recoverable === true && { recoverable }),

@@ -38,14 +38,14 @@ async function done(row: Tool, args: Record<string, unknown>): Promise<ToolResul
 it('runs a call once, and again only after it failed or has asked', async () => {
   const context = assistantOf(await makeAccount())
   let runs = 0
-  const answers: (ToolResult | Error)[] = [new Error('offline'), { status: 'needs_input' }, { saved: true }]
+  const answers: (ToolResult | Error)[] = [new TypeError('Failed to fetch'), { status: 'needs_input' }, { saved: true }]
   const work = async () => {
     const answer = answers[runs++]
     if (answer instanceof Error) throw answer
     return answer
   }
   const row = tool({ name: 'do_it', title: '', description: '', inputSchema: object({ a: text() }), work })
-  expect(await row.execute({}, context)).toEqual({ ok: false, error: { code: 'TOOL_FAILED', message: 'offline' } })
+  expect(await row.execute({}, context)).toEqual({ ok: false, error: { code: 'TOOL_FAILED', message: '网络连接失败，请检查网络后重试' } })
   expect(await row.execute({}, context)).toEqual({ status: 'needs_input' })
   expect(await Promise.all([row.execute({}, context), row.execute({}, context)])).toEqual([{ saved: true }, { saved: true }])
   expect(await row.execute({}, context)).toEqual({ saved: true })
