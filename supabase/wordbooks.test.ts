@@ -157,6 +157,8 @@ test('a teacher gives a revision to the own students, who read it until it is ta
 
   // What was assigned stays as it is when the book goes on.
   await base.call(teacher, 'publish_teacher_wordbook_revision', { ...request(2, [item('other')]), p_wordbook_id: book.wordbook_id })
+  const outdated = { ...request(3, [item('late')]), p_wordbook_id: book.wordbook_id, p_expected_revision_id: book.revision_id }
+  await expect(base.call(teacher, 'publish_teacher_wordbook_revision', outdated)).rejects.toMatchObject(conflict)
   expect(texts(await read(student, book, { p_revision_id: book.revision_id }))).toEqual(['leaf', 'zyx'])
   await expect(read(student, book)).rejects.toMatchObject(refused)
 

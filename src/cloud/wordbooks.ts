@@ -33,7 +33,7 @@ export interface WordbookRequest {
   items: readonly WordbookItemInput[]
   /** The book that gets a new revision. */
   wordbookId?: string | null
-  /** The revision that the new one of a personal book replaces. */
+  /** The revision that the new one replaces; a teacher's book can do without it. */
   expectedRevisionId?: string | null
   /** A document with full entries is stored beside the revision. */
   completeImport?: boolean
@@ -309,7 +309,12 @@ export async function createTeacherWordbook(request: WordbookRequest, options: C
 
 /** The next revision of a teacher's book. What students were given stays as it is. */
 export async function publishTeacherWordbookRevision(request: WordbookRequest, options: CallOptions = {}): Promise<SavedWordbook> {
-  const parameters = { ...normalizeUserWordbookRequest(request), p_wordbook_id: request.wordbookId ?? '' }
+  const { wordbookId, expectedRevisionId } = request
+  const parameters = {
+    ...normalizeUserWordbookRequest(request),
+    p_wordbook_id: wordbookId ?? '',
+    ...(expectedRevisionId && { p_expected_revision_id: expectedRevisionId }),
+  }
   return cloud.rpc('publish_teacher_wordbook_revision', parameters, options)
 }
 
