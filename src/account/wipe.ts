@@ -10,7 +10,6 @@ import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
 import { clearOwner } from '../core/store/learning-store.ts'
 import { queueWebLearningWrite, removeOwnerKeys } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
-import { clearAccountLocalData } from '../private_library/store.ts'
 
 /** The owner's own study items; published content has no owner and stays. */
 async function removeStudyItems(ownerId: string) {
@@ -36,8 +35,8 @@ const STEPS: ((ownerId: string) => unknown)[] = [
   ownerId => webLearningStoreAvailable() && queueWebLearningWrite(() => clearOwner(ownerId)),
   removeStudyItems,
   forgetOwned,
-  clearAccountLocalData,
   deleteAudio,
+  async ownerId => (await openRoom('private_library')).clearAccountLocalData(ownerId),
   async ownerId => (await openRoom('practice')).clearOwner(ownerId),
   async ownerId => (await openRoom('articles')).clearOwner(ownerId),
   async ownerId => (await openRoom('assistant_app')).clearOwner(ownerId),

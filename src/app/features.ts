@@ -1,11 +1,12 @@
 import { cachedHomeFirstFrame, renderHome } from '../account/home.ts'
+import type { Command } from '../core/commands.ts'
+import { toast } from '../core/display.ts'
 import { features } from '../core/features.ts'
 import { backdropCommands, closeCommands } from '../core/page/dialogs.ts'
 import { backCommands, routeCommands } from '../core/page/navigate.ts'
 import { pageCommands } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
-import { addRoom } from '../core/rooms.ts'
-import { speechCommands } from '../core/speech.ts'
+import { addRoom, openRoom } from '../core/rooms.ts'
 import { libraryCommands } from '../library/page-parts.ts'
 import { prepareStudying } from '../library/study-ahead.ts'
 import * as studyTimer from '../study/plan/timer.ts'
@@ -15,6 +16,16 @@ import { doors } from './rooms.ts'
 Object.assign(features, { doors, flush: { flushCloudSync: profileRefresh.sendAndLook }, profileRefresh, studyTimer } satisfies Partial<
   typeof features
 >)
+
+/** Buttons on the pages of many rooms read a text aloud; the voice comes with the cards. */
+const speechCommand: Command = {
+  on: '[data-speak]',
+  run: ({ dataset }) =>
+    openRoom('study').then(
+      room => room.speak(dataset.speak ?? '', dataset.accent),
+      () => toast('加载失败，请检查网络后重试'),
+    ),
+}
 
 /** What is there from the first screen on. */
 addRoom('home', {
@@ -26,13 +37,5 @@ addRoom('home', {
       },
     },
   },
-  clicks: [
-    ...routeCommands,
-    ...backCommands,
-    ...pageCommands,
-    ...speechCommands,
-    ...libraryCommands,
-    ...closeCommands,
-    ...backdropCommands,
-  ],
+  clicks: [...routeCommands, ...backCommands, ...pageCommands, speechCommand, ...libraryCommands, ...closeCommands, ...backdropCommands],
 })

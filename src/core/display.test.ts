@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { avatarMarkup, formatTime, meaningMarkup } from './display.ts'
+import { avatarMarkup, formatTime } from './display.ts'
+import { meaningMarkup } from './meanings.ts'
 import { spokenMeaningParts, spokenWord } from './speech.ts'
 
 test.each([

@@ -1,6 +1,5 @@
 import { isAbortError } from '../cloud/errors.ts'
 import { withoutRadicals } from '../engine/meaning.ts'
-import type { Command } from './commands.ts'
 import { toast } from './display.ts'
 import { android, hostTakes } from './host.ts'
 import * as pronunciation from './sound/pronunciation.ts'
@@ -133,5 +132,3 @@ export async function speak(text: string, accent?: string) {
     if (!isAbortError(error)) toast((error as Error).message || '朗读失败，请检查系统语音设置')
   }
 }
-
-export const speechCommands: Command[] = [{ on: '[data-speak]', run: button => speak(button.dataset.speak ?? '', button.dataset.accent) }]

@@ -1,6 +1,6 @@
 import { AppError } from '../cloud/errors.ts'
-import { meaningMarkup } from '../core/display.ts'
 import { html, type Markup } from '../core/markup.ts'
+import { meaningMarkup } from '../core/meanings.ts'
 import { signedInId, state } from '../core/state.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import type { ItemIdentity, StudyItem } from '../engine/types.ts'

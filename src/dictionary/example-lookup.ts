@@ -1,7 +1,7 @@
 import type { Command } from '../core/commands.ts'
-import { meaningMarkup } from '../core/display.ts'
 import { icon } from '../core/icons.ts'
 import { content, html, type Markup, put } from '../core/markup.ts'
+import { meaningMarkup } from '../core/meanings.ts'
 import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { pinAccount } from '../core/pin.ts'
 import { onAccountSwitch, state } from '../core/state.ts'

@@ -1,4 +1,4 @@
-import { meaningLines } from '../core/display.ts'
+import { meaningLines } from '../core/meanings.ts'
 import { state } from '../core/state.ts'
 import { cleanEnglishDisplayIpa } from '../engine/ipa.ts'
 import { studyItemCacheKey } from '../engine/items.ts'

@@ -11,6 +11,7 @@ import { wordbookSheetCommands, wordbookSubmits } from './wordbook-sheets.ts'
 
 export { preloadFavoriteLibrary } from './favourites.ts'
 export { clearRichCache } from './rich-documents.ts'
+export { clearAccountLocalData } from './store.ts'
 export { showAddToOtherPersonalWordbook } from './wordbook-sheets.ts'
 
 export const pages = {

@@ -1,5 +1,5 @@
 import { getLearningItemsByIds } from '../cloud/content.ts'
-import { meaningLines } from '../core/display.ts'
+import { meaningLines } from '../core/meanings.ts'
 import { state } from '../core/state.ts'
 import { sameItem } from '../engine/items.ts'
 import type { StudyItem } from '../engine/types.ts'

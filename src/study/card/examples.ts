@@ -1,6 +1,6 @@
 import type { ExampleRow } from '../../cloud/content-rows.ts'
-import { meaningLines } from '../../core/display.ts'
 import { html, type Markup } from '../../core/markup.ts'
+import { meaningLines } from '../../core/meanings.ts'
 import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { type WordDetailRecord, wordDetailCache, wordDetailStatus } from '../../learning/word-details.ts'

@@ -1,4 +1,4 @@
-import { meaningLines } from '../../core/display.ts'
+import { meaningLines } from '../../core/meanings.ts'
 import * as rareMeanings from '../../engine/rare-meanings.ts'
 import { LINE_LABEL, RARE_MARKER, splitOutsideBrackets } from '../../engine/rare-meanings.ts'
 import type { StudyItem } from '../../engine/types.ts'

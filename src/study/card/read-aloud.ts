@@ -1,6 +1,6 @@
 import { isAbortError } from '../../cloud/errors.ts'
-import { meaningLines } from '../../core/display.ts'
 import { content } from '../../core/markup.ts'
+import { meaningLines } from '../../core/meanings.ts'
 import { speakText, spokenMeaningParts, spokenWord } from '../../core/speech.ts'
 import { state } from '../../core/state.ts'
 import { keyOf } from '../../engine/items.ts'

@@ -1,5 +1,5 @@
-import { meaningMarkup } from '../../core/display.ts'
 import { content, html, type Markup, put } from '../../core/markup.ts'
+import { meaningMarkup } from '../../core/meanings.ts'
 import { keepFocus, restorePendingView } from '../../core/page/view-position.ts'
 import type { ItemStudyTab } from '../../core/settings/choices.ts'
 import { state } from '../../core/state.ts'
