@@ -66,7 +66,9 @@ it('brings back a conversation with its calls and files, and lets what was inter
   run.pendingCalls = [receipt]
   run.steps = [{ id: '0:1:a', name: 'save_note', title: '', status: 'running', startedAt: 1, summary: '', error: '' }]
   run.attachments = [{ id: 'f', name: 'a.txt', kind: 'document', type: 'text/plain', content: 'text', file: new Blob(['text']) }]
-  await checkpoint(run)
+  const written = vi.spyOn(IDBObjectStore.prototype, 'put')
+  for (let i = 0; i < 3; i++) await checkpoint(run)
+  expect(written.mock.calls.filter(([value]) => value instanceof Blob)).toHaveLength(1)
   expect(await reload()).toMatchObject({
     id: run.id,
     title: '做一本词书',

@@ -175,8 +175,25 @@ async function merged(transaction: IDBTransaction, ownerId: string, id: string):
     read<HistoryEntry>(transaction, INDEX, [ownerId, id]),
   ])
   if (!record) return null
+  const attachments = await Promise.all(
+    (record.attachments ?? []).map(async attachment => {
+      const file = await read<Blob>(transaction, HISTORY, [ownerId, id, attachment.id])
+      return file ? { ...attachment, file } : attachment
+    }),
+  )
   const readCompletionVersion = Math.max(count(record.readCompletionVersion), count(entry?.readCompletionVersion))
-  return { ...record, ...entry, readCompletionVersion }
+  return { ...record, ...entry, attachments, readCompletionVersion }
+}
+
+/** Keeps the files beside their conversation, each once: they are large and never change, and the conversation is written at every step. */
+async function writeFiles(transaction: IDBTransaction, task: string[], attachments: readonly Attachment[]) {
+  const beside = IDBKeyRange.bound([...task, ''], [...task, []])
+  const kept = (await result(transaction.objectStore(HISTORY).getAllKeys(beside))) as string[][]
+  const isKept = ({ id }: Attachment) => kept.some(([, , name]) => name === id)
+  await Promise.all([
+    ...attachments.map(each => each.file && !isKept(each) && write(transaction, HISTORY, [...task, each.id], each.file)),
+    ...kept.map(key => !attachments.some(({ id }) => id === key[2]) && erase(transaction, HISTORY, key)),
+  ])
 }
 
 export const getTask = (ownerId: string, id: string) =>
@@ -214,7 +231,8 @@ export async function put(ownerId: string, record: TaskRecord, { activate = true
       readCompletionVersion: Math.max(count(record.readCompletionVersion), count(entry?.readCompletionVersion)),
     })
     await Promise.all([
-      write(transaction, HISTORY, key, record),
+      write(transaction, HISTORY, key, { ...record, attachments: record.attachments.map(({ file, ...attachment }) => attachment) }),
+      writeFiles(transaction, key, record.attachments),
       write(transaction, INDEX, key, line),
       activate && write(transaction, TASKS, ownerId, pointer(ownerId, id)),
     ])
@@ -252,7 +270,7 @@ export const deleteHistory = (ownerId: string, id: string) =>
   transact([TASKS, HISTORY, INDEX], 'readwrite', async transaction => {
     const key = [ownerId, id]
     if (!(await read(transaction, INDEX, key))) return false
-    await Promise.all([erase(transaction, HISTORY, key), erase(transaction, INDEX, key)])
+    await Promise.all([erase(transaction, HISTORY, IDBKeyRange.bound(key, [...key, []])), erase(transaction, INDEX, key)])
     if ((await read<Pointer>(transaction, TASKS, ownerId))?.activeTaskId === id) {
       await write(transaction, TASKS, ownerId, pointer(ownerId, null))
     }
