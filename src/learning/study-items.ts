@@ -1,5 +1,5 @@
 import type { PhraseItemRow, UnmatchedItemRow } from '../cloud/content-rows.ts'
-import { normalizeStudyItemDisplayIpa } from '../engine/ipa.ts'
+import { cleanEnglishDisplayIpa } from '../engine/ipa.ts'
 import { keyOf } from '../engine/items.ts'
 import { meaningOf } from '../engine/rare-meanings.ts'
 import type { StudyItem } from '../engine/types.ts'
@@ -36,7 +36,7 @@ export function wordStudyItemFromRow(row: WordRow, index = 0): StudyItem {
   const bookCode = row.book_code || row.wordbook_code || currentBookCode()
   const policy = BOOKS.find(({ code }) => code === bookCode)?.metadata?.meaning_policy
   const sourceMeaningOnly = row.meaning_policy === VERBATIM || Boolean(row.source_meaning_only) || policy === VERBATIM
-  const item = normalizeStudyItemDisplayIpa({
+  const item: StudyItem = {
     contentType: 'word',
     contentId: String(row.word_id || ''),
     bookId: row.wordbook_id || book?.id || '',
@@ -50,11 +50,11 @@ export function wordStudyItemFromRow(row: WordRow, index = 0): StudyItem {
     exampleEn: row.exampleEn || '',
     exampleZh: row.exampleZh || '',
     collocations: [],
-    ipaUs: row.ipa_us || '',
-    ipaUk: row.ipa_uk || '',
+    ipaUs: row.ipa_us ? cleanEnglishDisplayIpa(row.ipa_us) : '',
+    ipaUk: row.ipa_uk ? cleanEnglishDisplayIpa(row.ipa_uk) : '',
     sourceOrder: row.source_order || index + 1,
     position: row.sequence_order || row.source_order || index + 1,
-  })
+  }
   item.meaning = meaningOf(item, item.meaning)
   return item
 }
