@@ -6,7 +6,7 @@ import { findChromium } from './tests/chromium.mjs'
 await buildContent()
 
 /** A busy machine answers late. */
-const patient = { poll: { timeout: 10_000 } }
+const patient = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 30_000 } } }
 const globalSetup = ['tests/backend.setup.ts']
 
 export default defineConfig({
@@ -18,9 +18,7 @@ export default defineConfig({
           include: ['{src,server,supabase,content}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts'],
           globalSetup,
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
-          expect: patient,
+          ...patient,
         },
       },
       {
@@ -29,8 +27,7 @@ export default defineConfig({
           include: ['src/**/*.browser.test.ts'],
           globalSetup,
           setupFiles: ['tests/browser.setup.ts'],
-          testTimeout: 60_000,
-          expect: patient,
+          ...patient,
           browser: {
             enabled: true,
             headless: true,
@@ -44,10 +41,8 @@ export default defineConfig({
         test: {
           name: 'journeys',
           include: ['tests/**/*.test.ts'],
-          globalSetup,
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
-          expect: patient,
+          globalSetup: [...globalSetup, 'tests/page.setup.ts'],
+          ...patient,
         },
       },
     ],

@@ -87,7 +87,7 @@ test('tokens: only our own, unchanged and in time', () => {
   }
 })
 
-test('a refresh token serves once, unless the answer was lost or two tabs ask together', { timeout: 120_000 }, async () => {
+test('a refresh token serves once, unless the answer was lost or two tabs ask together', async () => {
   const { db, close } = await openData(null, `${ROOT}/supabase`)
   const run = async (text: string, ...values: unknown[]) => (await db.transaction([{ text, values }]))[0]!
   await run(

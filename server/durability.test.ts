@@ -42,7 +42,7 @@ async function kill(process = child!) {
   await ended
 }
 
-test('what was acknowledged is there after the process was killed at any moment', { timeout: 300_000 }, async () => {
+test('what was acknowledged is there after the process was killed at any moment', async () => {
   // Half a first start leaves nothing that the next one stumbles over.
   const first = launch()
   await wait(1500)

@@ -9,7 +9,7 @@ import { prepareSchema, readSchema } from './schema.ts'
 const folder = mkdtempSync(join(tmpdir(), 'quillora-test-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-test('every migration runs once, the seed whenever it changed, and each of them wholly or not at all', { timeout: 120_000 }, async () => {
+test('every migration runs once, the seed whenever it changed, and each of them wholly or not at all', async () => {
   mkdirSync(join(folder, 'migrations'))
   const write = (name: string, text: string) => writeFileSync(join(folder, name), text)
   cpSync(await keepEmpty(), join(folder, 'database'), { recursive: true })

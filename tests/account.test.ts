@@ -14,8 +14,7 @@ afterAll(() => site?.close())
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 /** Also one whose label holds the reason why it was refused. */
 const field = (page: Page, name: string) => page.getByLabel(name, { exact: true }).or(page.getByRole('textbox', { name, exact: true }))
-const soon = { timeout: 10_000 }
-const notice = (page: Page, text: string) => expect.poll(() => page.locator('#toast').textContent(), soon).toBe(text)
+const notice = (page: Page, text: string) => expect.poll(() => page.locator('#toast').textContent()).toBe(text)
 const sheet = (page: Page, name: string) => page.getByRole('dialog', { name })
 const close = (page: Page) => page.keyboard.press('Escape')
 const gate = (page: Page) => button(page, '游客模式').waitFor()
@@ -69,7 +68,6 @@ async function fillAuth(page: Page, { email, password, name }: { email: string; 
 
 test('an account from its first day to its last', async () => {
   const page = await site.open(PHONE)
-  page.context().setDefaultTimeout(15_000)
   const errors: string[] = []
   page.on('pageerror', error => errors.push(error.message))
   const screens: Record<string, string[]> = {}
@@ -145,7 +143,7 @@ test('an account from its first day to its last', async () => {
   await picture('image/png', await page.screenshot())
   await notice(page, '头像已更新')
   const shown = () => page.locator('.avatar img').evaluate((image: HTMLImageElement) => image.naturalWidth)
-  await expect.poll(shown, soon).toBeGreaterThan(300)
+  await expect.poll(shown).toBeGreaterThan(300)
   expect(await field(page, '新密码').inputValue()).toBe('half-typed')
 
   // A teacher's invitation.
@@ -161,7 +159,7 @@ test('an account from its first day to its last', async () => {
   await teacher.getByText('如该邮箱可接收邀请').waitFor()
   await page.reload()
   await page.getByText('林晓').first().waitFor()
-  await expect.poll(() => page.evaluate(() => localStorage.quillora_state), soon).toContain('"role":"student"')
+  await expect.poll(() => page.evaluate(() => localStorage.quillora_state)).toContain('"role":"student"')
   await identity(page)
   await page.getByText('周老师').waitFor()
   await look('invitation')
@@ -198,7 +196,7 @@ test('an account from its first day to its last', async () => {
   await button(page, '登录').last().click()
   await notice(page, '登录成功')
   await button(page, '我的').click()
-  await expect.poll(shown, soon).toBeGreaterThan(300)
+  await expect.poll(shown).toBeGreaterThan(300)
 
   // The end.
   await tab.reload()
@@ -223,12 +221,11 @@ test('an account from its first day to its last', async () => {
 
   expect(errors).toEqual([])
   expect(Object.entries(screens).flatMap(([screen, found]) => found.map(fault => `${screen}: ${fault}`))).toEqual([])
-}, 240_000)
+})
 
 test('an account that ends while something is under way leaves nothing behind', async () => {
   const [ann, bob] = [await makeAccount('user', { displayName: 'Ann' }), await makeAccount('user', { displayName: 'Bob' })]
   const page = await site.open({ ...DESKTOP, account: ann })
-  page.context().setDefaultTimeout(15_000)
   const names = async () =>
     Promise.all([ann, bob].map(({ id }) => ask<{ display_name: string }[]>('service', `/rest/v1/profiles?id=eq.${id}`)))
   const startRenaming = async () => {
@@ -276,7 +273,7 @@ test('an account that ends while something is under way leaves nothing behind', 
   await page.keyboard.press('Enter')
   await notice(page, '登录已失效，请重新登录')
   await gate(page)
-  await expect.poll(() => page.evaluate(() => document.body.innerHTML + localStorage.quillora_state), soon).not.toContain('Bob')
+  await expect.poll(() => page.evaluate(() => document.body.innerHTML + localStorage.quillora_state)).not.toContain('Bob')
   expect(await names()).toMatchObject([[{ display_name: 'Ann' }], [{ display_name: 'Bob' }]])
 })
 

@@ -13,7 +13,7 @@ afterAll(() => site?.close())
 const KEY = 'quillora-demonstration'
 const provider = () => `${inject('backendUrl')}/ai-provider/v1`
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-const notice = (page: Page, text: string) => expect.poll(() => page.locator('#toast').textContent(), { timeout: 10_000 }).toBe(text)
+const notice = (page: Page, text: string) => expect.poll(() => page.locator('#toast').textContent()).toBe(text)
 const faults = async (page: Page) => {
   await page.evaluate(axe.source)
   const found = await page.evaluate(async () => (await (window as unknown as { axe: typeof axe }).axe.run(document)).violations)

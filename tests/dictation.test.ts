@@ -12,8 +12,7 @@ beforeAll(async () => {
 afterAll(() => site?.close())
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-const soon = { timeout: 10_000 }
-const notice = (page: Page, text: string) => expect.poll(() => page.locator('#toast').textContent(), soon).toContain(text)
+const notice = (page: Page, text: string) => expect.poll(() => page.locator('#toast').textContent()).toContain(text)
 
 /** Today's new words, on a paper whose answers stay closed. */
 async function openExport(page: Page) {
@@ -82,7 +81,7 @@ test('a printed code leads to the answers when they are open, and the student ju
   await button(learner, '提交学生自评').click()
   await notice(learner, '学生自评已提交，1 个错词已加入重点加强')
   await button(learner, '查看重点加强').click()
-  await learner.getByText('当前有 1 个词需要加强').waitFor(soon)
+  await learner.getByText('当前有 1 个词需要加强').waitFor()
 
   await button(page, '刷新').click()
   await page.getByText('学生完成情况').click()

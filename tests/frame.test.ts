@@ -98,7 +98,7 @@ test('a word that was looked up leads back to its place in the list, and the pag
   const page = await site.open({ ...PHONE, account: await makeAccount('user', { displayName: '林晓' }) })
   const book = page.getByRole('button', { name: '雅思核心词汇' })
   await book.waitFor()
-  await expect.poll(() => page.evaluate(() => performance.getEntriesByName('sync_end').length), { timeout: 20_000 }).toBeGreaterThan(0)
+  await expect.poll(() => page.evaluate(() => performance.getEntriesByName('sync_end').length)).toBeGreaterThan(0)
 
   await book.click()
   const row = page.locator('[data-quick-item]').nth(20)

@@ -26,10 +26,10 @@ export interface OpenOptions extends BrowserContextOptions {
 
 /** The built page beside the shared backend, and a browser to visit it with. Every visitor has a browser profile of its own. */
 export async function startPage() {
-  const folder = mkdtempSync(join(tmpdir(), 'quillora-page-'))
-  const publish = (plugins: Plugin[] = []) => build({ logLevel: 'error', plugins, build: { outDir: folder, emptyOutDir: true } })
-  await publish()
-  const page = createPage(folder)
+  const built = await fetch(inject('builtPage'))
+  if (!built.ok) throw new Error(await built.text())
+  let page = createPage(await built.text())
+  const folders: string[] = []
   const settings = JSON.stringify({ url: inject('backendUrl'), publishableKey: inject('publishableKey') })
   /** Called for each file: it can hold it back, name another one in its place, or fail and so break the connection off. */
   const site: { before?(file: string): string | undefined | Promise<string | undefined> } = {}
@@ -52,7 +52,12 @@ export async function startPage() {
   return Object.assign(site, {
     url,
     /** Another build takes the place of the last one. */
-    publish,
+    async publish(plugins: Plugin[]) {
+      const folder = mkdtempSync(join(tmpdir(), 'quillora-page-'))
+      folders.push(folder)
+      await build({ logLevel: 'error', plugins, build: { outDir: folder, emptyOutDir: true } })
+      page = createPage(folder)
+    },
     async open({ account, host, ...options }: OpenOptions = PHONE): Promise<Page> {
       // A journey sees the files that its site sends, unless it is about the copy that a browser keeps of them.
       const context = await browser.newContext({ locale: 'zh-CN', serviceWorkers: 'block', ...options })
@@ -71,7 +76,7 @@ export async function startPage() {
     async close() {
       await browser.close()
       server.close()
-      rmSync(folder, { recursive: true, force: true })
+      for (const folder of folders) rmSync(folder, { recursive: true, force: true })
     },
   })
 }

@@ -140,7 +140,7 @@ it('keeps the changes of an account whose session ended while the page was close
   saveState()
   expect(localStorage.getItem('quillora_state')).toContain('ann')
   await webLearningWritesSettled()
-  await vi.waitFor(() => expect(localStorage.getItem('quillora_state')).not.toContain('ann'), { timeout: 10_000 })
+  await vi.waitFor(() => expect(localStorage.getItem('quillora_state')).not.toContain('ann'))
   await signIn('ann')
   expect(state.marks.words.a.updatedAt).toBe(5)
 })
@@ -186,7 +186,7 @@ it('stores the whole record at once when the page is being hidden', async () => 
   master('a')
   saveState()
   storeBeforeHiding()
-  await vi.waitFor(async () => expect((await hydrate('ann')).runtime?.marks?.words.a?.updatedAt).toBe(5), { timeout: 10_000 })
+  await vi.waitFor(async () => expect((await hydrate('ann')).runtime?.marks?.words.a?.updatedAt).toBe(5))
 })
 
 it('waits for the history of an account that is new on the device', async () => {

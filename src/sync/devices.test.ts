@@ -241,36 +241,34 @@ async function backendView(
   }
 }
 
-test('what is learned offline arrives when the network returns, and the next refresh shows it elsewhere', {
-  timeout: 120_000,
-}, async () => {
+test('what is learned offline arrives when the network returns, and the next refresh shows it elsewhere', async () => {
   const account = await makeAccount()
   const phone = await openDevice(account, 0, 'phone', -5 * HOUR)
   const desk = await openDevice(account, 0, 'desk', 7 * HOUR)
   const devices = [phone, desk]
   for (const device of devices) await device.live()
   const status = () => phone.call('view').then(view => view.status)
-  await expect.poll(status, { timeout: 30_000 }).toBe('已同步')
+  await expect.poll(status).toBe('已同步')
 
   await phone.page.context().setOffline(true)
   expect(Object.keys(await phone.call('study', 'new', 4))).toHaveLength(4)
   await phone.call('rest')
   expect(await status()).toBe('待同步')
-  await expect.poll(status, { timeout: 30_000 }).toBe('同步失败')
+  await expect.poll(status).toBe('同步失败')
   await phone.page.context().setOffline(false)
-  await expect.poll(status, { timeout: 30_000 }).toBe('已同步')
+  await expect.poll(status).toBe('已同步')
   expect(await rows(account, 'learning_events')).toHaveLength(4)
 
   await desk.page.context().setOffline(true)
   await desk.page.context().setOffline(false)
   const { progress, days } = await phone.call('view')
-  await expect.poll(() => desk.call('view'), { timeout: 30_000 }).toMatchObject({ progress, days, status: '已同步' })
+  await expect.poll(() => desk.call('view')).toMatchObject({ progress, days, status: '已同步' })
   for (const device of devices) await device.close()
 })
 
 for (let run = 0; run < RUNS; run++) {
   const seed = SEED + run
-  test(`three devices of a learner agree after a month on a bad line (seed ${seed})`, { timeout: 300_000 }, async () => {
+  test(`three devices of a learner agree after a month on a bad line (seed ${seed})`, async () => {
     const { account, answered, views } = await simulate(seed)
     const [first, second, third] = views
     expect(second).toEqual(first)

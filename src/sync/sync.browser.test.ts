@@ -204,9 +204,7 @@ it('mixes nothing when another account signs in while records are being sent', a
     return result as never
   })
   const sending = flushCloudSync()
-  await vi.waitFor(() => expect(spy.mock.calls.some(([path]) => path.includes('apply_learning_sync_batch'))).toBe(true), {
-    timeout: 10_000,
-  })
+  await vi.waitFor(() => expect(spy.mock.calls.some(([path]) => path.includes('apply_learning_sync_batch'))).toBe(true))
   signOut()
   await signIn(bob)
   await answer(words[3])

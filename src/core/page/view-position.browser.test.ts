@@ -72,7 +72,7 @@ test('a word that an input method is putting together is not broken off', async 
   render()
   expect([draw.mock.calls.length, input.isConnected]).toEqual([1, true])
   followComposition(compositionOn(input, 'compositionend'))
-  await vi.waitFor(() => expect(draw).toHaveBeenCalledTimes(2), { timeout: 10_000 })
+  await vi.waitFor(() => expect(draw).toHaveBeenCalledTimes(2))
 })
 
 test('the place from before is reached when the page has grown, unless the reader scrolls', async () => {

@@ -28,11 +28,11 @@ it("offers to read a word's details again as often as it fails", async () => {
   enterItemStudy()
   const retry = () => document.querySelector<HTMLButtonElement>('[data-action="retry-word-details"]:enabled')
   for (let tries = 0; tries < 3; tries++) {
-    await vi.waitFor(() => expect(retry()).not.toBeNull(), { timeout: 10_000 })
+    await vi.waitFor(() => expect(retry()).not.toBeNull())
     retry()?.click()
     expect(retry()).toBeNull()
   }
-  await vi.waitFor(() => expect(retry()).not.toBeNull(), { timeout: 10_000 })
+  await vi.waitFor(() => expect(retry()).not.toBeNull())
   const phrases = [{ word_id: 'word-0', phrase_id: '1', display: 'by the way', meaning_zh: '顺便说', book_names: [] as string[] }]
   asked.mockResolvedValue({
     phrases,
@@ -43,7 +43,7 @@ it("offers to read a word's details again as often as it fails", async () => {
     senses: [],
   } as unknown as WordStudyDetails)
   retry()?.click()
-  await vi.waitFor(() => expect(document.querySelector('.item-study-panel')?.textContent).toContain('by the way'), { timeout: 10_000 })
+  await vi.waitFor(() => expect(document.querySelector('.item-study-panel')?.textContent).toContain('by the way'))
 })
 
 it('takes a double tap for one', () => {

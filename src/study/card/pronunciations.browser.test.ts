@@ -38,7 +38,7 @@ it('shows what the device has, then what has changed since', async () => {
   await ensurePronunciations(item)
   expect(line()).toBe('美 /ˈwɔːtər/')
   answer([row('US', 'ˈwɑːtɚ'), row('UK', 'ˈwɔːtə')])
-  await vi.waitFor(() => expect(line()).toBe('美 /ˈwɑːtər/英 /ˈwɔːtə/'), { timeout: 10_000 })
+  await vi.waitFor(() => expect(line()).toBe('美 /ˈwɑːtər/英 /ˈwɔːtə/'))
 })
 
 it('asks again a minute after a failure, and never again for a word that has none', async () => {

@@ -23,7 +23,7 @@ afterEach(() => {
   wordDetailCache.clear()
 })
 
-const heard = (texts: string[]) => vi.waitFor(() => expect(said).toEqual(texts), { timeout: 10_000 })
+const heard = (texts: string[]) => vi.waitFor(() => expect(said).toEqual(texts))
 const quiet = () => new Promise(done => setTimeout(done, 250))
 
 it('says the word of a question and of its card once each, however often they are drawn, and is silent beside the feedback', async () => {

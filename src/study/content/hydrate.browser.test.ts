@@ -72,7 +72,7 @@ it('begins without a network with what was fetched while the home page was shown
   const content = vi.mocked(getLearningItemsByIds).mockResolvedValue({ words: [row], phrases: [] })
   const details = vi.mocked(getWordStudyDetails).mockRejectedValue(new TypeError('Failed to fetch'))
   scheduleNextStudyPrefetch()
-  await vi.waitFor(() => expect(details.mock.lastCall?.[0], "the day's new words").toHaveLength(3), { timeout: 5000 })
+  await vi.waitFor(() => expect(details.mock.lastCall?.[0], "the day's new words").toHaveLength(3))
   content.mockRejectedValue(new TypeError('Failed to fetch'))
   await beginStudySession('review')
   expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ word: 'nearby' })
