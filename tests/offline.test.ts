@@ -9,13 +9,15 @@ beforeAll(async () => {
 })
 afterAll(() => site.close())
 
+/** A build is some hundred files. */
+const PATIENCE_MS = 90_000
 const KEEPING = { ...PHONE, serviceWorkers: 'allow' } as const
 /** The whole application has come onto the device. */
-const kept = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.controller, null, { timeout: 90_000 })
+const kept = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.controller, null, { timeout: PATIENCE_MS })
 const tab = (page: Page, name: string) => page.locator('.bottom-nav').getByText(name).click()
 const row = (page: Page, name: string) => page.locator('.row', { hasText: name }).click()
 
-test('after one visit it opens without a network, and says what needs one', async () => {
+test('after one visit it opens without a network, and says what needs one', { timeout: 3 * PATIENCE_MS }, async () => {
   const page = await site.open({ ...KEEPING, account: await makeAccount() })
   await page.locator('.home .book').waitFor()
   await kept(page)
@@ -33,7 +35,7 @@ test('after one visit it opens without a network, and says what needs one', asyn
   await page.getByText('Noto Sans SC').first().waitFor()
 })
 
-test('a new build takes over when the learner agrees, and another page goes on as it is', async () => {
+test('a new build takes over when the learner agrees, and another page goes on as it is', { timeout: 3 * PATIENCE_MS }, async () => {
   const page = await site.open(KEEPING)
   await page.getByText('游客模式').click()
   await kept(page)
@@ -48,7 +50,7 @@ test('a new build takes over when the learner agrees, and another page goes on a
     { name: 'news', transform: (code, file) => (file.endsWith('/account/about.ts') ? code.replace('关于词屿', name) : null) },
   ])
   await page.reload()
-  await page.getByRole('button', { name: '立即刷新' }).click()
+  await page.getByRole('button', { name: '立即刷新' }).click({ timeout: PATIENCE_MS })
   const about = async (shown: Page) => {
     await row(shown, '关于词屿')
     return shown.getByRole('heading', { level: 1 }).textContent()
