@@ -4,7 +4,7 @@ import { contains } from './ink.ts'
 import { beginStroke, drawing, finishStroke, paintInk, point, type Start, withdrawStroke } from './ink-layer.ts'
 import { protectIpadHandwriting } from './ipad.ts'
 import { color, writing } from './palette.ts'
-import { beginTextDrag, endTextDrag, finishText, moveText, openText, textUnder } from './text-notes.ts'
+import { beginTextDrag, cancelDrag, endTextDrag, finishText, moveText, openText, textUnder } from './text-notes.ts'
 
 // Fingers, styluses and mice on the card, and hands that only rest there
 
@@ -109,6 +109,7 @@ function endStroke(pointer: number) {
 export function resetInk(cancelled: boolean) {
   dropTouch()
   tap = null
+  cancelDrag()
   if (cancelled && drawing?.pointerType === 'touch') withdrawStroke()
   else if (drawing) endStroke(drawing.pointer)
   releasePointer()

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { makeAccount } from '../../tests/accounts.ts'
 import { attendClass, connectClass, endClass, findClass, startClass } from '../cloud/classroom.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
@@ -107,6 +108,9 @@ test('a student’s class goes on without a camera, and ends when the teacher or
   vi.mocked(findClass).mockResolvedValue({ classId: 'c' })
   await join()
   expect(attendClass).toHaveBeenCalledWith(expect.anything(), 'c', 'joined')
+  // What asks the browser to close the view, as a phone's step back does, never leaves a class that nobody sees.
+  for (let i = 0; i < 3; i++) await userEvent.keyboard('{Escape}')
+  expect($<HTMLDialogElement>('.class-dialog').open).toBe(true)
   for (const [name, sentence] of [
     ['NotAllowedError', '请在地址栏的网站权限中允许摄像头'],
     ['NotFoundError', '没有找到可用的摄像头'],

@@ -194,6 +194,14 @@ test('a note is typed, moved, changed and taken back', async () => {
   key('Escape')
   expect(notes()).toEqual(['走神'])
   expect(editor()).toBeNull()
+
+  // Another card comes while it is dragged: it stays on its own.
+  pointer('pointerdown', x + 10, y + 10)
+  pointer('pointermove', x + 60, y + 40)
+  part('[data-study-option]').click()
+  await vi.waitFor(() => expect(page).toHaveLength(0))
+  pointer('pointerup', x + 60, y + 40)
+  expect(page).toHaveLength(0)
 })
 
 test('browsers that keep the pixels of an image to themselves get the same picture', async () => {

@@ -206,7 +206,14 @@ export function endTextDrag(event: PointerEvent, cancelled: boolean): boolean {
   return true
 }
 
-export function dropDrag() {
+function dropDrag() {
   drag = null
   ink.style.cursor = ''
+}
+
+/** Another card or tool: a stored note that is being dragged stays where it was. */
+export function cancelDrag() {
+  if (!drag || drag.typed) return
+  Object.assign(drag.note, drag.before)
+  dropDrag()
 }

@@ -87,8 +87,9 @@ export const teacherView = () =>
     ${noticesMarkup}
   </dialog>`)
 
+/** A phone's step back is the application's: the browser would only close the view, and the class would go on unseen. */
 export const studentView = () =>
-  element<HTMLDialogElement>(html`<dialog class="class-dialog" aria-label="视频上课">
+  element<HTMLDialogElement>(html`<dialog class="class-dialog" aria-label="视频上课" closedby="none">
     <header>${galleryMarkup}${endMarkup('离开')}</header>
     <div class="tiles"></div>
     <div data-voices hidden></div>
