@@ -196,7 +196,6 @@ function followRoom(lesson: Lesson, over: (notice: string) => void) {
     tip('已重新连接')
     recoverLesson(lesson)
   })
-  room.on('disconnected', () => isLive() && over('课堂已结束或连接中断'))
 }
 
 /** Enters the room. False when the class is over by then. */

@@ -19,6 +19,7 @@ vi.mock('./room-client.ts', { spy: true })
 
 /** What the room has to tell. */
 let tell: <E extends keyof RoomEvents>(event: E, ...news: Parameters<RoomEvents[E]>) => unknown
+const connect = vi.fn(async () => {})
 
 async function signIn(role: Role) {
   openTestPage()
@@ -31,13 +32,13 @@ async function signIn(role: Role) {
 
 beforeEach(() => {
   const heard = new Map<string, (...news: never[]) => unknown>()
-  tell = (event, ...news) => (heard.get(event) as (...all: unknown[]) => unknown)(...news)
+  tell = (event, ...news) => (heard.get(event) as ((...all: unknown[]) => unknown) | undefined)?.(...news)
   const client: RoomClient = {
     ...createPeerRoom(),
     state: 'connected',
     canPlaybackAudio: true,
     on: (event, listener) => heard.set(event, listener),
-    connect: async () => {},
+    connect,
   }
   vi.mocked(openRoomClient).mockResolvedValue(client)
   vi.mocked(startClass).mockResolvedValue({ classId: 'c' })
@@ -93,6 +94,17 @@ test('a teacher chooses up to ten students, and only the teacher’s own word en
   $('[data-start]').click()
   await vi.waitFor(() => expect(notice()).toBe('课堂未能连接，请重试'))
   await vi.waitFor(() => expect(endClass).toHaveBeenCalledTimes(1))
+
+  // A room that can't be entered says that it is disconnected, too: the class has to end all the same.
+  connect.mockImplementationOnce(async () => {
+    tell('disconnected')
+    throw new Error('no room')
+  })
+  choose(students, launch)
+  $('.panel input').click()
+  $('[data-start]').click()
+  await vi.waitFor(() => expect(endClass).toHaveBeenCalledTimes(2))
+  expect(notice()).toBe('课堂未能连接，请重试')
 })
 
 test('a student’s class goes on without a camera, and ends when the teacher or the backend says so', async () => {

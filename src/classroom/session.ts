@@ -167,6 +167,8 @@ async function enter(mine: Run, classId: string) {
   const lesson = openLesson({ teaching, roster, room, isLive, close: () => close(), over })
   mine.lesson = lesson
   if (!(await enterLesson(lesson, access.url, access.token))) return
+  // Earlier it only means that the room can't be entered.
+  room.on('disconnected', () => isLive() && over('课堂已结束或连接中断'))
   beat(mine, classId, lesson)
   if (!teaching) return
   lesson.card = await shareStudy(lesson)
