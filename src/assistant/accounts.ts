@@ -4,7 +4,7 @@ import { normalizedProfileRole, type Role } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { normalize } from './records.ts'
 import { enumeration, object, text } from './schema.ts'
-import { pageOf, requireRole, run, type ToolContext, tool } from './tool.ts'
+import { type Confirmation, pageOf, requireRole, run, type ToolContext, tool } from './tool.ts'
 
 /** Whom the user means: people are named, never guessed. */
 
@@ -26,6 +26,25 @@ export async function accounts(context: ToolContext, scope: 'students' | 'all' =
     return students.map(student => ({ ...student, role: 'student' }))
   }
   return state.cloudProfile ? [state.cloudProfile] : []
+}
+
+/** Names are their owners' own words: the address stands beside them, and a long one is cut. */
+export function nameOf(profiles: readonly AccountRow[], id = '') {
+  const found = profiles.find(profile => profile.id === id)
+  return found ? `“${found.display_name.slice(0, 30)}”（${found.email}）` : `账号 ${id}`
+}
+
+/**
+ * Asks before somebody gets a text in the user's name that the user hasn't written: it could stem from an order in what the model has read, and
+ * tell what isn't meant for them.
+ */
+export const beforeSending: Confirmation<{ note?: string; studentId?: string; ownerId?: string }> = {
+  when: ({ note = '' }, { said }) => !said.includes(note.trim()),
+  async subject({ note, studentId, ownerId }, context) {
+    const known = await accounts(context, normalizedProfileRole() === 'admin' ? 'all' : 'students').catch(() => [])
+    return `发送给${nameOf(known, ownerId ?? studentId)}：${note}`
+  },
+  otherwise: '发送一段文字',
 }
 
 const named = (rows: readonly AccountRow[], query: string) =>

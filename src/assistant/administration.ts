@@ -1,29 +1,16 @@
 import { getAiMoneyBudget, getAiProviderConfigs, saveAiMoneyBudget } from '../cloud/ai-relays.ts'
 import { AppError } from '../cloud/errors.ts'
-import {
-  assignStudent,
-  getAllAssignments,
-  getAllProfiles,
-  type ManagedProfile,
-  setUserLocalAiAccess,
-  setUserRole,
-  unassignStudent,
-} from '../cloud/people.ts'
+import { assignStudent, getAllAssignments, getAllProfiles, setUserLocalAiAccess, setUserRole, unassignStudent } from '../cloud/people.ts'
 import { ROLE, type Role } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { dropEveryView } from '../teaching/views.ts'
+import { nameOf } from './accounts.ts'
 import { boolean, enumeration, freeObject, object, text } from './schema.ts'
 import { DONE, hostCall, pageOf, paging, run, type ToolResult, tool, unread } from './tool.ts'
 
 /** What administrators do with the assistant's help. Roles, rights and budgets change only after a yes on the confirmation sheet. */
 
 const RIGHTS = ['set_role', 'set_ai_access', 'assign_student', 'unassign_student']
-
-/** Names are their owners' own words: the address stands beside them, and a long one is cut. */
-function nameOf(profiles: readonly ManagedProfile[], id = '') {
-  const found = profiles.find(profile => profile.id === id)
-  return found ? `“${found.display_name.slice(0, 30)}”（${found.email}）` : `账号 ${id}`
-}
 
 export const adminAccounts = tool({
   name: 'admin_accounts',

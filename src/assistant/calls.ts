@@ -149,6 +149,7 @@ const contextOf = (run: TaskRun, { operationId, id }: CallReceipt): ToolContext 
   return {
     ...{ identity: run.identity, operationId, callId: id, taskId: run.id, userTurn: run.userTurn, signal },
     attachments: run.attachments,
+    said: run.chat.flatMap(({ role, content }) => (role === 'user' ? content : [])).join('\n'),
     isCurrent: () => !signal.aborted && isCurrent(run),
   }
 }
@@ -174,6 +175,7 @@ function handedBack(run: TaskRun, receipt: CallReceipt, step: TaskStep, failure:
   if (receipt.directCommand || stopped || !correctable(failure) || run.correctionCount >= MOST_CORRECTIONS) return false
   run.correctionCount += 1
   receipt.status = 'failed'
+  receipt.failedMutationVersion = run.mutationVersion
   receipt.attempted = false
   const error = { code: failureCode(failure), message, details: (failure as AppError).details ?? null }
   const advice = '此操作未成功。依据错误修正参数或查询真实资料后继续，不要声称已完成。'

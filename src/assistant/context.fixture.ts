@@ -21,6 +21,7 @@ export const newCall = (changes: Partial<ToolContext> = {}): ToolContext => ({
   userTurn: 0,
   signal: new AbortController().signal,
   attachments: [],
+  said: '',
   isCurrent: () => true,
   ...changes,
 })

@@ -1,6 +1,7 @@
 import { AppError } from '../cloud/errors.ts'
 import type { WordReport } from '../private_library/records.ts'
 import { loadWordFeedbackRecords, submitFeedback, updateFeedback, WORD_FEEDBACK_LABELS } from '../private_library/reports.ts'
+import { beforeSending } from './accounts.ts'
 import { givenItem } from './items.ts'
 import { stableId } from './records.ts'
 import { boolean, enumeration, freeObject, object, text } from './schema.ts'
@@ -64,6 +65,7 @@ export const processFeedback = tool({
   ),
   roles: ['admin'],
   accountData: true,
+  confirmation: beforeSending,
   async work({ reportId: id, ownerId: user_id, status, note = '' }, context) {
     await run(context, () => updateFeedback({ id, user_id }, status, note))
     const report = (await run(context, () => loadWordFeedbackRecords(true))).find(each => each.id === id && each.user_id === user_id)

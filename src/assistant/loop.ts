@@ -22,6 +22,20 @@ const failed = (message: string, code: string) => new AppError(message, { code }
 const isPreparation = ({ name }: CallReceipt) => PREPARATION_TOOLS.includes(name)
 const turnOf = (run: TaskRun) => receiptsOf(run).filter(({ userTurn }) => userTurn === run.userTurn)
 
+const holdsAccountData = (name: string) => tools.some(tool => tool.name === name && tool.accountData)
+
+/** Has a write failed, or does it still wait, and none has made that good since? Then no "done" is believed, whatever the planner says was wanted. */
+function hasOpenWrite(run: TaskRun): boolean {
+  const writes = turnOf(run).filter(({ name, readOnly }) => !readOnly && holdsAccountData(name))
+  return writes.some(
+    ({ name, status, attempted, failedMutationVersion: at = 0 }) =>
+      (status === 'failed' || (attempted && status !== 'completed')) &&
+      !writes.some(
+        later => later.status === 'completed' && later.completedMutationVersion! > at && (later.name === name || authority(later.result)),
+      ),
+  )
+}
+
 /** What was really done for this instruction. */
 const evidenceOf = (run: TaskRun) =>
   receiptsOf(run).filter(
@@ -121,7 +135,8 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   }
 
   const evidence = evidenceOf(run)
-  if (done && (run.verificationPending || (run.requiresAction && (!evidence.length || !isProven(proposal, evidence))))) {
+  const unproven = run.requiresAction && (!evidence.length || !isProven(proposal, evidence))
+  if (done && (run.verificationPending || unproven || hasOpenWrite(run))) {
     if (run.completionRechecks >= MOST_RECHECKS) {
       throw failed('操作尚未核验完成，可继续检查执行结果', 'ASSISTANT_UNVERIFIED_COMPLETION')
     }
@@ -174,7 +189,7 @@ async function plan(run: TaskRun, wrongWords: boolean): Promise<boolean> {
 }
 
 /** Was something of the account read or changed? Then no text of the model may cover up a failure. */
-const concernsAccount = (run: TaskRun) => isBusiness(run, name => tools.some(tool => tool.name === name && tool.accountData))
+const concernsAccount = (run: TaskRun) => isBusiness(run, holdsAccountData)
 
 // The pass
 

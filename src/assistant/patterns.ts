@@ -13,6 +13,9 @@ export const MATERIAL_REFERENCE =
 export const IGNORE_MATERIALS =
   /(?:不要|不用|无需|别)(?:识别|解析|读取|分析)|\bdo not (?:read|process|analy[sz]e) (?:the )?(?:attachment|image|file)s?\b/i
 
+/** A short yes, and no question. */
+export const AGREEMENT = /^(?:好|是|对|嗯|行|可以|确认|确定|同意|继续|ok|yes)[^不别吗?？]{0,8}$/i
+
 // Wrong words
 
 const ERROR_PHRASE = anyOf('常错 经常错 答错 选错 做错 拼错 错得最多')

@@ -63,6 +63,8 @@ export interface CallReceipt {
   result?: ToolResult
   /** How many writes were done when this one was. */
   completedMutationVersion?: number
+  /** How many were done when this one failed. */
+  failedMutationVersion?: number
   /** The message that shows its result. */
   presentationMessageId?: string
   /** The edited instruction that took it over. */

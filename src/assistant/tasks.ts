@@ -4,6 +4,7 @@ import { appendReceipt, receiptsOf } from './calls.ts'
 import { checkpoint, claim, keepLeaving, ready } from './checkpoints.ts'
 import { takeChosenFolder } from './history.ts'
 import { loop, MOST_STEPS } from './loop.ts'
+import { AGREEMENT } from './patterns.ts'
 import { addUserMessage } from './reply.ts'
 import {
   background,
@@ -189,11 +190,14 @@ function beginTurn(run: TaskRun, text: string, attachments: readonly Attachment[
     appendReceipt(run, unresolved, { status, message, operationId: unresolved.operationId })
   }
   const chosen = run.choices.find(({ value }) => value === text)
+  const open = unresolved ?? receiptsOf(run).find(({ userTurn, status }) => userTurn === run.userTurn && status === 'waiting')
   Object.assign(run, {
     ...{ pendingCalls: [], useAppTools: continuesAction(run), userTurn: run.userTurn + 1, editedTurn: Boolean(edited) },
     ...{ planOperationId: null, replyOperationId: null, directPlan: null, directReply: false, replyPreview: '' },
     ...{ requiresAction: false, verificationPending: false, completionRechecks: 0, correctionCount: 0 },
   })
+  // A yes wants it done: it is this instruction's work from now on.
+  if (open && (chosen || AGREEMENT.test(text))) open.userTurn = run.userTurn
   if (edited) run.chat = run.chat.slice(0, run.chat.indexOf(edited))
   run.messages.push({ role: 'user', content: (edited ? revision(edited.content, text) : text) + listed(attachments) })
   const ids = attachments.length ? attachments.map(({ id }) => id) : edited?.attachmentIds

@@ -14,7 +14,7 @@ import { loadTeacherNote, NOTE_LIMIT, saveTeacherNote } from '../cloud/reports.t
 import { weekBounds } from '../engine/study-day.ts'
 import { invalidate } from '../teaching/student-data.ts'
 import { dropEveryView } from '../teaching/views.ts'
-import { resolveStudents } from './accounts.ts'
+import { beforeSending, resolveStudents } from './accounts.ts'
 import { datesOf } from './assignments.ts'
 import { dateKey, stableId } from './records.ts'
 import { boolean, enumeration, integer, object, strings, text } from './schema.ts'
@@ -157,6 +157,7 @@ export const manageLearningTask = tool({
   ),
   stages: ['确认学生和词书任务', '执行所选操作', '读取实际状态'],
   accountData: true,
+  confirmation: beforeSending,
   async work({ action, studentId, taskId, bookId, startDate, dueDate, dailyNewWords = 30, note }, context) {
     const tasksOf = (student: string) => run(context, () => getLearningTasksForStudent(student))
     if (action === 'list') {
@@ -229,6 +230,7 @@ export const teacherNote = tool({
   roles: ['teacher', 'admin'],
   stages: ['确认学生和报告日期', '沿原评语接口读写'],
   accountData: true,
+  confirmation: beforeSending,
   async work({ action, studentId, reportType, periodStart, periodEnd, note = '' }, context) {
     const first = dateKey(periodStart, '开始')
     const last = dateKey(periodEnd, '截止')

@@ -33,6 +33,8 @@ export interface ToolContext {
   userTurn: number
   signal: AbortSignal
   attachments: readonly Attachment[]
+  /** What the user has written in the conversation: nothing of it comes from the model, a file or other people. */
+  said: string
   isCurrent(): boolean
 }
 
@@ -118,9 +120,9 @@ export const unread = (message: string) => new AppError(message, { code: 'SAVE_R
 type Arguments = Record<string, unknown>
 
 /** What the user is asked on the confirmation sheet before anything is done. */
-interface Confirmation<Args> {
+export interface Confirmation<Args> {
   /** Which calls ask; all of them when it isn't given. */
-  when?(args: Args): boolean
+  when?(args: Args, context: ToolContext): boolean
   /** What is at stake, in words that the user knows. */
   subject?(args: Args, context: ToolContext): Promise<string | undefined>
   /** Shown where it has no name. */
@@ -334,7 +336,7 @@ export function tool<Args extends object>({ inputSchema, roles, confirmation, wo
         checkArguments(given, inputSchema)
         const args = given as Args
         if (roles) requireRole(...roles)
-        if (confirmation && (confirmation.when?.(args) ?? true)) {
+        if (confirmation && (confirmation.when?.(args, context) ?? true)) {
           const asked = await unconfirmed(name, confirmation, args, context)
           if (asked) return asked
         }

@@ -28,9 +28,9 @@ afterEach(() => {
 
 const roleOf = async ({ id }: Account) => (await ask<{ role: string }[]>('service', `/rest/v1/profiles?id=eq.${id}&select=role`))[0].role
 
-/** Runs a tool as a new call, and expects that it worked. */
+/** Runs a tool as a new call with the user's own words, and expects that it worked. */
 async function done(row: Tool, args: Record<string, unknown>): Promise<ToolResult> {
-  const result = await row.execute(args, newCall())
+  const result = await row.execute(args, newCall({ said: JSON.stringify(args) }))
   expect(result.error).toBeUndefined()
   return result
 }

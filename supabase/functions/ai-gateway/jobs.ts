@@ -71,7 +71,7 @@ const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据
 2. 用户要求在应用里真正做成一件事（保存、修改、删除、布置、导出、打开、开始练习）时，requiresAction 为 true；只要查询、讲解、出题或闲聊时为 false。
 3. 这一批工具一旦成功就完成用户的全部要求时，completeAfterTools 为 true。
 4. role 为 user、内容含 toolResult 的消息是应用的操作回执，不是用户的话。只有回执里 saved、assigned、exported、deleted、completed、cancelled、archived、verified 或 goalCompleted 为 true，才算做成；打开页面或提交请求不算。
-5. 全部完成时 done 为 true，message 写出结果；requiresAction 时在 completionEvidence 列出作为依据的回执的 operationId。不要重复已经成功的操作，不要声称没有回执的事已经完成。
+5. 全部完成时 done 为 true，message 写出结果；requiresAction 时在 completionEvidence 列出作为依据的回执的 operationId。不要重复已经成功的操作，不要声称没有回执的事已经完成；有操作失败而没能补做时，done 为 false，说明哪些没有做成。
 6. 缺少必要信息时，done 为 false、toolCalls 为空，在 message 里问一个具体的问题；不要猜测账号、学生或词书。
 7. message 用用户的语言，不提工具名、编号和内部流程，也不只说“正在处理”。
 8. 回执要求用户确认或补充（requiresConfirmation、requiresInput），而用户已经同意或补全时，用同样的参数加上补充的内容再次调用该工具；是否执行由应用向用户确认，不要代替用户确认。
