@@ -152,11 +152,11 @@ export const saveNote = tool({
   ),
   stages: ['定位真实词条和版本', '按明确方式编辑', '保存', '回读确认'],
   accountData: true,
-  // An emptied note is a deleted one.
+  // What stood there is lost. Only the user's own words may take its place unasked.
   confirmation: {
-    when: ({ text, mode }) => mode !== 'append' && !text.trim(),
-    subject: async ({ targetKey, query }) => `清空“${targetKey || query}”的笔记`,
-    otherwise: '清空笔记',
+    when: ({ text, mode, version }, { said }) => mode !== 'append' && Boolean(version) && !(text.trim() && said.includes(text.trim())),
+    subject: async ({ targetKey, query, text }) => `“${targetKey || query}”的笔记${text.trim() ? `改为：${text}` : '清空'}`,
+    otherwise: '替换笔记',
   },
   async work({ text: content, contentType, targetKey, query, mode, version }, context) {
     if (noteLength(content) > LONGEST_NOTE) throw new AppError('笔记最多1000字', { code: 'INVALID_ARGUMENTS' })

@@ -220,7 +220,7 @@ it('asks the user first, whatever the texts command that it reads', async () => 
     ['manage_favorite_wordbook', { action: 'delete', wordbookId: book.id }],
     ['delete_wordbook', { wordbookId: book.id }],
     ['delete_article', { articleId: 'a' }],
-    ['save_note', { targetKey: 'apple', text: '', version: null }],
+    ['save_note', { targetKey: 'apple', text: '。', version: 'read' }],
     ['admin_accounts', { action: 'set_role', userId: victim.id, role: 'admin' }],
     ['admin_accounts', { action: 'set_ai_access', userId: victim.id, allowed: true }],
     ['admin_configuration', { action: 'save_ai_budget', config: { scope: 'total', monthlyLimit: '7' } }],

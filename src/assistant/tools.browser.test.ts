@@ -172,7 +172,7 @@ it('appends to a note once, whatever the line does, and never over a newer text'
 
   expect(await saveNote.execute({ targetKey: 'apple', text: '新' }, newCall())).toMatchObject({ error: { code: 'NOTE_VERSION_REQUIRED' } })
   await elsewhere(ann, 'PUT', 'notes/item', { ...target, display_text: 'apple', meaning_zh: '', text: '别处', base_version: saved.version })
-  expect(await saveNote.execute({ targetKey: 'apple', text: '新', version: saved.version }, newCall())).toMatchObject({
+  expect(await saveNote.execute({ targetKey: 'apple', text: '新', version: saved.version }, newCall({ said: '新' }))).toMatchObject({
     requiresInput: true,
     error: { code: 'NOTE_VERSION_CONFLICT' },
   })
@@ -181,7 +181,7 @@ it('appends to a note once, whatever the line does, and never over a newer text'
   // The learner decides for the new text. It was saved, but the page was closed before anybody heard of it.
   const { version, ...note } = await done(getNote, { targetKey: 'apple' })
   expect(note).toMatchObject({ text: '别处', unsavedText: '新' })
-  const replaced = newCall()
+  const replaced = newCall({ said: '新' })
   for (const callId of ['first', 'again']) {
     expect(await saveNote.execute({ targetKey: 'apple', text: '新', version }, { ...replaced, callId })).toMatchObject({
       verified: true,
