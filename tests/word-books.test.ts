@@ -46,7 +46,9 @@ const openBooks = async (page: Page) => {
 
 /** Steps back until the navigation is there. */
 async function leave(page: Page) {
-  for (const back = button(page, '返回上一级'); await back.isVisible(); await page.waitForTimeout(100)) await back.click()
+  const back = button(page, '返回上一级')
+  // It may go while it is looked for.
+  for (; await back.isVisible(); await page.waitForTimeout(100)) await back.evaluateAll(([found]) => (found as HTMLElement)?.click())
 }
 
 const studiedNow = async (page: Page) => {

@@ -34,12 +34,12 @@ test('chapters begin at headings; sentences about chapters are text', () => {
 })
 
 test('no text keeps the page waiting, however it is filled', () => {
-  const begun = performance.now()
+  const begun = process.cpuUsage()
   const gap = (sign: string) => sign.repeat(200_000)
   expect(parseImport(`Chapter 1${gap('\n')}Text.`).chapters).toHaveLength(1)
   expect(parseImport(`## A${gap(' ')}B\nText.`).chapters[0]!.title).toMatch(/^A +B$/)
   expect(deriveTitle(`A${gap('_')}B`)).toBe('A')
-  expect(performance.now() - begun).toBeLessThan(3000)
+  expect(process.cpuUsage(begun).user / 1000).toBeLessThan(3000)
 })
 
 test('a table of contents is no list of chapters', () => {

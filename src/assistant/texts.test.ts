@@ -22,9 +22,9 @@ test('a reply names no ids and revisions, and keeps the words that look like the
 })
 
 test('no text of a model or a tool holds the page', () => {
-  const begun = performance.now()
+  const begun = process.cpuUsage()
   for (const unit of ['\t', '、', ' |', 'revision']) expect(replyText(`id${unit.repeat(64_000 / unit.length)}x`)).toMatch(/x$/)
-  expect(performance.now() - begun).toBeLessThan(3000)
+  expect(process.cpuUsage(begun).user / 1000).toBeLessThan(3000)
 })
 
 test('a conversation is called after its first instruction', () => {

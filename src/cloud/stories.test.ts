@@ -29,11 +29,11 @@ it.each([
 })
 
 it('reads whatever a provider sends at once', () => {
-  const begun = performance.now()
+  const begun = process.cpuUsage()
   expect(aiStoryMissingWords([`${'## English Story\n'.repeat(100_000)}中`], ['go'])).toEqual(['go'])
   const story = `## English Story\n${'a b '.repeat(2000)}\n## 中文译文`
   expect(aiStoryMissingWords([story], [`a ${'… '.repeat(12)}z`, 'a … b'])).toHaveLength(1)
-  expect(performance.now() - begun).toBeLessThan(3000)
+  expect(process.cpuUsage(begun).user / 1000).toBeLessThan(3000)
 })
 
 test('so many words may be missing', () => {

@@ -123,9 +123,9 @@ test('a document that was made to take for ever is refused at once', () => {
     Array.from({ length: 1000 }, (_, i) => ({ ...run, senses: senses(i) })),
   ]
   for (const entries of cases) {
-    const begun = performance.now()
+    const begun = process.cpuUsage()
     expect(parse(entries).document).toBeNull()
-    expect(performance.now() - begun).toBeLessThan(10_000)
+    expect(process.cpuUsage(begun).user / 1000).toBeLessThan(10_000)
   }
 })
 

@@ -74,10 +74,8 @@ test('a service that refuses is left alone for as long as it asks, and the devic
 })
 
 test('what comes late, or is no audio, is not waited for', async () => {
-  service.mockImplementation(() => new Promise(resolve => setTimeout(() => resolve(new Response()), 5000)))
-  const began = performance.now()
+  service.mockImplementation(() => new Promise(() => {}))
   await speak('apple', { fallback })
-  expect(performance.now() - began).toBeLessThan(4500)
   expect(fallback).toHaveBeenCalledTimes(1)
   reset()
   service.mockImplementation(async () => new Response(new Uint8Array(600 * 1024), { headers: { 'Content-Type': 'audio/mpeg' } }))

@@ -159,11 +159,12 @@ it('keeps a run whose first write found no room', async () => {
   navigateTo('audio-dictation')
   await press('[data-audio-action="save-spelling-mode"]')
   await vi.waitFor(() => expect(full.mock.contexts.some(store => (store as IDBObjectStore).name === 'sessions')).toBe(true))
-  full.mockRestore()
+  full.mockImplementation(put)
   const field = () => at<HTMLInputElement>('.spelling .answer input')!
   field().value = 'hal'
   field().dispatchEvent(new InputEvent('input', { bubbles: true }))
-  await new Promise(done => setTimeout(done, 100))
+  await vi.waitFor(() => expect(JSON.stringify(full.mock.calls)).toContain('"hal"'))
+  full.mockRestore()
   await openDevice({ knows: true })
   navigateTo('audio-dictation')
   await vi.waitFor(() => expect(field()?.value).toBe('hal'))
