@@ -36,7 +36,7 @@ test('a bilingual text, a Windows file and a PDF of 200 pages come in through th
   await page.getByLabel('文章标题').fill('The rain')
   await page.getByLabel('英文文章').fill('It was raining.\n下雨了。\nNobody came.\n没有人来。')
   const article = await save(page)
-  await article.getByText('没有人来。').waitFor()
+  await article.getByText('没有人来。').filter({ visible: true }).waitFor()
   expect(await article.locator('.prose').first().innerText()).toBe('It was raining.\n\nNobody came.')
 
   await button(page, '返回').click()
