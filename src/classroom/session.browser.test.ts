@@ -147,3 +147,27 @@ test('a student’s class goes on without a camera, and ends when the teacher or
   await vi.waitFor(() => expect([notice(), inClass()]).toEqual(['课堂已结束或连接中断', false]))
   expect(endClass).not.toHaveBeenCalled()
 })
+
+test('a word to the backend that a broken line has swallowed costs nobody the class', async () => {
+  await signIn('student')
+  vi.mocked(connectClass).mockResolvedValue({ teaching: false, token: 't', url: '/' })
+  vi.mocked(findClass).mockResolvedValue({ classId: 'c' })
+  vi.mocked(attendClass).mockReset()
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'] })
+  vi.spyOn(AbortSignal, 'timeout').mockImplementation(wait => {
+    const patience = new AbortController()
+    setTimeout(() => patience.abort(), wait)
+    return patience.signal
+  })
+  const sent = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({}))
+  try {
+    await room.clicks[0]!.run(document.body, new Event('click'))
+    await vi.waitFor(() => expect(sent).toHaveBeenCalledTimes(1))
+    sent.mockImplementationOnce((_, call) => new Promise((_, fail) => call!.signal!.addEventListener('abort', fail)))
+    await vi.advanceTimersByTimeAsync(140_000)
+    expect([sent.mock.calls.length, inClass()]).toEqual([4, true])
+  } finally {
+    vi.useRealTimers()
+    vi.restoreAllMocks()
+  }
+})

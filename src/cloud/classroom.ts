@@ -5,8 +5,8 @@ import type { SessionIdentity } from './session.ts'
 // Live classes. Every request is one of the session in which the class was opened.
 
 type Fields = { classId?: string | null } & Record<string, unknown>
-const ask = <T = unknown>(sessionIdentity: SessionIdentity, action: string, fields: Fields = {}) =>
-  wordCoaching<T>('classroom', { action, classId: null, ...fields }, { sessionIdentity })
+const ask = <T = unknown>(sessionIdentity: SessionIdentity, action: string, fields: Fields = {}, signal?: AbortSignal) =>
+  wordCoaching<T>('classroom', { action, classId: null, ...fields }, { sessionIdentity, signal })
 
 export const startClass = (identity: SessionIdentity, students: string[]) => ask<{ classId: string }>(identity, 'start', { students })
 
@@ -20,8 +20,12 @@ export interface ClassAccess {
 }
 export const connectClass = (identity: SessionIdentity, classId: string) => ask<ClassAccess>(identity, 'connect', { classId })
 
+/** A line that breaks can swallow a request. The next one has to go out before the class counts as left. */
+const ATTEND_TIMEOUT_MS = 20_000
+
 /** Says that this page is still there; a student `joined` first. */
-export const attendClass = (identity: SessionIdentity, classId: string, action: 'joined' | 'check') => ask(identity, action, { classId })
+export const attendClass = (identity: SessionIdentity, classId: string, action: 'joined' | 'check') =>
+  ask(identity, action, { classId }, AbortSignal.timeout(ATTEND_TIMEOUT_MS))
 
 export const endClass = (identity: SessionIdentity, classId: string) => ask(identity, 'end', { classId })
 
