@@ -45,12 +45,24 @@ test('a new build takes over when the learner agrees, and another page goes on a
   const typed = other.locator('#dailyNewInput')
   await typed.fill('77')
 
-  const name = '关于新词屿'
-  await site.publish([
-    { name: 'news', transform: (code, file) => (file.endsWith('/account/about.ts') ? code.replace('关于词屿', name) : null) },
-  ])
+  const publish = (name: string) =>
+    site.publish([
+      { name: 'news', transform: (code, file) => (file.endsWith('/account/about.ts') ? code.replace('关于词屿', name) : null) },
+    ])
+  // The first is put off until there is another.
+  await publish('关于旧词屿')
   await page.reload()
-  await page.getByRole('button', { name: '立即刷新' }).click({ timeout: PATIENCE_MS })
+  await page.getByRole('button', { name: '稍后' }).click({ timeout: PATIENCE_MS })
+  const name = '关于新词屿'
+  await publish(name)
+  await page.reload()
+  const builds = () =>
+    page.evaluate(async () => {
+      const names = (await caches.keys()).filter(name => name.startsWith('quillora-static-'))
+      return (await navigator.serviceWorker.getRegistration())?.installing ? 0 : names.length
+    })
+  await expect.poll(builds, { timeout: PATIENCE_MS }).toBe(3)
+  await page.getByRole('button', { name: '立即刷新' }).click()
   const about = async (shown: Page) => {
     await row(shown, '关于词屿')
     return shown.getByRole('heading', { level: 1 }).textContent()

@@ -87,10 +87,16 @@ async function install() {
   }
 }
 
-/** Pages of the build before stay open, and go on with its files. */
+/** Lies in the cache of each build that has ever opened a page. */
+const USED = addressOf('used')
+
+/** Pages of the build before stay open, and go on with its files. One that the learner has put off until the next came has no pages. */
 async function activate() {
-  const outdated = (await otherShells()).slice(0, -1)
-  await Promise.all(outdated.map(name => caches.delete(name)))
+  const others = await otherShells()
+  const used = await Promise.all(others.map(async name => Boolean(await caches.match(USED, { cacheName: name }))))
+  const before = others.at(used.lastIndexOf(true))
+  await Promise.all(others.filter(name => name !== before).map(name => caches.delete(name)))
+  await (await caches.open(OWN)).put(USED, new Response())
   await worker.clients.claim()
 }
 

@@ -6,6 +6,7 @@ import { checkUpdate, type UpdateRelease } from '../cloud/updates.ts'
 import { html } from '../core/markup.ts'
 import { closeDialog, dismissTopLayer, openDialog } from '../core/page/dialogs.ts'
 import { openTestPage } from '../core/page.fixture.ts'
+import { addRoom, type Room } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import { onDownloadProgress, updateCommands } from './update-sheet.ts'
 import { checkForUpdates } from './updates.ts'
@@ -70,12 +71,16 @@ it('downloads, tries again after a failure, and opens the installer', async () =
   expect(phone.outside.installer).toEqual({ url: release.downloadUrl, version: '18.0.0' })
 })
 
-it('lays a mandatory release above what is being written, and keeps it there', async () => {
+it('lays a mandatory release above what is being written, once the lesson is over, and keeps it there', async () => {
+  let inLesson = true
+  addRoom('classroom', { inClass: () => inLesson } as Room)
   const note = openDialog('Note', html`<input>`).querySelector('input')!
   note.value = 'half'
   vi.mocked(checkUpdate).mockResolvedValue({ ...release, mandatory: true })
   await checkForUpdates(false)
-  expect(sheet()!.querySelectorAll('button')).toHaveLength(1)
+  expect(sheet()).toBeNull()
+  inLesson = false
+  await vi.waitFor(() => expect(sheet()!.querySelectorAll('button')).toHaveLength(1), 3000)
   dismissTopLayer('keyboard')
   expect(notice()).toBe('此版本必须更新后才能继续使用')
   expect(sheet()).not.toBeNull()

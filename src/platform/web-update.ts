@@ -14,6 +14,7 @@ const PAUSE_MS = 5 * 60_000
 let registration: ServiceWorkerRegistration | undefined
 /** The build that the learner was told of. */
 let announced: ServiceWorker | null = null
+let sheet: HTMLElement | undefined
 let lookedAt = 0
 
 /** Once, when the page has all that it needs: on a first visit the whole application now comes onto the device. */
@@ -48,12 +49,13 @@ function follow() {
 function announce(waiting: ServiceWorker | null) {
   if (!waiting || waiting === announced || !navigator.serviceWorker.controller) return
   announced = waiting
-  showWhenFree(showPwaUpdateSheet)
+  // An open sheet leads to the newest build as well.
+  if (!sheet?.isConnected) showWhenFree(showPwaUpdateSheet)
 }
 
 export function showPwaUpdateSheet() {
   const title = '新版本已准备好'
-  openDialog(
+  sheet = openDialog(
     title,
     html`${closeButton()}
     <div class="release">

@@ -4,7 +4,7 @@ import { openedRoom } from '../core/rooms.ts'
 
 const LOOK_MS = 1000
 
-let waiting: (() => void) | null = null
+let waiting: { show(): void; busy(): unknown } | null = null
 let looking: ReturnType<typeof setInterval> | undefined
 
 /** Something was typed on the page that loading it anew would lose. */
@@ -13,19 +13,20 @@ const typing = () =>
     field => field.checkVisibility() && field.value !== field.defaultValue,
   )
 
-const busy = () => dialogOpen() || typing() || openedRoom('classroom')?.inClass()
+export const inLesson = () => openedRoom('classroom')?.inClass()
+const inAnything = () => dialogOpen() || typing() || inLesson()
 
 /** Shows a sheet that nobody has asked for, as soon as it interrupts nothing: no other sheet, no lesson, no half-written text. */
-export function showWhenFree(show: () => void) {
-  waiting = show
+export function showWhenFree(show: () => void, busy: () => unknown = inAnything) {
+  waiting = { show, busy }
   clearInterval(looking)
   looking = setInterval(showWaiting, LOOK_MS)
   showWaiting()
 }
 
 function showWaiting() {
-  if (!waiting || busy()) return
-  const show = waiting
+  if (!waiting || waiting.busy()) return
+  const { show } = waiting
   waiting = null
   clearInterval(looking)
   show()
