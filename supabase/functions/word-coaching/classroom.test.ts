@@ -12,6 +12,7 @@ interface Past {
   attendeeNames?: string[]
   teacherName: string
   joinedAt?: string
+  endedAt?: string
   active: boolean
 }
 const call = <T = Answer>(who: Account, action: string, fields: object = {}) =>
@@ -85,6 +86,16 @@ test('only the students of a class get in, and only its teacher ends it', async 
   const [seen] = await call<Past[]>(lin!, 'history', { offset: 0 })
   expect(seen).toMatchObject({ teacherName: '沈老师', joinedAt: expect.any(String) })
   expect(seen).not.toHaveProperty('attendeeNames')
+})
+
+test('a class that its teacher’s page has left without a word does not last until the next one', async () => {
+  const teacher = await makeAccount('teacher')
+  const student = await makeAccount('student', { teacher })
+  const { classId } = await call(teacher, 'start', { students: [student.id] })
+  const seen = '2026-03-02T08:45:00+00:00'
+  await ask('service', `/rest/v1/classes?id=eq.${classId}`, { method: 'PATCH', body: { seen_at: seen } })
+  await call(teacher, 'start', { students: [student.id] })
+  expect((await call<Past[]>(teacher, 'history', { offset: 0 }))[1]!.endedAt).toBe(seen)
 })
 
 test('who is no longer a student of the teacher has to leave the class', async () => {
