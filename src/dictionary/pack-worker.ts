@@ -8,7 +8,12 @@ import { type PackStorage, persist, type StoredPack, storedRecord } from './pack
 
 /** Keeps the offline dictionary and searches it, beside the page: tens of megabytes are read, checked and unpacked here. */
 
-const engine = () => initSqlJs({ locateFile: () => wasm })
+/** It remembers for good that it couldn't start, so it starts only with what was fetched. */
+async function engine() {
+  const response = await fetch(wasm)
+  if (!response.ok) throw new Error(`${wasm}: ${response.status}`)
+  return initSqlJs({ wasmBinary: await response.arrayBuffer() })
+}
 let starting: ReturnType<typeof engine> | null = null
 
 async function openDatabase(bytes: Uint8Array) {
