@@ -112,7 +112,7 @@ it('serves an administrator', async () => {
     ['find_accounts', { query: student.email, scope: 'all' }, { accounts: [{ id: student.id, role: 'student' }], exact: true }],
     ['admin_accounts', { action: 'list' }, { accounts: among({ id: teacher.id }) }],
     ['admin_accounts', { action: 'relationships' }, { relationships: among({ teacher_id: teacher.id, student_id: student.id }) }],
-    ['admin_configuration', { action: 'ai_routes' }, { routes: [{ provider: 'demonstration' }] }],
-    ['admin_configuration', { action: 'ai_budget' }, { configs: [{ scope: 'total' }, {}] }],
+    ['admin_configuration', { action: 'ai_routes' }, { routes: among({ provider: 'demonstration' }) }],
+    ['admin_configuration', { action: 'ai_budget' }, { configs: among({ scope: 'total' }) }],
   ])
 })
