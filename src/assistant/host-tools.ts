@@ -119,6 +119,16 @@ export const updateArticle = pageTool({
     'expectedRevision',
   ]),
   accountData: true,
+  // What stood there is lost. Only the user's own words may take its place unasked.
+  confirmation: {
+    when: ({ content, translation }, { said }) =>
+      [content, translation].some(text => text !== undefined && !(text.trim() && said.includes(text.trim()))),
+    subject: async ({ articleId, content, translation }, context) => {
+      const { title } = await hostCall(context, 'getArticle', { articleId, limit: 1 })
+      return `《${title}》改为：${content ?? translation ?? ''}`
+    },
+    otherwise: '修改文章',
+  },
   action: 'updateArticle',
 })
 export const deleteArticle = pageTool({

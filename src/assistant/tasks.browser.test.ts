@@ -220,6 +220,8 @@ it('asks the user first, whatever the texts command that it reads', async () => 
     ['manage_favorite_wordbook', { action: 'delete', wordbookId: book.id }],
     ['delete_wordbook', { wordbookId: book.id }],
     ['delete_article', { articleId: 'a' }],
+    ['update_article', { articleId: 'a', expectedRevision: 1, content: '。' }],
+    ['change_favorite', { action: 'remove', item: target }],
     ['save_note', { targetKey: 'apple', text: '。', version: 'read' }],
     ['admin_accounts', { action: 'set_role', userId: victim.id, role: 'admin' }],
     ['admin_accounts', { action: 'set_ai_access', userId: victim.id, allowed: true }],
