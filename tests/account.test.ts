@@ -24,6 +24,8 @@ const scales = Object.values(GLOBAL_FONT_LEVELS).map(({ scale }) => String(scale
 
 /** What is wrong with a screen for anybody: in any theme, and in any text size on a phone and a desktop. */
 async function faults(page: Page): Promise<string[]> {
+  // A button that comes to lie under the pointer changes its colour while it is looked at.
+  await page.mouse.move(0, 0)
   if (!(await page.evaluate(() => 'axe' in window))) await page.evaluate(axe.source)
   const found = await page.evaluate(async all => {
     const { dataset } = document.documentElement
@@ -31,7 +33,9 @@ async function faults(page: Page): Promise<string[]> {
     const problems: string[] = []
     for (const theme of all) {
       dataset.theme = theme
-      await Promise.all(document.getAnimations().map(animation => animation.finished.catch(() => {})))
+      for (let moving = document.getAnimations(); moving.length > 0; moving = document.getAnimations()) {
+        await Promise.all(moving.map(animation => animation.finished.catch(() => {})))
+      }
       const rules = theme === all[0] ? {} : { runOnly: ['color-contrast'] }
       const { violations } = await (window as unknown as { axe: typeof axe }).axe.run(document, rules)
       for (const { id, nodes } of violations) problems.push(`${theme} ${id} ${nodes[0].html}`)
