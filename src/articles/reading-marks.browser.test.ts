@@ -3,6 +3,7 @@ import { type Account, makeAccount } from '../../tests/accounts.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { completeArticleReadingProgress, getArticleReadingProgress } from '../cloud/training.ts'
 import { sha256Hex } from '../core/digest.ts'
+import { features } from '../core/features.ts'
 import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
 import { completionCommands, completionMarkup, mountReadingCompletion } from './completion.ts'
 import { askBackend, clearMarks, complete, open, type ReadText, readingKey, sync } from './reading-marks.ts'
@@ -14,6 +15,7 @@ const section = { content: 'One.\r\nTwo.', translation: '', translatedFromLangua
 const text: ReadText = { articleId: 'article:1', chapterId: 'chapter-002', sections: [{ ...section, content: 'Zero.' }, section], index: 1 }
 
 beforeEach(async () => {
+  features.flush = { async flushCloudSync() {} }
   clearAccountState()
   ann = await makeAccount()
   signInAs(ann)

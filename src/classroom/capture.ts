@@ -29,8 +29,10 @@ export async function drawCard(canvas: HTMLCanvasElement, card: Card, scale: num
 }
 
 /** The same, piece by piece. It takes ten times as long. */
-export async function drawPieces(canvas: HTMLCanvasElement, { element: card, box }: Card, scale: number) {
+export async function drawPieces(canvas: HTMLCanvasElement, shared: Card, scale: number) {
   const { drawElement } = await openRoom('printer')
+  // Read after the wait: the page may have drawn the card anew.
+  const { element: card, box } = shared
   const isNear = (element: Element | null) => element !== null && (element.contains(card) || card?.contains(element))
   await drawElement(card as HTMLElement, {
     ...{ canvas, scale, width: box?.width, height: box?.height, backgroundColor: GROUND },

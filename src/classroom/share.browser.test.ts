@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openRoom } from '../core/rooms.ts'
 import { drawCard, drawPieces, newCanvas } from './capture.ts'
 import { card } from './card.ts'
 import { isNote, type Note } from './ink.ts'
@@ -207,6 +208,7 @@ test('a note is typed, moved, changed and taken back', async () => {
 test('browsers that keep the pixels of an image to themselves get the same picture', async () => {
   await openCard()
   const pictures = [newCanvas(), newCanvas()]
+  await openRoom('printer')
   await drawCard(pictures[0], card, 1)
   await drawPieces(pictures[1], card, 1)
   const [one, other] = pictures.map(canvas => canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height).data)
