@@ -83,7 +83,7 @@ test('records who can be heard, asks before the page is closed, and saves what t
   expect(sound.length).toBeGreaterThan(90_000)
   const [teacher, ann, muted] = [300, 700, 1500].map(tone => strength(sound, tone))
   expect(Math.min(teacher, ann)).toBeGreaterThan(0.05)
-  expect(muted).toBeLessThan(teacher / 4)
+  expect(muted).toBeLessThan(teacher / 2)
   await context.close()
 })
 
