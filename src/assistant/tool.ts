@@ -168,9 +168,12 @@ export interface Tool {
   execute(args: Arguments, context: ToolContext): Promise<ToolResult>
 }
 
+/** What the page does under the name of an action. Its tool has checked the arguments. */
+export type HostAction = (args: never, context: ToolContext) => Promise<ToolResult>
+
 /** What the page does for the assistant, and the sheet on which the user confirms. The assistant's page enters both. */
 export const host: {
-  actions: Record<string, (args: Arguments, context: ToolContext) => Promise<ToolResult>>
+  actions: Record<string, HostAction>
   confirm?(action: string, details: Arguments, context: ToolContext): Promise<boolean>
   /** What the application can do, and what the user wants to be remembered: told to the model with every step. */
   appContext?(): unknown
@@ -208,7 +211,7 @@ export function hostCall(context: ToolContext, name: string, args: Arguments): P
   if (!Object.hasOwn(host.actions, name)) {
     throw new AppError('当前设备暂不支持此操作', { code: 'CAPABILITY_UNAVAILABLE', details: { capability: name } })
   }
-  return run(context, () => host.actions[name](args, context))
+  return run(context, () => host.actions[name](args as never, context))
 }
 
 /** A write to the private library that counts once the service has it. */

@@ -6,6 +6,7 @@ import './story.css'
 import { clearOwner as clearConversations } from '../assistant/checkpoints.ts'
 import { clearOwner as clearToolRecords } from '../assistant/records.ts'
 import { dockCommands } from '../core/dock.ts'
+import { connectActions } from './actions.ts'
 import { localAiChanges, localAiCommands, localAiPage, localAiSubmits } from './ai-device.ts'
 import { followPriority } from './ai-relay-order.ts'
 import { aiRelayCommands, aiRelaySubmits, aiRelaysPage } from './ai-relays.ts'
@@ -21,5 +22,6 @@ export const submits = [...localAiSubmits, ...aiRelaySubmits, ...storySubmits]
 export const clearOwner = (ownerId: string): Promise<unknown> => Promise.all([clearConversations(ownerId), clearToolRecords(ownerId)])
 
 export function opened() {
+  connectActions()
   document.addEventListener('focusout', followPriority)
 }

@@ -15,6 +15,8 @@ export interface DialogOptions {
   layer?: string
   /** Runs before the reader closes the sheet; false keeps it open. */
   dismiss?(source: BackSource): unknown
+  /** Runs however the sheet disappears, also when another one takes its place. */
+  closed?(): void
   /** The body has a heading of its own, and a button that closes the sheet. */
   plain?: boolean
   /** Runs when the sheet comes back after it had made room for a preview. */
@@ -66,6 +68,7 @@ export function openDialog(title: string, body: Markup, options: DialogOptions =
 function take(layer: Layer) {
   layers.splice(layers.indexOf(layer), 1)
   layer.root.remove()
+  layer.closed?.()
 }
 
 /** Takes every open sheet off the page that is about to change. The result puts them back as they were, once the old page is drawn again. */
