@@ -116,6 +116,8 @@ export const question = (text: string, options?: readonly Choice[]): ToolResult 
 export const DONE = { saved: true, verified: true, goalCompleted: true } as const
 /** The write was taken, but isn't found again: not done, as far as anybody knows. */
 export const unread = (message: string) => new AppError(message, { code: 'SAVE_READBACK_FAILED' })
+/** An action of the page could not be done. */
+export const actionFailed = (message: string, code = 'ASSISTANT_ACTION_FAILED') => new AppError(message, { code })
 
 type Arguments = Record<string, unknown>
 

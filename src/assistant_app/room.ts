@@ -10,11 +10,12 @@ import { connectActions } from './actions.ts'
 import { localAiChanges, localAiCommands, localAiPage, localAiSubmits } from './ai-device.ts'
 import { followPriority } from './ai-relay-order.ts'
 import { aiRelayCommands, aiRelaySubmits, aiRelaysPage } from './ai-relays.ts'
+import { confirmCommands } from './confirm.ts'
 import { storyPage, storyPageCommands, storySubmits } from './story-page.ts'
 import { wordCommands } from './story-words.ts'
 
 export const pages = { 'ai-story': storyPage, 'local-ai-config': localAiPage, 'admin-ai-config': aiRelaysPage }
-export const clicks = [...localAiCommands, ...aiRelayCommands, ...dockCommands, ...storyPageCommands, ...wordCommands]
+export const clicks = [...localAiCommands, ...aiRelayCommands, ...confirmCommands, ...dockCommands, ...storyPageCommands, ...wordCommands]
 export const changes = localAiChanges
 export const submits = [...localAiSubmits, ...aiRelaySubmits, ...storySubmits]
 
