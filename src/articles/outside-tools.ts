@@ -1,8 +1,7 @@
-import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
 import { sha256Hex } from '../core/digest.ts'
-import { pinAccount } from '../core/pin.ts'
-import { signedInId, state } from '../core/state.ts'
+import { externalToolIdentity, pinAccount } from '../core/pin.ts'
+import { state } from '../core/state.ts'
 import { isPersonal, type LocalArticle } from './article.ts'
 import { openArticle } from './article-page.ts'
 import { load } from './list.ts'
@@ -67,10 +66,8 @@ const payloadHash = (input: ArticleText, ...before: unknown[]) =>
 export function createExternalArticleService(isActive: () => boolean) {
   /** The account of an operation. Its steps run through `step`: none counts once the account or the authorisation is gone. */
   function begin() {
-    const owner = signedInId()
-    if (!owner || !cloud.session?.access_token || cloud.sessionIdentity().userId !== owner) {
-      throw new AppError('请先登录后导入文章', { code: 'AUTH_REQUIRED' })
-    }
+    const owner = externalToolIdentity()?.userId
+    if (!owner) throw new AppError('请先登录后导入文章', { code: 'AUTH_REQUIRED' })
     const account = pinAccount()
     const assertCurrent = () => {
       if (!isActive() || !account()) throw new AppError('账号或连接已变化，请重新连接后操作', { code: 'ACCOUNT_CHANGED' })

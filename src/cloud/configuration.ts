@@ -11,6 +11,8 @@ export interface Configuration {
   aiGatewayUrl?: string
   /** Where the dictionary for offline use lies: in the backend's storage, unless it is kept elsewhere. */
   searchPackUrl?: string
+  /** Where the learner's own AI clients reach their word books, notes and articles: `https://…/mcp`. */
+  remoteMcpUrl?: string
   /** Where releases for Android are told, in this order; the function `app-update` of the backend comes last unless it is named here. */
   updateSources?: string[]
   /** That function, where it runs elsewhere. */

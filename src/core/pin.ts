@@ -1,5 +1,6 @@
 import { cloud } from '../cloud/cloud.ts'
-import { state } from './state.ts'
+import type { SessionIdentity } from '../cloud/session.ts'
+import { signedInId, state } from './state.ts'
 
 let visit = 0
 export function leavePage() {
@@ -11,6 +12,12 @@ export function pinAccount() {
   const owner = state.cloudProfile?.id
   const session = cloud.sessionIdentity()
   return () => state.cloudProfile?.id === owner && cloud.isSessionIdentityCurrent(session)
+}
+
+/** The account that tools outside the page may act for; null for guests, and while session and profile don't agree. */
+export function externalToolIdentity(): SessionIdentity | null {
+  const identity = cloud.sessionIdentity()
+  return cloud.session?.access_token && identity.userId && identity.userId === signedInId() ? identity : null
 }
 
 /** Also still this visit to the page? For work that draws. */

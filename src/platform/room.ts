@@ -1,6 +1,7 @@
 import '../styles/rooms.css'
 import './platform.css'
 import './device.css'
+import * as articleBridge from '../articles/bridge.ts'
 import { windowCommands } from './desktop-window.ts'
 import { installCommands } from './install.ts'
 import { notificationCommands, renderNotificationAdvanced, renderNotificationSettings } from './notifications.ts'
@@ -39,4 +40,5 @@ export function opened() {
   followUpdates()
   followReminder()
   followSurfaces()
+  articleBridge.start()
 }
