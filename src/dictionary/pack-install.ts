@@ -7,14 +7,19 @@ import { MAX_COMPRESSED_BYTES, MAX_DATABASE_BYTES, MAX_MANIFEST_BYTES, type Sear
 const WRONG_SIZE = '搜索包下载大小与清单不一致'
 
 /** Whoever serves the pack learns nothing of the reader, and no copy on the way stands in for it. */
-const request = (address: URL) => fetch(address, { cache: 'no-store', credentials: 'omit' })
+const request = (address: URL, signal?: AbortSignal) => fetch(address, { cache: 'no-store', credentials: 'omit', signal })
 
 export function packBase(address: string): URL {
   if (!isSecureAddress(address)) throw new Error('搜索包地址未配置')
   return new URL(`${address.replace(/\/+$/, '')}/`)
 }
 
-async function readBytes(body: ReadableStream<Uint8Array> | null, maximum: number, expected?: number): Promise<Uint8Array<ArrayBuffer>> {
+async function readBytes(
+  body: ReadableStream<Uint8Array> | null,
+  maximum: number,
+  expected?: number,
+  tooLarge = WRONG_SIZE,
+): Promise<Uint8Array<ArrayBuffer>> {
   const reader = body?.getReader()
   if (!reader) throw new Error('当前浏览器不支持安全下载搜索包')
   const chunks: Uint8Array[] = []
@@ -24,7 +29,7 @@ async function readBytes(body: ReadableStream<Uint8Array> | null, maximum: numbe
       const { done, value } = await reader.read()
       if (done) break
       size += value.byteLength
-      if (size > Math.min(maximum, expected ?? maximum)) throw new Error(WRONG_SIZE)
+      if (size > Math.min(maximum, expected ?? maximum)) throw new Error(tooLarge)
       chunks.push(value)
     }
     if (expected !== undefined && size !== expected) throw new Error(WRONG_SIZE)
@@ -41,17 +46,21 @@ async function readBytes(body: ReadableStream<Uint8Array> | null, maximum: numbe
   return bytes
 }
 
+/** What is said of the pack below this address; nothing when it can't be read. */
+export async function readManifest(address: string, signal?: AbortSignal): Promise<unknown> {
+  const response = await request(new URL('latest.json', packBase(address)), signal)
+  if (!response.ok) throw new Error(`搜索包清单读取失败（${response.status}）`)
+  const bytes = await readBytes(response.body, MAX_MANIFEST_BYTES, undefined, '搜索包清单过大')
+  try {
+    return JSON.parse(new TextDecoder().decode(bytes))
+  } catch {
+    return undefined
+  }
+}
+
 /** What the pack below this address is now. */
 export async function fetchManifest(address: string): Promise<SearchPackManifest> {
-  const response = await request(new URL('latest.json', packBase(address)))
-  if (!response.ok) throw new Error(`搜索包清单读取失败（${response.status}）`)
-  const bytes = await readBytes(response.body, MAX_MANIFEST_BYTES)
-  let manifest: unknown
-  try {
-    manifest = JSON.parse(new TextDecoder().decode(bytes))
-  } catch {
-    // Refused below.
-  }
+  const manifest = await readManifest(address)
   if (!validManifest(manifest)) throw new Error('搜索包清单格式不兼容')
   return manifest
 }
