@@ -33,6 +33,7 @@ const GENERATED: Generated[] = [
   ['public/Quillora_knowledge_class.json', 'content/courses/word-formation.ts', 'content/courses/word-formation.txt'],
   ['public/reader-books', 'content/reader-books.ts', 'content/readers'],
   ['public/pdf-maps', 'content/pdf-maps.ts', 'node_modules/pdfjs-dist/package.json'],
+  ['public/pdf-decoders', 'content/pdf-maps.ts#decoders', 'node_modules/pdfjs-dist/package.json'],
   ['public/common-appendices.json', 'content/courses/appendices.ts', 'content/courses/appendices'],
   ['public/easy_confusion_questions.json', 'content/courses/confusions.ts', 'content/courses/confusions.txt'],
   [

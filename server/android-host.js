@@ -114,20 +114,40 @@
       reader.onload = () => resolve(reader.result)
       reader[way](blob)
     })
-  const choose = accept => async requestId => {
-    const answer = detail => emit('material-import-result', { requestId, ...detail })
-    if (chosen.length > 0) return void setTimeout(() => answer(chosen.shift()))
-    const input = Object.assign(document.createElement('input'), { type: 'file', accept })
-    input.oncancel = () => answer({ cancelled: true })
-    input.onchange = async () => {
-      const [picked] = input.files
-      const about = { ok: true, sourceName: picked.name, filename: picked.name, mimeType: picked.type }
-      if (picked.type.startsWith('text/')) answer({ ...about, kind: 'text', sourceType: 'txt', text: await readAs(picked, 'readAsText') })
-      else if (picked.type.startsWith('image/')) answer({ ...about, kind: 'image', dataUrl: await readAs(picked, 'readAsDataURL') })
-      else answer({ ok: false, error: '这里只能读取文本和图片' })
+  const asItIs = picture => readAs(picture, 'readAsDataURL')
+  /** Upright, and small enough to travel with a request. */
+  async function shrunk(picture) {
+    const bitmap = await createImageBitmap(picture, { imageOrientation: 'from-image' })
+    for (let side = 1600; ; side *= 0.75) {
+      const scale = Math.min(1, side / Math.max(bitmap.width, bitmap.height))
+      const canvas = new OffscreenCanvas(Math.ceil(bitmap.width * scale), Math.ceil(bitmap.height * scale))
+      canvas.getContext('2d').drawImage(bitmap, 0, 0, canvas.width, canvas.height)
+      const blob = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.8 })
+      if (blob.size <= 160_000) return readAs(blob, 'readAsDataURL')
     }
-    input.click()
   }
+  const choose =
+    (accept, pictureOf = asItIs) =>
+    async requestId => {
+      const answer = detail => emit('material-import-result', { requestId, ...detail })
+      if (chosen.length > 0) return void setTimeout(() => answer(chosen.shift()))
+      const input = Object.assign(document.createElement('input'), { type: 'file', accept })
+      input.oncancel = () => answer({ cancelled: true })
+      input.onchange = async () => {
+        const [picked] = input.files
+        const about = { ok: true, sourceName: picked.name, filename: picked.name, mimeType: picked.type }
+        if (picked.type.startsWith('text/')) answer({ ...about, kind: 'text', sourceType: 'txt', text: await readAs(picked, 'readAsText') })
+        else if (picked.type.startsWith('image/')) {
+          const dataUrl = await pictureOf(picked).catch(() => '')
+          answer(
+            dataUrl
+              ? { ...about, kind: 'image', mimeType: dataUrl.slice(5, dataUrl.indexOf(';')), dataUrl }
+              : { ok: false, error: '无法读取这张图片' },
+          )
+        } else answer({ ok: false, error: '这里只能读取文本和图片' })
+      }
+      input.click()
+    }
 
   // Data files that come with the application
 
@@ -319,7 +339,7 @@
 
     chooseMaterialFile: choose('text/plain,image/*'),
     chooseArticleFile: choose('text/plain'),
-    chooseAssistantAttachment: choose('text/plain,image/*'),
+    chooseAssistantAttachment: (requestId, source) => choose(source === 'file' ? 'text/plain,image/*' : 'image/*', shrunk)(requestId),
     cancelAssistantAttachment: requestId => emit('material-import-result', { requestId, cancelled: true }),
 
     saveText: (name, _, text) => file(name, text),

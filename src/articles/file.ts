@@ -1,3 +1,4 @@
+import type { PDFDocumentProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { AppError } from '../cloud/errors.ts'
 import { readTextFile } from '../core/open-file.ts'
 import { type ArticleLimits, importedLines, importLimits } from './article.ts'
@@ -18,6 +19,9 @@ export interface ReadFile {
   sourceType: 'text_pdf' | 'txt'
 }
 
+/** The failure of a PDF whose pages are only pictures. */
+export const PDF_WITHOUT_TEXT = 'PDF_WITHOUT_TEXT'
+
 export const isPdfName = (name: string) => /\.pdf$/i.test(name)
 
 /** Reads a PDF or a text file. Fails with what the learner is told. */
@@ -27,7 +31,9 @@ export async function read(file: File, limits: ArticleLimits = { ...importLimits
   const most = isPdf ? limits.maxPdfBytes : limits.maxTxtBytes
   if (file.size > most) throw new AppError(`${isPdf ? 'PDF' : 'TXT'} 文件过大，最大支持 ${most / MB} MB`)
   const text = isPdf ? await readPdf(file, limits) : cleaned(await readTextFile(file))
-  if (!text) throw new AppError(isPdf ? 'PDF 没有可提取的文字。扫描件可在 Android APP 中识别，或识别后粘贴文字' : '文件中没有可读取的文字')
+  if (!text && isPdf)
+    throw new AppError('PDF 没有可提取的文字。扫描件可在 Android APP 中识别，或识别后粘贴文字', { code: PDF_WITHOUT_TEXT })
+  if (!text) throw new AppError('文件中没有可读取的文字')
   if (isPdf || !isBilingualFormat(text)) assertShort(text, limits, isPdf)
   return { text, sourceName: file.name.slice(0, 120), sourceType: isPdf ? 'text_pdf' : 'txt' }
 }
@@ -59,25 +65,36 @@ async function loadReader() {
   }
 }
 
-async function readPdf(file: File, limits: ArticleLimits): Promise<string> {
+/** Opens a PDF for `work`, and closes it afterwards. `drawn`: its pages are painted, not only read. */
+export async function withPdf<T>(file: Blob, work: (pdf: PDFDocumentProxy) => Promise<T>, { drawn = false } = {}): Promise<T> {
   const data = new Uint8Array(await file.arrayBuffer())
   const { getDocument, VerbosityLevel } = await loadReader()
   const loading = getDocument({
     data,
     cMapUrl: new URL('pdf-maps/', document.baseURI).href,
     cMapPacked: true,
+    // Scanners write pictures that browsers can't read.
+    wasmUrl: new URL('pdf-decoders/', document.baseURI).href,
+    useWasm: drawn,
     useWorkerFetch: false,
-    useWasm: false,
     isEvalSupported: false,
-    // Nothing is drawn.
-    disableFontFace: true,
+    disableFontFace: !drawn,
     useSystemFonts: true,
-    isOffscreenCanvasSupported: false,
+    isOffscreenCanvasSupported: drawn,
     stopAtErrors: true,
     verbosity: VerbosityLevel.ERRORS,
   })
   try {
-    const pdf = await loading.promise
+    return await work(await loading.promise)
+  } catch (error) {
+    throw readerFailure(error)
+  } finally {
+    await loading.destroy()
+  }
+}
+
+const readPdf = (file: File, limits: ArticleLimits): Promise<string> =>
+  withPdf(file, async pdf => {
     const pages: PdfLine[][] = []
     let length = 0
     for (let number = 1; number <= pdf.numPages; number += 1) {
@@ -91,12 +108,7 @@ async function readPdf(file: File, limits: ArticleLimits): Promise<string> {
       if (limits.maxTextChars >= 0 && length > limits.maxTextChars * 2) assertShort(pagesText(pages), limits, true)
     }
     return cleaned(pagesText(pages))
-  } catch (error) {
-    throw readerFailure(error)
-  } finally {
-    await loading.destroy()
-  }
-}
+  })
 
 /** What the reader package says of a file that it can't read. */
 function readerFailure(error: unknown) {
