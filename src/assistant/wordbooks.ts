@@ -53,19 +53,30 @@ export async function resolveWordbook(context: ToolContext, wanted: string): Pro
     const revisionId = own.id === wanted ? own.assignment?.revision_id : wanted
     return { kind: 'user', book: own, id: own.id, ...(revisionId && { revisionId }) }
   }
+  const named = (kind: Found['kind'], books: readonly NonNullable<Found['book']>[]): Found | null => {
+    const book = books.find(({ id, code, name }) => [id, code, name].includes(wanted))
+    return book ? { kind, book, id: book.id } : null
+  }
   const [official, phrase, favorite] = await run(context, () =>
     Promise.all([getPublishedWordbooks(), getPublishedPhraseBooks(), getPersonalWordbooks({ cached: true })]),
   )
-  for (const [kind, books] of Object.entries({ official, phrase, favorite }) as [Found['kind'], NonNullable<Found['book']>[]][]) {
-    const book = books.find(({ id, code, name }) => [id, code, name].includes(wanted))
-    if (book) return { kind, book, id: book.id }
-  }
+  const found =
+    named('official', official) ??
+    named('phrase', phrase) ??
+    named('favorite', favorite) ??
+    // This device may not have read its books yet.
+    named('favorite', await run(context, () => getPersonalWordbooks()))
+  if (found) return found
   // The backend decides whether it may be read.
   return { kind: 'user', book: null, id: wanted }
 }
 
-const DENIED =
-  '未找到该词书，或当前账号无权读取该词书；请先使用 list_wordbooks / list_favorites / list_builtin_content 查询当前可用的词书中文名称后重试'
+/** It may not exist, or belong to somebody else. */
+export const wordbookDenied = () =>
+  new AppError(
+    '未找到该词书，或当前账号无权读取该词书；请先使用 list_wordbooks / list_favorites / list_builtin_content 查询当前可用的词书中文名称后重试',
+    { code: 'WORDBOOK_READ_DENIED', recoverable: true },
+  )
 
 type ReadOptions = Parameters<typeof getUserWordbookItems>[1]
 
@@ -74,11 +85,10 @@ export async function readUserWordbook(context: ToolContext, id: string, options
   const page = await run(context, () =>
     getUserWordbookItems(id, { sessionIdentity, signal, ...options }).catch(error => {
       // A name in the place of an id is refused as one.
-      if (!/Not allowed to read this wordbook|type uuid/i.test(String(error?.message))) throw error
-      return null
+      throw /Not allowed to read this wordbook|type uuid/i.test(String(error?.message)) ? wordbookDenied() : error
     }),
   )
-  if (!page) throw new AppError(DENIED, { code: 'WORDBOOK_READ_DENIED', recoverable: true })
+  if (!page) throw wordbookDenied()
   return page
 }
 

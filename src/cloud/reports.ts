@@ -1,14 +1,15 @@
 import { addStudyDays } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { cloud } from './cloud.ts'
+import type { UnmatchedItemRow } from './content-rows.ts'
 import { AppError, errorStatus, sessionChangedError } from './errors.ts'
 import { getDailyHistory } from './events.ts'
 import { getLearningTasksForStudent, getProfilesByIds, type ProfileSummary } from './people.ts'
 import { getProgressHistory } from './progress.ts'
 import { getWordsByIds } from './records.ts'
-import { at, MERGE_AND_TELL, select } from './rest.ts'
+import { at, inBatches, MERGE_AND_TELL, select } from './rest.ts'
 import * as rows from './rows.ts'
-import type { AuthUser, SessionIdentity } from './session.ts'
+import type { AuthUser, CallOptions, SessionIdentity } from './session.ts'
 import { getSettingsForUser, type SettingsRow } from './training.ts'
 import type { WordbookAssignment } from './wordbooks.ts'
 
@@ -279,6 +280,12 @@ export async function getStudentWeakItems(studentId: string): Promise<StudentWea
   cloud.assertSessionIdentity(sessionIdentity)
   insistOn(rows, row => row.student_id === id && row.owner_id === id, '学生重点加强数据', 'STUDENT_WEAK_SCOPE_MISMATCH')
   return rows
+}
+
+/** Entries that no official word matches, as a student has learned them. Only for those who teach the student. */
+export function getStudentEntries(studentId: string, entryIds: readonly string[], options: CallOptions = {}): Promise<UnmatchedItemRow[]> {
+  const p_student_id = idOf(studentId)
+  return inBatches(entryIds, p_entry_ids => cloud.rpc('get_student_unmatched_items', { p_student_id, p_entry_ids }, options))
 }
 
 /** What a student has learned of the assigned word books. */

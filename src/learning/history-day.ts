@@ -1,6 +1,8 @@
 import { getLearningItemsByIds, getUnmatchedLearningItemsByIds } from '../cloud/content.ts'
 import { AppError } from '../cloud/errors.ts'
 import { getLearningHistoryByPeriod, type LearningHistory } from '../cloud/records.ts'
+import { getStudentEntries } from '../cloud/reports.ts'
+import type { CallOptions } from '../cloud/session.ts'
 import { learningStoreOwnerId, state } from '../core/state.ts'
 import { itemOfKey, keyOf, studyItemCacheKey } from '../engine/items.ts'
 import { studyDaySpan, timestampOf } from '../engine/study-day.ts'
@@ -91,6 +93,23 @@ const inBackend = ({ firstStudied, events }: LearningHistory): Meetings => ({
 /** Each item once, in the order in which they were met first. */
 const inOrder = (meetings: readonly Meeting[]) => new Set([...meetings].sort((a, b) => a.at - b.at).flatMap(({ key }) => key || []))
 
+function chosenOf({ learned, reviewed }: Meetings, source: 'new' | 'review'): ItemIdentityKey[] {
+  const first = inOrder(learned)
+  return source === 'new' ? [...first] : [...inOrder(reviewed)].filter(key => !first.has(key))
+}
+
+/** A student's day, as the backend has it: nothing that this device knows of its own learner gets into it. */
+export async function wordsOfStudentsDay(
+  userId: string,
+  day: StudyDay,
+  source: 'new' | 'review',
+  options: CallOptions,
+): Promise<HistoryDay> {
+  const [start, end] = studyDaySpan(day)
+  const keys = chosenOf(inBackend(await getLearningHistoryByPeriod(start, end, { ...options, userId })), source)
+  return withContent(keys, await fetchItems(keys, options.signal, userId))
+}
+
 /** Fails only when there is nothing to show for a reason that may pass. */
 export async function wordsOfStudyDay(day: StudyDay, source: 'new' | 'review', signal?: AbortSignal): Promise<HistoryDay> {
   const here = onDevice(day)
@@ -105,9 +124,8 @@ export async function wordsOfStudyDay(day: StudyDay, source: 'new' | 'review', s
     }
     signal?.throwIfAborted()
   }
-  const learned = inOrder([...here.learned, ...there.learned])
-  const reviewed = inOrder([...here.reviewed, ...there.reviewed])
-  const chosen = source === 'new' ? [...learned] : [...reviewed].filter(key => !learned.has(key))
+  const met = { learned: [...here.learned, ...there.learned], reviewed: [...here.reviewed, ...there.reviewed] }
+  const chosen = chosenOf(met, source)
   if (chosen.length === 0 && failure) throw failure
   const found = await resolveHistoryItems(chosen, signal)
   return { ...found, incomplete: found.incomplete || failure !== null }
@@ -123,24 +141,30 @@ async function resolveHistoryItems(keys: readonly ItemIdentityKey[], signal?: Ab
     const item = currentStudyContentByIdentity(itemOfKey(key), progress.get(key))
     if (item?.word) found.set(key, item)
   }
-  const missing = (...types: ContentType[]) =>
-    keys.flatMap(key => (!found.has(key) && types.includes(itemOfKey(key).contentType) ? itemOfKey(key).contentId : []))
-  const [official, own] = await Promise.allSettled([
-    officialItems(missing('word'), missing('phrase'), signal),
-    ownItems(missing('unmatched'), signal),
-  ])
-  signal?.throwIfAborted()
+  const fetched = await fetchItems(
+    keys.filter(key => !found.has(key)),
+    signal,
+  )
   if (learningStoreOwnerId() !== owner) throw new DOMException('Another account', 'AbortError')
-  const fetched = [official, own].flatMap(result => (result.status === 'fulfilled' ? result.value : [])).filter(item => item.word)
-  for (const item of fetched) found.set(studyItemCacheKey(item), item)
-  void cacheStudyItems(fetched).catch(() => {})
+  for (const item of fetched.items) found.set(studyItemCacheKey(item), item)
+  void cacheStudyItems(fetched.items).catch(() => {})
   for (const key of keys) {
     const mark = found.has(key) ? null : markFor(itemOfKey(key))
     if (!mark?.displayText) continue
     const { displayText: word, meaningZh: meaning = '' } = mark
     found.set(key, { ...itemOfKey(key), word, normalizedLemma: keyOf(word), meaning: meaning ?? '', sourceOrder: 0 })
   }
-  // A word and a phrase may have the same text.
+  return withContent(keys, { items: [...found.values()], incomplete: fetched.incomplete })
+}
+
+interface Fetched {
+  items: StudyItem[]
+  incomplete: boolean
+}
+
+/** Each text once: a word and a phrase may have the same. */
+function withContent(keys: readonly ItemIdentityKey[], { items: known, incomplete }: Fetched): HistoryDay {
+  const found = new Map(known.map(item => [studyItemCacheKey(item), item]))
   const texts = new Set<string>()
   const items = keys.flatMap(key => {
     const item = found.get(key)
@@ -153,7 +177,18 @@ async function resolveHistoryItems(keys: readonly ItemIdentityKey[], signal?: Ab
     words: items.map(({ word }) => word.trim()),
     items,
     unresolvedCount: keys.filter(key => !found.has(key)).length,
-    incomplete: [official, own].some(result => result.status === 'rejected'),
+    incomplete,
+  }
+}
+
+/** The items' content in the backend, as the learner or a student has met them. What can't be read is left out. */
+async function fetchItems(keys: readonly ItemIdentityKey[], signal?: AbortSignal, student?: string): Promise<Fetched> {
+  const ids = (type: ContentType) => keys.map(key => itemOfKey(key)).flatMap(item => (item.contentType === type ? item.contentId : []))
+  const answers = await Promise.allSettled([officialItems(ids('word'), ids('phrase'), signal), ownItems(ids('unmatched'), signal, student)])
+  signal?.throwIfAborted()
+  return {
+    items: answers.flatMap(answer => (answer.status === 'fulfilled' ? answer.value : [])).filter(item => item.word),
+    incomplete: answers.some(answer => answer.status === 'rejected'),
   }
 }
 
@@ -163,7 +198,8 @@ async function officialItems(words: string[], phrases: string[], signal?: AbortS
   return [...rows.words.map(wordStudyItemFromRow), ...rows.phrases.map(phraseStudyItemFromRow)]
 }
 
-async function ownItems(ids: string[], signal?: AbortSignal): Promise<StudyItem[]> {
+async function ownItems(ids: string[], signal?: AbortSignal, student?: string): Promise<StudyItem[]> {
   if (ids.length === 0) return []
-  return (await getUnmatchedLearningItemsByIds(ids, { signal })).map(entryStudyItemFromRow)
+  const rows = student ? await getStudentEntries(student, ids, { signal }) : await getUnmatchedLearningItemsByIds(ids, { signal })
+  return rows.map(entryStudyItemFromRow)
 }

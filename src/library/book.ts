@@ -205,8 +205,11 @@ async function bring(kind: ContentKind, code: string) {
   await load(key, () => fetchBook(kind, code, 'smart'), { version: kind === 'phrase' ? phraseContentVersion : wordContentVersion })
 }
 
-/** Makes a published book the one in study, wherever the learner is. */
+/** Makes a published book the one in study, wherever the learner is. Fails without its content; everything stays as it is then. */
 export async function takeUpBook(kind: ContentKind, code: string): Promise<void> {
+  const account = pinAccount()
+  await bring(kind, code)
+  if (!account()) return
   choose(kind, code)
   await loadLibrary(true)
 }

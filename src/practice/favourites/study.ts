@@ -125,6 +125,14 @@ function itemOf(favorite: Favorite, name: string): StudyItem {
   }
 }
 
+/** Those of a book that can be studied: nobody can be asked what isn't known. */
+export async function favoriteStudyItems(favorites: readonly Favorite[], name: string): Promise<StudyItem[]> {
+  await hydrateStudyItemCache(
+    favorites.map(({ content_type, word_id, phrase_id, user_entry_id }) => `${content_type}:${word_id || phrase_id || user_entry_id}`),
+  )
+  return favorites.map(favorite => itemOf(favorite, name)).filter(({ meaning, word }) => meaning && word)
+}
+
 const ENOUGH = 4
 const CANDIDATES = 32
 
@@ -168,12 +176,8 @@ export async function beginFavoritePractice(bookId: string): Promise<void> {
     getPersonalWordbookItems(bookId).catch(() => []),
     Promise.resolve(earlier?.flush()).then(() => getFavoritePractice(bookId, { force: earlier?.conflicted() })),
   ])
-  await hydrateStudyItemCache(
-    favorites.map(({ content_type, word_id, phrase_id, user_entry_id }) => `${content_type}:${word_id || phrase_id || user_entry_id}`),
-  )
+  const items = await favoriteStudyItems(favorites, book.name)
   if (!current()) return
-  // Nobody can be asked what isn't known.
-  const items = favorites.map(favorite => itemOf(favorite, book.name)).filter(({ meaning, word }) => meaning && word)
   if (items.length === 0) return toast('单词本中没有可练习的词')
   const saved = record.state as unknown as PracticeState | null
   const pool = await poolFor(items, saved?.question?.optionWordIds ?? [])
