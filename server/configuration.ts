@@ -19,10 +19,10 @@ if (navigator.serviceWorker?.controller) {
 `
 
 /** The page's configuration on this machine: the deployment's legal texts, and the backend that serves the page. */
-export function localConfiguration(publishableKey: string, fromSources: boolean): (request: IncomingMessage) => Reply {
+export function localConfiguration(url: string, publishableKey: string, fromSources: boolean): (request: IncomingMessage) => Reply {
   const window: { QUILLORA_SUPABASE?: { legal?: object } } = {}
   runInNewContext(readFileSync(new URL('../public/configuration.js', import.meta.url), 'utf8'), { window })
-  const settings = JSON.stringify({ publishableKey, legal: window.QUILLORA_SUPABASE?.legal }, null, 2)
+  const settings = JSON.stringify({ publishableKey, remoteMcpUrl: `${url}/mcp`, legal: window.QUILLORA_SUPABASE?.legal }, null, 2)
   const script = `window.QUILLORA_SUPABASE = { url: location.origin, ...${settings} }\n${fromSources ? FORGET_BUILD : ''}`
   return ({ headers }) => {
     const host = HOSTS[headers.host?.replace(/:\d+$/, '') as keyof typeof HOSTS]

@@ -93,7 +93,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
   const backend = await createBackend(db, keys, supabase, url)
   const aiProvider = createAiProvider(db)
   const rooms = createRooms(server, keys.serviceKey)
-  const configuration = localConfiguration(keys.publishableKey, page === 'dev')
+  const configuration = localConfiguration(url, keys.publishableKey, page === 'dev')
   const vite = page === 'dev' ? await (await import('./dev.ts')).startVite(ROOT, server, dataDir) : null
   const files = page === 'built' ? createPage(join(ROOT, 'dist')) : null
 

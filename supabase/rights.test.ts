@@ -90,7 +90,8 @@ insert into vocabulary_test_runs (user_id, test_type, session_id, state) values 
 insert into coaching_runs (id, teacher_id, student_id, book_id, state) values ('$1', '$teacher', '$owner', '$1', '{}');
 insert into coaching_receipts values ('$teacher', '$1');
 insert into classes (id, teacher_id) values ('$1', '$teacher');
-insert into class_students (class_id, student_id) values ('$1', '$owner');`
+insert into class_students (class_id, student_id) values ('$1', '$owner');
+insert into tool_keys (user_id, label, key_hash, scopes) values ('$owner', 'x', repeat('a', 64), '{notes:read}');`
 
 const everybody = 'stranger owner teacher rival admin'
 /** Who may read, add, change and remove the row above. Tables that stand nowhere here fail the test. */
@@ -124,7 +125,7 @@ const rights: [tables: string, read: string, add?: string, change?: string, remo
     study_daily_batches learning_history_resets
     library_books library_favorites library_notes library_practice library_settings library_documents library_operations
     ai_relays ai_budgets ai_spending ai_settings ai_usage ai_operations ai_story_batches
-    vocabulary_test_items vocabulary_test_runs coaching_runs coaching_receipts classes class_students`,
+    vocabulary_test_items vocabulary_test_runs coaching_runs coaching_receipts classes class_students tool_keys`,
     '',
   ],
 ]
@@ -283,7 +284,8 @@ test('procedures are closed to guests and look names up nowhere but where they s
   const closed = await base.db.query(`
     select proname from pg_proc where pronamespace = 'public'::regnamespace and not has_function_privilege('authenticated', oid, 'execute')
     order by proname`)
-  const service = `attend_class begin_account_deletion begin_ai_operation begin_ai_story end_class enter_class find_class finish_account_deletion
+  const service = `attend_class begin_account_deletion begin_ai_operation begin_ai_story end_class enter_class find_class find_tool_key
+    finish_account_deletion
     finish_ai_operation get_ai_quota get_ai_story get_classes get_coaching_facts get_coaching_overview get_coaching_run
     get_coaching_words read_dictation_answers save_coaching settle_ai_relay start_class take_ai_relay take_password_try`
   expect(closed.rows).toEqual(service.split(/\s+/).map(proname => ({ proname })))

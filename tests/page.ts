@@ -30,7 +30,8 @@ export async function startPage() {
   if (!built.ok) throw new Error(await built.text())
   let page = createPage(await built.text())
   const folders: string[] = []
-  const settings = JSON.stringify({ url: inject('backendUrl'), publishableKey: inject('publishableKey') })
+  const backend = inject('backendUrl')
+  const settings = JSON.stringify({ url: backend, publishableKey: inject('publishableKey'), remoteMcpUrl: `${backend}/mcp` })
   /** Called for each file: it can hold it back, name another one in its place, or fail and so break the connection off. */
   const site: { before?(file: string): string | undefined | Promise<string | undefined> } = {}
   const server = createServer(async (request, response) => {

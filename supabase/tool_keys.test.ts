@@ -1,0 +1,59 @@
+import { beforeAll, expect, test } from 'vitest'
+import { openDatabase } from './testing.ts'
+
+let base: Awaited<ReturnType<typeof openDatabase>>
+let [owner, stranger] = ['', '']
+beforeAll(async () => {
+  base = await openDatabase()
+  owner = await base.person('owner@example.com')
+  stranger = await base.person('stranger@example.com')
+})
+
+const digest = (n: number) => n.toString(16).padStart(64, '0')
+const soon = () => new Date(Date.now() + 60_000).toISOString()
+const make = (person: string, n: number, changes: object = {}) =>
+  base.call(person, 'create_external_api_key', {
+    ...{ p_label: `Key ${n}`, p_key_hash: digest(n), p_scopes: ['articles:read'], p_expires_at: soon() },
+    ...changes,
+  })
+const labels = async (person: string) =>
+  ((await base.call(person, 'list_external_api_keys')).keys as unknown as { label: string }[]).map(key => key.label)
+/** What the service of the remote tools learns of a key. */
+const find = async (n: number) => {
+  const { rows } = await base.db.query<{ key: { user_id: string; scopes: string[] } | null }>('select find_tool_key($1) as key', [
+    digest(n),
+  ])
+  return rows[0]?.key ?? null
+}
+
+test('a key opens what it names for its own account, until it is revoked or expires', async () => {
+  const key = await make(owner, 1)
+  expect(key).toMatchObject({ label: 'Key 1', scopes: ['articles:read'], revoked_at: null })
+  expect(JSON.stringify(key)).not.toContain(digest(1))
+  expect(await make(owner, 1, { p_label: 'Again' })).toEqual(key)
+  await expect(make(stranger, 1)).rejects.toMatchObject({ code: '23505' })
+  expect([await labels(owner), await labels(stranger)]).toEqual([['Key 1'], []])
+  expect(await find(1)).toMatchObject({ user_id: owner, scopes: ['articles:read'] })
+
+  expect(await base.call(stranger, 'revoke_external_api_key', { p_key_id: key!.id })).toEqual({ revoked: false })
+  expect(await find(1)).not.toBeNull()
+  for (const _ of 'ab') expect(await base.call(owner, 'revoke_external_api_key', { p_key_id: key!.id })).toEqual({ revoked: true })
+  expect(await find(1)).toBeNull()
+
+  await make(owner, 2)
+  await base.db.query(`update tool_keys set expires_at = now() where key_hash = $1`, [digest(2)])
+  expect(await find(2)).toBeNull()
+})
+
+test('keys are refused that say too much, too little or are too many', async () => {
+  const wrong = [{ p_label: '' }, { p_label: 'x'.repeat(81) }, { p_key_hash: 'ql_1' }, { p_scopes: [] }, { p_scopes: ['articles:delete'] }]
+  for (const changes of wrong) await expect(make(stranger, 99, changes)).rejects.toMatchObject({ code: '23514' })
+  for (let n = 100; n < 120; n += 1) await make(stranger, n)
+  await expect(make(stranger, 120)).rejects.toThrow('最多同时使用 20 个密钥')
+  // Those that open nothing any more take nobody's place, and the oldest of them leave the list.
+  await base.db.query('update tool_keys set revoked_at = now() where user_id = $1', [stranger])
+  for (let n = 120; n < 140; n += 1) await make(stranger, n)
+  await base.db.query('update tool_keys set revoked_at = now() where user_id = $1', [stranger])
+  await make(stranger, 140)
+  expect(await labels(stranger)).toHaveLength(31)
+})
