@@ -91,6 +91,9 @@ export type ArticleLimits = typeof importLimits
 
 export const isPersonal = ({ sourceType }: Pick<LocalArticle, 'sourceType'>) => sourceType !== 'ai' && sourceType !== 'curated'
 
+/** Did the text come from a PDF file? Its lines end where they end on the paper. The assistant hands it over as a text file. */
+export const isFromPdf = (sourceName: string) => /\.pdf(?:\.txt)?$/i.test(sourceName)
+
 /** The lines of a text, however its line ends are written. */
 export const plainLines = (text: string) => text.replace(/\r\n?/g, '\n')
 

@@ -4,9 +4,12 @@ import { externalToolIdentity, pinAccount } from '../core/pin.ts'
 import { state } from '../core/state.ts'
 import { isPersonal, type LocalArticle } from './article.ts'
 import { openArticle } from './article-page.ts'
+import { pairParagraphs } from './headings.ts'
+import { type ParsedArticleImport, parseImport } from './import-text.ts'
 import { load } from './list.ts'
 import { type ArticleText, type PreparedSummary, prepare } from './prepare.ts'
 import * as store from './store.ts'
+import { joinedChapters } from './works.ts'
 
 /** The learner's own articles for programs outside the page, and for the assistant. Memory stories and classic books aren't theirs. */
 
@@ -23,7 +26,7 @@ export type OperationResult = Omit<store.ArticleOperation, 'payloadHash' | 'oper
 
 const invalid = (message: string) => new AppError(message, { code: 'INVALID_INPUT' })
 
-const resultOf = <T extends store.ArticleOperation>({ payloadHash: _, operationType: __, ...result }: T) => result
+export const resultOf = <T extends store.ArticleOperation>({ payloadHash: _, operationType: __, ...result }: T) => result
 
 const summaryOf = ({ id, title, revision, content, translation, sourceName, createdAt, updatedAt }: LocalArticle) => ({
   articleId: id,
@@ -62,6 +65,23 @@ const payloadHash = (input: ArticleText, ...before: unknown[]) =>
     ]),
   )
 
+/** The text of an update, as far as it is known already. What is left as it was keeps its translation and the pairs of its sentences. */
+function keptText(article: LocalArticle, { content, translation }: ArticleText): ParsedArticleImport | undefined {
+  if (typeof content !== 'string' || (translation ?? '') !== article.translation) return undefined
+  if (content.trim() === article.content) return article
+  if (!article.chapters.some(({ translation }) => translation)) return undefined
+  const text = parseImport(content.trim())
+  if (text.chapters.length === 0) return undefined
+  const chapters = text.chapters.map((chapter, i) => {
+    const before = [article.chapters[i], ...article.chapters].find(other => other?.title === chapter.title)
+    if (!before?.translation || chapter.translation) return chapter
+    if (before.content === chapter.content) return { ...before, id: chapter.id }
+    const { translation } = before
+    return { ...chapter, translation, paragraphPairs: pairParagraphs(chapter.content, translation) }
+  })
+  return { ...text, chapters, translation: joinedChapters(chapters, 'translation') }
+}
+
 /** The operations for one caller, as long as `isActive` says that its authorisation holds. What is repeated under its operation id takes effect once. */
 export function createExternalArticleService(isActive: () => boolean) {
   /** The account of an operation. Its steps run through `step`: none counts once the account or the authorisation is gone. */
@@ -94,7 +114,10 @@ export function createExternalArticleService(isActive: () => boolean) {
     store.checkRevision(article, input.expectedRevision)
     const { author, sourceName } = article
     const text = { ...input, author: input.author ?? author, sourceName: input.sourceName ?? sourceName }
-    return { before: article, ...prepare(text, { enforceTxtBytes: true }) }
+    const parsed = keptText(article, input)
+    const sameText = parsed === article
+    const prepared = prepare(text, { parsed, enforceTxtBytes: !sameText })
+    return { ...prepared, before: article, article: { ...(sameText && article), ...prepared.article } }
   }
 
   /** Answers from the first time if the operation has been done; else `write` does it. */
@@ -155,10 +178,11 @@ export function createExternalArticleService(isActive: () => boolean) {
       return { ...summary, articleId: before.id, revision: before.revision ?? 0, status: 'preview' }
     },
 
-    async update(input: ArticleUpdate) {
+    /** `request` is what was asked for, if the caller has added to it: by that, a repetition is known. */
+    async update(input: ArticleUpdate, request: ArticleText = input) {
       const run = begin()
       const id = articleIdOf(input)
-      const hashing = payloadHash(input, 'update', id, input.expectedRevision)
+      const hashing = payloadHash(request, 'update', id, input.expectedRevision)
       return once(run, input.operationId, hashing, async operation => {
         const { article } = await prepareUpdate(run, input)
         const expectedRevision = input.expectedRevision as number

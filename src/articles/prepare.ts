@@ -1,6 +1,5 @@
 import { AppError } from '../cloud/errors.ts'
-import { type ArticleInput, checkLength, importLimits } from './article.ts'
-import { isPdfName } from './file.ts'
+import { type ArticleInput, checkLength, importLimits, isFromPdf } from './article.ts'
 import { type ParsedArticleImport, parseImport } from './import-text.ts'
 import type { ArticleSummary } from './store.ts'
 
@@ -55,7 +54,7 @@ export function prepare(
     throw new AppError(`TXT 最多支持 ${(maxTxtBytes / 1024 / 1024).toLocaleString('zh-CN')} MB`, { code: 'ARTICLE_TXT_TOO_LARGE' })
   }
 
-  const text = parsed ?? parseImport(input.content.trim(), given.trim(), { softWraps: isPdfName(sourceName) })
+  const text = parsed ?? parseImport(input.content.trim(), given.trim(), { softWraps: isFromPdf(sourceName) })
   const content = text.content.trim()
   const translation = text.translation.trim()
   if (!content) throw invalid('文章内容不能为空')

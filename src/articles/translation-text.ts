@@ -1,5 +1,13 @@
 import { ANSWER_UNUSABLE, AppError } from '../cloud/errors.ts'
-import { isPersonal, type Language, type LocalArticle, type SentencePair, type Translatable, type TranslationBatch } from './article.ts'
+import {
+  isFromPdf,
+  isPersonal,
+  type Language,
+  type LocalArticle,
+  type SentencePair,
+  type Translatable,
+  type TranslationBatch,
+} from './article.ts'
 import { countWords } from './headings.ts'
 import { languageOf, paragraphs, splitSentences } from './sentences.ts'
 
@@ -7,7 +15,7 @@ import { languageOf, paragraphs, splitSentences } from './sentences.ts'
 
 /** Is every line a paragraph? PDF files break lines where they end on the paper. */
 export const hasLineParagraphs = (article: Pick<LocalArticle, 'sourceType' | 'sourceName'>) =>
-  isPersonal(article) && !/\.pdf$/i.test(article.sourceName)
+  isPersonal(article) && !isFromPdf(article.sourceName)
 
 const other = (language: Language): Language => (language === 'en' ? 'zh' : 'en')
 

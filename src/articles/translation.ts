@@ -38,6 +38,15 @@ const redraw = () => state.route === 'article-detail' && render()
 export const needsNewOperation = (error: unknown) =>
   error instanceof AppError && (error.code === ANSWER_UNUSABLE || serverCode(error) === 'OPERATION_CONFLICT')
 
+/** Runs a translation, unless another one of the same work is under way in some page of this browser. */
+export async function translateAlone<Value>(workId: string, translate: () => Promise<Value>): Promise<Value> {
+  const done = await navigator.locks.request(`translation:${signedInId()}:${workId}`, { ifAvailable: true }, async lock =>
+    lock ? { value: await translate() } : null,
+  )
+  if (!done) throw new AppError('这篇文章正在翻译，请稍后再试')
+  return done.value
+}
+
 /** Translates the sections and stores them on the device. True when all of them are there. */
 export async function translateArticle(work: Work, sections: readonly Section[]): Promise<boolean> {
   if (!signedInId() || jobs.has(work.id) || sections.length === 0) return false
@@ -47,12 +56,9 @@ export async function translateArticle(work: Work, sections: readonly Section[])
   jobs.set(work.id, job)
   redraw()
   try {
-    // Another page of this browser may be at it.
-    const free = await navigator.locks.request(`translation:${signedInId()}:${work.id}`, { ifAvailable: true }, async lock => {
-      if (lock) for (const section of sections) await translateSection(section, job)
-      return Boolean(lock)
+    await translateAlone(work.id, async () => {
+      for (const section of sections) await translateSection(section, job)
     })
-    if (!free) throw new AppError('另一个页面正在翻译这篇文章')
     toast('译文已保存到本机')
     return true
   } catch (error) {

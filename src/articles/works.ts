@@ -97,8 +97,14 @@ export const changeSection = ({ articleId, chapterId, create }: Address, change:
     create,
   )
 
+/** The chapters' texts, or their translations, as one. */
+export const joinedChapters = (
+  chapters: readonly Pick<ArticleChapter, 'title' | 'content' | 'translation'>[],
+  side: 'content' | 'translation',
+) => chapters.map(chapter => `## ${chapter.title}\n${chapter[side]}`).join('\n\n')
+
 /** An article's text and translation from those of its chapters. */
 function wholeText(chapters: readonly ArticleChapter[]) {
-  const all = (name: 'content' | 'translation') => chapters.map(chapter => `## ${chapter.title}\n${chapter[name]}`).join('\n\n')
-  return { content: all('content'), translation: chapters.every(({ translation }) => translation) ? all('translation') : '' }
+  const translated = chapters.every(({ translation }) => translation)
+  return { content: joinedChapters(chapters, 'content'), translation: translated ? joinedChapters(chapters, 'translation') : '' }
 }

@@ -31,6 +31,9 @@ export async function put(key: string, value: object): Promise<void> {
   await transact(['records'], 'readwrite', transaction => result(transaction.objectStore('records').put(copy, key), 'AI任务草稿保存失败'))
 }
 
+export const remove = (key: string): Promise<void> =>
+  transact(['records'], 'readwrite', transaction => result(transaction.objectStore('records').delete(key), 'AI任务草稿保存失败'))
+
 /** Removes the account's records and tells how many there were. */
 export async function clearOwner(ownerId: string): Promise<number> {
   if (!ownerId) throw new AppError('清理任务资料须指定账号', { code: 'INVALID_ARGUMENTS' })
