@@ -6,6 +6,8 @@
  *   computer.delay('check', 3000)
  *   computer.obey()                                 forgets all orders
  *   computer.update = { version: '18.0.0', … }      what the updater finds
+ *   tool = await computer.connect('写作助手')          a program that wants to work on the learner's articles, once they allow it;
+ *   await tool.call('articles.import', { title, content, operationId })
  *   computer.outside                                what would be seen outside the page: window, notifications, downloads
  */
 ;(() => {
@@ -33,7 +35,71 @@
       return work(...args)
     }
 
+  // Programs on the computer that work on the learner's articles
+
+  const REQUEST_MS = 120_000
+  const WRITES = ['articles.preview', 'articles.import']
+  let account = { ownerId: null, sessionKey: null }
+  let connections = []
+  const requests = new Map()
+  const failure = ({ code, message }) => Object.assign(new Error(message), { code })
+
+  /** Passes a program's request to the page. */
+  const ask = request =>
+    new Promise((resolve, reject) => {
+      const requestId = crypto.randomUUID()
+      const close = reason => {
+        requests.delete(requestId)
+        reject(failure({ code: 'REQUEST_CLOSED', message: reason }))
+      }
+      requests.set(requestId, { resolve, reject, close })
+      setTimeout(close, REQUEST_MS, '词屿没有回应')
+      tell('quillora:automation-request', { ...request, requestId, sessionKey: account.sessionKey })
+    })
+
+  async function connect(name, scopes) {
+    const granted = await ask({ method: 'connection.request', params: { name, ...(scopes && { scopes }) } })
+    const connection = { id: crypto.randomUUID(), name, scopes: granted.scopes }
+    connections.push(connection)
+    return {
+      ...connection,
+      async call(method, params = {}) {
+        if (!connections.includes(connection)) throw failure({ code: 'CONNECTION_REQUIRED', message: '连接已断开' })
+        if (WRITES.includes(method) && !connection.scopes.includes('articles:write')) {
+          throw failure({ code: 'SCOPE_REQUIRED', message: '没有编辑文章的权限' })
+        }
+        return ask({ connectionId: connection.id, method, params })
+      },
+    }
+  }
+
+  const toolCommands = {
+    automation_set_account(next) {
+      if (next.ownerId === account.ownerId && next.sessionKey === account.sessionKey) return
+      account = next
+      connections = []
+      for (const { close } of [...requests.values()]) close('账号已切换')
+    },
+    automation_connections: () => ({ connections }),
+    automation_respond({ requestId, response }) {
+      const request = requests.get(requestId)
+      if (!request) throw new Error('请求已关闭')
+      requests.delete(requestId)
+      if (response.ok) request.resolve(response.result)
+      else request.reject(failure(response.error))
+    },
+    automation_revoke({ connectionId }) {
+      connections = connections.filter(({ id }) => id !== connectionId)
+    },
+    automation_client_config: () => ({
+      command: 'node',
+      cliPath: 'C:\\Program Files\\词屿\\connector.mjs',
+      args: ['C:\\Program Files\\词屿\\connector.mjs', 'serve'],
+    }),
+  }
+
   const commands = {
+    ...toolCommands,
     async request_ai_provider({ request: { url, headers, body } }) {
       const response = await fetch(url, { method: 'POST', headers, body })
       return { ok: response.ok, status: response.status, body: await response.text() }
@@ -103,6 +169,7 @@
   }
   const computer = {
     outside,
+    connect,
     commands,
     tell,
     update: null,

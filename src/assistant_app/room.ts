@@ -11,12 +11,27 @@ import { localAiChanges, localAiCommands, localAiPage, localAiSubmits } from './
 import { followPriority } from './ai-relay-order.ts'
 import { aiRelayCommands, aiRelaySubmits, aiRelaysPage } from './ai-relays.ts'
 import { confirmCommands } from './confirm.ts'
+import { start as startLocalTools } from './local-tool-requests.ts'
+import { localToolChanges, localToolCommands, localToolsPage } from './local-tools.ts'
 import { storyPage, storyPageCommands, storySubmits } from './story-page.ts'
 import { wordCommands } from './story-words.ts'
 
-export const pages = { 'ai-story': storyPage, 'local-ai-config': localAiPage, 'admin-ai-config': aiRelaysPage }
-export const clicks = [...localAiCommands, ...aiRelayCommands, ...confirmCommands, ...dockCommands, ...storyPageCommands, ...wordCommands]
-export const changes = localAiChanges
+export const pages = {
+  'ai-story': storyPage,
+  'local-ai-config': localAiPage,
+  'admin-ai-config': aiRelaysPage,
+  'local-external-tools': localToolsPage,
+}
+export const clicks = [
+  ...localToolCommands,
+  ...localAiCommands,
+  ...aiRelayCommands,
+  ...confirmCommands,
+  ...dockCommands,
+  ...storyPageCommands,
+  ...wordCommands,
+]
+export const changes = [...localToolChanges, ...localAiChanges]
 export const submits = [...localAiSubmits, ...aiRelaySubmits, ...storySubmits]
 
 /** Removes what the assistant keeps of an account on this device. */
@@ -24,5 +39,6 @@ export const clearOwner = (ownerId: string): Promise<unknown> => Promise.all([cl
 
 export function opened() {
   connectActions()
+  startLocalTools().catch(error => console.warn('Local tools are not heard', error))
   document.addEventListener('focusout', followPriority)
 }

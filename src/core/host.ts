@@ -170,6 +170,38 @@ export interface DesktopUpdate {
 export type DesktopDownloadEvent =
   { event: 'Started'; data: { contentLength?: number } } | { event: 'Progress'; data: { chunkLength: number } } | { event: 'Finished' }
 
+/**
+ * The host's commands for programs on the same computer that want to work on the learner's articles. It starts them, passes their requests
+ * on, and refuses what a connection wasn't allowed.
+ */
+export interface LocalToolCommands {
+  /** Whose articles it is about; null when nobody is signed in. A change ends every connection. */
+  automation_set_account(account: { ownerId: string | null; sessionKey: string | null }): unknown
+  automation_connections(): { connections?: LocalToolConnection[] } | null
+  /** Fails when the request is no longer open. */
+  automation_respond(answer: { requestId: string; response: LocalToolAnswer }): unknown
+  automation_revoke(connection: { connectionId: string }): unknown
+  /** How an AI client starts the connector. */
+  automation_client_config(): { command: string; cliPath: string; args: string[] }
+}
+export interface LocalToolConnection {
+  id: string
+  name: string
+  /** None: everything. */
+  scopes?: string[]
+}
+export type LocalToolAnswer = { ok: true; result: unknown } | { ok: false; error: { code: string; message: string } }
+/** What the event `quillora:automation-request` tells. */
+export interface LocalToolRequest {
+  requestId?: string
+  /** The one that the host was told last. */
+  sessionKey?: string
+  method?: string
+  params?: Record<string, unknown>
+  /** None while a program is still asking to connect. */
+  connectionId?: string
+}
+
 export interface DesktopHost {
   /** Runs a command of the host. */
   invoke?<T = unknown>(command: string, parameters?: object): Promise<T>

@@ -78,6 +78,7 @@ export const routes = table({
   'theme-settings': { room: 'account', parent: 'display-settings', guest: true },
   'ai-story': { room: 'assistant_app', parent: 'home', guest: true, countsStudyTime: true },
   'local-ai-config': { room: 'assistant_app', parent: 'me', allows: canConfigureLocalAi },
+  'local-external-tools': { room: 'assistant_app', parent: 'me', guest: true },
   'admin-ai-config': { room: 'assistant_app', parent: 'me', roles: ['admin'] },
 })
 export type Route = keyof typeof routes

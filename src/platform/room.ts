@@ -2,6 +2,8 @@ import '../styles/rooms.css'
 import './platform.css'
 import './device.css'
 import * as articleBridge from '../articles/bridge.ts'
+import { isDesktopClient } from '../core/host.ts'
+import { openRoom } from '../core/rooms.ts'
 import { windowCommands } from './desktop-window.ts'
 import { installCommands } from './install.ts'
 import { notificationCommands, renderNotificationAdvanced, renderNotificationSettings } from './notifications.ts'
@@ -41,4 +43,6 @@ export function opened() {
   followReminder()
   followSurfaces()
   articleBridge.start()
+  // Programs on the computer may ask for the learner's articles at any time.
+  if (isDesktopClient()) openRoom('assistant_app').catch(error => console.warn('Local tools are not heard', error))
 }
