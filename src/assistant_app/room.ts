@@ -2,6 +2,7 @@ import '../styles/rooms.css'
 import '../styles/words.css'
 import '../articles/articles.css'
 import './assistant-app.css'
+import './chat.css'
 import './story.css'
 import { clearOwner as clearConversations } from '../assistant/checkpoints.ts'
 import { clearOwner as clearToolRecords } from '../assistant/records.ts'
@@ -10,6 +11,9 @@ import { connectActions } from './actions.ts'
 import { localAiChanges, localAiCommands, localAiPage, localAiSubmits } from './ai-device.ts'
 import { followPriority } from './ai-relay-order.ts'
 import { aiRelayCommands, aiRelaySubmits, aiRelaysPage } from './ai-relays.ts'
+import { chooserCommands } from './attachment-chooser.ts'
+import { previewCommands } from './attachment-preview.ts'
+import { chatCommands, chatInputs, chatPage, chatSubmits, openChat } from './chat-commands.ts'
 import { confirmCommands } from './confirm.ts'
 import { start as startLocalTools } from './local-tool-requests.ts'
 import { localToolChanges, localToolCommands, localToolsPage } from './local-tools.ts'
@@ -17,12 +21,16 @@ import { storyPage, storyPageCommands, storySubmits } from './story-page.ts'
 import { wordCommands } from './story-words.ts'
 
 export const pages = {
+  'ai-assistant': chatPage,
   'ai-story': storyPage,
   'local-ai-config': localAiPage,
   'admin-ai-config': aiRelaysPage,
   'local-external-tools': localToolsPage,
 }
 export const clicks = [
+  ...chatCommands,
+  ...chooserCommands,
+  ...previewCommands,
   ...localToolCommands,
   ...localAiCommands,
   ...aiRelayCommands,
@@ -31,8 +39,9 @@ export const clicks = [
   ...storyPageCommands,
   ...wordCommands,
 ]
+export const inputs = chatInputs
 export const changes = [...localToolChanges, ...localAiChanges]
-export const submits = [...localAiSubmits, ...aiRelaySubmits, ...storySubmits]
+export const submits = [...chatSubmits, ...localAiSubmits, ...aiRelaySubmits, ...storySubmits]
 
 /** Removes what the assistant keeps of an account on this device. */
 export const clearOwner = (ownerId: string): Promise<unknown> => Promise.all([clearConversations(ownerId), clearToolRecords(ownerId)])
@@ -40,5 +49,6 @@ export const clearOwner = (ownerId: string): Promise<unknown> => Promise.all([cl
 export function opened() {
   connectActions()
   startLocalTools().catch(error => console.warn('Local tools are not heard', error))
+  openChat()
   document.addEventListener('focusout', followPriority)
 }

@@ -76,6 +76,7 @@ export const routes = table({
   'article-detail': { room: 'articles', parent: 'article-library' },
   'favorite-wordbook': { room: 'private_library', parent: 'favorites' },
   'theme-settings': { room: 'account', parent: 'display-settings', guest: true },
+  'ai-assistant': { room: 'assistant_app', parent: 'home' },
   'ai-story': { room: 'assistant_app', parent: 'home', guest: true, countsStudyTime: true },
   'local-ai-config': { room: 'assistant_app', parent: 'me', allows: canConfigureLocalAi },
   'local-external-tools': { room: 'assistant_app', parent: 'me', guest: true },

@@ -1,0 +1,63 @@
+import type { Attachment } from '../assistant/tool.ts'
+import { onAccountSwitch } from '../core/state.ts'
+
+/** What is being written to each conversation. It waits there while another one is shown. */
+
+export interface Composer {
+  text: string
+  /** Files for the next instruction. */
+  attachments: readonly Attachment[]
+  /** The earlier instruction that is being revised, and what stood here before. */
+  editing: { messageId: string; before: Pick<Composer, 'text' | 'attachments'> } | null
+}
+const EMPTY: Composer = { text: '', attachments: [], editing: null }
+
+/** By conversation; one that is still to begin has the empty id. */
+const composers = new Map<string, Composer>()
+let shownId = ''
+/** The conversation that is shown next is the one to which the user is writing already. */
+let expected = false
+/** Where the next new conversation will stand. */
+let folder: { id: string; title: string } | null = null
+
+onAccountSwitch(() => {
+  composers.clear()
+  shownId = ''
+  expected = false
+  folder = null
+})
+
+export const composer = (id = shownId): Composer => composers.get(id) ?? EMPTY
+/** The conversation to which it belongs. */
+export const composerId = () => shownId
+
+export function changeComposer(changes: Partial<Composer>, id = shownId) {
+  composers.set(id, { ...composer(id), ...changes })
+}
+export const emptyComposer = () => void composers.delete(shownId)
+
+/** A conversation is being brought back or begins: what is typed until it is there goes along. */
+export function expectConversation(coming = true) {
+  expected = coming
+}
+
+/** The page shows this conversation now. */
+export function showComposer(id: string) {
+  if (id === shownId) return
+  const written = composer()
+  if (expected && !shownId) {
+    composers.delete('')
+    composers.set(id, written)
+  }
+  expected = false
+  shownId = id
+  if (id) folder = null
+}
+
+/** The conversation is deleted. */
+export const forgetComposer = (id: string) => void composers.delete(id)
+
+export const chosenFolder = () => folder
+export function chooseFolder(chosen: typeof folder) {
+  folder = chosen
+}
