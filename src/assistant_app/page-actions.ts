@@ -1,9 +1,15 @@
-import type { HostAction } from '../assistant/tool.ts'
+import { accounts } from '../assistant/accounts.ts'
+import { type HostAction, hostCall, isWaiting, run, type ToolContext, type ToolResult } from '../assistant/tool.ts'
+import { AppError } from '../cloud/errors.ts'
+import { navigateTo } from '../core/page/navigate.ts'
+import { openRoom } from '../core/rooms.ts'
+import { normalizedProfileRole, type Route, roleCanOpenRoute, row } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { currentBook, currentBookTitle, hasActiveUserWordbookStudy } from '../learning/current-book.ts'
 import { getAppFeatures, platformName } from './feature-map.ts'
 import { getPreferences } from './memory.ts'
 import { getSearchLibraryStats } from './search-statistics.ts'
+import { inspectUi, interactUi } from './ui-actions.ts'
 
 /** Opening pages, and looking at what they show. */
 
@@ -28,8 +34,64 @@ export function getContext() {
   }
 }
 
+// Opening a page
+
+interface Destination {
+  route: Route
+  params?: Partial<Record<'articleId' | 'wordbookId' | 'revisionId' | 'studentId' | 'courseId' | 'courseQuery', string>>
+}
+
+/** Pages of one lesson, and whether it is practised there. */
+const LESSONS: Partial<Record<Route, { kind: 'grammar' | 'knowledge'; practice: boolean }>> = {
+  'grammar-learning-detail': { kind: 'grammar', practice: false },
+  'grammar-learning-practice': { kind: 'grammar', practice: true },
+  'knowledge-class-item': { kind: 'knowledge', practice: false },
+  'knowledge-class-quiz': { kind: 'knowledge', practice: true },
+}
+
+export async function navigate({ route, params = {} }: Destination, context: ToolContext): Promise<ToolResult> {
+  const { articleId, wordbookId, studentId, courseId, courseQuery: query } = params
+  if (!roleCanOpenRoute(route)) throw new AppError('当前账号不能打开此页面', { code: 'ASSISTANT_ROUTE_DENIED' })
+  if (route === 'user-wordbook' && wordbookId) return hostCall(context, 'openWordbook', params)
+  const lesson = LESSONS[route]
+  if (lesson) {
+    const { openCoursePractice } = await run(context, () => openRoom('courses'))
+    const opened: ToolResult = await run(context, () => openCoursePractice({ ...lesson, courseId, query }, context))
+    return isWaiting(opened) ? opened : { ...opened, route: state.route }
+  }
+  if (route === 'article-detail' && articleId) await openArticle(articleId, context)
+  else {
+    if (studentId && row(route).keepsStudent) await chooseStudent(studentId, context)
+    const { room } = row(route)
+    // What is looked at next is the page, and not that it is being loaded.
+    if (room) await run(context, () => openRoom(room))
+    navigateTo(route)
+  }
+  const opened = state.route === route
+  return { opened, verified: opened, goalCompleted: opened, route: state.route }
+}
+
+async function openArticle(articleId: string, context: ToolContext) {
+  const { createExternalArticleService, openExternalArticle } = await run(context, () => openRoom('articles'))
+  const { isCurrent } = context
+  await run(context, () => createExternalArticleService(isCurrent).get({ articleId }))
+  await run(context, () => openExternalArticle(articleId, isCurrent))
+}
+
+/** The page is about this student, as when their name is pressed in the list. */
+async function chooseStudent(studentId: string, context: ToolContext) {
+  const known = await accounts(context, normalizedProfileRole() === 'admin' ? 'all' : 'students')
+  if (studentId !== context.identity.userId && !known.some(({ id }) => id === studentId)) {
+    throw new AppError('没有找到这名学生，请先查询学生列表', { code: 'ACCOUNT_NOT_FOUND' })
+  }
+  state.ui.studentId = studentId
+}
+
 export const pageActions: Record<string, HostAction> = {
   getContext: async () => getContext(),
   getAppFeatures: async () => getAppFeatures(),
+  inspectUi,
+  interactUi,
+  navigate,
   getSearchLibraryStats: (_, { signal }) => getSearchLibraryStats({ signal }),
 }
