@@ -205,7 +205,7 @@ export function showSecurity() {
   )
 }
 
-function showDeletion() {
+export function showDeletion() {
   if (!signedIn()) return
   open(
     '注销账号',

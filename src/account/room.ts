@@ -11,7 +11,9 @@ import { renderReviewBacklog, reviewHistoryCommands } from './review-history.ts'
 import { signInCommands, signInSubmits } from './sign-in.ts'
 import { renderUsageGuide } from './usage-guide.ts'
 
-export { showAuth } from './sign-in.ts'
+export { showDeletion } from './dialogs.ts'
+export { showEmailEditor } from './profile.ts'
+export { showAuth, signOut } from './sign-in.ts'
 
 export const pages = {
   me: mePage,

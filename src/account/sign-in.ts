@@ -126,7 +126,7 @@ async function enter(form: HTMLFormElement, { access_token }: CloudSession, cons
 // Leaving
 
 /** The page is at the gate before the server has heard of it. */
-async function signOut() {
+export async function signOut() {
   const told = cloud.signOut()
   leaveAccount()
   saveState()

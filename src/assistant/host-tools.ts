@@ -1,5 +1,7 @@
+import { changeProfile } from '../account/profile.ts'
 import { updateDisplayName } from '../cloud/reports.ts'
 import { type Route, routes } from '../core/routes.ts'
+import { APP_THEMES, DETAIL_READ_ALOUD_MODES, ITEM_STUDY_TABS } from '../core/settings/choices.ts'
 import { state } from '../core/state.ts'
 import { boolean, described, enumeration, freeObject, integer, list, object, type Schema, strings, text } from './schema.ts'
 import { host, hostCall, run, type Tool, type ToolContext, type ToolResult, tool } from './tool.ts'
@@ -228,11 +230,21 @@ export const batchMasterWords = pageTool({
 
 // Settings, exports, the account
 
+const SETTINGS_HELP = [
+  'dailyNew 1-1000；extraBatch 1-200；accent en-US/en-GB；rate 0.5-1.5；excludeMastered 布尔；reviewHistoryDays 0(不限)/7/14/30/60',
+  'studyFontLevel 1小/2标准/3大',
+  `themeKey ${Object.entries(APP_THEMES)
+    .map(([key, { name }]) => key + name)
+    .join('/')}`,
+  `detailReadAloudMode ${DETAIL_READ_ALOUD_MODES.join('/')}；itemStudyTabOrder [${ITEM_STUDY_TABS}]`,
+  'wordbookPrompt、completeWordbookPrompt 文字；selectedBookCode、selectedPhraseBookCode 官方词书code；reminder {enabled,hour,minute}',
+].join('；')
+
 export const updateSettings = pageTool({
   name: 'update_settings',
   title: '修改设置',
   description: '修改本人原有学习、发音、显示和提醒设置，使用原保存流程。',
-  inputSchema: object({ changes: freeObject }, ['changes']),
+  inputSchema: object({ changes: described(freeObject, SETTINGS_HELP) }, ['changes']),
   stages: ['校验设置值', '调用原保存流程', '读取保存结果'],
   accountData: true,
   action: 'updateSettings',
@@ -306,6 +318,6 @@ export const accountAction = tool({
 /** The answer is the row as the backend has it now. */
 async function rename(context: ToolContext, name: string): Promise<ToolResult> {
   const profile = await run(context, () => updateDisplayName(name))
-  if (state.cloudProfile) state.cloudProfile = { ...state.cloudProfile, display_name: profile.display_name }
+  changeProfile(profile)
   return { ...profile, saved: true, verified: true, summary: `显示名已改为“${profile.display_name}”` }
 }

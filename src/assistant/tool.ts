@@ -5,6 +5,7 @@ import { failureText } from '../core/failure.ts'
 import { normalizedProfileRole, type Role } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { flush } from '../private_library/outbox.ts'
+import { flushCloudSync } from '../sync/flush.ts'
 import { checkArguments, integer, type Schema } from './schema.ts'
 
 /** What the assistant can do: each tool is one row, beside the function that does its work. All of them run in the same frame. */
@@ -222,6 +223,12 @@ export async function confirmedPrivate<Value>(context: ToolContext, write: () =>
   const { refused } = await run(context, flush)
   for (const refusal of refused.values()) throw refusal
   return written
+}
+
+/** Sends what waits. True when what was changed is among what was sent: a sending that was under way may have passed it. */
+export async function sentToBackend(context: ToolContext, isSent: () => boolean): Promise<boolean> {
+  for (let attempts = 0; attempts < 2 && !isSent(); attempts += 1) await run(context, flushCloudSync)
+  return isSent()
 }
 
 // Confirmation

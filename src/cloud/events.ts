@@ -26,6 +26,18 @@ export interface UserVocabularyAnswer {
   payload: Record<string, unknown>
 }
 
+/** An answer on a phrase or an entry. Only one on official content carries `question_result`. */
+export interface OtherEventRow {
+  user_id: string
+  created_at: string
+  phrase_id?: string
+  user_entry_id?: string
+  question_result?: string
+  first_attempt_correct: boolean
+  response_time_ms: number | null
+  voided_at?: string | null
+}
+
 /** Where the answer was counted: an entry can have become official content meanwhile. */
 export interface UserVocabularyRoute {
   /** `stale`: not counted, for it was built on an older state than `progress`. */
@@ -111,6 +123,13 @@ export async function getLearningEventsHistory(
     throw error
   }
 }
+
+/** Answers on official phrases, or on entries of users' word books, with all that the backend keeps of them. */
+export const getOtherEventsHistory = (
+  table: 'phrase_learning_events' | 'user_unmatched_learning_events',
+  userId: string,
+  options?: CallOptions,
+): Promise<OtherEventRow[]> => cloud.pagedRest(at`${table}?select=*&user_id=eq.${userId}&order=created_at,event_id`, 500, options)
 
 /** Sends one answer; the same event id is counted once. */
 export async function submitUserVocabularyAnswer(answer: UserVocabularyAnswer, options?: CallOptions) {

@@ -75,7 +75,16 @@ export async function getOwnPhraseProgress(since?: string | null): Promise<rows.
 
 export async function getOwnUnmatchedProgress(since?: string | null): Promise<rows.Remote<rows.UnmatchedProgressRow>[]> {
   const { user, identity: sessionIdentity } = await cloud.learningWriteContext()
-  return user ? history(UNMATCHED, user.id, since, { sessionIdentity }) : []
+  return user ? getUnmatchedProgressHistory(user.id, since, { sessionIdentity }) : []
+}
+
+/** Of entries of users' word books that are no official content. */
+export function getUnmatchedProgressHistory(
+  userId: string,
+  since?: string | null,
+  options?: HistoryOptions,
+): Promise<rows.Remote<rows.UnmatchedProgressRow>[]> {
+  return history(UNMATCHED, userId, since, options)
 }
 
 async function history<Row>(table: Table, userId: string, since?: string | null, { ids, ...options }: HistoryOptions = {}): Promise<Row[]> {

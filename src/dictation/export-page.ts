@@ -120,10 +120,13 @@ const headLine = () => {
 const headMarkup = () => html`<header class="page-head"><h1 class="page-title">默写试卷</h1><p>${headLine()}</p></header>`
 
 const printTypesMarkup = ({ printType = 'en_to_zh' }: TeacherDictationSource) =>
-  html`<div class="print-types" role="group" aria-label="打印类型">${Object.entries(PRINT_TYPES).map(
-    ([type, label]) =>
-      html`<button type="button" data-coaching-print-type="${type}" aria-pressed="${String(type === printType)}">${label}</button>`,
-  )}</div>`
+  html`<div class="print-types" role="group" aria-label="打印类型">${Object.entries(PRINT_TYPES)
+    // Learners have nobody to teach.
+    .filter(([type]) => type !== 'guide' || canManageTeacherContent())
+    .map(
+      ([type, label]) =>
+        html`<button type="button" data-coaching-print-type="${type}" aria-pressed="${String(type === printType)}">${label}</button>`,
+    )}</div>`
 
 const rangeMarkup = () => {
   const { range } = currentDictationDraft()

@@ -18,34 +18,38 @@ import { buildTeachingGuide } from './teaching-guide.ts'
 export const exportFileName = (range: RangeKind, ending: 'pdf' | 'csv') =>
   `Quillora_${dictationBookCode()}_${range}_${localDateKey()}.${ending}`
 
-export interface OfflineExport {
+export interface PaperExport {
+  fileName: string
   itemCount: number
+  /** Of an online paper. */
+  paperId?: string
 }
 
 /** Exports a range once its items are at hand, and tells how it went; null when there is nothing to show for it. */
 async function exportRange(
   range: RangeKind,
   kind: 'PDF' | 'CSV',
-  write: (items: readonly PaperItem[], guard: ExportGuard) => Promise<boolean> | boolean,
-): Promise<OfflineExport | null> {
+  write: (items: readonly PaperItem[], fileName: string, guard: ExportGuard) => Promise<boolean> | boolean,
+): Promise<PaperExport | null> {
+  const fileName = exportFileName(range, kind === 'PDF' ? 'pdf' : 'csv')
   const guard = captureDictationExportGuard()
   try {
     const items = await prepareDictationSelection(range, guard)
     if (!items) return null
     if (items.length === 0) toast('当前没有可导出的词')
-    if (items.length === 0 || !(await write(items, guard))) return null
+    if (items.length === 0 || !(await write(items, fileName, guard))) return null
     if (guard.isViewCurrent()) toast(`${kind} 已导出`)
-    return { itemCount: items.length }
+    return { fileName, itemCount: items.length }
   } catch (error) {
     if (guard.isViewCurrent()) toast(`${kind} 导出失败：${failureText(error, '请稍后重试')}`)
     return null
   }
 }
 
-/** The words of a range with their meanings; of a lesson, what the teacher has chosen to print. */
-export const savePdf = (range: RangeKind) =>
-  exportRange(range, 'PDF', async (items, { isCurrent }) => {
-    const name = exportFileName(range, 'pdf')
+/** The words of a range with their meanings; of a lesson, what the teacher has chosen to print. `wanted`: by whoever asked for it. */
+export const savePdf = (range: RangeKind, wanted = () => true) =>
+  exportRange(range, 'PDF', async (items, name, guard) => {
+    const isCurrent = () => wanted() && guard.isCurrent()
     const { text, inHost } = await offlineDocument(items, range, name)
     return isCurrent() && download(text, name, isCurrent, inHost)
   })
@@ -95,5 +99,4 @@ export function buildCsv(range: RangeKind): string {
   return `\ufeff${['No.,Word,Meaning,Stage', ...rows].join('\r\n')}`
 }
 
-export const saveDictationCsv = (range: RangeKind) =>
-  exportRange(range, 'CSV', () => saveFile(exportFileName(range, 'csv'), 'text/csv', buildCsv(range)))
+export const saveDictationCsv = (range: RangeKind) => exportRange(range, 'CSV', (_, name) => saveFile(name, 'text/csv', buildCsv(range)))

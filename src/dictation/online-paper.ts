@@ -17,6 +17,7 @@ import { hasActiveUserWordbookStudy } from '../learning/current-book.ts'
 import { answerEndpoint, buildAccessUrl } from './access-link.ts'
 import { captureDictationExportGuard, currentDictationDraft } from './draft.ts'
 import { forgetDictationPaper, lastAccessUrl, rememberPaper } from './last-paper.ts'
+import type { PaperExport } from './offline-export.ts'
 import { buildPaperItems, type DictationPaperItem, nativePayload, paperInHost } from './paper.ts'
 import { download } from './pdf.ts'
 import { dictationDocument } from './print-documents.ts'
@@ -32,32 +33,40 @@ const papersChanged = () => openedRoom('teaching')?.invalidateTeacherContentDash
 
 const newest = latest()
 
-/** Has the backend keep the paper of the form, and prints it with its code. Who has left the page meanwhile gets none: its code is dead. */
-export async function createOnlineDictationPdf(button: HTMLButtonElement): Promise<void> {
+/**
+ * Has the backend keep the paper of the form, and prints it with its code. Who has left the page meanwhile gets none: its code is dead.
+ * `wanted`: by whoever asked for it.
+ */
+export async function createOnlineDictationPdf(button: HTMLButtonElement, wanted = () => true): Promise<PaperExport | null> {
   const guard = captureDictationExportGuard()
   const { direction, answerPolicy, range, openAt, ...draft } = currentDictationDraft()
   const title = draft.title.trim()
-  if (!title) return toast('请填写试卷标题')
+  if (!title) return refuse('请填写试卷标题')
   const opens = answerPolicy === 'scheduled' ? new Date(openAt) : null
-  if (opens && !(opens.getTime() > Date.now())) return toast('请选择未来的答案开放时间')
+  if (opens && !(opens.getTime() > Date.now())) return refuse('请选择未来的答案开放时间')
 
   const last = newest()
-  const isCurrent = () => last() && guard.isViewCurrent()
+  const isCurrent = () => wanted() && last() && guard.isViewCurrent()
   const release = busyButton(button, range === 'review' ? '正在读取今日复习...' : '正在创建答案快照...')
   try {
-    if (!(await prepareDictationSelection(range, guard))) return
+    if (!(await prepareDictationSelection(range, guard))) return null
     const items = buildPaperItems(dictationSupportedItems(range), direction)
     button.textContent = '正在创建答案快照...'
     const source = currentTeacherDictationSource()
     const ownRevision = hasActiveUserWordbookStudy() && !favoriteSelection() ? state.library.activeUserRevisionId : null
     const request = { title, direction, answerPolicy, scheduledOpenAt: opens?.toISOString() ?? null }
     const about = { ...request, bookTitle: dictationBookTitle(), filterLabel: dictationRangeLabel(range), items }
-    await createAndPrint(about, source ? source.revisionId : ownRevision, isCurrent)
+    return await createAndPrint(about, source ? source.revisionId : ownRevision, isCurrent)
   } catch (error) {
-    if (isCurrent()) toast(failureText(error, '请稍后重试'))
+    return isCurrent() ? refuse(failureText(error, '请稍后重试')) : null
   } finally {
     release()
   }
+}
+
+function refuse(reason: string) {
+  toast(reason)
+  return null
 }
 
 type Paper = Omit<Parameters<typeof nativePayload>[0], 'themeKey'> &
@@ -66,7 +75,7 @@ type Paper = Omit<Parameters<typeof nativePayload>[0], 'themeKey'> &
 /** The last paper that nobody got in the end: the backend may have it all the same. Asked for again, it is the same one. */
 let unprinted: { requestId: string; text: string } | null = null
 
-async function createAndPrint(paper: Paper, sourceRevisionId: string | null, isCurrent: () => boolean) {
+async function createAndPrint(paper: Paper, sourceRevisionId: string | null, isCurrent: () => boolean): Promise<PaperExport | null> {
   const account = pinAccount()
   const text = JSON.stringify([paper, sourceRevisionId])
   const request = unprinted?.text === text ? unprinted : { requestId: crypto.randomUUID(), text }
@@ -75,6 +84,7 @@ async function createAndPrint(paper: Paper, sourceRevisionId: string | null, isC
   const { title, items } = paper
   let paperId = ''
   let accessUrl = ''
+  let fileName = ''
   /** Nobody is to find answers by a code that wasn't printed. */
   const revoke = async () => {
     if (!account()) return false
@@ -86,22 +96,28 @@ async function createAndPrint(paper: Paper, sourceRevisionId: string | null, isC
   try {
     const created = await createDictationPackage({ ...paper, sourceRevisionId, requestId: request.requestId })
     paperId = created.paper_id
-    if (!isCurrent()) return void (await revoke())
+    if (!isCurrent()) {
+      await revoke()
+      return null
+    }
     accessUrl = buildAccessUrl(answerEndpoint(QUILLORA_SUPABASE.url ?? ''), created.access_token)
     const { themeKey } = state.settings
     const payload = nativePayload({ ...paper, createdAt: created.created_at, themeKey, accessUrl })
-    const name = `Quillora_dictation_${localDateKey()}_${paperId.slice(0, 8)}.pdf`
-    if (!(await download(dictationDocument(payload), name, isCurrent, paperInHost(payload, name)))) return void (await revoke())
+    fileName = `Quillora_dictation_${localDateKey()}_${paperId.slice(0, 8)}.pdf`
+    if (!(await download(dictationDocument(payload), fileName, isCurrent, paperInHost(payload, fileName)))) {
+      await revoke()
+      return null
+    }
     printed = true
   } catch (error) {
     const revoked = paperId !== '' && (await revoke())
-    if (!isCurrent()) return
+    if (!isCurrent()) return null
     const rest = !paperId ? '' : revoked ? '，二维码已撤销' : '，二维码撤销未完成，请重试撤销'
     if (paperId && !revoked) {
       rememberPaper(paperId, title, accessUrl)
       render()
     }
-    return toast(`试卷导出失败：${failureText(error, '请稍后重试')}${rest}`)
+    return refuse(`试卷导出失败：${failureText(error, '请稍后重试')}${rest}`)
   } finally {
     if (!printed) unprinted = request
   }
@@ -109,6 +125,7 @@ async function createAndPrint(paper: Paper, sourceRevisionId: string | null, isC
   papersChanged()
   render()
   toast(`试卷已创建，共 ${items.length} 题`)
+  return { fileName, itemCount: items.length, paperId }
 }
 
 // The last one

@@ -36,7 +36,8 @@ function todayNewDictationItems(): PaperItem[] {
   return buildDailyNewSelection<PaperItem>(WORDS, started, todayNewWords())
 }
 
-function exportSelection(range: RangeKind): readonly PaperItem[] {
+/** The learner's own items of a range, as far as they have been read. */
+export function ownRangeItems(range: RangeKind): readonly PaperItem[] {
   if (range === 'weak') return weakWords().map(({ word }) => word)
   if (range === 'today') return todayNewDictationItems()
   if (range === 'review') return globalDueStudyItems()
@@ -45,7 +46,7 @@ function exportSelection(range: RangeKind): readonly PaperItem[] {
 }
 
 /** All items of a range, or of what a teacher has brought along. */
-export const rangeItems = (range: RangeKind): readonly PaperItem[] => currentTeacherDictationSource()?.items ?? exportSelection(range)
+export const rangeItems = (range: RangeKind): readonly PaperItem[] => currentTeacherDictationSource()?.items ?? ownRangeItems(range)
 
 /** The items of a range between the numbers that the draft names; none when there aren't so many. */
 export function dictationSelection(range: RangeKind = currentDictationDraft().range): readonly PaperItem[] {
@@ -65,9 +66,9 @@ export function dictationSupportedItems(range?: RangeKind): PaperItem[] {
 export function dictationRangeLabel(range: RangeKind = currentDictationDraft().range): string {
   const source = currentTeacherDictationSource()
   const { rangeStart, rangeEnd } = currentDictationDraft()
-  const whole = !source && rangeStart === 1 && rangeEnd === null
+  const whole = rangeStart === 1 && (source?.label ? rangeEnd === source.items.length : !source && rangeEnd === null)
   const numbers = whole ? '' : `第 ${rangeStart}—${rangeEnd ?? rangeItems(range).length} 项`
-  const name = source ? (coachingSource() ? source.studentName : `v${source.versionNo ?? 1}`) : nameOfRange(range)
+  const name = source ? source.label || (coachingSource() ? source.studentName : `v${source.versionNo ?? 1}`) : nameOfRange(range)
   return [name, numbers].filter(Boolean).join(' · ')
 }
 

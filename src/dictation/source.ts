@@ -22,6 +22,8 @@ export interface TeacherDictationSource {
   title: string
   items: readonly StudyItem[]
   studentName?: string
+  /** What the items are, where the title doesn't say it. */
+  label?: string
 }
 
 /** The words of a past study day, or those of a book of favourites. */

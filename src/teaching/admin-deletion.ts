@@ -32,8 +32,9 @@ onAccountSwitch(() => {
 
 const submitLabel = ({ resumed }: Pick<Deletion, 'resumed'>) => (resumed ? '继续清理' : '永久注销账号')
 
-async function ask(button: HTMLElement, resumed: boolean) {
-  const target = otherAccount(button.dataset.user)
+/** Asks the administrator for what a deletion needs. `resumed`: an earlier one broke off. */
+export async function openDeletion(user: string | undefined, resumed = false) {
+  const target = otherAccount(user)
   if (!isAdmin() || !target || isChanging(target)) return
   const [here, last, alone] = [pinPage(), newest(), pinDialog(null)]
   try {
@@ -125,7 +126,7 @@ async function submit(form: HTMLFormElement) {
 }
 
 export const deletionCommands: Command[] = [
-  { on: '[data-action="admin-delete-account"]', run: button => ask(button, false) },
-  { on: '[data-action="admin-resume-account-deletion"]', run: button => ask(button, true) },
+  { on: '[data-action="admin-delete-account"]', run: ({ dataset }) => openDeletion(dataset.user) },
+  { on: '[data-action="admin-resume-account-deletion"]', run: ({ dataset }) => openDeletion(dataset.user, true) },
 ]
 export const deletionSubmits: Command<SubmitEvent>[] = [{ on: '#adminAccountDeleteForm', run: form => submit(form as HTMLFormElement) }]

@@ -16,6 +16,7 @@ import { taskCommands, taskSubmits } from './task-form.ts'
 import { renderWeakWords } from './weak-words.ts'
 import { wordbookCommands } from './wordbook-card.ts'
 
+export { openDeletion } from './admin-deletion.ts'
 export { invalidateTeacherContentDashboard } from './content.ts'
 export { clear as clearPeople } from './people.ts'
 export { scheduleManagementPreload } from './preload.ts'
