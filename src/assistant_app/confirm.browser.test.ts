@@ -1,12 +1,12 @@
 import './assistant-app.css'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { newCall } from '../assistant/context.fixture.ts'
+import { makeAccount } from '../../tests/accounts.ts'
+import { assistantOf, newCall } from '../assistant/context.fixture.ts'
 import { match } from '../core/commands.ts'
 import { html } from '../core/markup.ts'
 import { closeDialog, dialogOpen, dismissTopLayer, openDialog } from '../core/page/dialogs.ts'
 import { openTestPage } from '../core/page.fixture.ts'
-import { type CloudProfile, state } from '../core/state.ts'
 import { confirm, confirmCommands } from './confirm.ts'
 import { getPreferences, manageMemory, rememberedDictationDirection } from './memory.ts'
 
@@ -20,7 +20,6 @@ const press = (answer = 'confirm') => userEvent.click(button(answer))
 beforeEach(() => {
   localStorage.clear()
   openTestPage()
-  state.cloudProfile = { id: 'ann' } as CloudProfile
   document.addEventListener('click', pressed)
 })
 afterEach(() => {
@@ -29,8 +28,8 @@ afterEach(() => {
 })
 
 it('takes only a person’s press for a yes, however the sheet disappears', async () => {
-  const stopped = new AbortController()
-  let current = true
+  let stopped: AbortController
+  let current: boolean
   const ways: Record<string, () => unknown> = {
     cancel: () => press('cancel'),
     script: () => {
@@ -47,6 +46,8 @@ it('takes only a person’s press for a yes, however the sheet disappears', asyn
     },
   }
   for (const [way, leave] of Object.entries(ways)) {
+    stopped = new AbortController()
+    current = true
     const answer = confirm('delete_wordbook', { name: way }, newCall({ signal: stopped.signal, isCurrent: () => current }))
     await leave()
     expect([way, await answer]).toEqual([way, false])
@@ -66,8 +67,8 @@ it('takes only a person’s press for a yes, however the sheet disappears', asyn
 })
 
 it('remembers and forgets only what the learner has seen whole and agreed to', async () => {
-  const context = newCall({ identity: { userId: 'ann', generation: 0 } })
-  // The page's own checks of the account are the engine's.
+  const ann = await makeAccount()
+  const context = assistantOf(ann)
   const ask = async (args: object, answer = 'confirm') => {
     const asked = manageMemory(args, context)
     await Promise.resolve()
@@ -77,16 +78,16 @@ it('remembers and forgets only what the learner has seen whole and agreed to', a
   }
   const hidden = '默写卷默认\u{e0041}\u200b\n\n中译英'
   expect(await ask({ action: 'remember', content: hidden }, 'cancel')).toMatchObject({ requiresConfirmation: true })
-  expect(getPreferences('ann')).toEqual([])
+  expect(getPreferences(ann.id)).toEqual([])
   expect(await ask({ action: 'remember', content: hidden })).toMatchObject({ shown: '长期记住：“默写卷默认 中译英”', verified: true })
-  expect([getPreferences()[0].content, rememberedDictationDirection('ann')]).toEqual(['默写卷默认 中译英', 'zh_to_en'])
-  const [{ id }] = getPreferences('ann')
+  expect([getPreferences()[0].content, rememberedDictationDirection(ann.id)]).toEqual(['默写卷默认 中译英', 'zh_to_en'])
+  const [{ id }] = getPreferences(ann.id)
   await ask({ action: 'remember', content: '喜欢例句', key: 'style' })
   expect((await ask({ action: 'remember', content: '喜欢短例句', key: 'Style' })).shown).toBe(
     '长期记住：“喜欢短例句”（主题：style），取代“喜欢例句”',
   )
-  expect(getPreferences('ann').map(({ content }) => content)).toEqual(['喜欢短例句', '默写卷默认 中译英'])
+  expect(getPreferences(ann.id).map(({ content }) => content)).toEqual(['喜欢短例句', '默写卷默认 中译英'])
   expect(await ask({ action: 'forget', id, query: ' ' })).toMatchObject({ removedCount: 1, shown: '忘掉这1条记忆：\n“默写卷默认 中译英”' })
   await expect(manageMemory({ action: 'forget', query: '' }, context)).rejects.toThrow('请指定要忘掉的记忆内容')
-  expect(getPreferences('ann')).toHaveLength(1)
+  expect(getPreferences(ann.id)).toHaveLength(1)
 })

@@ -7,7 +7,7 @@ import { state } from '../core/state.ts'
 import { setWebLearningHydratedOwner } from '../core/store/persist.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { setLine } from '../private_library/library.fixture.ts'
-import { confirm } from './confirm.ts'
+import { unlessConfirmed } from './confirm.ts'
 import { batchMasterWords, listReviewWords } from './review-words.ts'
 
 vi.mock('./confirm.ts', { spy: true })
@@ -21,6 +21,7 @@ it('marks the listed words after a later yes of the learner, and calls it done w
   const me = await makeAccount()
   assistantOf(me)
   setWebLearningHydratedOwner(me.id)
+  state.ui.lastFullSyncAt = Date.now()
   const entries = (await getWordbookEntries({ code: 'ielts' }, 'source')).slice(0, 3)
   const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, reviewStage: 1 }
   const time = Date.now() - 5 * 86_400_000
@@ -32,7 +33,7 @@ it('marks the listed words after a later yes of the learner, and calls it done w
 
   const [first, second, notDue] = entries.map(({ lemma }) => lemma!)
   const turn = (userTurn: number, words: string[], confirmed = true) => batchMasterWords({ words, confirmed }, newCall({ userTurn }))
-  vi.mocked(confirm).mockResolvedValue(false)
+  vi.mocked(unlessConfirmed).mockResolvedValue({ requiresConfirmation: true })
   expect(await turn(1, [first, notDue])).toMatchObject({ requiresConfirmation: true, notFound: [notDue], candidates: [{ word: first }] })
   // The same turn, another list, and a yes that only the model has said.
   for (const [userTurn, words] of [
@@ -43,7 +44,7 @@ it('marks the listed words after a later yes of the learner, and calls it done w
     expect(await turn(userTurn, [...words])).toMatchObject({ requiresConfirmation: true })
   expect(state.marks.words).toEqual({})
 
-  vi.mocked(confirm).mockResolvedValue(true)
+  vi.mocked(unlessConfirmed).mockResolvedValue(null)
   setLine('offline')
   await expect(turn(4, [first, second])).rejects.toThrow('斩词已保存在本机，尚未同步到云端，请联网后重试')
   setLine('good')
