@@ -18,6 +18,30 @@ export function pdfFile(name: string, pages: (readonly [text: string, x: number,
       `<</Length ${content.length}>>stream\n${content}\nendstream`,
     )
   }
+  return pdfOf(name, objects)
+}
+
+/** A PDF whose pages are pictures, as a scanner makes it: each is a JPEG, or one black sheet in the coding of fax machines. */
+export function scannedPdf(name: string, pages: (Uint8Array | 'black')[]): File {
+  const kids = pages.map((_, i) => `${3 + i * 3} 0 R`).join(' ')
+  const objects = ['<</Type/Catalog/Pages 2 0 R>>', `<</Type/Pages/Count ${pages.length}/Kids[${kids}]>>`]
+  for (const [i, page] of pages.entries()) {
+    const isFax = page === 'black'
+    const data = isFax ? 'FF001001' : [...page].map(byte => byte.toString(16).padStart(2, '0')).join('')
+    const coding = isFax
+      ? '/Width 8/Height 8/ColorSpace/DeviceGray/BitsPerComponent 1/Filter[/ASCIIHexDecode/CCITTFaxDecode]/DecodeParms[null<</K -1/Columns 8/Rows 8/BlackIs1 true>>]'
+      : '/Width 400/Height 200/ColorSpace/DeviceRGB/BitsPerComponent 8/Filter[/ASCIIHexDecode/DCTDecode]'
+    const content = 'q 595 0 0 842 0 0 cm /I Do Q'
+    objects.push(
+      `<</Type/Page/Parent 2 0 R/MediaBox[0 0 595 842]/Contents ${4 + i * 3} 0 R/Resources<</XObject<</I ${5 + i * 3} 0 R>>>>>>`,
+      `<</Length ${content.length}>>stream\n${content}\nendstream`,
+      `<</Type/XObject/Subtype/Image${coding}/Length ${data.length + 1}>>stream\n${data}>\nendstream`,
+    )
+  }
+  return pdfOf(name, objects)
+}
+
+function pdfOf(name: string, objects: readonly string[]): File {
   let file = '%PDF-1.4\n'
   const places = objects.map((object, i) => {
     const at = file.length

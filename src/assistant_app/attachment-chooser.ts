@@ -145,18 +145,23 @@ function pickFiles(source: Source, signal: AbortSignal): Promise<File[]> {
   }).finally(() => input.remove())
 }
 
+/** Long documents take their time. */
+const LONG_MS = 500
+
 /** A file that can't be read doesn't keep the others back: the user is told which one. */
 async function readAll(files: readonly File[], wanted: () => boolean): Promise<Attachment[]> {
   const chosen: Attachment[] = []
   const failures: { name: string; error: unknown }[] = []
+  const timer = setTimeout(() => wanted() && toast('正在读取附件…'), LONG_MS)
   for (const file of files) {
-    if (!wanted()) return []
+    if (!wanted()) break
     try {
       chosen.push(...(await read(file)))
     } catch (error) {
       failures.push({ name: attachmentName(file.name), error })
     }
   }
+  clearTimeout(timer)
   const [first] = failures
   if (!first || !wanted()) return chosen
   if (chosen.length === 0) throw first.error

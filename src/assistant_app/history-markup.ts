@@ -39,7 +39,15 @@ export interface HistoryPanel {
   dialog: HistoryDialog | null
   /** The conversation whose actions a swipe has opened. */
   swipedId: string
+}
+
+interface Surroundings {
+  /** A conversation can be neither begun nor opened now. */
+  busy: boolean
+  /** A change is being saved. */
   saving: boolean
+  /** The conversation that the page shows. */
+  currentId?: string
 }
 
 export const statusLabels: Record<TaskStatus, string> = {
@@ -64,9 +72,8 @@ function statusMarkup({ status, unread }: HistoryEntry): Markup | false {
 const action = (name: string, label: string, disabled = false) =>
   html`<button class="button text compact" type="button" data-assistant-action="${name}" ${disabled && html`disabled`}>${label}</button>`
 
-/** `busy`: a conversation can be neither begun nor opened now. `currentId`: the one that is shown. */
-export function historyMarkup(panel: HistoryPanel, { busy, currentId }: { busy: boolean; currentId?: string }): Markup {
-  const { items, folders, collapsed, menu, dialog, saving, swipedId, loading, error } = panel
+export function historyMarkup(panel: HistoryPanel, { busy, saving, currentId }: Surroundings): Markup {
+  const { items, folders, collapsed, menu, dialog, swipedId, loading, error } = panel
   const off = (when: boolean) => when && html`disabled`
 
   const operations = (type: EntryType, { id, pinned }: HistoryEntry | Folder) =>

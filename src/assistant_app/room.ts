@@ -2,7 +2,9 @@ import '../styles/rooms.css'
 import '../styles/words.css'
 import '../articles/articles.css'
 import './assistant-app.css'
+import './attachments.css'
 import './chat.css'
+import './history.css'
 import './story.css'
 import { clearOwner as clearConversations } from '../assistant/checkpoints.ts'
 import { clearOwner as clearToolRecords } from '../assistant/records.ts'
@@ -15,6 +17,7 @@ import { chooserCommands } from './attachment-chooser.ts'
 import { previewCommands } from './attachment-preview.ts'
 import { chatCommands, chatInputs, chatPage, chatSubmits, openChat } from './chat-commands.ts'
 import { confirmCommands } from './confirm.ts'
+import { historyCommands, historyInputs, historyKeys, historySubmits } from './history-panel.ts'
 import { start as startLocalTools } from './local-tool-requests.ts'
 import { localToolChanges, localToolCommands, localToolsPage } from './local-tools.ts'
 import { storyPage, storyPageCommands, storySubmits } from './story-page.ts'
@@ -28,6 +31,7 @@ export const pages = {
   'local-external-tools': localToolsPage,
 }
 export const clicks = [
+  ...historyCommands,
   ...chatCommands,
   ...chooserCommands,
   ...previewCommands,
@@ -39,9 +43,10 @@ export const clicks = [
   ...storyPageCommands,
   ...wordCommands,
 ]
-export const inputs = chatInputs
+export const inputs = [...chatInputs, ...historyInputs]
 export const changes = [...localToolChanges, ...localAiChanges]
-export const submits = [...chatSubmits, ...localAiSubmits, ...aiRelaySubmits, ...storySubmits]
+export const submits = [...chatSubmits, ...historySubmits, ...localAiSubmits, ...aiRelaySubmits, ...storySubmits]
+export const keys = historyKeys
 
 /** Removes what the assistant keeps of an account on this device. */
 export const clearOwner = (ownerId: string): Promise<unknown> => Promise.all([clearConversations(ownerId), clearToolRecords(ownerId)])
