@@ -76,13 +76,12 @@ async function send(form: HTMLElement, { submitter }: SubmitEvent) {
     })
   } catch (error) {
     if (!account()) return
+    expectConversation(false)
     // Refused before anything was done: it stands where it was written, before what was typed since.
     const since = composer(id)
     const both = [instruction, since.text].filter(Boolean).join('\n')
     changeComposer({ text: both, attachments: [...attachments, ...since.attachments], editing }, id)
     toast(failureText(error, '任务未能开始'))
-  } finally {
-    if (account() && begins) expectConversation(false)
   }
   render()
 }
