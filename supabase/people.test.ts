@@ -126,6 +126,8 @@ test('records and weak items of a student are read by those who teach them', asy
   await expect(base.as(rival, 'select * from get_student_recent_learning_records($1, 30)', [student])).rejects.toMatchObject(refused)
   await expect(base.call(rival, 'get_student_weak_items', { p_student_id: student })).rejects.toMatchObject(refused)
   await expect(base.call(admin, 'get_student_weak_items', { p_student_id: teacher })).rejects.toMatchObject(refused)
+  const entries = { p_student_id: student, p_entry_ids: [id(1)] }
+  await expect(base.call(rival, 'get_student_unmatched_items', entries)).rejects.toMatchObject(refused)
 
   const page = (p_offset: number) => base.call(student, 'get_word_error_summary', { p_limit: 2, p_offset })
   expect(await page(0)).toMatchObject({

@@ -200,6 +200,7 @@ export const startPractice = pageTool({
     ['mode'],
   ),
   stages: ['确认词书和范围', '复用学习队列', '启动原学习入口'],
+  accountData: true,
   action: 'startStudy',
 })
 export const openWordbook = pageTool({
@@ -207,6 +208,7 @@ export const openWordbook = pageTool({
   title: '打开词书',
   description: '打开实际词书结果，activate:true同时设为当前正在背的词书。',
   inputSchema: object({ wordbookId: id, revisionId: id, activate: boolean }, ['wordbookId']),
+  accountData: true,
   action: 'openWordbook',
 })
 export const listReviewWords = pageTool({

@@ -2,7 +2,7 @@ import { run, type ToolContext } from '../assistant/tool.ts'
 import { resolveWordbook, wordbookDenied } from '../assistant/wordbooks.ts'
 import { getPhraseBookEntries, getWordbookEntries } from '../cloud/content.ts'
 import { AppError } from '../cloud/errors.ts'
-import { type CoachingOverview, wordCoaching } from '../cloud/practice.ts'
+import type { CoachingOverview } from '../cloud/practice.ts'
 import type { UserWordbook } from '../cloud/wordbooks.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
 import { type ContentKind, state } from '../core/state.ts'
@@ -13,6 +13,7 @@ import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../learning/study-
 import { loadLibrary, takeUpBook } from '../library/book.ts'
 import { userWordbookRevisionId } from '../library/user-wordbooks.ts'
 import { loadRevision, userWordbookItems } from '../library/wordbook-items.ts'
+import { readOverview } from '../practice/coaching/data.ts'
 import { favoriteStudyItems } from '../practice/favourites/study.ts'
 import { getPersonalWordbookItems } from '../private_library/favourite-lists.ts'
 import { activateUserWordbookStudy } from '../study/user-wordbook.ts'
@@ -34,14 +35,21 @@ interface BookChoice {
   revisionId?: string
 }
 
-/** `activate`: the book becomes the one in study, unless it is one of favourites, which nobody studies. */
-export async function bookSource({ wordbookId = '', revisionId }: BookChoice, context: ToolContext, activate = false): Promise<BookSource> {
+/**
+ * `activate`: the book becomes the one in study, unless it is one of favourites, which have practice of their own; `official`: only
+ * when it is an official one.
+ */
+export async function bookSource(
+  { wordbookId = '', revisionId }: BookChoice,
+  context: ToolContext,
+  activate: boolean | 'official' = false,
+): Promise<BookSource> {
   const wanted = wordbookId.trim()
   if (!wanted) return bookInStudy(context)
   const { kind, book, id } = await resolveWordbook(context, wanted)
   if (!book) throw wordbookDenied()
   const title = book.title ?? book.name ?? ''
-  if (kind === 'user') return userBook(await ofRevision(book as UserWordbook, revisionId, context), context, activate)
+  if (kind === 'user') return userBook(await ofRevision(book as UserWordbook, revisionId, context), context, activate === true)
   if (kind === 'favorite') {
     const items = await run(context, async () => favoriteStudyItems(await getPersonalWordbookItems(id), title))
     return { kind, id, revisionId: null, title, items }
@@ -122,7 +130,10 @@ const namesOf = (item: StudyItem): string[] => [item.contentId, item.revisionIte
 const MOST_ITEMS = 25_000
 
 /** The items that are named, or all of them; the first `quantity` of these. */
-export function selectItems(items: readonly StudyItem[], { itemIds = [], quantity }: { itemIds?: readonly string[]; quantity?: number }) {
+export function selectItems(
+  items: readonly StudyItem[],
+  { itemIds = [], quantity }: { itemIds?: readonly string[]; quantity?: number } = {},
+) {
   const wanted = new Set(itemIds)
   let chosen = items
   if (wanted.size > 0) {
@@ -145,8 +156,7 @@ export function selectItems(items: readonly StudyItem[], { itemIds = [], quantit
 /** A student whom the user teaches; fails for everybody else. */
 export async function studentFor(id: string, context: ToolContext): Promise<CoachingOverview['students'][number]> {
   if (!canManageTeacherContent()) throw new AppError('当前账号不能管理学生', { code: 'ASSISTANT_ROLE_DENIED' })
-  const { identity: sessionIdentity, signal } = context
-  const { students } = await run(context, () => wordCoaching<CoachingOverview>('overview', {}, { sessionIdentity, signal }))
+  const { students } = await run(context, () => readOverview(true))
   const student = students.find(student => student.id === id)
   if (!student) throw new AppError('当前账号没有该学生的教学权限', { code: 'ASSISTANT_STUDENT_SCOPE_DENIED' })
   return student

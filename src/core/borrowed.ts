@@ -170,6 +170,16 @@ export function lendQuickPage(list: QuickList) {
 export function endQuickLoan() {
   if (quickLoan) state.quick = quickLoan.quick
   quickLoan = null
+  quickSelection = null
+}
+
+/** The learner's own quick page shows only these of the book, until it is left. */
+export let quickSelection: { book: string; items: readonly StudyItem[] } | null = null
+onAccountSwitch(() => {
+  quickSelection = null
+})
+export function selectOnQuickPage(selection: typeof quickSelection) {
+  quickSelection = selection
 }
 
 /** Whose marks the study screen and the quick page show and change, when they aren't the learner's. */

@@ -112,6 +112,17 @@ function lessonsNamed(lessons: readonly Lesson[], { kind, query = '', practice =
   return { named, found: ofCategory ? [ofCategory] : found }
 }
 
+/** The course as a whole, narrowed to a stage. */
+const STAGE_ONLY = /^(初中|高中)(?:英语)?(?:语法)?$/
+
+function openStage(name: string) {
+  grammarView.stage = stageOf(name)
+  navigateTo('grammar-learning')
+  const opened = { opened: true, started: false, verified: true, goalCompleted: true, route: state.route }
+  return { ...opened, summary: `已打开${name}语法，请选择要练习的知识点` }
+}
+const stageOf = (name: string) => (name === '初中' ? 'junior' : name === '高中' ? 'senior' : 'all')
+
 /** Opens a lesson or its practice on the learner's screen. When several fit, the answer lists them instead. */
 export async function openCoursePractice(request: CourseRequest, { signal, isCurrent, identity }: CourseContext) {
   const { kind, courseId, practice = true } = request
@@ -126,6 +137,8 @@ export async function openCoursePractice(request: CourseRequest, { signal, isCur
   check()
   if (state.route !== route) throw failure('ASSISTANT_ROUTE_CHANGED', '页面已变化，请重新打开课程')
 
+  const [, whole] = (kind === 'grammar' && !courseId && STAGE_ONLY.exec(request.query?.trim() ?? '')) || []
+  if (whole) return openStage(whole)
   const { named, found } = courseId ? { named: '', found: lessons.filter(({ id }) => id === courseId) } : lessonsNamed(lessons, request)
   const [lesson] = found
   if (!lesson) throw failure('CONTENT_NOT_FOUND', '未找到指定课程，请查询实际课程名称')
@@ -142,7 +155,7 @@ export async function openCoursePractice(request: CourseRequest, { signal, isCur
   } as const
   const target: Route = pages[kind][practice ? 0 : 1]
   if (kind === 'grammar') {
-    grammarView.stage = named === '初中' ? 'junior' : named === '高中' ? 'senior' : 'all'
+    grammarView.stage = stageOf(named)
     grammarView.rulesOpen = false
   }
   lesson.choose()
@@ -161,6 +174,6 @@ export async function openCoursePractice(request: CourseRequest, { signal, isCur
       questionCount: questions,
     },
     ...(stage && { stage }),
-    ...(practice && stage && { summary: `已打开${stageName(lesson)}练习「${title}」，共 ${questions} 题。` }),
+    ...(practice && { summary: `已打开${stageName(lesson)}练习「${title}」，共 ${questions} 题。` }),
   } as const
 }

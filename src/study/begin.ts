@@ -35,36 +35,44 @@ interface StudyStart {
   current?(): boolean
 }
 
-/** Opens the study screen on a session of the mode. Tells the learner when content is missing; fails when the account's records can't be read. */
+/**
+ * Opens the study screen on a session of the mode; true when it is there. Tells the learner when content is missing; fails when the
+ * account's records can't be read.
+ */
 export async function beginStudySession(
   mode: StudyMode,
   { items: supplied, current: wanted = () => true }: StudyStart = {},
-): Promise<void> {
-  if (isGuestMode()) return showGuestLoginPrompt()
+): Promise<boolean> {
+  if (isGuestMode()) {
+    showGuestLoginPrompt()
+    return false
+  }
   const page = pinPage()
   void loadItemWordRelations()
   await readLearningRecords()
-  if (!page() || !wanted()) return
+  if (!page() || !wanted()) return false
   refreshStudyDayOnForeground()
   // Nothing of the book is new any more: it is gone through as a whole.
   if (mode === 'new' && !supplied && currentBookCompletionMetrics().complete) return (await openRoom('practice')).beginBookReviewStudy()
   const newest = studyStart()
   const current = () => page() && newest() && wanted()
   const prepared = supplied ? { items: supplied } : await prepare(mode, current)
-  if (!prepared || !current()) return
+  if (!prepared || !current()) return false
   const { items, resume = false } = prepared
   const { study, route } = state
   study.previewOnly = false
   study.filter = mode
   // Otherwise the screen waits for the book and then asks for the session itself.
-  if (libraryStatus === 'ready') ensureStudySession(mode, { force: !resume, items })
+  const begun = libraryStatus === 'ready' && ensureStudySession(mode, { force: !resume, items }) !== null
   void warmMixUps()
   if (route !== 'study') {
     study.originRoute = route
-    return navigateTo('study')
+    navigateTo('study')
+    return begun
   }
   saveState()
   render()
+  return begun
 }
 
 /** When missing content isn't here by then, the session begins with what is at hand. */

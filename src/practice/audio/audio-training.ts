@@ -82,6 +82,10 @@ export const runningTraining = (kind: TrainingKind) => (current?.run.kind === ki
 /** The visit that has looked whether another device went on. */
 let visited: (() => boolean) | null = null
 
+/** The page is bringing the last run back. */
+let restoring: Promise<void> = Promise.resolve()
+export const trainingRestored = () => restoring
+
 /** Draws the run of the page, after it was brought back from the last visit. */
 export function drawTraining(training: Training) {
   const { kind } = training
@@ -100,8 +104,11 @@ export function drawTraining(training: Training) {
   // A redraw meanwhile doesn't begin again.
   if (!entered) return
   visited = pinPage()
-  void restore(training, visited)
+  restoring = restore(training, visited)
 }
+
+/** Yesterday's words aren't today's. */
+export const isPast = ({ scope, book }: TrainingCheckpoint) => scope.startsWith('today-') && book.day !== currentStudyDay()
 
 async function restore(training: Training, stillHere: () => boolean) {
   endTraining()
@@ -109,10 +116,9 @@ async function restore(training: Training, stillHere: () => boolean) {
     await loadCheckpoints()
     if (!stillHere()) return
     const saved = checkpointOf(training.kind)
-    // Yesterday's words aren't today's.
-    const past = saved?.scope.startsWith('today-') && saved.book.day !== currentStudyDay()
-    const items = saved && !past ? await restoreItems(saved.entries, saved.book.code) : []
-    if (!stillHere()) return
+    const items = saved && !isPast(saved) ? await restoreItems(saved.entries, saved.book.code) : []
+    // Another run may have been begun here meanwhile.
+    if (!stillHere() || runningTraining(training.kind)) return
     begin(training, saved, items)
     render()
   } catch (error) {

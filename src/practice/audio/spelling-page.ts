@@ -38,8 +38,9 @@ export const spellingTraining: Training = {
     const keys = [...items.keys()]
     const restored = restoreSpelling(run.progress, keys)
     spelling = { run, items, progress: restored ?? beginSpelling(keys), settings: run.settings, said: null, saidIndex: -1 }
-    // After the page has been drawn.
-    if (!restored && keys.length > 0) setTimeout(() => spelling?.run === run && state.route === 'audio-dictation' && openSettings())
+    // After the page has been drawn, unless it was begun by then.
+    const asks = () => spelling?.run === run && !spelling.progress.started && state.route === 'audio-dictation'
+    if (!restored && keys.length > 0) setTimeout(() => asks() && openSettings())
     return {
       draw,
       progress: () => spelling?.progress ?? {},
@@ -239,12 +240,14 @@ function start() {
   answerField()?.focus({ preventScroll: true })
 }
 
-/** Begins with the marked way of asking. False when there is nothing to ask. */
+/** Begins, with the way of asking that is marked in the sheet. False when there is nothing to ask. */
 export function startSpelling(): boolean {
   if (!spelling || spelling.items.size === 0) return false
-  if (sheet?.isConnected) closeDialog(sheet)
-  spelling.settings = { ...spelling.settings, dictationMode: marked }
-  changeTrainingSettings(spelling.settings)
+  if (sheet?.isConnected) {
+    closeDialog(sheet)
+    spelling.settings = { ...spelling.settings, dictationMode: marked }
+    changeTrainingSettings(spelling.settings)
+  }
   Object.assign(spelling, { said: null })
   start()
   return true

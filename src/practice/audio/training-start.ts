@@ -5,15 +5,34 @@ import { isGuestMode } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { currentBookTitle, libraryStatus } from '../../learning/current-book.ts'
-import { beginWith, runningTraining, type Training } from './audio-training.ts'
-import { loadCheckpoints } from './checkpoints.ts'
+import { beginWith, isPast, runningTraining, type Training, trainingRestored } from './audio-training.ts'
+import { checkpointOf, loadCheckpoints } from './checkpoints.ts'
 import { listeningTraining, toggleListening } from './listening.ts'
+import type { SpellingProgress } from './spelling.ts'
 import { spellingTraining, startSpelling } from './spelling-page.ts'
 import type { TrainingSettings } from './training.ts'
 
 const TRAININGS: Record<TrainingKind, { route: string; training: Training }> = {
   listening: { route: 'listening', training: listeningTraining },
   dictation: { route: 'audio-dictation', training: spellingTraining },
+}
+
+/** How far the last run has come on any device; null when there is nothing to go on with. */
+export async function unfinishedTraining(kind: TrainingKind) {
+  await loadCheckpoints()
+  const saved = checkpointOf(kind)
+  if (!saved || isPast(saved)) return null
+  const { index = 0, answered = 0, finished = false } = saved.progress as Partial<SpellingProgress>
+  const { sourceName, entries } = saved
+  return finished || index + answered === 0 ? null : { sourceName, at: index + 1, itemCount: entries.length, answered }
+}
+
+/** Goes on with the last run on its page, which is open. False when that isn't possible any more. */
+export async function resumeTraining(kind: TrainingKind): Promise<boolean> {
+  await trainingRestored()
+  if (!runningTraining(kind)) return false
+  if (kind === 'listening') toggleListening()
+  return kind === 'listening' || startSpelling()
 }
 
 interface TrainingRequest {

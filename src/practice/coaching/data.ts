@@ -55,7 +55,9 @@ export function change<T>(action: string, data: object): Promise<T> {
   return wordCoaching<T>(action, data)
 }
 
-export async function readOverview(): Promise<CoachingOverview> {
+/** `fresh`: a student may have been added just now. */
+export async function readOverview(fresh = false): Promise<CoachingOverview> {
+  if (fresh) reads.delete(keyOf('overview', {}))
   const overview = await read<CoachingOverview>('overview')
   state.ui.wordCoachingCatalog = overview
   saveState()

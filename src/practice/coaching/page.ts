@@ -1,3 +1,4 @@
+import { AppError } from '../../cloud/errors.ts'
 import type { CoachingBook, CoachingContext, CoachingFacts, CoachingOverview, CoachingRecords } from '../../cloud/practice.ts'
 import { lendQuickPage, type QuickList, quickList } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
@@ -76,13 +77,7 @@ async function open() {
     if (!current()) return
     const place = chosenPlace(overview)
     if (!place) return drawPage(html`<div class="empty" role="status">${icon('people')}<b>暂无可带背的学生或词书</b></div>`)
-    const amount = state.ui.wordCoachingSelection?.amount ?? ''
-    setup = {
-      ...overview,
-      ...place,
-      ...{ amount, rows: [], facts: NOTHING, selected: new Set(), resumable: null, excludeLearned: true, listed: LISTED },
-      ...{ loading: true, busy: false, error: '', request: null },
-    }
+    setup = newSetup(overview, place, state.ui.wordCoachingSelection?.amount)
     await load(setup)
   } catch (error) {
     if (!current()) return
@@ -90,6 +85,13 @@ async function open() {
     render()
   }
 }
+
+const newSetup = (overview: CoachingOverview, place: Pick<Setup, 'studentId' | 'book'>, amount = ''): Setup => ({
+  ...overview,
+  ...place,
+  ...{ amount, rows: [], facts: NOTHING, selected: new Set(), resumable: null, excludeLearned: true, listed: LISTED },
+  ...{ loading: true, busy: false, error: '', request: null },
+})
 
 const excludedOf = ({ facts }: Setup) =>
   new Set([...facts.masteredIds, ...facts.progress.flatMap(row => (row.first_studied_at ? row.word_id : []))])
@@ -320,6 +322,37 @@ const start = (now: Setup) =>
     now.resumable = context.id
     beginCoaching({ context, student: studentOf(now), bookName: book.name, items: rows, exit: () => load(now, now.selected) })
   })
+
+const USUAL_AMOUNT = 30
+
+/**
+ * Does what the page's fields and buttons do: coaches a student through these words of a book. Without any, the run that was left
+ * unfinished goes on, or the next ones are chosen. Fails with a reason for the teacher.
+ */
+export async function coachStudent({ studentId, bookId }: { studentId: string; bookId: string }, wordIds: readonly string[] = []) {
+  const overview = await readOverview()
+  const book = overview.books.find(({ id }) => id === bookId)
+  if (!book || !overview.students.some(({ id }) => id === studentId)) throw new AppError('当前账号不能为此学生使用该词书')
+  if (openedRoom('classroom')?.groupActive()) throw new AppError('小班课进行中，请在带背页面开始')
+  dropLeftRun()
+  failure = ''
+  const now = newSetup(overview, { studentId, book }, wordIds.length ? String(wordIds.length) : '')
+  setup = now
+  navigateTo('word-coaching')
+  const stillHere = pinPage()
+  await load(now, wordIds.length ? new Set(wordIds) : undefined)
+  if (setup !== now || !stillHere()) throw new AppError('带背尚未成功开始')
+  if (now.error) throw new AppError(now.error)
+  if (wordIds.some(id => !now.selected.has(id))) throw new AppError('部分指定词条不可用于当前带背，请检查词书和排除条件')
+  if (!now.selected.size && !now.resumable) {
+    now.amount = String(USUAL_AMOUNT)
+    chooseByAmount(now)
+    keepSelection(now)
+  }
+  if (!now.selected.size && !now.resumable) throw new AppError('带背词条未准备好，请检查选择')
+  await start(now)
+  if (now.error) throw new AppError(now.error)
+}
 
 /** Before a class of several, nobody's answers are recorded. */
 function demonstrate(now: Setup) {

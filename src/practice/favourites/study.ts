@@ -165,11 +165,15 @@ async function poolFor(items: readonly StudyItem[], shown: readonly string[]): P
 
 // Begin and end
 
-/** Opens the practice of a book where any device has left it. Fails with a reason for the learner. */
-export async function beginFavoritePractice(bookId: string): Promise<void> {
-  if (isGuestMode()) return showGuestLoginPrompt()
+/** Opens the practice of a book where any device has left it; true when it is there. Fails with a reason for the learner. */
+export async function beginFavoritePractice(bookId: string): Promise<boolean> {
+  if (isGuestMode()) showGuestLoginPrompt()
   const book = personalWordbooks().find(({ id }) => id === bookId)
-  if (!book) return
+  return !isGuestMode() && book !== undefined && practise(book)
+}
+
+async function practise(book: Practising['book']): Promise<boolean> {
+  const bookId = book.id
   const current = pinPage()
   const earlier = queues.get(bookId)
   const [favorites, record] = await Promise.all([
@@ -177,11 +181,14 @@ export async function beginFavoritePractice(bookId: string): Promise<void> {
     Promise.resolve(earlier?.flush()).then(() => getFavoritePractice(bookId, { force: earlier?.conflicted() })),
   ])
   const items = await favoriteStudyItems(favorites, book.name)
-  if (!current()) return
-  if (items.length === 0) return toast('单词本中没有可练习的词')
+  if (!current()) return false
+  if (items.length === 0) {
+    toast('单词本中没有可练习的词')
+    return false
+  }
   const saved = record.state as unknown as PracticeState | null
   const pool = await poolFor(items, saved?.question?.optionWordIds ?? [])
-  if (!current()) return
+  if (!current()) return false
 
   const { revision } = record
   const reusable = earlier && !earlier.conflicted() && earlier.revision() === revision
@@ -192,6 +199,7 @@ export async function beginFavoritePractice(bookId: string): Promise<void> {
   show()
   void cacheStudyItems(items).catch(() => {})
   if (record.dirty) queue.enqueue(practising.practice.state)
+  return true
 }
 
 const queueFor = (book: string, revision: number, attempt?: Parameters<typeof createSaveQueue<PracticeState>>[0]['attempt']) =>

@@ -159,20 +159,31 @@ function completion() {
   return completionCard(icon('check'), title, `本轮通过 ${completed} / ${total}`, html`${next}${openButton('home', '返回首页')}`)
 }
 
-/** Opens the round of a finished book, or a new one. Tells the learner when that isn't possible. */
-export async function beginBookReviewStudy(restart = false): Promise<void> {
-  if (isGuestMode()) return showGuestLoginPrompt()
+/** Opens the round of a finished book, or a new one; true when it is there. Tells the learner when that isn't possible. */
+export async function beginBookReviewStudy(restart = false): Promise<boolean> {
+  if (isGuestMode()) showGuestLoginPrompt()
+  else return openReview(restart)
+  return false
+}
+
+async function openReview(restart: boolean): Promise<boolean> {
   const current = pinPage()
   await readLearningRecords()
-  if (!current()) return
+  if (!current()) return false
   refreshStudyDayOnForeground()
-  if (!currentBookCompletionMetrics().complete) return toast('请先完成当前词书的新学')
+  if (!currentBookCompletionMetrics().complete) {
+    toast('请先完成当前词书的新学')
+    return false
+  }
   try {
     const round = await openRound(WORDS, restart)
     // Another book may have been chosen meanwhile, or a newer copy of this one has arrived.
-    if (round && current() && round.scope === currentScope()) begin(round, openItems(round, WORDS))
+    if (!round || !current() || round.scope !== currentScope()) return false
+    begin(round, openItems(round, WORDS))
+    return true
   } catch (error) {
     if (current()) toast(errorStatus(error) === 404 ? '全书复习暂不可用' : failureText(error, '全书复习读取失败，请重试'))
+    return false
   }
 }
 

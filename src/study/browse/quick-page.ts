@@ -1,4 +1,4 @@
-import { quickList } from '../../core/borrowed.ts'
+import { quickList, quickSelection, selectOnQuickPage } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import type { Page } from '../../core/features.ts'
 import { icon } from '../../core/icons.ts'
@@ -11,7 +11,7 @@ import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
 import { getCurrentStudyDay, weekBounds } from '../../engine/study-day.ts'
 import type { StudyItem } from '../../engine/types.ts'
-import { libraryStatus, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
+import { currentStudyContextKey, libraryStatus, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
 import { progressFor } from '../../learning/progress.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
@@ -25,7 +25,15 @@ const PAGE_SIZE = 30
 
 // Whose words: the book in study with the learner's own record, or a list that somebody else's record goes with
 
-const listed = () => quickList()?.items ?? WORDS
+const listed = () => {
+  const list = quickList() ?? quickSelection
+  return !list || ('book' in list && list.book !== currentStudyContextKey()) ? WORDS : list.items
+}
+/** Shows only these items of the book in study until the page is left. */
+export function setQuickSelection(items: readonly StudyItem[]) {
+  Object.assign(state.quick, { search: '', filter: 'all', page: 0 })
+  selectOnQuickPage({ book: currentStudyContextKey(), items })
+}
 const progressOf = (item: StudyItem) => {
   const list = quickList()
   return list ? list.progressOf(item) : progressFor(item)
