@@ -4,7 +4,7 @@
 
 /** Answers that count: in tests, practice, courses, dictation and vocabulary tests, also by the buttons beside the question. */
 const SCORED = [
-  '[data-study-option], [data-study-option-proxy], [data-coaching-option]',
+  '[data-study-option], [data-study-option-proxy]',
   '[data-knowledge-option], #knowledgeSpelling, [data-grammar-option], [data-confusion-option], [data-course-answer]',
   '[data-action="grammar-submit-answer"], [data-action="confusion-submit-answer"]',
   '[data-vst-option], [data-action="vst-unknown"], [data-vlt-target], [data-action="submit-vlt-cluster"]',
@@ -24,6 +24,8 @@ const OWN_DECISION = [
   '[data-action="word-note-overwrite"], [data-action="word-note-use-cloud"]',
   // What the assistant itself asks.
   '.modal:has([data-assistant-confirm])',
+  // A word that is known is asked no more.
+  '[data-action="study-toggle-master"], [data-action="quick-toggle-master"]',
   // Rights over accounts, money and teaching.
   '[data-action="set-role"], [data-action="set-local-ai-access"], [data-action="save-assignment"], [data-ai-money-form]',
   '[data-account-action="respond"], [data-account-action="unlink"], #emailChangeForm, #authForm',
@@ -42,7 +44,7 @@ const THEIRS = [...SCORED, ...OWN_DECISION, '#aiAssistantForm'].join(', ')
 type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 export const isField = (control: Element): control is Field => control.matches('input, textarea, select')
 
-const PRIVATE_INPUTS = 'input:is([type="password"], [type="file"], [autocomplete~="one-time-code"]), [data-assistant-input]'
+const PRIVATE_INPUTS = 'input:is([type="password"], [type="file"], [autocomplete~="one-time-code"])'
 const PRIVATE_LABEL =
   /api[\s_-]*key|access[\s_-]*token|refresh[\s_-]*token|secret|password|credential|authorization|密钥|口令|密码|验证码|访问令牌|认证令牌/i
 
