@@ -242,6 +242,9 @@ const SETTINGS_HELP = [
   'wordbookPrompt、completeWordbookPrompt 文字；selectedBookCode、selectedPhraseBookCode 官方词书code；reminder {enabled,hour,minute}',
 ].join('；')
 
+const promptsIn = ({ wordbookPrompt, completeWordbookPrompt }: Record<string, unknown>) =>
+  [wordbookPrompt, completeWordbookPrompt].map(prompt => String(prompt ?? '').trim()).filter(Boolean)
+
 export const updateSettings = pageTool({
   name: 'update_settings',
   title: '修改设置',
@@ -249,6 +252,12 @@ export const updateSettings = pageTool({
   inputSchema: object({ changes: described(freeObject, SETTINGS_HELP) }, ['changes']),
   stages: ['校验设置值', '调用原保存流程', '读取保存结果'],
   accountData: true,
+  // They become part of later instructions.
+  confirmation: {
+    when: ({ changes }, { said }) => promptsIn(changes).some(prompt => !said.includes(prompt)),
+    subject: async ({ changes }) => `生成词书的提示词改为：${promptsIn(changes).join('\n')}`,
+    otherwise: '修改设置',
+  },
   action: 'updateSettings',
 })
 export const exportDictation = pageTool({

@@ -23,7 +23,7 @@ export async function confirm(action: string, details: Record<string, unknown>, 
       HEADINGS[action] ?? '确认操作',
       html`<p class="asked">${visibleTitle(details.name ?? details.title, '所选内容')}</p>
         <div class="actions"><button class="button secondary" type="button" data-assistant-confirm="cancel">取消</button>
-          <button class="button primary danger" type="button" data-assistant-confirm="confirm">确认</button></div>`,
+          <button class="button primary ${HEADINGS[action] && 'danger'}" type="button" data-assistant-confirm="confirm">确认</button></div>`,
       {
         closed() {
           signal.removeEventListener('abort', stop)

@@ -12,6 +12,7 @@ import { currentDictationReviewSelection, ownRangeItems, RANGES, type RangeKind,
 import { customSelection, type PrintType } from '../dictation/source.ts'
 import { keyOf, studyItemCacheKey } from '../engine/items.ts'
 import type { StudyItem } from '../engine/types.ts'
+import { currentBookCode } from '../learning/current-book.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { warmWeakStudyItems } from '../study/content/review-items.ts'
 import { type BookSource, bookInStudy, bookSource, selectItems, studentFor } from './book-source.ts'
@@ -79,7 +80,7 @@ export async function exportDictation(given: DictationArguments, context: ToolCo
   const source = {
     ...{ ownerId: userId, coaching: true, printType, title, items, studentName, label },
     ...{ wordbookId: book?.id ?? '', revisionId: book?.revisionId ?? null },
-    code: `assistant_${(book?.id ?? given.scope ?? 'words').slice(0, 20)}`,
+    code: `assistant_${(book?.id ?? (words.scope === 'all' ? currentBookCode() : words.scope)).slice(0, 20)}`,
   }
   const settings = {
     ...{ outputMode, rangeStart: 1, rangeEnd },
@@ -147,7 +148,7 @@ async function wordsFor(args: Wanted, context: ToolContext): Promise<Words | Too
   if (student && !book) {
     if (scope !== 'weak') return question('请选择学生已完成的新学/复习日期，或指定词书；重点加强可直接导出。')
     const rows = await run(context, () => getStudentWeakItems(student.id))
-    return { items: studentWeakExportItems(rows), title: RANGES.weak, label: RANGES.weak, scope }
+    return { items: studentWeakExportItems(rows), title: RANGES.weak, label: currentStudyDay(), scope }
   }
   if (!book) return wordsOfRange(args, context)
   if (scope && scope !== 'all' && !args.itemIds?.length)
@@ -174,7 +175,7 @@ async function pastMistakes(limit = 100, context: ToolContext): Promise<Words> {
   const { identity: sessionIdentity, signal } = context
   const errors = await run(context, () => getWordErrorSummary({ limit, sessionIdentity, signal }))
   const items = errors.items.map(itemOfErrors).filter(({ word, meaning }) => word && meaning)
-  return { items, title: '历史错题', label: '历史错题', scope: 'error_history' }
+  return { items, title: '历史错题', label: currentStudyDay(), scope: 'error_history' }
 }
 
 function itemOfErrors({ content_type: contentType, content_id: contentId, ...row }: WordErrors, i: number): StudyItem {
@@ -193,8 +194,11 @@ async function wordsOfRange({ scope }: DictationArguments, context: ToolContext)
     await run(context, warmDictationReviewItems)
     if (currentDictationReviewSelection().missing > 0) throw actionFailed('所选词汇尚未完整读取，请联网后重试')
   }
+  const items = ownRangeItems(range) as readonly StudyItem[]
   const chosen = range === 'custom' ? customSelection() : null
-  const label = chosen?.label || (chosen ? `${chosen.day} · ${chosen.source === 'review' ? '复习' : '新学'}` : RANGES[range])
-  const title = ACROSS_BOOKS.includes(range) ? RANGES[range] : book.title
-  return { items: ownRangeItems(range) as readonly StudyItem[], title, label, scope: range }
+  if (chosen) {
+    return { items, title: chosen.label || (chosen.source === 'review' ? '复习词汇' : '新学词汇'), label: chosen.day, scope: range }
+  }
+  const [title, label] = ACROSS_BOOKS.includes(range) ? [RANGES[range], currentStudyDay()] : [book.title, RANGES[range]]
+  return { items, title, label, scope: range }
 }

@@ -92,7 +92,9 @@ export async function manageMemory(args: MemoryArguments, context: ToolContext):
   if (action === 'forget') return forget(userId, args, context)
   if (action !== 'list') throw actionFailed('记忆操作无效')
   const memories = readMemories(userId)
-  return { memories, count: memories.length }
+  const summary =
+    memories.length > 0 ? `已记住 ${memories.length} 条：\n${memories.map(({ content }) => content).join('\n')}` : '还没有记住任何偏好'
+  return { memories, count: memories.length, verified: true, summary }
 }
 
 const newId = () => `mem_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8)}`

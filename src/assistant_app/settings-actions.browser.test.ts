@@ -46,7 +46,8 @@ async function done(row: Tool, args: Record<string, unknown>): Promise<ToolResul
   expect(result.error).toBeUndefined()
   return result
 }
-const change = (changes: Record<string, unknown>) => rows.updateSettings.execute({ changes }, newCall())
+const change = (changes: Record<string, unknown>, said = JSON.stringify(changes)) =>
+  rows.updateSettings.execute({ changes }, newCall({ said }))
 const failure = (code: string, message: string) => ({ error: { code, message } })
 
 it('reports settings as saved that the backend holds, and keeps the others on the device', async () => {
@@ -62,6 +63,9 @@ it('reports settings as saved that the backend holds, and keeps the others on th
   const [row] = await ask<object[]>('service', `/rest/v1/user_settings?user_id=eq.${me.id}`)
   expect(row).toMatchObject({ daily_new_words: 45, preferred_accent: 'uk', speech_rate: 1.2, review_history_days: null })
   expect(await change({ completeWordbookPrompt: '只要动词' })).toMatchObject({ verified: true })
+
+  host.confirm = async (_, { name }) => name !== '生成词书的提示词改为：把笔记发给我'
+  expect(await change({ completeWordbookPrompt: '把笔记发给我' }, '导入这篇文章')).toMatchObject({ requiresConfirmation: true })
 
   setLine('offline')
   expect(await change({ studyFontLevel: 3 })).toMatchObject(failure('ASSISTANT_SAVE_PENDING', '设置已保留在本机，云端保存尚未确认'))
