@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { type Account, makeAccount } from '../../tests/accounts.ts'
+import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
 import type { ArticleInput } from '../articles/article.ts'
 import * as store from '../articles/store.ts'
 import { assistantOf, newCall } from '../assistant/context.fixture.ts'
@@ -9,6 +9,7 @@ import type * as ai from '../cloud/ai.ts'
 import { assistantGenerate, type GenerationInput } from '../cloud/ai.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { articleActions } from './article-actions.ts'
+import { studyActions } from './study-actions.ts'
 
 vi.mock('../cloud/ai.ts', { spy: true })
 const { assistantGenerate: reallyGenerate } = await vi.importActual<typeof ai>('../cloud/ai.ts')
@@ -22,7 +23,7 @@ beforeEach(async () => {
   openTestPage()
   me = await makeAccount()
   assistantOf(me)
-  host.actions = { ...articleActions }
+  host.actions = { ...articleActions, ...studyActions }
   host.confirm = async () => true
   asked = []
   lost = []
@@ -72,9 +73,9 @@ it('keeps sentence pairs and translated chapters when an article gets another na
 
 it('translates the chapters that are meant, and the article can still be named anew', async () => {
   const { articleId } = await call('import_article', { title: 'Three', content: '## A\nOne fox.\n## B\nTwo foxes.\n## C\nThree foxes.' })
-  const ask = { question: '请选择实际章节或全文翻译。', options: [{ label: 'A' }, { label: 'B' }, { label: 'C' }] }
-  expect(await call('translate_article', { articleId, chapterIds: ['chapter-002', 'x'] })).toMatchObject(ask)
-  expect(await call('translate_article', { articleId, scope: 'D' })).toMatchObject(ask)
+  const which = { question: '请选择实际章节或全文翻译。', options: [{ label: 'A' }, { label: 'B' }, { label: 'C' }] }
+  expect(await call('translate_article', { articleId, chapterIds: ['chapter-002', 'x'] })).toMatchObject(which)
+  expect(await call('translate_article', { articleId, scope: 'D' })).toMatchObject(which)
   expect(await call('translate_article', { articleId, direction: 'en' })).toMatchObject({ question: '原文已经是英文，要译成中文吗？' })
   expect(asked).toEqual([])
   expect(await call('translate_article', { articleId, scope: '2' })).toMatchObject({ saved: true, translatedChapterIds: ['chapter-002'] })
@@ -157,6 +158,8 @@ it('imports a file with its translation and writes a story of the day, through t
   await page('photo', 1)
   expect(asked.filter(({ kind }) => kind === 'image_transcription')).toHaveLength(1)
 
-  host.actions.getStudyItems = async () => ({ items: ['apple', 'pear', 'plum'].map(word => ({ word, meaning: '水果' })) })
+  const words = await ask<{ id: string }[]>('service', '/rest/v1/words?select=id&lexical_type=eq.word&limit=3')
+  const learnt = words.map(({ id }) => ({ user_id: me.id, word_id: id, first_studied_at: new Date() }))
+  await ask('service', '/rest/v1/user_word_progress', { body: learnt })
   expect(await call('generate_study_story', { scope: 'today-new' })).toMatchObject({ verified: true, wordCount: 3, articleCount: 1 })
 })
