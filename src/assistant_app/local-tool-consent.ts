@@ -67,7 +67,7 @@ export function dropConsent() {
 }
 
 const questionMarkup = ({ id, name, scopes, selected }: Question): Markup =>
-  html`<p class="identity">${name}</p>
+  html`<p>${name}</p>
     <fieldset class="scopes" data-external-request="${id}"><legend>文章权限</legend>${scopes.map(
       scope =>
         html`<label class="check"><input type="checkbox" data-external-scope="${scope}" ${selected.includes(scope) && html`checked`}>${SCOPES[scope]}</label>`,
