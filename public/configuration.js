@@ -2,6 +2,8 @@
 window.QUILLORA_SUPABASE = {
   url: 'https://backend.quillora.example',
   publishableKey: 'sb_publishable_replace_with_the_key_of_your_project',
+  // Where learners' own AI clients reach their articles, if you run that service: see README.md.
+  // remoteMcpUrl: 'https://tools.quillora.example/mcp',
 
   legal: {
     operatorName: 'QARN',

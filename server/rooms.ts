@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto'
-import type { IncomingMessage, Server } from 'node:http'
+import type { IncomingMessage } from 'node:http'
+import type { Duplex } from 'node:stream'
 import { TokenVerifier } from 'livekit-server-sdk'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { type Member, OVER, type PageMessage, type ServerMessage } from '../src/classroom/peer-line.ts'
 import { json, Refusal, type Reply, readCall } from './http.ts'
 
 /** Where pages reach the rooms, and where functions close one or show somebody out, as a media service would be asked to. */
-const ROOMS = '/rooms/v1'
+export const ROOMS = '/rooms/v1'
 const DELETE_ROOM = '/twirp/livekit.RoomService/DeleteRoom'
 const REMOVE_PARTICIPANT = '/twirp/livekit.RoomService/RemoveParticipant'
 
@@ -30,18 +31,12 @@ interface Room {
 }
 
 /** The live classroom's rooms on one machine: pages connect directly, and learn here of each other. */
-export function createRooms(server: Server, key: string) {
+export function createRooms(key: string) {
   const rooms = new Map<string, Room>()
   /** Tokens outlive their class: nobody opens its room again. */
   const closed = new Set<string>()
   const tokens = new TokenVerifier('quillora', key)
   const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE })
-
-  server.on('upgrade', (request, socket, head) => {
-    if (request.url === ROOMS) sockets.handleUpgrade(request, socket, head, greet)
-    // The page's sources have a line of their own while they are worked on.
-    else if (server.listenerCount('upgrade') === 1) socket.destroy()
-  })
 
   const say = ({ socket }: Pick<Place, 'socket'>, message: ServerMessage) => socket.send(JSON.stringify(message))
   const memberOf = ({ sid, identity, name, metadata }: Place): Member => ({ sid, identity, name, metadata })
@@ -110,6 +105,7 @@ export function createRooms(server: Server, key: string) {
   }
 
   return {
+    connect: (request: IncomingMessage, socket: Duplex, head: Buffer) => sockets.handleUpgrade(request, socket, head, greet),
     handles: (path: string) => path === DELETE_ROOM || path === REMOVE_PARTICIPANT,
 
     /** What a function asks for: everybody has to go, or one of them. */

@@ -11,8 +11,9 @@ import { type Database, DatabaseError } from './database.ts'
 import { StartError } from './folder.ts'
 import { allowed, json, Refusal, type Reply, readCall, send } from './http.ts'
 import { createPage } from './page.ts'
-import { createRooms } from './rooms.ts'
+import { createRooms, ROOMS } from './rooms.ts'
 import { speech } from './speech.ts'
+import { createTools } from './tools/tools.ts'
 
 export const ROOT = resolve(fileURLToPath(new URL('../', import.meta.url)))
 
@@ -92,10 +93,19 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
   const { db, keys, close } = await openData(dataDir, supabase)
   const backend = await createBackend(db, keys, supabase, url)
   const aiProvider = createAiProvider(db)
-  const rooms = createRooms(server, keys.serviceKey)
+  const rooms = createRooms(keys.serviceKey)
+  const tools = createTools({ url, serviceKey: keys.serviceKey })
   const configuration = localConfiguration(url, keys.publishableKey, page === 'dev')
   const vite = page === 'dev' ? await (await import('./dev.ts')).startVite(ROOT, server, dataDir) : null
   const files = page === 'built' ? createPage(join(ROOT, 'dist')) : null
+
+  server.on('upgrade', (request, socket, head) => {
+    const path = request.url?.split('?')[0]
+    if (path === ROOMS) rooms.connect(request, socket, head)
+    else if (path === '/article-bridge') tools.connect(request, socket, head)
+    // The page's sources have a line of their own while they are worked on.
+    else if (!vite) socket.destroy()
+  })
 
   const answer: Answer = async (request, response) => {
     const path = request.url?.split('?')[0] ?? '/'
@@ -104,6 +114,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
     }
     if (path.startsWith('/ai-provider/v1/')) return request.method === 'OPTIONS' ? allowed(request) : aiProvider(await readCall(request))
     if (rooms.handles(path)) return rooms.answer(request)
+    if (path === '/mcp') return tools.answer(request)
     if (path === '/speech') return speech(await readCall(request))
     if (path === '/configuration.js') return configuration(request)
     if (files) return files(request)

@@ -127,6 +127,7 @@ function displayMarkup(): Markup {
   return html`<button class="row" type="button" data-route="display-settings"><span class="label">显示设置</span>
     <span class="value">${GLOBAL_FONT_LEVELS[studyFontLevel].label} · ${APP_THEMES[themeKey].name}</span>${next}</button>
     ${canConfigureLocalAi() && linkMarkup('local-ai-config', '本机 AI 接口')}
+    ${linkMarkup('external-tools', '外部工具')}
     ${!android() && !isDesktopClient() && installMarkup()}
     <button class="row" type="button" data-room="platform" data-action="install-device">
       <span class="label">安装方式<small>安卓 APK、网页版、电脑 EXE</small></span>${next}</button>

@@ -20,6 +20,7 @@ import { confirmCommands } from './confirm.ts'
 import { historyCommands, historyInputs, historyKeys, historySubmits } from './history-panel.ts'
 import { start as startLocalTools } from './local-tool-requests.ts'
 import { localToolChanges, localToolCommands, localToolsPage } from './local-tools.ts'
+import { remoteKeyCommands, remoteKeySubmits, remoteKeysPage } from './remote-keys.ts'
 import { storyPage, storyPageCommands, storySubmits } from './story-page.ts'
 import { wordCommands } from './story-words.ts'
 
@@ -28,6 +29,7 @@ export const pages = {
   'ai-story': storyPage,
   'local-ai-config': localAiPage,
   'admin-ai-config': aiRelaysPage,
+  'external-tools': remoteKeysPage,
   'local-external-tools': localToolsPage,
 }
 export const clicks = [
@@ -35,6 +37,7 @@ export const clicks = [
   ...chatCommands,
   ...chooserCommands,
   ...previewCommands,
+  ...remoteKeyCommands,
   ...localToolCommands,
   ...localAiCommands,
   ...aiRelayCommands,
@@ -45,7 +48,7 @@ export const clicks = [
 ]
 export const inputs = [...chatInputs, ...historyInputs]
 export const changes = [...localToolChanges, ...localAiChanges]
-export const submits = [...chatSubmits, ...historySubmits, ...localAiSubmits, ...aiRelaySubmits, ...storySubmits]
+export const submits = [...chatSubmits, ...historySubmits, ...remoteKeySubmits, ...localAiSubmits, ...aiRelaySubmits, ...storySubmits]
 export const keys = historyKeys
 
 /** Removes what the assistant keeps of an account on this device. */

@@ -55,6 +55,8 @@ export function legalDetails({ legal = {} }: Configuration = QUILLORA_SUPABASE):
 
 const LOOPBACK = /^(localhost|.+\.localhost|127(\.\d{1,3}){3}|\[::1\])$/
 
+export const isThisMachine = (address: string) => URL.canParse(address) && LOOPBACK.test(new URL(address).hostname)
+
 /**
  * Nobody on the way can read or change what goes there: HTTPS, or this machine. Credentials, query and fragment have no place in a
  * base address.

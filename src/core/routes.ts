@@ -79,7 +79,8 @@ export const routes = table({
   'ai-assistant': { room: 'assistant_app', parent: 'home' },
   'ai-story': { room: 'assistant_app', parent: 'home', guest: true, countsStudyTime: true },
   'local-ai-config': { room: 'assistant_app', parent: 'me', allows: canConfigureLocalAi },
-  'local-external-tools': { room: 'assistant_app', parent: 'me', guest: true },
+  'external-tools': { room: 'assistant_app', parent: 'me', guest: true },
+  'local-external-tools': { room: 'assistant_app', parent: 'external-tools', guest: true },
   'admin-ai-config': { room: 'assistant_app', parent: 'me', roles: ['admin'] },
 })
 export type Route = keyof typeof routes

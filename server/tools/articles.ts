@@ -1,0 +1,111 @@
+import type { ToolScope } from '../../src/assistant_app/remote-setup.ts'
+
+interface ArticleTool {
+  title: string
+  description: string
+  /** One of them is enough. */
+  scopes: readonly ToolScope[]
+  /** It changes what the learner has or sees. */
+  acts?: true
+  /** What the page is asked; without it the tool is answered here. */
+  method?: string
+  properties: Record<string, object>
+  required?: readonly string[]
+}
+
+const READ = ['articles:read'] as const
+const WRITE = ['articles:write'] as const
+
+const text = (description: string, limits = {}) => ({ type: 'string', description, ...limits })
+const device = { deviceId: text('文章所在的设备，见 quillora_list_article_devices；只有一台在线时可省略') }
+const operation = { operationId: text('这次写入的 UUID；重试时保持不变', { format: 'uuid' }) }
+const article = { articleId: text('文章的标识', { maxLength: 100 }) }
+const revision = { expectedRevision: { type: 'integer', minimum: 0, description: '修改所依据的 revision' } }
+const input = {
+  title: text('标题', { maxLength: 80 }),
+  content: text('正文全文'),
+  translation: text('中文译文全文'),
+  author: text('作者', { maxLength: 80 }),
+  sourceName: text('来源文件名，以 .txt 结尾'),
+}
+const written = ['title', 'content']
+
+/** What AI clients can do with a learner's articles. Arguments are checked where the articles are. */
+export const ARTICLE_TOOLS: Record<string, ArticleTool> = {
+  quillora_list_article_devices: {
+    title: '列出文章设备',
+    description: '列出正打开词屿的设备。文章只保存在设备本机，其他文章工具都要经过其中一台。',
+    scopes: [...READ, ...WRITE],
+    properties: {},
+  },
+  quillora_list_articles: {
+    title: '列出文章',
+    description: '分页列出一台设备上的自建文章，不含正文。',
+    scopes: READ,
+    method: 'articles.list',
+    properties: {
+      ...device,
+      limit: { type: 'integer', minimum: 1, description: '每页篇数，默认 20' },
+      offset: { type: 'integer', minimum: 0 },
+    },
+  },
+  quillora_get_article: {
+    title: '读取文章',
+    description: '读取一篇文章的正文、译文和当前 revision。',
+    scopes: READ,
+    method: 'articles.get',
+    properties: { ...device, ...article },
+    required: ['articleId'],
+  },
+  quillora_preview_article: {
+    title: '预览导入',
+    description: '检查一篇新文章能否导入，并说明会分成多少章节和段落。不会保存。',
+    scopes: WRITE,
+    method: 'articles.preview',
+    properties: { ...device, ...input },
+    required: written,
+  },
+  quillora_import_article: {
+    title: '导入文章',
+    description: '把一篇新文章保存到设备上。同一 operationId 和内容只会导入一次。',
+    scopes: WRITE,
+    acts: true,
+    method: 'articles.import',
+    properties: { ...device, ...operation, ...input },
+    required: ['operationId', ...written],
+  },
+  quillora_preview_article_update: {
+    title: '预览修改',
+    description: '检查对一篇文章的修改，不会保存。需给出修改后的全文。',
+    scopes: WRITE,
+    method: 'articles.previewUpdate',
+    properties: { ...device, ...article, ...revision, ...input },
+    required: ['articleId', 'expectedRevision', ...written],
+  },
+  quillora_update_article: {
+    title: '修改文章',
+    description: '用新的全文替换一篇文章。文章在 expectedRevision 之后又被改过时会拒绝，请重新读取。',
+    scopes: WRITE,
+    acts: true,
+    method: 'articles.update',
+    properties: { ...device, ...article, ...revision, ...operation, ...input },
+    required: ['articleId', 'expectedRevision', 'operationId', ...written],
+  },
+  quillora_get_import: {
+    title: '查询写入结果',
+    description: '按 operationId 查询之前一次导入或修改的结果，用于超时之后。',
+    scopes: WRITE,
+    method: 'operations.get',
+    properties: { ...device, ...operation },
+    required: ['operationId'],
+  },
+  quillora_open_import: {
+    title: '打开文章',
+    description: '在设备上打开之前导入或修改的文章。',
+    scopes: WRITE,
+    acts: true,
+    method: 'articles.open',
+    properties: { ...device, ...operation },
+    required: ['operationId'],
+  },
+}

@@ -1,0 +1,79 @@
+import { Client } from '@modelcontextprotocol/sdk/client/index.js'
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
+import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
+import axe from 'axe-core'
+import type { Page } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { makeAccount } from './accounts.ts'
+import { DESKTOP, startPage } from './page.ts'
+
+let site: Awaited<ReturnType<typeof startPage>>
+beforeAll(async () => {
+  site = await startPage()
+})
+afterAll(() => site?.close())
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const notice = (page: Page, text: string) => expect.poll(() => page.locator('#toast').textContent()).toBe(text)
+
+async function connect(url: string, key: string) {
+  const client = new Client({ name: 'journey', version: '1' })
+  await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers: { Authorization: `Bearer ${key}` } } }))
+  const call = async (name: string, given: object = {}) => {
+    const { content } = (await client.callTool({ name: `quillora_${name}`, arguments: { ...given } })) as CallToolResult
+    return JSON.parse((content[0] as { text: string }).text)
+  }
+  return { client, call }
+}
+
+test('an AI client brings, changes and opens an article with a key made on the page, until the key is revoked', async () => {
+  const page = await site.open({ ...DESKTOP, account: await makeAccount() })
+  await button(page, '我的').click()
+  await button(page, '外部工具').click()
+  const keys = page.locator('.row', { has: page.getByRole('button', { name: '撤销' }) })
+  await page.getByText('暂无密钥').waitFor()
+
+  // The line breaks after the key was made: the next try gives the same key, whatever the form says by then.
+  await page.route('**/rpc/create_external_api_key', async route => route.fetch().then(() => route.abort()), { times: 1 })
+  await page.getByLabel('名称').fill('论文助手')
+  await page.getByLabel('读取词书').uncheck()
+  await button(page, '创建密钥').click()
+  await notice(page, '创建结果尚未确认，可在此页重试；重试将使用同一密钥和权限')
+  await page.getByLabel('名称').fill('另一个')
+  await button(page, '创建密钥').click()
+  await notice(page, '密钥已创建，请保存')
+  expect(await keys.allInnerTexts()).toEqual([expect.stringContaining('论文助手')])
+  const key = await page.getByLabel('新建 API Key').inputValue()
+  const url = await page.getByLabel('MCP 地址').inputValue()
+  await page.evaluate(axe.source)
+  expect(await page.evaluate(async () => (await (window as unknown as { axe: typeof axe }).axe.run(document)).violations)).toEqual([])
+
+  const { client, call } = await connect(url, key)
+  await expect.poll(async () => (await call('list_article_devices')).devices).toHaveLength(1)
+  const [{ deviceId }] = (await call('list_article_devices')).devices
+  const article = { deviceId, title: 'The rain', content: 'It was raining.\n\nNobody came.' }
+  expect(await call('preview_article', article)).toMatchObject({ status: 'preview', paragraphCount: 2 })
+  const operationId = crypto.randomUUID()
+  const { articleId, revision } = await call('import_article', { ...article, operationId })
+  expect(await call('import_article', { ...article, operationId })).toMatchObject({ articleId, replayed: true })
+
+  const change = { ...article, articleId, expectedRevision: revision, content: 'The sun came out.' }
+  expect(await call('preview_article_update', change)).toMatchObject({ status: 'preview' })
+  expect(await call('update_article', { ...change, operationId: crypto.randomUUID() })).toMatchObject({ status: 'saved' })
+  expect(await call('update_article', { ...change, operationId: crypto.randomUUID() })).toMatchObject({ code: 'ARTICLE_REVISION_CONFLICT' })
+  expect((await call('list_articles', { deviceId })).items).toMatchObject([{ articleId, title: 'The rain' }])
+  expect(await call('get_article', { deviceId, articleId })).toMatchObject({ content: 'The sun came out.' })
+  expect(await call('get_import', { deviceId, operationId })).toMatchObject({ articleId, status: 'saved' })
+  await call('open_import', { deviceId, operationId })
+  await page.locator('.reading').getByText('The sun came out.').first().waitFor()
+
+  // The key was shown only once.
+  await button(page, '返回').click()
+  await keys.waitFor()
+  expect(await page.content()).not.toContain(key)
+  await button(page, '撤销').click()
+  await notice(page, '密钥已撤销')
+  await expect(client.listTools()).rejects.toMatchObject({ code: 401 })
+  await expect(call('get_article', { deviceId, articleId })).rejects.toMatchObject({ code: 401 })
+  await client.close()
+})
