@@ -11,6 +11,7 @@ import { historicalDueProgressEntries } from '../learning/lists.ts'
 import { refreshStudyDayOnForeground } from '../learning/study-day.ts'
 import { advanceStudyQuestion, enterItemStudy } from '../study/advance.ts'
 import { beginStudySession } from '../study/begin.ts'
+import { readUnreadRecords } from '../study/local-state.ts'
 import { toggleManualMaster } from '../study/mastery.ts'
 import { currentStudyItem } from '../study/session.ts'
 import { openLearner, reopen, tap } from '../study/study.fixture.ts'
@@ -98,6 +99,21 @@ it('follows answers, marks, a reload and a new study day', async () => {
   keepFirstFrame()
   expect(cachedHomeFirstFrame()?.task.reviewCompletedCount).toBe(2)
   expect(home().figures).toEqual(['今日新学0/2', '今日复习2/2', '剩余任务2'])
+})
+
+it('says that the records cannot be read, and shows them as soon as they can', async () => {
+  await open({ words: 10, dailyNew: 2 })
+  await study('new', [], 1)
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const reading = vi.spyOn(IDBIndex.prototype, 'getAll').mockImplementation(() => {
+    throw new Error('No')
+  })
+  await expect(reopen()).rejects.toThrow('No')
+  navigateTo('home')
+  expect(content().textContent).toContain('本机学习记录读取失败')
+  reading.mockRestore()
+  await readUnreadRecords()
+  expect(home().figures).toHaveLength(3)
 })
 
 it('takes a mark for no review', async () => {

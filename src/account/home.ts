@@ -1,4 +1,7 @@
 import type { PhraseBookRow, WordbookRow } from '../cloud/content-rows.ts'
+import type { Command } from '../core/commands.ts'
+import { failureMarkup, toast } from '../core/display.ts'
+import { busyButton } from '../core/forms.ts'
 import { icon } from '../core/icons.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { startupPending } from '../core/page/startup.ts'
@@ -14,6 +17,7 @@ import { countingOnce } from '../learning/roster.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { libraryUnavailableMarkup } from '../library/page-parts.ts'
 import { taskSourceLabel } from '../study/learning-task.ts'
+import { readUnreadRecords, recordsUnreadable } from '../study/local-state.ts'
 import { remainingEstimate, type TodayTaskMetrics, todayTaskMetrics } from '../study/plan/today.ts'
 
 /** What the page tells; numbers and short texts only. */
@@ -54,7 +58,8 @@ export function cachedHomeFirstFrame(): HomeFirstFrame | null {
 export function renderHome(frame: HomeFirstFrame | null = null) {
   if (frame) return drawPage(homeMarkup(frame))
   if (libraryStatus !== 'ready') return drawPage(html`<h1 class="page-title">学习词书</h1>${libraryUnavailableMarkup()}`)
-  drawPage(homeMarkup(countingOnce(countFigures)))
+  const reason = recordsUnreadable()
+  drawPage(reason ? unreadableMarkup(reason) : homeMarkup(countingOnce(countFigures)))
 }
 
 /** The learner leaves, from whatever page: keeps what the home page would tell now. */
@@ -107,6 +112,15 @@ function greeting(): string {
 function nickname(): string {
   const { display_name: name, email } = state.cloudProfile ?? {}
   return (name || email?.split('@')[0] || '').trim()
+}
+
+/** Without the records every figure would be wrong; the tools work all the same. */
+function unreadableMarkup(reason: string): Markup {
+  const retry = html`<button class="button secondary" type="button" data-action="retry-records">重试</button>`
+  return html`<div class="home">
+    ${failureMarkup('学习进度暂时看不到', reason, retry)}
+    ${toolsMarkup(availableShortcuts(state.settings.homeShortcutOrder))}
+  </div>`
 }
 
 const figureMarkup = (label: string, value: number | string, of?: number) =>
@@ -189,6 +203,14 @@ function entriesMarkup({ weakCount, backlogCount }: Figures, shortcuts: readonly
   ]
   return rows.some(Boolean) && html`<div class="list">${rows}</div>`
 }
+
+async function retry(button: HTMLElement) {
+  const release = busyButton(button)
+  await readUnreadRecords()
+  release()
+  if (recordsUnreadable()) toast('本机记录读取失败，请重试')
+}
+export const homeCommands: Command[] = [{ on: '[data-action="retry-records"]', run: retry }]
 
 const toolsMarkup = (shortcuts: readonly HomeShortcutId[]): Markup | false =>
   shortcuts.length > 1 && html`<div class="home-tools">${sectionHead('快捷工具', '长按拖动')}${shortcutsMarkup(shortcuts)}</div>`

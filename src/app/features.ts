@@ -1,4 +1,4 @@
-import { cachedHomeFirstFrame, renderHome } from '../account/home.ts'
+import { cachedHomeFirstFrame, homeCommands, renderHome } from '../account/home.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { features } from '../core/features.ts'
@@ -37,5 +37,14 @@ addRoom('home', {
       },
     },
   },
-  clicks: [...routeCommands, ...backCommands, ...pageCommands, speechCommand, ...libraryCommands, ...closeCommands, ...backdropCommands],
+  clicks: [
+    ...homeCommands,
+    ...routeCommands,
+    ...backCommands,
+    ...pageCommands,
+    speechCommand,
+    ...libraryCommands,
+    ...closeCommands,
+    ...backdropCommands,
+  ],
 })

@@ -16,6 +16,7 @@ import { hasTeachingWorkspace, normalizedProfileRole, roleCanOpenRoute } from '.
 import { type CloudProfile, onAccountSwitch, state } from '../core/state.ts'
 import { noteHistoryArrived, storeDays, storeProgressWhenIdle } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
+import { bookArrived } from '../learning/current-book.ts'
 import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { loadLibrary } from '../library/book.ts'
@@ -114,6 +115,7 @@ export async function refreshCloudProfile(pull = true, { forceFullSync = false }
 
 /** Favourites and practice come last: until then the device's own are shown. */
 async function openOtherRooms() {
+  await bookArrived()
   if (!(await yieldBackgroundWork(state.cloudProfile?.id))) return
   try {
     await (await openRoom('private_library')).preloadFavoriteLibrary()

@@ -16,11 +16,11 @@ import { replaceState, state } from '../core/state.ts'
 import { openContentDatabase } from '../core/store/content-cache.ts'
 import { loadState } from '../core/store/load.ts'
 import { saveState } from '../core/store/save.ts'
-import { libraryStatus, setBooks, setPhraseBooks } from '../learning/current-book.ts'
+import { bookArrived, libraryStatus, setBooks, setPhraseBooks } from '../learning/current-book.ts'
 import { processCurrentStudyDay, scheduleStudyDayBoundaryRefresh } from '../learning/study-day.ts'
 import { hydrateLibraryFromCache } from '../library/device-copy.ts'
 import { loadGuestLibrary } from '../library/guest.ts'
-import { hydrateLocalLearningState, localLearningHydrated } from '../study/local-state.ts'
+import { hydrateLocalLearningState, readUnreadRecords } from '../study/local-state.ts'
 import { followDictationLinks } from './dictation-link.ts'
 import { installListeners } from './listeners.ts'
 import { refreshOfflineDictionary } from './offline-dictionary.ts'
@@ -110,11 +110,12 @@ async function afterFirstFrame() {
   markStartup('first_interactive')
   state.ui.startupMetrics = { ...startupMarks }
   saveState()
-  if (state.cloudProfile && !localLearningHydrated()) {
-    await hydrateLocalLearningState().then(render, error => console.warn('Local learning state hydration failed', error))
-  }
+  await readUnreadRecords()
   if (signedIn()) void refreshCloudProfileIfNeeded({ forceRequest: true })
-  const quiet = () => yieldBackgroundWork(state.cloudProfile?.id)
+  const quiet = async () => {
+    await bookArrived()
+    await yieldBackgroundWork(state.cloudProfile?.id)
+  }
   await quiet()
   try {
     // Updates and reminders begin with their room.

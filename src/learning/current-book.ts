@@ -51,6 +51,12 @@ onAccountSwitch(() => {
   setLibraryStatus('idle')
 })
 
+const LOOK_MS = 200
+/** While the learner's book is on its way, the line belongs to it: what nobody waits for asks here first. */
+export async function bookArrived() {
+  while (libraryStatus === 'loading') await new Promise(resolve => setTimeout(resolve, LOOK_MS))
+}
+
 // Names
 
 /** A user word book is in study, and it belongs to this account. */

@@ -7,7 +7,7 @@ import { html, type Markup } from '../core/markup.ts'
 import { type BackSource, closeDialog, openDialog } from '../core/page/dialogs.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
-import { inLesson, showWhenFree } from './when-free.ts'
+import { inLesson, inSheet, showWhenFree } from './when-free.ts'
 
 /** What the host can install: a package that the application names, or an update that the desktop host has found itself. */
 export interface Release {
@@ -34,12 +34,12 @@ const finished = () => status === 'complete' || status === 'ready'
 const messageOf = (error: unknown) => (error as Error)?.message || '请稍后重试'
 
 /** An optional release waits until it interrupts nothing. A mandatory one lies above everything but a lesson, and only it takes an open one's place. */
-export function showUpdateSheet(release: Release) {
+export function showUpdateSheet(release: Release, asked = false) {
   if (installing || (sheet?.isConnected && (offered?.mandatory || !release.mandatory))) return discard(release)
   if (offered) discard(offered)
   if (sheet) closeDialog(sheet)
   offered = release
-  showWhenFree(() => offered === release && open(release), release.mandatory ? inLesson : undefined)
+  showWhenFree(() => offered === release && open(release), release.mandatory ? inLesson : asked ? inSheet : undefined)
 }
 
 function discard({ native }: Release) {

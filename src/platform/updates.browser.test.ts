@@ -3,7 +3,7 @@ import '../../server/desktop-host.js'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { cloud } from '../cloud/cloud.ts'
 import { checkUpdate, type UpdateRelease } from '../cloud/updates.ts'
-import { html } from '../core/markup.ts'
+import { content, drawPage, html } from '../core/markup.ts'
 import { closeDialog, dismissTopLayer, openDialog } from '../core/page/dialogs.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { addRoom, type Room } from '../core/rooms.ts'
@@ -54,6 +54,16 @@ it('offers a release once nothing else is open, and a skipped one only to who as
   press('skip-update')
   expect([sheet(), state.ui.skippedUpdateVersionCode, notice()]).toEqual([null, 18_000_000, '已跳过 V18.0.0，发现后续版本仍会提示'])
 
+  await checkForUpdates(false)
+  expect(sheet()).toBeNull()
+  await checkForUpdates()
+  expect(sheet()).not.toBeNull()
+})
+
+it('waits for a number that is being typed, unless the learner asks', async () => {
+  state.ui.skippedUpdateVersionCode = 0
+  drawPage(html`<input value="30">`)
+  content().querySelector('input')!.value = '77'
   await checkForUpdates(false)
   expect(sheet()).toBeNull()
   await checkForUpdates()

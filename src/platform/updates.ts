@@ -51,7 +51,7 @@ export async function checkForUpdates(interactive = true) {
     }
     const skipped = release.versionCode === state.ui.skippedUpdateVersionCode && !release.mandatory
     if (skipped && !interactive) await release.native?.close?.()
-    else showUpdateSheet(release)
+    else showUpdateSheet(release, interactive)
   } catch (error) {
     if (interactive) toast(`检查更新失败：${(error as Error)?.message || '请稍后重试'}`)
     else console.warn('自动更新检查失败', error)

@@ -14,7 +14,9 @@ const typing = () =>
   )
 
 export const inLesson = () => openedRoom('classroom')?.inClass()
-const inAnything = () => dialogOpen() || typing() || inLesson()
+/** Who has asked for a sheet sees it beside what is typed on the page. */
+export const inSheet = () => dialogOpen() || inLesson()
+const inAnything = () => inSheet() || typing()
 
 /** Shows a sheet that nobody has asked for, as soon as it interrupts nothing: no other sheet, no lesson, no half-written text. */
 export function showWhenFree(show: () => void, busy: () => unknown = inAnything) {

@@ -1,4 +1,5 @@
 import { cloud } from '../cloud/cloud.ts'
+import { failureText } from '../core/failure.ts'
 import { features } from '../core/features.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
 import { forgetUnsentHistory, markUnsent, takeAnswers, unsentMark } from '../core/outbox.ts'
@@ -30,9 +31,18 @@ export const localLearningHydrated = webStoreReady
 
 /** The load in flight. */
 let loading: { ownerId: string; done: Promise<void> } | null = null
+/** Why the records couldn't be read the last time. */
+let failure: Error | null = null
 onAccountSwitch(() => {
   loading = null
+  failure = null
 })
+
+/** Why nobody knows yet what the learner has learned; empty when the page has their records. */
+export const recordsUnreadable = () =>
+  failure && !localLearningHydrated() && Object.keys(state.progress).length === 0
+    ? failureText(failure, '本机学习记录读取失败，请重试')
+    : ''
 
 /** The session and the record belong to the owner. */
 const isCurrent = (ownerId: string) =>
@@ -42,7 +52,6 @@ const isCurrent = (ownerId: string) =>
 export async function hydrateLocalLearningState(requestedUserId: string | null = null): Promise<void> {
   const ownerId = String(requestedUserId ?? learningStoreOwnerId())
   if (!ownerId || isGuestMode()) return
-  if (!webLearningStoreAvailable()) throw new Error('当前浏览器无法安全保存学习记录')
   if (webLearningHydratedOwnerId === ownerId) return hydrateRestoredCompleteStudyContent(ownerId)
   if (loading?.ownerId !== ownerId) {
     const mine = { ownerId, done: load(ownerId) }
@@ -55,9 +64,18 @@ export async function hydrateLocalLearningState(requestedUserId: string | null =
   return loading.done
 }
 
+async function read(ownerId: string) {
+  if (!webLearningStoreAvailable()) throw new Error('当前浏览器无法安全保存学习记录')
+  return queueWebLearningWrite(() => hydrate(ownerId))
+}
+
 async function load(ownerId: string) {
-  const stored = await queueWebLearningWrite(() => hydrate(ownerId))
+  const stored = await read(ownerId).catch(error => {
+    if (isCurrent(ownerId)) failure = error
+    throw error
+  })
   if (!isCurrent(ownerId)) return
+  failure = null
   const { state: loaded, changes } = reconcileWithStore(state, stored)
   replaceState(loaded)
   setWebLearningHydratedOwner(ownerId)
@@ -74,6 +92,24 @@ async function load(ownerId: string) {
   markStartup('local_learning_hydrated')
   saveState()
   await hydrateRestoredCompleteStudyContent(ownerId)
+}
+
+const RETRY_MS = 5000
+let retry: ReturnType<typeof setTimeout> | undefined
+
+/** Where the start couldn't read the records: a phone's application may refuse for a while. Tries until they are here. */
+export async function readUnreadRecords(): Promise<void> {
+  clearTimeout(retry)
+  if (!state.cloudProfile || localLearningHydrated()) return
+  try {
+    await hydrateLocalLearningState()
+  } catch (error) {
+    console.warn('Learning records were not read', error)
+    retry = setTimeout(readUnreadRecords, RETRY_MS)
+    return
+  }
+  render()
+  void features.profileRefresh.refreshCloudProfileIfNeeded({ forceRequest: true })
 }
 
 /** For studying: everything that the account has learned is here afterwards, or this fails. On a new device it waits for the backend. */
