@@ -1,11 +1,11 @@
 import { isAndroidClient, isDesktopClient } from '../core/host.ts'
-import { isRoute, normalizedProfileRole, type Role, type Route, roleCanOpenRoute, row } from '../core/routes.ts'
+import { normalizedProfileRole, type Role, type Route, roleCanOpenRoute, row } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { getPreferences } from './memory.ts'
 
 /** What the application can do, for a model that can't look around in it. */
 
-type Feature = [name: string, routes: readonly string[], tools: readonly string[], rule?: string]
+type Feature = [name: string, routes: readonly Route[], tools: readonly string[], rule?: string]
 
 /** Other names of a feature stand behind "=", parts of it behind "/". Every page belongs to one. */
 export const FEATURES: readonly Feature[] = [
@@ -43,7 +43,7 @@ export const FEATURES: readonly Feature[] = [
 ]
 
 const lineOf = ([name, routes, tools, rule]: Feature) =>
-  `${name}${routes.length > 0 ? `(${routes.filter(isRoute).join(',')})` : ''}→${tools.join('/')}${rule ? `；${rule}` : ''}`
+  `${name}${routes.length > 0 ? `(${routes.join(',')})` : ''}→${tools.join('/')}${rule ? `；${rule}` : ''}`
 const FUNCTION_MAP = FEATURES.map(lineOf).join('\n')
 
 /** The desktop's application runs on Windows. */
@@ -59,9 +59,7 @@ export function getAppFeatures() {
     functionMap: FUNCTION_MAP,
     access: {
       ...{ role, platform, authenticated: Boolean(state.cloudProfile?.id), studentData: STUDENT_DATA[role] ?? 'self' },
-      unavailableRoutes: FEATURES.flatMap(([, routes]) => routes)
-        .filter(isRoute)
-        .filter(route => !isOpen(route)),
+      unavailableRoutes: FEATURES.flatMap(([, routes]) => routes).filter(route => !isOpen(route)),
     },
   }
 }

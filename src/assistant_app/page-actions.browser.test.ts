@@ -200,7 +200,7 @@ it("opens pages, a student's with that student", async () => {
 })
 
 it('tells of every page, and which are closed to the account', () => {
-  const told = FEATURES.flatMap(([, routes]) => routes)
+  const told: string[] = FEATURES.flatMap(([, routes]) => routes)
   expect(Object.keys(routes).filter(route => !told.includes(route))).toEqual([])
   state.cloudProfile!.role = 'teacher'
   const { access, functionMap } = getAppFeatures()
