@@ -112,6 +112,7 @@ it('says that the records cannot be read, and shows them as soon as they can', a
   navigateTo('home')
   expect(content().textContent).toContain('本机学习记录读取失败')
   reading.mockRestore()
+  features.profileRefresh = { async refreshCloudProfileIfNeeded() {} }
   await readUnreadRecords()
   expect(home().figures).toHaveLength(3)
 })
