@@ -1,4 +1,4 @@
-import { run, type ToolContext } from '../assistant/tool.ts'
+import { actionFailed, run, type ToolContext } from '../assistant/tool.ts'
 import { resolveWordbook, wordbookDenied } from '../assistant/wordbooks.ts'
 import { getPhraseBookEntries, getWordbookEntries } from '../cloud/content.ts'
 import { AppError } from '../cloud/errors.ts'
@@ -80,7 +80,7 @@ const isStudied = (kind: ContentKind, code: string) =>
 async function studyOfficialBook(kind: ContentKind, code: string) {
   if (isStudied(kind, code)) return
   await takeUpBook(kind, code)
-  if (!isStudied(kind, code)) throw new AppError('指定官方词书尚未完成加载')
+  if (!isStudied(kind, code)) throw actionFailed('指定官方词书尚未完成加载')
 }
 
 async function entriesOf(phrases: boolean, { id, code, title }: { id: string; code: string; title: string }, context: ToolContext) {
@@ -118,7 +118,7 @@ async function userBook(book: UserWordbook, context: ToolContext, activate: bool
     return { ...source, items: userWordbookItems(record.data) }
   }
   if (!isActive() || libraryStatus !== 'ready') await run(context, () => activateUserWordbookStudy(book))
-  if (!isActive()) throw new AppError('词书尚未成功设为当前在背词书')
+  if (!isActive()) throw actionFailed('词书尚未成功设为当前在背词书')
   return { ...source, items: WORDS }
 }
 
@@ -144,10 +144,10 @@ export function selectItems(
     }
   }
   if (quantity !== undefined) {
-    if (!Number.isInteger(quantity) || quantity < 1 || quantity > MOST_ITEMS) throw new AppError('词条数量无效')
+    if (!Number.isInteger(quantity) || quantity < 1 || quantity > MOST_ITEMS) throw actionFailed('词条数量无效')
     chosen = chosen.slice(0, quantity)
   }
-  if (chosen.length === 0) throw new AppError('当前范围没有可用词条')
+  if (chosen.length === 0) throw actionFailed('当前范围没有可用词条')
   return chosen
 }
 

@@ -1,6 +1,5 @@
 import type { WeakItem } from '../assistant/learning-data.ts'
-import { run, type ToolContext } from '../assistant/tool.ts'
-import { AppError } from '../cloud/errors.ts'
+import { actionFailed, run, type ToolContext } from '../assistant/tool.ts'
 import { keyOf } from '../engine/items.ts'
 import type { ContentType, StudyDay, StudyItem } from '../engine/types.ts'
 import { type HistoryDay, wordsOfStudentsDay, wordsOfStudyDay } from '../learning/history-day.ts'
@@ -22,7 +21,7 @@ export function studentWeakExportItems(
   rows: readonly (Pick<WeakItem, 'content_id' | 'display_text' | 'meaning_zh'> & { content_type: string })[],
 ): StudyItem[] {
   return rows.map(({ content_type, content_id, display_text: word, meaning_zh: meaning }, i) => {
-    if (!content_id || !word) throw new AppError('学生重点加强词条尚未完整读取，请联网后重试')
+    if (!content_id || !word) throw actionFailed('学生重点加强词条尚未完整读取，请联网后重试')
     const contentType = content_type as ContentType
     return { contentType, contentId: content_id, word, normalizedLemma: keyOf(word), meaning, sourceOrder: i + 1 }
   })

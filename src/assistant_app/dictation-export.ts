@@ -47,6 +47,9 @@ const ALIASES: Record<string, Pick<DictationArguments, 'scope' | 'historySource'
   today_new_plan: { scope: 'today' },
 }
 
+/** The words with their meanings: nothing to fill in. */
+const isList = (direction?: PrintType | null) => direction === 'answers' || direction === 'guide'
+
 export async function exportDictation(given: DictationArguments, context: ToolContext): Promise<ToolResult> {
   const args = { ...given, ...ALIASES[given.scope ?? ''] }
   const { format = 'pdf' } = args
@@ -70,8 +73,7 @@ export async function exportDictation(given: DictationArguments, context: ToolCo
   if (isQuestion(words)) return words
   const items = selectItems(words.items, args)
 
-  const isList = printType === 'answers' || printType === 'guide'
-  const outputMode = isList || format === 'csv' ? 'offline' : (args.outputMode ?? 'online')
+  const outputMode = isList(printType) || format === 'csv' ? 'offline' : (args.outputMode ?? 'online')
   const online = outputMode === 'online'
   if (online && !items.some(isPaperItem)) throw actionFailed('官方词组暂不能生成联网试卷，可以改为离线试卷')
   const rangeEnd = online && !args.quantity ? Math.min(MOST_ITEMS, items.length) : items.length
@@ -87,7 +89,7 @@ export async function exportDictation(given: DictationArguments, context: ToolCo
     ...(args.title && { title }),
     // A book's answers open when its teacher says so, unless something else is asked for.
     ...((args.answerPolicy || !book) && { answerPolicy: args.answerPolicy ?? 'immediate' }),
-    ...(args.openAt && { openAt: localDateTimeInputValue(Date.parse(args.openAt)) }),
+    ...(args.answerPolicy === 'scheduled' && { openAt: localDateTimeInputValue(Date.parse(args.openAt!)) }),
   }
   const wanted = () => context.isCurrent() && !context.signal.aborted
   const done = await run(context, () => executeExportCommand({ source, format, settings }, wanted))
@@ -186,8 +188,9 @@ function itemOfErrors({ content_type: contentType, content_id: contentId, ...row
 /** Ranges that aren't parts of the book in study. */
 const ACROSS_BOOKS: readonly RangeKind[] = ['weak', 'review', 'custom']
 
-async function wordsOfRange({ scope }: DictationArguments, context: ToolContext): Promise<Words> {
-  const range = (scope ?? currentDictationDraft().range) as RangeKind
+async function wordsOfRange({ scope, direction }: DictationArguments, context: ToolContext): Promise<Words> {
+  // A list is one of the whole book, unless something else is asked for.
+  const range = (scope ?? (isList(direction) ? 'all' : currentDictationDraft().range)) as RangeKind
   const book = await bookInStudy(context)
   if (range === 'weak') await run(context, warmWeakStudyItems)
   if (range === 'review') {

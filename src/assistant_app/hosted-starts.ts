@@ -1,5 +1,4 @@
-import { question, run, type ToolContext, type ToolResult } from '../assistant/tool.ts'
-import { AppError } from '../cloud/errors.ts'
+import { actionFailed, question, run, type ToolContext, type ToolResult } from '../assistant/tool.ts'
 import { studyRun } from '../core/borrowed.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { openRoom } from '../core/rooms.ts'
@@ -11,11 +10,11 @@ import { type BookSource, studentFor } from './book-source.ts'
 
 /** Practises a word book of favourites, as from its page. */
 export async function beginFavoritePractice({ id: bookId, items }: BookSource, context: ToolContext): Promise<void> {
-  if (items.length === 0) throw new AppError('单词本中没有可练习的词')
+  if (items.length === 0) throw actionFailed('单词本中没有可练习的词')
   const practice = await run(context, () => openRoom('practice'))
   state.ui.personalWordbookId = bookId
   navigateTo('favorite-wordbook')
-  if (!(await run(context, () => practice.beginFavoritePractice(bookId)))) throw new AppError('收藏练习尚未成功启动')
+  if (!(await run(context, () => practice.beginFavoritePractice(bookId)))) throw actionFailed('收藏练习尚未成功启动')
 }
 
 export interface CoachingArgs {
@@ -40,9 +39,9 @@ export function isToldOf(unfinished: string, { taskId, userTurn }: ToolContext):
 /** Coaches a student on the teacher's screen. */
 export async function startCoaching({ studentId, wordbookId, itemIds = [] }: CoachingArgs, context: ToolContext): Promise<ToolResult> {
   const student = await studentFor(studentId, context)
-  if (!wordbookId) throw new AppError('学生带背须指定官方词书和带背模式')
+  if (!wordbookId) throw actionFailed('学生带背须指定官方词书和带背模式')
   const book = knownOverview()?.books.find(({ id, code, name }) => [id, code, name].includes(wordbookId))
-  if (!book) throw new AppError('当前账号不能为此学生使用该词书')
+  if (!book) throw actionFailed('当前账号不能为此学生使用该词书')
   const practice = await run(context, () => openRoom('practice'))
   const place = { studentId, bookId: book.id }
 
@@ -61,7 +60,7 @@ export async function startCoaching({ studentId, wordbookId, itemIds = [] }: Coa
   }
 
   await run(context, () => practice.coachStudent(place, wordIds))
-  if (state.route !== 'study' || studyRun()?.coaches !== studentId) throw new AppError('带背尚未成功开始')
+  if (state.route !== 'study' || studyRun()?.coaches !== studentId) throw actionFailed('带背尚未成功开始')
   const itemCount = state.study.session?.queue.length ?? 0
   return {
     ...{ started: true, verified: true, goalCompleted: true, route: 'study', studentId, wordbookId: book.id, itemCount },

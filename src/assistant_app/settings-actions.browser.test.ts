@@ -94,6 +94,11 @@ it('prints what was learnt today, in any book, as it was asked for', async () =>
   const progress = normalizeProgress({ contentType: 'word', contentId: word.word_id, firstStudied: Date.now() })
   state.progress[`id:${word.word_id}`] = progress
 
+  // Of the book in study, when nothing else is said.
+  expect(await done(rows.exportDictation, { direction: 'answers', quantity: 2, openAt: '明天' })).toMatchObject({
+    selection: 'all',
+    itemCount: 2,
+  })
   const question = await done(rows.exportDictation, { scope: 'today_learned' })
   expect(question).toMatchObject({ requiresInput: true, options: [{ value: 'en_to_zh' }, { value: 'zh_to_en' }] })
   const list = await done(rows.exportDictation, { scope: 'today_learned', direction: 'answers' })

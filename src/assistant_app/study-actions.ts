@@ -1,4 +1,4 @@
-import { type HostAction, question, run, type ToolContext, type ToolResult } from '../assistant/tool.ts'
+import { actionFailed, type HostAction, question, run, type ToolContext, type ToolResult } from '../assistant/tool.ts'
 import { AppError } from '../cloud/errors.ts'
 import { ownStudy, studyPreviewReturnStack, studyRun } from '../core/borrowed.ts'
 import { exitStudyImmediately, navigateTo } from '../core/page/navigate.ts'
@@ -125,7 +125,7 @@ const PAGES: Partial<Record<string, { route: Route; title: string }>> = {
 async function startStudy(args: StartArgs, context: ToolContext): Promise<ToolResult> {
   const { mode = 'new', studentId } = args
   if (studentId && studentId !== context.identity.userId) {
-    if (!['new', 'review', 'coaching'].includes(mode)) throw new AppError('学生带背须指定官方词书和带背模式')
+    if (!['new', 'review', 'coaching'].includes(mode)) throw actionFailed('学生带背须指定官方词书和带背模式')
     return startCoaching({ ...args, studentId }, context)
   }
   const asked = inTheMiddle(args)
@@ -195,7 +195,7 @@ async function startAudio(mode: 'listening' | 'audio-dictation', args: StartArgs
   }
 }
 
-const ownScreenOnly = () => new AppError('该练习须在原界面选择题目，不能将指定词条替换为其他内容')
+const ownScreenOnly = () => actionFailed('该练习须在原界面选择题目，不能将指定词条替换为其他内容')
 
 async function openPracticePage(
   { route, title }: { route: Route; title: string },
@@ -235,7 +235,7 @@ const KEPT: Partial<Record<string, { items(): readonly unknown[]; none: string }
 async function startSession(mode: string, args: StartArgs, context: ToolContext): Promise<ToolResult> {
   const { wordbookId, itemIds = [] } = args
   const reviewsBook = mode === 'book-review'
-  if (!reviewsBook && !isStudyMode(mode)) throw new AppError('学习模式无效')
+  if (!reviewsBook && !isStudyMode(mode)) throw actionFailed('学习模式无效')
   const before = unfinished()
   const source = await bookSource(args, context, Boolean(wordbookId))
   await run(context, readLearningRecords)
@@ -247,16 +247,18 @@ async function startSession(mode: string, args: StartArgs, context: ToolContext)
   if (source.kind === 'favorite') await beginFavoritePractice(source, context)
   else if (reviewsBook) {
     const practice = await run(context, () => openRoom('practice'))
-    if (!currentBookCompletionMetrics().complete) throw new AppError('请先完成当前词书的新学')
-    if (!(await run(context, () => practice.beginBookReviewStudy()))) throw new AppError('学习队列尚未成功启动')
+    if (!currentBookCompletionMetrics().complete) throw actionFailed('请先完成当前词书的新学')
+    if (!(await run(context, () => practice.beginBookReviewStudy()))) throw actionFailed('学习队列尚未成功启动')
   } else await beginOwnSession(mode as StudyMode, itemIds, context)
 
+  // Reviews and weak words come from all books.
+  const what = kept ? MODES[mode] : source.title
   const { session } = state.study
-  if (state.route !== 'study' || !session) throw new AppError('学习队列尚未成功启动')
+  if (state.route !== 'study' || !session) throw actionFailed('学习队列尚未成功启动')
   const itemCount = session.queue.length
   return {
     ...{ started: itemCount > 0, opened: true, ...done, mode, route: 'study', wordbookId: source.id, itemCount },
-    summary: `${itemCount > 0 ? `已开始：${source.title}，共 ${itemCount} 题` : '现在没有需要学习的内容'}${putAside(before)}`,
+    summary: `${itemCount > 0 ? `已开始：${what}，共 ${itemCount} 题` : '现在没有需要学习的内容'}${putAside(before)}`,
   }
 }
 
@@ -267,9 +269,9 @@ async function beginOwnSession(mode: StudyMode, itemIds: readonly string[], cont
     items = selectItems(studyQueueForMode(mode), { itemIds })
   }
   const begun = await run(context, () => beginStudySession(mode, { items, current: context.isCurrent }))
-  if (!begun) throw new AppError('学习队列尚未成功启动')
+  if (!begun) throw actionFailed('学习队列尚未成功启动')
   const queue = state.study.session?.queue ?? []
-  if (items?.some(item => !queue.some(entry => sameItem(entry, item)))) throw new AppError('指定词条未全部进入学习队列')
+  if (items?.some(item => !queue.some(entry => sameItem(entry, item)))) throw actionFailed('指定词条未全部进入学习队列')
 }
 
 // What was studied
@@ -289,7 +291,7 @@ async function getStudyItems({ scope, studentId, studyDay }: StudyItemsArgs, con
   const owner = studentId?.trim() || own
   if (owner !== own) await studentFor(owner, context)
   const day = studyDay ?? currentStudyDay()
-  if (!/^\d{4}-\d\d-\d\d$/.test(day) || day > currentStudyDay()) throw new AppError('请选择今天或之前的学习日期')
+  if (!/^\d{4}-\d\d-\d\d$/.test(day) || day > currentStudyDay()) throw actionFailed('请选择今天或之前的学习日期')
   const { items, incomplete, unresolvedCount } = await readExportHistory(day, scope === 'today-new' ? 'new' : 'review', owner, context)
   if (incomplete || unresolvedCount > 0) throw failure('ASSISTANT_STUDY_HISTORY_INCOMPLETE', '所选学习记录尚未完整读取，请联网后重试')
   if (items.length === 0) throw failure('ASSISTANT_STUDY_HISTORY_EMPTY', '所选学习日没有对应的已完成词汇')
