@@ -356,4 +356,6 @@ export function followConversations() {
   })
   document.addEventListener('visibilitychange', queueRead)
   window.addEventListener('focus', queueRead)
+  // A reply that came under a sheet is seen when the sheet closes.
+  new MutationObserver(queueRead).observe(document.body, { childList: true })
 }

@@ -1,17 +1,19 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Account, makeAccount } from '../../tests/accounts.ts'
 import { handleClick, handleInput, handleSubmit } from '../app/commands.ts'
+import { checkpoint } from '../assistant/checkpoints.ts'
 import { assistantOf } from '../assistant/context.fixture.ts'
 import * as history from '../assistant/history.ts'
 import { beginConversation } from '../assistant/run.fixture.ts'
-import { background, bringToFront, foreground, publish, publishPreview, say, type TaskRun } from '../assistant/run.ts'
+import { background, bringToFront, current, foreground, publish, publishPreview, say, type TaskRun } from '../assistant/run.ts'
 import * as tasks from '../assistant/tasks.ts'
 import { type Attachment, host } from '../assistant/tool.ts'
 import { getAssistantQuota } from '../cloud/ai.ts'
 import { AppError } from '../cloud/errors.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { dockCommands } from '../core/dock.ts'
-import { put } from '../core/markup.ts'
+import { html, put } from '../core/markup.ts'
+import { closeDialog, openDialog } from '../core/page/dialogs.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { addRoom } from '../core/rooms.ts'
@@ -173,6 +175,17 @@ test('a reply grows in its bubble, and moves nobody who reads further up', async
   run.replyPreview = '别的'
   publishPreview(run)
   expect(text('.messages')).toBe('')
+})
+
+test('a reply that has come under a sheet is read once the sheet is closed', async () => {
+  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+  const run = await conversation('讲讲 wander', { status: 'planning' })
+  openDialog('记录', html``)
+  publish(Object.assign(run, { status: 'completed' }))
+  await checkpoint(run)
+  expect(current()?.unread).toBe(true)
+  closeDialog()
+  await expect.poll(() => current()?.unread).toBe(false)
 })
 
 test('a reply that is drawn piece by piece looks like the whole', () => {
