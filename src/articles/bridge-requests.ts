@@ -5,6 +5,8 @@ import { openRoom } from '../core/rooms.ts'
 
 /** The largest message, either way. */
 const MAX_BYTES = 32 * 1024 * 1024
+/** As 1009, which a page may not send by itself. */
+const TOO_LARGE = 4009
 /** No request may be answered later than this. */
 const MAX_MS = 120_000
 const METHODS = [
@@ -51,7 +53,7 @@ export function answerRequests(socket: WebSocket, isCurrent: () => boolean) {
   }
 
   return async function answer(text: string) {
-    if (!fits(text)) return socket.close(1009, 'Message too large')
+    if (!fits(text)) return socket.close(TOO_LARGE, 'Message too large')
     const message = (parsed(text) ?? {}) as Message
     const id = message.requestId
     if (typeof id !== 'string' || id.length > 100) return

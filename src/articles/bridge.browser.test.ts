@@ -33,8 +33,9 @@ class Line extends EventTarget {
   send(text: string) {
     this.answers.push(JSON.parse(text))
   }
-  close(...reason: unknown[]) {
-    this.ended = reason
+  close(code: number, reason: string) {
+    if (code !== 1000 && code < 3000) throw new TypeError('Browsers refuse this code')
+    this.ended = [code, reason]
   }
   /** The endpoint, or the net, ends it. */
   drop() {
@@ -149,6 +150,6 @@ test('requests are answered from the articles of this device', async () => {
   const answered = line().answers.length
   line().onmessage?.({ data: 'no JSON' })
   line().onmessage?.({ data: 'x'.repeat(32 * 1024 * 1024 + 1) })
-  expect(line().ended).toEqual([1009, 'Message too large'])
+  expect(line().ended).toEqual([4009, 'Message too large'])
   expect(line().answers).toHaveLength(answered)
 })

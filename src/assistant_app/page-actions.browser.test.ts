@@ -17,6 +17,7 @@ import { setOpenedWordbook } from '../library/wordbook-items.ts'
 import { createPersonalWordbook } from '../private_library/books.ts'
 import { getPersonalWordbooks } from '../private_library/favourite-lists.ts'
 import { openLibraryOf } from '../private_library/library.fixture.ts'
+import { noteEditor, noteEditorMarkup } from '../private_library/note-editor.ts'
 import { beginStudySession } from '../study/begin.ts'
 import { openLearner } from '../study/study.fixture.ts'
 import { confirm } from './confirm.ts'
@@ -187,6 +188,16 @@ it('uses what it has just seen, on the top sheet only', async () => {
   expect((await look()).title).toBe('上面')
   closeDialog()
   await expect(act(city, 'fill', '苏州')).rejects.toThrow('页面已变化，请重新读取当前界面')
+})
+
+it('writes only words of the user into their notes', async () => {
+  const editor = noteEditor({ content_type: 'word', target_key: 'apple' })
+  editor.loaded = true
+  drawPage(noteEditorMarkup(editor, '笔记', ''))
+  const [{ ref }] = (await look()).controls
+  const write = (said: string) => interactUi({ ref, action: 'fill', value: '水果' }, newCall({ said }))
+  expect(await write('笔记里写了什么？')).toMatchObject({ requiresInput: true })
+  expect(await write('笔记改成：水果')).toMatchObject({ submitted: true })
 })
 
 it("opens pages, a student's with that student", async () => {

@@ -5,7 +5,7 @@ import type { SessionIdentity } from '../cloud/session.ts'
 import { content } from '../core/markup.ts'
 import type { Route } from '../core/routes.ts'
 import { state } from '../core/state.ts'
-import { isField, isProtected, isProtectedForm, maskFor } from './ui-privacy.ts'
+import { isField, isProtected, isProtectedForm, maskFor, needsOwnWords } from './ui-privacy.ts'
 
 /** The assistant looks at the page, and does one thing on it. What it can name is what it has just seen. */
 
@@ -128,7 +128,8 @@ const SCROLL = 400
 
 export async function interactUi(args: Interaction, context: ToolContext): Promise<ToolResult> {
   const control = controlOf(args.ref, context.identity.userId)
-  if (isProtected(control)) return question('这一步需要你本人完成输入、答题或系统授权。')
+  const isWritten = args.action === 'fill' && needsOwnWords(control, String(args.value ?? ''), context.said)
+  if (isProtected(control) || isWritten) return question('这一步需要你本人完成输入、答题或系统授权。')
   const form = (control as HTMLInputElement).form ?? control.closest('form')
   const submits = args.action === 'submit' || (args.action === 'click' && (control as HTMLButtonElement).type === 'submit')
   if (submits && (form ? isProtectedForm(form) : args.action === 'submit')) return question('请在当前窗口完成本人验证或答题。')

@@ -2,7 +2,10 @@
 
 // What is the person's
 
-/** Answers that count: in tests, practice, courses, dictation and vocabulary tests, also by the buttons beside the question. */
+/**
+ * Answers that count: in tests, practice, courses, dictation and vocabulary tests, also by the buttons beside the question. To put a question
+ * off is no answer.
+ */
 const SCORED = [
   '[data-study-option], [data-study-option-proxy]',
   '[data-knowledge-option], #knowledgeSpelling, [data-grammar-option], [data-confusion-option], [data-course-answer]',
@@ -36,6 +39,12 @@ const OWN_DECISION = [
   '[data-student-class="join"], .modal .panel [data-start]',
   '[data-action="install-update"], [data-action="background-update"], [data-action="activate-pwa-update"]',
 ]
+
+/** Texts that others read, or that replace what the user wrote. */
+const OWN_WORDS = '.note-editor textarea, #reportNoteForm textarea, #taskForm textarea, #correctionAdminNote, #wordbookPromptModal textarea'
+/** As with the tools for them, only words of the user get there unasked. */
+export const needsOwnWords = (control: Element, text: string, said: string) =>
+  control.matches(OWN_WORDS) && !(text.trim() && said.includes(text.trim()))
 
 const THEIRS = [...SCORED, ...OWN_DECISION, '#aiAssistantForm'].join(', ')
 
