@@ -14,7 +14,8 @@ import { unlessConfirmed } from './confirm.ts'
 
 /** What is due for review, and marking what of it the learner knows. */
 
-const meaningOf = ({ meaning, userMeaningZh }: StudyItem) => userMeaningZh || meaning || ''
+/** On one line: many stand in a list. */
+const meaningOf = ({ meaning, userMeaningZh }: StudyItem) => (userMeaningZh || meaning || '').replace(/\s+/g, ' ')
 
 // Reading
 

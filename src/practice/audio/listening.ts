@@ -248,8 +248,10 @@ export const listeningCommands: Command[] = [
 
 // Other pages, and none
 
-/** Starts or stops the run for somebody who isn't on its page. */
-export const toggleListening = () => togglePlay(true)
+/** Starts the run, unless it plays already. */
+export function playListening() {
+  if (!listening?.player.playing) togglePlay(true)
+}
 
 dockRows.push((): DockRow | null => {
   if (!listening || !(listening.player.playing || listening.heldInDock)) return null

@@ -7,7 +7,7 @@ import type { StudyItem } from '../../engine/types.ts'
 import { currentBookTitle, libraryStatus } from '../../learning/current-book.ts'
 import { beginWith, isPast, runningTraining, type Training, trainingRestored } from './audio-training.ts'
 import { checkpointOf, loadCheckpoints } from './checkpoints.ts'
-import { listeningTraining, toggleListening } from './listening.ts'
+import { listeningTraining, playListening } from './listening.ts'
 import type { SpellingProgress } from './spelling.ts'
 import { spellingTraining, startSpelling } from './spelling-page.ts'
 import type { TrainingSettings } from './training.ts'
@@ -31,7 +31,7 @@ export async function unfinishedTraining(kind: TrainingKind) {
 export async function resumeTraining(kind: TrainingKind): Promise<boolean> {
   await trainingRestored()
   if (!runningTraining(kind)) return false
-  if (kind === 'listening') toggleListening()
+  if (kind === 'listening') playListening()
   return kind === 'listening' || startSpelling()
 }
 
@@ -56,7 +56,7 @@ export async function startTraining({ kind = 'listening', items, sourceName, set
   const source = sourceName || currentBookTitle()
   beginWith(training, items, source, settings)
   if (!runningTraining(kind)) throw new AppError('练习未能启动')
-  if (autoStart && kind === 'listening') toggleListening()
+  if (autoStart && kind === 'listening') playListening()
   if (autoStart && kind === 'dictation' && !startSpelling()) throw new AppError('拼写练习尚未开始，请选择模式')
   return { started: autoStart, opened: true, kind, itemCount: items.length, sourceName: source, route }
 }

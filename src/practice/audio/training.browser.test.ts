@@ -16,6 +16,7 @@ import type { StudyItem } from '../../engine/types.ts'
 import { setLibraryStatus, setStudyItems, WORDS } from '../../learning/current-book.ts'
 import { endTraining } from './audio-training.ts'
 import { checkpointOf, clearCheckpoints, saveCheckpoint, sendCheckpoints } from './checkpoints.ts'
+import { resumeTraining } from './training-start.ts'
 
 const said: string[] = []
 /** Ends what is being said. */
@@ -87,6 +88,8 @@ it('plays on while other pages are open, and the dock leads back to it', async (
   navigateTo(at('.dock [data-route]')?.dataset.route ?? '')
   await vi.waitFor(() => expect(text('.listening h2')).toBe(first.word))
   expect(at('.dock')).toBeNull()
+  // Whoever asks for it to go on doesn't stop it.
+  await resumeTraining('listening')
   expect(text('.player [role="status"]')).toBe('正在播放')
 
   // Paused on its own page it needs no dock.
