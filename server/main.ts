@@ -1,4 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
 import { relative, resolve } from 'node:path'
 import { enterDemonstrationRelay, makeDemonstrationAccounts } from './demonstration.ts'
 import { StartError } from './folder.ts'
@@ -12,6 +13,7 @@ try {
     throw new StartError(`PORT must be a number up to 65535, not "${process.env.PORT}".`)
   }
   const dataDir = resolve(process.env.DATA_DIR || resolve(ROOT, '.data'))
+  if (!existsSync(dataDir)) console.log('Preparing the first start. This takes a minute or two …')
   const server = await startServer({ port, dataDir, page: dev ? 'dev' : 'built' })
   if (!dev) build()
   await makeDemonstrationAccounts(server.db, accounts => {

@@ -6,8 +6,7 @@ import { icon } from '../core/icons.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { startupPending } from '../core/page/startup.ts'
 import { isGuestMode } from '../core/routes.ts'
-import type { HomeShortcutId } from '../core/settings/choices.ts'
-import { availableShortcuts, shortcutRowMarkup, shortcutsMarkup } from '../core/settings/shortcuts.ts'
+import { shortcutsMarkup } from '../core/settings/shortcuts.ts'
 import { state } from '../core/state.ts'
 import { webStoreReady } from '../core/store/persist.ts'
 import { type BookMetrics, bookProgressMetrics } from '../learning/counts.ts'
@@ -86,20 +85,18 @@ function countFigures(): Figures {
 
 // The parts of the page
 
-function homeMarkup(figures: Figures): Markup {
-  const shortcuts = availableShortcuts(state.settings.homeShortcutOrder)
-  return html`<div class="home">
+const homeMarkup = (figures: Figures): Markup =>
+  html`<div class="home">
     <div class="home-main">
       ${greetingMarkup(figures)}
       ${taskMarkup(figures)}
     </div>
     <div class="home-side">
       ${bookMarkup(figures)}
-      ${entriesMarkup(figures, shortcuts)}
+      ${entriesMarkup(figures)}
     </div>
-    ${toolsMarkup(shortcuts)}
+    ${toolsMarkup()}
   </div>`
-}
 
 function greeting(): string {
   const hour = new Date().getHours()
@@ -119,7 +116,7 @@ function unreadableMarkup(reason: string): Markup {
   const retry = html`<button class="button secondary" type="button" data-action="retry-records">重试</button>`
   return html`<div class="home">
     ${failureMarkup('学习进度暂时看不到', reason, retry)}
-    ${toolsMarkup(availableShortcuts(state.settings.homeShortcutOrder))}
+    ${toolsMarkup()}
   </div>`
 }
 
@@ -189,8 +186,8 @@ const bookMarkup = ({ book, bookTitle, badge }: Figures): Markup =>
       <i class="bar thin" style="--value:${book.percent}%"></i>
     </button>`
 
-/** Weak words and the backlog, when there are any; and a tool that would be alone in its grid. */
-function entriesMarkup({ weakCount, backlogCount }: Figures, shortcuts: readonly HomeShortcutId[]): Markup | false {
+/** Weak words and the backlog, when there are any. */
+function entriesMarkup({ weakCount, backlogCount }: Figures): Markup | false {
   const entry = (opens: Markup, title: string, note: string, count: number) =>
     html`<button class="row" type="button" ${opens}>
       <span class="label">${title}<small>${note}</small></span><span class="value">${count} 词</span>${icon('next', 'small')}
@@ -199,7 +196,6 @@ function entriesMarkup({ weakCount, backlogCount }: Figures, shortcuts: readonly
     weakCount > 0 && entry(html`data-route="weak-words"`, '重点加强', '按近期错误、掌握状态和复习进度自动更新', weakCount),
     backlogCount > 0 &&
       entry(html`data-route="review-backlog"`, '历史积压', `超出${reviewHistoryRangeLabel()}的到期词，学习记录仍保留`, backlogCount),
-    shortcuts.length === 1 && shortcutRowMarkup(shortcuts[0]),
   ]
   return rows.some(Boolean) && html`<div class="list">${rows}</div>`
 }
@@ -212,5 +208,5 @@ async function retry(button: HTMLElement) {
 }
 export const homeCommands: Command[] = [{ on: '[data-action="retry-records"]', run: retry }]
 
-const toolsMarkup = (shortcuts: readonly HomeShortcutId[]): Markup | false =>
-  shortcuts.length > 1 && html`<div class="home-tools">${sectionHead('快捷工具', '长按拖动')}${shortcutsMarkup(shortcuts)}</div>`
+const toolsMarkup = () =>
+  html`<div class="home-tools">${sectionHead('快捷工具', '长按拖动')}${shortcutsMarkup(state.settings.homeShortcutOrder)}</div>`

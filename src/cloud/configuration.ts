@@ -26,7 +26,6 @@ export interface Legal {
   operatorName: string
   contactEmail: string
   supabaseRegion: string
-  r2Region: string
   termsVersion: string
   policyVersion: string
 }
@@ -39,7 +38,7 @@ export const privateLibraryUrl = ({ url, privateLibraryUrl }: Configuration = QU
 export const searchPackUrl = ({ url, searchPackUrl }: Configuration = QUILLORA_SUPABASE) =>
   searchPackUrl || (url ? `${url.replace(/\/+$/, '')}/storage/v1/object/public/app-releases/search-packs/v2` : '')
 
-const LEGAL_VERSION = '2026-10-15-r3'
+const LEGAL_VERSION = '2026-12-31-r4'
 
 /** The operator's details with what stands in for the missing ones. */
 export function legalDetails({ legal = {} }: Configuration = QUILLORA_SUPABASE): Legal {
@@ -47,7 +46,6 @@ export function legalDetails({ legal = {} }: Configuration = QUILLORA_SUPABASE):
     operatorName: legal.operatorName || 'QARN',
     contactEmail: legal.contactEmail || 'contact@quillora.example',
     supabaseRegion: legal.supabaseRegion || '当前项目配置的境外区域，具体位置请联系运营者核实',
-    r2Region: legal.r2Region || '当前存储桶配置的境外区域，具体位置请联系运营者核实',
     termsVersion: legal.termsVersion || legal.policyVersion || LEGAL_VERSION,
     policyVersion: legal.policyVersion || LEGAL_VERSION,
   }

@@ -6,13 +6,13 @@ import { shortcutsMarkup } from '../settings/shortcuts.ts'
 import { type CloudProfile, state } from '../state.ts'
 import { installShortcutSorter } from './shortcut-sorter.ts'
 
-const SHOWN = ['quick', 'listening', 'ai-story', 'article-library'] as const
+const [first, second, third, ...others] = HOME_SHORTCUT_IDS
 const opened = vi.fn()
 
 beforeEach(() => {
   openTestPage()
   state.cloudProfile = { id: 'ann', role: 'user' } as CloudProfile
-  drawPage(shortcutsMarkup(SHOWN))
+  drawPage(shortcutsMarkup(HOME_SHORTCUT_IDS))
   installShortcutSorter()
   opened.mockClear()
   content().addEventListener('click', opened)
@@ -23,7 +23,6 @@ afterEach(() => {
 
 const cards = () => [...content().querySelectorAll<HTMLElement>('[data-shortcut-id]')]
 const order = () => cards().map(card => card.dataset.shortcutId)
-const stored = () => state.settings.homeShortcutOrder.filter(id => (SHOWN as readonly string[]).includes(id))
 const centre = (card: HTMLElement) => {
   const box = card.getBoundingClientRect()
   return { clientX: box.left + box.width / 2, clientY: box.top + box.height / 2 }
@@ -44,12 +43,10 @@ async function drag(hold: number, target: HTMLElement, end = 'pointerup') {
   card.click()
 }
 
-it('puts a card where it is dropped after a long press, and keeps the places of the tools that are not shown', async () => {
+it('puts a card where it is dropped after a long press', async () => {
   await drag(400, cards()[2])
-  expect(order()).toEqual(['listening', 'ai-story', 'quick', 'article-library'])
-  expect(stored()).toEqual(order())
-  expect([...state.settings.homeShortcutOrder].sort()).toEqual([...HOME_SHORTCUT_IDS].sort())
-  expect(state.settings.homeShortcutOrder.indexOf('ai-assistant')).toBe(0)
+  expect(order()).toEqual([second, third, first, ...others])
+  expect(state.settings.homeShortcutOrder).toEqual(order())
   expect(Object.keys(state.pendingSync.settings)).toEqual(['homeShortcutOrder'])
   expect(opened).not.toHaveBeenCalled()
 })
@@ -60,7 +57,7 @@ it('leaves everything as it was when the press was short, the drag is broken off
   await drag(400, cards()[2], 'pointercancel')
   state.cloudProfile = null
   await drag(400, cards()[2])
-  expect(order()).toEqual([...SHOWN])
+  expect(order()).toEqual([...HOME_SHORTCUT_IDS])
   expect(state.pendingSync.settings).toEqual({})
 })
 
@@ -78,7 +75,7 @@ it('moves the focused card with Alt and the arrow keys', () => {
     true,
     false,
   ])
-  expect(order()).toEqual(['listening', 'quick', 'ai-story', 'article-library'])
-  expect(stored()).toEqual(order())
-  expect((document.activeElement as HTMLElement).dataset.shortcutId).toBe('quick')
+  expect(order()).toEqual([second, first, third, ...others])
+  expect(state.settings.homeShortcutOrder).toEqual(order())
+  expect((document.activeElement as HTMLElement).dataset.shortcutId).toBe(first)
 })

@@ -1,6 +1,5 @@
 import { content } from '../markup.ts'
 import type { HomeShortcutId } from '../settings/choices.ts'
-import { withVisibleOrder } from '../settings/shortcuts.ts'
 import { saveStudyPreferenceChanges } from '../settings.ts'
 import { signedInId, state } from '../state.ts'
 import { authLoading } from './gate.ts'
@@ -58,10 +57,8 @@ const gridOf = (card: HTMLElement) => card.closest<HTMLElement>('[data-home-shor
 
 /** Keeps the order in which the grid shows its cards. */
 function saveOrder(grid: HTMLElement) {
-  const { settings } = state
-  const shown = cardsOf(grid).map(card => card.dataset.shortcutId as HomeShortcutId)
-  const order = withVisibleOrder(settings.homeShortcutOrder, shown)
-  if (order.join() === settings.homeShortcutOrder.join()) return
+  const order = cardsOf(grid).map(card => card.dataset.shortcutId as HomeShortcutId)
+  if (order.join() === state.settings.homeShortcutOrder.join()) return
   saveStudyPreferenceChanges({ homeShortcutOrder: order })
 }
 

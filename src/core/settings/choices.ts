@@ -27,7 +27,7 @@ export type DetailReadAloudMode = (typeof DETAIL_READ_ALOUD_MODES)[number]
 export const REVIEW_HISTORY_DAYS = [0, 7, 14, 30, 60] as const
 export type ReviewHistoryDays = (typeof REVIEW_HISTORY_DAYS)[number]
 
-/** Every home shortcut, also those whose feature a build leaves out: accounts keep one order for all their devices. */
+/** The home shortcuts in their usual order. Accounts keep one order for all their devices. */
 export const HOME_SHORTCUT_IDS = [
   'ai-assistant',
   'quick',

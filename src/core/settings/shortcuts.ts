@@ -1,6 +1,5 @@
 import { type IconName, icon } from '../icons.ts'
 import { html, type Markup } from '../markup.ts'
-import { isRoute } from '../routes.ts'
 import type { HomeShortcutId } from './choices.ts'
 
 interface Shortcut {
@@ -25,9 +24,6 @@ const SHORTCUTS: Record<HomeShortcutId, Shortcut> = {
 
 const opening = (id: HomeShortcutId) => SHORTCUTS[id].opens ?? html`data-route="${id}"`
 
-/** Those of the order whose page this build has. */
-export const availableShortcuts = (order: readonly HomeShortcutId[]): HomeShortcutId[] => order.filter(id => isRoute(id))
-
 /** The grid of the given shortcuts. */
 export const shortcutsMarkup = (shortcuts: readonly HomeShortcutId[]): Markup =>
   html`<div class="shortcut-grid" data-home-shortcuts>${shortcuts.map(id => {
@@ -36,13 +32,3 @@ export const shortcutsMarkup = (shortcuts: readonly HomeShortcutId[]): Markup =>
       ${icon(name)}<b>${title}</b>
     </button>`
   })}</div>`
-
-/** A shortcut as a row of a list. */
-export const shortcutRowMarkup = (id: HomeShortcutId): Markup =>
-  html`<button class="row" type="button" ${opening(id)}><span class="label">${SHORTCUTS[id].title}</span>${icon('next', 'small')}</button>`
-
-/** The whole order after the visible ones were put into a new one: the others keep their places. */
-export function withVisibleOrder(order: readonly HomeShortcutId[], visible: readonly HomeShortcutId[]): HomeShortcutId[] {
-  const next = [...visible]
-  return order.map(id => (visible.includes(id) ? (next.shift() as HomeShortcutId) : id))
-}
