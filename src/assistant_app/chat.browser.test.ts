@@ -20,7 +20,7 @@ import { addRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import * as chooser from './attachment-chooser.ts'
 import { chatCommands, chatInputs, chatPage, chatSubmits, openChat } from './chat-commands.ts'
-import { openConversation } from './conversations.ts'
+import { newConversation, openConversation } from './conversations.ts'
 import { replyMarkup } from './reply-markup.ts'
 import { growReply } from './reply-stream.ts'
 import './chat.css'
@@ -97,6 +97,14 @@ test('text, files and a revision wait with their conversation', async () => {
   expect([field().value, files()]).toEqual(['写了一半', ['词表.txt']])
   await openConversation(b.id)
   expect([field().value, files()]).toEqual(['别的', []])
+
+  const begun = newConversation()
+  navigateTo('home')
+  await begun
+  navigateTo('ai-assistant')
+  expect(field().value).toBe('')
+  await openConversation(b.id)
+  expect(field().value).toBe('别的')
 })
 
 test('what is refused goes back to where it was written, before what was typed since', async () => {

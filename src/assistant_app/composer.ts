@@ -34,7 +34,7 @@ export const composerId = () => shownId
 export function changeComposer(changes: Partial<Composer>, id = shownId) {
   composers.set(id, { ...composer(id), ...changes })
 }
-export const emptyComposer = () => void composers.delete(shownId)
+export const emptyComposer = (id = shownId) => void composers.delete(id)
 
 /** A conversation is being brought back or begins: what is typed until it is there goes along. */
 export function expectConversation(coming = true) {
@@ -53,9 +53,6 @@ export function showComposer(id: string) {
   shownId = id
   if (id) folder = null
 }
-
-/** The conversation is deleted. */
-export const forgetComposer = (id: string) => void composers.delete(id)
 
 export const chosenFolder = () => folder
 export function chooseFolder(chosen: typeof folder) {

@@ -47,7 +47,8 @@ export async function newConversation(folder: { id: string; title: string } | nu
   const account = pinAccount()
   await holding('switching', () => newTask({ folderId: folder?.id }))
   if (!account()) return false
-  emptyComposer()
+  // The user may have left the page in the meantime: what was written to the last conversation stays.
+  emptyComposer('')
   chooseFolder(folder)
   render()
   if (folder) instructionField()?.focus({ preventScroll: true })

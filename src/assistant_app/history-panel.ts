@@ -8,7 +8,7 @@ import { closeDialog, dismissTopLayer, openDialog, pinDialog } from '../core/pag
 import { patch } from '../core/patch.ts'
 import { latest } from '../core/pin.ts'
 import { holding, instructionField, isHeld } from './chat-page.ts'
-import { chooseFolder, chosenFolder, forgetComposer } from './composer.ts'
+import { chooseFolder, chosenFolder, emptyComposer } from './composer.ts'
 import { newConversation, openConversation } from './conversations.ts'
 import { cancelHistoryGesture, followHistoryGestures, isDragging, isRowHeld } from './history-gestures.ts'
 import { type DialogKind, type EntryType, type HistoryDialog, type HistoryPanel, historyMarkup } from './history-markup.ts'
@@ -264,7 +264,7 @@ async function save({ kind, type, id, value, folderId }: HistoryDialog) {
     if (chosenFolder()?.id === id) chooseFolder(null)
   } else {
     await deleteHistory(id)
-    forgetComposer(id)
+    emptyComposer(id)
   }
 }
 
