@@ -6,7 +6,7 @@ import { state } from '../core/state.ts'
 import { dropEveryView } from '../teaching/views.ts'
 import { nameOf } from './accounts.ts'
 import { boolean, enumeration, freeObject, object, text } from './schema.ts'
-import { DONE, hostCall, pageOf, paging, run, type ToolResult, tool, unread } from './tool.ts'
+import { DONE, hostCall, nothingThere, pageOf, paging, run, type ToolResult, tool, unread } from './tool.ts'
 
 /** What administrators do with the assistant's help. Roles, rights and budgets change only after a yes on the confirmation sheet. */
 
@@ -35,6 +35,7 @@ export const adminAccounts = tool({
     when: ({ action, userId }) => RIGHTS.includes(action) && Boolean(userId) && !ownRole(action, userId),
     async subject({ action, userId, teacherId, role, allowed }) {
       const profiles = await getAllProfiles().catch(() => [])
+      if (profiles.length > 0 && !profiles.some(({ id }) => id === userId)) throw nothingThere('这个账号')
       const who = nameOf(profiles, userId)
       if (action === 'set_role') return `${who}的角色改为${role ? ROLE[role] : '（未指定）'}`
       if (action === 'set_ai_access') return `${allowed ? '允许' : '不再允许'}${who}使用自定义AI接口`

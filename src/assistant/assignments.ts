@@ -1,4 +1,4 @@
-import { AppError } from '../cloud/errors.ts'
+import { AppError, serverCode } from '../cloud/errors.ts'
 import {
   assignTeacherWordbook,
   cancelTeacherWordbookAssignment,
@@ -12,7 +12,7 @@ import { invalidateTeacherContentDashboard } from '../teaching/content.ts'
 import { resolveStudents } from './accounts.ts'
 import { calendarDay, dateKey, get, put, recordKey, stableId } from './records.ts'
 import { integer, object, strings, text } from './schema.ts'
-import { DONE, pageOf, paging, run, type ToolContext, type ToolResult, tool, unread } from './tool.ts'
+import { DONE, nothingThere, pageOf, paging, run, type ToolContext, type ToolResult, tool, unread } from './tool.ts'
 
 /** Word books that teachers give their students. */
 
@@ -165,7 +165,12 @@ export const cancelWordbookAssignment = tool({
   roles: ['teacher', 'admin'],
   accountData: true,
   async work({ assignmentId }, context) {
-    const assignment = await run(context, () => cancelTeacherWordbookAssignment(assignmentId))
+    const assignment = await run(context, () =>
+      cancelTeacherWordbookAssignment(assignmentId).catch(error => {
+        // The backend doesn't tell what isn't the teacher's from what there isn't.
+        throw serverCode(error) === '42501' ? nothingThere('这项布置') : error
+      }),
+    )
     if (assignment?.id !== assignmentId || assignment.status !== 'cancelled') throw unread('取消布置尚未确认，请重试核对')
     await refreshWordbooks(context)
     return { ...DONE, cancelled: true, assignment, summary: '布置已取消，已有学习记录保留' }

@@ -18,7 +18,7 @@ import type { Favorite } from '../private_library/records.ts'
 import { givenItem, isNamed } from './items.ts'
 import { normalize, stableId } from './records.ts'
 import { enumeration, freeObject, integer, object, text } from './schema.ts'
-import { confirmedPrivate, pageOf, run, type ToolContext, type ToolResult, tool, unread } from './tool.ts'
+import { confirmedPrivate, nothingThere, pageOf, run, type ToolContext, type ToolResult, tool, unread } from './tool.ts'
 
 /** The words that a learner has kept, and the books that hold them. */
 
@@ -75,7 +75,12 @@ export const manageFavoriteWordbook = tool({
   accountData: true,
   confirmation: {
     when: ({ action }) => action === 'delete',
-    subject: async ({ wordbookId }) => (await getPersonalWordbooks({ cached: true })).find(({ id }) => id === wordbookId)?.name,
+    async subject({ wordbookId }) {
+      const isMeant = ({ id }: PersonalWordbook) => id === wordbookId
+      const book = (await getPersonalWordbooks({ cached: true })).find(isMeant) ?? (await getPersonalWordbooks()).find(isMeant)
+      if (!book) throw nothingThere('这个收藏词本')
+      return book.name
+    },
     otherwise: '所选收藏词本',
     question: '请确认删除这个收藏词本',
   },

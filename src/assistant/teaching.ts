@@ -18,7 +18,7 @@ import { beforeSending, resolveStudents } from './accounts.ts'
 import { datesOf } from './assignments.ts'
 import { dateKey, stableId } from './records.ts'
 import { boolean, enumeration, integer, object, strings, text } from './schema.ts'
-import { DONE, pageOf, question, requireRole, run, type ToolResult, tool, unread } from './tool.ts'
+import { DONE, nothingThere, pageOf, question, requireRole, run, type ToolResult, tool, unread } from './tool.ts'
 
 /** What teachers do with the assistant's help. */
 
@@ -45,11 +45,14 @@ export const manageTeachingRelationship = tool({
     async subject({ action, invitationId, studentId }, { identity }) {
       const { invitations, students, teacher } = await getTeachingRelationships()
       if (action === 'respond') {
-        return `接受${invitations.find(({ id }) => id === invitationId)?.teacher_name || '这位教师'}的邀请，对方可查看你的学习记录`
+        const invitation = invitations.find(({ id }) => id === invitationId)
+        if (!invitation) throw nothingThere('这份邀请')
+        return `接受${invitation.teacher_name || '这位教师'}的邀请，对方可查看你的学习记录`
       }
       if (studentId === identity.userId) return `解除与${teacher?.display_name || '教师'}的师生关系`
       const student = students.find(({ id }) => id === studentId)
-      return `解除与${student ? `${student.display_name}（${student.email}）` : '这名学生'}的师生关系`
+      if (!student) throw nothingThere('这名学生')
+      return `解除与${student.display_name}（${student.email}）的师生关系`
     },
     otherwise: '修改师生关系',
   },

@@ -115,6 +115,8 @@ export const question = (text: string, options?: readonly Choice[]): ToolResult 
 
 /** Of a write that was found again where it belongs. */
 export const DONE = { saved: true, verified: true, goalCompleted: true } as const
+/** The model speaks of something that doesn't exist, or isn't the user's. */
+export const nothingThere = (what: string) => new AppError(`没有找到${what}`, { code: 'CONTENT_NOT_FOUND' })
 /** The write was taken, but isn't found again: not done, as far as anybody knows. */
 export const unread = (message: string) => new AppError(message, { code: 'SAVE_READBACK_FAILED' })
 /** An action of the page could not be done. */
@@ -250,7 +252,8 @@ export async function confirmationDetails<Args extends object>(
   context: ToolContext,
 ): Promise<Arguments> {
   const found = await run(context, async () => subject?.(args, context)).catch(error => {
-    if (passedOn(error)) throw error
+    // Nobody is asked about what there isn't.
+    if (passedOn(error) || NOTHING_THERE.includes((error as AppError).code ?? '')) throw error
   })
   const name = visibleTitle(found, otherwise)
   return { ...args, title: name, name }
@@ -273,8 +276,11 @@ async function unconfirmed<Args extends object>(
 
 const passedOn = (error: unknown) => isAbortError(error) || (error as AppError)?.code === 'ACCOUNT_CHANGED'
 
-/** How the database refuses an id that is none. The model has made it up, or given a name. */
-const NO_ID = '22P02'
+/** How the database and the private library refuse an id that is none. The model has made it up, or given a name. */
+const NO_ID = ['22P02', 'INVALID_ID']
+const NOTHING_THERE = ['CONTENT_NOT_FOUND', 'WORDBOOK_READ_DENIED', 'ARTICLE_NOT_FOUND', 'INVALID_BOOK']
+/** The model has named what there isn't, or left something out: it may look, and call again. */
+const MENDABLE = [...NOTHING_THERE, 'NOTE_VERSION_REQUIRED']
 
 const ASKS_USER = ['AMBIGUOUS_ACCOUNT', 'ACCOUNT_NOT_FOUND', 'STUDENT_REQUIRED', 'CONFLICT', 'NOTE_VERSION_CONFLICT']
 
@@ -284,10 +290,10 @@ function failed(error: unknown): ToolResult {
   const given = String(own || serverCode(error) || 'TOOL_FAILED')
   // What the browser says of a lost line is no text for people.
   const said = failureText(error, String(message || '操作未完成'))
-  const [code, text] = given === NO_ID ? ['INVALID_ARGUMENTS', '标识无效，请先查询真实ID'] : [given, said]
+  const [code, text] = NO_ID.includes(given) ? ['INVALID_ARGUMENTS', '标识无效，请先查询真实ID'] : [given, said]
   return {
     ok: false,
-    ...(recoverable === true && { recoverable }),
+    ...((recoverable === true || MENDABLE.includes(code)) && { recoverable: true }),
     error: { code, message: text, ...(details && { details }) },
     ...(ASKS_USER.includes(code) && question(text)),
   }

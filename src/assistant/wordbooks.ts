@@ -300,7 +300,8 @@ export const deleteWordbook = tool({
   confirmation: {
     async subject({ wordbookId }, context) {
       const { book } = await resolveWordbook(context, wordbookId)
-      return book?.title
+      // No list has those that are archived.
+      return book?.title || (await readUserWordbook(context, wordbookId, { singlePage: true, limit: 1 })).wordbook.title
     },
     otherwise: '所选个人词书',
   },

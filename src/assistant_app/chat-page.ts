@@ -90,7 +90,7 @@ onAccountSwitch(() => {
   following = true
 })
 
-const PAGE = html`<section class="assistant"><header></header><div class="log" role="log" aria-label="对话" tabindex="0"><div class="empty" hidden>${icon('spark')}<b>说出你想做的事</b><p>比如“把昨天错的词做成一份默写”。</p></div><div class="messages"><article class="message" data-assistant-stream="" aria-live="off" hidden><div></div></article></div><div class="work"></div><div class="answers"></div></div><div class="status" role="status"></div><form class="composer" id="aiAssistantForm"></form></section>`
+const PAGE = html`<section class="assistant"><header></header><div class="log" role="log" aria-label="对话" tabindex="0"><div class="empty" hidden>${icon('spark')}<b>说出你想做的事</b><p>比如“把昨天错的词做成一份默写”。</p></div><div class="messages"><article class="message" data-assistant-stream="" aria-live="off" hidden><div></div></article></div><div class="work"></div><div class="offers"></div></div><div class="status" role="status"></div><form class="composer" id="aiAssistantForm"></form></section>`
 
 /** The conversation that is drawn. */
 let drawnId = ''
@@ -112,7 +112,7 @@ export function render() {
   drawMessages(snapshot?.messages ?? [], busy)
   drawReply(snapshot)
   drawWork(snapshot)
-  drawPiece('.answers', snapshot?.status === 'waiting' && snapshot.choices.map(choiceMarkup))
+  drawPiece('.offers', snapshot?.status === 'waiting' && snapshot.choices.map(choiceMarkup))
   patch(part('.status')!, statusMarkup(snapshot))
   drawComposer(snapshot, busy)
   drawnId = snapshot?.id ?? ''

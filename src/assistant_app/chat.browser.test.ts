@@ -152,7 +152,7 @@ test('says how the conversation stands, and offers what can be done about it', a
     Object.assign(run, changes)
     publish(run)
     expect(text('.status')).toBe(status)
-    expect([...document.querySelectorAll('.work > .button, .answers > .button')].map(button => button.textContent)).toEqual(buttons)
+    expect([...document.querySelectorAll('.work > .button, .offers > .button')].map(button => button.textContent)).toEqual(buttons)
     // A step that has failed isn't listed.
     expect(document.querySelector('.steps')?.textContent ?? '').toBe(changes.status === 'running' ? '操作记录 · 1查询错题统计正在执行' : '')
   }
@@ -263,4 +263,14 @@ test('nothing of an account stays on the page', async () => {
   navigateTo('ai-assistant')
   await expect.poll(() => text('.assistant header')).toBe('AI 助手剩余 12,345 点记录新对话')
   expect([field().value, text('.messages'), (await history.listHistory()).items]).toEqual(['', '', []])
+})
+
+test('what is typed while a new conversation is being opened is written to that one', async () => {
+  for (const typed of ['在空白页上', '在旧对话里']) {
+    press('[data-assistant-action="new"]')
+    write(typed)
+    await expect.poll(() => find<HTMLButtonElement>('[data-assistant-action="new"]').disabled).toBe(false)
+    expect([field().value, find<HTMLButtonElement>('.send').disabled]).toEqual([typed, false])
+    await conversation('你好')
+  }
 })

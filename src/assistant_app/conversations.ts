@@ -6,7 +6,7 @@ import type { SessionIdentity } from '../cloud/session.ts'
 import { failureText } from '../core/failure.ts'
 import { pinAccount } from '../core/pin.ts'
 import { holding, instructionField, isHeld, refreshQuota, render, showRestoreError } from './chat-page.ts'
-import { chooseFolder, emptyComposer, expectConversation } from './composer.ts'
+import { changeComposer, chooseFolder, composer, composerId, emptyComposer, expectConversation } from './composer.ts'
 
 /** Which conversation the page shows. */
 
@@ -45,10 +45,15 @@ export async function openConversation(id: string): Promise<boolean> {
 export async function newConversation(folder: { id: string; title: string } | null = null): Promise<boolean> {
   if (isHeld()) return false
   const account = pinAccount()
+  const [from, left] = [composerId(), composer()]
   await holding('switching', () => newTask({ folderId: folder?.id }))
   if (!account()) return false
-  // The user may have left the page in the meantime: what was written to the last conversation stays.
+  // The user may have left the page in the meantime: what was written to the last conversation stays there.
+  const typed = composer(from).text
+  if (from) changeComposer(left, from)
   emptyComposer('')
+  // What was typed since is meant for the new one.
+  if (typed !== left.text) changeComposer({ text: typed }, '')
   chooseFolder(folder)
   render()
   if (folder) instructionField()?.focus({ preventScroll: true })
