@@ -44,6 +44,8 @@ export function scheduleBrowserDailyReminder() {
     () => {
       void sendBrowserDailyReminder()
       scheduleBrowserDailyReminder()
+      const shown = document.getElementById('nextReminder')
+      if (shown) shown.textContent = nextReminderText()
     },
     Math.max(SOONEST_MS, browserReminderNextAt(settings) - Date.now()),
   )
@@ -96,14 +98,17 @@ export function followReminder() {
 
 // The page
 
+function nextReminderText({ enabled, nextAt } = dailyReminder()) {
+  return enabled && nextAt ? `下次提醒 ${formatTime(nextAt)}` : '当前未开启'
+}
+
 export function renderStudyReminder() {
   const reminder = dailyReminder()
-  const { enabled, nextAt } = reminder
   drawPage(html`<form class="stack device" id="studyReminderForm">
     ${titleMarkup('背单词提醒')}
     <div class="list">
-      <label class="row"><span class="label">每日提醒<small>${enabled && nextAt ? `下次提醒 ${formatTime(nextAt)}` : '当前未开启'}</small></span>
-        <span><input class="switch" type="checkbox" role="switch" id="reminderEnabled" name="enabled"${enabled && html` checked`}></span></label>
+      <label class="row"><span class="label">每日提醒<small id="nextReminder">${nextReminderText(reminder)}</small></span>
+        <span><input class="switch" type="checkbox" role="switch" id="reminderEnabled" name="enabled"${reminder.enabled && html` checked`}></span></label>
       <label class="row"><span class="label">提醒时间</span>
         <input class="field time" type="time" id="reminderTime" name="time" required value="${timeText(reminder)}"></label>
     </div>

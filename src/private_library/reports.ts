@@ -52,7 +52,8 @@ export async function loadWordFeedbackRecords(all = false): Promise<WordReport[]
   if (all) return everybodys(run)
   await readList<ListPage<WordReport>>(run, '/v1/feedback', page => page.items.map(report => [`feedback:${report.id}`, report])).catch(
     error => {
-      if (!run.isCurrent() || !isUnanswered(error)) throw error
+      // Without any, nobody knows whether there are some.
+      if (!run.isCurrent() || !isUnanswered(error) || ownReports().length === 0) throw error
     },
   )
   return ownReports()
