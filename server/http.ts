@@ -81,9 +81,8 @@ async function readBody(request: IncomingMessage, largest: number): Promise<Buff
 /** The fullest documents and practice records have fewer values. Many more would keep everybody waiting while they are read. */
 const MAX_VALUES = 500_000
 
-/** The request, unless its JSON has more values than any honest one. */
-export function withoutFlood(call: Call): Call {
-  const { body } = call
+/** Has this JSON more values than any honest one? */
+export function isFlood(body: Buffer): boolean {
   let values = 0
   let inText = false
   for (let i = 0; i < body.length; i += 1) {
@@ -92,7 +91,12 @@ export function withoutFlood(call: Call): Call {
     else if (inText) i += Number(sign === 0x5c)
     else if (sign === 0x2c || sign === 0x5b || sign === 0x7b) values += 1
   }
-  if (values > MAX_VALUES) throw new Refusal(413, { message: 'The request has too many values' })
+  return values > MAX_VALUES
+}
+
+/** The request, unless it is a flood. */
+export function withoutFlood(call: Call): Call {
+  if (isFlood(call.body)) throw new Refusal(413, { message: 'The request has too many values' })
   return call
 }
 

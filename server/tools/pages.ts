@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { isFlood } from '../http.ts'
 import type { ToolBackend } from './backend.ts'
 
 const PROTOCOL = 'quillora.article.v1'
@@ -94,6 +95,9 @@ export function createPages({ findAccount }: Pick<ToolBackend, 'findAccount'>) {
       for (const settle of waiting.values()) settle({ error: unknown })
     })
     socket.on('message', data => {
+      // Only answers are read: a page that wasn't asked, or sends a flood, would keep all others waiting.
+      if (waiting.size === 0) return
+      if (isFlood(data as Buffer)) return socket.terminate()
       try {
         const { type, requestId, ...answer } = JSON.parse(String(data))
         if (type === 'result') waiting.get(requestId)?.(answer)

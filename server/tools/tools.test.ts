@@ -142,6 +142,10 @@ test('a call ends with its page, with what the page refuses, and when its client
   silent.page.close()
   expect(await broken).toBe('OPERATION_RESULT_UNKNOWN')
 
+  // What would take everybody's time to read isn't read.
+  await openPage(token(owner), DEVICES[0]!, { answer: () => ({ result: { flood: Array(600_000).fill([]) } }) })
+  expect(await call('quillora_get_import', { operationId: 'x' })).toBe('OPERATION_RESULT_UNKNOWN')
+
   await openPage(token(owner), DEVICES[1]!, {
     answer: () => ({ ok: false, error: { code: 'ARTICLE_DELETED', message: '这篇文章已删除' } }),
   })
