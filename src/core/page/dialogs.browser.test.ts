@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { runForm } from '../forms.ts'
 import { drawPage, html } from '../markup.ts'
 import { openTestPage } from '../page.fixture.ts'
+import { clearAccountState } from '../state.ts'
 import { closeDialog, dialogOpen, dismissTopLayer, openDialog, pinDialog } from './dialogs.ts'
 import { render } from './render.ts'
 
@@ -39,6 +40,15 @@ test('only the top layer closes, unless it refuses', () => {
   dismissTopLayer('keyboard')
   expect([above.isConnected, document.getElementById('modal')?.inert]).toEqual([false, false])
   expect([dismissTopLayer('keyboard'), dismissTopLayer('keyboard')]).toEqual([true, false])
+})
+
+test('no sheet stays when the account leaves', () => {
+  openTestPage()
+  const closed = vi.fn()
+  openDialog('Below', html``, { closed })
+  openDialog('Above', html``, { layer: 'prompt', dismiss: () => false, closed })
+  clearAccountState()
+  expect([document.querySelectorAll('.modal').length, dialogOpen(), app().inert, closed.mock.calls.length]).toEqual([0, false, false, 2])
 })
 
 test('a form is busy while it is sent; what comes after its sheet has closed is dropped', async () => {

@@ -2,7 +2,7 @@ import type { Command } from '../commands.ts'
 import { icon } from '../icons.ts'
 import { content, element, html, type Markup } from '../markup.ts'
 import { isGuestMode, row } from '../routes.ts'
-import { state } from '../state.ts'
+import { onAccountSwitch, state } from '../state.ts'
 import { authLoading } from './gate.ts'
 import { armBrowserBackGuard } from './history.ts'
 import { keepFocus } from './view-position.ts'
@@ -70,6 +70,13 @@ function take(layer: Layer) {
   layer.root.remove()
   layer.closed?.()
 }
+
+// What a sheet shows belongs to the account that opened it.
+onAccountSwitch(() => {
+  if (!dialogOpen()) return
+  while (layers.length > 0) take(layers[layers.length - 1])
+  layersChanged()
+})
 
 /** Takes every open sheet off the page that is about to change. The result puts them back as they were, once the old page is drawn again. */
 export function putSheetsAside(): () => void {
