@@ -3,6 +3,7 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type Account, ask, makeAccount } from './accounts.ts'
 import { DESKTOP, startPage } from './page.ts'
+import { makeRelay } from './relay.ts'
 
 // What students, teachers and administrators ask the assistant for, and what is true afterwards. It is typed as people write; beside it stands
 // what a model would call, mistakes among it. Nothing is read from the chat but how it ended.
@@ -514,6 +515,7 @@ test.concurrent('an administrator', async () => {
   const teacher = await makeAccount('teacher', { displayName: '林老师' })
   const zhao = await makeAccount('user', { displayName: '赵敏' })
   const student = await makeAccount('student', { displayName: '小雨' })
+  const relay = await makeRelay()
   const roleOf = async ({ id }: Account) => (await rows<{ role: string }>(`profiles?id=eq.${id}&select=role`))[0].role
   const report = {
     id: crypto.randomUUID(),
@@ -583,11 +585,13 @@ test.concurrent('an administrator', async () => {
       },
     },
     {
-      says: '应用里 AI 每个月最多花 800 块，设置一下',
-      steps: [[['admin_configuration', { action: 'save_ai_budget', config: { scope: 'total', monthlyLimit: 800 } }]]],
-      sheets: [{ asks: /AI总预算改为每月800元/, answer: '确认' }],
+      says: `应用里 AI 线路 ${relay} 每个月最多花 800 块，输入 2 块、输出 8 块，设置一下`,
+      steps: [
+        [['admin_configuration', { action: 'save_ai_budget', config: { scope: relay, monthlyLimit: 800, inputPrice: 2, outputPrice: 8 } }]],
+      ],
+      sheets: [{ asks: /预算改为每月800元，单价：输入2元、输出8元/, answer: '确认' }],
       async holds() {
-        expect(await rows('ai_budgets?scope=eq.total&select=monthly_limit')).toEqual([{ monthly_limit: 800_000_000 }])
+        expect(await rows(`ai_budgets?scope=eq.${relay}&select=monthly_limit`)).toEqual([{ monthly_limit: 800_000_000 }])
       },
     },
     {

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
 import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
+import { makeRelay } from '../../tests/relay.ts'
 import { createTeacherWordbook } from '../cloud/wordbooks.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { state } from '../core/state.ts'
@@ -67,10 +68,11 @@ it('keeps records by account', async () => {
 })
 
 it('changes no role, right or budget without a yes, whoever asks', async () => {
-  const [admin, student, teacher] = await Promise.all([
+  const [admin, student, teacher, relay] = await Promise.all([
     makeAccount('admin'),
     makeAccount('student', { displayName: '小\u202e雨' }),
     makeAccount('teacher'),
+    makeRelay(),
   ])
   assistantOf(admin, 'admin')
   const grant = { action: 'set_role', userId: student.id, role: 'admin' }
@@ -78,7 +80,7 @@ it('changes no role, right or budget without a yes, whoever asks', async () => {
     [adminAccounts, grant],
     [adminAccounts, { action: 'assign_student', userId: student.id, teacherId: teacher.id }],
     [adminAccounts, { action: 'set_ai_access', userId: student.id, allowed: true }],
-    [adminConfiguration, { action: 'save_ai_budget', config: { scope: 'total', monthlyLimit: '7' } }],
+    [adminConfiguration, { action: 'save_ai_budget', config: { scope: relay, monthlyLimit: '7', inputPrice: 0, outputPrice: 0 } }],
   ]
   for (const [row, args] of calls) {
     expect(await row.execute(args, newCall()), JSON.stringify(args)).toMatchObject({
