@@ -41,15 +41,16 @@ function titleOf({ title, book, wordbook }: ToolResult): unknown {
   return title ?? shelf.title ?? shelf.name ?? own.title ?? revision.title_snapshot
 }
 
-/** Adds the result's links to the conversation, each once and under a name that a person can read. */
+/** Adds the result's links to the conversation, one for each place, under the newest name that a person can read. */
 export function addOutputs(run: Pick<TaskRun, 'outputs'>, result: ToolResult) {
   for (const { label, route, params = {} } of Array.isArray(result.links) ? (result.links as ResultLink[]) : []) {
     if (typeof label !== 'string' || typeof route !== 'string') continue
     const fallback = LINK_LABELS[route] ?? '查看词书'
     const named = [label.trim(), String(titleOf(result) ?? '').trim(), fallback].find(name => name && !UUID.test(name))!
     const link = safeData({ label: named, route, params })
-    const text = JSON.stringify(link)
-    if (!run.outputs.some(output => JSON.stringify(output) === text)) run.outputs.push(link)
+    const place = (output: ResultLink) => JSON.stringify([output.route, output.params])
+    const known = run.outputs.findIndex(output => place(output) === place(link))
+    run.outputs.splice(known < 0 ? run.outputs.length : known, 1, link)
   }
 }
 

@@ -126,7 +126,7 @@ it('writes a story for each sixty words, none of them twice', async () => {
   const { articles, links } = await call('generate_memory_story', { words, title: '我的故事' }, context)
   expect([articles, links]).toMatchObject([
     [{ title: '我的故事' }, { title: '我的故事' }],
-    [{ label: '查看文章' }, {}],
+    [{ label: '查看文章《我的故事》' }, {}],
   ])
   expect(asked.map(({ input }) => (input as { words: string[] }).words.length)).toEqual([60, 60, 10, 10])
   expect(await call('generate_memory_story', { words: ['a', 'b', 'c'], title: '', save: false })).toMatchObject({ saved: false })

@@ -26,8 +26,8 @@ let endLast = () => {}
 export const cancelChoice = () => endLast()
 onAccountSwitch(cancelChoice)
 
-/** What the user has chosen, ready to be sent; nothing when the user thinks better of it. */
-export async function choose(): Promise<Attachment[]> {
+/** What the user has chosen, ready to be sent; nothing when the user thinks better of it. `reading`: the files are there, and read now. */
+export async function choose(reading = () => {}): Promise<Attachment[]> {
   cancelChoice()
   const identity = currentIdentity()
   if (!identity) throw new AppError('请先登录')
@@ -40,7 +40,17 @@ export async function choose(): Promise<Attachment[]> {
   const work = async () => {
     const source = await askSource()
     if (!source || !wanted()) return []
-    return android()?.chooseAssistantAttachment ? fromHost(source, signal) : readAll(await pickFiles(source, signal), wanted)
+    if (android()?.chooseAssistantAttachment) {
+      // The phone reads them before it shows the page again.
+      reading()
+      return fromHost(source, signal)
+    }
+    const files = await pickFiles(source, signal)
+    if (!wanted() || files.length === 0) return []
+    // The next choice, for another conversation, leaves these alone.
+    endLast = () => {}
+    reading()
+    return readAll(files, wanted)
   }
   try {
     const chosen = await Promise.race([work(), nothing])
@@ -145,14 +155,10 @@ function pickFiles(source: Source, signal: AbortSignal): Promise<File[]> {
   }).finally(() => input.remove())
 }
 
-/** Long documents take their time. */
-const LONG_MS = 500
-
 /** A file that can't be read doesn't keep the others back: the user is told which one. */
 async function readAll(files: readonly File[], wanted: () => boolean): Promise<Attachment[]> {
   const chosen: Attachment[] = []
   const failures: { name: string; error: unknown }[] = []
-  const timer = setTimeout(() => wanted() && toast('正在读取附件…'), LONG_MS)
   for (const file of files) {
     if (!wanted()) break
     try {
@@ -161,7 +167,6 @@ async function readAll(files: readonly File[], wanted: () => boolean): Promise<A
       failures.push({ name: attachmentName(file.name), error })
     }
   }
-  clearTimeout(timer)
   const [first] = failures
   if (!first || !wanted()) return chosen
   if (chosen.length === 0) throw first.error

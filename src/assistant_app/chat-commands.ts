@@ -1,6 +1,7 @@
 import { removeAttachment } from '../assistant/history.ts'
 import { current, runningTask, subscribe } from '../assistant/run.ts'
 import { cancel, resume, submit } from '../assistant/tasks.ts'
+import type { Attachment } from '../assistant/tool.ts'
 import { copyText } from '../core/clipboard.ts'
 import { type Command, isFirstTap } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
@@ -9,12 +10,13 @@ import { failureText } from '../core/failure.ts'
 import type { Page } from '../core/features.ts'
 import { android } from '../core/host.ts'
 import { html } from '../core/markup.ts'
-import { latest, pinAccount } from '../core/pin.ts'
+import { pinAccount } from '../core/pin.ts'
 import { icon } from '../core/room-icons.ts'
 import { onAccountSwitch } from '../core/state.ts'
 import { choose } from './attachment-chooser.ts'
 import { type FileScope, openAttachment } from './attachment-preview.ts'
 import {
+  canSend,
   followConversations,
   followFromNow,
   holding,
@@ -53,14 +55,11 @@ async function telling(otherwise: string, work: () => Promise<unknown>) {
 
 // Instructions
 
-/** Only the newest choice of files is added, and only to what it was made for. */
-const newestChoice = latest()
-
 async function send(form: HTMLElement, { submitter }: SubmitEvent) {
   const { text, attachments, editing } = composer()
   const instruction = text.trim()
   const begins = !current()
-  if (!instruction || isActive() || isHeld()) return
+  if (!canSend()) return
   const [account, id, folder] = [pinAccount(), composerId(), chosenFolder()]
   emptyComposer()
   if (begins) expectConversation()
@@ -89,7 +88,6 @@ async function send(form: HTMLElement, { submitter }: SubmitEvent) {
 function edit({ dataset }: HTMLElement) {
   const message = current()?.messages[Number(dataset.assistantEdit)]
   if (message?.role !== 'user' || isActive() || isHeld('restoring')) return
-  newestChoice()
   const { text, attachments, editing } = composer()
   const before = editing?.before ?? { text, attachments }
   changeComposer({ text: message.content, attachments: [], editing: { messageId: message.id, before } })
@@ -99,8 +97,7 @@ function edit({ dataset }: HTMLElement) {
 function endEdit() {
   const { editing } = composer()
   if (!editing) return
-  newestChoice()
-  changeComposer({ ...editing.before, editing: null })
+  changeComposer({ ...editing.before, reading: null, editing: null })
   writeOn()
 }
 
@@ -118,20 +115,32 @@ function answer({ dataset }: HTMLElement) {
   if (choice && !isActive()) return goOn(choice.value)
 }
 
+function begin(button: HTMLElement) {
+  const byKeyboard = button.matches(':focus-visible')
+  return telling('新任务未能开始', async () => {
+    if ((await newConversation()) && byKeyboard) instructionField()?.focus()
+  })
+}
+
 // Files
 
 const attach = () =>
   telling('读取文件失败', async () => {
     if (isActive()) return
-    const [account, last, id] = [pinAccount(), newestChoice(), composerId()]
-    const wanted = () => account() && last() && composerId() === id
-    const files = await choose().catch(error => {
-      if (wanted()) throw error
-      return []
-    })
-    if (!wanted() || files.length === 0) return
-    changeComposer({ attachments: [...composer().attachments, ...files] })
-    render()
+    const [account, id, reading] = [pinAccount(), composerId(), Symbol()]
+    let files: Attachment[] = []
+    try {
+      files = await choose(() => {
+        changeComposer({ reading }, id)
+        render()
+      })
+    } finally {
+      // They wait where they were chosen, whatever is shown by now, unless the user has given them up.
+      if (account() && composer(id).reading === reading) {
+        changeComposer({ attachments: [...composer(id).attachments, ...files], reading: null }, id)
+        render()
+      }
+    }
   })
 
 function dropFile({ dataset }: HTMLElement) {
@@ -181,7 +190,7 @@ export const chatCommands: Command[] = [
   { on: verb('resume'), when: isFirstTap, run: () => goOn() },
   { on: verb('cancel-edit'), run: endEdit },
   { on: verb('restore'), run: () => restoreLast({ again: true }) },
-  { on: verb('new'), run: () => telling('新任务未能开始', () => newConversation()) },
+  { on: verb('new'), run: begin },
   { on: verb('attach'), run: attach },
   { on: '[data-action="close-assistant"]', run: dismissDockRow },
 ]

@@ -155,7 +155,8 @@ function drawMessages(messages: readonly ChatMessage[], busy: boolean) {
   while (list.children.length > messages.length + 1) stream.previousElementSibling?.remove()
   const edited = composer().editing?.messageId
   for (const article of list.children) article.classList.toggle('editing', written.get(article)?.id === edited && edited !== undefined)
-  for (const button of list.querySelectorAll<HTMLButtonElement>('[data-assistant-edit]')) button.disabled = busy
+  for (const button of list.querySelectorAll<HTMLButtonElement>('[data-assistant-edit]'))
+    button.disabled = busy || composer().reading !== null
 }
 
 /** The reply that is being written. */
@@ -252,21 +253,26 @@ function statusMarkup(snapshot: Snapshot | null): Markup {
 
 // Where the user writes
 
+/** An instruction goes with all of its files. */
+export const canSend = ({ text, reading } = composer()) => text.trim() !== '' && !reading && !isActive() && !isHeld()
+
 function drawComposer(snapshot: Snapshot | null, busy: boolean) {
   const form = part<HTMLFormElement>('.composer')!
-  const { text, attachments, editing } = composer()
+  const { text, attachments, reading, editing } = composer()
   const folder = !snapshot && chosenFolder()
   const hint = snapshot?.status === 'waiting' ? '补充信息或继续说明要求' : folder ? `在「${folder.title}」中输入指令` : '输入指令'
   const kept = snapshot?.attachments ?? []
   const removing = isHeld('removing')
-  const idle = !busy && text.trim()
+  const idle = canSend()
   form.classList.toggle('editing', Boolean(editing))
   patch(
     form,
     html`<textarea name="instruction" rows="3" maxlength="16000" aria-label="指令" placeholder="${hint}"></textarea><div class="files" ${
-      !kept.length && !attachments.length && html`hidden`
-    }>${kept.length > 0 && attachmentCards(kept, 'retained', { removing })}${attachments.length > 0 && attachmentCards(attachments, 'draft', { removing })}</div><button class="icon-button attach" type="button" data-assistant-action="attach" aria-label="添加附件" ${
-      busy && html`disabled`
+      !kept.length && !attachments.length && !reading && html`hidden`
+    }>${kept.length > 0 && attachmentCards(kept, 'retained', { removing })}${attachments.length > 0 && attachmentCards(attachments, 'draft', { removing })}${
+      reading && html`<span class="file reading" role="status"><i class="spinner"></i>正在读取附件…</span>`
+    }</div><button class="icon-button attach" type="button" data-assistant-action="attach" aria-label="添加附件" ${
+      (busy || reading) && html`disabled`
     }>${icon('attach')}</button><button class="button text compact cancel" type="button" data-assistant-action="cancel-edit" ${
       !editing && html`hidden`
     }>取消</button>${
@@ -282,7 +288,7 @@ function drawComposer(snapshot: Snapshot | null, busy: boolean) {
 /** What is typed is kept for the conversation; of the page only the button hangs on it. */
 export function noteTyping(text: string) {
   changeComposer({ text })
-  part<HTMLButtonElement>('.send')!.disabled = isActive() || isHeld() || !text.trim()
+  part<HTMLButtonElement>('.send')!.disabled = !canSend()
 }
 
 // The end of the conversation

@@ -58,7 +58,10 @@ function write(value: string) {
   field().dispatchEvent(new Event('input', { bubbles: true }))
 }
 async function attach(name: string) {
-  vi.mocked(chooser.choose).mockResolvedValueOnce([{ id: name, name, kind: 'document', type: 'text/plain', content: 'x' }])
+  vi.mocked(chooser.choose).mockImplementationOnce(async reading => {
+    reading?.()
+    return [{ id: name, name, kind: 'document', type: 'text/plain', content: 'x' }]
+  })
   press('[data-assistant-action="attach"]')
   await expect.poll(files).toContain(name)
 }
@@ -84,19 +87,21 @@ test('text, files and a revision wait with their conversation', async () => {
   write('别的')
   // Chosen for this conversation, and read when another one is shown already.
   let answer = (_: Attachment[]) => {}
-  vi.mocked(chooser.choose).mockReturnValueOnce(
-    new Promise(resolve => {
+  vi.mocked(chooser.choose).mockImplementationOnce(reading => {
+    reading?.()
+    return new Promise(resolve => {
       answer = resolve
-    }),
-  )
+    })
+  })
   press('[data-assistant-action="attach"]')
+  expect([text('.files'), find<HTMLButtonElement>('.send').disabled]).toEqual(['正在读取附件…', true])
   await openConversation(a.id)
   answer([{ id: '1', name: '晚了.txt', kind: 'document', type: 'text/plain' }])
   expect(field().value).toBe('第一段，改过')
   press('[data-assistant-action="cancel-edit"]')
   expect([field().value, files()]).toEqual(['写了一半', ['词表.txt']])
   await openConversation(b.id)
-  expect([field().value, files()]).toEqual(['别的', []])
+  expect([field().value, files()]).toEqual(['别的', ['晚了.txt']])
 
   const begun = newConversation()
   navigateTo('home')

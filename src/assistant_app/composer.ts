@@ -7,10 +7,12 @@ export interface Composer {
   text: string
   /** Files for the next instruction. */
   attachments: readonly Attachment[]
+  /** The choice of files that is being read: it is added when that is done, and waited for. */
+  reading: symbol | null
   /** The earlier instruction that is being revised, and what stood here before. */
   editing: { messageId: string; before: Pick<Composer, 'text' | 'attachments'> } | null
 }
-const EMPTY: Composer = { text: '', attachments: [], editing: null }
+const EMPTY: Composer = { text: '', attachments: [], reading: null, editing: null }
 
 /** By conversation; one that is still to begin has the empty id. */
 const composers = new Map<string, Composer>()

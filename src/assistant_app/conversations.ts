@@ -45,15 +45,15 @@ export async function openConversation(id: string): Promise<boolean> {
 export async function newConversation(folder: { id: string; title: string } | null = null): Promise<boolean> {
   if (isHeld()) return false
   const account = pinAccount()
-  const [from, left] = [composerId(), composer()]
+  const [from, written] = [composerId(), composer().text]
   await holding('switching', () => newTask({ folderId: folder?.id }))
   if (!account()) return false
   // The user may have left the page in the meantime: what was written to the last conversation stays there.
   const typed = composer(from).text
-  if (from) changeComposer(left, from)
+  if (from) changeComposer({ text: written }, from)
   emptyComposer('')
   // What was typed since is meant for the new one.
-  if (typed !== left.text) changeComposer({ text: typed }, '')
+  if (typed !== written) changeComposer({ text: typed }, '')
   chooseFolder(folder)
   render()
   if (folder) instructionField()?.focus({ preventScroll: true })

@@ -22,7 +22,7 @@ export function savedArticle(receipt: OperationResult, done = '已保存'): Tool
   if (receipt.status === 'deleted') throw goneSince()
   const { articleId, title } = receipt
   const route = 'article-detail'
-  const links = [{ label: '查看文章', route, params: { articleId } }]
+  const links = [{ label: `查看文章《${title}》`, route, params: { articleId } }]
   return { ...receipt, saved: true, route, links, summary: `${done}《${title}》` }
 }
 
