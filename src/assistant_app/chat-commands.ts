@@ -55,7 +55,7 @@ async function telling(otherwise: string, work: () => Promise<unknown>) {
 
 // Instructions
 
-async function send(form: HTMLElement, { submitter }: SubmitEvent) {
+async function send() {
   const { text, attachments, editing } = composer()
   const instruction = text.trim()
   const begins = !current()
@@ -65,8 +65,6 @@ async function send(form: HTMLElement, { submitter }: SubmitEvent) {
   if (begins) expectConversation()
   followFromNow()
   render()
-  // Who works with the keyboard writes on.
-  if (submitter?.matches(':focus-visible')) form.querySelector('textarea')?.focus()
   try {
     await submit(instruction, {
       attachments: [...attachments],
@@ -113,13 +111,6 @@ const goOn = (instruction?: string) => telling('任务无法继续', () => resum
 function answer({ dataset }: HTMLElement) {
   const choice = current()?.choices[Number(dataset.assistantChoice)]
   if (choice && !isActive()) return goOn(choice.value)
-}
-
-function begin(button: HTMLElement) {
-  const byKeyboard = button.matches(':focus-visible')
-  return telling('新任务未能开始', async () => {
-    if ((await newConversation()) && byKeyboard) instructionField()?.focus()
-  })
 }
 
 // Files
@@ -190,7 +181,7 @@ export const chatCommands: Command[] = [
   { on: verb('resume'), when: isFirstTap, run: () => goOn() },
   { on: verb('cancel-edit'), run: endEdit },
   { on: verb('restore'), run: () => restoreLast({ again: true }) },
-  { on: verb('new'), run: begin },
+  { on: verb('new'), run: () => telling('新任务未能开始', () => newConversation()) },
   { on: verb('attach'), run: attach },
   { on: '[data-action="close-assistant"]', run: dismissDockRow },
 ]

@@ -107,6 +107,7 @@ export function render() {
   }
   if (drawnId !== (snapshot?.id ?? '')) following = true
   const busy = isActive(snapshot) || isHeld()
+  const focused = page()!.querySelector(':focus-visible')
   patch(part('header')!, headerMarkup())
   part('.log > .empty')!.hidden = Boolean(snapshot?.messages.length) || isHeld('restoring')
   drawMessages(snapshot?.messages ?? [], busy)
@@ -115,6 +116,8 @@ export function render() {
   drawPiece('.offers', snapshot?.status === 'waiting' && snapshot.choices.map(choiceMarkup))
   patch(part('.status')!, statusMarkup(snapshot))
   drawComposer(snapshot, busy)
+  // Whose button has done its work by keyboard writes on.
+  if (focused && (!focused.isConnected || focused.matches(':disabled'))) instructionField()?.focus({ preventScroll: true })
   drawnId = snapshot?.id ?? ''
   toEnd()
   queueRead()
@@ -270,7 +273,7 @@ function drawComposer(snapshot: Snapshot | null, busy: boolean) {
     html`<textarea name="instruction" rows="3" maxlength="16000" aria-label="指令" placeholder="${hint}"></textarea><div class="files" ${
       !kept.length && !attachments.length && !reading && html`hidden`
     }>${kept.length > 0 && attachmentCards(kept, 'retained', { removing })}${attachments.length > 0 && attachmentCards(attachments, 'draft', { removing })}${
-      reading && html`<span class="file reading" role="status"><i class="spinner"></i>正在读取附件…</span>`
+      reading && html`<span class="file" role="status"><i class="spinner"></i>正在读取附件…</span>`
     }</div><button class="icon-button attach" type="button" data-assistant-action="attach" aria-label="添加附件" ${
       (busy || reading) && html`disabled`
     }>${icon('attach')}</button><button class="button text compact cancel" type="button" data-assistant-action="cancel-edit" ${
