@@ -45,7 +45,7 @@ let press: Press | null = null
 let drag: Drag | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
 let frame = 0
-/** A mouse sends a click at the end of a swipe. */
+/** A mouse sends a click at the end of a swipe, and a tap that closes another row opens nothing. */
 let suppressClick = false
 
 export const isDragging = () => drag !== null
@@ -90,6 +90,8 @@ function begin({ target, button, ctrlKey, isPrimary, pointerId, clientX: x, clie
     if (other === row) continue
     rest(other, false)
     list.gestures.swiped('')
+    // That was what the tap is for.
+    suppressClick = true
   }
   const from = row.hasAttribute('data-open') ? -RAIL : 0
   press = { row, id: row.dataset.historyRow!, pointerId, x, y, from, moved: false }

@@ -10,6 +10,7 @@ import { background, bringToFront, current, publish } from '../assistant/run.ts'
 import { closeDialog, dialogOpen } from '../core/page/dialogs.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { addRoom } from '../core/rooms.ts'
+import { isHeld } from './chat-page.ts'
 import { historyCommands, historyInputs, historyKeys, historySubmits, loadHistory } from './history-panel.ts'
 
 const listeners = { click: handleClick, input: handleInput, submit: handleSubmit, keydown: handleDocumentKeydown }
@@ -122,7 +123,7 @@ function point(type: string, target: Element, { clientX, clientY }: { clientX: n
 
 test('a row is drawn aside or dragged into a folder, and scrolling leaves it alone', async () => {
   vi.spyOn(Element.prototype, 'setPointerCapture').mockImplementation(() => {})
-  const [id] = await keep('一段')
+  const [other, id] = await keep('别的', '一段')
   const folder = await createFolder('高考')
   await loadHistory()
   const row = () => find(`[data-history-row="${id}"]`)
@@ -143,8 +144,14 @@ test('a row is drawn aside or dragged into a folder, and scrolling leaves it alo
   ] as const
   for (const [dx, dy, open] of cases) {
     go(dx, dy)
-    expect([dx, dy, row().hasAttribute('data-open'), find('.rail').inert]).toEqual([dx, dy, open, !open])
+    expect([dx, dy, row().hasAttribute('data-open'), row().querySelector<HTMLElement>('.rail')!.inert]).toEqual([dx, dy, open, !open])
   }
+  go(-61)
+  const next = find(`[data-assistant-history="${other}"]`)
+  point('pointerdown', next, at(next))
+  point('pointerup', next, at(next))
+  next.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true, detail: 1 }))
+  expect([row().hasAttribute('data-open'), isHeld()]).toEqual([false, false])
 
   point('pointerdown', row(), at(row()))
   await vi.waitFor(() => expect(document.querySelector('.ai-assistant-history-drag-ghost')?.textContent).toBe('一段'))
