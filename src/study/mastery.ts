@@ -110,13 +110,13 @@ export function toggleManualMaster(item: StudyItem | null | undefined, { desired
   return marking
 }
 
-/** A press on the button of the mark, which tells whether the item is marked. False when nothing can be marked yet. */
-export function pressMaster(button: HTMLElement, item: StudyItem, options?: MasterOptions): boolean {
+/** The learner marks an item or takes that back, and is told so. False when nothing can be marked yet. */
+export function pressMaster(item: StudyItem, options: MasterOptions): boolean {
   if (state.cloudProfile && !progressIsWhole()) {
     toast('以往的学习记录尚未同步到本机，请联网后重试')
     return false
   }
-  const mastered = toggleManualMaster(item, { desiredActive: button.getAttribute('aria-pressed') !== 'true', ...options })
+  const mastered = toggleManualMaster(item, options)
   toast(mastered ? '已掌握，不再安排学习或复习' : '已取消掌握，恢复原学习进度')
   return true
 }

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { ownStudy, studyRun } from '../../core/borrowed.ts'
 import { features } from '../../core/features.ts'
 import { clearAccountState, state } from '../../core/state.ts'
+import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import { sampleBook } from '../../engine/book.fixture.ts'
 import { sameItem, studyItemCacheKey } from '../../engine/items.ts'
 import type { StudyItem } from '../../engine/types.ts'
@@ -73,7 +74,13 @@ it('practises a book beside the own study, goes on on another device, and marks 
   studyRun()?.advance(0)
   const { question } = state.study
   const shown = [apple, takeOff].find(({ contentId }) => contentId === question?.contentId)!
-  studyRun()?.master?.({ ...shown, normalizedLemma: '', sourceOrder: 0 } as StudyItem, true)
+  const master = () => studyRun()?.master?.({ ...shown, normalizedLemma: '', sourceOrder: 0 } as StudyItem, true)
+  master()
+  // What was learned of it before isn't here yet.
+  expect([state.marks.words, state.marks.phrases]).toEqual([{}, {}])
+  setWebLearningHydratedOwner(ann.id)
+  state.ui.lastFullSyncAt = Date.now()
+  master()
   expect(state.marks[shown === apple ? 'words' : 'phrases'][shown.contentId].isMasteredOverride).toBe(true)
   expect(state.study.question?.contentId).not.toBe(shown.contentId)
 })

@@ -23,7 +23,7 @@ import { getPersonalWordbookItems } from '../../private_library/favourite-lists.
 import { getFavoritePractice, saveFavoritePractice, saveLocalFavoritePractice } from '../../private_library/practice-state.ts'
 import type { Favorite } from '../../private_library/records.ts'
 import { isUuid } from '../../private_library/target.ts'
-import { toggleManualMaster } from '../../study/mastery.ts'
+import { pressMaster } from '../../study/mastery.ts'
 import { leaveStudyRun, showStudyRun } from '../../study/run.ts'
 import { completionCard } from '../../study/screen/completion.ts'
 import {
@@ -63,8 +63,7 @@ const runOf = (mine: Practising): StudyRun => ({
   progressOf: ({ contentId }) => mine.practice.state.progress[contentId],
   isMastered: isManualMastered,
   master(item, mastered) {
-    toggleManualMaster(item, { desiredActive: mastered })
-    toast(mastered ? '已掌握，不再安排学习或复习' : '已取消掌握，恢复原学习进度')
+    if (mine.queue.conflicted() || !pressMaster(item, { desiredActive: mastered })) return
     if (mastered && !state.study.previewOnly) go(practice => dropFromPractice(practice, item.contentId, mine.items, mine.pool))
     else render()
   },

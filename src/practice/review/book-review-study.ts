@@ -21,7 +21,7 @@ import { refreshStudyDayOnForeground } from '../../learning/study-day.ts'
 import { isAmbiguous, optionOf, paintPendingStudyAnswer } from '../../study/answer.ts'
 import { studyContentForQueueItem } from '../../study/content/content.ts'
 import { readLearningRecords } from '../../study/local-state.ts'
-import { toggleManualMaster } from '../../study/mastery.ts'
+import { pressMaster } from '../../study/mastery.ts'
 import { distractorKey, generateStudyQuestion } from '../../study/question.ts'
 import { leaveStudyRun, type RunStep, showStudyRun } from '../../study/run.ts'
 import { completionCard, openButton, reviewBookButton } from '../../study/screen/completion.ts'
@@ -143,8 +143,7 @@ async function answer(chosen: ItemIdentityKey) {
 }
 
 function master(item: StudyItem, mastered: boolean) {
-  toggleManualMaster(item, { desiredActive: mastered })
-  toast(mastered ? '已掌握，不再安排学习或复习' : '已取消掌握，恢复原学习进度')
+  if (!pressMaster(item, { desiredActive: mastered })) return
   const entry = currentEntry()
   if (mastered && !state.study.previewOnly && entry && studyItemCacheKey(entry) === studyItemCacheKey(item)) goOn()
   else render()

@@ -252,8 +252,9 @@ function master(button: HTMLElement) {
   if (!item) return
   closeQuickActions()
   const list = quickList()
-  if (list) return list.master(item, button.getAttribute('aria-pressed') !== 'true')
-  if (!pressMaster(button, item)) return
+  const desiredActive = button.getAttribute('aria-pressed') !== 'true'
+  if (list) return list.master(item, desiredActive)
+  if (!pressMaster(item, { desiredActive })) return
   if (quickFilterMatches(item)) redrawRow(item)
   else redraw()
 }

@@ -75,8 +75,9 @@ function master(button: HTMLElement) {
   const item = studyContentForQueueItem(currentStudyItem())
   if (!item) return
   const others = othersRecord()
-  if (others) return others.master?.(item, button.getAttribute('aria-pressed') !== 'true')
-  if (pressMaster(button, item, { advanceStudy: !state.study.previewOnly })) render()
+  const desiredActive = button.getAttribute('aria-pressed') !== 'true'
+  if (others) return others.master?.(item, desiredActive)
+  if (pressMaster(item, { desiredActive, advanceStudy: !state.study.previewOnly })) render()
 }
 
 export const studyToolbarCommands: Command[] = [{ on: '[data-action="study-toggle-master"]', run: master }, ...starCommands]
