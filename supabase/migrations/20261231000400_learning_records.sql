@@ -25,8 +25,9 @@ end $$;
 create function private.milliseconds(p_time timestamptz) returns bigint
 language sql stable set search_path = '' as $$ select (extract(epoch from p_time) * 1000)::bigint $$;
 
--- Progress names the states that it was built on, by their clocks. One that doesn't know the stored state would undo what other devices
--- have learned: it is passed over, and its device builds it anew on what is stored. The clocks of the last eight states are kept.
+-- Progress names the states that it was built on, by their clocks. One that doesn't know the stored state, or doesn't tell what it knows,
+-- would undo what other devices have learned: it is passed over, and its device builds it anew on what is stored. A row's first state
+-- always gets in. The clocks of the last eight states are kept.
 create function private.keep_followers() returns trigger
 language plpgsql set search_path = '' as $$
 declare
@@ -35,7 +36,9 @@ begin
   if tg_op = 'UPDATE' and old.client_state_updated_at is not null and (
     coalesce(new.client_state_updated_at, '-infinity') < old.client_state_updated_at
     or new.client_state_updated_at > old.client_state_updated_at
-      and not private.milliseconds(old.client_state_updated_at) = any (new.state_clocks)
+      -- Untouched clocks are those of the stored state, not of the new one.
+      and (new.state_clocks is not distinct from old.state_clocks
+        or not private.milliseconds(old.client_state_updated_at) = any (coalesce(new.state_clocks, '{}')))
   ) then
     return null;
   end if;

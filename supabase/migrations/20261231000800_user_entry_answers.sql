@@ -20,7 +20,8 @@ create view private.wordbook_items as
   left join public.words word on word.id = coalesce(item.matched_word_id, entry.matched_word_id)
   left join public.phrases phrase on phrase.id = coalesce(item.matched_phrase_id, entry.matched_phrase_id) and word.id is null;
 
--- Entries that the caller has learned, from the revision last answered or else the newest that the caller may read.
+-- Entries that the caller has learned, from the revision last answered or else the newest that the caller may read. Those of a paper
+-- that the caller has assessed count as read with it.
 create function public.get_unmatched_learning_items(p_entry_ids uuid[]) returns jsonb
 language plpgsql stable security definer set search_path = '' as $$
 begin
@@ -36,15 +37,22 @@ begin
         select max(created_at) as answered_at from public.user_unmatched_learning_events
         where user_id = auth.uid() and user_entry_id = item.user_entry_id and revision_id = item.revision_id
       ) answers on true
+      cross join lateral (
+        select item.user_wordbook_id = any ((select private.own_wordbooks())::uuid[])
+          or item.revision_id = any ((select private.assigned_revisions())::uuid[]) as own
+      ) book
       where item.user_entry_id = any (p_entry_ids)
         and (
           exists (select from public.user_unmatched_word_progress where user_id = auth.uid() and user_entry_id = item.user_entry_id)
           or exists (select from public.user_word_progress where user_id = auth.uid() and source_user_entry_id = item.user_entry_id)
           or exists (select from public.user_phrase_progress where user_id = auth.uid() and source_user_entry_id = item.user_entry_id)
         )
-        and (item.user_wordbook_id = any ((select private.own_wordbooks())::uuid[])
-          or item.revision_id = any ((select private.assigned_revisions())::uuid[]))
-      order by item.user_entry_id, answers.answered_at desc nulls last, item.version_no desc
+        and (book.own or exists (
+          select from public.dictation_paper_items asked
+          join public.dictation_assessments assessment on assessment.paper_id = asked.paper_id
+          where asked.user_entry_id = item.user_entry_id and assessment.user_id = auth.uid() and assessment.status = 'submitted'
+        ))
+      order by item.user_entry_id, book.own desc, answers.answered_at desc nulls last, item.version_no desc
     ) known
   );
 end $$;
@@ -67,7 +75,8 @@ language sql immutable set search_path = '' as $$
   end
 $$;
 
--- Joins progress, if there is any, into the caller's row of one item and gives the row as it then is.
+-- Joins progress, if there is any, into the caller's row of one item and gives the row as it then is. The row follows from both. Of a user
+-- entry only the answer counts when it doesn't tell what it was built on.
 create function private.add_progress(p_table regclass, p_item text, p_item_id uuid, p_added jsonb) returns jsonb
 language plpgsql set search_path = '' as $$
 declare
@@ -80,7 +89,15 @@ begin
   if p_added is null then
     return present;
   end if;
+  if present is not null and p_item = 'user_entry_id' and not p_added ? 'state_clocks' then
+    p_added := p_added || '{"client_state_updated_at": "-infinity"}';
+  end if;
   stored := private.merge_progress(present, p_added || jsonb_build_object('user_id', auth.uid(), p_item, p_item_id));
+  if stored -> 'state_clocks' = present -> 'state_clocks'
+    and stored ->> 'client_state_updated_at' <> present ->> 'client_state_updated_at' then
+    stored := stored || jsonb_build_object('state_clocks',
+      present -> 'state_clocks' || to_jsonb(private.milliseconds((stored ->> 'client_state_updated_at')::timestamptz)));
+  end if;
   select string_agg(quote_ident(attname), ', ') into columns from pg_catalog.pg_attribute
   where attrelid = p_table and attnum > 0 and not attisdropped and stored ? attname::text;
   execute format('insert into %1$s as p (%2$s) select %2$s from jsonb_populate_record(null::%1$s, $1)

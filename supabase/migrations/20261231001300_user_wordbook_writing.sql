@@ -212,13 +212,15 @@ begin
     'p_source_type', p_source_type, 'p_items', p_items), 'teacher');
 end $$;
 
+-- A revision that was made of an older one doesn't take the place of what has been published meanwhile. Whoever doesn't tell which revision
+-- it was made of publishes all the same.
 create function public.publish_teacher_wordbook_revision(p_request_id text, p_title text, p_description text, p_source_type text,
-  p_items jsonb, p_wordbook_id uuid) returns jsonb
+  p_items jsonb, p_wordbook_id uuid, p_expected_revision_id uuid = null) returns jsonb
 language plpgsql set search_path = '' as $$
 begin
   perform private.require_teacher();
   return private.publish_wordbook(jsonb_build_object('p_request_id', p_request_id, 'p_title', p_title, 'p_description', p_description,
-    'p_source_type', p_source_type, 'p_items', p_items), 'teacher', p_wordbook_id);
+    'p_source_type', p_source_type, 'p_items', p_items), 'teacher', p_wordbook_id, p_expected_revision_id);
 end $$;
 
 -- A document of full entries is stored beside the revision once there is one: `p_complete_import` changes nothing here.
@@ -303,18 +305,21 @@ end $$;
 create function public.correct_user_wordbook_item(p_revision_item_id uuid, p_display_text text, p_meaning_zh text) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
-  item public.user_wordbook_revision_items := private.own_revision_item(p_revision_item_id);
+  item public.user_wordbook_revision_items;
   correction public.user_wordbook_item_corrections;
 begin
-  if char_length(btrim(coalesce(p_display_text, ''))) not between 1 and 300
-    or char_length(btrim(coalesce(p_meaning_zh, ''))) not between 1 and 1000 then
+  perform private.limit_arguments(row(p_display_text, p_meaning_zh), 10000);
+  item := private.own_revision_item(p_revision_item_id);
+  p_display_text := btrim(coalesce(p_display_text, ''));
+  p_meaning_zh := btrim(coalesce(p_meaning_zh, ''));
+  if char_length(p_display_text) not between 1 and 300 or char_length(p_meaning_zh) not between 1 and 1000 then
     raise exception '词条须为 1–300 个字符，释义须为 1–1000 个字符' using errcode = '22023';
   end if;
   perform from public.user_wordbook_revision_items where id = item.id for no key update;
   select * into correction from public.user_wordbook_item_corrections where revision_item_id = item.id order by correction_no desc limit 1;
-  if (correction.display_text, correction.meaning_zh) is distinct from (btrim(p_display_text), btrim(p_meaning_zh)) then
+  if (correction.display_text, correction.meaning_zh) is distinct from (p_display_text, p_meaning_zh) then
     insert into public.user_wordbook_item_corrections (revision_item_id, correction_no, display_text, meaning_zh)
-    values (item.id, coalesce(correction.correction_no, 0) + 1, btrim(p_display_text), btrim(p_meaning_zh)) returning * into correction;
+    values (item.id, coalesce(correction.correction_no, 0) + 1, p_display_text, p_meaning_zh) returning * into correction;
   end if;
   return to_jsonb(correction) - 'id' - 'revision_item_id' || jsonb_build_object('correction_id', correction.id);
 end $$;
@@ -379,7 +384,7 @@ begin
 end $$;
 
 -- The caller's students, and their teacher word books with what each student has learned of them.
-create function public.get_teacher_content_dashboard() returns jsonb
+create function private.teacher_content() returns jsonb
 language plpgsql stable security definer set search_path = '' as $$
 begin
   perform private.require_teacher();
@@ -474,4 +479,4 @@ grant execute on function public.preview_user_vocabulary_matches, public.create_
   public.publish_teacher_wordbook_revision, public.create_member_personal_wordbook, public.publish_personal_wordbook_revision,
   public.set_user_wordbook_archived, public.read_user_wordbook_page, public.correct_user_wordbook_item,
   public.list_user_wordbook_item_corrections, public.assign_teacher_wordbook, public.cancel_teacher_wordbook_assignment,
-  public.get_teacher_content_dashboard, public.library_delete_wordbook, public.library_list_deletions to authenticated;
+  public.library_delete_wordbook, public.library_list_deletions to authenticated;

@@ -140,11 +140,15 @@ $$;
 create function public.save_coaching(p_teacher uuid, p_student uuid, p_changes jsonb) returns boolean
 language plpgsql set search_path = '' as $$
 declare
-  run public.coaching_runs := jsonb_populate_record(null::public.coaching_runs, p_changes -> 'run');
-  mark public.user_word_marks := jsonb_populate_record(null::public.user_word_marks, p_changes -> 'mark');
-  day jsonb := p_changes -> 'day';
+  run public.coaching_runs;
+  mark public.user_word_marks;
+  day jsonb;
 begin
+  perform private.limit_arguments(row(p_changes), 3000000);
   perform private.require_coach(p_teacher, p_student);
+  run := jsonb_populate_record(null::public.coaching_runs, p_changes -> 'run');
+  mark := jsonb_populate_record(null::public.user_word_marks, p_changes -> 'mark');
+  day := p_changes -> 'day';
   if p_changes ? 'receipt' then
     insert into public.coaching_receipts values (p_teacher, (p_changes ->> 'receipt')::uuid) on conflict do nothing;
     if not found then

@@ -132,11 +132,14 @@ begin
   return jsonb_build_object('paper_id', paper.id, 'access_token', token, 'created_at', paper.created_at);
 end $$;
 
+-- The codes of a paper that is gone, maybe with its word book, open nothing: whoever revokes them has what they want.
 create function public.revoke_dictation_access_token(p_paper_id uuid) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 begin
-  perform private.own_paper(p_paper_id);
-  delete from public.dictation_access_tokens where paper_id = p_paper_id;
+  if exists (select from public.dictation_papers where id = p_paper_id) then
+    perform private.own_paper(p_paper_id);
+    delete from public.dictation_access_tokens where paper_id = p_paper_id;
+  end if;
   return jsonb_build_object('paper_id', p_paper_id, 'revoked', true);
 end $$;
 
@@ -232,12 +235,24 @@ language sql stable set search_path = '' as $$
   select round(100.0 * p_assessment.correct_count / (p_assessment.correct_count + p_assessment.wrong_count), 2)
 $$;
 
+-- `weak_count`: how many wrong answers are now among the words that need work. What its learner has marked as known never is.
 create function private.assessment_result(p_assessment public.dictation_assessments) returns jsonb
 language sql stable set search_path = '' as $$
   select jsonb_build_object('assessment_id', p_assessment.id, 'id', p_assessment.id, 'status', p_assessment.status,
     'submitted_at', p_assessment.submitted_at, 'item_count', p_assessment.correct_count + p_assessment.wrong_count,
     'correct_count', p_assessment.correct_count, 'wrong_count', p_assessment.wrong_count,
-    'score_percent', private.assessment_score(p_assessment))
+    'score_percent', private.assessment_score(p_assessment), 'weak_count', (
+      select count(*)
+      from public.dictation_mistakes
+      join public.dictation_paper_items item on item.id = paper_item_id
+      left join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
+      left join public.user_word_marks word
+        on word.user_id = p_assessment.user_id and word.word_id = coalesce(item.word_id, entry.matched_word_id)
+      left join public.user_phrase_marks phrase on phrase.user_id = p_assessment.user_id and phrase.phrase_id = entry.matched_phrase_id
+      left join public.user_unmatched_marks own on own.user_id = p_assessment.user_id and own.user_entry_id = entry.id
+      where assessment_id = p_assessment.id and coalesce(item.word_id, entry.id) is not null
+        and not coalesce(word.is_mastered_override, phrase.is_mastered_override, own.is_mastered_override, false)
+    ))
 $$;
 
 -- A paper for somebody who may read it: the answers only once they are open, with what the caller has said of the own ones.
@@ -402,42 +417,6 @@ begin
   return private.assessment_result(assessment);
 end $$;
 
--- Entries that the caller has learned, from the revision last answered or else the newest that the caller may read. Those of a paper
--- that the caller has assessed count as read with it.
-create or replace function public.get_unmatched_learning_items(p_entry_ids uuid[]) returns jsonb
-language plpgsql stable security definer set search_path = '' as $$
-begin
-  if cardinality(p_entry_ids) > 100 then
-    raise exception '一次最多读取 100 个词条' using errcode = '22023';
-  end if;
-  return (
-    select coalesce(jsonb_agg(to_jsonb(known) - 'version_no'), '[]')
-    from (
-      select distinct on (item.user_entry_id) item.*
-      from private.wordbook_items item
-      left join lateral (
-        select max(created_at) as answered_at from public.user_unmatched_learning_events
-        where user_id = auth.uid() and user_entry_id = item.user_entry_id and revision_id = item.revision_id
-      ) answers on true
-      cross join lateral (
-        select item.user_wordbook_id = any ((select private.own_wordbooks())::uuid[])
-          or item.revision_id = any ((select private.assigned_revisions())::uuid[]) as own
-      ) book
-      where item.user_entry_id = any (p_entry_ids)
-        and (
-          exists (select from public.user_unmatched_word_progress where user_id = auth.uid() and user_entry_id = item.user_entry_id)
-          or exists (select from public.user_word_progress where user_id = auth.uid() and source_user_entry_id = item.user_entry_id)
-          or exists (select from public.user_phrase_progress where user_id = auth.uid() and source_user_entry_id = item.user_entry_id)
-        )
-        and (book.own or exists (
-          select from public.dictation_paper_items asked
-          join public.dictation_assessments assessment on assessment.paper_id = asked.paper_id
-          where asked.user_entry_id = item.user_entry_id and assessment.user_id = auth.uid() and assessment.status = 'submitted'
-        ))
-      order by item.user_entry_id, book.own desc, answers.answered_at desc nulls last, item.version_no desc
-    ) known
-  );
-end $$;
 
 -- The caller's papers, with what the caller's students say of their answers, whether they got the paper or only its code.
 create function private.teacher_papers() returns jsonb
@@ -484,9 +463,7 @@ language sql stable set search_path = '' as $$
   where paper.owner_id = auth.uid()
 $$;
 
--- The dashboard's word books, and now its papers.
-alter function public.get_teacher_content_dashboard() rename to teacher_content;
-alter function public.teacher_content() set schema private;
+-- A teacher's word books and papers.
 create function public.get_teacher_content_dashboard() returns jsonb
 language sql stable security definer set search_path = '' as $$
   select private.teacher_content() || jsonb_build_object('papers', private.teacher_papers())

@@ -43,7 +43,7 @@ begin
   return found_class;
 end $$;
 
--- Begins a class and ends the teacher's last one.
+-- Begins a class and ends the teacher's last one. When its page had gone without a word, that one was over when it was last heard of.
 create function public.start_class(p_teacher uuid, p_students uuid[]) returns jsonb
 language plpgsql set search_path = '' as $$
 declare
@@ -58,7 +58,10 @@ begin
   end if;
   -- Two starts at once follow each other.
   perform from public.profiles where id = p_teacher for update;
-  with ended as (update public.classes set ended_at = now() where teacher_id = p_teacher and ended_at is null returning id)
+  with ended as (
+    update public.classes class set ended_at = coalesce(private.class_end(class), now()) where teacher_id = p_teacher and ended_at is null
+    returning id
+  )
   select coalesce(array_agg(id), '{}') into past from ended;
   insert into public.classes (teacher_id) values (p_teacher) returning id into begun;
   insert into public.class_students (class_id, student_id) select distinct begun, unnest(p_students);
@@ -80,17 +83,20 @@ language sql stable set search_path = '' as $$
   from private.open_class(p_user, p_class) class, public.profiles where profiles.id = p_user
 $$;
 
--- Somebody's page is still in the class. A student's first time in it counts as attendance.
-create function public.attend_class(p_user uuid, p_class uuid, p_joined boolean) returns void
+-- Somebody's page is still in the class. A student's first time in it counts as attendance. A teacher's page learns who was chosen but is
+-- the teacher's student no more: they have to go.
+create function public.attend_class(p_user uuid, p_class uuid, p_joined boolean) returns uuid[]
 language plpgsql set search_path = '' as $$
 declare
   class public.classes := private.open_class(p_user, p_class);
 begin
   if class.teacher_id = p_user then
     update public.classes set seen_at = now() where id = class.id;
+    return array(select student_id from public.class_students where class_id = class.id and student_id <> all (private.students(p_user)));
   elsif p_joined then
     update public.class_students set joined_at = now() where class_id = class.id and student_id = p_user and joined_at is null;
   end if;
+  return '{}';
 end $$;
 
 create function public.end_class(p_teacher uuid, p_class uuid) returns void
