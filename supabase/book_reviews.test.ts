@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { answersOf, REVIEW_CASES } from '../src/engine/book-review.fixture.ts'
+import { id } from '../tests/ids.ts'
 import { openDatabase } from './testing.ts'
 
 let base: Awaited<ReturnType<typeof openDatabase>>
@@ -9,7 +10,6 @@ beforeAll(async () => {
   ann = await base.person('ann@example.com')
 })
 
-const id = (last: number) => `00000000-0000-4000-8000-${String(last).padStart(12, '0')}`
 const prepare = (items: string[], round: number, restart = false, who = ann) =>
   base.call(who, 'prepare_book_review_round', {
     p_scope_key: 'word:1',

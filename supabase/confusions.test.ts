@@ -1,18 +1,12 @@
 import { expect, test } from 'vitest'
+import { id } from '../tests/ids.ts'
 import { openDatabase } from './testing.ts'
-
-const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`
 
 test('a word that was chosen in place of another one is known with how often, for its learner and direction', async () => {
   const base = await openDatabase()
   const learner = await base.person('learner@example.com')
   const other = await base.person('other@example.com')
-  await base.db.exec(`
-    insert into wordbooks (id, code, name) values ('${id(1)}', 'ielts', 'IELTS');
-    insert into words (id, lemma, normalized_lemma) select ('00000000-0000-4000-8000-' || lpad(n::text, 12, '0'))::uuid, 'W' || n, 'w' || n
-      from generate_series(1, 4) n;
-    insert into wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word, raw_meaning)
-      select '${id(1)}', 'ielts', row_number() over (), id, lemma, '意思' from words`)
+  await base.words(4)
   let count = 0
   const answer = (person: string, chosen: string, days: number, more = {}) => {
     const event = {

@@ -1,18 +1,12 @@
 import { expect, test } from 'vitest'
+import { id } from '../tests/ids.ts'
 import { openDatabase } from './testing.ts'
-
-const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`
 
 test("a diagnosis tells what the learner's own answers and days show, and trains the words that it names", async () => {
   const base = await openDatabase()
   const learner = await base.person('learner@example.com')
   const other = await base.person('other@example.com')
-  await base.db.exec(`
-    insert into wordbooks (id, code, name) values ('${id(1)}', 'ielts', 'IELTS');
-    insert into words (id, lemma, normalized_lemma) select ('00000000-0000-4000-8000-' || lpad(n::text, 12, '0'))::uuid, 'w' || n, 'w' || n
-      from generate_series(1, 9) n;
-    insert into wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word, raw_meaning)
-      select '${id(1)}', 'ielts', row_number() over (), id, lemma, '意思' from words`)
+  await base.words(9)
   let count = 0
   /** `chosen`: the word that was tapped, the right one by default. */
   const answer = (word: number, days: number, { chosen = word, direction = 'en_to_zh', time = 2000, who = learner, voided = false } = {}) =>
@@ -56,12 +50,12 @@ test("a diagnosis tells what the learner's own answers and days show, and trains
     repeated_errors: {
       ...{ word_count_7d: 2, wrong_event_count_7d: 4 },
       words: [
-        { word: 'w1', meaning_zh: '意思', wrong_7d: 2 },
-        { word: 'w3', wrong_7d: 2 },
+        { word: 'W1', meaning_zh: '意思', wrong_7d: 2 },
+        { word: 'W3', wrong_7d: 2 },
       ],
     },
-    stubborn_words: [{ word: 'w1', wrong_all_time: 5 }],
-    confusion_pairs: [{ target_word: 'w1', selected_word: 'w2', wrong_count: 5 }],
+    stubborn_words: [{ word: 'W1', wrong_all_time: 5 }],
+    confusion_pairs: [{ target_word: 'W1', selected_word: 'W2', wrong_count: 5 }],
     training_recommendations: [
       { word_id: id(1), direction: 'zh_to_en' },
       { word_id: id(3), direction: 'en_to_zh' },

@@ -1,9 +1,9 @@
 import { beforeAll, expect, test } from 'vitest'
+import { id } from '../tests/ids.ts'
 import { type Answer, openDatabase } from './testing.ts'
 
 let base: Awaited<ReturnType<typeof openDatabase>>
 let learner: string
-const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`
 const at = (hour: number) => `2026-03-01T${String(hour).padStart(2, '0')}:00:00.000Z`
 
 beforeAll(async () => {

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { id } from '../tests/ids.ts'
 import { openDatabase } from './testing.ts'
 
 let base: Awaited<ReturnType<typeof openDatabase>>
@@ -6,8 +7,6 @@ let student: string
 let teacher: string
 let rival: string
 let admin: string
-const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`
-
 beforeAll(async () => {
   base = await openDatabase()
   student = await base.person('Student@example.com', 'student')

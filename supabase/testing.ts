@@ -2,6 +2,7 @@ import { fileURLToPath } from 'node:url'
 import { PGlite } from '@electric-sql/pglite'
 import { copyDatabase } from '../server/data.ts'
 import { readSchema } from '../server/schema.ts'
+import { id } from '../tests/ids.ts'
 
 /** What a procedure answers: looked into freely, compared as it is. */
 export interface Answer {
@@ -41,5 +42,15 @@ export async function openDatabase() {
     return id
   }
 
-  return { db, as, call, person }
+  /** Enters a word book with the words W1, W2 and so on. */
+  async function words(count: number) {
+    await db.exec(`
+      insert into wordbooks (id, code, name) values ('${id(1)}', 'ielts', 'IELTS');
+      insert into words (id, lemma, normalized_lemma) select ('00000000-0000-4000-8000-' || lpad(n::text, 12, '0'))::uuid, 'W' || n, 'w' || n
+        from generate_series(1, ${count}) n;
+      insert into wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word, raw_meaning)
+        select '${id(1)}', 'ielts', row_number() over (), id, lemma, '意思' from words`)
+  }
+
+  return { db, as, call, person, words }
 }

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { id } from '../tests/ids.ts'
 import { type Answer, openDatabase } from './testing.ts'
 
 let base: Awaited<ReturnType<typeof openDatabase>>
@@ -6,7 +7,6 @@ let student: string
 let classmate: string
 let teacher: string
 let rival: string
-const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`
 const refused = { code: '42501' }
 const invalid = { code: '22023' }
 const conflict = { code: 'PT409' }

@@ -9,7 +9,7 @@ import {
   CancelledNotificationSchema,
   ListToolsRequestSchema,
 } from '@modelcontextprotocol/sdk/types.js'
-import { SCOPES, type ToolScope } from '../../src/assistant_app/remote-setup.ts'
+import { scopeTitles } from '../../src/assistant_app/remote-setup.ts'
 import { isThisMachine } from '../../src/cloud/configuration.ts'
 import { allowed, json, type Reply, readCall, withoutFlood } from '../http.ts'
 import { ARTICLE_TOOLS } from './articles.ts'
@@ -27,8 +27,6 @@ export interface ToolOptions {
   /** Where the application's pages are; without any, on this machine. */
   origins?: string[]
 }
-
-const titles = (scopes: readonly string[]) => scopes.map(scope => SCOPES[scope as ToolScope] ?? scope).join('、')
 
 /** The tools with which AI clients of learners reach the application: these below `/mcp`, its pages below `/article-bridge`. */
 export function createTools({ url, serviceKey, origins }: ToolOptions) {
@@ -83,7 +81,7 @@ export function createTools({ url, serviceKey, origins }: ToolOptions) {
       { name: 'quillora', title: '词屿', version: '1.0.0' },
       {
         capabilities: { tools: {} },
-        instructions: `词屿的文章工具。当前密钥的权限：${titles(key.scopes)}。缺少权限时，请用户在词屿的“外部工具”页面新建密钥。`,
+        instructions: `词屿的文章工具。当前密钥的权限：${scopeTitles(key.scopes)}。缺少权限时，请用户在词屿的“外部工具”页面新建密钥。`,
       },
     )
     server.setRequestHandler(ListToolsRequestSchema, () => ({
@@ -99,7 +97,7 @@ export function createTools({ url, serviceKey, origins }: ToolOptions) {
     async function run(name: string, given: Record<string, unknown>, signal: AbortSignal): Promise<object> {
       const tool = Object.hasOwn(ARTICLE_TOOLS, name) && ARTICLE_TOOLS[name]
       if (!tool) throw new ToolFailure('TOOL_NOT_FOUND', `没有名为 ${name} 的工具`)
-      if (!may(tool.scopes)) throw new ToolFailure('SCOPE_REQUIRED', `密钥缺少权限：${titles(tool.scopes)}`)
+      if (!may(tool.scopes)) throw new ToolFailure('SCOPE_REQUIRED', `密钥缺少权限：${scopeTitles(tool.scopes)}`)
       if (!tool.method) return { devices: pages.devices(key.user_id) }
       const { deviceId, ...params } = Object.fromEntries(Object.entries(given).filter(([field]) => Object.hasOwn(tool.properties, field)))
       const result = await pages.ask(key.user_id, deviceId, tool.method, params, signal)

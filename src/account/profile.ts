@@ -1,7 +1,7 @@
 import { AppError } from '../cloud/errors.ts'
 import { requestEmailChange, updateDisplayName, updatePassword, uploadAvatar } from '../cloud/reports.ts'
 import type { Command } from '../core/commands.ts'
-import { avatarMarkup, toast } from '../core/display.ts'
+import { avatarMarkup, titleMarkup, toast } from '../core/display.ts'
 import { refuseForm, runForm, typedIn } from '../core/forms.ts'
 import { icon } from '../core/icons.ts'
 import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
@@ -40,7 +40,7 @@ export function renderAccountProfile() {
   drawn = details.text
 }
 
-const pageMarkup = (details: Markup) => html`<header class="page-head"><h1 class="page-title">账户资料</h1></header>
+const pageMarkup = (details: Markup) => html`${titleMarkup('账户资料')}
   <div class="list details">${details}</div>
   <input id="avatarInput" type="file" accept="image/jpeg,image/png,image/webp" aria-label="选择头像图片" hidden>
   <div class="section-head"><h2>修改密码</h2></div>

@@ -9,10 +9,6 @@ const MAX_BYTES = 32 * 1024 * 1024
 const TOO_LARGE = 4009
 /** No request may be answered later than this. */
 const MAX_MS = 120_000
-const METHODS = [
-  ...['articles.list', 'articles.get', 'articles.preview', 'articles.import', 'articles.previewUpdate', 'articles.update'],
-  ...['operations.get', 'articles.open'],
-]
 
 const failures = {
   unsupported: new AppError('文章操作不受支持', { code: 'METHOD_NOT_ALLOWED' }),
@@ -46,10 +42,9 @@ export function answerRequests(socket: WebSocket, isCurrent: () => boolean) {
 
   async function run({ method, params }: Message, deadline: number, isActive: () => boolean) {
     const ahead = deadline - Date.now()
-    if (!METHODS.includes(method as string)) throw failures.unsupported
     if (!Number.isSafeInteger(deadline) || ahead <= 0 || ahead > MAX_MS) throw late
     const { runRequest } = await openRoom('articles')
-    return runRequest(method, params, { ...failures, methods: METHODS, isActive })
+    return runRequest(method, params, { ...failures, isActive })
   }
 
   return async function answer(text: string) {

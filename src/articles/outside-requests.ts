@@ -6,7 +6,8 @@ type Params = Record<string, unknown>
 
 /** One who asks from outside the page, and what is answered to them when it comes to nothing. */
 export interface Caller {
-  methods: readonly string[]
+  /** What they may ask for; everything when it isn't given. */
+  methods?: readonly string[]
   /** Whether the request still counts. */
   isActive(): boolean
   unsupported: AppError
@@ -43,7 +44,7 @@ async function earlier(service: Service, { operationId }: Params, { missing }: C
 }
 
 export async function runRequest(method: unknown, params: unknown, caller: Caller): Promise<unknown> {
-  const known = typeof method === 'string' && caller.methods.includes(method)
+  const known = typeof method === 'string' && (caller.methods ?? Object.keys(operations)).includes(method)
   if (!known || typeof params !== 'object' || params === null || Array.isArray(params)) throw caller.unsupported
   const result = await operations[method](createExternalArticleService(caller.isActive), params as Params, caller)
   if (!caller.isActive()) throw caller.unanswered

@@ -16,7 +16,6 @@ import { pickerChanges, pickerCommands } from './translation-picker.ts'
 export { syncReadingProgress } from './completion.ts'
 export { renderLibrary } from './library-page.ts'
 export { runRequest } from './outside-requests.ts'
-export { createExternalArticleService, openExternalArticle } from './outside-tools.ts'
 
 export const pages = {
   'article-library': { draw: () => renderLibrary() },

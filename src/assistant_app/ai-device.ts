@@ -12,7 +12,7 @@ import {
   testLocalAiProvider,
 } from '../cloud/own-ai.ts'
 import type { Command } from '../core/commands.ts'
-import { loadingMarkup, toast } from '../core/display.ts'
+import { loadingMarkup, titleMarkup, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import type { Page } from '../core/features.ts'
 import { busyButton, refuseForm, runForm } from '../core/forms.ts'
@@ -36,7 +36,7 @@ function pageMarkup(): Markup {
   const { useLocal = false, apiFormat = 'openai_chat_completions', baseUrl, model } = getLocalAiProviderConfig() ?? {}
   const hasKey = hasLocalAiProviderKey()
   return html`<div class="stack connections">
-    <header class="page-head"><h1 class="page-title">本机 AI 接口</h1></header>
+    ${titleMarkup('本机 AI 接口')}
     <form class="form" id="localAiProviderForm" data-local-ai-provider-form autocomplete="off">
       <p class="head">${stateMarkup(useLocal)}</p>
       <label>使用接口<select class="field" name="route">

@@ -51,12 +51,13 @@ export function normalizeAiProtocol(value: unknown): AiFormat {
   return isAiFormat(name) ? name : (ALIASES[name] ?? 'openai_chat_completions')
 }
 
-/** Relays with these keys have a name before anybody gives them one. */
 const NAMES: Record<string, string> = { custom: '中转 1', deepseek: '中转 2', mimo: '中转 3' }
 const keyOf = (provider: unknown) =>
   String(provider ?? '')
     .trim()
     .toLowerCase()
+/** Some relays have a name before anybody gives them one. */
+export const usualName = (provider: unknown): string | undefined => NAMES[keyOf(provider)]
 const isRelay = (provider: string) => /^[a-z][a-z0-9_-]{0,79}$/.test(provider) && provider !== 'total'
 
 export const defaultAiProviderConfig = (provider: string): AiProviderConfig => ({
@@ -129,4 +130,4 @@ export function doubtAiPrices(scope: string) {
   if (row) budgets.set(scope, { ...row, price_confirmed: false })
 }
 
-export const aiProviderLabel = (provider: string) => relays.get(keyOf(provider))?.displayName || NAMES[keyOf(provider)] || '中转'
+export const aiProviderLabel = (provider: string) => relays.get(keyOf(provider))?.displayName || usualName(provider) || '中转'

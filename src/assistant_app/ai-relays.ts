@@ -1,6 +1,6 @@
 import { getAiMoneyBudget, getAiProviderConfigs, testAiProvider } from '../cloud/ai-relays.ts'
 import type { Command } from '../core/commands.ts'
-import { failureMarkup, loadingMarkup, toast } from '../core/display.ts'
+import { failureMarkup, loadingMarkup, titleMarkup, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import type { Page } from '../core/features.ts'
 import { busyButton } from '../core/forms.ts'
@@ -49,7 +49,7 @@ export async function renderAdminAiConfig(force = false) {
     drawRelays()
   } catch (error) {
     if (!current()) return
-    drawPage(html`<header class="page-head"><h1 class="page-title">AI 接口配置</h1></header>
+    drawPage(html`${titleMarkup('AI 接口配置')}
       ${failureMarkup('配置读取失败', failureText(error, '请稍后重试'), retry)}`)
   }
 }

@@ -74,7 +74,7 @@ export async function bookInStudy(context: ToolContext): Promise<BookSource> {
 
 // Official books
 
-const isStudied = (kind: ContentKind, code: string) =>
+export const isStudied = (kind: ContentKind, code: string) =>
   libraryStatus === 'ready' && !hasActiveUserWordbookStudy() && state.library.contentType === kind && currentBook()?.code === code
 
 async function studyOfficialBook(kind: ContentKind, code: string) {

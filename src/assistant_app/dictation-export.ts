@@ -91,8 +91,7 @@ export async function exportDictation(given: DictationArguments, context: ToolCo
     ...((args.answerPolicy || !book) && { answerPolicy: args.answerPolicy ?? 'immediate' }),
     ...(args.answerPolicy === 'scheduled' && { openAt: localDateTimeInputValue(Date.parse(args.openAt!)) }),
   }
-  const wanted = () => context.isCurrent() && !context.signal.aborted
-  const done = await run(context, () => executeExportCommand({ source, format, settings }, wanted))
+  const done = await run(context, () => executeExportCommand({ source, format, settings }, context.isCurrent))
   const left = items.length - done.itemCount
   return {
     ...{ exported: true, verified: true, goalCompleted: true, ...done, format, direction: printType, outputMode, route: 'export' },
@@ -160,9 +159,7 @@ async function wordsFor(args: Wanted, context: ToolContext): Promise<Words | Too
 
 async function wordsOfDay({ historySource, studyDay, student, book }: Wanted, context: ToolContext): Promise<Words> {
   if (!historySource) throw actionFailed('请选择当天已完成的新学或复习词汇')
-  const today = currentStudyDay()
-  const day = studyDay ?? today
-  if (!/^\d{4}-\d\d-\d\d$/.test(day) || day > today) throw actionFailed('请选择今天或之前的学习日期')
+  const day = studyDay ?? currentStudyDay()
   const history = await readExportHistory(day, historySource, student?.id ?? context.identity.userId, context)
   if (history.incomplete || history.unresolvedCount > 0) {
     throw actionFailed('当天学习记录或词条尚未完整读取，请联网后重试', 'ASSISTANT_EXPORT_HISTORY_INCOMPLETE')

@@ -27,13 +27,13 @@ export interface CoachingArgs {
 const told = new Map<string, number>()
 onAccountSwitch(() => told.clear())
 
-/** Nothing unfinished is ended before its owner has heard of it and answered. */
-export function isToldOf(unfinished: string, { taskId, userTurn }: ToolContext): boolean {
+/** Nothing unfinished is ended before its owner has heard of it and answered. True: the caller has to tell of it now. */
+export function tellFirst(unfinished: string, { taskId, userTurn }: ToolContext): boolean {
   const key = `${taskId}|${unfinished}`
   const since = told.get(key) ?? userTurn
-  if (since < userTurn) return told.delete(key)
+  if (since < userTurn) return !told.delete(key)
   told.set(key, since)
-  return false
+  return true
 }
 
 /** Coaches a student on the teacher's screen. */
@@ -48,7 +48,7 @@ export async function startCoaching({ studentId, wordbookId, itemIds = [] }: Coa
   // A student has one run at a time.
   const { active } = await run(context, () => readFacts(place))
   const wordIds = itemIds.map(id => id.replace(/^word:/, ''))
-  if (active && (wordIds.length > 0 || active.bookId !== book.id) && !isToldOf(active.id, context)) {
+  if (active && (wordIds.length > 0 || active.bookId !== book.id) && tellFirst(active.id, context)) {
     const name = knownOverview()?.books.find(({ id }) => id === active.bookId)?.name ?? '另一本词书'
     return {
       ...question(`${student.name}还有一组带背没有完成（${name}，${active.count ?? ''} 词）。要继续那一组，还是结束它，开始新的？`, [

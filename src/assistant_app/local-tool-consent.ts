@@ -4,12 +4,13 @@ import { html, type Markup } from '../core/markup.ts'
 import { closeDialog, dialogOpen, openDialog } from '../core/page/dialogs.ts'
 import { render } from '../core/page/render.ts'
 import { state } from '../core/state.ts'
+import { SCOPES, type ToolScope } from './remote-setup.ts'
 
 /** A program on this computer wants to reach the learner's articles: the learner decides, on the page of the local tools or on a sheet. */
 
-export const SCOPES = { 'articles:read': '读取文章', 'articles:write': '编辑文章' } as const
-export type Scope = keyof typeof SCOPES
-export const allScopes = Object.keys(SCOPES) as Scope[]
+/** What these programs may be allowed. */
+export type Scope = Extract<ToolScope, `articles:${string}`>
+export const allScopes: Scope[] = ['articles:read', 'articles:write']
 
 /** What the learner has allowed, or why there is nothing. A request that was dropped gets no answer. */
 type Decision = Scope[] | 'refused' | 'late' | 'dropped'

@@ -9,17 +9,9 @@ import { drawPage, html, type Markup } from '../core/markup.ts'
 import { externalToolIdentity, latest, pinPage } from '../core/pin.ts'
 import { icon } from '../core/room-icons.ts'
 import { onAccountSwitch } from '../core/state.ts'
-import {
-  allScopes,
-  consentChanges,
-  consentCommands,
-  consentLapsed,
-  consentMarkup,
-  forgetLapse,
-  SCOPES,
-  type Scope,
-} from './local-tool-consent.ts'
+import { allScopes, consentChanges, consentCommands, consentLapsed, consentMarkup, forgetLapse } from './local-tool-consent.ts'
 import { hostCommand, localToolsSupported, revokeConnection, sessionKey, start, syncAccount } from './local-tool-requests.ts'
+import { scopeTitles } from './remote-setup.ts'
 
 /** As the host told them last. */
 let connections: LocalToolConnection[] = []
@@ -28,7 +20,7 @@ onAccountSwitch(() => {
 })
 
 const connectionMarkup = ({ id, name, scopes = allScopes }: LocalToolConnection): Markup =>
-  html`<div class="row"><span class="label"><b>${name}</b><small>${scopes.map(scope => SCOPES[scope as Scope] ?? scope).join('、')}</small></span>
+  html`<div class="row"><span class="label"><b>${name}</b><small>${scopeTitles(scopes)}</small></span>
     <button class="button text compact danger" type="button" data-external-action="revoke" data-connection-id="${id}">撤销</button></div>`
 
 const pageMarkup = (message: string): Markup =>

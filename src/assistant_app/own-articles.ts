@@ -1,19 +1,11 @@
 import { createExternalArticleService, type OperationResult } from '../articles/outside-tools.ts'
-import { assertCurrent, type HostAction, question, type ToolContext, type ToolResult } from '../assistant/tool.ts'
+import { type HostAction, question, type ToolContext, type ToolResult } from '../assistant/tool.ts'
 import { AppError } from '../cloud/errors.ts'
 
 /** What the assistant's work on articles has in common. */
 
 /** The learner's own articles, for as long as the call is wanted. */
-export const articlesOf = (context: ToolContext) =>
-  createExternalArticleService(() => {
-    try {
-      assertCurrent(context)
-      return true
-    } catch {
-      return false
-    }
-  })
+export const articlesOf = ({ isCurrent }: ToolContext) => createExternalArticleService(isCurrent)
 
 export const goneSince = () => new AppError('文章保存后已被删除', { code: 'ARTICLE_NOT_FOUND' })
 

@@ -1,3 +1,4 @@
+import { openExternalArticle } from '../articles/outside-tools.ts'
 import { accounts } from '../assistant/accounts.ts'
 import { type HostAction, hostCall, isWaiting, run, type ToolContext, type ToolResult } from '../assistant/tool.ts'
 import { AppError } from '../cloud/errors.ts'
@@ -8,6 +9,7 @@ import { state } from '../core/state.ts'
 import { currentBook, currentBookTitle, hasActiveUserWordbookStudy } from '../learning/current-book.ts'
 import { getAppFeatures, platformName } from './feature-map.ts'
 import { getPreferences } from './memory.ts'
+import { articlesOf } from './own-articles.ts'
 import { getSearchLibraryStats } from './search-statistics.ts'
 import { inspectUi, interactUi } from './ui-actions.ts'
 
@@ -72,10 +74,8 @@ export async function navigate({ route, params = {} }: Destination, context: Too
 }
 
 async function openArticle(articleId: string, context: ToolContext) {
-  const { createExternalArticleService, openExternalArticle } = await run(context, () => openRoom('articles'))
-  const { isCurrent } = context
-  await run(context, () => createExternalArticleService(isCurrent).get({ articleId }))
-  await run(context, () => openExternalArticle(articleId, isCurrent))
+  await run(context, () => articlesOf(context).get({ articleId }))
+  await run(context, () => openExternalArticle(articleId, context.isCurrent))
 }
 
 /** The page is about this student, as when their name is pressed in the list. */

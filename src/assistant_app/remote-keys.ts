@@ -15,7 +15,7 @@ import { patch } from '../core/patch.ts'
 import { externalToolIdentity, latest, pinAccount, pinPage } from '../core/pin.ts'
 import { icon } from '../core/room-icons.ts'
 import { onAccountSwitch } from '../core/state.ts'
-import { configurations, connectionPrompt, SCOPES, type ToolScope } from './remote-setup.ts'
+import { configurations, connectionPrompt, SCOPES, scopeTitles } from './remote-setup.ts'
 
 const DAYS = [30, 90, 365]
 const USUAL_DAYS = 90
@@ -78,7 +78,7 @@ function guideMarkup(): Markup {
 }
 
 const keyMarkup = (key: ExternalApiKey): Markup =>
-  html`<div class="row"><span class="label">${key.label}<small>${key.scopes.map(scope => SCOPES[scope as ToolScope] ?? scope).join('、')}</small>
+  html`<div class="row"><span class="label">${key.label}<small>${scopeTitles(key.scopes)}</small>
       <small>${key.revoked_at ? '已撤销' : `到期 ${expiryText(key)}`}</small></span>
     ${!key.revoked_at && html`<button class="button text compact danger" type="button" data-remote-action="revoke" data-key-id="${key.id}">撤销</button>`}</div>`
 

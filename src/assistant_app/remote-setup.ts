@@ -12,6 +12,9 @@ export const SCOPES = {
 } as const
 export type ToolScope = keyof typeof SCOPES
 
+/** As people read them. */
+export const scopeTitles = (scopes: readonly string[]) => scopes.map(scope => SCOPES[scope as ToolScope] ?? scope).join('、')
+
 function checkedAddress(url: string | undefined): string {
   if (!url || !isSecureAddress(url)) throw new AppError('远程工具地址无效')
   return new URL(url).href

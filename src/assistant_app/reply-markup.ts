@@ -59,7 +59,9 @@ function tableMarkup(head: readonly string[], rows: readonly string[][]): Markup
 
 // Lines
 
-const FENCE = /^ {0,3}(`{3,}|~{3,})/
+/** The marks that begin a block of code on this line, if it does. */
+export const fenceOf = (line: string) => line.match(/^ {0,3}(`{3,}|~{3,})/)?.[1] ?? ''
+export const endsFence = (fence: string, line: string) => line.trim().startsWith(fence) && !line.trim().replaceAll(fence[0], '')
 const HEADING = /^ {0,3}#{1,6}[ \t]+(\S.*)$/
 const LIST_MARK = /^ {0,3}[-+*][ \t]+/
 /** Lines that only divide. */
@@ -76,12 +78,11 @@ function blocksOf(lines: readonly string[]): Markup[] {
   const blocks: Markup[] = []
   for (let i = 0; i < lines.length; i += 1) {
     const line = lines[i]
-    const fence = line.match(FENCE)?.[1]
+    const fence = fenceOf(line)
     if (fence) {
-      const isEnd = (text: string) => text.startsWith(fence) && !text.replaceAll(fence[0], '')
       const begin = i + 1
       do i += 1
-      while (i < lines.length && !isEnd(lines[i].trim()))
+      while (i < lines.length && !endsFence(fence, lines[i]))
       blocks.push(html`<pre class="ai-assistant-reply-code"><code>${lines.slice(begin, i).join('\n')}</code></pre>`)
       continue
     }

@@ -1,5 +1,5 @@
 import { put } from '../core/markup.ts'
-import { replyMarkup } from './reply-markup.ts'
+import { endsFence, fenceOf, replyMarkup } from './reply-markup.ts'
 
 /**
  * Draws a reply while it is written. Whoever types meanwhile must not feel it: paragraphs that are complete are drawn once, and a text
@@ -9,8 +9,6 @@ import { replyMarkup } from './reply-markup.ts'
 /** Of the time, drawing takes one part in so many. */
 const SHARE = 5
 
-const FENCE = /^ {0,3}(`{3,}|~{3,})/
-
 /** How much of the text will look the same whatever follows: up to the last empty line that stands in no block of code. */
 function settledLength(text: string): number {
   let settled = 0
@@ -18,12 +16,10 @@ function settledLength(text: string): number {
   let at = 0
   for (const line of text.split('\n')) {
     const end = at + line.length + 1
-    const mark = line.match(FENCE)?.[1]
     if (fence) {
-      const closing = line.trim()
-      if (closing.startsWith(fence) && !closing.replaceAll(fence[0], '')) fence = ''
-    } else if (mark) fence = mark
-    else if (!line.trim() && end <= text.length) settled = end
+      if (endsFence(fence, line)) fence = ''
+    } else fence = fenceOf(line)
+    if (!fence && !line.trim() && end <= text.length) settled = end
     at = end
   }
   return settled

@@ -10,9 +10,8 @@ import { APP_THEMES, DETAIL_READ_ALOUD_MODES, GLOBAL_FONT_LEVELS, ITEM_STUDY_TAB
 import { normalizedBookCode, type SettingName } from '../core/settings/table.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../core/settings/themes.ts'
 import { changeSettings } from '../core/settings.ts'
-import { type ContentKind, state } from '../core/state.ts'
+import type { ContentKind } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
-import { hasActiveUserWordbookStudy, libraryStatus } from '../learning/current-book.ts'
 import { selectStudyBook } from '../library/book.ts'
 import { completeWordbookPrompt } from '../library/import-prompts.ts'
 import { setDailyReminder } from '../platform/reminder.ts'
@@ -21,6 +20,7 @@ import { configured } from '../private_library/requests.ts'
 import { getSettings, patchSettings } from '../private_library/settings.ts'
 import { setGlobalDailyTarget } from '../study/plan/today.ts'
 import { settingsRow } from '../sync/settings.ts'
+import { isStudied } from './book-source.ts'
 import { exportDictation } from './dictation-export.ts'
 import { exportLearningRecords } from './record-export.ts'
 
@@ -104,11 +104,7 @@ async function studyBook(kind: ContentKind, code: string, context: ToolContext) 
   const books = await run<{ code: string }[]>(context, kind === 'phrase' ? getPublishedPhraseBooks : getPublishedWordbooks)
   if (!books.some(book => book.code === code)) throw actionFailed(NO_BOOK)
   await run(context, () => selectStudyBook(kind, code))
-  const { contentType, selectedBookCode, selectedPhraseBookCode } = state.library
-  const selected = kind === 'phrase' ? selectedPhraseBookCode : selectedBookCode
-  if (hasActiveUserWordbookStudy() || contentType !== kind || selected !== code || libraryStatus !== 'ready') {
-    throw actionFailed('指定词书尚未完成加载')
-  }
+  if (!isStudied(kind, code)) throw actionFailed('指定词书尚未加载完成')
 }
 
 async function saveCompletePrompt(typed: string, context: ToolContext) {

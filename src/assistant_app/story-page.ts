@@ -9,6 +9,7 @@ import { patch } from '../core/patch.ts'
 import { icon } from '../core/room-icons.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { state } from '../core/state.ts'
+import { usualName } from './ai-providers.ts'
 import { beginStory, cancelStory, clearStory, followStory, type StorySession, session } from './story.ts'
 import { unfinishedStory } from './story-store.ts'
 import { FEWEST_WORDS, MOST_WORDS, parseWords } from './story-words.ts'
@@ -92,11 +93,10 @@ function articleMarkup({ content, words, supplement }: StoryArticle, title: stri
     }</article>`
 }
 
-const PROVIDERS: Record<string, string> = { custom: '中转 1', deepseek: '中转 2', mimo: '中转 3' }
-
 function sourceText({ provider, model, usage }: AiStoryResult): string {
-  const name = PROVIDERS[provider.trim().toLowerCase()] ?? 'AI 接口'
-  return [name, model, usage?.limit !== undefined && `今日 ${usage.used ?? 0}/${usage.limit}`].filter(Boolean).join(' · ')
+  return [usualName(provider) ?? 'AI 接口', model, usage?.limit !== undefined && `今日 ${usage.used ?? 0}/${usage.limit}`]
+    .filter(Boolean)
+    .join(' · ')
 }
 
 function savedText({ missing_words, incomplete, word_count }: AiStoryResult): string {

@@ -22,7 +22,7 @@ import { readLearningRecords } from '../study/local-state.ts'
 import { studyQueueForMode } from '../study/modes.ts'
 import { type BookSource, bookInStudy, bookSource, selectItems, studentFor } from './book-source.ts'
 import { readExportHistory } from './day-history.ts'
-import { beginFavoritePractice, isToldOf, startCoaching } from './hosted-starts.ts'
+import { beginFavoritePractice, startCoaching, tellFirst } from './hosted-starts.ts'
 
 /** Word books and studying, as the assistant opens them: through the same starts as the page's own buttons. */
 
@@ -176,7 +176,7 @@ async function startAudio(mode: 'listening' | 'audio-dictation', args: StartArgs
     const summary = `继续上次的${title}：${sourceName}，第 ${at} / ${itemCount} 项`
     return { started: true, opened: true, ...done, mode, route: mode, itemCount, summary }
   }
-  if (last?.answered && !isToldOf(`${kind} ${last.sourceName}`, context)) {
+  if (last?.answered && tellFirst(`${kind} ${last.sourceName}`, context)) {
     return question(`上次的${title}还没有完成（${last.sourceName}，已答 ${last.answered} 项）。要继续上次的，还是结束它，开始新的？`, [
       { label: '继续上次的', value: `继续上次的${title}` },
       { label: '开始新的', value: `结束上次的${title}，开始新的` },
@@ -291,7 +291,6 @@ async function getStudyItems({ scope, studentId, studyDay }: StudyItemsArgs, con
   const owner = studentId?.trim() || own
   if (owner !== own) await studentFor(owner, context)
   const day = studyDay ?? currentStudyDay()
-  if (!/^\d{4}-\d\d-\d\d$/.test(day) || day > currentStudyDay()) throw actionFailed('请选择今天或之前的学习日期')
   const { items, incomplete, unresolvedCount } = await readExportHistory(day, scope === 'today-new' ? 'new' : 'review', owner, context)
   if (incomplete || unresolvedCount > 0) throw failure('ASSISTANT_STUDY_HISTORY_INCOMPLETE', '所选学习记录尚未完整读取，请联网后重试')
   if (items.length === 0) throw failure('ASSISTANT_STUDY_HISTORY_EMPTY', '所选学习日没有对应的已完成词汇')

@@ -1,4 +1,5 @@
 import { type Command, isFirstTap } from '../core/commands.ts'
+import { titleMarkup } from '../core/display.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
@@ -77,7 +78,7 @@ function groupMarkup({ id, group }: ConfusionQuestion): Markup {
 function renderFavorites() {
   const kept = favorites()
   drawPage(html`<div class="course stack">
-    <header class="page-head"><h1 class="page-title">易错辨析 · 收藏</h1></header>
+    ${titleMarkup('易错辨析 · 收藏')}
     <div class="segmented wide" role="tablist" aria-label="辨析练习">
       <button type="button" role="tab" aria-selected="false" data-action="confusion-open-practice">全部练习</button>
       <button type="button" role="tab" aria-selected="true" data-action="confusion-open-favorites">收藏 · ${kept.length}</button>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { id } from '../../tests/ids.ts'
 import { buildSubmission, type Judgement, normalizeAccess, resultSummary, scoreLabel } from './assessment.ts'
 
-const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`
 const item = (n: number, more: object = {}) => ({
   paper_item_id: id(n),
   sort_order: n,

@@ -15,14 +15,14 @@ export function packBase(address: string): URL {
 }
 
 async function readBytes(
-  body: ReadableStream<Uint8Array> | null,
+  body: ReadableStream<Uint8Array<ArrayBuffer>> | null,
   maximum: number,
   expected?: number,
   tooLarge = WRONG_SIZE,
 ): Promise<Uint8Array<ArrayBuffer>> {
   const reader = body?.getReader()
   if (!reader) throw new Error('当前浏览器不支持安全下载搜索包')
-  const chunks: Uint8Array[] = []
+  const chunks: Uint8Array<ArrayBuffer>[] = []
   let size = 0
   try {
     for (;;) {
@@ -37,13 +37,7 @@ async function readBytes(
     reader.cancel().catch(() => {})
     throw error
   }
-  const bytes = new Uint8Array(size)
-  let at = 0
-  for (const chunk of chunks) {
-    bytes.set(chunk, at)
-    at += chunk.byteLength
-  }
-  return bytes
+  return new Uint8Array(await new Blob(chunks).arrayBuffer())
 }
 
 /** What is said of the pack below this address; nothing when it can't be read. */

@@ -1,6 +1,6 @@
 import type { MatchStatus, UserWordbook, WordbookSourceType } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
-import { failureMarkup, loadingMarkup, toast } from '../core/display.ts'
+import { failureMarkup, loadingMarkup, titleMarkup, toast } from '../core/display.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
@@ -215,7 +215,7 @@ export function renderUserWordbookDetail() {
   const list = userWordbookCatalog[kind ?? 'personal']
   const failure =
     opened && status === 'error' ? retry('retry-user-wordbook-items') : list.status === 'error' && retry('retry-user-wordbooks')
-  drawPage(html`<header class="page-head"><h1 class="page-title">${(opened && book?.title) || '词书详情'}</h1></header>
+  drawPage(html`${titleMarkup((opened && book?.title) || '词书详情')}
     ${failure ? failureMarkup('内容读取失败', opened ? error : list.error, failure) : loadingMarkup('正在读取词书内容...')}`)
 }
 

@@ -4,7 +4,7 @@ import { hasPendingCloudChanges } from '../core/outbox.ts'
 import { createPersonalWordbook, deletePersonalWordbook, personalWordbooks, renamePersonalWordbook } from './books.ts'
 import { favorites, getPersonalWordbookMemberships, refreshFavorites } from './favourite-lists.ts'
 import { isFavorite, toggleFavorite } from './favourites.ts'
-import { ann, eachWithLearner, elsewhere, openLibraryOf, setLine } from './library.fixture.ts'
+import { ann, eachWithLearner, elsewhere, openLibraryOf, setLine, word } from './library.fixture.ts'
 import { addWordToPersonalWordbook } from './memberships.ts'
 import { isUnsaved, openDraft, saveDraft, takeNote, writeDraft } from './note-draft.ts'
 import { getWordNote, saveWordNote } from './notes.ts'
@@ -12,13 +12,6 @@ import { enqueue, flush } from './outbox.ts'
 import type { Favorite, WordNote } from './records.ts'
 import * as store from './store.ts'
 
-const word = (name: string) => ({
-  contentType: 'word' as const,
-  contentId: crypto.randomUUID(),
-  word: name,
-  normalizedLemma: name,
-  meaning: '词',
-})
 const apple = word('apple')
 const names = () => favorites().map(({ display_text }) => display_text)
 

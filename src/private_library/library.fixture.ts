@@ -14,6 +14,12 @@ export function openLibraryOf(account: Account) {
   state.cloudProfile = { id: account.id, role: 'user' } as CloudProfile
 }
 
+/** A word as the application knows it. */
+export const word = (name: string) => ({
+  ...{ contentType: 'word' as const, contentId: crypto.randomUUID() },
+  ...{ word: name, normalizedLemma: name, meaning: '词' },
+})
+
 /** The learner of the test that runs. */
 export let ann: Account
 

@@ -1,5 +1,5 @@
 import type { Command } from '../core/commands.ts'
-import { loadingMarkup } from '../core/display.ts'
+import { loadingMarkup, titleMarkup } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import type { Page } from '../core/features.ts'
 import { typedIn } from '../core/forms.ts'
@@ -144,7 +144,7 @@ function draw() {
   else
     drawPage(html`<div class="split my-notes" ${notes.open && html`data-detail`}>
       <section class="list-side stack">
-        <header class="page-head"><h1 class="page-title">我的笔记</h1></header>
+        ${titleMarkup('我的笔记')}
         <form class="search" role="search" id="noteSearch">${icon('search', 'small')}
           <input type="text" name="q" aria-label="搜索笔记" placeholder="搜索单词、释义或笔记" value="${notes.query}" maxlength="200">
           <button class="button text compact">搜索</button></form>

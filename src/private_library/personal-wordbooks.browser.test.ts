@@ -10,7 +10,7 @@ import { state } from '../core/state.ts'
 import { createPersonalWordbook, personalWordbooks } from './books.ts'
 import { refreshFavorites } from './favourite-lists.ts'
 import { favoritesLoad, isFavorite, toggleFavorite } from './favourites.ts'
-import { elsewhere, openLibraryOf, setLine } from './library.fixture.ts'
+import { elsewhere, openLibraryOf, setLine, word } from './library.fixture.ts'
 import { fillList } from './long-list.ts'
 import { flush } from './outbox.ts'
 import * as room from './room.ts'
@@ -19,13 +19,6 @@ import { clearAccountLocalData } from './store.ts'
 document.addEventListener('click', handleClick)
 document.addEventListener('submit', handleSubmit)
 
-const word = (name: string) => ({
-  contentType: 'word' as const,
-  contentId: crypto.randomUUID(),
-  word: name,
-  normalizedLemma: name,
-  meaning: '词',
-})
 const press = (text: string) => {
   const found = [...document.querySelectorAll<HTMLElement>('button')].filter(
     button => button.textContent?.trim() === text || button.ariaLabel === text,

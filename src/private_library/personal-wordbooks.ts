@@ -1,5 +1,5 @@
 import { type Command, isFirstTap } from '../core/commands.ts'
-import { favouriteStar, loadingMarkup, toast } from '../core/display.ts'
+import { favouriteStar, loadingMarkup, titleMarkup, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
 import { meaningMarkup } from '../core/meanings.ts'
@@ -68,7 +68,7 @@ const favoritesFrame = html`<div class="stack favorites" data-page="favorites">
 function renderFavoriteArticles() {
   const articles = openedRoom('articles')
   if (articles) return articles.renderLibrary(false)
-  drawPage(html`<div class="stack"><header class="page-head"><h1 class="page-title">我的单词本</h1></header>
+  drawPage(html`<div class="stack">${titleMarkup('我的单词本')}
     ${favoriteLibraryTabs('articles')}<div class="late">${loadingMarkup('正在打开...')}</div></div>`)
   const current = pinPage()
   enterRoom('articles').then(

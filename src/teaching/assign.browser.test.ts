@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
+import { id } from '../../tests/ids.ts'
 import { normalizePaperAssignment, normalizeWordbookAssignment } from './assign.ts'
 
-const id = (n: number) => `00000000-0000-4000-8000-${String(n).padStart(12, '0')}`
 const ids = (count: number) => Array.from({ length: count }, (_, n) => id(n))
 const whole = { studentIds: [id(1)], startDate: '2026-03-01', dueDate: '2026-03-01', dailyNewWords: ' 12 ' }
 

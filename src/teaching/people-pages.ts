@@ -2,7 +2,7 @@ import type { DictationAssignment } from '../cloud/dictations.ts'
 import { taskOn } from '../cloud/people.ts'
 import type { LearningTaskRow } from '../cloud/rows.ts'
 import type { UserWordbook } from '../cloud/wordbooks.ts'
-import { avatarMarkup, loadingMarkup as loading } from '../core/display.ts'
+import { avatarMarkup, loadingMarkup as loading, titleMarkup } from '../core/display.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { icon } from '../core/room-icons.ts'
 import { normalizedProfileRole, ROLE, type Role } from '../core/routes.ts'
@@ -26,8 +26,7 @@ const next = icon('next', 'small')
 const studentHead = html`<header class="page-head"><h1 class="page-title">任务</h1>
   <button class="button secondary compact" type="button" data-room="classroom" data-student-class="join">${icon('video', 'small')}上课</button>
   <button class="button text compact" type="button" data-room="classroom" data-student-class="history">上课记录</button></header>`
-const titled = (title: string) => html`<header class="page-head"><h1 class="page-title">${title}</h1></header>`
-const headOf = (role: Role) => (role === 'teacher' ? titled('学生管理') : role === 'admin' ? titled('工作台') : studentHead)
+const headOf = (role: Role) => (role === 'teacher' ? titleMarkup('学生管理') : role === 'admin' ? titleMarkup('工作台') : studentHead)
 
 export const loadingMarkup = (role: Role) =>
   html`<div class="workspace">${headOf(role)}<div class="stack now">${loading(role === 'student' ? '读取任务...' : '加载中...')}</div></div>`

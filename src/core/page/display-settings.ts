@@ -1,5 +1,5 @@
 import type { Command } from '../commands.ts'
-import { toast } from '../display.ts'
+import { titleMarkup, toast } from '../display.ts'
 import { icon } from '../icons.ts'
 import { drawPage, html } from '../markup.ts'
 import { APP_THEMES, GLOBAL_FONT_LEVELS, type ThemeKey } from '../settings/choices.ts'
@@ -20,7 +20,7 @@ const chosen = () => draft ?? state.settings.themeKey
 export function renderDisplay() {
   const { themeKey, studyFontLevel } = state.settings
   const levels = Object.entries(GLOBAL_FONT_LEVELS)
-  drawPage(html`<header class="page-head"><h1 class="page-title">显示设置</h1></header>
+  drawPage(html`${titleMarkup('显示设置')}
     <div class="list">
       <button class="row" type="button" data-route="theme-settings">
         <span class="label">界面皮肤</span><span class="value">${APP_THEMES[themeKey].name}</span>${icon('next', 'small')}

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { id } from '../../../tests/ids.ts'
 import { ownStudy, studyRun } from '../../core/borrowed.ts'
 import { features } from '../../core/features.ts'
 import { clearAccountState, state } from '../../core/state.ts'
@@ -18,7 +19,6 @@ import { beginFavoritePractice } from './study.ts'
 
 eachWithLearner()
 
-const id = (last: number) => `00000000-0000-4000-8000-${String(last).padStart(12, '0')}`
 const apple = { contentType: 'word' as const, contentId: id(1), word: 'apple', meaning: 'n. 苹果' }
 const takeOff = {
   contentType: 'phrase' as const,

@@ -1,5 +1,5 @@
 import type { Command } from '../../core/commands.ts'
-import { dateLabel, loadingMarkup, toast } from '../../core/display.ts'
+import { dateLabel, loadingMarkup, titleMarkup, toast } from '../../core/display.ts'
 import { failureText } from '../../core/failure.ts'
 import type { Page } from '../../core/features.ts'
 import { typedIn } from '../../core/forms.ts'
@@ -66,7 +66,7 @@ const STATUSES: ReportStatus[] = ['pending', 'in_progress', 'resolved', 'rejecte
 function draw() {
   if (!reports && !reading && !failure) void read()
   drawPage(html`<div class="stack corrections">
-    <header class="page-head"><h1 class="page-title">词库纠错</h1></header>
+    ${titleMarkup('词库纠错')}
     ${reports ? queueMarkup(reports) : failure ? failureNotice() : loadingMarkup('读取反馈...')}
   </div>`)
 }
