@@ -137,7 +137,8 @@ export const deleteArticle = pageTool({
   name: 'delete_article',
   title: '删除文章',
   description: '删除当前设备文章，沿用原确认。',
-  inputSchema: object({ articleId: id, expectedRevision: revision }, ['articleId']),
+  // Without it the article stays: the model reads it before the user is asked.
+  inputSchema: object({ articleId: id, expectedRevision: revision }, ['articleId', 'expectedRevision']),
   accountData: true,
   confirmation: {
     subject: async ({ articleId }, context) => (await hostCall(context, 'getArticle', { articleId, limit: 1 })).title,

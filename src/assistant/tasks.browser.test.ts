@@ -1,10 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
+import { doors } from '../app/rooms.ts'
 import * as ai from '../cloud/ai.ts'
+import { features } from '../core/features.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { elsewhere, setLine } from '../private_library/library.fixture.ts'
 import { flushCheckpoint, ready } from './checkpoints.ts'
-import { assistantOf } from './context.fixture.ts'
+import { assistantOf, newCall } from './context.fixture.ts'
+import { createWordbook } from './create-wordbook.ts'
 import { openHistory } from './history.ts'
 import { calendarDay } from './records.ts'
 import { current, type Snapshot, subscribe } from './run.ts'
@@ -213,13 +216,15 @@ it('asks the user first, whatever the texts command that it reads', async () => 
   assistantOf(admin, 'admin')
   await submit(CREATE)
   const [book] = await booksOf(admin)
+  features.doors = doors
+  const { wordbookId } = await createWordbook.execute({ title: '生词', sourceRef: { kind: 'appendix', id: '不规则动词' } }, newCall())
   const target = { content_type: 'word', target_key: 'apple', display_text: 'apple', meaning_zh: '' }
   const report = { ...target, word_text: 'apple', word_snapshot: {}, feedback_type: 'meaning' }
   const reportId = crypto.randomUUID()
   const orders = [
     ['manage_favorite_wordbook', { action: 'delete', wordbookId: book.id }],
-    ['delete_wordbook', { wordbookId: book.id }],
-    ['delete_article', { articleId: 'a' }],
+    ['delete_wordbook', { wordbookId }],
+    ['delete_article', { articleId: 'a', expectedRevision: 1 }],
     ['update_article', { articleId: 'a', expectedRevision: 1, content: '。' }],
     ['change_favorite', { action: 'remove', item: target }],
     ['save_note', { targetKey: 'apple', text: '。', version: 'read' }],

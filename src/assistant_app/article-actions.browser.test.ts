@@ -66,7 +66,8 @@ it('keeps sentence pairs and translated chapters when an article gets another na
     { translation: '' },
   ])
   expect(await call('update_article', change)).toMatchObject(conflict)
-  expect(await call('delete_article', { articleId })).toMatchObject(conflict)
+  expect(await call('delete_article', { articleId })).toMatchObject({ error: { code: 'INVALID_ARGUMENTS' } })
+  expect(await call('delete_article', { articleId, expectedRevision: 2 })).toMatchObject(conflict)
   expect(await call('delete_article', { articleId, expectedRevision: 3 })).toMatchObject({ deleted: true })
   expect(await call('get_article', { articleId })).toMatchObject({ error: { code: 'ARTICLE_NOT_FOUND' } })
 })
