@@ -182,7 +182,7 @@ function download(release: UpdateRelease, installNow: boolean, again = false) {
   else if (again && host.retryUpdateApk) host.retryUpdateApk(downloadUrl, versionName, installNow)
   else if (host.downloadUpdateApk) host.downloadUpdateApk(downloadUrl, versionName, installNow)
   else if (host.downloadAndInstallApk) host.downloadAndInstallApk(downloadUrl, versionName)
-  else throw new Error('仅 Android 客户端支持应用内更新')
+  else throw new Error(`仅 Android 客户端支持应用内${installNow ? '安装' : '更新'}`)
 }
 
 function updateBehind() {
