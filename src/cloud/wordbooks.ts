@@ -387,6 +387,7 @@ export interface TeacherPaper {
   status: 'active' | 'revoked' | 'archived'
   direction: 'en_to_zh' | 'zh_to_en'
   item_count: number
+  created_at: string
   answers_open: boolean
   answer_policy: 'immediate' | 'manual' | 'scheduled'
   scheduled_open_at: string | null

@@ -9,6 +9,7 @@ import { cleanEnglishDisplayIpa } from '../engine/ipa.ts'
 import { type ExampleLookupMatch, lookupExampleWord } from './find-word.ts'
 import { openDetail, openGlobalDictionaryResult } from './resolve.ts'
 import { prepareDictionary } from './search.ts'
+import * as searchPack from './search-pack.ts'
 import { endTranslation, offerTranslation } from './word-translation.ts'
 
 /** What a tapped word means: the page stays readable beside it. */
@@ -131,8 +132,18 @@ async function look(word: string, tapped: HTMLElement, options: WordLookupOption
     const best = match ?? mine.match
     if (best) return show(best, true)
     if (!wanted()) return
-    put(body, unavailableMarkup(word, '暂未收录'))
+    const { arriving } = searchPack
+    put(body, unavailableMarkup(word, arriving ? '正在下载词典，请稍候…' : '暂未收录'))
+    const said = body.querySelector('.meaning > .muted') as HTMLElement
     if (options.allowAiTranslation) offerTranslation(body, word, wanted)
+    if (!arriving) return
+    await arriving
+    const late = await lookupExampleWord(word, { wanted })
+    if (!late) said.textContent = '暂未收录'
+    else if (wanted()) {
+      endTranslation()
+      show(late, true)
+    }
   } catch {
     if (mine.match) return show(mine.match, true)
     const retry = html`<button class="button secondary wide" type="button" data-example-word-retry>重试</button>`

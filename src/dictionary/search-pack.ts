@@ -2,6 +2,7 @@ import { searchPackUrl } from '../cloud/configuration.ts'
 import { android, desktop } from '../core/host.ts'
 import { latest, singleFlight } from '../core/pin.ts'
 import { workerCalls } from '../core/worker-calls.ts'
+import { bookArrived } from '../learning/current-book.ts'
 import type { DictionarySearchResult } from './hits.ts'
 import type { HostDictionary } from './host-pack.ts'
 import { storedManifest } from './pack-store.ts'
@@ -25,7 +26,7 @@ const pack = workerCalls<PackWork>(
 )
 
 /** While a pack is being brought. */
-let arriving: Promise<void> | null = null
+export let arriving: Promise<void> | null = null
 
 /** Brings the newest pack, or finds it on the device. What fails leaves the old one in use. */
 export const install = singleFlight(() => {
@@ -99,6 +100,14 @@ export async function search(query: string, limit = 24, { typing = false }: Pack
   if (hits.length > 0 || !arriving) return hits
   await arriving
   return current() ? ask() : []
+}
+
+/** Somebody is about to look something up: a device that got no pack yet, whatever was the matter, tries again. */
+export async function prepare() {
+  const { installed } = await status()
+  if (installed) return
+  await bookArrived()
+  await refreshSearchPackSilently()
 }
 
 /** Keeps the pack up to date without anybody noticing. */

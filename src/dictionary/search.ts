@@ -50,7 +50,7 @@ export function mergeDictionaryResults(...groups: Hits[]): DictionarySearchResul
 
 /** Call it when somebody is about to look something up. */
 export function prepareDictionary() {
-  for (const loading of [loadLookupSenses(), loadDictionarySearchAliasIndex(), searchPack.status()]) loading.catch(() => {})
+  for (const loading of [loadLookupSenses(), loadDictionarySearchAliasIndex(), searchPack.prepare()]) loading.catch(() => {})
 }
 
 const nextTurn = () => new Promise(resolve => setTimeout(resolve))

@@ -22,8 +22,6 @@ interface AssignmentState {
 export const isDay = (day: string | null) =>
   /^(?!0000)\d{4}-\d\d-\d\d$/.test(day ?? '') && new Date(`${day}T00:00:00Z`).toJSON()?.slice(0, 10) === day
 
-const ENDED: Record<string, string> = { completed: '已完成', expired: '已逾期' }
-
 /** What an assigned word book is on a day. */
 export function wordbookAssignmentState(
   assignment: Pick<WordbookAssignment, 'status' | 'start_date' | 'due_date' | 'daily_new_words'> | null | undefined,
@@ -32,7 +30,9 @@ export function wordbookAssignmentState(
   const { status = '', start_date = '', due_date = null, daily_new_words = 30 } = assignment ?? {}
   const is = (label: string, canStudy: boolean, taskActive = false) => ({ label, canStudy, taskActive, dailyNewWords: daily_new_words })
   if (status === 'cancelled') return is('已取消', false)
-  if (Object.hasOwn(ENDED, status)) return is(ENDED[status], true)
+  if (status === 'completed') return is('已完成', true)
+  // It also ends with the link to the teacher, before its time: nobody is late then.
+  if (status === 'expired') return is(due_date && day > due_date ? '已逾期' : '已结束', true)
   if (status !== 'active') return is('不可用', false)
   if (!isDay(start_date) || !isDay(day) || (due_date && (!isDay(due_date) || due_date < start_date))) return is('日期无效', false)
   if (day < start_date) return is('未开始', false)

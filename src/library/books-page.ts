@@ -108,7 +108,7 @@ export function renderBooks() {
         tab =>
           html`<button type="button" role="tab" aria-selected="${String(tab === kind)}" data-book-content="${tab}">${NAMES[tab].kind}</button>`,
       )}</div>
-      ${metrics && vocabularyCacheStatusMarkup(true)}
+      ${metrics && vocabularyCacheStatusMarkup({ showRefresh: true })}
     </div>
     ${listMarkup(kind, metrics)}
     ${libraryStatus === 'error' && BOOKS.length > 0 && libraryUnavailableMarkup()}

@@ -16,9 +16,9 @@ export function libraryUnavailableMarkup(): Markup {
   return failureMarkup('词书加载失败', libraryError, retry)
 }
 
-/** Whether the shown book is up to date; empty when there is nothing to say. */
-export function vocabularyCacheStatusMarkup(showRefresh = false): Markup {
-  const text = cacheStatusText()
+/** Whether the shown book is up to date, after its name where the page doesn't tell it; empty when there is nothing to say. */
+export function vocabularyCacheStatusMarkup({ showRefresh = false, name = '' } = {}): Markup {
+  const text = [name, cacheStatusText()].filter(Boolean).join(' · ')
   if (!text) return html``
   return html`<p class="cache" role="status">${text}</p>${
     showRefresh &&

@@ -64,6 +64,10 @@ function stateMarkup({ status, answers_open, answer_policy }: TeacherPaper) {
   return html`<span class="state busy">${answer_policy === 'scheduled' ? '定时开放' : '等待手动开放'}</span>`
 }
 
+/** Tells papers of the same title apart. */
+const madeAt = ({ created_at }: TeacherPaper) =>
+  new Date(created_at).toLocaleString('zh-CN', { hourCycle: 'h23', dateStyle: 'short', timeStyle: 'short' })
+
 export function teacherPaperCard(paper: TeacherPaper): Markup {
   const { id, title, status, direction, item_count, answers_open, scheduled_open_at, active_token_count, assignments } = paper
   const opens = scheduled_open_at && !answers_open && ` · ${dictationOpenTimeLabel(scheduled_open_at)}`
@@ -72,7 +76,7 @@ export function teacherPaperCard(paper: TeacherPaper): Markup {
   const missed = paper.wrong_items.filter(({ wrong_count }) => wrong_count > 0).slice(0, MOST_MISSED)
   return html`<section class="card arrangement" aria-label="${title || '默写试卷'}">
     <p class="head"><b>${title || '默写试卷'}</b>${stateMarkup(paper)}</p>
-    <p class="note">${directionLabel(direction)} · ${item_count} 题${opens}</p>
+    <p class="note">${directionLabel(direction)} · ${item_count} 题 · ${madeAt(paper)} 创建${opens}</p>
     <dl class="figures">
       <div><dt>已布置</dt><dd>${assignments.filter(({ status }) => status !== 'cancelled').length}</dd></div>
       <div><dt>已提交自评</dt><dd>${assessed('submitted')}</dd></div><div><dt>跳过自评</dt><dd>${assessed('skipped')}</dd></div>
@@ -167,7 +171,7 @@ function showDeleteTeacherPaperConfirmation({ dataset }: HTMLElement) {
   if (!paper) return
   openDialog(
     `删除“${paper.title || '默写试卷'}”？`,
-    html`<p class="note">删除后会同时删除这份试卷的布置记录、二维码和学生自评，且不可恢复。</p>
+    html`<p class="note">${madeAt(paper)} 创建，${paper.item_count} 题。删除后会同时删除这份试卷的布置记录、二维码和学生自评，且不可恢复。</p>
       <div class="actions">
         <button class="button primary danger" type="button" data-action="confirm-delete-dictation-paper" data-paper-id="${paper.id}">确认删除</button>
         <button class="button secondary" type="button" data-action="modal-close">取消</button>

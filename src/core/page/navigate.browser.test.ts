@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { endStudyPreviews, lendStudyScreen, type StudyRun } from '../borrowed.ts'
 import { features } from '../features.ts'
 import { openTestPage } from '../page.fixture.ts'
 import { state } from '../state.ts'
@@ -69,4 +70,14 @@ test('the study screen is left for the page where studying began', () => {
   Object.assign(state, { route: 'study' })
   state.study.originRoute = 'review-backlog'
   expect(back()).toBe('review-backlog')
+})
+
+test('what borrowed the study screen is asked for the way back before the study room has opened', () => {
+  const exit = vi.fn()
+  Object.assign(state, { route: 'word-coaching' })
+  lendStudyScreen({ exit } as unknown as StudyRun)
+  Object.assign(state, { route: 'study' })
+  back()
+  expect(exit).toHaveBeenCalledOnce()
+  endStudyPreviews()
 })

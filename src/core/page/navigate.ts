@@ -1,3 +1,4 @@
+import { studyRun } from '../borrowed.ts'
 import type { Command } from '../commands.ts'
 import { toast } from '../display.ts'
 import { features } from '../features.ts'
@@ -68,7 +69,10 @@ export function handleNavigationBack(source: BackSource): boolean {
   if (features.pages[route]?.back?.()) return true
   if (source !== 'browser' && deferBack()) return true
   if (route === 'study') {
-    exitStudyImmediately()
+    // The study room is still on its way; what borrowed its screen knows where it began.
+    const run = studyRun()
+    if (run) run.exit()
+    else exitStudyImmediately()
     return true
   }
   if (route === 'home') return false

@@ -11,7 +11,7 @@ import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
 import { getCurrentStudyDay, weekBounds } from '../../engine/study-day.ts'
 import type { StudyItem } from '../../engine/types.ts'
-import { currentStudyContextKey, libraryStatus, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
+import { currentBookTitle, currentStudyContextKey, libraryStatus, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
 import { progressFor } from '../../learning/progress.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
@@ -166,7 +166,7 @@ export function renderQuick() {
   if (libraryStatus !== 'ready' && !quickList()) return drawPage(libraryUnavailableMarkup())
   const chosen = normalizedQuickFilter()
   drawPage(html`<header class="page-head">
-      <h1 class="page-title">快速筛${showsPhrases() ? '词组' : '词'}</h1>${!quickList() && vocabularyCacheStatusMarkup()}
+      <h1 class="page-title">快速筛${showsPhrases() ? '词组' : '词'}</h1>${!quickList() && vocabularyCacheStatusMarkup({ name: currentBookTitle() })}
     </header>
     <div class="search" role="search">
       ${icon('search', 'small')}
