@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type Account, makeAccount } from '../../tests/accounts.ts'
 import { handleClick, handleSubmit } from '../app/commands.ts'
 import { content, html } from '../core/markup.ts'
@@ -94,6 +94,23 @@ it('tells a name that is taken beside its field, and keeps the sheet', async () 
   press('创建单词本')
   await expect.poll(() => document.getElementById('refusal')?.textContent).toBe('已存在同名单词本')
   expect(document.getElementById('toast')?.textContent).toBe('创建失败：已存在同名单词本')
+})
+
+it('a new book stays when the word that it was made for cannot be stored', async () => {
+  await room.showAddToOtherPersonalWordbook(word('apple'))
+  press('＋ 新建单词本')
+  const field = document.getElementById('personalWordbookName') as HTMLInputElement
+  field.value = '考前'
+  const { put } = IDBObjectStore.prototype
+  const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, ...given) {
+    if (JSON.stringify(given).includes('favorite:')) throw new DOMException('full', 'QuotaExceededError')
+    return put.apply(this, given)
+  })
+  press('创建单词本')
+  await expect.poll(() => document.getElementById('toast')?.textContent).toMatch(/^单词本已创建，但收藏失败：/)
+  full.mockRestore()
+  expect(document.querySelector('.modal')).toBeNull()
+  expect(personalWordbooks().map(({ name }) => name)).toContain('考前')
 })
 
 it('a word moves into a book that is chosen for it, and out again', async () => {

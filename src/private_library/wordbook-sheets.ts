@@ -126,17 +126,22 @@ async function saveName(form: HTMLFormElement) {
   const { wordbookId } = form.dataset
   const name = typedIn(form, 'name')
   const word = waiting?.item
+  let done = wordbookId ? '单词本名称已更新' : '单词本已创建'
   await runForm(form, {
     busy: wordbookId ? '保存中...' : '创建中...',
     async work() {
-      if (wordbookId) return renamePersonalWordbook(wordbookId, name)
+      if (wordbookId) return void (await renamePersonalWordbook(wordbookId, name))
       const book = await createPersonalWordbook(name)
-      return word && addWordToPersonalWordbook(word, book.id)
+      // The book is there, whatever becomes of the word: made once more, it would be refused.
+      if (word)
+        await addWordToPersonalWordbook(word, book.id).catch(error => {
+          done += `，但收藏失败：${failureText(error, '请稍后重试')}`
+        })
     },
     done() {
       forgetWord()
       closeDialog(form)
-      toast(wordbookId ? '单词本名称已更新' : '单词本已创建')
+      toast(done)
     },
     failed: error => refuseForm(form, failureText(error, '请稍后重试'), wordbookId ? '重命名失败' : '创建失败'),
   })
