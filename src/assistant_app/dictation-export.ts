@@ -1,3 +1,4 @@
+import { stableId } from '../assistant/records.ts'
 import { actionFailed, question, run, type ToolContext, type ToolResult } from '../assistant/tool.ts'
 import { catalog } from '../assistant/wordbooks.ts'
 import { getPublishedPhraseBooks, getPublishedWordbooks } from '../cloud/content.ts'
@@ -91,7 +92,9 @@ export async function exportDictation(given: DictationArguments, context: ToolCo
     ...((args.answerPolicy || !book) && { answerPolicy: args.answerPolicy ?? 'immediate' }),
     ...(args.answerPolicy === 'scheduled' && { openAt: localDateTimeInputValue(Date.parse(args.openAt!)) }),
   }
-  const done = await run(context, () => executeExportCommand({ source, format, settings }, context.isCurrent))
+  // Who goes on after the page was closed gets the paper that was made before.
+  const requestIdOf = (text: string) => stableId(context.operationId, text)
+  const done = await run(context, () => executeExportCommand({ source, format, settings, requestIdOf }, context.isCurrent))
   const left = items.length - done.itemCount
   return {
     ...{ exported: true, verified: true, goalCompleted: true, ...done, format, direction: printType, outputMode, route: 'export' },

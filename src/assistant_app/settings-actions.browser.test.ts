@@ -107,8 +107,12 @@ it('prints what was learnt today, in any book, as it was asked for', async () =>
   expect(text).toContain(word.lemma)
   expect(text).toMatch(/\d{4}-\d\d-\d\d · 已新学/)
 
-  const paper = await done(rows.exportDictation, { wordbookQuery: 'ielts', quantity: 3, direction: 'zh_to_en' })
+  const online = { wordbookQuery: 'ielts', quantity: 3, direction: 'zh_to_en' }
+  const call = newCall()
+  const paper = await rows.exportDictation.execute(online, call)
   expect(paper).toMatchObject({ outputMode: 'online', itemCount: 3, paperId: expect.any(String) })
+  // The page was closed before the result was kept.
+  expect(await rows.exportDictation.execute(online, { ...call, callId: 'again' })).toMatchObject({ paperId: paper.paperId })
   expect(await rows.exportDictation.execute({ direction: 'guide' }, newCall())).toMatchObject({
     error: { message: '教师提纲仅供教师和管理员使用' },
   })

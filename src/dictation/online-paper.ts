@@ -31,13 +31,20 @@ const papersChanged = () => openedRoom('teaching')?.invalidateTeacherContentDash
 
 // Making one
 
+/** The backend makes one paper for each id. */
+export type RequestIdOf = (text: string) => Promise<string>
+
 const newest = latest()
 
 /**
  * Has the backend keep the paper of the form, and prints it with its code. Who has left the page meanwhile gets none: its code is dead.
- * `wanted`: by whoever asked for it.
+ * `wanted`: by whoever asked for it. `requestIdOf`: who may ask again after the page was closed knows the paper by its text.
  */
-export async function createOnlineDictationPdf(button: HTMLButtonElement, wanted = () => true): Promise<PaperExport | null> {
+export async function createOnlineDictationPdf(
+  button: HTMLButtonElement,
+  wanted = () => true,
+  requestIdOf: RequestIdOf = async () => crypto.randomUUID(),
+): Promise<PaperExport | null> {
   const guard = captureDictationExportGuard()
   const { direction, answerPolicy, range, openAt, ...draft } = currentDictationDraft()
   const title = draft.title.trim()
@@ -56,7 +63,7 @@ export async function createOnlineDictationPdf(button: HTMLButtonElement, wanted
     const ownRevision = hasActiveUserWordbookStudy() && !favoriteSelection() ? state.library.activeUserRevisionId : null
     const request = { title, direction, answerPolicy, scheduledOpenAt: opens?.toISOString() ?? null }
     const about = { ...request, bookTitle: dictationBookTitle(), filterLabel: dictationRangeLabel(range), items }
-    return await createAndPrint(about, source ? source.revisionId : ownRevision, isCurrent)
+    return await createAndPrint(about, source ? source.revisionId : ownRevision, isCurrent, requestIdOf)
   } catch (error) {
     return isCurrent() ? refuse(failureText(error, '请稍后重试')) : null
   } finally {
@@ -75,10 +82,15 @@ type Paper = Omit<Parameters<typeof nativePayload>[0], 'themeKey'> &
 /** The last paper that nobody got in the end: the backend may have it all the same. Asked for again, it is the same one. */
 let unprinted: { requestId: string; text: string } | null = null
 
-async function createAndPrint(paper: Paper, sourceRevisionId: string | null, isCurrent: () => boolean): Promise<PaperExport | null> {
+async function createAndPrint(
+  paper: Paper,
+  sourceRevisionId: string | null,
+  isCurrent: () => boolean,
+  requestIdOf: RequestIdOf,
+): Promise<PaperExport | null> {
   const account = pinAccount()
   const text = JSON.stringify([paper, sourceRevisionId])
-  const request = unprinted?.text === text ? unprinted : { requestId: crypto.randomUUID(), text }
+  const request = unprinted?.text === text ? unprinted : { requestId: await requestIdOf(text), text }
   unprinted = null
   let printed = false
   const { title, items } = paper
