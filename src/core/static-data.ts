@@ -1,4 +1,5 @@
 import { AppError } from '../cloud/errors.ts'
+import { failureText } from './failure.ts'
 import { android } from './host.ts'
 
 /**
@@ -48,7 +49,7 @@ export function sharedData<T>(read: (force: boolean) => Promise<T>): SharedData<
         error => {
           if (loading !== mine) return
           loading = null
-          data.error = error?.message || '请稍后重试'
+          data.error = failureText(error, '请稍后重试')
         },
       )
       return mine

@@ -1,5 +1,6 @@
 import { studyRun } from '../core/borrowed.ts'
 import { toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
 import { learningCommitInFlight, takeLearningCommit, yieldStudyFeedbackFrame } from '../core/idle.ts'
 import { content } from '../core/markup.ts'
 import { addAnswer, markUnsent, unsentAnswer } from '../core/outbox.ts'
@@ -135,7 +136,7 @@ async function answer(asked: Asked) {
     if (!localLearningHydrated()) await hydrateLocalLearningState(owner)
     if (isShown()) stored = await store(asked, owner, now)
   } catch (error) {
-    if (learningStoreOwnerId() === owner) toast((error as Error)?.message || '本题保存失败，请重试')
+    if (learningStoreOwnerId() === owner) toast(failureText(error, '本题保存失败，请重试'))
   } finally {
     release()
   }

@@ -56,6 +56,14 @@ it('begins each day with the task, and leaves alone what the learner chooses aft
   expect(state.library.selectedBookCode).toBe('cet4')
 })
 
+it('begins with the task later when its book could not be read at first', async () => {
+  vi.mocked(takeUpBook).mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  await refreshTaskContext(task())
+  expect(state.library.selectedBookCode).toBe('ielts')
+  await refreshTaskContext(task())
+  expect(state.library.selectedBookCode).toBe('cet4')
+})
+
 it('is for students, and ends with its last day', async () => {
   state.cloudProfile!.role = 'user'
   await refreshTaskContext(task())

@@ -68,7 +68,8 @@ export async function refreshTaskContext(found: LearningTask | null | undefined,
   saveState()
   const current = pinAccount()
   await catalogue
-  if (current() && !hasActiveUserWordbookStudy() && state.route !== 'study') await beginWithTask()
+  if (current() && !hasActiveUserWordbookStudy() && state.route !== 'study')
+    await beginWithTask().catch(error => console.warn("The task's book was not taken up", error))
 }
 
 /** The first time on a day, the task's book becomes the one in study. `again`: also after the learner has chosen another. */
@@ -77,6 +78,14 @@ export async function beginWithTask(again = false): Promise<void> {
   const book = BOOKS.find(({ id }) => id === task?.book_id)
   const day = currentStudyDay()
   if (!task || !book || (task.takenUp === day && !again)) return
+  const { takenUp } = task
   task.takenUp = day
-  if (!activeLearningTask()) await takeUpBook('word', book.code)
+  if (activeLearningTask()) return
+  try {
+    await takeUpBook('word', book.code)
+  } catch (error) {
+    // The day has yet to begin with it. The task may have been read anew meanwhile.
+    if (state.ui.learningTask?.id === task.id) state.ui.learningTask.takenUp = takenUp
+    throw error
+  }
 }

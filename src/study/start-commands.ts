@@ -1,5 +1,6 @@
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
 import { closeDialog } from '../core/page/dialogs.ts'
 import { currentBookCompletionMetrics } from '../learning/counts.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'
@@ -21,7 +22,7 @@ export async function runStudyButton(button: HTMLElement | null, start: () => Pr
   try {
     await start()
   } catch (error) {
-    toast(`学习启动失败：${(error as Error)?.message || '请稍后重试'}`)
+    toast(`学习启动失败：${failureText(error, '请稍后重试')}`)
   } finally {
     clearTimeout(slow)
     label.replaceChildren(...text)

@@ -1,6 +1,7 @@
 import { studyRun } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import { announce, failureMarkup, loadingMarkup, toast } from '../../core/display.ts'
+import { failureText } from '../../core/failure.ts'
 import type { Page } from '../../core/features.ts'
 import { android, desktop } from '../../core/host.ts'
 import { icon } from '../../core/icons.ts'
@@ -125,7 +126,7 @@ async function readRecords() {
     await readLearningRecords()
     if (!progressIsWhole()) recordsError = '请稍后重试'
   } catch (error) {
-    recordsError = (error as Error).message
+    recordsError = failureText(error, '请稍后重试')
   }
   if (current()) render()
 }
@@ -285,7 +286,7 @@ async function retryNewStudy() {
     await beginStudySession('new')
   } catch (error) {
     if (!current()) return
-    toast(`词书加载失败：${(error as Error).message}`)
+    toast(`词书加载失败：${failureText(error, '请稍后重试')}`)
     render()
   }
 }
