@@ -31,6 +31,12 @@ export class Refusal extends Error {
   }
 }
 
+export function failureReply(error: unknown): Reply {
+  if (error instanceof Refusal) return json(error.body, error.status)
+  console.error(error)
+  return json({ message: 'The server failed' }, 500)
+}
+
 export const json = (value: unknown, status = 200, headers: Record<string, string> = {}): Reply => ({
   status,
   headers: { 'Content-Type': 'application/json; charset=utf-8', ...headers },

@@ -5,6 +5,7 @@ import { TokenVerifier } from 'livekit-server-sdk'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { type Member, OVER, type PageMessage, type ServerMessage } from '../src/classroom/peer-line.ts'
 import { json, Refusal, type Reply, readCall } from './http.ts'
+import { watchLine } from './line.ts'
 
 /** Where pages reach the rooms, and where functions close one or show somebody out, as a media service would be asked to. */
 export const ROOMS = '/rooms/v1'
@@ -71,20 +72,8 @@ export function createRooms(key: string) {
     say(place, { joined: { me: memberOf(place), others: others.map(memberOf) } })
     for (const other of others) say(other, { came: memberOf(place) })
 
-    let beats = true
-    const beat = setInterval(() => {
-      if (!beats) return socket.terminate()
-      beats = false
-      socket.ping()
-      say(place, {})
-    }, BEAT_MS)
-    socket.on('pong', () => {
-      beats = true
-    })
-    socket.on('close', () => {
-      clearInterval(beat)
-      remove(room, place)
-    })
+    watchLine(socket, BEAT_MS, () => say(place, {}))
+    socket.on('close', () => remove(room, place))
     socket.on('message', data => pass(room, place, String(data)))
   }
 

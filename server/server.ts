@@ -9,7 +9,7 @@ import { localConfiguration } from './configuration.ts'
 import { openData } from './data.ts'
 import { type Database, DatabaseError } from './database.ts'
 import { StartError } from './folder.ts'
-import { allowed, json, Refusal, type Reply, readCall, send } from './http.ts'
+import { allowed, failureReply, json, type Reply, readCall, send } from './http.ts'
 import { createPage } from './page.ts'
 import { createRooms, ROOMS } from './rooms.ts'
 import { speech } from './speech.ts'
@@ -139,10 +139,8 @@ async function listen(server: Server, port: number): Promise<string> {
 }
 
 function refusalReply(error: unknown): Reply {
-  if (error instanceof Refusal) return json(error.body, error.status)
   // A value that Postgres can't take, such as a text with a zero byte or one that is too long.
   if (error instanceof DatabaseError && /^(22|23514)/.test(error.code)) return json({ message: error.message }, 400)
   if (error instanceof RangeError) return json({ message: 'The request is nested too deeply' }, 400)
-  console.error(error)
-  return json({ message: 'The server failed' }, 500)
+  return failureReply(error)
 }

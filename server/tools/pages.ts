@@ -3,6 +3,7 @@ import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { isFlood } from '../http.ts'
+import { watchLine } from '../line.ts'
 import type { ToolBackend } from './backend.ts'
 
 const PROTOCOL = 'quillora.article.v1'
@@ -77,19 +78,10 @@ export function createPages({ findAccount }: Pick<ToolBackend, 'findAccount'>) {
     const pages = accounts.get(account) ?? new Set()
     accounts.set(account, pages.add(page))
     const over = setTimeout(() => socket.close(1008, 'The session has expired'), Math.min(end - Date.now(), LONGEST_TIMER_MS))
-    let beats = true
-    const beat = setInterval(() => {
-      if (!beats) return socket.terminate()
-      beats = false
-      socket.ping()
-    }, BEAT_MS)
-    socket.on('pong', () => {
-      beats = true
-    })
+    watchLine(socket, BEAT_MS)
     socket.on('error', () => socket.terminate())
     socket.on('close', () => {
       clearTimeout(over)
-      clearInterval(beat)
       pages.delete(page)
       if (pages.size === 0) accounts.delete(account)
       for (const settle of waiting.values()) settle({ error: unknown })

@@ -1,6 +1,6 @@
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { json, Refusal, send } from '../http.ts'
+import { failureReply, json, send } from '../http.ts'
 import { createTools } from './tools.ts'
 
 /** Runs the remote tools beside a hosted backend, by the settings of the environment. */
@@ -10,11 +10,7 @@ export default async function serveTools(env = process.env) {
   const tools = createTools({ url, serviceKey, origins: PAGE_ORIGINS.split(/[\s,]+/).filter(Boolean) })
   const server = createServer(async (request, response) => {
     const reply = request.url?.split('?')[0] === '/mcp' ? tools.answer(request) : json({ message: 'Not found' }, 404)
-    const told = await Promise.resolve(reply).catch(error => {
-      if (error instanceof Refusal) return json(error.body, error.status)
-      console.error(error)
-      return json({ message: 'The server failed' }, 500)
-    })
+    const told = await Promise.resolve(reply).catch(failureReply)
     await send(response, told, request.method).catch(() => response.destroy())
   })
   server.on('upgrade', (request, socket, head) => {

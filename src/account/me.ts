@@ -1,5 +1,5 @@
 import type { Command } from '../core/commands.ts'
-import { avatarMarkup, toast } from '../core/display.ts'
+import { avatarMarkup, listSection, toast } from '../core/display.ts'
 import type { Page } from '../core/features.ts'
 import { android, canCheckAppUpdates, currentVersionName, isAndroidClient, isDesktopClient } from '../core/host.ts'
 import { icon } from '../core/icons.ts'
@@ -43,14 +43,14 @@ export function renderMe() {
     ${cloudAccountCard()}
     ${!guest && html`<p class="sync" id="syncStatus"></p>`}
     <div class="columns me-section-list">
-      ${section(
+      ${listSection(
         '学习与内容',
         html`${entryMarkup()}${linkMarkup('favorites', '我的收藏', '单词本、自定义词书与文章')}${linkMarkup('my-notes', '我的笔记')}`,
       )}
-      ${section('学习偏好', preferencesMarkup())}
-      ${section('界面与设备', displayMarkup())}
-      ${section('帮助与反馈', helpMarkup())}
-      ${normalizedProfileRole() === 'admin' && section('管理员', linkMarkup('admin-ai-config', '后台 AI 配置'))}
+      ${listSection('学习偏好', preferencesMarkup())}
+      ${listSection('界面与设备', displayMarkup())}
+      ${listSection('帮助与反馈', helpMarkup())}
+      ${normalizedProfileRole() === 'admin' && listSection('管理员', linkMarkup('admin-ai-config', '后台 AI 配置'))}
     </div>
     <button class="button text wide leave" type="button" data-action="${guest ? 'leave-guest' : 'logout'}">${guest ? '退出游客模式' : '退出登录'}</button>
     <p class="colophon">词屿 Quillora</p>`)
@@ -70,8 +70,6 @@ async function showVocabularySize() {
 // The parts of the page
 
 const next = icon('next', 'small')
-const section = (title: string, rows: Markup) =>
-  html`<section><div class="section-head"><h2>${title}</h2></div><div class="list">${rows}</div></section>`
 
 const linkMarkup = (route: Route, label: string, what = '') =>
   html`<button class="row" type="button" data-route="${route}"><span class="label">${label}${what && html`<small>${what}</small>`}</span>${next}</button>`

@@ -126,8 +126,8 @@ it('lets two pages go on with one conversation, and neither replaces what the ot
 
 it('keeps what the user has chosen for a conversation, and its folder only as long as that exists', async () => {
   const folder = await history.createFolder(' 考试 ')
-  await history.openEmpty({ folderId: folder.id })
-  const run = beginConversation('写作', { folderId: history.takeChosenFolder() })
+  await history.openEmpty()
+  const run = beginConversation('写作', { folderId: folder.id })
   await checkpoint(run)
   for (const name of ['一', '二', '三']) await checkpoint(beginConversation(name))
   expect(await titles({ folderId: folder.id })).toEqual(['写作'])

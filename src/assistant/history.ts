@@ -86,17 +86,9 @@ export async function listHistory(request: store.HistoryRequest = {}): Promise<s
 // Which one is shown
 
 const newest = latest()
-let chosenFolder: { identity: SessionIdentity; folderId: string } | null = null
-
-/** The folder in which the user wants the next new conversation; told once. */
-export function takeChosenFolder(): string {
-  const folderId = chosenFolder && isIdentityCurrent(chosenFolder.identity) ? chosenFolder.folderId : ''
-  chosenFolder = null
-  return folderId
-}
 
 /** Shows the conversation, or with null an empty page. One that is at work goes on behind it. */
-async function select(id: string | null, folderId = ''): Promise<Snapshot | null> {
+async function select(id: string | null): Promise<Snapshot | null> {
   const previous = foreground()
   if (previous?.attachmentSave) throw busy('正在保存附件更改，请稍后切换')
   const identity = account()
@@ -121,7 +113,6 @@ async function select(id: string | null, folderId = ''): Promise<Snapshot | null
     if (previous?.running && previous !== run && isCurrent(previous)) background.set(previous.id, previous)
     bringToFront(run)
     countAsRestored(identity)
-    chosenFolder = folderId ? { identity, folderId } : null
     publish(run, { activity: false })
     return current()
   })
@@ -135,13 +126,13 @@ export async function openHistory(id: string): Promise<Snapshot | null> {
   return current()
 }
 
-/** Shows an empty page; the conversation that begins there stands in the given folder. */
-export async function openEmpty({ folderId = '' } = {}): Promise<void> {
+/** Shows an empty page, on which another conversation can begin. */
+export async function openEmpty(): Promise<void> {
   const run = foreground()
   if (run?.attachmentSave) throw busy('正在保存附件更改，请稍后新建对话')
   // What the device has no room for stays in memory, and in the list.
   if (run) void checkpoint(run, { allowStopped: true }).catch(() => {})
-  await select(null, folderId)
+  await select(null)
 }
 
 /** The user has seen how the open conversation was completed. */
@@ -234,7 +225,6 @@ export async function updateFolder(id: string, { title, pinned }: Partial<Pick<s
 /** Its conversations stay, in no folder. */
 export async function deleteFolder(id: string): Promise<true> {
   if (!(await guarded(ownerId => store.deleteFolder(ownerId, id)))) throw missing('文件夹不存在')
-  if (chosenFolder?.folderId === id) chosenFolder = null
   for (const run of new Set([foreground(), ...background.values(), ...unsavedRuns()])) {
     if (run?.folderId !== id) continue
     run.folderId = ''

@@ -2,7 +2,7 @@ import { getLearningItemByTargetKey, getLearningItemsByIds, searchDictionary } f
 import { AppError } from '../cloud/errors.ts'
 import { entityIdOf, entityTypeOf, fieldOf } from '../engine/items.ts'
 import type { ContentType } from '../engine/types.ts'
-import { isUuid } from '../private_library/target.ts'
+import { isUuid } from '../engine/uuid.ts'
 import { normalize } from './records.ts'
 import { run, type ToolContext } from './tool.ts'
 

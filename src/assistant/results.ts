@@ -1,5 +1,6 @@
 import type { AssistantQuota } from '../cloud/ai.ts'
 import type { AppError } from '../cloud/errors.ts'
+import { isUuid } from '../engine/uuid.ts'
 import { failureCode, replyBlocked } from './failures.ts'
 import type { CallReceipt, TaskRun } from './run.ts'
 import { isRecord, safeData } from './schema.ts'
@@ -32,7 +33,6 @@ export function correctable(failure: unknown): boolean {
 
 // Buttons
 
-const UUID = /^[\da-f]{8}-[\da-f]{4}-[\da-f]{4}-[\da-f]{4}-[\da-f]{12}$/i
 const LINK_LABELS: Record<string, string> = { 'article-detail': '查看文章', 'favorite-wordbook': '查看收藏词本' }
 
 function titleOf({ title, book, wordbook }: ToolResult): unknown {
@@ -46,7 +46,7 @@ export function addOutputs(run: Pick<TaskRun, 'outputs'>, result: ToolResult) {
   for (const { label, route, params = {} } of Array.isArray(result.links) ? (result.links as ResultLink[]) : []) {
     if (typeof label !== 'string' || typeof route !== 'string') continue
     const fallback = LINK_LABELS[route] ?? '查看词书'
-    const named = [label.trim(), String(titleOf(result) ?? '').trim(), fallback].find(name => name && !UUID.test(name))!
+    const named = [label.trim(), String(titleOf(result) ?? '').trim(), fallback].find(name => name && !isUuid(name))!
     const link = safeData({ label: named, route, params })
     const place = (output: ResultLink) => JSON.stringify([output.route, output.params])
     const known = run.outputs.findIndex(output => place(output) === place(link))

@@ -2,7 +2,6 @@ import { AppError } from '../cloud/errors.ts'
 import { onAccountSwitch } from '../core/state.ts'
 import { appendReceipt, receiptsOf } from './calls.ts'
 import { checkpoint, claim, keepLeaving, ready } from './checkpoints.ts'
-import { takeChosenFolder } from './history.ts'
 import { loop, MOST_STEPS } from './loop.ts'
 import { AGREEMENT } from './patterns.ts'
 import { addUserMessage } from './reply.ts'
@@ -109,7 +108,7 @@ export async function submit(instruction: string, request: NewRequest = {}): Pro
   if (request.editedMessageId && (!run || request.newTask)) throw editMissing()
   if (run && !request.newTask) return goOn(run, text, request)
 
-  const { attachments = [], folderId = takeChosenFolder() } = request
+  const { attachments = [], folderId = '' } = request
   const created = newRun(text, attachments, folderId)
   created.messages.push({ role: 'user', content: text + listed(attachments) })
   bringToFront(created)

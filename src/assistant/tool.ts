@@ -4,6 +4,7 @@ import type { SessionIdentity } from '../cloud/session.ts'
 import { failureText } from '../core/failure.ts'
 import { normalizedProfileRole, type Role } from '../core/routes.ts'
 import { state } from '../core/state.ts'
+import { isUuid } from '../engine/uuid.ts'
 import { flush } from '../private_library/outbox.ts'
 import { flushCloudSync } from '../sync/flush.ts'
 import { checkArguments, integer, type Schema } from './schema.ts'
@@ -235,14 +236,12 @@ export async function sentToBackend(context: ToolContext, isSent: () => boolean)
 
 // Confirmation
 
-const UUID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i
-
 /** The name, when it is one that a person can read. Signs that turn the order of letters around could hide what a yes is for. */
 export function visibleTitle(value: unknown, fallback: string): string {
   const title = String(value ?? '')
     .replace(/\p{Bidi_Control}/gu, '')
     .trim()
-  return title && !UUID.test(title) ? title : fallback
+  return title && !isUuid(title) ? title : fallback
 }
 
 /** What the confirmation sheet shows of a call. */

@@ -5,13 +5,10 @@ import * as store from '../articles/store.ts'
 import { translateAlone } from '../articles/translation.ts'
 import { hasLineParagraphs, translationChunks, translationSource } from '../articles/translation-text.ts'
 import { joinedChapters, textAt } from '../articles/works.ts'
-import { generate } from '../assistant/generate.ts'
-import { answerOf } from '../assistant/generation-checks.ts'
 import { get, put, recordKey, remove, stableId } from '../assistant/records.ts'
 import { assertCurrent, question, run, type ToolContext, type ToolResult } from '../assistant/tool.ts'
-import { AppError } from '../cloud/errors.ts'
 import { sha256Hex } from '../core/digest.ts'
-import { articlesOf, revisionConflict, savedArticle } from './own-articles.ts'
+import { articlesOf, revisionConflict, savedArticle, unusable, written } from './own-articles.ts'
 
 /**
  * Has the model translate an article or some of its chapters, piece by piece. Each piece is kept on the device as soon as it is there, and
@@ -35,7 +32,6 @@ interface Section {
 }
 
 const CHANGED = '文章或翻译方向已变化，请重新发出翻译指令'
-const invalid = (message: string) => new AppError(message, { code: 'ASSISTANT_GENERATION_INVALID' })
 
 /** The chapters that are meant; the empty id is an article without any. Null when that can't be told. */
 function chosen({ chapters }: LocalArticle, { scope = '', chapterIds = [] }: Request): string[] | null {
@@ -136,7 +132,7 @@ const PROMPT =
 async function translateSection(article: LocalArticle, section: Section, context: ToolContext): Promise<Partial<Translatable>> {
   const { source, target, chapterId } = section
   const pieces = translationChunks(source, target, { lineBreaks: hasLineParagraphs(article) })
-  if (pieces.length === 0 || pieces.join('') !== source) throw invalid('文章分段不完整，请重新读取')
+  if (pieces.length === 0 || pieces.join('') !== source) throw unusable('文章分段不完整，请重新读取')
   const key = progressKey(article, section, context)
   const progress = await progressOf(key, section, context)
   const { results } = progress
@@ -145,10 +141,9 @@ async function translateSection(article: LocalArticle, section: Section, context
     if (results[i]) continue
     const operationId = await stableId(progress.operationId, 'translate', article.id, chapterId, target, i, content)
     const input = { content, direction: target, partIndex: i + 1, partCount: pieces.length }
-    const answer = answerOf(await generate(context, { kind: 'article_translation', operationId, prompt: PROMPT, input }))
-    if (!answer) throw invalid('生成内容格式不完整，请继续重试')
+    const answer = await written(context, { kind: 'article_translation', operationId, prompt: PROMPT, input })
     const translation = typeof answer.translation === 'string' ? answer.translation.trim() : ''
-    if (!translation) throw invalid('没有生成有效译文')
+    if (!translation) throw unusable('没有生成有效译文')
     results[i] = translation
     await run(context, () => put(key, progress))
   }

@@ -46,7 +46,7 @@ export async function newConversation(folder: { id: string; title: string } | nu
   if (isHeld()) return false
   const account = pinAccount()
   const [from, written] = [composerId(), composer().text]
-  await holding('switching', () => newTask({ folderId: folder?.id }))
+  await holding('switching', newTask)
   if (!account()) return false
   // The user may have left the page in the meantime: what was written to the last conversation stays there.
   const typed = composer(from).text

@@ -1,4 +1,6 @@
 import { createExternalArticleService, type OperationResult } from '../articles/outside-tools.ts'
+import { generate } from '../assistant/generate.ts'
+import { answerOf } from '../assistant/generation-checks.ts'
 import { type HostAction, question, type ToolContext, type ToolResult } from '../assistant/tool.ts'
 import { AppError } from '../cloud/errors.ts'
 
@@ -6,6 +8,15 @@ import { AppError } from '../cloud/errors.ts'
 
 /** The learner's own articles, for as long as the call is wanted. */
 export const articlesOf = ({ isCurrent }: ToolContext) => createExternalArticleService(isCurrent)
+
+export const unusable = (message: string) => new AppError(message, { code: 'ASSISTANT_GENERATION_INVALID' })
+
+/** What the model has written, as the record that it was asked for. */
+export async function written(context: ToolContext, request: Parameters<typeof generate>[1]) {
+  const answer = answerOf(await generate(context, request))
+  if (!answer) throw unusable('生成内容格式不完整，请继续重试')
+  return answer
+}
 
 export const goneSince = () => new AppError('文章保存后已被删除', { code: 'ARTICLE_NOT_FOUND' })
 

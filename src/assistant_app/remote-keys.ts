@@ -4,7 +4,7 @@ import { AppError } from '../cloud/errors.ts'
 import { createExternalApiKey, type ExternalApiKey, listExternalApiKeys, type NewApiKey, revokeExternalApiKey } from '../cloud/tool-keys.ts'
 import { copyText } from '../core/clipboard.ts'
 import type { Command } from '../core/commands.ts'
-import { sha256Hex } from '../core/digest.ts'
+import { hex, sha256Hex } from '../core/digest.ts'
 import { titleMarkup, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import type { Page } from '../core/features.ts'
@@ -163,8 +163,7 @@ export const remoteKeysPage: Page = {
 // Making a key
 
 async function newDraft(label: string, scopes: string[], days: number) {
-  const bytes = crypto.getRandomValues(new Uint8Array(32))
-  const key = `ql_${Array.from(bytes, byte => byte.toString(16).padStart(2, '0')).join('')}`
+  const key = `ql_${hex(crypto.getRandomValues(new Uint8Array(32)))}`
   const expires = new Date(Date.now() + days * DAY_MS).toISOString()
   return { key, request: { p_label: label, p_key_hash: await sha256Hex(key), p_scopes: scopes, p_expires_at: expires } }
 }

@@ -4,13 +4,11 @@ import { load } from '../articles/list.ts'
 import { resultOf } from '../articles/outside-tools.ts'
 import { prepare } from '../articles/prepare.ts'
 import { importOnce } from '../articles/store.ts'
-import { generate } from '../assistant/generate.ts'
-import { answerOf } from '../assistant/generation-checks.ts'
 import { stableId } from '../assistant/records.ts'
 import { assertCurrent, run, type ToolContext, type ToolResult } from '../assistant/tool.ts'
 import { AppError } from '../cloud/errors.ts'
 import { sha256Hex } from '../core/digest.ts'
-import { articlesOf, goneSince, savedArticle } from './own-articles.ts'
+import { articlesOf, goneSince, savedArticle, unusable, written } from './own-articles.ts'
 
 /** Stories around given words, stored among the learner's own articles. */
 
@@ -31,7 +29,6 @@ const LONGEST_TITLE = 80
 const PROMPT =
   '根据目标词写一篇自然连贯的英语记忆故事，并给出完整中文译文。仅返回 JSON {"title":"标题","content":"英文正文","translation":"中文译文"}。目标词尽量采用指定中文义，语言难度遵从level，避免把词硬塞成清单。'
 
-const invalid = (message: string) => new AppError(message, { code: 'ASSISTANT_GENERATION_INVALID' })
 const textOf = (value: unknown) => (typeof value === 'string' ? importedLines(value).trim() : '')
 
 export async function generateStory(request: Request, context: ToolContext): Promise<ToolResult> {
@@ -59,10 +56,9 @@ export async function generateStory(request: Request, context: ToolContext): Pro
 
 async function write({ words, level, meaningHints = [], title }: Request, operationId: string, context: ToolContext) {
   const input = { words, level: level || 'intermediate', meaningHints, ...(title && { title }) }
-  const answer = answerOf(await generate(context, { kind: 'story', operationId, prompt: PROMPT, input }))
-  if (!answer) throw invalid('生成内容格式不完整，请继续重试')
+  const answer = await written(context, { kind: 'story', operationId, prompt: PROMPT, input })
   const content = textOf(answer.content)
-  if (!content) throw invalid('故事正文不完整')
+  if (!content) throw unusable('故事正文不完整')
   return { title: title || textOf(answer.title).slice(0, LONGEST_TITLE) || '记忆文章', content, translation: textOf(answer.translation) }
 }
 

@@ -1,5 +1,12 @@
 import { AppError, isAbortError } from '../cloud/errors.ts'
-import { type AiStoryProgress, type AiStoryResult, generateAiStory, type StoryArticle, type StoryLevel } from '../cloud/stories.ts'
+import {
+  type AiStoryProgress,
+  type AiStoryResult,
+  generateAiStory,
+  type StoryArticle,
+  type StoryLevel,
+  sameWords,
+} from '../cloud/stories.ts'
 import { toast } from '../core/display.ts'
 import { type DockRow, dockRows, syncDock } from '../core/dock.ts'
 import { failureText } from '../core/failure.ts'
@@ -62,8 +69,6 @@ export function cancelStory() {
   toast('正在取消生成，已完成的文章会保留')
 }
 
-const isSame = (a: readonly string[], b: readonly string[]) => a.length === b.length && a.every((word, i) => word === b[i])
-
 export async function beginStory(words: readonly string[], level: StoryLevel) {
   stop()
   const mine = new AbortController()
@@ -74,7 +79,7 @@ export async function beginStory(words: readonly string[], level: StoryLevel) {
 
   // What was begun for these words and broke off goes on: nobody pays for a story twice.
   const before = unfinishedStory()
-  const begun = before?.level === level && isSame(before.words, words) ? before : null
+  const begun = before?.level === level && sameWords(before.words, words) ? before : null
   const record = begun ?? { words: [...words], level, since: Date.now() }
   rememberUnfinished(record)
 

@@ -14,7 +14,7 @@ import { libraryStatus } from '../learning/current-book.ts'
 import { allDueProgressEntries, allWeakProgressEntries, historicalDueProgressEntries } from '../learning/lists.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { dailyTrainingScopeMatches } from '../learning/training-scope.ts'
-import { loadUserWordbookCatalog, userWordbookById } from '../library/user-wordbooks.ts'
+import { loadUserWordbookCatalog, selectUserWordbook, userWordbookById } from '../library/user-wordbooks.ts'
 import { beginStudySession } from '../study/begin.ts'
 import { setQuickSelection } from '../study/browse/quick-page.ts'
 import { startStudyWarmup } from '../study/content/warmups.ts'
@@ -94,11 +94,7 @@ async function showUserWordbook({ id, revisionId }: BookSource, context: ToolCon
   // It may have been made just now.
   if (!userWordbookById(id, null, revisionId)) await run(context, () => loadUserWordbookCatalog(true))
   const kind = userWordbookById(id, 'personal', revisionId) ? 'personal' : 'assigned'
-  Object.assign(state.library, {
-    selectedUserWordbookId: id,
-    selectedUserRevisionId: revisionId,
-    selectedUserWordbookKind: kind,
-  } satisfies Partial<typeof state.library>)
+  selectUserWordbook(kind, id, revisionId)
   navigateTo('user-wordbook')
 }
 

@@ -1,12 +1,12 @@
 import { getClasses, type PastClass } from '../cloud/classroom.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
+import { two } from '../core/display.ts'
 import { html, type Markup } from '../core/markup.ts'
 
 // Past classes, twenty at a time
 
 const PAGE = 20
 
-const two = (value: number) => String(value).padStart(2, '0')
 const dateOf = (time: Date) => [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('/')
 const timeOf = (time: Date) => `${two(time.getHours())}:${two(time.getMinutes())}`
 

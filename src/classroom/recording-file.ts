@@ -1,8 +1,7 @@
 import { AppError } from '../cloud/errors.ts'
+import { two } from '../core/display.ts'
 import { android, isAndroidClient } from '../core/host.ts'
 import { saveFile } from '../core/save-file.ts'
-
-const two = (value: number) => String(value).padStart(2, '0')
 
 /** Named for the moment at which the recording began. */
 export function recordingName(started: number, type: string): string {

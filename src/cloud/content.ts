@@ -1,10 +1,9 @@
+import { isUuid } from '../engine/uuid.ts'
 import { cloud } from './cloud.ts'
 import * as rows from './content-rows.ts'
 import { AppError, errorStatus } from './errors.ts'
 import { at, distinct, inBatches, select } from './rest.ts'
 import type { CallOptions } from './session.ts'
-
-const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/
 
 // What the detail card shows.
 const PHRASES = select('word_phrase_details', rows.wordPhrase)
@@ -216,7 +215,7 @@ export async function getUnmatchedLearningItemsByIds(
       ),
     ),
   ]
-  if (!ids.every(id => UUID.test(id))) throw new AppError('未匹配词条标识无效')
+  if (!ids.every(id => isUuid(id))) throw new AppError('未匹配词条标识无效')
   const owner = ids.length ? (await cloud.getUser(options.sessionIdentity))?.id : undefined
   if (!owner) return []
   const assertOwner = () => {

@@ -1,4 +1,5 @@
 import { getCurrentStudyDay } from '../engine/study-day.ts'
+import { isUuid } from '../engine/uuid.ts'
 import { cloud } from './cloud.ts'
 import { AppError } from './errors.ts'
 import { at, distinct, inBatches, MERGE, select } from './rest.ts'
@@ -161,14 +162,12 @@ export const assignStudent = (teacherId: string, studentId: string) =>
 export const unassignStudent = (studentId: string) =>
   cloud.rest<void>(at`teacher_student_assignments?student_id=eq.${studentId}`, { method: 'DELETE', prefer: 'return=minimal' })
 
-const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
-
 /** Deletes somebody else's account, or goes on where an earlier attempt broke off. One attempt each time the password is given. */
 export async function adminDeleteAccount(targetUserId: string, { password }: { password: string }): Promise<AccountDeletion> {
   const target = String(targetUserId ?? '')
     .trim()
     .toLowerCase()
-  if (!UUID.test(target)) throw new AppError('请选择有效的账号')
+  if (!isUuid(target)) throw new AppError('请选择有效的账号')
   if (typeof password !== 'string' || !password || password.length > 1024) throw new AppError('请输入当前管理员密码')
   if (target === cloud.sessionIdentity().userId?.toLowerCase()) throw new AppError('不能从此入口注销当前账号')
   const answer = await deletion({ action: 'admin_delete_account', target_user_id: target, password })

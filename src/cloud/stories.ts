@@ -153,7 +153,7 @@ function pause(ms: number, signal: AbortSignal) {
 // The stories
 
 const AT_ONCE = 2
-const sameWords = (a: readonly string[], b: readonly string[]) => a.length === b.length && a.every((word, i) => word === b[i])
+export const sameWords = (a: readonly string[], b: readonly string[]) => a.length === b.length && a.every((word, i) => word === b[i])
 
 /**
  * Writes stories that use the words, and another one when too many are still missing. `onProgress` gets each of them as it comes; what

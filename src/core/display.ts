@@ -37,6 +37,10 @@ export const failureMarkup = (title: string, reason: string, retry: Markup): Mar
 /** The head of a page that has nothing but its title there. */
 export const titleMarkup = (title: string): Markup => html`<header class="page-head"><h1 class="page-title">${title}</h1></header>`
 
+/** Rows under a title of their own. */
+export const listSection = (title: string, rows: Markup): Markup =>
+  html`<section><div class="section-head"><h2>${title}</h2></div><div class="list">${rows}</div></section>`
+
 // People and times
 
 interface Person {
@@ -54,7 +58,8 @@ export function avatarMarkup(profile: Person | null | undefined, className = 'av
     : html`<span class="${className}" aria-hidden="true">${sign}</span>`
 }
 
-const two = (value: number) => String(value).padStart(2, '0')
+/** As hours, minutes, months and days are written. */
+export const two = (value: number) => String(value).padStart(2, '0')
 
 /** `3/7 09:05` */
 export function formatTime(value: number | string | null | undefined) {

@@ -30,8 +30,9 @@ export function speakText(text: string, options: SpeechOptions): Promise<void> {
   return speakOnDevice(text, options)
 }
 
-/** A voice that hasn't ended after so many milliseconds doesn't answer any more. */
-export const longestSpeech = (text: string, rate: number) => Math.min(240_000, Math.max(30_000, (text.length * 450) / rate))
+/** A voice that hasn't ended after a long time doesn't answer any more. */
+export const limitSpeech = (text: string, rate: number, stop: (error: Error) => void) =>
+  setTimeout(() => stop(new Error('系统语音无响应，请检查语音数据或重试')), Math.min(240_000, Math.max(30_000, (text.length * 450) / rate)))
 
 function speakOnDevice(text: string, options: SpeechOptions): Promise<void> {
   if (android()?.speakTraining && android()?.stopTrainingSpeech) return speakWithHost(text, options)
@@ -41,7 +42,7 @@ function speakOnDevice(text: string, options: SpeechOptions): Promise<void> {
     stopCurrent?.()
     if (typeof speechSynthesis === 'undefined') throw new Error('当前设备不支持朗读')
     const utterance = new SpeechSynthesisUtterance(text)
-    const limit = setTimeout(() => stop(new Error('系统语音无响应，请检查语音数据或重试')), longestSpeech(text, rate))
+    const limit = limitSpeech(text, rate, error => stop(error))
     const end = () => {
       clearTimeout(limit)
       signal?.removeEventListener('abort', cancel)

@@ -1,4 +1,4 @@
-import { sha256Hex } from '../core/digest.ts'
+import { hex, sha256Hex } from '../core/digest.ts'
 import { browserDatabase, result } from '../core/store/database.ts'
 import { type SearchPackManifest, validManifest } from './pack-format.ts'
 
@@ -73,7 +73,7 @@ async function readFile(name: string): Promise<Bytes> {
 
 /** A new file for each pack: the one in use is never touched. */
 async function writeFile(manifest: SearchPackManifest, bytes: Bytes): Promise<string> {
-  const random = Array.from(crypto.getRandomValues(new Uint8Array(8)), byte => byte.toString(16).padStart(2, '0')).join('')
+  const random = hex(crypto.getRandomValues(new Uint8Array(8)))
   const name = `quillora-search-v2-${manifest.database_sha256.slice(0, 16)}-${random}.sqlite`
   const handle = await (await folder()).getFileHandle(name, { create: true })
   try {

@@ -1,4 +1,4 @@
-import type { ContentType, ItemIdentity, ItemIdentityKey, UserWordbookSource } from './types.ts'
+import type { ContentType, ItemIdentity, ItemIdentityKey, LearningEvent, UserWordbookSource } from './types.ts'
 
 /** Format name of complete word-book documents. */
 export const COMPLETE_VOCABULARY_SCHEMA = 'quillora.personal-vocabulary.v1'
@@ -44,6 +44,9 @@ export function entityTypeOf(item: unknown): ContentType {
   const key = name.trim().toLowerCase()
   return Object.hasOwn(TYPES, key) ? TYPES[key] : 'word'
 }
+
+/** What an answer was given on. */
+export const answeredType = (event: LearningEvent): ContentType => (event.user_entry_id ? 'unmatched' : event.phrase_id ? 'phrase' : 'word')
 
 /** The content id of a record of any spelling; empty when it has none. */
 export function entityIdOf(item: unknown): string {

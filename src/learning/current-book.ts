@@ -31,6 +31,7 @@ export function setPhraseBooks(books: readonly PhraseBookRow[]) {
 
 export let wordContentVersion: string | null = null
 export let phraseContentVersion: string | null = null
+export const contentVersionOf = (kind: string) => (kind === 'phrase' ? phraseContentVersion : wordContentVersion)
 export function setContentVersion(kind: ContentKind, version: string | null) {
   if (kind === 'phrase') phraseContentVersion = version
   else wordContentVersion = version

@@ -16,13 +16,12 @@ import {
   BOOKS,
   catalogBooks,
   clearActiveUserWordbookStudy,
+  contentVersionOf,
   currentBook,
   hasActiveUserWordbookStudy,
   libraryStatus,
   PHRASE_BOOKS,
-  phraseContentVersion,
   setLibraryStatus,
-  wordContentVersion,
 } from '../learning/current-book.ts'
 import { dropStudySession } from '../learning/drop-session.ts'
 import { applyPublishedBookCatalog, loadPublishedBookCatalog } from './catalogue.ts'
@@ -136,7 +135,7 @@ async function update(current: () => boolean, force: boolean) {
   const book = currentBook()
   if (!book) throw new AppError(contentType === 'phrase' ? '当前词组词书不可用' : '当前单词词书不可用')
   const key = chosenKey()
-  const version = contentType === 'phrase' ? phraseContentVersion : wordContentVersion
+  const version = contentVersionOf(contentType)
   const ask = (forced: boolean) =>
     load(key, () => fetchBook(contentType, book.code, state.library.sequenceMode), { version, force: forced })
   let { record, source, refresh } = await ask(force)
@@ -202,7 +201,7 @@ async function bring(kind: ContentKind, code: string) {
   if (isGuestMode()) return readGuestBook(kind, code)
   const key = bookKey(kind, code)
   if (await readVocabularyCache(key)) return
-  await load(key, () => fetchBook(kind, code, 'smart'), { version: kind === 'phrase' ? phraseContentVersion : wordContentVersion })
+  await load(key, () => fetchBook(kind, code, 'smart'), { version: contentVersionOf(kind) })
 }
 
 /** Makes a published book the one in study, wherever the learner is. Fails without its content; everything stays as it is then. */

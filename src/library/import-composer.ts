@@ -1,5 +1,4 @@
 import { AppError } from '../cloud/errors.ts'
-import { previewUserVocabularyMatches } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
@@ -22,7 +21,8 @@ import {
 } from './import-draft.ts'
 import { revisionNote, showUserWordbookPreview } from './import-preview.ts'
 import { footMarkup, issuesText, openImportSheet, showStatus } from './import-sheet.ts'
-import { normalizePreviewMatches, parsePastedVocabularyPairs, vocabularyText } from './vocabulary-rows.ts'
+import { matchOfficialContent } from './official-matches.ts'
+import { parsePastedVocabularyPairs, vocabularyText } from './vocabulary-rows.ts'
 
 const MOST_PASTED = 5000
 
@@ -127,8 +127,7 @@ export async function previewUserWordbookImport(form: HTMLFormElement) {
       const read = mode === 'complete' ? parseCompleteVocabularyJson : parsePastedVocabularyPairs
       const { items, errors } = read(rawByMode[mode], mode === 'complete' ? {} : { maxItems: MOST_PASTED })
       if (!items.length || errors.length) throw new AppError(issuesText(errors) || '请检查输入格式')
-      const texts = items.map(({ inputText, lexicalType }) => ({ input_text: inputText, lexical_type: lexicalType }))
-      return normalizePreviewMatches(items, await previewUserVocabularyMatches(texts))
+      return matchOfficialContent(items)
     },
     done(matched) {
       Object.assign(draft, { items: importEntries(matched), sourceType: 'pasted_pairs' })

@@ -19,7 +19,7 @@ import { documentOf, parseCompleteVocabularyJson } from './complete-document.ts'
 import { dropImportDrafts, type ImportEntry, importDrafts, keepImportDrafts, linkOf, type UserWordbookImportDraft } from './import-draft.ts'
 import { drawEntries, pointAtEntry } from './import-preview.ts'
 import { holdForm, issuesText, showStatus } from './import-sheet.ts'
-import { loadUserWordbookCatalog, userWordbookById } from './user-wordbooks.ts'
+import { loadUserWordbookCatalog, selectUserWordbook, userWordbookById } from './user-wordbooks.ts'
 import { loadUserWordbookDetails } from './wordbook-items.ts'
 
 function itemInput(entry: ImportEntry, i: number): WordbookItemInput {
@@ -129,12 +129,8 @@ export async function saveUserWordbookPreview(form: HTMLFormElement) {
 async function openSaved(form: HTMLFormElement, { wordbook_id, revision_id }: SavedWordbook, draft: UserWordbookImportDraft) {
   dropImportDrafts('wordbook', 'material')
   closeDialog(form)
-  Object.assign(state.library, {
-    wordbookSection: 'personal',
-    selectedUserWordbookId: wordbook_id,
-    selectedUserRevisionId: revision_id,
-    selectedUserWordbookKind: 'personal',
-  } satisfies Partial<typeof state.library>)
+  state.library.wordbookSection = 'personal'
+  selectUserWordbook('personal', wordbook_id, revision_id)
   navigateTo('books')
   saveState()
   const current = pinPage()

@@ -1,5 +1,5 @@
 import { AppError } from '../cloud/errors.ts'
-import { previewUserVocabularyMatches, type WordbookSourceType } from '../cloud/wordbooks.ts'
+import type { WordbookSourceType } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
@@ -11,7 +11,8 @@ import { showUserWordbookPreview } from './import-preview.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf, showStatus } from './import-sheet.ts'
 import type { MaterialCandidate } from './material-analysis.ts'
 import type { LocalMatchType } from './material-match.ts'
-import { HEADWORD, lexicalTypeOf, MAX_HEADWORD, MAX_MEANING, meaningInOneLine, normalizePreviewMatches } from './vocabulary-rows.ts'
+import { matchOfficialContent } from './official-matches.ts'
+import { HEADWORD, lexicalTypeOf, MAX_HEADWORD, MAX_MEANING, meaningInOneLine } from './vocabulary-rows.ts'
 
 const SOURCES: Record<WordbookSourceType, { label: string; title: string }> = {
   pasted_pairs: { label: '本地材料', title: '材料生词' },
@@ -121,8 +122,7 @@ async function previewMaterialCandidates(form: HTMLFormElement) {
       showStatus(form, '')
       const items = collectMaterialCandidates(draft)
       if (!items.length) throw new AppError('请至少选择一个候选词')
-      const texts = items.map(({ inputText, lexicalType }) => ({ input_text: inputText, lexical_type: lexicalType }))
-      return normalizePreviewMatches(items, await previewUserVocabularyMatches(texts))
+      return matchOfficialContent(items)
     },
     done(matched) {
       const items = importEntries(matched.map(item => ({ ...item, meaningZh: item.meaningZh || meaningInOneLine(item.officialMeaningZh) })))

@@ -18,6 +18,7 @@ import {
   pendingUserWordbookDeletions,
   refreshUserWordbookCatalog,
   selectedUserWordbook,
+  selectUserWordbook,
   userWordbookById,
   userWordbookCatalog,
   userWordbookRevisionId,
@@ -140,11 +141,7 @@ async function open({ dataset }: HTMLElement) {
     toast('词书列表已更新，请重试')
     return loadUserWordbookCatalog(true)
   }
-  Object.assign(state.library, {
-    selectedUserWordbookId: book.id,
-    selectedUserRevisionId: userWordbookRevisionId(book),
-    selectedUserWordbookKind: kind,
-  } satisfies Partial<typeof state.library>)
+  selectUserWordbook(kind, book.id, userWordbookRevisionId(book))
   navigateTo('user-wordbook')
   await loadUserWordbookDetails(book)
 }

@@ -93,6 +93,15 @@ export function userWordbookById(id: string | null, kind?: WordbookKind | null, 
   return books.find(book => book.id === id && (!revisionId || userWordbookRevisionId(book) === revisionId)) ?? null
 }
 
+/** From now on the page of one book is about this one. */
+export function selectUserWordbook(kind: WordbookKind, id: string, revisionId: string | null) {
+  Object.assign(state.library, {
+    selectedUserWordbookId: id,
+    selectedUserRevisionId: revisionId,
+    selectedUserWordbookKind: kind,
+  } satisfies Partial<typeof state.library>)
+}
+
 /** The book whose page is open. */
 export function selectedUserWordbook(): UserWordbook | null {
   const { selectedUserWordbookId, selectedUserWordbookKind, selectedUserRevisionId } = state.library

@@ -8,14 +8,7 @@ import { studyItemCacheKey } from '../engine/items.ts'
 import { within } from '../engine/schedule.ts'
 import type { ItemIdentity, ItemIdentityKey, StudyItem } from '../engine/types.ts'
 import { activeUserWordbookAssignment } from '../learning/assignment.ts'
-import {
-  currentBookCode,
-  hasActiveUserWordbookStudy,
-  libraryStatus,
-  phraseContentVersion,
-  WORDS,
-  wordContentVersion,
-} from '../learning/current-book.ts'
+import { contentVersionOf, currentBookCode, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../learning/item-content.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'
 import { type ProgressEntryRecord, progressFor, progressStateKey } from '../learning/progress.ts'
@@ -171,7 +164,7 @@ const LONGEST_KEY = 256
 /** Changes with everything that the book's rows show. */
 function bookKeyOf({ rows, fingerprint }: WholeBook): string {
   const { contentType, activeUserRevisionId } = state.library
-  const published = contentType === 'phrase' ? phraseContentVersion : wordContentVersion
+  const published = contentVersionOf(contentType)
   const version = hasActiveUserWordbookStudy() ? activeUserRevisionId : published
   const name = [contentType, currentBookCode(), version ?? ''].join(':').replace(/[^\w.:@-]/g, '_')
   return `${name}:${rows.length}:${fingerprint}`.slice(0, LONGEST_KEY)

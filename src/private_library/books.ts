@@ -1,10 +1,10 @@
 import { AppError } from '../cloud/errors.ts'
 import { sharedRead } from '../core/pin.ts'
+import { isUuid } from '../engine/uuid.ts'
 import { enqueue, flush, queueWrite } from './outbox.ts'
 import type { Favorite, PersonalWordbookRow, Write } from './records.ts'
 import { type ListPage, readList } from './requests.ts'
 import { change, type LibraryRun, onLibraryReset, ready, recordOf, recordsOf, storedWrites, systemBookId } from './store.ts'
-import { isUuid } from './target.ts'
 
 /** The books in which a learner keeps favourites. One of them takes those for which no book is named. */
 

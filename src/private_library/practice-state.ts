@@ -1,8 +1,8 @@
 import { AppError, errorStatus } from '../cloud/errors.ts'
+import { isUuid } from '../engine/uuid.ts'
 import type { FavoritePractice } from './records.ts'
 import { request } from './requests.ts'
 import { change, type LibraryRun, onLibraryReset, ready, recordOf } from './store.ts'
-import { isUuid } from './target.ts'
 
 /** How far the practice of a personal word book is. One device goes on at a time: who comes second begins from what the first has left. */
 

@@ -1,9 +1,10 @@
 import { AppError } from '../cloud/errors.ts'
+import { isUuid } from '../engine/uuid.ts'
 import { enqueue } from './outbox.ts'
 import type { ReportStatus, WordReport } from './records.ts'
 import { isUnanswered, type ListPage, readList, request } from './requests.ts'
 import { type LibraryRun, ready, recordsOf } from './store.ts'
-import { isUuid, targetOf } from './target.ts'
+import { targetOf } from './target.ts'
 
 /** Reports of something wrong with a word, and what became of them. */
 

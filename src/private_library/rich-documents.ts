@@ -2,12 +2,12 @@ import { AppError } from '../cloud/errors.ts'
 import { normalizeUserWordbookRequest, type SavedWordbook, type WordbookRequest } from '../cloud/wordbooks.ts'
 import { sha256Hex } from '../core/digest.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
+import { isUuid } from '../engine/uuid.ts'
 import type { CompleteVocabularyDocument } from '../library/complete-document.ts'
 import { flush } from './outbox.ts'
 import type { ImportMethod, ImportWrite } from './records.ts'
 import { configured, isUnanswered, request } from './requests.ts'
 import { change, type LibraryRun, onLibraryReset, ready, recordsOf, removeRecords, stored, storedWrites } from './store.ts'
-import { isUuid } from './target.ts'
 
 /** The documents of full word books: everything that the book's maker wrote about its words. Each belongs to one revision of the book. */
 

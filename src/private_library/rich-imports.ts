@@ -3,11 +3,11 @@ import { AppError } from '../cloud/errors.ts'
 import type { CallOptions } from '../cloud/session.ts'
 import type { SavedWordbook, WordbookRequest } from '../cloud/wordbooks.ts'
 import * as wordbooks from '../cloud/wordbooks.ts'
+import { isUuid } from '../engine/uuid.ts'
 import type { CompleteVocabularyDocument } from '../library/complete-document.ts'
 import type { ImportMethod, ImportWrite } from './records.ts'
 import { isUnanswered, request } from './requests.ts'
 import { type Changes, change, type LibraryRun } from './store.ts'
-import { isUuid } from './target.ts'
 
 /** What saves a word book, or a revision of one, by its name in the outbox. */
 export const importCalls = {

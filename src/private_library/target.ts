@@ -1,6 +1,7 @@
 import { AppError } from '../cloud/errors.ts'
 import { entityIdOf, entityTypeOf, fieldOf } from '../engine/items.ts'
 import type { ContentType, ItemIdentity } from '../engine/types.ts'
+import { isUuid } from '../engine/uuid.ts'
 
 /** What favourites, notes and reports know an item by, whichever book or page it was met on. */
 export interface Target {
@@ -28,9 +29,7 @@ export interface LibraryItem extends Target {
 /** What can be kept: an item of the application, or what the library itself has of one. */
 export type Keepable = ItemIdentity | Pick<Target, 'content_type' | 'target_key'>
 
-const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/i
 const PHRASE_KEY = /^phr_[0-9a-f]{16}$/
-export const isUuid = (value: unknown): value is string => typeof value === 'string' && UUID.test(value)
 
 /** Rows, study items and dictionary hits spell them differently. The official key comes first: one word has one star in all books. */
 const KEYS: Record<ContentType, readonly string[]> = {

@@ -2,6 +2,7 @@ import { markUnsent, unsentMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { applyAnswer } from '../engine/answer.ts'
 import { clone } from '../engine/clone.ts'
+import { answeredType } from '../engine/items.ts'
 import { day0Passed, localProgressStateClock, manualMasterProgress, statesOf } from '../engine/progress.ts'
 import { createSession, makeQueueItem } from '../engine/session.ts'
 import { clockAfter, timestampOf } from '../engine/study-day.ts'
@@ -12,10 +13,9 @@ import { progressKeyOf } from '../learning/progress.ts'
 /** What an entry says follows from the answers of all devices: those that it doesn't know yet are given once more on top of it. */
 
 export const answeredAt = (event: LearningEvent) => timestampOf(event.created_at)
-export const typeOf = (event: LearningEvent): ContentType => (event.user_entry_id ? 'unmatched' : event.phrase_id ? 'phrase' : 'word')
 export const idOf = (event: LearningEvent) => String(event.user_entry_id ?? event.phrase_id ?? event.word_id)
 /** Where the answer's item has its entry in the progress map. */
-export const keyOf = (event: LearningEvent) => progressKeyOf(typeOf(event), idOf(event))
+export const keyOf = (event: LearningEvent) => progressKeyOf(answeredType(event), idOf(event))
 export const revisionOf = (event: LearningEvent) => event.source_revision_id || event.revision_id || null
 
 /** Answers by the key of their item's entry, in their order. */
@@ -66,7 +66,7 @@ export function giveAgain(
   earlier: Partial<ProgressEntry>,
   books?: ReadonlyMap<string, string>,
 ): Given {
-  const contentType = typeOf(event)
+  const contentType = answeredType(event)
   const id = idOf(event)
   const at = answeredAt(event)
   const last = prior?.lastAttemptAt || prior?.lastReviewed || 0

@@ -3,11 +3,12 @@ import { at, distinct, inBatches } from '../cloud/rest.ts'
 import type { CallOptions } from '../cloud/session.ts'
 import { addAnswer, markUnsent } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
+import { answeredType } from '../engine/items.ts'
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { countAnswer } from '../study/answer-result.ts'
-import { answeredAt, giveAgain, keyOf, noteState, revisionOf, typeOf } from './own-changes.ts'
+import { answeredAt, giveAgain, keyOf, noteState, revisionOf } from './own-changes.ts'
 
 // Which answers still count
 
@@ -44,7 +45,7 @@ export async function judgeAnswers(ownerId: string, events: readonly LearningEve
   })
   const { held } = verdicts
   for (const [type, table] of Object.entries(TABLES)) {
-    const ids = accessible.filter(event => typeOf(event) === type).map(event => event.event_id)
+    const ids = accessible.filter(event => answeredType(event) === type).map(event => event.event_id)
     const rows = await inBatches(ids, batch =>
       cloud.pagedRest<{ event_id: string }>(
         at`${table}?select=event_id&user_id=eq.${ownerId}&event_id=in.(${batch})&order=event_id`,

@@ -16,17 +16,17 @@ import { pinAccount, pinPage } from '../core/pin.ts'
 import { icon } from '../core/room-icons.ts'
 import { normalizedProfileRole, ROLE, type Role } from '../core/routes.ts'
 import { onAccountSwitch, signedInId, state } from '../core/state.ts'
+import { isUuid } from '../engine/uuid.ts'
 import { dropEveryView } from './views.ts'
 
 /** What an administrator decides about an account: its role, who teaches it, whether it may have an AI provider of its own, and its end. */
 
 export const isAdmin = () => Boolean(signedInId()) && normalizedProfileRole() === 'admin'
 
-const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
 /** The account as it is compared; empty for the own one, which nobody changes here, and for what is none. */
 export function otherAccount(id: unknown): string {
   const account = String(id ?? '').toLowerCase()
-  return UUID.test(account) && account !== signedInId().toLowerCase() ? account : ''
+  return isUuid(account) && account !== signedInId().toLowerCase() ? account : ''
 }
 
 // One thing at a time happens to an account

@@ -2,7 +2,7 @@ import { assignDictationPaper, cancelDictationAssignment } from '../cloud/dictat
 import { AppError } from '../cloud/errors.ts'
 import { assignTeacherWordbook, cancelTeacherWordbookAssignment } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
-import { toast } from '../core/display.ts'
+import { toast, two } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { busyButton, runForm, typedIn } from '../core/forms.ts'
 import { html } from '../core/markup.ts'
@@ -10,6 +10,7 @@ import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { latest, pinAccount, pinPage } from '../core/pin.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
 import { DAY_MS, localDateKey } from '../engine/study-day.ts'
+import { isUuid } from '../engine/uuid.ts'
 import { isDay } from '../learning/assignment.ts'
 import { loadTeacherContentDashboard, refreshTeacherContentAfterMutation } from './content.ts'
 import { byName } from './views.ts'
@@ -20,7 +21,6 @@ export type AssignmentKind = 'wordbook' | 'dictation'
 
 // What is asked for
 
-const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
 const MOST_STUDENTS = 200
 
 const textOf = (value: unknown) => String(value ?? '').trim()
@@ -28,7 +28,7 @@ const textOf = (value: unknown) => String(value ?? '').trim()
 function studentsOf(ids: readonly unknown[] | undefined): string[] {
   if (!ids?.length) throw new AppError('请至少选择一名学生')
   const known = ids.map(id => textOf(id).toLowerCase())
-  if (!known.every(id => UUID.test(id))) throw new AppError('学生标识无效，请刷新后重试')
+  if (!known.every(id => isUuid(id))) throw new AppError('学生标识无效，请刷新后重试')
   const students = [...new Set(known)]
   if (students.length > MOST_STUDENTS) throw new AppError(`一次最多布置给 ${MOST_STUDENTS} 名学生`)
   return students
@@ -69,7 +69,6 @@ function momentOf(typed: string): string {
 
 /** A moment as a field for date and time takes it. */
 function minuteOf(moment: Date) {
-  const two = (value: number) => String(value).padStart(2, '0')
   return `${localDateKey(moment)}T${two(moment.getHours())}:${two(moment.getMinutes())}`
 }
 

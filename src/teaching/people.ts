@@ -14,7 +14,7 @@ import { render as redraw } from '../core/page/render.ts'
 import { normalizedProfileRole } from '../core/routes.ts'
 import { signedInId, state } from '../core/state.ts'
 import type { StudyDay } from '../engine/types.ts'
-import { userWordbookRevisionId } from '../library/user-wordbooks.ts'
+import { selectUserWordbook, userWordbookRevisionId } from '../library/user-wordbooks.ts'
 import { loadUserWordbookDetails } from '../library/wordbook-items.ts'
 import { loadWordFeedbackRecords } from '../private_library/reports.ts'
 import { adminMarkup, failedMarkup, loadingMarkup, studentMarkup, teacherMarkup } from './people-pages.ts'
@@ -95,11 +95,7 @@ function openAssignedWordbook({ dataset }: HTMLElement) {
   const { wordbooks = [] } = views.student.peek(signedInId()) ?? {}
   const book = wordbooks.find(({ assignment }) => assignment?.id === dataset.openAssignedWordbook && assignment?.status !== 'cancelled')
   if (!book) return
-  Object.assign(state.library, {
-    selectedUserWordbookId: book.id,
-    selectedUserRevisionId: userWordbookRevisionId(book),
-    selectedUserWordbookKind: 'assigned',
-  } satisfies Partial<typeof state.library>)
+  selectUserWordbook('assigned', book.id, userWordbookRevisionId(book))
   void loadUserWordbookDetails(book)
   navigateTo('user-wordbook')
 }

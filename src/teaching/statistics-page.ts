@@ -1,5 +1,5 @@
 import type { Command } from '../core/commands.ts'
-import { loadingMarkup, titleMarkup } from '../core/display.ts'
+import { loadingMarkup, titleMarkup, two } from '../core/display.ts'
 import { android } from '../core/host.ts'
 import { icon } from '../core/icons.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
@@ -129,8 +129,6 @@ function statsMarkup(figures: Figures): Markup {
 
 const figuresMarkup = (cells: readonly (readonly [string, Markup])[]) =>
   html`<dl class="figures cells">${cells.map(([label, value]) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`)}</dl>`
-
-const two = (value: number) => String(value).padStart(2, '0')
 
 /** The month that the calendar shows, with the weekday of its first day: 0 is a Monday. */
 function shownMonth() {

@@ -63,6 +63,8 @@ const midWord = () => shown === state.route && composing === document.activeElem
 
 const newest = latest()
 
+export const retryPage = html`<button class="button secondary" type="button" data-action="retry-page">重试</button>`
+
 /** The page of a closed room: the reader sees that it is coming, and may go on elsewhere. */
 async function drawWhenOpen(route: Route) {
   drawPage(html`<div class="late">${loadingMarkup('正在打开...')}</div>`)
@@ -71,8 +73,7 @@ async function drawWhenOpen(route: Route) {
   if (room) await enterRoom(room).catch(error => console.warn('A room could not be opened', error))
   if (!last() || shown !== route) return
   if (features.pages[route]) return render()
-  const retry = html`<button class="button secondary" type="button" data-action="retry-page">重试</button>`
-  drawPage(failureMarkup('页面加载失败', '请检查网络后重试', retry))
+  drawPage(failureMarkup('页面加载失败', '请检查网络后重试', retryPage))
 }
 
 /** Draws the current page anew, from `state` alone. The reader keeps the place, and what was typed. */

@@ -1,5 +1,5 @@
 import { android } from '../host.ts'
-import { aborted, longestSpeech, type SpeechOptions } from '../speech.ts'
+import { aborted, limitSpeech, type SpeechOptions } from '../speech.ts'
 
 interface SpeechState {
   id: string
@@ -21,7 +21,7 @@ export function speakInHost(text: string, { lang, rate = 1, signal, onBoundary, 
       reject(error)
       android()?.stopTrainingSpeech?.(id)
     }
-    const limit = setTimeout(() => stop(new Error('系统语音无响应，请检查语音数据或重试')), longestSpeech(text, rate))
+    const limit = limitSpeech(text, rate, stop)
     over.signal.addEventListener('abort', () => clearTimeout(limit))
     signal?.addEventListener('abort', () => stop(aborted()), { signal: over.signal })
     const heard = (event: Event) => {

@@ -1,3 +1,4 @@
+import { answeredType } from '../../engine/items.ts'
 import { identityFields, localProgressStateClock } from '../../engine/progress.ts'
 import type { ContentType, LearningEvent, ProgressEntry } from '../../engine/types.ts'
 import { type AndroidHost, android, hostTakes } from '../host.ts'
@@ -49,7 +50,6 @@ const KINDS = {
 } as const
 const TYPES = Object.keys(KINDS) as ContentType[]
 
-const typeOf = (event: LearningEvent): ContentType => (event.user_entry_id ? 'unmatched' : event.phrase_id ? 'phrase' : 'word')
 const itemIdOf = (event: LearningEvent) => event.user_entry_id || event.phrase_id || event.word_id || ''
 
 /** The item under a key of the progress map; the application knows no keys of older copies. */
@@ -205,7 +205,7 @@ function withSession(runtime: browser.RuntimeSnapshot): browser.RuntimeSnapshot 
 export async function commitLearningAnswer(owner: unknown, answer: browser.WebLearningTransaction): Promise<true> {
   const { ownerId, eventId, day } = browser.checkAnswer(owner, answer)
   const { event, progress, daily, runtime, updatedAt = Date.now() } = answer
-  const type = typeOf(event)
+  const type = answeredType(event)
   const { commit: member, state } = KINDS[type]
   if (stale.has(ownerId) || !host()[member]) return browser.commitLearningAnswer(owner, answer)
   const whole = {
@@ -282,7 +282,7 @@ export async function hydrate(owner: unknown): Promise<browser.StoredLearning> {
 /** The progress that an answer has made waits as long as the answer does, also when the page was killed before it could say so. */
 function withMarks(runtime: browser.RuntimeSnapshot, answers: readonly LearningEvent[]): browser.RuntimeSnapshot {
   if (!runtime.pendingSync) return runtime
-  const marks = Object.fromEntries(answers.map(event => [KINDS[typeOf(event)].key + itemIdOf(event), 1]))
+  const marks = Object.fromEntries(answers.map(event => [KINDS[answeredType(event)].key + itemIdOf(event), 1]))
   return { ...runtime, pendingSync: { ...runtime.pendingSync, progress: { ...marks, ...runtime.pendingSync.progress } } }
 }
 

@@ -3,7 +3,7 @@ import { failureMarkup, loadingMarkup, toast } from '../../core/display.ts'
 import { syncDock } from '../../core/dock.ts'
 import { failureText } from '../../core/failure.ts'
 import { drawPage, html } from '../../core/markup.ts'
-import { render } from '../../core/page/render.ts'
+import { render, retryPage } from '../../core/page/render.ts'
 import { pinAccount, pinPage } from '../../core/pin.ts'
 import { isGuestMode } from '../../core/routes.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
@@ -125,8 +125,7 @@ async function restore(training: Training, stillHere: () => boolean) {
     if (!stillHere()) return
     visited = null
     console.warn('The training was not restored', error)
-    const retry = html`<button class="button secondary" type="button" data-action="retry-page">重试</button>`
-    drawPage(failureMarkup('训练进度恢复失败，请联网后重试', failureText(error, '训练进度恢复失败'), retry))
+    drawPage(failureMarkup('训练进度恢复失败，请联网后重试', failureText(error, '训练进度恢复失败'), retryPage))
   }
 }
 

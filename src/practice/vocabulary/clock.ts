@@ -1,4 +1,5 @@
 import { pauseVocabularyTest } from '../../cloud/practice.ts'
+import { two } from '../../core/display.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { current, type VocabularyTest } from './running.ts'
@@ -58,8 +59,6 @@ export function runClock(expired: () => void) {
   timer = setInterval(() => tick(expired), TICK_MS)
   tick(expired)
 }
-
-const two = (value: number) => String(value).padStart(2, '0')
 
 /** Without a limit the time since the beginning is shown. */
 export function clockLabel(test: VocabularyTest): { text: string; seconds: number | null } {

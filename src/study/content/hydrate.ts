@@ -3,7 +3,7 @@ import { onLearningReset, state } from '../../core/state.ts'
 import { isFresh, RETRY_DELAY, SCHEMA } from '../../core/store/content-cache.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
 import type { ItemIdentityKey, StudyItem } from '../../engine/types.ts'
-import { catalogBooks, phraseContentVersion, WORD_ID_MAP, WORDS, wordContentVersion } from '../../learning/current-book.ts'
+import { catalogBooks, contentVersionOf, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
 import {
   cacheStudyItems,
   hydrateCachedStudyCandidates,
@@ -75,7 +75,7 @@ function isStale({ identity: { contentType, contentId, cacheKey } }: ProgressEnt
   if (refreshing.has(cacheKey) || (retryAt.get(cacheKey) ?? 0) > Date.now() || WORD_ID_MAP.get(contentId)?.contentType === contentType)
     return false
   const record = studyItemCacheRecords.get(cacheKey)
-  const version = contentType === 'phrase' ? phraseContentVersion : wordContentVersion
+  const version = contentVersionOf(contentType)
   return !isFresh(record && { schemaVersion: SCHEMA, contentVersion: record.contentVersion, cachedAt: record.updatedAt }, { version })
 }
 
