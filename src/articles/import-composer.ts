@@ -7,7 +7,7 @@ import { busyButton, pinForm, refuseForm, runForm, typedIn } from '../core/forms
 import { android } from '../core/host.ts'
 import { html } from '../core/markup.ts'
 import { chooseHostFile } from '../core/open-file.ts'
-import { closeDialog, openDialog } from '../core/page/dialogs.ts'
+import { cancelButton, closeDialog, openDialog } from '../core/page/dialogs.ts'
 import { pinAccount } from '../core/pin.ts'
 import { icon } from '../core/room-icons.ts'
 import { signedInId } from '../core/state.ts'
@@ -44,7 +44,7 @@ export function showArticleImportComposer() {
       <label>英文文章<textarea class="field" name="source" rows="6" spellcheck="false" lang="en" placeholder="粘贴英文文章或中英对照内容"></textarea></label>
       <label>中文文章<textarea class="field" name="translation" rows="6" spellcheck="false" placeholder="粘贴中文文章"></textarea></label>
     </div>
-    <div class="actions"><button class="button secondary" type="button" data-action="modal-close">取消</button>
+    <div class="actions">${cancelButton}
       <button class="button primary" type="submit">保存文章</button></div></form>`,
   )
   root.querySelector('.sheet')?.classList.add('framed')

@@ -3,7 +3,7 @@ import { failureMarkup, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { busyButton } from '../core/forms.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
-import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
+import { cancelButton, closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { pinAccount } from '../core/pin.ts'
 import { icon, type RoomIconName } from '../core/room-icons.ts'
@@ -148,7 +148,7 @@ function confirmDeletion({ dataset }: HTMLElement) {
   openDialog(
     `删除“${article.title}”`,
     html`<p class="note">文章只保存在这台设备上。删除后无法恢复。</p>
-      <div class="actions"><button class="button secondary" type="button" data-action="modal-close">取消</button>
+      <div class="actions">${cancelButton}
         <button class="button primary danger" type="button" data-delete-local-article="${article.id}">确认删除</button></div>`,
   )
 }

@@ -1,6 +1,6 @@
 import type { Command } from '../core/commands.ts'
 import { html, type Markup, put } from '../core/markup.ts'
-import { closeDialog, openDialog } from '../core/page/dialogs.ts'
+import { cancelButton, closeDialog, openDialog } from '../core/page/dialogs.ts'
 import { languageOf } from './sentences.ts'
 import { translateArticle, translationJob } from './translation.ts'
 import { translationSource, translationWordEstimate } from './translation-text.ts'
@@ -53,7 +53,7 @@ export function openTranslation(work: Work) {
     html`<button class="button text compact beside" type="button" data-translation-select-all></button>
       <div class="body chapter-picker">${rows}</div>
       <p class="status" role="status"></p>
-      <div class="actions"><button class="button secondary" type="button" data-action="modal-close">取消</button>
+      <div class="actions">${cancelButton}
         <button class="button primary" type="button" data-start-article-translation>开始翻译</button></div>`,
   )
   root.querySelector('.sheet')?.classList.add('framed')

@@ -61,12 +61,12 @@ export async function navigate({ route, params = {} }: Destination, context: Too
     const opened: ToolResult = await run(context, () => openCoursePractice({ ...lesson, courseId, query }, context))
     return isWaiting(opened) ? opened : { ...opened, route: state.route }
   }
+  const { room, keepsStudent } = row(route)
+  // What is looked at next is the page, and not that it is being loaded.
+  if (room) await run(context, () => openRoom(room))
   if (route === 'article-detail' && articleId) await openArticle(articleId, context)
   else {
-    if (studentId && row(route).keepsStudent) await chooseStudent(studentId, context)
-    const { room } = row(route)
-    // What is looked at next is the page, and not that it is being loaded.
-    if (room) await run(context, () => openRoom(room))
+    if (studentId && keepsStudent) await chooseStudent(studentId, context)
     navigateTo(route)
   }
   const opened = state.route === route

@@ -4,7 +4,7 @@ import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { busyButton, typedIn } from '../core/forms.ts'
 import { html } from '../core/markup.ts'
-import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
+import { cancelButton, closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { pinPage } from '../core/pin.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import type { StudyDay, StudyItem } from '../engine/types.ts'
@@ -57,7 +57,7 @@ function pick(request: Request) {
       )}</div></fieldset>
       <p class="note">${request.help}</p>
       <div class="actions">
-        <button class="button secondary" type="button" data-action="modal-close">取消</button>
+        ${cancelButton}
         <button class="button primary">${request.submitLabel}</button>
       </div>
     </form>`,

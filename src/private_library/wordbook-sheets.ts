@@ -4,7 +4,7 @@ import { failureText } from '../core/failure.ts'
 import { refuseForm, runForm, typedIn } from '../core/forms.ts'
 import { icon } from '../core/icons.ts'
 import { html, put } from '../core/markup.ts'
-import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
+import { cancelButton, closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { showGuestLoginPrompt } from '../core/page/gate.ts'
 import { markBusy } from '../core/page/startup.ts'
 import { keepFocus } from '../core/page/view-position.ts'
@@ -81,7 +81,7 @@ function showDeletePersonalWordbookConfirmation(book: PersonalWordbook) {
     html`<p class="note">只删除这个单词本及其中的收录关系，不会删除学习记录。此操作不可撤销。</p>
       <div class="actions">
         ${choice('delete-personal-wordbook', book, '确认删除', 'button primary danger')}
-        <button class="button secondary" type="button" data-action="modal-close">取消</button>
+        ${cancelButton}
       </div>`,
   )
 }

@@ -4,7 +4,7 @@ import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { html } from '../core/markup.ts'
-import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
+import { cancelButton, closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { pinAccount } from '../core/pin.ts'
 import { canManageTeacherContent, ownWordbookLabel } from '../core/routes.ts'
@@ -29,7 +29,7 @@ function ask(verb: string, action: string, consequence: (book: UserWordbook) => 
     `${verb}“${book.title || '未命名词书'}”？`,
     html`<p class="note">${consequence(book)}</p>
       <div class="actions">
-        <button class="button secondary" type="button" data-action="modal-close">取消</button>
+        ${cancelButton}
         <button class="button primary danger" type="button" data-action="${action}" data-wordbook-id="${book.id}">确认${verb}</button>
       </div>`,
   )

@@ -4,7 +4,7 @@ import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { html } from '../core/markup.ts'
-import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
+import { cancelButton, closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { latest, pinAccount, pinPage } from '../core/pin.ts'
 import { onAccountSwitch } from '../core/state.ts'
 import { beginChange, isAdmin, isChanging, otherAccount } from './admin-accounts.ts'
@@ -62,7 +62,7 @@ function show(deletion: Deletion, profile: ProfileSummary | undefined) {
         <label>再次输入目标${email ? '邮箱' : '账号 ID'}<input class="field" name="confirmation" required autocomplete="off" autocapitalize="none" spellcheck="false" autofocus></label>
         <label>当前管理员登录密码<input class="field" name="password" type="password" required autocomplete="current-password"></label>
         <p class="note failed" role="status"></p>
-        <p class="actions"><button class="button secondary" type="button" data-action="modal-close">取消</button>
+        <p class="actions">${cancelButton}
           <button class="button primary danger" type="submit">${submitLabel(deletion)}</button></p>
       </form>`,
     { dismiss: () => !deletion.busy },

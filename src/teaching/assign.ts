@@ -6,7 +6,7 @@ import { toast, two } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { busyButton, runForm, typedIn } from '../core/forms.ts'
 import { html } from '../core/markup.ts'
-import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
+import { cancelButton, closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { latest, pinAccount, pinPage } from '../core/pin.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
 import { DAY_MS, localDateKey } from '../engine/study-day.ts'
@@ -111,7 +111,7 @@ function openForm(kind: AssignmentKind, targetId: string, students: { id: string
               <label>截止日期<input class="field" name="dueDate" type="date" value="${localDateKey(inAWeek)}"></label></div>`
           : html`<label>截止时间（可选）<input class="field" name="dueAt" type="datetime-local" value="${minuteOf(inAWeek)}"></label>`
       }
-      <p class="actions"><button class="button secondary" type="button" data-action="modal-close">取消</button>
+      <p class="actions">${cancelButton}
         <button class="button primary" type="submit">确认布置</button></p>
     </form>`,
   )

@@ -12,7 +12,7 @@ import { failureText } from '../core/failure.ts'
 import type { Page } from '../core/features.ts'
 import { busyButton, runForm, typedIn } from '../core/forms.ts'
 import { content, drawPage, html, type Markup } from '../core/markup.ts'
-import { closeDialog, openDialog } from '../core/page/dialogs.ts'
+import { cancelButton, closeDialog, openDialog } from '../core/page/dialogs.ts'
 import { pinAccount } from '../core/pin.ts'
 import { icon } from '../core/room-icons.ts'
 import { dictationOpenTimeLabel, directionLabel } from '../dictation/answer-parts.ts'
@@ -174,7 +174,7 @@ function showDeleteTeacherPaperConfirmation({ dataset }: HTMLElement) {
     html`<p class="note">${madeAt(paper)} 创建，${paper.item_count} 题。删除后会同时删除这份试卷的布置记录、二维码和学生自评，且不可恢复。</p>
       <div class="actions">
         <button class="button primary danger" type="button" data-action="confirm-delete-dictation-paper" data-paper-id="${paper.id}">确认删除</button>
-        <button class="button secondary" type="button" data-action="modal-close">取消</button>
+        ${cancelButton}
       </div>`,
   )
 }
@@ -199,7 +199,7 @@ function showTeacherPaperPolicy({ dataset }: HTMLElement) {
       )}</select></label>
       <label class="scheduled">定时开放时间<input class="field" name="scheduledOpenAt" type="datetime-local"
         value="${localDateTimeInputValue(scheduled_open_at ? Date.parse(scheduled_open_at) : undefined)}"></label>
-      <p class="actions"><button class="button secondary" type="button" data-action="modal-close">取消</button>
+      <p class="actions">${cancelButton}
         <button class="button primary" type="submit">保存设置</button></p>
     </form>`,
   )

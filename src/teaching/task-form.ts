@@ -4,7 +4,7 @@ import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { busyButton, runForm, typedIn } from '../core/forms.ts'
 import { html } from '../core/markup.ts'
-import { closeDialog, openDialog } from '../core/page/dialogs.ts'
+import { cancelButton, closeDialog, openDialog } from '../core/page/dialogs.ts'
 import { render } from '../core/page/render.ts'
 import { pinAccount } from '../core/pin.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
@@ -34,7 +34,7 @@ export function showTaskForm(studentId: string | null) {
       </div>
       <div class="pair">${date('开始日期', 'startDate', today)}${date('截止日期', 'dueDate', addStudyDays(today, 7))}</div>
       <label>备注<textarea class="field" name="note" rows="3" maxlength="500" placeholder="可选：给学生的学习提醒"></textarea></label>
-      <p class="actions"><button class="button secondary" type="button" data-action="modal-close">取消</button>
+      <p class="actions">${cancelButton}
         <button class="button primary" type="submit">创建任务</button></p>
     </form>`,
   )

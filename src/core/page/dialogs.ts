@@ -160,6 +160,9 @@ export function notePress({ target }: Event) {
   pressedInside = target instanceof Element && target.closest('.sheet') !== null
 }
 
+/** Closes the sheet that it stands on. */
+export const cancelButton = html`<button class="button secondary" type="button" data-action="modal-close">取消</button>`
+
 export const closeCommands: Command[] = [{ on: '[data-action="modal-close"]', run: () => dismissTopLayer('button') }]
 /** The dimmed page around a sheet; tried last. Text that is selected in the sheet may be let go out there: that is no click. */
 export const backdropCommands: Command[] = [

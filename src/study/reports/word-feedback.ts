@@ -5,7 +5,7 @@ import type { Page } from '../../core/features.ts'
 import { refuseForm, runForm, typedIn } from '../../core/forms.ts'
 import { currentVersionName, isAndroidClient } from '../../core/host.ts'
 import { drawPage, html, type Markup } from '../../core/markup.ts'
-import { closeDialog, openDialog } from '../../core/page/dialogs.ts'
+import { cancelButton, closeDialog, openDialog } from '../../core/page/dialogs.ts'
 import { render } from '../../core/page/render.ts'
 import { pinPage } from '../../core/pin.ts'
 import { icon } from '../../core/room-icons.ts'
@@ -46,7 +46,7 @@ export function open() {
         WORD_FEEDBACK_LABELS,
       ).map(([type, label]) => html`<option value="${type}">${label}</option>`)}</select></label>
       <label>问题描述<textarea class="field" name="description" rows="4" maxlength="500" placeholder="可选；选择“其他”时必须填写"></textarea><small>最多 500 字</small></label>
-      <div class="actions"><button class="button secondary" type="button" data-action="modal-close">取消</button><button class="button primary" type="submit">提交反馈</button></div>
+      <div class="actions">${cancelButton}<button class="button primary" type="submit">提交反馈</button></div>
     </form>`,
   )
 }
