@@ -106,7 +106,11 @@ export async function showIdentity(message?: string) {
   const role = normalizedProfileRole()
   const dialog = open(
     '身份',
-    html`<p class="identity">${ROLE[role]}</p>${role !== 'user' && html`<div class="relations"><p class="note" role="status">正在读取…</p></div>`}`,
+    html`<p class="identity">${ROLE[role]}</p>${
+      role === 'user'
+        ? html`<p class="note">学生和教师身份由管理员设置。成为学生后，在这里接受老师的邀请。</p>`
+        : html`<div class="relations"><p class="note" role="status">正在读取…</p></div>`
+    }`,
   )
   if (message) tell(dialog, message)
   const area = dialog.querySelector('.relations')

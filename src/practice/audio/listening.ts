@@ -11,6 +11,7 @@ import { icon } from '../../core/room-icons.ts'
 import { isGuestMode } from '../../core/routes.ts'
 import { speakText, spokenWord } from '../../core/speech.ts'
 import { state } from '../../core/state.ts'
+import { ensurePronunciations, hydrateStudyPhonetics, shownIpa } from '../../study/card/pronunciations.ts'
 import { endTraining, noteProgress, type Training, type TrainingRun } from './audio-training.ts'
 import { createPlayer, type Player, SLEEP_OVER } from './player.ts'
 import { itemKey, type TrainingItem, withExample } from './training-items.ts'
@@ -124,6 +125,10 @@ function shownItem(mine: Listening, item: TrainingItem): TrainingItem {
   if (mine.shown?.key !== key) {
     const shown = { key, item }
     mine.shown = shown
+    // Books of the learner's own don't tell how their words sound.
+    if (!item.ipaUs && !item.ipaUk) {
+      void Promise.all([ensurePronunciations(item), hydrateStudyPhonetics(item)]).then(() => mine.shown === shown && draw())
+    }
     if (settings.mode === 'advanced' && !isGuestMode()) {
       void withExample(item, settings).then(
         found => {
@@ -169,9 +174,9 @@ function playerMarkup({ run, player, minimal }: Listening, item: TrainingItem): 
 }
 
 function wordMarkup(item: TrainingItem, mode: keyof typeof MODES): Markup {
-  const { word, ipaUk, ipaUs, exampleEn, exampleZh, exampleSource } = item
+  const { word, exampleEn, exampleZh, exampleSource } = item
   const british = state.settings.accent === 'en-GB'
-  const ipa = british ? ipaUk : ipaUs
+  const ipa = shownIpa(item, british ? 'ipaUk' : 'ipaUs')
   const example = html`<div class="example"><p lang="en">${exampleEn}</p>${exampleZh && html`<p>${exampleZh}</p>`}
     <footer><small>${exampleSource || '例句'}</small><button class="icon-button" type="button" data-audio-action="example" aria-label="播放例句">${icon('speaker', 'small')}</button></footer></div>`
   return html`<h2 class="study-word${/\s/.test(word) && ' is-phrase'}${word.length > LONG_WORD && ' small'}" lang="en" style="--chars:${word.length}">${word}</h2>
