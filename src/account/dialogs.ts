@@ -18,7 +18,8 @@ import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { pinAccount } from '../core/pin.ts'
 import { openedRoom } from '../core/rooms.ts'
 import { normalizedProfileRole, ROLE } from '../core/routes.ts'
-import { onAccountSwitch, state } from '../core/state.ts'
+import { onAccountSwitch, signedInId, state } from '../core/state.ts'
+import { readLearningTask, refreshTaskContext } from '../study/learning-task.ts'
 import { forgetConsent } from './consent.ts'
 import { type LegalKind, legalTitles, render as renderLegalDocument } from './legal-documents.ts'
 import { authErrorMessage } from './sign-in.ts'
@@ -166,7 +167,15 @@ function studentMarkup({ teacher, invitations }: TeachingRelationships): Markup 
 /** Whom the reader learns with, or teaches, has changed. */
 function showRelations(message: string) {
   openedRoom('teaching')?.dropEveryView()
+  if (normalizedProfileRole() === 'student') void refreshTask()
   return showIdentity(message)
+}
+
+/** What the former teacher has set ends with the relation. */
+async function refreshTask() {
+  const account = pinAccount()
+  const found = await readLearningTask(signedInId())
+  if (account()) await refreshTaskContext(found)
 }
 
 function respond(button: HTMLElement) {

@@ -16,9 +16,10 @@ export function libraryUnavailableMarkup(): Markup {
   return failureMarkup('词书加载失败', libraryError, retry)
 }
 
-/** Whether the shown book is up to date, after its name where the page doesn't tell it; empty when there is nothing to say. */
+/** Whether the shown book is up to date, after its name where the page doesn't tell it. */
 export function vocabularyCacheStatusMarkup({ showRefresh = false, name = '' } = {}): Markup {
-  const text = [name, cacheStatusText()].filter(Boolean).join(' · ')
+  const text = cacheStatusText()
+  if (name) return html`<p>${name}${text && html` · <span class="cache" role="status">${text}</span>`}</p>`
   if (!text) return html``
   return html`<p class="cache" role="status">${text}</p>${
     showRefresh &&
