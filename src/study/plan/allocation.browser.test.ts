@@ -54,6 +54,13 @@ it.each([
   expect(chosen()).toEqual(expected)
 })
 
+it('counts a word of yesterday that another device has finished today', () => {
+  studied(ids(0, 1), { daysAgo: 1 })
+  state.progress['id:word-0'] = completeInitialLearning(state.progress['id:word-0'], Date.now())
+  expect(todayTaskMetrics().newCount).toBe(1)
+  expect(chosen()).toEqual(ids(1, 30))
+})
+
 it('gives the place of a word that is known to another one', () => {
   keepTodaysChoice()
   updateContentMark(book[3], { isMasteredOverride: true })

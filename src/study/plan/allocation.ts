@@ -3,6 +3,7 @@ import { storeDays } from '../../core/store/persist.ts'
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import { day0Passed } from '../../engine/progress.ts'
 import { lastWorkedOn, newItemsForStudyDay, within } from '../../engine/schedule.ts'
+import { studyDaySpan } from '../../engine/study-day.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyItem } from '../../engine/types.ts'
 import { activeUserWordbookAssignment } from '../../learning/assignment.ts'
 import { isStudiedExcludedFromNew } from '../../learning/counts.ts'
@@ -27,7 +28,21 @@ function recorded() {
   const { ids, scope, counted, reviewed } = FIELDS[kind]
   const keys = (list: readonly string[] = []): ItemIdentityKey[] =>
     list.filter(Boolean).map(id => (id.includes(':') ? id : `${kind}:${id}`))
-  return { chosen: keys(record[ids]), scope: record[scope] ?? '', learnt: keys(record[counted]), reviewed: new Set(keys(record[reviewed])) }
+  const chosen = [...new Set([...keys(record[ids]), ...finishedElsewhere()])]
+  return { chosen, scope: record[scope] ?? '', learnt: keys(record[counted]), reviewed: new Set(keys(record[reviewed])) }
+}
+
+/** Items of earlier days that were finished today, maybe on another device, whose choice isn't known here: they have their place in today's as well. */
+function finishedElsewhere(): ItemIdentityKey[] {
+  const day = currentStudyDay()
+  if (activeUserWordbookAssignment(day)) return []
+  const [start, end] = studyDaySpan(day)
+  const phrases = studiesPhrases()
+  return progressRecords().flatMap(({ started, worked, due, progress, identity }) => {
+    const finished = worked >= start && worked < end && started > 0 && started < start && due >= end && day0Passed(progress)
+    if (!finished || progress.actualReviewedAt || progress.reviewStage || progress.relearningStep) return []
+    return (identity.contentType === 'phrase') === phrases && !isManualMastered(identity) ? identity.cacheKey : []
+  })
 }
 
 /** Of which book the items are. */
