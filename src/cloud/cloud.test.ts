@@ -169,6 +169,16 @@ describe('the session', () => {
     expect(sent).toHaveLength(4)
   })
 
+  it('is renewed once more when the device has slept since the last renewal', async () => {
+    const client = browser(session('ann')).open()
+    let renewals = 0
+    answer = ({ path }) => {
+      if (path.includes('refresh_token')) return { body: session('ann', 3600, String(++renewals + 1)) }
+      return renewals === 2 ? { body: ['row'] } : { status: 401, body: { message: 'JWT expired' } }
+    }
+    expect(await client.rest('a')).toEqual(['row'])
+  })
+
   it('passes other refusals on at once', async () => {
     answer = () => ({ status: 403, body: { message: 'permission denied' } })
     await expect(browser(session('ann')).open().rest('a')).rejects.toThrow('permission denied')

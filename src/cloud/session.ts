@@ -339,11 +339,15 @@ export class Session {
       if (!isRefreshableJwtError(outcome.error)) throw outcome.error
     }
     if (!this.session?.refresh_token) throw this.#expire()
-    beforeRefresh?.()
-    await this.refreshSession(identity)
-    if (early) await wait(1200)
-    outcome = await attempt()
-    if ('result' in outcome) return outcome.result
+    for (let renewals = 0; renewals < 2; renewals++) {
+      beforeRefresh?.()
+      await this.refreshSession(identity)
+      if (early) await wait(1200)
+      outcome = await attempt()
+      if ('result' in outcome) return outcome.result
+      // A device that fell asleep after the renewal has asked with a token that had ended again.
+      if (isMissingAuthSession(outcome.error) || !isRefreshableJwtError(outcome.error)) break
+    }
     throw isMissingAuthSession(outcome.error) ? this.#expire() : outcome.error
   }
 
