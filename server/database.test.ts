@@ -10,7 +10,6 @@ test('a statement that brings the database down or never ends costs only itself'
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
   cpSync(await keepEmpty(), folder, { recursive: true })
   const db = await openDatabase(folder, { limit: 5000 })
-  onTestFinished(() => db.close())
   await db.script('create table notes (text text)')
 
   const write = (text: string, ...more: string[]) =>
@@ -31,4 +30,8 @@ test('a statement that brings the database down or never ends costs only itself'
   ])
   const [rows] = await db.transaction([{ text: 'select text from notes' }])
   expect(rows!.map(({ text }) => text)).toEqual(['before', 'between', 'after'])
+
+  const closed = db.close()
+  await expect(write('late')).rejects.toThrow('The database is closed')
+  await closed
 })

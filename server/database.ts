@@ -113,7 +113,7 @@ export async function openDatabase(folder: string, { durable = true, limit = LIM
 
   const ask = <T>(kind: string, request: object = {}) =>
     new Promise<T>((resolve, reject) => {
-      if (failure) return reject(failure)
+      if (failure || closing) return reject(failure ?? new Error('The database is closed'))
       const message = { id: ++last, kind, ...request }
       waiting.set(message.id, { message, resolve, reject })
       worker?.postMessage(message)
@@ -124,8 +124,11 @@ export async function openDatabase(folder: string, { durable = true, limit = LIM
     script: text => ask('script', { text }),
     lost,
     close: async () => {
+      if (failure) return
+      const closed = ask('close')
+      // What is asked from now on would start the process anew, on a folder that others may have opened by then.
       closing = true
-      if (!failure) await ask('close')
+      await closed
     },
   }
 }

@@ -46,7 +46,7 @@ export async function startServer({ port, dataDir, page = 'none' }: ServerOption
   const server = createServer(async (request, response) => {
     try {
       const reply = await (await answer)(request, response).catch(error => {
-        if (error === request.errored) throw error
+        if (error === request.errored || !server.listening) throw error
         return refusalReply(error)
       })
       if (reply) await send(response, reply, request.method)
