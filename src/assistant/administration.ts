@@ -38,7 +38,7 @@ export const adminAccounts = tool({
       if (profiles.length > 0 && !profiles.some(({ id }) => id === userId)) throw nothingThere('这个账号')
       const who = nameOf(profiles, userId)
       if (action === 'set_role') return `${who}的角色改为${role ? ROLE[role] : '（未指定）'}`
-      if (action === 'set_ai_access') return `${allowed ? '允许' : '不再允许'}${who}使用自定义AI接口`
+      if (action === 'set_ai_access') return `${allowed ? '允许' : '不再允许'}${who}使用自定义 AI 接口`
       return action === 'assign_student' ? `${who}的负责教师改为${nameOf(profiles, teacherId)}` : `解除${who}的负责教师`
     },
     otherwise: '修改账号角色或权限',
@@ -116,9 +116,9 @@ export const adminConfiguration = tool({
         outputPrice && `输出${outputPrice}元`,
       ]
       const priced = prices.filter(Boolean).join('、')
-      return `${scope === 'total' ? 'AI总预算' : `AI线路“${scope}”的预算`}改为每月${monthlyLimit}元${priced && `，单价：${priced}`}`
+      return `${scope === 'total' ? 'AI 月度总预算' : `AI 中转“${scope}”的预算`}改为每月${monthlyLimit}元${priced && `，单价：${priced}`}`
     },
-    otherwise: '修改AI预算',
+    otherwise: '修改 AI 预算',
   },
   async work({ action, config = {} }, context): Promise<ToolResult> {
     if (action === 'ai_routes') return { routes: await run(context, getAiProviderConfigs) }
@@ -127,7 +127,7 @@ export const adminConfiguration = tool({
     await run(context, () => saveAiMoneyBudget(draft))
     const { configs } = await run(context, getAiMoneyBudget)
     const budget = configs.find(({ scope }) => scope === draft.scope.trim().toLowerCase())
-    if (budget?.monthly_limit !== Math.round(Number(draft.monthlyLimit) * 1_000_000)) throw unread('预算尚未回读确认，请重试核对')
+    if (budget?.monthly_limit !== Math.round(Number(draft.monthlyLimit) * 1_000_000)) throw unread('预算尚未确认保存，请重试核对')
     return { ...DONE, action, budget }
   },
 })

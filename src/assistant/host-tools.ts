@@ -331,5 +331,5 @@ export const accountAction = tool({
 async function rename(context: ToolContext, name: string): Promise<ToolResult> {
   const profile = await run(context, () => updateDisplayName(name))
   changeProfile(profile)
-  return { ...profile, saved: true, verified: true, summary: `显示名已改为“${profile.display_name}”` }
+  return { ...profile, saved: true, verified: true, summary: `昵称已改为“${profile.display_name}”` }
 }

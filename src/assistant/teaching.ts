@@ -126,7 +126,7 @@ export const coachWords = tool({
         action === 'paper'
           ? words.every(id => taught.has(id))
           : records.masteredIds.includes(args.wordId ?? '') === (args.mastered === true)
-      if (!stands) throw unread('带背记录尚未回读确认，请重试核对')
+      if (!stands) throw unread('带背记录尚未确认保存，请重试核对')
       if (args.studentId) invalidate(args.studentId)
       return { ...records, ...DONE, modelResult: { ...DONE, action, count: words.length } }
     }
@@ -207,7 +207,7 @@ export const manageLearningTask = tool({
     }
     await run(context, () => createLearningTask(wanted))
     const task = await own()
-    if (!task) throw unread('学习任务尚未回读确认，请重试核对')
+    if (!task) throw unread('学习任务尚未确认保存，请重试核对')
     invalidate(student.id)
     return { ...DONE, action, task, summary: `已为${student.display_name}创建学习任务，每天${dailyNewWords}个` }
   },

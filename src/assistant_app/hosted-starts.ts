@@ -51,10 +51,13 @@ export async function startCoaching({ studentId, wordbookId, itemIds = [] }: Coa
   if (active && (wordIds.length > 0 || active.bookId !== book.id) && tellFirst(active.id, context)) {
     const name = knownOverview()?.books.find(({ id }) => id === active.bookId)?.name ?? '另一本词书'
     return {
-      ...question(`${student.name}还有一组带背没有完成（${name}，${active.count ?? ''} 词）。要继续那一组，还是结束它，开始新的？`, [
-        { label: '继续那一组', value: `继续${student.name}没有完成的带背` },
-        { label: '开始新的', value: '结束没有完成的带背，开始新的' },
-      ]),
+      ...question(
+        `${student.name}还有一组带背没有完成（${name}${active.count ? `，${active.count} 词` : ''}）。要继续那一组，还是结束它，开始新的？`,
+        [
+          { label: '继续那一组', value: `继续${student.name}没有完成的带背` },
+          { label: '开始新的', value: '结束没有完成的带背，开始新的' },
+        ],
+      ),
       unfinished: { studentId, wordbookId: active.bookId },
     }
   }

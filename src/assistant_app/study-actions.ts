@@ -31,7 +31,7 @@ const failure = (code: string, message: string, recoverable = false) => new AppE
 
 // What the learner was doing
 
-const MODES: Record<string, string> = { new: '新学', review: '复习', history: '历史积压复习', weak: '错词强化' }
+const MODES: Record<string, string> = { new: '新学', review: '复习', history: '历史积压复习', weak: '重点加强' }
 
 /** The learner's own session, when it was begun and isn't at its end. */
 function unfinished(): AppStudySession | null {
@@ -77,7 +77,7 @@ async function openWordbook({ activate = false, ...choice }: BookArgs, context: 
       state.ui.personalWordbookId = wordbookId
       navigateTo('favorite-wordbook')
     }
-    const summary = `已打开收藏词本《${title}》${activate ? '的练习' : ''}`
+    const summary = `已打开单词本《${title}》${activate ? '的练习' : ''}`
     return { opened: true, ...done, activated: activate, title, wordbookId, kind, route: state.route, summary }
   }
   const activated = activate || kind !== 'user-wordbook'
@@ -225,7 +225,7 @@ const isStudyMode = (mode: string): mode is StudyMode => Object.hasOwn(MODES, mo
 const KEPT: Partial<Record<string, { items(): readonly unknown[]; none: string }>> = {
   review: { items: allDueProgressEntries, none: '现在没有到期的复习' },
   history: { items: historicalDueProgressEntries, none: '没有历史积压' },
-  weak: { items: allWeakProgressEntries, none: '现在没有需要强化的错词' },
+  weak: { items: allWeakProgressEntries, none: '现在没有需要重点加强的词' },
 }
 
 async function startSession(mode: string, args: StartArgs, context: ToolContext): Promise<ToolResult> {

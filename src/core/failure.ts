@@ -24,9 +24,9 @@ export async function inTime<T>(
   }
 }
 
-/** What went wrong, in words for the reader. Browsers and servers tell it in English. */
+/** What went wrong, in words for the reader. Browsers and servers tell it in English, and hosts may fail with a bare text. */
 export function failureText(error: unknown, fallback: string): string {
-  const message = error instanceof Error ? error.message : ''
+  const message = typeof error === 'string' ? error : error instanceof Error ? error.message : ''
   if (error instanceof TypeError && /fetch|network|load failed/i.test(message)) return '网络连接失败，请检查网络后重试'
   return /\p{Script=Han}/u.test(message) ? message : fallback
 }

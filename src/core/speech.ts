@@ -1,6 +1,7 @@
 import { isAbortError } from '../cloud/errors.ts'
 import { withoutRadicals } from '../engine/meaning.ts'
 import { toast } from './display.ts'
+import { failureText } from './failure.ts'
 import { android, hostTakes } from './host.ts'
 import * as pronunciation from './sound/pronunciation.ts'
 import { state } from './state.ts'
@@ -130,6 +131,6 @@ export async function speak(text: string, accent?: string) {
   try {
     await speakText(spokenWord(text), { lang: accent || usual, rate })
   } catch (error) {
-    if (!isAbortError(error)) toast((error as Error).message || '朗读失败，请检查系统语音设置')
+    if (!isAbortError(error)) toast(failureText(error, '朗读失败，请检查系统语音设置'))
   }
 }

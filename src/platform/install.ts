@@ -2,6 +2,7 @@ import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
 import { getReleaseDownload, type ReleaseDownload } from '../cloud/updates.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
 import { android, desktop, isAndroidClient } from '../core/host.ts'
 import { canInstall, isInstalled, takeInstallOffer } from '../core/install-offer.ts'
 import { html } from '../core/markup.ts'
@@ -56,7 +57,7 @@ export async function showInstallOptions() {
 
 // What is chosen
 
-const reason = (error: unknown) => (typeof error === 'string' ? error : (error as Error)?.message) || '请稍后重试'
+const reason = (error: unknown) => failureText(error, '请稍后重试')
 
 function openOutside(address: string) {
   const link = document.createElement('a')
@@ -96,7 +97,7 @@ async function start(platform: Platform, url: string, version: string) {
 
 /** An older host opens the address in a browser. */
 const isUnknownCommand = (error: unknown) =>
-  /unknown command|command.*not found|not found.*download_install_artifact|^not found$/i.test(reason(error))
+  /unknown command|command.*not found|not found.*download_install_artifact|^not found$/i.test(String((error as Error)?.message ?? error))
 
 interface Download {
   status: string
@@ -110,7 +111,7 @@ function followDownloads() {
   following ??= desktop()
     ?.listen?.<Download>('quillora://install-download', ({ payload: { status, filename, message } }) => {
       if (status === 'completed') toast(`已保存到「下载」文件夹：${filename}`)
-      if (status === 'failed') toast(`下载失败：${message || '请稍后重试'}`)
+      if (status === 'failed') toast(`下载失败：${reason(message)}`)
     })
     .catch(() => {
       following = undefined

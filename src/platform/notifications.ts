@@ -1,5 +1,6 @@
 import type { Command } from '../core/commands.ts'
 import { formatTime, toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
 import { type AndroidHost, android, nativeDiagnostics } from '../core/host.ts'
 import { icon } from '../core/icons.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
@@ -29,7 +30,7 @@ const requestCommands = Object.entries(REQUESTS).map(
       try {
         android()?.[member]?.()
       } catch (error) {
-        toast(`${failure}：${(error as Error)?.message ?? ''}`)
+        toast(`${failure}：${failureText(error, '请稍后重试')}`)
       }
     },
   }),

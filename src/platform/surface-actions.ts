@@ -1,4 +1,5 @@
 import { toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
 import { android } from '../core/host.ts'
 import { dialogOpen } from '../core/page/dialogs.ts'
 import { authLoading } from '../core/page/gate.ts'
@@ -60,7 +61,7 @@ export async function followSurfaceAction({ action, query }: Partial<SurfaceActi
   try {
     await handleLearningSurfaceAction(action, query)
   } catch (error) {
-    toast((error as Error)?.message || '暂时无法打开学习入口')
+    toast(failureText(error, '暂时无法打开学习入口'))
   }
 }
 

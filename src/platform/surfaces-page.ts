@@ -1,5 +1,6 @@
 import type { Command } from '../core/commands.ts'
 import { formatTime, titleMarkup, toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
 import { busyButton } from '../core/forms.ts'
 import { android, isAndroidClient } from '../core/host.ts'
 import { icon } from '../core/icons.ts'
@@ -59,7 +60,7 @@ export function renderLearningSurfaces() {
   </div>`)
 }
 
-const reasonOf = (error: unknown) => (error as Error)?.message || '请稍后重试'
+const reasonOf = (error: unknown) => failureText(error, '请稍后重试')
 
 function redrawOutside() {
   try {

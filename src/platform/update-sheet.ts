@@ -1,6 +1,7 @@
 import type { UpdateRelease } from '../cloud/updates.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
 import { android, currentVersionCode, currentVersionName, type DesktopUpdate } from '../core/host.ts'
 import { icon } from '../core/icons.ts'
 import { html, type Markup } from '../core/markup.ts'
@@ -31,7 +32,7 @@ let status: DownloadStatus | null = null
 let installing = false
 
 const finished = () => status === 'complete' || status === 'ready'
-const messageOf = (error: unknown) => (error as Error)?.message || '请稍后重试'
+const messageOf = (error: unknown) => failureText(error, '请稍后重试')
 
 /** An optional release waits until it interrupts nothing. A mandatory one lies above everything but a lesson, and only it takes an open one's place. */
 export function showUpdateSheet(release: Release, asked = false) {

@@ -108,3 +108,13 @@ it("shows how far the desktop's own updater is", async () => {
   await installing
   expect([computer.outside.installed, notice()]).toEqual(['18.1.0', '更新已安装，应用即将重启'])
 })
+
+it('tells in Chinese why it could not look for a release', async () => {
+  vi.mocked(checkUpdate)
+    .mockRejectedValueOnce(new TypeError('Failed to fetch'))
+    .mockRejectedValueOnce(new SyntaxError('Unexpected token <'))
+  await checkForUpdates()
+  expect(notice()).toBe('检查更新失败：网络连接失败，请检查网络后重试')
+  await checkForUpdates()
+  expect(notice()).toBe('检查更新失败：请稍后重试')
+})

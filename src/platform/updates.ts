@@ -2,6 +2,7 @@ import { cloud } from '../cloud/cloud.ts'
 import { checkUpdate, type UpdateRelease } from '../cloud/updates.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
+import { failureText } from '../core/failure.ts'
 import {
   canCheckAppUpdates,
   currentVersionCode,
@@ -53,7 +54,7 @@ export async function checkForUpdates(interactive = true) {
     if (skipped && !interactive) await release.native?.close?.()
     else showUpdateSheet(release, interactive)
   } catch (error) {
-    if (interactive) toast(`检查更新失败：${(error as Error)?.message || '请稍后重试'}`)
+    if (interactive) toast(`检查更新失败：${failureText(error, '请稍后重试')}`)
     else console.warn('自动更新检查失败', error)
   }
 }

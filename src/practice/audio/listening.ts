@@ -2,6 +2,7 @@ import { isAbortError } from '../../cloud/errors.ts'
 import type { Command } from '../../core/commands.ts'
 import { toast } from '../../core/display.ts'
 import { type DockRow, dockRows, syncDock } from '../../core/dock.ts'
+import { failureText } from '../../core/failure.ts'
 import { android, desktop, hostTakes } from '../../core/host.ts'
 import { content, drawPage, html, type Markup } from '../../core/markup.ts'
 import { meaningMarkup } from '../../core/meanings.ts'
@@ -215,7 +216,7 @@ async function say(text: string) {
   try {
     await speakText(text, { lang: state.settings.accent, rate: player.settings.rate, signal: mine.signal })
   } catch (error) {
-    if (!isAbortError(error) && preview === mine) toast((error as Error).message)
+    if (!isAbortError(error) && preview === mine) toast(failureText(error, '发音播放失败'))
   }
 }
 

@@ -1,4 +1,5 @@
 import { isAbortError } from '../../cloud/errors.ts'
+import { failureText } from '../../core/failure.ts'
 import { preloadPronunciations } from '../../core/sound/pronunciation.ts'
 import { speakText } from '../../core/speech.ts'
 import { state } from '../../core/state.ts'
@@ -136,7 +137,7 @@ export function createPlayer({ items, settings: given, index: first, resolve, ch
       }
     } catch (cause) {
       if (!live()) return
-      const message = isAbortError(cause) ? '播放已中断，点击继续' : (cause as Error)?.message || '播放失败，请重试'
+      const message = isAbortError(cause) ? '播放已中断，点击继续' : failureText(cause, '播放失败，请重试')
       stop(message)
       failed(message)
     }

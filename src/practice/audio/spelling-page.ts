@@ -1,6 +1,7 @@
 import { isAbortError } from '../../cloud/errors.ts'
 import type { Command } from '../../core/commands.ts'
 import { toast } from '../../core/display.ts'
+import { failureText } from '../../core/failure.ts'
 import { content, drawPage, html, type Markup } from '../../core/markup.ts'
 import { meaningMarkup } from '../../core/meanings.ts'
 import { closeDialog, dialogOpen, openDialog } from '../../core/page/dialogs.ts'
@@ -175,7 +176,7 @@ async function pronounce() {
   try {
     await speakText(spokenWord(item.word), { lang: state.settings.accent, rate: spelling.settings.rate, signal: mine.abort.signal })
   } catch (error) {
-    if (!isAbortError(error) && speech === mine) toast((error as Error).message || '发音播放失败')
+    if (!isAbortError(error) && speech === mine) toast(failureText(error, '发音播放失败'))
   }
 }
 

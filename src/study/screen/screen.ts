@@ -56,7 +56,7 @@ function prepare() {
   try {
     prepareCurrentQuestion()
   } catch (error) {
-    problem = (error as Error).message
+    problem = failureText(error, problem)
     showQuestion(null)
   }
 }
