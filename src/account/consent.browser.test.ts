@@ -5,7 +5,7 @@ import { forgetConsent, type LegalConsentReceipt, recordAuthConsent, syncPending
 
 vi.mock('../cloud/people.ts', { spy: true })
 
-const versions = { termsVersion: '2026-12-31-r5', privacyVersion: '2026-12-31-r5' }
+const versions = { termsVersion: '2026-12-31-r4', privacyVersion: '2026-12-31-r5' }
 const receipt = (acceptedAt: string): LegalConsentReceipt => ({
   ...versions,
   crossBorderConsent: true,
