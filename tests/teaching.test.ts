@@ -34,6 +34,21 @@ test("a student's day follows the task that the teacher has set, until it is end
   await told(desk, '任务已结束')
   await phone.reload()
   await expect.poll(() => phone.locator('.today .figure').first().textContent()).toBe('今日新学0/30')
+
+  // It ends at once when the student leaves the teacher.
+  await button(desk, '布置任务').click()
+  await button(desk, '创建任务').click()
+  await told(desk, '学习任务已创建')
+  await phone.reload()
+  await phone.getByText('林老师教师布置').waitFor()
+  await button(phone, '我的').click()
+  await phone.getByRole('button', { name: '查看身份' }).click()
+  phone.once('dialog', question => question.accept())
+  await button(phone, '解除关系').click()
+  await phone.getByText('师生关系已解除').waitFor()
+  await phone.keyboard.press('Escape')
+  await button(phone, '首页').click()
+  await phone.getByText('林老师教师布置').waitFor({ state: 'detached' })
 })
 
 test('a teacher gives a word book to students, and the page tells at once who has it', async () => {

@@ -148,7 +148,7 @@ export const teacherMarkup = ({ students, latest }: TeacherView): Markup =>
       '',
       students.length > 0
         ? html`<div class="list roster">${students.map(student => personRow(student, student.display_name || '学生', ['学生'], latest.get(student.id)))}</div>`
-        : emptyMarkup('暂无已分配学生'),
+        : emptyMarkup('暂无已分配学生。在“我的”里点身份，可以邀请学生。'),
     )}
   </div>`
 
