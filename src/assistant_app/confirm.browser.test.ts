@@ -1,5 +1,5 @@
 import './assistant-app.css'
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { makeAccount } from '../../tests/accounts.ts'
 import { assistantOf, newCall } from '../assistant/context.fixture.ts'
@@ -90,4 +90,11 @@ it('remembers and forgets only what the learner has seen whole and agreed to', a
   expect(await ask({ action: 'forget', id, query: ' ' })).toMatchObject({ removedCount: 1, shown: '忘掉这1条记忆：\n“默写卷默认 中译英”' })
   await expect(manageMemory({ action: 'forget', query: '' }, context)).rejects.toThrow('请指定要忘掉的记忆内容')
   expect(getPreferences(ann.id)).toHaveLength(1)
+
+  const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('', 'QuotaExceededError')
+  })
+  const { summary } = await ask({ action: 'remember', content: '喜欢长例句' })
+  full.mockRestore()
+  expect(summary).toBe('已记住：喜欢长例句（浏览器存储空间已满，关闭页面后不再保留）')
 })

@@ -41,13 +41,16 @@ function readMemories(ownerId: string): AssistantMemoryEntry[] {
   }
 }
 
-function writeMemories(ownerId: string, list: readonly AssistantMemoryEntry[]) {
+/** Gives what is to be said of it beside that it is done. */
+function writeMemories(ownerId: string, list: readonly AssistantMemoryEntry[]): string {
   const kept = list.slice(0, MOST)
   try {
     localStorage.setItem(storageKey(ownerId), JSON.stringify(kept))
     unstored.delete(ownerId)
+    return ''
   } catch {
     unstored.set(ownerId, kept)
+    return '（浏览器存储空间已满，关闭页面后不再保留）'
   }
 }
 
@@ -117,8 +120,8 @@ async function remember(ownerId: string, args: MemoryArguments, context: ToolCon
   const memory = { id: list[at]?.id || newId(), key: key || (list[at]?.key ?? ''), content, updatedAt: Date.now() }
   if (at < 0) list.unshift(memory)
   else list[at] = memory
-  writeMemories(ownerId, list)
-  return { ...DONE, memory, memories: readMemories(ownerId), summary: `已记住：${content}` }
+  const limit = writeMemories(ownerId, list)
+  return { ...DONE, memory, memories: readMemories(ownerId), summary: `已记住：${content}${limit}` }
 }
 
 async function forget(ownerId: string, args: MemoryArguments, context: ToolContext): Promise<ToolResult> {
@@ -132,14 +135,15 @@ async function forget(ownerId: string, args: MemoryArguments, context: ToolConte
     (key && entry.key.toLowerCase() === key) ||
     (query && [entry.content, entry.key].some(text => text.toLowerCase().includes(query)))
   const meant = readMemories(ownerId).filter(isMeant)
+  let limit = ''
   if (meant.length > 0) {
     const names = meant.map(({ content }) => `“${content}”`).join('\n')
     const asked = await run(context, () => unlessConfirmed('manage_memory', `忘掉这${meant.length}条记忆：\n${names}`, context))
     if (asked) return asked
     const gone = new Set(meant.map(({ content }) => content))
     const left = readMemories(ownerId).filter(({ content }) => !gone.has(content))
-    writeMemories(ownerId, left)
+    limit = writeMemories(ownerId, left)
   }
-  const summary = meant.length > 0 ? `已清除${meant.length}条记忆` : '没有找到匹配的记忆'
+  const summary = meant.length > 0 ? `已清除${meant.length}条记忆${limit}` : '没有找到匹配的记忆'
   return { ...DONE, removedCount: meant.length, memories: readMemories(ownerId), summary }
 }
