@@ -10,10 +10,11 @@ import { afterAll, expect, test } from 'vitest'
 const dataDir = join(mkdtempSync(join(tmpdir(), 'quillora-test-')), 'data')
 const START = `
   const { startServer } = await import('./server/server.ts')
-  const { url, publishableKey } = await startServer({ port: 0, dataDir: process.env.DATA_DIR })
-  console.log(JSON.stringify({ url, publishableKey }))`
+  const { url, publishableKey, serviceKey } = await startServer({ port: 0, dataDir: process.env.DATA_DIR })
+  console.log(JSON.stringify({ url, publishableKey, serviceKey }))`
 
 let child: ChildProcess | undefined
+let service = ''
 afterAll(() => {
   child?.kill('SIGKILL')
   rmSync(join(dataDir, '..'), { recursive: true, force: true })
@@ -27,7 +28,8 @@ function launch() {
 async function start() {
   child = launch()
   const [line] = await once(createInterface(child.stdout!), 'line')
-  const { url, publishableKey } = JSON.parse(line)
+  const { url, publishableKey, serviceKey } = JSON.parse(line)
+  service = serviceKey
   return async (path: string, body?: unknown, token?: string) => {
     const headers = { apikey: publishableKey, 'Content-Type': 'application/json', ...(token && { Authorization: `Bearer ${token}` }) }
     const answer = await fetch(url + path, { method: body ? 'POST' : 'GET', headers, body: body ? JSON.stringify(body) : undefined })
@@ -50,6 +52,9 @@ test('what was acknowledged is there after the process was killed at any moment'
 
   let ask = await start()
   const { access_token, user } = await ask('/auth/v1/signup', { email: 'ann@example.com', password: 'durable' })
+  const operation = { p_user_id: user.id, p_id: crypto.randomUUID(), p_fingerprint: 'a'.repeat(64) }
+  const beginWithAi = () => ask('/rest/v1/rpc/begin_ai_operation', operation, service)
+  expect([await beginWithAi(), await beginWithAi()]).toMatchObject([{ state: 'begun' }, { state: 'running' }])
   const acknowledged: string[] = []
   const write = async () => {
     for (;;) {
@@ -77,5 +82,7 @@ test('what was acknowledged is there after the process was killed at any moment'
     }
     expect(acknowledged.filter(key => !stored.has(key))).toEqual([])
   }
+  // Nobody waits for an answer that can't come any more.
+  expect(await beginWithAi()).toMatchObject({ state: 'begun' })
   expect(await ask('/auth/v1/token?grant_type=password', { email: 'ann@example.com', password: 'durable' })).toHaveProperty('access_token')
 })

@@ -91,6 +91,8 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
   await buildContent()
   const supabase = join(ROOT, 'supabase')
   const { db, keys, close } = await openData(dataDir, supabase)
+  // What the AI was asked for has ended with the process before: nobody waits until it counts as lost.
+  await db.script(`update public.ai_operations set started_at = started_at - interval '10 minutes' where state = 'running'`)
   const backend = await createBackend(db, keys, supabase, url)
   const aiProvider = createAiProvider(db)
   const rooms = createRooms(keys.serviceKey)
