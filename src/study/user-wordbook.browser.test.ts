@@ -12,7 +12,7 @@ import { loadLibrary, selectStudyBook } from '../library/book.ts'
 import { hydrateLibraryFromCache } from '../library/device-copy.ts'
 import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '../library/user-wordbooks.ts'
 import { correctRevisionCopy, forgetRevision, loadUserWordbookDetails, openedWordbook } from '../library/wordbook-items.ts'
-import { startedToday, todayTarget } from './plan/today.ts'
+import { setGlobalDailyTarget, startedToday, todayTarget } from './plan/today.ts'
 import { activateUserWordbookStudy } from './user-wordbook.ts'
 
 let learner: Account
@@ -88,6 +88,7 @@ test('an assigned book decides the day while its task runs, and goes when the te
   await expect.poll(() => userWordbookCatalog.assigned.books.map(({ title }) => title)).toEqual(['第一单元'])
   state.progress['id:elsewhere'] = { contentType: 'word', contentId: 'elsewhere', firstStudied: Date.now() } as never
   await activateUserWordbookStudy(userWordbookCatalog.assigned.books[0])
+  setGlobalDailyTarget(50)
   expect([words(), todayTarget(), startedToday()]).toEqual([['zyx', 'wvu'], 2, 0])
 
   // An expired login says nothing about the book.

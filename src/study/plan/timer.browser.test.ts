@@ -47,3 +47,13 @@ it('counts neither sleep nor a mere look at a word', () => {
   expect(dailyRecord().phraseStudySeconds).toBe(60)
   expect([shouldRunStudyTimer('home'), shouldRunStudyTimer('books')]).toEqual([false, false])
 })
+
+it("counts listening for the learner's own word book as well, a course for the day alone", () => {
+  Object.assign(state.library, { activeUserWordbookId: 'mine', activeUserOwnerId: 'ann' })
+  for (const route of ['listening', 'confusion'] as const) {
+    state.route = route
+    syncStudyTimer(shouldRunStudyTimer())
+    vi.advanceTimersByTime(15_000)
+  }
+  expect(dailyRecord()).toMatchObject({ studySeconds: 30, wordbookStudySeconds: { mine: { studySeconds: 15, phraseStudySeconds: 0 } } })
+})

@@ -11,6 +11,8 @@ import { touchDailyRecord } from './today.ts'
 const PIECE_MS = 15_000
 /** A device that slept doesn't count its sleep. */
 const LONGEST_MS = 60_000
+/** Here the learner has the book in study before them; courses have words of their own. */
+const OF_BOOK: readonly Route[] = ['study', 'listening', 'audio-dictation']
 
 interface Running {
   timer: ReturnType<typeof setInterval>
@@ -64,7 +66,7 @@ export function recordStudyTime(force = false) {
   const phrase = item ? item.contentType === 'phrase' : state.library.contentType === 'phrase'
   const field = phrase ? 'phraseStudySeconds' : 'studySeconds'
   record[field] += seconds
-  if (hasActiveUserWordbookStudy()) {
+  if (hasActiveUserWordbookStudy() && OF_BOOK.includes(route)) {
     const book = String(state.library.activeUserWordbookId)
     const times = (record.wordbookStudySeconds ??= {})
     times[book] ??= { studySeconds: 0, phraseStudySeconds: 0 }

@@ -142,21 +142,18 @@ const targetFrom = (value: unknown, least = 1) => Math.min(MAX_TARGET, Math.max(
 
 /** Plans today, as typed; never less than a teacher asks for. */
 export function setTodayTarget(value: unknown) {
-  planToday(targetFrom(value, (activeUserWordbookAssignment() ?? activeLearningTask())?.daily_new_words))
+  const assignment = activeUserWordbookAssignment()
+  const target = targetFrom(value, (assignment ?? activeLearningTask())?.daily_new_words)
+  if (assignment) Object.assign(assignment, { localTargetDay: currentStudyDay(), localTarget: target })
+  planDay(target)
   saveState()
 }
 
 /** Sets what every day begins with, and today unless a teacher's task does. */
 export function setGlobalDailyTarget(value: unknown) {
   const target = targetFrom(value)
-  if (!activeLearningTask()) planToday(target)
+  if (!activeLearningTask()) planDay(target)
   saveStudyPreferenceChanges({ dailyNew: target })
-}
-
-function planToday(target: number) {
-  const assignment = activeUserWordbookAssignment()
-  if (assignment) Object.assign(assignment, { localTargetDay: currentStudyDay(), localTarget: target })
-  planDay(target)
 }
 
 /** Sets how much is new today, here and on the learner's other devices. */
