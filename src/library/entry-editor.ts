@@ -48,7 +48,7 @@ function excerptMarkup(excerpt: CompleteExample | CompletePhrase, list: string, 
 function senseMarkup(sense: CompleteSense, at: number, { length }: readonly CompleteSense[]): Markup {
   const path = `senses.${at}`
   return html`<section><header><b>义项 ${at + 1}</b>${length > 1 && listButtonMarkup('删除义项', 'senses', at)}</header>
-    ${field('词性', `${path}.part_of_speech`, sense.part_of_speech, { maxLength: 60 })}
+    ${field('词性', `${path}.part_of_speech`, sense.part_of_speech, { maxLength: LIMITS.partOfSpeech })}
     ${field('中文释义', `${path}.meaning_zh`, sense.meaning_zh, { maxLength: LIMITS.meaning, required: true, rows: 2 })}
     ${ipaMarkup(`${path}.`, sense)}
     ${sense.examples.map((example, i) => excerptMarkup(example, `${path}.examples`, i))}

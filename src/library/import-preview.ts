@@ -7,7 +7,7 @@ import { completeVocabularyMeaning } from './complete-entry.ts'
 import { changeCompleteField, changeCompleteList, completePreviewEditorMarkup, renameCompleteEntry } from './entry-editor.ts'
 import { checkLink, type ImportEntry, importDrafts, linkOf } from './import-draft.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf } from './import-sheet.ts'
-import { MAX_HEADWORD, MAX_MEANING, meaningInOneLine } from './vocabulary-rows.ts'
+import { lexicalTypeOf, MAX_HEADWORD, MAX_MEANING, meaningInOneLine } from './vocabulary-rows.ts'
 
 const MATCH_LABELS: Record<MatchStatus, string> = {
   exact: '精确匹配',
@@ -138,6 +138,7 @@ function rename(entry: ImportEntry, value: string, field: Field) {
   } else {
     entry.inputText = normalizeVocabularyDisplay(value)
     entry.normalizedText = normalizeVocabularyText(value)
+    entry.lexicalType = lexicalTypeOf(entry.normalizedText)
   }
 }
 

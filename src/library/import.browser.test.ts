@@ -61,6 +61,8 @@ test('a link belongs to the word for which it was found', async () => {
   expect([shown(), linkOf(importDrafts().wordbook!.items[0])]).toEqual(['保留为用户词条 · 暂无详细资料', undefined])
   await write(english, ' Glimpsed')
   expect([shown(), linkOf(importDrafts().wordbook!.items[0])?.targetId]).toEqual(['glimpse · 词形匹配', 'w1'])
+  await write(english, 'catch a glimpse')
+  expect(importDrafts().wordbook!.items[0].lexicalType).toBe('phrase')
 })
 
 test('the lists of a full entry grow up to their limits, and its lemma goes with its name until it has one of its own', async () => {

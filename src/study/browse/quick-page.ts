@@ -114,7 +114,7 @@ function rowMarkup(item: StudyItem): Markup {
   const open = openActionKey === key
   const mastered = isMastered(item)
   return html`<div class="quick-row" role="group" tabindex="0" data-quick-item="${key}" ${open && html`data-open`}
-      aria-label="${item.word}，点击掌握或向左滑动查看详情">
+      aria-label="${item.word}，点击掌握或向左滑动查看详情和搜索">
     <div class="rail" ${!open && html`inert`}>
       <button type="button" data-action="quick-open-study" data-content-id="${item.contentId}">详情</button>
       <button type="button" data-room="dictionary" data-action="quick-lookup" data-content-id="${item.contentId}">搜索</button>

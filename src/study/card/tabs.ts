@@ -128,7 +128,7 @@ function synonymsMarkup(item: StudyItem): Markup {
         title,
         paragraphs,
         source_page: page,
-      }) => html`<li><b lang="en">${title}</b><small>词书辨析${page > 0 && ` PDF第${page}页`}</small>
+      }) => html`<li><b lang="en">${exampleSentenceMarkup(title)}</b><small>词书辨析${page > 0 && ` PDF第${page}页`}</small>
         ${paragraphs.map(text => html`<span>${text}</span>`)}</li>`,
     )}
     ${[...distinct.values()].map(
@@ -173,7 +173,7 @@ export function wordRootEquationMarkup(entry: WordRelations | null): Markup | nu
 const stripMarkup = (item: StudyItem, selected: ItemStudyTab) =>
   html`${visibleTabs(item).map(
     tab => html`<button type="button" role="tab" id="itemStudyTab-${tab}" aria-selected="${String(tab === selected)}" aria-controls="itemStudyPanel"
-      data-item-study-tab="${tab}">${TAB_LABELS[tab]}</button>`,
+      data-item-study-tab="${tab}">${tab === 'synonyms' && viewFor(item) ? '近义辨析' : TAB_LABELS[tab]}</button>`,
   )}`
 
 /** Everything that is known of an item besides its meaning; nothing for an item of which nothing is. */

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getLearningItemsByIds, getUnmatchedLearningItemsByIds, getWordStudyDetails } from '../../cloud/content.ts'
 import type { LearningWordRow, UnmatchedItemRow } from '../../cloud/content-rows.ts'
+import { getUserWordbookItems } from '../../cloud/wordbooks.ts'
 import { state } from '../../core/state.ts'
 import { completeInitialLearning } from '../../engine/progress.ts'
 import { DAY_MS } from '../../engine/study-day.ts'
@@ -12,6 +13,7 @@ import { studyContentForQueueItem } from './content.ts'
 import { scheduleNextStudyPrefetch } from './warmups.ts'
 
 vi.mock('../../cloud/content.ts', { spy: true })
+vi.mock('../../cloud/wordbooks.ts', { spy: true })
 
 const notice = () => document.getElementById('toast')?.textContent
 
@@ -45,6 +47,17 @@ it('reviews entries of own word books, with content from the backend', async () 
   vi.mocked(getUnmatchedLearningItemsByIds).mockResolvedValue([row])
   await beginStudySession('review')
   expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ ...entry, word: 'citywalk', meaning: 'v. 漫步' })
+})
+
+it('reviews a word as the own word book has it in which it was learnt', async () => {
+  const source = { userEntryId: 'e1', userWordbookId: 'wb', revisionId: 'r1' }
+  state.progress['id:word-3'] = { ...completeInitialLearning({ contentId: 'word-3' }, Date.now() - 7 * DAY_MS), ...source }
+  const row = { revision_id: 'r1', revision_item_id: 'i1', user_entry_id: 'e1', display_text: 'word 3', meaning_zh: '我的释义' }
+  const match = { matched_word_id: 'word-3', match_status: 'exact', source_order: 1, correction_count: 0, source_metadata: {} }
+  const wordbook = { id: 'wb', owner_id: state.cloudProfile?.id, audience: 'personal', title: '生词' }
+  vi.mocked(getUserWordbookItems).mockResolvedValue({ wordbook, items: [{ ...row, ...match }] } as never)
+  await beginStudySession('review')
+  expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ contentId: 'word-3', meaning: '我的释义', ...source })
 })
 
 it('stays where it is when there is no content to ask for', async () => {

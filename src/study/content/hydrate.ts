@@ -1,7 +1,7 @@
 import { getLearningItemsByIds, getStudyCandidateItems, getUnmatchedLearningItemsByIds } from '../../cloud/content.ts'
 import { onLearningReset, state } from '../../core/state.ts'
 import { isFresh, RETRY_DELAY, SCHEMA } from '../../core/store/content-cache.ts'
-import { studyItemCacheKey } from '../../engine/items.ts'
+import { privateStudyItemCacheKey, privateWordbookSourceFromProgress, studyItemCacheKey } from '../../engine/items.ts'
 import type { ItemIdentityKey, StudyItem } from '../../engine/types.ts'
 import { catalogBooks, contentVersionOf, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
 import {
@@ -13,11 +13,16 @@ import {
 } from '../../learning/item-cache.ts'
 import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../../learning/item-content.ts'
 import { allDueProgressEntries, historicalDueProgressEntries } from '../../learning/lists.ts'
-import { isPrivateStudyContent, type ProgressEntryRecord } from '../../learning/progress.ts'
+import { isPrivateStudyContent, type ProgressEntryRecord, privateStudyItemMatchesProgress } from '../../learning/progress.ts'
 import { entryStudyItemFromRow, phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
+import { loadRevision, readRevisionCopy, userWordbookItems } from '../../library/wordbook-items.ts'
 
 type Entries = readonly ProgressEntryRecord[]
+
+/** After a failure, when to try an item or a word book's revision again. */
+const retryAt = new Map<string, number>()
+onLearningReset(() => retryAt.clear())
 
 /** The signed-in account, and whether it still is when something has arrived. */
 function pinOwner() {
@@ -34,10 +39,37 @@ export async function hydrateProgressStudyItems(entries: Entries): Promise<void>
   if (!current()) return
   await hydrateCachedStudyCandidates([...new Set(entries.map(({ identity }) => identity.contentType))])
   if (!current() || !signedIn) return
+  await cacheStudyItems(await fetchWordbookItems(entries))
+  if (!current()) return
   void refreshCachedProgressContent(entries)
   const missing = entries.filter(entry => !hasContent(entry))
   const [official, own] = await Promise.all([fetchOfficialItems(missing), fetchOwnItems(missing)])
   if (current()) await cacheStudyItems([...official, ...own])
+}
+
+/** Items that were studied in people's own word books, as these have them: with a meaning of their own, maybe with a full entry. */
+async function fetchWordbookItems(entries: Entries): Promise<StudyItem[]> {
+  const books = new Map<string, string>()
+  const wanted = new Set<string>()
+  for (const { identity, progress } of entries) {
+    const source = privateWordbookSourceFromProgress(progress)
+    const item = currentStudyContentByIdentity(identity, progress)
+    if (!source || (item && privateStudyItemMatchesProgress(item, progress))) continue
+    if ((retryAt.get(source.revisionId) ?? 0) > Date.now()) continue
+    books.set(source.revisionId, source.wordbookId)
+    wanted.add(privateStudyItemCacheKey(progress, identity))
+  }
+  const found = [...books].map(async ([revision, book]) => {
+    try {
+      const content = (await readRevisionCopy(revision)) ?? (await loadRevision(book, revision)).record.data
+      return userWordbookItems(content).filter(item => wanted.has(privateStudyItemCacheKey(item, item)))
+    } catch {
+      // Deleted, or out of reach: what else is known of the words has to do.
+      retryAt.set(revision, Date.now() + RETRY_DELAY)
+      return []
+    }
+  })
+  return (await Promise.all(found)).flat()
 }
 
 /** Official words and phrases, as the backend has them now, with the book in which each was studied. */
@@ -65,9 +97,6 @@ async function fetchOwnItems(entries: Entries): Promise<StudyItem[]> {
 
 const MAX_REFRESH = 200
 const refreshing = new Set<ItemIdentityKey>()
-/** After a failure, when to try again. */
-const retryAt = new Map<ItemIdentityKey, number>()
-onLearningReset(() => retryAt.clear())
 
 function isStale({ identity: { contentType, contentId, cacheKey } }: ProgressEntryRecord): boolean {
   const item = studyItemCache.get(cacheKey)

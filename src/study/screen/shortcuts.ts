@@ -1,7 +1,7 @@
 import { android } from '../../core/host.ts'
 import { dialogOpen } from '../../core/page/dialogs.ts'
 import { state } from '../../core/state.ts'
-import { hasScrollableSpaceBelow, nextButton } from './swipe.ts'
+import { hasScrollableSpaceBelow, NOTE, nextButton, selecting } from './swipe.ts'
 
 /** Every shortcut clicks a button of the screen, so that it does exactly what a tap does. */
 
@@ -58,6 +58,12 @@ export function handleStudyWheelAdvance(event: WheelEvent) {
   lastWheelAt = event.timeStamp
   const { target } = event
   if (android() || !begins || event.deltaY <= Math.abs(event.deltaX) || event.ctrlKey || event.metaKey || event.altKey) return
-  if (!(target instanceof Element) || !target.closest('.item-study-screen') || target.closest(`:is(${CONTROLS}):not(.example-word)`)) return
+  if (
+    !(target instanceof Element) ||
+    !target.closest('.item-study-screen') ||
+    target.closest(`:is(${CONTROLS}):not(.example-word, ${NOTE})`)
+  )
+    return
+  if (target.closest(NOTE) && selecting()) return
   if (!hasScrollableSpaceBelow(target) && click(nextButton())) event.preventDefault()
 }

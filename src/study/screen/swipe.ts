@@ -41,7 +41,14 @@ export function nextButton(): HTMLButtonElement | null {
   return document.querySelector<HTMLButtonElement>('[data-action="next-study-item"]:enabled')
 }
 
-const selecting = () => getSelection()?.isCollapsed === false
+/** The learner's note. Who only scrolls over it goes on as well. */
+export const NOTE = '[data-word-note-input]'
+
+/** Text is marked, on the card or in the note. */
+export function selecting(): boolean {
+  const field = document.activeElement
+  return getSelection()?.isCollapsed === false || (field instanceof HTMLTextAreaElement && field.selectionStart !== field.selectionEnd)
+}
 const pointOf = ({ clientX: x, clientY: y }: Touch): Point => ({ x, y, at: Date.now() })
 
 let gesture: { start: Point; touchId: number; itemId?: string } | null = null
@@ -52,7 +59,7 @@ function begin({ touches, target }: TouchEvent) {
   gesture = null
   if (touches.length !== 1 || !(target instanceof Element) || !nextButton() || selecting()) return
   const control = target.closest(CONTROLS)
-  if (control && !control.closest('.item-study-tabs, .next, .example-word')) return
+  if (control && !control.closest(`.item-study-tabs, .next, .example-word, ${NOTE}`)) return
   if (!target.closest('.item-study-screen') || hasScrollableSpaceBelow(target)) return
   gesture = { start: pointOf(touches[0]), touchId: touches[0].identifier, itemId: currentStudyItem()?.itemId }
 }
