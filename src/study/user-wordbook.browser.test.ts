@@ -89,7 +89,7 @@ test('an assigned book decides the day while its task runs, and goes when the te
   state.progress['id:elsewhere'] = { contentType: 'word', contentId: 'elsewhere', firstStudied: Date.now() } as never
   await activateUserWordbookStudy(userWordbookCatalog.assigned.books[0])
   setGlobalDailyTarget(50)
-  expect([words(), todayTarget(), startedToday()]).toEqual([['zyx', 'wvu'], 2, 0])
+  expect([words(), todayTarget(), startedToday(), state.dailyPlans]).toEqual([['zyx', 'wvu'], 2, 0, {}])
 
   // An expired login says nothing about the book.
   const refused = vi.spyOn(cloud, 'rest').mockRejectedValue(Object.assign(new Error('JWT expired'), { status: 401 }))

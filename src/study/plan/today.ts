@@ -140,10 +140,13 @@ export const todayTarget = (started: number = startedToday()): number => Math.ma
 
 const targetFrom = (value: unknown, least = 1) => Math.min(MAX_TARGET, Math.max(least, Number(value) || SETTINGS.dailyNew.default))
 
+/** What a teacher has set for today. */
+const setForToday = () => activeUserWordbookAssignment() ?? activeLearningTask()
+
 /** Plans today, as typed; never less than a teacher asks for. */
 export function setTodayTarget(value: unknown) {
   const assignment = activeUserWordbookAssignment()
-  const target = targetFrom(value, (assignment ?? activeLearningTask())?.daily_new_words)
+  const target = targetFrom(value, setForToday()?.daily_new_words)
   if (assignment) Object.assign(assignment, { localTargetDay: currentStudyDay(), localTarget: target })
   planDay(target)
   saveState()
@@ -152,7 +155,7 @@ export function setTodayTarget(value: unknown) {
 /** Sets what every day begins with, and today unless a teacher's task does. */
 export function setGlobalDailyTarget(value: unknown) {
   const target = targetFrom(value)
-  if (!activeLearningTask()) planDay(target)
+  if (!setForToday()) planDay(target)
   saveStudyPreferenceChanges({ dailyNew: target })
 }
 
