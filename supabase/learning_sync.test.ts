@@ -177,6 +177,11 @@ test('days add up over devices', async () => {
   }
   expect((await send(books)).book_times).toEqual([{ wordbook_id: id(1), study_seconds: 50, phrase_study_seconds: 0 }])
   expect((await send(books)).book_times).toEqual([{ wordbook_id: id(1), study_seconds: 90, phrase_study_seconds: 0 }])
+
+  const known = { p_study_date: '2026-03-02', p_study_seconds: 70, p_phrase_study_seconds: 5 }
+  const keep = (book: number) => base.call(learner, 'upsert_user_wordbook_study_time', { p_wordbook_id: id(book), ...known })
+  expect(await keep(1)).toMatchObject({ study_seconds: 90, phrase_study_seconds: 5 })
+  expect(await keep(9)).toBeNull()
 })
 
 test('counts from before a history reset are refused until the device knows it', async () => {

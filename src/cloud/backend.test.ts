@@ -16,6 +16,7 @@ import {
   getVocabularyContentVersion,
   getWordbookEntries,
   getWordStudyDetails,
+  searchDictionary,
 } from './content.ts'
 import {
   applyDailyIncrement,
@@ -141,6 +142,7 @@ describe('content', () => {
     expect(phrases).toHaveLength(book.source_count)
     expect(await getLearningItemByTargetKey('phrase', phrases[0].phrase_key)).toEqual(phrases[0])
     expect(await getPhraseContentVersion()).toMatchObject({ content_key: 'phrases_v6' })
+    expect(await searchDictionary(' Don’t  mention it')).toMatchObject([{ display_text: "don't mention it" }])
   })
 })
 
@@ -280,10 +282,10 @@ it('connects a teacher and a student, who gets a task', async () => {
     daily_new_words: 12,
     start_date: '2020-01-01',
     due_date: '2099-01-01',
-    note: '每'.repeat(600),
+    note: `${'每'.repeat(499)}😀每`,
   })
   signInAs(student)
-  expect(await getCurrentLearningTask(student.id)).toMatchObject({ id: task.id, review_mode: 'auto', note: '每'.repeat(500) })
+  expect(await getCurrentLearningTask(student.id)).toMatchObject({ id: task.id, review_mode: 'auto', note: `${'每'.repeat(499)}😀` })
   signInAs(teacher)
   await updateLearningTaskStatus(task.id, 'cancelled')
   signInAs(student)

@@ -1,3 +1,4 @@
+import { normalizeVocabularyDisplay } from '../engine/spelling.ts'
 import { isUuid } from '../engine/uuid.ts'
 import { cloud } from './cloud.ts'
 import * as rows from './content-rows.ts'
@@ -235,7 +236,8 @@ export async function getUnmatchedLearningItemsByIds(
 
 /** Words and phrases that fit an English or a Chinese text, the best first. */
 export async function searchDictionary(query: string, limit?: number, options: CallOptions = {}): Promise<rows.DictionaryRow[]> {
-  const text = query.trim().slice(0, 80)
+  // Phones write other apostrophes than the dictionary.
+  const text = normalizeVocabularyDisplay(query).slice(0, 80)
   if (!text) return []
   const most = Math.min(30, Math.max(1, Math.trunc(limit || 20)))
   return cloud.rpc('search_dictionary', { p_query: text, p_limit: most }, options)

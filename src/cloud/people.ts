@@ -258,7 +258,7 @@ export async function createLearningTask(
   const { student_id, book_id, daily_new_words, start_date, due_date, review_mode, note } = task
   const row = {
     ...{ student_id, teacher_id: teacher.id, book_id, daily_new_words: Number(daily_new_words), start_date, due_date },
-    ...{ review_mode: review_mode || 'auto', note: String(note ?? '').slice(0, 500), status: 'active' },
+    ...{ review_mode: review_mode || 'auto', note: [...String(note ?? '')].slice(0, 500).join(''), status: 'active' },
   }
   return cloud.rest('learning_tasks', { method: 'POST', prefer: 'return=representation', body: [row], sessionIdentity })
 }
