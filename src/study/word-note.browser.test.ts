@@ -6,6 +6,7 @@ import { enterItemStudy } from './advance.ts'
 import { beginStudySession } from './begin.ts'
 import { cardItem, refreshCard } from './card/card.ts'
 import { chooseTab } from './card/tabs.ts'
+import { handleStudyWheelAdvance } from './screen/shortcuts.ts'
 import { openLearner, tap } from './study.fixture.ts'
 
 it('leaves a note alone that somebody is writing', async () => {
@@ -31,4 +32,28 @@ it('leaves a note alone that somebody is writing', async () => {
   expect([field(), document.activeElement, field().selectionStart]).toEqual([written, written, 3])
   render()
   expect([field().value, document.activeElement, field().selectionStart]).toEqual(['  两行\n𝒳', field(), 3])
+})
+
+it('goes on when the wheel turns over a note, unless text is marked in it', async () => {
+  await openLearner()
+  await beginStudySession('new')
+  await tap(false)
+  enterItemStudy()
+  chooseTab(cardItem()!, 'notes')
+  const field = document.querySelector<HTMLTextAreaElement>('[data-word-note-input]')!
+  await expect.poll(() => field.disabled).toBe(false)
+  field.value = '记住'
+  field.focus()
+  field.select()
+  scrollTo(0, document.body.scrollHeight)
+  document.addEventListener('wheel', handleStudyWheelAdvance)
+  let pressed = 0
+  document.querySelector('[data-action="next-study-item"]')?.addEventListener('click', () => pressed++)
+  const turn = () => field.dispatchEvent(new WheelEvent('wheel', { deltaY: 100, bubbles: true }))
+  turn()
+  expect(pressed).toBe(0)
+  field.setSelectionRange(2, 2)
+  await new Promise(resolve => setTimeout(resolve, 250))
+  turn()
+  expect(pressed).toBe(1)
 })
