@@ -35,7 +35,7 @@ export function verdict(): boolean {
 
 const percent = (part: number, all: number) => (all > 0 ? `${Math.round((part * 100) / all)}%` : '—')
 
-export interface Day {
+interface Day {
   answers: number
   right: number
   /** Items that were answered for the first time. */
@@ -44,7 +44,7 @@ export interface Day {
 }
 
 /** What a student did on a day. */
-export function dayOf({ answers }: Student, day: string): Day {
+function dayOf({ answers }: Student, day: string): Day {
   const before = new Set(answers.filter(answer => answer.day < day).map(({ item }) => item))
   const today = answers.filter(answer => answer.day === day)
   const distinct = (chosen: readonly Answer[]) => new Set(chosen.map(({ item }) => item)).size
@@ -163,12 +163,17 @@ export async function compareDevice(student: Student, device: Device): Promise<o
   const book = await page.locator('.home .book small').textContent()
   await tab(page, '数据')
   await page.locator('.calendar').waitFor()
-  const cells = async () => (await page.locator('.statistics .figures dd').allTextContents()).map(numbers)
-  const [[fresh, reviewed], , [items], [minutes], [streak], [weekFresh], [weekReviewed]] = await cells()
+  const cells = (await page.locator('.statistics .figures dd').allTextContents()).map(numbers)
+  const [[fresh, reviewed], , [items], [minutes], [streak], [weekFresh], [weekReviewed]] = cells
   const own = dayOf(student, today)
   compare(`${where}: today`, [fresh, reviewed], [own.fresh, own.reviewed])
   compare(`${where}: all items`, items, itemsOf(student).size)
   compare(`${where}: days on end`, streak, streakOf(student, today))
+  const [{ spent }] = await query<{ spent: number }>(
+    'select floor(sum(study_seconds) / 60.0)::integer as spent from public.study_daily where user_id = $1',
+    student.id,
+  )
+  compare(`${where}: minutes`, minutes, spent)
   const week = weekOf(student, today)
   const sum = (name: 'fresh' | 'reviewed') => week.reduce((all, day) => all + day[name], 0)
   compare(`${where}: this week`, [weekFresh, weekReviewed], [sum('fresh'), sum('reviewed')])
@@ -185,7 +190,7 @@ export async function compareDevice(student: Student, device: Device): Promise<o
   await page.getByRole('button', { name: '下个月' }).click()
   compare(`${where}: calendar`, studied.sort(), [...new Set(student.answers.map(({ day }) => day))].sort())
   await tab(page, '首页')
-  return { home, book, minutes }
+  return { home, book }
 }
 
 /** The days of the week in which a day lies, Monday first. */

@@ -17,6 +17,7 @@ type Mode = 'new' | 'more' | 'review' | 'given'
 
 export interface Student extends Person {
   id: string
+  phone: Device
   /** The plain account of all answers, in their order. */
   answers: Answer[]
   /** Items that were wrong in a dictation: each counts as one more wrong answer. */

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
 import { button, tab, told } from './people.ts'
-import { type Device, dateOf, open, type Person } from './school.ts'
+import { dateOf, open, type Person, query } from './school.ts'
 import type { Student } from './studying.ts'
 
 /** What the teacher does besides reading, and what students do with it. */
@@ -76,8 +76,9 @@ export async function printDictation(page: Page, students: readonly Person[]): P
   return count
 }
 
-/** The student compares the own paper with the answers: the first ones were wrong. Gives these words. */
-export async function judgeDictation(page: Page, wrong: number): Promise<string[]> {
+/** The student compares the own paper with the answers: the first words were wrong, so many of them. */
+export async function judgeDictation(student: Student, wrong: number) {
+  const page = await open(student.phone)
   await tab(page, '任务')
   await button(page, '查看答案').click()
   await button(page, '开始逐题自评').click()
@@ -90,7 +91,9 @@ export async function judgeDictation(page: Page, wrong: number): Promise<string[
   }
   await button(page, '提交学生自评').click()
   await page.getByText('以下记录为已提交的学生自评').waitFor()
-  return (await page.locator('.answers dt + dd b').allTextContents()).slice(0, wrong)
+  const words = (await page.locator('.answers dt + dd b').allTextContents()).slice(0, wrong)
+  const rows = await query<{ item: string }>(`select 'word:' || id as item from public.words where lemma = any($1)`, words)
+  student.slips = rows.map(({ item }) => item)
 }
 
 /** What the teacher reads of everybody's dictation. */
@@ -101,15 +104,15 @@ export async function dictationResults(page: Page): Promise<string[]> {
   return page.locator('[data-key^="students-"] .row small').allTextContents()
 }
 
-/** The teacher holds a lesson on video; everybody sees the card and each other's names. */
-export async function holdLesson(desk: Page, students: readonly (readonly [Student, Device])[]) {
+/** The teacher holds a lesson on video: the students see the card and the teacher. */
+export async function holdLesson(desk: Page, students: readonly Student[]) {
   await tab(desk, '带背')
   await desk.getByLabel('单词数量').fill('3')
   await desk.getByText('选择单词').click()
   await button(desk, '视频上课').click()
-  for (const [{ name }] of students) await desk.getByLabel(name).check()
+  for (const { name } of students) await desk.getByLabel(name).check()
   await button(desk, `开始上课（${students.length} 人）`).click()
-  const pages = await Promise.all(students.map(([, device]) => open(device)))
+  const pages = await Promise.all(students.map(({ phone }) => open(phone)))
   await Promise.all(
     pages.map(async page => {
       await tab(page, '任务')
@@ -123,9 +126,15 @@ export async function holdLesson(desk: Page, students: readonly (readonly [Stude
   await Promise.all(pages.map(page => page.locator('.class-dialog').waitFor({ state: 'detached' })))
 }
 
-/** The teacher writes into the report that is open, and the student reads it. */
-export async function commentOnReport(page: Page, text: string) {
-  await page.getByLabel('教师评语').fill(text)
-  await button(page, '保存教师内容').click()
-  await told(page, '教师内容已保存')
+/** The teacher writes into the report that is open: last week's. The student reads it. */
+export async function commentOnReport(desk: Page, { phone }: Student, text: string) {
+  await desk.getByLabel('教师评语').fill(text)
+  await button(desk, '保存教师内容').click()
+  await told(desk, '教师内容已保存')
+  const page = await open(phone)
+  await tab(page, '任务')
+  await page.getByText('学习报告').click()
+  await page.getByRole('tab', { name: '周报' }).click()
+  await button(page, '上一周').click()
+  await page.getByText(text).waitFor()
 }
