@@ -192,7 +192,7 @@ describe('the session', () => {
     const done = client.signOut()
     expect(client.session).toBeNull()
     await done
-    expect(sent).toMatchObject([{ path: '/auth/v1/logout?scope=local', token: access_token }])
+    expect(sent).toMatchObject([{ path: '/auth/v1/logout', token: access_token }])
   })
 
   it('belongs to nobody when token and record disagree', () => {

@@ -245,13 +245,13 @@ export class Session {
     return this.sessionIdentity()
   }
 
-  /** Only this device is signed out, and when this returns; the server hears of it afterwards. Never fails. */
+  /** The device is signed out when this returns; the server hears of it afterwards. Never fails. */
   async signOut() {
     const token = this.session?.access_token
     this.saveSession(null)
     if (!token) return
     const headers = { Authorization: `Bearer ${token}` }
-    await this.request('/auth/v1/logout?scope=local', { method: 'POST', auth: false, headers }).catch(() => {})
+    await this.request('/auth/v1/logout', { method: 'POST', auth: false, headers }).catch(() => {})
   }
 
   // Keeping the session fresh
