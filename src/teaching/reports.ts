@@ -75,9 +75,6 @@ const reports = cachedView(
   answersToday,
 )
 
-/** After a change of what reports tell. */
-export const clear = () => reports.drop()
-
 /** What was typed and isn't saved, by report: only the fields that the teacher has changed. */
 const drafts = new Map<string, Partial<Notes>>()
 onAccountSwitch(() => drafts.clear())

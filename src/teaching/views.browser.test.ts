@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { AppError } from '../cloud/errors.ts'
 import { html } from '../core/markup.ts'
 import { openTestPage } from '../core/page.fixture.ts'
-import { clearAccountState, state } from '../core/state.ts'
+import { clearAccountState, runLearningResets, state } from '../core/state.ts'
 import { cachedView } from './views.ts'
 
 /** Reads that end when the test says so. */
@@ -44,6 +44,13 @@ it('gives an account nothing that another one has read', async () => {
   state.cloudProfile = { ...profile, id: 'b' }
   reads[0].answer('of a')
   expect(await first).toBeUndefined()
+  expect(view.peek('x')).toBeUndefined()
+})
+
+it('keeps nothing of a learning history that has been replaced', async () => {
+  const view = cachedView(async () => 'a deleted book')
+  await view.load('x')
+  runLearningResets()
   expect(view.peek('x')).toBeUndefined()
 })
 

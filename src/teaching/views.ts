@@ -4,7 +4,7 @@ import { drawPage, html, type Markup } from '../core/markup.ts'
 import { keepPlace } from '../core/page/view-position.ts'
 import { latest, pinAccount, pinPage } from '../core/pin.ts'
 import { icon } from '../core/room-icons.ts'
-import { onAccountSwitch } from '../core/state.ts'
+import { onLearningReset } from '../core/state.ts'
 
 /** How a page shows a view. */
 export interface ViewPage<T> {
@@ -44,7 +44,7 @@ export function cachedView<T>(
   const copies = new Map<string, { value: T; loadedAt: number; basis: unknown }>()
   const running = new Map<string, Promise<T | undefined>>()
   const newestPage = latest()
-  onAccountSwitch(() => drop())
+  onLearningReset(() => drop())
   drops.push(() => drop())
 
   /** The copy while it is fresh, else what a read gives that callers share. Undefined when the account has changed meanwhile. */
