@@ -1,4 +1,4 @@
-import type { ToolScope } from '../../src/assistant_app/remote-setup.ts'
+import type { ToolScope } from '../../src/assistant_app/connections/remote-setup.ts'
 
 interface ArticleTool {
   title: string

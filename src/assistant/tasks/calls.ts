@@ -1,0 +1,231 @@
+import { AppError } from '../../cloud/errors.ts'
+import { failureText } from '../../core/failure.ts'
+import { clone } from '../../engine/clone.ts'
+import { checkpoint, checkpointEnd } from '../conversations/checkpoints.ts'
+import { assertRunning, type CallReceipt, isCurrent, publish, say, type TaskRun, type TaskStep } from '../conversations/run.ts'
+import { replyText } from '../conversations/texts.ts'
+import { isRecord, safeData, validate } from '../tools/schema.ts'
+import { type Choice, isWaiting, type Tool, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { failureCode } from './failures.ts'
+import { PREPARATION_TOOLS } from './patterns.ts'
+import { definitions, SHOW_CONVERSATION } from './planner.ts'
+import { addOutputs, correctable, report, trackOutcome } from './results.ts'
+
+/**
+ * Every call has a receipt, which is kept before the call begins. Its operation id goes to the tool at each attempt: what was done already is
+ * recognised, after a lost answer as well as after a closed page.
+ */
+
+const MOST_CORRECTIONS = 3
+
+const conflict = (message: string) => new AppError(message, { code: 'ASSISTANT_CALL_CONFLICT' })
+export const receiptsOf = ({ receipts }: Pick<TaskRun, 'receipts'>) => [...new Set(receipts.values())]
+
+// From proposals to receipts
+
+/** Is the call about to be made one that was made before? */
+function isRepeated(run: TaskRun, known: CallReceipt, tool: Tool | undefined, readOnly: boolean, preserved: boolean): boolean {
+  // Its answer was lost, or it waits for the user: the same operation goes on.
+  if (known.status !== 'completed') return known.attempted === true
+  const sameTurn = known.userTurn === run.userTurn
+  if (readOnly) return sameTurn && tool?.name === SHOW_CONVERSATION
+  return (run.editedTurn && preserved) || (sameTurn && known.completedMutationVersion === run.mutationVersion)
+}
+
+/** The receipts of the proposed calls, new ones or those of the same calls. */
+export function prepareCalls(run: TaskRun, proposed: readonly unknown[]): CallReceipt[] {
+  const tools = definitions(run)
+  const modelIds = new Set<string>()
+  return proposed.map((call, at) => {
+    if (!isRecord(call) || typeof call.name !== 'string' || !isRecord(call.arguments ?? {})) {
+      throw new AppError('AI 返回的操作参数无效', { code: 'INVALID_ASSISTANT_PLAN' })
+    }
+    const { name } = call
+    const modelId = String(call.id ?? '') || String(at)
+    if (modelIds.has(modelId)) throw conflict('AI 单步操作编号重复，请重试')
+    modelIds.add(modelId)
+
+    const id = `${run.userTurn}:${run.planCount}:${modelId}`
+    const args = clone((call.arguments ?? {}) as Record<string, unknown>)
+    const tool = tools.find(tool => tool.name === name)
+    const readOnly = tool?.readOnly(args) ?? false
+    const preserved = tool?.preserveOnEdit(args) ?? false
+    const fingerprint = JSON.stringify({ name, arguments: args })
+    const registered = run.receipts.get(id)
+    if (registered && registered.fingerprint !== fingerprint) throw conflict('AI 操作编号冲突，请重新发起任务')
+    const known =
+      registered ??
+      receiptsOf(run).find(receipt => receipt.fingerprint === fingerprint && isRepeated(run, receipt, tool, readOnly, preserved))
+    if (known) {
+      if (known.status !== 'completed') known.userTurn = run.userTurn
+      else if (run.editedTurn) known.reusedInUserTurn = run.userTurn
+      run.receipts.set(id, known)
+      return known
+    }
+    const receipt: CallReceipt = {
+      ...{ id, modelId, name, arguments: args, fingerprint, readOnly },
+      ...{ operationId: crypto.randomUUID(), status: 'pending', userTurn: run.userTurn },
+    }
+    run.receipts.set(id, receipt)
+    return receipt
+  })
+}
+
+/** Tells the planner what came of a call. */
+export function appendReceipt(run: TaskRun, { id, name, operationId }: CallReceipt, result: ToolResult) {
+  report(run, { id, name, operationId, result: safeData(result.modelResult ?? result) })
+}
+
+// Reading the same again and again
+
+const REREAD = ['inspect_ui', 'open_page', 'read_builtin_content', 'list_builtin_content']
+
+/** Controls have new references in every look at the page. */
+const comparable = (result: unknown) =>
+  JSON.stringify(result, (name, value) => (name === 'ref' || name === 'visibleMessageId' ? undefined : value))
+
+export function checkRepeatedNavigation(run: TaskRun, { name, fingerprint }: CallReceipt) {
+  if (!REREAD.includes(name)) return
+  let seen: string[] = []
+  for (const { receipt, content } of run.messages) {
+    if (!receipt) continue
+    const { id, result } = JSON.parse(content).toolResult
+    const call = run.receipts.get(id)
+    if (call?.userTurn !== run.userTurn || call.status !== 'completed') continue
+    if (!call.readOnly && call.name !== 'open_page' && call.name !== 'open_wordbook') seen = []
+    else if (call.fingerprint === fingerprint) seen.push(comparable(result))
+  }
+  if (seen.length < 3 || seen.at(-1) !== seen.at(-2)) return
+  throw new AppError('没有新的查询结果，已停止重复查询。请补充具体目标后继续', { code: 'ASSISTANT_NO_PROGRESS' })
+}
+
+// Running one
+
+/** Shows a result in the chat, once. The text isn't kept with the result as well, and the planner only learns that it is there. */
+function presented(run: TaskRun, receipt: CallReceipt, { presentation, ...result }: ToolResult): ToolResult {
+  const text = replyText(presentation?.text).trim()
+  if (text && !receipt.presentationMessageId) {
+    const shown = receiptsOf(run)
+      .filter(({ name, userTurn }) => name === receipt.name && userTurn === receipt.userTurn)
+      .map(({ presentationMessageId }) => run.chat.find(({ id }) => id === presentationMessageId))
+      .find(message => message?.content === text)
+    receipt.presentationMessageId = (shown ?? say(run, 'assistant', text))?.id
+  }
+  const visibleMessageId = receipt.presentationMessageId
+  const presentationDelivered = Boolean(visibleMessageId)
+  if (!isRecord(result.modelResult)) return { ...result, presentationDelivered }
+  return { ...result, modelResult: { ...result.modelResult, presentationDelivered, ...(visibleMessageId && { visibleMessageId }) } }
+}
+
+function failureOf({ error, code, message, recoverable }: ToolResult): AppError {
+  return new AppError(error?.message || message || '操作失败，请重试', {
+    code: error?.code || String(code ?? 'ASSISTANT_TOOL_FAILED'),
+    details: error?.details,
+    recoverable,
+  })
+}
+
+function choicesOf({ options, error, details }: ToolResult): Choice[] {
+  const offered = options ?? error?.details?.candidates ?? (isRecord(details) ? details.candidates : undefined)
+  if (!Array.isArray(offered)) return []
+  return offered.filter(isRecord).flatMap(({ id, label, value, name, display_name, email }) => {
+    const person = [display_name || name, email].filter(Boolean).join(' · ')
+    const choice = { label: String(label || person || value || id || ''), value: String(value || id || label || '') }
+    return choice.label && choice.value ? [choice] : []
+  })
+}
+
+function stepOf(run: TaskRun, { id, name }: CallReceipt, tool: Tool | undefined): TaskStep {
+  const known = run.steps.find(step => step.id === id)
+  if (known) return Object.assign(known, { status: 'running', error: '' })
+  const title = tool?.title || tool?.description || name
+  const step: TaskStep = { id, name, title, status: 'running', startedAt: Date.now(), summary: '', error: '' }
+  run.steps.push(step)
+  return step
+}
+
+const contextOf = (run: TaskRun, { operationId, id }: CallReceipt): ToolContext => {
+  const { signal } = run.controller
+  return {
+    ...{ identity: run.identity, operationId, callId: id, taskId: run.id, userTurn: run.userTurn, signal },
+    attachments: run.attachments,
+    said: run.chat.flatMap(({ role, content }) => (role === 'user' ? content : [])).join('\n'),
+    isCurrent: () => !signal.aborted && isCurrent(run),
+  }
+}
+
+async function resultOf(run: TaskRun, receipt: CallReceipt, tool: Tool | undefined): Promise<ToolResult> {
+  if (!tool) throw new AppError('当前账号没有此操作权限，或操作暂不可用', { code: 'ASSISTANT_TOOL_UNAVAILABLE' })
+  validate(receipt.arguments, tool.inputSchema)
+  receipt.attempted = true
+  await checkpoint(run)
+  assertRunning(run)
+  const result = (await tool.execute(clone(receipt.arguments), contextOf(run, receipt))) ?? {}
+  assertRunning(run)
+  if (!isWaiting(result) && (result.ok === false || result.isError === true)) throw failureOf(result)
+  return safeData(result)
+}
+
+/** Notes a failure. True: the planner may try the call in another way. */
+function handedBack(run: TaskRun, receipt: CallReceipt, step: TaskStep, failure: unknown): boolean {
+  const stopped = run.controller.signal.aborted
+  const message = failureText(failure, '操作失败')
+  Object.assign(step, stopped ? { status: 'cancelled', error: '' } : { status: 'error', error: message })
+  publish(run)
+  if (receipt.directCommand || stopped || !correctable(failure) || run.correctionCount >= MOST_CORRECTIONS) return false
+  run.correctionCount += 1
+  receipt.status = 'failed'
+  receipt.failedMutationVersion = run.mutationVersion
+  receipt.attempted = false
+  const error = { code: failureCode(failure), message, details: (failure as AppError).details ?? null }
+  const advice = '此操作未成功。依据错误修正参数或查询真实资料后继续，不要声称已完成。'
+  appendReceipt(run, receipt, { ok: false, recoverable: true, error: error as ToolResult['error'], message: advice })
+  return true
+}
+
+/** Runs a call, unless it is done. `waiting`: the user has to answer first. `replan`: the planner has to look at the failure. */
+export async function execute(run: TaskRun, receipt: CallReceipt): Promise<'waiting' | 'replan' | 'done'> {
+  assertRunning(run)
+  checkRepeatedNavigation(run, receipt)
+  if (receipt.status === 'completed') {
+    appendReceipt(run, receipt, receipt.result ?? {})
+    return 'done'
+  }
+  const tool = definitions(run).find(({ name }) => name === receipt.name)
+  const step = stepOf(run, receipt, tool)
+  run.status = 'running'
+  publish(run)
+
+  let result: ToolResult
+  try {
+    result = await resultOf(run, receipt, tool)
+  } catch (failure) {
+    if (!isCurrent(run) || !handedBack(run, receipt, step, failure)) throw failure
+    await checkpoint(run)
+    return 'replan'
+  }
+
+  const waiting = isWaiting(result)
+  if (tool?.presentResult && !waiting) result = presented(run, receipt, result)
+  receipt.result = result
+  receipt.status = step.status = waiting ? 'waiting' : 'completed'
+  if (!waiting && !receipt.readOnly) receipt.completedMutationVersion = run.mutationVersion += 1
+  if (!PREPARATION_TOOLS.includes(receipt.name)) run.correctionCount = 0
+  step.finishedAt = Date.now()
+  step.summary = receipt.name === 'load_tools' ? '已完成' : result.summary || result.message || result.question || '已完成'
+  appendReceipt(run, receipt, result)
+  addOutputs(run, result)
+  trackOutcome(run, receipt, result)
+  if (waiting) {
+    run.status = 'waiting'
+    run.liveStatus = ''
+    run.question = result.question || result.message || '请补充必要信息'
+    run.choices = choicesOf(result)
+    run.pendingCalls = []
+    say(run, 'assistant', replyText(run.question))
+  }
+  publish(run)
+  await (waiting ? checkpointEnd(run) : checkpoint(run))
+  assertRunning(run)
+  return waiting ? 'waiting' : 'done'
+}

@@ -1,0 +1,237 @@
+import { AppError } from '../../cloud/errors.ts'
+import { checkpoint, checkpointEnd } from '../conversations/checkpoints.ts'
+import { assertRunning, type CallReceipt, isCurrent, publish, say, type TaskRun } from '../conversations/run.ts'
+import { replyText } from '../conversations/texts.ts'
+import { tools } from '../tools/tools.ts'
+import { execute, prepareCalls, receiptsOf } from './calls.ts'
+import { endOf, failureCode, isBusiness, repliesInstead } from './failures.ts'
+import { asksForWordErrors, PREPARATION_TOOLS, shouldReplyDirectly } from './patterns.ts'
+import { type Proposal, planStep } from './planner.ts'
+import { generateChatReply } from './reply.ts'
+import { authority, report, takeQuota } from './results.ts'
+
+/**
+ * One pass: asks the planner, runs what it proposes, and so on until the instruction is answered, the user has to say something, or
+ * something fails. It ends in a status, never in a failure. Nothing is called done that no result proves.
+ */
+
+export const MOST_STEPS = 64
+const MOST_RECHECKS = 2
+
+const failed = (message: string, code: string) => new AppError(message, { code })
+const isPreparation = ({ name }: CallReceipt) => PREPARATION_TOOLS.includes(name)
+const turnOf = (run: TaskRun) => receiptsOf(run).filter(({ userTurn }) => userTurn === run.userTurn)
+
+const holdsAccountData = (name: string) => tools.some(tool => tool.name === name && tool.accountData)
+
+/** Has a write failed, or does it still wait, and none has made that good since? Then no "done" is believed, whatever the planner says was wanted. */
+function hasOpenWrite(run: TaskRun): boolean {
+  const writes = turnOf(run).filter(({ name, readOnly }) => !readOnly && holdsAccountData(name))
+  return writes.some(
+    ({ name, status, attempted, failedMutationVersion: at = 0 }) =>
+      (status === 'failed' || (attempted && status !== 'completed')) &&
+      !writes.some(
+        later => later.status === 'completed' && later.completedMutationVersion! > at && (later.name === name || authority(later.result)),
+      ),
+  )
+}
+
+/** What was really done for this instruction. */
+const evidenceOf = (run: TaskRun) =>
+  receiptsOf(run).filter(
+    ({ userTurn, reusedInUserTurn, status, result }) =>
+      (userTurn === run.userTurn || reusedInUserTurn === run.userTurn) && status === 'completed' && authority(result),
+  )
+
+const summaries = (receipts: readonly CallReceipt[]) => {
+  const texts = receipts.map(({ result }) => replyText(result?.summary || result?.message).trim())
+  return [...new Set(texts.filter(Boolean))].join('\n')
+}
+
+async function end(run: TaskRun, status: 'completed' | 'waiting', question = '') {
+  Object.assign(run, { status, question, liveStatus: '' })
+  publish(run)
+  await checkpointEnd(run)
+}
+
+// The calls
+
+/** Runs what is to be done. True: the user has to answer first. */
+async function runCalls(run: TaskRun): Promise<boolean> {
+  while (run.pendingCalls.length) {
+    const outcome = await execute(run, run.pendingCalls[0])
+    if (outcome === 'waiting') return true
+    run.pendingCalls = outcome === 'replan' ? [] : run.pendingCalls.slice(1)
+  }
+  return false
+}
+
+/** Do the last calls answer the instruction by themselves? */
+async function answeredByCalls(run: TaskRun): Promise<boolean> {
+  const proposal = run.messages.findLast(({ callIds }) => callIds?.length)
+  const receipts = (proposal?.callIds ?? []).flatMap(id => run.receipts.get(id) ?? [])
+  const ofThisTurn = ({ userTurn, reusedInUserTurn }: CallReceipt) => userTurn === run.userTurn || reusedInUserTurn === run.userTurn
+  const confirmed =
+    receipts.length > 0 &&
+    !run.verificationPending &&
+    receipts.every(receipt => {
+      const proven = authority(receipt.result) || receipt.presentationMessageId
+      return ofThisTurn(receipt) && receipt.status === 'completed' && proven
+    })
+  if (!confirmed) {
+    if (receipts.some(({ directCommand, userTurn, status }) => directCommand && userTurn === run.userTurn && status === 'completed')) {
+      throw failed('入口操作尚未确认完成，请稍后重试', 'ASSISTANT_DIRECT_UNCONFIRMED')
+    }
+    return false
+  }
+  if (!JSON.parse(proposal!.content).completeAfterTools) return false
+  say(run, 'assistant', proposal!.completionMessage ?? summaries(receipts.filter(({ presentationMessageId }) => !presentationMessageId)))
+  await end(run, 'completed')
+  return true
+}
+
+// The planner's answer
+
+const ONLY_PROGRESS =
+  /^(?:(?:已|已经)(?:读取|读到|找到|获取|定位).{0,70}?[，,。\s]+)?我?正在(?:读取|查询|整理|准备|生成|处理|发送|定位)[^?？]*$/
+
+const ANSWER_CHECK =
+  '刚才只返回了处理进度，用户尚未收到答案。请根据已有结果直接给具体内容，不要再次重复读取。要展示资料原文可用read_builtin_content的present:true；要当前窗口聊天原文用show_conversation，不把内部工具回执冒充用户已看到的消息。'
+const COMPLETION_CHECK = '请按已有真实回执核验操作结果；打开页面或提交请求不代表保存完成。若需要本人输入请明确返回等待状态。'
+
+function hasAnswerCheck({ messages, userTurn }: TaskRun) {
+  return messages.some(({ receipt, content }) => {
+    const { name, result } = receipt ? JSON.parse(content).toolResult : ({} as Record<string, never>)
+    return name === 'answer_check' && result.userTurn === userTurn
+  })
+}
+
+/** Do the results that the planner names exist? */
+function isProven({ completionEvidence = [] }: Proposal, evidence: readonly CallReceipt[]): boolean {
+  return completionEvidence.every(item => {
+    const { operationId, callId } = (item ?? {}) as Partial<Record<'operationId' | 'callId', string>>
+    return evidence.some(receipt =>
+      operationId ? receipt.operationId === operationId : Boolean(callId) && (receipt.id === callId || receipt.modelId === callId),
+    )
+  })
+}
+
+/** Takes an answer without calls. False: the planner has to do better. */
+async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
+  const turn = turnOf(run)
+  let { done } = proposal
+  let message = proposal.message.trim()
+  if (ONLY_PROGRESS.test(message)) {
+    if (!run.requiresAction && turn.some(({ presentationMessageId }) => presentationMessageId)) {
+      done = true
+      message = ''
+    } else {
+      if (hasAnswerCheck(run)) throw failed('AI 尚未提供实际答复，请重试当前问题', 'ASSISTANT_ANSWER_MISSING')
+      const { userTurn } = run
+      report(run, { name: 'answer_check', result: { userTurn, code: 'VISIBLE_ANSWER_REQUIRED', message: ANSWER_CHECK } })
+      await checkpoint(run)
+      return false
+    }
+  }
+
+  const evidence = evidenceOf(run)
+  const unproven = run.requiresAction && (!evidence.length || !isProven(proposal, evidence))
+  if (done && (run.verificationPending || unproven || hasOpenWrite(run))) {
+    if (run.completionRechecks >= MOST_RECHECKS) {
+      throw failed('操作尚未核验完成，可继续检查执行结果', 'ASSISTANT_UNVERIFIED_COMPLETION')
+    }
+    run.completionRechecks += 1
+    const verifiedReceipts = evidence.map(({ id, operationId, name, result }) => ({
+      ...{ callId: id, operationId, tool: name },
+      objectId: result?.wordbookId ?? result?.articleId ?? result?.id ?? null,
+    }))
+    const result = { ok: false, code: 'COMPLETION_EVIDENCE_REQUIRED', message: COMPLETION_CHECK, verifiedReceipts }
+    report(run, { name: 'completion_check', result })
+    await checkpoint(run)
+    return false
+  }
+
+  const worked = turn.some(receipt => !receipt.readOnly && !isPreparation(receipt))
+  const contentReply = done && !run.requiresAction && !worked
+  let answer = contentReply ? message : replyText(message).trim()
+  // It held nothing but ids.
+  if (message && !answer) {
+    answer = done ? summaries(evidence) : ''
+    if (!answer) throw failed('没有收到具体答复，请重试', 'ASSISTANT_ANSWER_MISSING')
+  }
+  say(run, 'assistant', answer, contentReply ? { contentReply } : {})
+  await end(run, done ? 'completed' : 'waiting', done ? '' : message || '请补充必要信息')
+  return true
+}
+
+const WORD_ERROR_READERS = ['get_word_error_history', 'get_weak_words', 'get_learning_data']
+
+/** Plans, and notes the calls that are to be made. True: the instruction is answered. */
+async function plan(run: TaskRun, wrongWords: boolean): Promise<boolean> {
+  const proposal = await planStep(run)
+  if (!proposal) return false
+  const { completionMessage, ...said } = proposal
+  const calls = proposal.toolCalls
+  if (wrongWords && proposal.done && !calls.length && !run.requiresAction) {
+    const read = turnOf(run).some(({ name, status }) => status === 'completed' && WORD_ERROR_READERS.includes(name))
+    if (!read) throw failed('没有读取到错词记录，请重试', 'WORD_ERROR_HISTORY_UNAVAILABLE')
+  }
+  const message: TaskRun['messages'][number] = { role: 'assistant', content: JSON.stringify(said) }
+  if (completionMessage) message.completionMessage = completionMessage
+  run.messages.push(message)
+  if (!calls.length) return accepted(run, proposal)
+  run.liveStatus = replyText(proposal.message).trim()
+  run.pendingCalls = prepareCalls(run, calls)
+  for (const receipt of run.pendingCalls) if (receipt.modelId === 'direct') receipt.directCommand = true
+  message.callIds = run.pendingCalls.map(({ id }) => id)
+  publish(run)
+  return false
+}
+
+/** Was something of the account read or changed? Then no text of the model may cover up a failure. */
+const concernsAccount = (run: TaskRun) => isBusiness(run, holdsAccountData)
+
+// The pass
+
+async function work(run: TaskRun, wrongWords: boolean): Promise<void> {
+  if (!run.replyOperationId && run.pendingCalls.every(isPreparation) && shouldReplyDirectly(run)) {
+    run.replyOperationId = crypto.randomUUID()
+    run.directReply = true
+  }
+  if (run.replyOperationId && (await generateChatReply(run))) return
+  for (;;) {
+    assertRunning(run)
+    if (await runCalls(run)) return
+    if (await answeredByCalls(run)) return
+    if (run.planCount >= run.nextPlanLimit) throw failed('任务步骤较多，点击继续后接着处理', 'ASSISTANT_STEP_LIMIT')
+    if (await plan(run, wrongWords)) return
+  }
+}
+
+async function stop(run: TaskRun, failure: unknown) {
+  Object.assign(run, { ...endOf(run, failure, concernsAccount(run)), liveStatus: '' })
+  const { quota, data } = (failure ?? {}) as { quota?: unknown; data?: { quota?: unknown } }
+  takeQuota(run, quota ?? data?.quota)
+  if (failureCode(failure) === 'ASSISTANT_STEP_LIMIT') run.nextPlanLimit = run.planCount + MOST_STEPS
+  publish(run)
+  await checkpointEnd(run)
+}
+
+export async function loop(run: TaskRun): Promise<void> {
+  const asked = run.chat.findLast(({ role }) => role === 'user')
+  try {
+    await work(run, Boolean(asked && asksForWordErrors(asked)))
+  } catch (first) {
+    let failure = first
+    if (isCurrent(run) && repliesInstead(run, failure, { business: concernsAccount(run), asked })) {
+      run.replyOperationId = crypto.randomUUID()
+      run.directReply = false
+      try {
+        if (await generateChatReply(run)) return
+      } catch (second) {
+        failure = second
+      }
+    }
+    if (isCurrent(run)) await stop(run, failure)
+  }
+}

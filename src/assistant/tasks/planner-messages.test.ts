@@ -1,0 +1,47 @@
+import { expect, it } from 'vitest'
+import type { CallReceipt, ModelMessage } from '../conversations/run.ts'
+import { plannerMessages } from './planner-messages.ts'
+
+const instruction = (content: string): ModelMessage => ({ role: 'user', content })
+const result = (value: object): ModelMessage => ({ role: 'user', receipt: true, content: JSON.stringify({ toolResult: value }) })
+
+it('sends what was written once, and of a long conversation only its end', () => {
+  const entries = Array.from({ length: 900 }, (_, i) => ({ word: `word${i}` }))
+  const done = { status: 'completed', operationId: 'op' } as CallReceipt
+  const open = { status: 'pending' } as CallReceipt
+  const receipts = new Map([
+    ['0:1:1', done],
+    ['0:2:1', open],
+  ])
+  const call = (callId: string): ModelMessage => ({
+    role: 'assistant',
+    callIds: [callId],
+    content: JSON.stringify({ message: '', usage: { input_tokens: 1 }, toolCalls: [{ id: '1', name: 'append', arguments: { entries } }] }),
+  })
+  const long = result({ name: 'append', result: { entries } })
+  const messages = [instruction('做一本词书'), call('0:1:1'), long, call('0:2:1'), long]
+  const told = plannerMessages({ messages, receipts })
+  expect(JSON.parse(told[1].content)).toEqual({
+    message: '',
+    toolCalls: [
+      {
+        id: '1',
+        name: 'append',
+        completed: true,
+        operationId: 'op',
+        argumentsSummary: { entries: { count: 900, sample: entries.slice(0, 2) } },
+      },
+    ],
+  })
+  expect(told[2].content.length).toBeLessThan(200)
+  expect(JSON.parse(told[3].content).toolCalls[0].arguments.entries).toHaveLength(900)
+  expect(told[4].content).toBe(long.content)
+
+  const thirty = [...messages, ...Array.from({ length: 25 }, (_, i) => instruction(`第${i}句`))]
+  expect(plannerMessages({ messages: thirty, receipts })).toHaveLength(30)
+  const [earlier, ...rest] = plannerMessages({ messages: [...thirty, instruction('最后一句')], receipts })
+  expect(rest).toHaveLength(16)
+  expect(JSON.parse(earlier.content)).toMatchObject({
+    previousUserInstructions: ['做一本词书', ...thirty.slice(5, 15).map(({ content }) => content)],
+  })
+})

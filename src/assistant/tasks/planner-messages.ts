@@ -1,0 +1,56 @@
+import type { ModelMessage, TaskRun } from '../conversations/run.ts'
+import { isRecord } from '../tools/schema.ts'
+
+/** The conversation as the planner is told it: short, and with the same beginning from step to step. */
+
+const LONG_TEXT = 320
+const LONG_RECEIPT = 1600
+const MOST_MESSAGES = 30
+const KEPT_MESSAGES = 16
+
+/** A value's compact form. */
+export function summary(value: unknown, depth = 0): unknown {
+  if (typeof value === 'string') return value.length > LONG_TEXT ? { characters: value.length, preview: value.slice(0, 120) } : value
+  if (Array.isArray(value)) {
+    return value.length > 6
+      ? { count: value.length, sample: value.slice(0, 2).map(item => summary(item, depth + 1)) }
+      : value.map(item => summary(item, depth + 1))
+  }
+  if (!isRecord(value)) return value
+  if (depth > 4) return { fields: Object.keys(value) }
+  return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, summary(field, depth + 1)]))
+}
+
+type Conversation = Pick<TaskRun, 'messages' | 'receipts'>
+
+/** Calls that are done travel as their ids, never with all that they wrote. */
+function proposal({ content, callIds = [] }: ModelMessage, receipts: TaskRun['receipts']): string {
+  const { usage, quota, toolCalls, ...said } = JSON.parse(content)
+  if (!Array.isArray(toolCalls)) return JSON.stringify(said)
+  const calls = toolCalls.map((call, at) => {
+    const receipt = receipts.get(callIds[at] ?? '')
+    if (receipt?.status !== 'completed') return call
+    const { operationId } = receipt
+    return { id: call.id, name: call.name, completed: true, operationId, argumentsSummary: summary(call.arguments ?? {}) }
+  })
+  return JSON.stringify({ ...said, toolCalls: calls })
+}
+
+export function plannerMessages({ messages, receipts }: Conversation): Pick<ModelMessage, 'role' | 'content'>[] {
+  const lastProposal = messages.findLastIndex(({ callIds }) => callIds?.length)
+  const told = messages.map((message, at) => {
+    const { role, receipt, content } = message
+    if (role === 'assistant') return { role, content: proposal(message, receipts) }
+    const long = receipt && at < lastProposal && content.length > LONG_RECEIPT
+    return { role, content: long ? JSON.stringify(summary(JSON.parse(content))) : content }
+  })
+  if (told.length <= MOST_MESSAGES) return told
+
+  const removed = messages.slice(0, -KEPT_MESSAGES)
+  const earlier = {
+    previousUserInstructions: removed.filter(({ role, receipt }) => role === 'user' && !receipt).map(({ content }) => content),
+    earlierOperations: removed.filter(({ receipt }) => receipt).map(({ content }) => summary(JSON.parse(content).toolResult)),
+    note: '这些是已经执行过的操作回执。保留已有结果，按当前用户要求继续；不要重复创建已有内容。',
+  }
+  return [{ role: 'user', content: JSON.stringify(earlier) }, ...told.slice(-KEPT_MESSAGES)]
+}

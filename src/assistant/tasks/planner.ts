@@ -1,0 +1,249 @@
+import { type AssistantStepAnswer, type AssistantStepInput, assistantStep } from '../../cloud/ai.ts'
+import { AppError } from '../../cloud/errors.ts'
+import { clone } from '../../engine/clone.ts'
+import { checkpoint } from '../conversations/checkpoints.ts'
+import { assertRunning, publish, type TaskRun } from '../conversations/run.ts'
+import { isRecord, object, safeData } from '../tools/schema.ts'
+import { host, type Tool } from '../tools/tool.ts'
+import { tools } from '../tools/tools.ts'
+import { failureCode } from './failures.ts'
+import { asksForWordErrors, directCommand, harderGrammarCommand } from './patterns.ts'
+import { plannerMessages } from './planner-messages.ts'
+import { replyAttachments } from './reply.ts'
+import { addFailedUsage, addUsage } from './results.ts'
+
+/** One step of planning: what the model is offered, and what it proposes. */
+
+// The tools of a conversation
+
+/** A call of the engine's own, which needs no frame. */
+const ownTool = (row: Pick<Tool, 'name' | 'title' | 'description' | 'execute'> & Partial<Tool>): Tool => ({
+  inputSchema: object({}),
+  presentResult: false,
+  planningHints: [],
+  stages: [],
+  accountData: false,
+  readOnly: () => true,
+  preserveOnEdit: () => false,
+  ...row,
+})
+
+export const SHOW_CONVERSATION = 'show_conversation'
+const LOAD_TOOLS = 'load_tools'
+
+const showConversation = ({ chat }: TaskRun) =>
+  ownTool({
+    name: SHOW_CONVERSATION,
+    title: '显示对话原文',
+    description: '本机展示当前窗口真实用户/助手消息，不含内部记录，无需重写。',
+    presentResult: true,
+    async execute() {
+      const text = chat.map(({ role, content }) => `【${role === 'user' ? '用户' : '助手'}】${content}`).join('\n\n')
+      return {
+        presentation: { text },
+        modelResult: { messageCount: chat.length, source: 'visible-conversation', includesInternalMessages: false },
+      }
+    },
+  })
+
+const labelled = (offered: readonly Tool[], short = (label: string) => label) =>
+  offered.map(({ name, title, description }) => `${name}: ${short(title || description || name)}`).join('\n')
+
+/** Most tools are only named to the model; it asks for the parameters of those that it needs. */
+const loader = (offered: readonly Tool[], description: string) =>
+  ownTool({
+    name: LOAD_TOOLS,
+    title: '选择工具',
+    description,
+    inputSchema: {
+      type: 'object',
+      properties: { names: { type: 'array', minItems: 1, maxItems: 12, items: { type: 'string', enum: offered.map(({ name }) => name) } } },
+      required: ['names'],
+      additionalProperties: false,
+    },
+    execute: async ({ names }) => ({ loaded: names, message: '下一步使用当前工具目录中的参数定义。' }),
+  })
+
+/** All that can be called in this conversation. */
+export function definitions(run: TaskRun): Tool[] {
+  assertRunning(run)
+  const all = [...tools, showConversation(run)]
+  const description = `按任务选用下列工具，一次加载所需的名称；下一步提供完整参数。已列在当前目录的工具可直接调用。全部可用工具：\n${labelled(all)}`
+  return [...all, loader(all, description)]
+}
+
+// Those that are described in this step
+
+const BASE = ['get_context', 'get_app_features', 'get_search_library_stats', SHOW_CONVERSATION]
+const RECENT = 24
+
+const MAKES = /制作|制成|做成|转成|变成|整理|生成|创建|新建|建一本|编成|汇总|合成|提取|转为|变为|弄成/
+const MAKES_BOOK = new RegExp(
+  `(?:${MAKES.source}).{0,28}?(?:词书|单词本|词本|词数)|(?:收藏|错词|薄弱词|不规则动词|附录).{0,28}?(?:词书|单词本|词本|词数)`,
+)
+
+/** What an instruction speaks of, and the tools for it. */
+const TOPICS: [pattern: RegExp, names: string][] = [
+  [
+    /语法|从句|构词|词根|词缀|做题|练习题|道题|带我做|太简单|更难|难一点|高中题/,
+    'read_builtin_content list_builtin_content start_practice open_page',
+  ],
+  [/收藏/, 'list_favorites change_favorite manage_favorite_wordbook'],
+  [/笔记/, 'list_notes get_note save_note'],
+  [/薄弱词|重点加强/, 'get_weak_words'],
+  [/查词|搜索单词|查询单词/, 'search_dictionary read_dictionary'],
+  [/词书|单词本/, 'list_wordbooks get_wordbook open_wordbook'],
+  [/删除.*(?:词书|单词本)|(?:词书|单词本).*删除/, 'delete_wordbook'],
+  [/(?:修改|修订|编辑).*(?:词书|单词本)/, 'revise_wordbook'],
+]
+
+/** The tools that were used or loaded last. */
+function recentTools({ receipts, userTurn }: TaskRun): string[] {
+  const calls = [...new Set(receipts.values())]
+  const names = [...calls.filter(call => call.userTurn !== userTurn), ...calls.filter(call => call.userTurn === userTurn)].flatMap(
+    ({ name, status, result }) => (name === LOAD_TOOLS && status === 'completed' && Array.isArray(result?.loaded) ? result.loaded : [name]),
+  )
+  return [...new Set(names.reverse())].slice(0, RECENT)
+}
+
+export function plannerTools(run: TaskRun): Tool[] {
+  const all = definitions(run).filter(({ name }) => name !== LOAD_TOOLS)
+  const said = run.chat.filter(({ role }) => role === 'user').slice(-3)
+  const text = said
+    .map(({ content }) => content)
+    .join('\n')
+    .toLowerCase()
+  const onlyRemoves = /删除|归档/.test(text) && !MAKES.test(text)
+  const wanted = new Set(BASE)
+  if (replyAttachments(run, said.at(-1)).length) wanted.add('extract_material')
+  for (const { name, planningHints } of all) if (planningHints.some(hint => text.includes(hint.toLowerCase()))) wanted.add(name)
+  if (MAKES_BOOK.test(text)) wanted.add('create_wordbook')
+  if (onlyRemoves) wanted.delete('create_wordbook')
+  for (const [pattern, names] of TOPICS) if (pattern.test(text)) for (const name of names.split(' ')) wanted.add(name)
+  if (said.some(asksForWordErrors)) wanted.add('get_word_error_history')
+  for (const name of recentTools(run)) wanted.add(name)
+
+  const described = [
+    ...BASE.flatMap(base => all.find(({ name }) => name === base) ?? []),
+    ...all.filter(({ name }) => wanted.has(name) && !BASE.includes(name)),
+  ]
+  const others = all.filter(({ name }) => !wanted.has(name))
+  if (!others.length) return described
+  const short = (label: string) => label.replace(/^(?:查询|读取|管理|操作|打开|生成|修改|执行|开始)(?=.)/, '')
+  return [...described, loader(others, `仅展开未列参数的工具；已展开直接调用。尚未展开：\n${labelled(others, short)}`)]
+}
+
+function descriptor({ name, title, description, inputSchema, stages }: Tool) {
+  const workflow = stages.length
+    ? `\n软件固定流程：${stages.join('→')}。直接提供参数，勿逐步打开页面；覆盖本次全部目标时设completeAfterTools:true，完成仍以实际回执为准。`
+    : ''
+  return { name, description: (description || title || name) + workflow, inputSchema }
+}
+
+// What it proposes
+
+export interface Proposal {
+  message: string
+  toolCalls: unknown[]
+  done: boolean
+  completeAfterTools?: true
+  requiresAction?: boolean
+  completionEvidence?: unknown[]
+}
+
+const invalidPlan = (message: string) => new AppError(message, { code: 'INVALID_ASSISTANT_PLAN' })
+
+export function parseProposal(answer: unknown): Proposal {
+  if (!isRecord(answer)) throw invalidPlan('AI 返回的任务步骤无效，请重试')
+  const { toolCalls = [], completionEvidence, requiresAction } = answer
+  const message = String(answer.message ?? '')
+  if (!Array.isArray(toolCalls)) throw invalidPlan('AI 返回的操作列表无效，请重试')
+  if (!toolCalls.length && !message.trim()) throw invalidPlan('AI 未返回有效答复或操作，请重试当前步骤')
+  return {
+    message,
+    toolCalls,
+    done: answer.done === true,
+    ...(answer.completeAfterTools === true && { completeAfterTools: true }),
+    ...(typeof requiresAction === 'boolean' && { requiresAction }),
+    ...(Array.isArray(completionEvidence) && { completionEvidence: safeData(completionEvidence) }),
+  }
+}
+
+// The step
+
+/** The answer is lost or of no use, and nothing was done for it: a new request may be made. */
+const ASKED_ANEW = [
+  ...['ASSISTANT_STEP_SETTLED', 'ASSISTANT_INVALID_RESPONSE', 'ASSISTANT_INVALID_TOOL'],
+  ...['ASSISTANT_OUTPUT_INCOMPLETE', 'INVALID_TOOL', 'OUTPUT_INCOMPLETE'],
+]
+const MOST_CORRECTIONS = 1
+const LOST = '上个规划响应未收到，没有据此执行任何工具。根据已有成功回执重新规划；若存在结果尚未确认的业务操作，先核查，不要重复创建。'
+
+/** A command that the instruction states so plainly that no model has to be asked. */
+function directPlan(run: TaskRun) {
+  const last = run.messages.at(-1)
+  const command = (last?.role === 'user' && !last.receipt && directCommand(last.content)) || harderGrammarCommand(run)
+  return command && definitions(run).some(({ name }) => name === command.name) ? command : null
+}
+
+async function answerOf(run: TaskRun): Promise<AssistantStepAnswer> {
+  if (run.directPlan) {
+    const { name, arguments: args } = run.directPlan
+    const toolCalls = [{ id: 'direct', name, arguments: clone(args) }]
+    return { message: '', toolCalls, done: false, requiresAction: true, completeAfterTools: true }
+  }
+  const input: AssistantStepInput = {
+    messages: plannerMessages(run),
+    tools: plannerTools(run).map(descriptor),
+    operationId: run.planOperationId!,
+    ...(host.appContext && { appContext: safeData(host.appContext()) }),
+  }
+  return assistantStep(input, { sessionIdentity: run.identity, signal: run.controller.signal })
+}
+
+/** Notes what was wrong with the step. True: the planner may be asked again at once. */
+async function corrected(run: TaskRun, failure: unknown): Promise<boolean> {
+  const code = failureCode(failure)
+  addFailedUsage(run, failure, run.planOperationId)
+  if (!ASKED_ANEW.includes(code)) return false
+  run.planOperationId = null
+  run.messages.push({ role: 'user', content: LOST })
+  if (run.planningCorrections >= MOST_CORRECTIONS) return false
+  run.planningCorrections += 1
+  const { message, details, data } = failure as AppError & { data?: { details?: unknown } }
+  const why = `${message || code}。${JSON.stringify(details ?? data?.details ?? {})}`
+  run.messages.push({ role: 'user', content: `请自行修正这一可恢复的规划错误：${why}` })
+  await checkpoint(run)
+  return true
+}
+
+/** Asks what to do next. Null: the answer was of no use, and the planner is to be asked again. */
+export async function planStep(run: TaskRun): Promise<(Proposal & { completionMessage?: string }) | null> {
+  run.status = 'planning'
+  publish(run)
+  // A request whose answer was lost keeps its id: it is answered from what is settled, and not paid twice.
+  if (!run.planOperationId) {
+    run.directPlan = directPlan(run)
+    run.planOperationId = crypto.randomUUID()
+  }
+  await checkpoint(run)
+  assertRunning(run)
+  let answer: AssistantStepAnswer
+  try {
+    answer = await answerOf(run)
+  } catch (failure) {
+    assertRunning(run)
+    if (await corrected(run, failure)) return null
+    throw failure
+  }
+  assertRunning(run)
+  addUsage(run, answer?.usage, answer?.quota, run.planOperationId)
+  run.planOperationId = null
+  const proposal = parseProposal(answer)
+  run.planningCorrections = 0
+  if (proposal.requiresAction) run.requiresAction = true
+  run.planCount += 1
+  const completionMessage = run.directPlan?.completionMessage
+  run.directPlan = null
+  return { ...proposal, ...(completionMessage && { completionMessage }) }
+}

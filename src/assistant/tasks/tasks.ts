@@ -1,0 +1,237 @@
+import { AppError } from '../../cloud/errors.ts'
+import { onAccountSwitch } from '../../core/state.ts'
+import { checkpoint, claim, keepLeaving, ready } from '../conversations/checkpoints.ts'
+import {
+  background,
+  bringToFront,
+  type ChatMessage,
+  cancelledError,
+  current,
+  currentIdentity,
+  foreground,
+  isBusy,
+  isCurrent,
+  isIdentityCurrent,
+  publish,
+  type Snapshot,
+  type TaskRun,
+} from '../conversations/run.ts'
+import { conversationTitle, replyText } from '../conversations/texts.ts'
+import type { Attachment } from '../tools/tool.ts'
+import { appendReceipt, receiptsOf } from './calls.ts'
+import { loop, MOST_STEPS } from './loop.ts'
+import { AGREEMENT } from './patterns.ts'
+import { addUserMessage } from './reply.ts'
+
+/** What the user can do with the assistant: give an instruction, go on, stop. */
+
+export { openEmpty as newTask } from '../conversations/history.ts'
+
+const LONGEST_INSTRUCTION = 16_000
+
+interface Request {
+  attachments?: Attachment[]
+  /** The earlier instruction that this one replaces. */
+  editedMessageId?: string
+}
+interface NewRequest extends Request {
+  newTask?: boolean
+  folderId?: string
+}
+
+const refusal = (message: string, code: string) => new AppError(message, { code })
+const editMissing = () => refusal('原指令已不存在，请重新发送', 'ASSISTANT_EDIT_MISSING')
+
+function checked(instruction: string): string {
+  const text = instruction.trim()
+  if (text.length > LONGEST_INSTRUCTION) throw refusal('指令不能超过16000字', 'INVALID_ASSISTANT_INPUT')
+  return text
+}
+
+/** Brings back what was open before a start: an instruction goes to the conversation that is shown. */
+async function restored(): Promise<void> {
+  dropStale()
+  const identity = currentIdentity()
+  if (!identity) throw refusal('请先登录', 'LOGIN_REQUIRED')
+  if (!foreground()) await ready()
+  if (!isIdentityCurrent(identity)) throw refusal('账号或会话已变化，请重新发送指令', 'ASSISTANT_STALE_ACCOUNT')
+}
+
+// Working
+
+/** From the moment in which a conversation goes on until its work has ended. */
+const passes = new WeakMap<TaskRun, Promise<Snapshot | null>>()
+
+/** The user has stopped the work, and it hasn't ended yet. */
+const isStopping = (run: TaskRun) => run.status === 'cancelled' && run.running !== null
+
+/** Lets the conversation go on, here and nowhere else. `begin` makes it ready; it may find that there is nothing to do. */
+function start(run: TaskRun, begin: () => boolean): Promise<Snapshot | null> {
+  const pass = work(run, begin).finally(() => passes.delete(run))
+  passes.set(run, pass)
+  return pass
+}
+
+async function work(run: TaskRun, begin: () => boolean): Promise<Snapshot | null> {
+  const letGo = await claim(run)
+  try {
+    if (!isCurrent(run)) throw cancelledError()
+    if (!begin()) return current()
+    Object.assign(run, { controller: new AbortController(), status: 'planning', error: '', question: '', choices: [], recovered: false })
+    run.running = Promise.resolve().then(() => loop(run))
+    publish(run)
+    await run.running
+  } finally {
+    run.running = null
+    // Behind the page it only stays while it works.
+    if (background.get(run.id) === run) background.delete(run.id)
+    letGo()
+  }
+  return isIdentityCurrent(run.identity) ? current() : null
+}
+
+// Instructions
+
+const listed = (attachments: readonly Attachment[]) =>
+  attachments.length ? `\n附件：${JSON.stringify(attachments.map(({ id, name, type }) => ({ id, name, type })))}` : ''
+
+/** Gives an instruction: to the conversation that is shown, or to a new one. */
+export async function submit(instruction: string, request: NewRequest = {}): Promise<Snapshot | null> {
+  await restored()
+  // From here on without a wait: a second tap finds the first one's work.
+  const run = foreground()
+  const text = checked(instruction)
+  if (!text) throw refusal('请输入指令', 'INVALID_ASSISTANT_INPUT')
+  if (run && passes.has(run) && !isStopping(run)) {
+    throw refusal('当前任务正在进行，可先停止后发送新指令', 'ASSISTANT_BUSY')
+  }
+  if (request.editedMessageId && (!run || request.newTask)) throw editMissing()
+  if (run && !request.newTask) return goOn(run, text, request)
+
+  const { attachments = [], folderId = '' } = request
+  const created = newRun(text, attachments, folderId)
+  created.messages.push({ role: 'user', content: text + listed(attachments) })
+  bringToFront(created)
+  addUserMessage(
+    created,
+    text,
+    attachments.map(({ id }) => id),
+  )
+  return start(created, () => true)
+}
+
+function newRun(instruction: string, attachments: Attachment[], folderId: string): TaskRun {
+  const identity = currentIdentity()!
+  const now = Date.now()
+  return {
+    ...{ id: crypto.randomUUID(), ownerId: identity.userId, identity, title: conversationTitle(instruction), folderId },
+    ...{ status: 'planning', error: '', question: '', choices: [], liveStatus: '', replyPreview: '', recovered: false },
+    ...{ chat: [], messages: [], steps: [], outputs: [], attachments, receipts: new Map(), pendingCalls: [] },
+    ...{ usage: { inputTokens: 0, outputTokens: 0, totalTokens: 0 }, usageOperations: new Set(), quota: null, quotaUpdatedAt: 0 },
+    ...{ userTurn: 0, editedTurn: false, planCount: 0, nextPlanLimit: MOST_STEPS },
+    ...{ planOperationId: null, replyOperationId: null, directPlan: null, directReply: false, useAppTools: false },
+    ...{ requiresAction: false, verificationPending: false, correctionCount: 0, planningCorrections: 0, completionRechecks: 0 },
+    ...{ mutationVersion: 0, completionVersion: 0, readCompletionVersion: 0, startedAt: now, updatedAt: now },
+    ...{ controller: new AbortController(), running: null, attachmentSave: null },
+  }
+}
+
+/** Goes on where the conversation stopped, or takes a further instruction. Work that is under way goes on as it is. */
+export async function resume(instruction = '', request: Request = {}): Promise<Snapshot | null> {
+  await restored()
+  const run = foreground()
+  if (!run) throw refusal('没有可继续的任务', 'ASSISTANT_TASK_MISSING')
+  return goOn(run, instruction, request)
+}
+
+async function goOn(run: TaskRun, instruction: string, request: Request): Promise<Snapshot | null> {
+  const busy = passes.get(run)
+  if (busy && !isStopping(run)) return busy
+  if (busy || run.running) {
+    // It was stopped a moment ago, or an attachment is being removed.
+    await Promise.allSettled([busy, run.running])
+    if (foreground() !== run || !isIdentityCurrent(run.identity)) return null
+    // A second tap that has waited as well finds the first one's work.
+    return instruction.trim() ? submit(instruction, request) : resume(instruction, request)
+  }
+  const text = checked(instruction)
+  const { attachments = [], editedMessageId } = request
+  const edited = () => run.chat.find(({ id, role }) => role === 'user' && id === editedMessageId)
+  if (editedMessageId && !(text && edited())) throw editMissing()
+  return start(run, () => {
+    // Another page may have gone on with the conversation in the meantime.
+    const replaced = editedMessageId ? edited() : undefined
+    if (editedMessageId && !replaced) throw editMissing()
+    if (!text && !attachments.length) return run.status !== 'completed'
+    run.attachments = [...run.attachments, ...attachments]
+    beginTurn(run, text, attachments, replaced)
+    return true
+  })
+}
+
+/** Is the answer to a question about something that is being done? */
+const continuesAction = (run: TaskRun) =>
+  run.status === 'waiting' &&
+  (run.requiresAction ||
+    run.verificationPending ||
+    run.choices.length > 0 ||
+    receiptsOf(run).some(({ userTurn, status }) => userTurn === run.userTurn && status === 'waiting'))
+
+const revision = (before: string, text: string) =>
+  `用户修订了先前指令：${before}\n以下修订内容取代原指令。保留已完成操作及真实回执，不要重复创建或执行已经完成的内容；只处理修订要求的后续变更。\n修订指令：\n${text}`
+
+function beginTurn(run: TaskRun, text: string, attachments: readonly Attachment[], edited: ChatMessage | undefined) {
+  // One that is done may still stand there: the page was closed, or the device full, before the next step.
+  const unresolved = run.pendingCalls.find(({ status }) => status !== 'completed')
+  if (unresolved) {
+    const { status, error } = run
+    const message = error || '执行已停止，结果尚未确认'
+    appendReceipt(run, unresolved, { status, message, operationId: unresolved.operationId })
+  }
+  const chosen = run.choices.find(({ value }) => value === text)
+  const open = unresolved ?? receiptsOf(run).find(({ userTurn, status }) => userTurn === run.userTurn && status === 'waiting')
+  Object.assign(run, {
+    ...{ pendingCalls: [], useAppTools: continuesAction(run), userTurn: run.userTurn + 1, editedTurn: Boolean(edited) },
+    ...{ planOperationId: null, replyOperationId: null, directPlan: null, directReply: false, replyPreview: '' },
+    ...{ requiresAction: false, verificationPending: false, completionRechecks: 0, correctionCount: 0 },
+  })
+  // A yes wants it done: it is this instruction's work from now on.
+  if (open && (chosen || AGREEMENT.test(text))) open.userTurn = run.userTurn
+  if (edited) run.chat = run.chat.slice(0, run.chat.indexOf(edited))
+  run.messages.push({ role: 'user', content: (edited ? revision(edited.content, text) : text) + listed(attachments) })
+  const ids = attachments.length ? attachments.map(({ id }) => id) : edited?.attachmentIds
+  addUserMessage(run, chosen ? replyText(chosen.label) || '已选择' : text, ids)
+}
+
+// Stopping
+
+/** Stops the conversation that is shown; with `all` also those behind it. */
+export function cancel({ all = false } = {}): Snapshot | null {
+  for (const run of [foreground(), ...(all ? background.values() : [])]) {
+    if (!run || !isBusy(run)) continue
+    run.controller.abort()
+    Object.assign(run, { status: 'cancelled', liveStatus: '', question: '' })
+    publish(run)
+    void checkpoint(run, { allowStopped: true }).catch(() => {})
+  }
+  return current()
+}
+
+/** Leaves every conversation: each is kept for its account, which can go on with it later. */
+export function reset() {
+  const shown = foreground()
+  for (const run of [...background.values(), ...(shown ? [shown] : [])]) {
+    if (isBusy(run)) run.status = 'paused'
+    keepLeaving(run, { activate: run === shown })
+    run.controller.abort()
+  }
+  background.clear()
+  bringToFront(null)
+  publish()
+}
+onAccountSwitch(reset)
+
+/** The session has ended without an account switch, or another one of the same account has begun. */
+function dropStale() {
+  if ([foreground(), ...background.values()].some(run => run && !isIdentityCurrent(run.identity))) reset()
+}

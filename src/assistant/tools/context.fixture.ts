@@ -1,0 +1,27 @@
+import type { Account } from '../../../tests/accounts.ts'
+import { cloud } from '../../cloud/cloud.ts'
+import type { Role } from '../../core/routes.ts'
+import { state } from '../../core/state.ts'
+import { openLibraryOf } from '../../private_library/library.fixture.ts'
+import type { ToolContext } from './tool.ts'
+
+/** The page is this account's, and the assistant works for it: gives the context of one call. */
+export function assistantOf(account: Account, role: Role = 'user', displayName = ''): ToolContext {
+  openLibraryOf(account)
+  Object.assign(state.cloudProfile!, { role, display_name: displayName, email: account.email })
+  return newCall()
+}
+
+/** Another call for the account that is signed in. */
+export const newCall = (changes: Partial<ToolContext> = {}): ToolContext => ({
+  identity: cloud.sessionIdentity(),
+  operationId: crypto.randomUUID(),
+  callId: '0:1:call',
+  taskId: 'task',
+  userTurn: 0,
+  signal: new AbortController().signal,
+  attachments: [],
+  said: '',
+  isCurrent: () => true,
+  ...changes,
+})

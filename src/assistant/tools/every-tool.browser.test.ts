@@ -1,0 +1,118 @@
+import { beforeEach, expect, it } from 'vitest'
+import { ask, makeAccount } from '../../../tests/accounts.ts'
+import { doors } from '../../app/rooms.ts'
+import { features } from '../../core/features.ts'
+import { openTestPage } from '../../core/page.fixture.ts'
+import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
+import { assistantOf, newCall } from './context.fixture.ts'
+import type { ToolResult } from './tool.ts'
+import { tools } from './tools.ts'
+
+// The tools as the model calls them, one after the other, each with what the former ones have told
+
+beforeEach(() => {
+  openTestPage()
+  features.doors = doors
+})
+
+type Args = Record<string, unknown>
+const call = (name: string, args: Args = {}): Promise<ToolResult> => tools.find(tool => tool.name === name)!.execute(args, newCall())
+
+/** Runs the calls in their order, and compares what each gives. */
+async function expectAll(calls: readonly [name: string, args: Args, result: object][]) {
+  for (const [name, args, result] of calls) expect(await call(name, args), `${name} ${JSON.stringify(args)}`).toMatchObject(result)
+}
+const refused = (code: string) => ({ ok: false, error: { code } })
+const found = (...items: object[]) => ({ modelResult: { items } })
+
+const among = (item: object) => expect.arrayContaining([expect.objectContaining(item)])
+
+it('takes no argument that a tool does not know, and lets nobody use the tools of others', async () => {
+  assistantOf(await makeAccount('student'), 'student')
+  for (const { name } of tools) expect(await call(name, { sql: 'drop' }), name).toMatchObject(refused('INVALID_ARGUMENTS'))
+  await expectAll([
+    ['get_teacher_dashboard', {}, refused('ROLE_DENIED')],
+    ['word_coaching', { action: 'overview' }, refused('ROLE_DENIED')],
+    ['assign_wordbook', { revisionId: 'x' }, refused('ROLE_DENIED')],
+    ['cancel_wordbook_assignment', { assignmentId: 'x' }, refused('ROLE_DENIED')],
+    ['create_wordbook', { title: '词书', instructions: '天气', assignment: {} }, refused('ROLE_DENIED')],
+    ['admin_accounts', { action: 'list' }, refused('ROLE_DENIED')],
+    ['admin_configuration', { action: 'ai_routes' }, refused('ROLE_DENIED')],
+    ['find_accounts', { query: 'a', scope: 'all' }, refused('ROLE_DENIED')],
+  ])
+})
+
+it('serves a student', async () => {
+  const student = await makeAccount('student')
+  assistantOf(student, 'student')
+  const [{ id }] = await ask<{ id: string }[]>('service', '/rest/v1/words?select=id&normalized_lemma=eq.abandon')
+  const { draftId } = await call('prepare_wordbook', { title: '生词' })
+  const entry = (lemma: string, meaning_zh: string) => ({ lemma, senses: [{ meaning_zh }] })
+  await expectAll([
+    ['account_action', { action: 'display_name', value: '小雨' }, { verified: true }],
+    ['get_context', {}, { profile: { display_name: '小雨', role: 'student' } }],
+    ['search_dictionary', { query: 'abandon', limit: 1 }, { results: [{ word_id: id }] }],
+    ['read_dictionary', { wordIds: [id] }, found({ word: 'abandon' })],
+    ['read_dictionary', { wordIds: ['abandon'] }, refused('INVALID_ARGUMENTS')],
+    ['get_generation_prompts', {}, { schema: COMPLETE_VOCABULARY_SCHEMA }],
+    ['save_wordbook', { draftId }, refused('EMPTY_DOCUMENT')],
+    ['append_wordbook_entries', { draftId, entries: [entry('abandon', '放弃'), entry('ability', '能力')] }, { itemCount: 2 }],
+    ['append_wordbook_entries', { draftId, entries: [entry('abandon', '抛弃')] }, refused('ENTRY_CONFLICT')],
+    ['append_wordbook_entries', { draftId, entries: [entry('abandon', '抛弃')], replace: true }, { itemCount: 2 }],
+    ['get_wordbook_draft', { draftId, limit: 1 }, { entries: [{ senses: [{ meaning_zh: '抛弃' }] }], nextOffset: 1 }],
+    ['save_wordbook', { draftId }, { verified: true, itemCount: 2 }],
+    ['get_learning_data', {}, { tasks: [], assessments: [] }],
+  ])
+  const { wordbooks } = await call('list_wordbooks')
+  expect(wordbooks).toMatchObject([{ title: '生词' }])
+  const [{ id: wordbookId }] = wordbooks as { id: string }[]
+  await expectAll([
+    ['archive_wordbook', { wordbookId, archived: true }, { verified: true }],
+    ['list_wordbooks', {}, { wordbooks: [] }],
+    ['archive_wordbook', { wordbookId, archived: false }, { verified: true }],
+  ])
+  expect(await ask('service', `/rest/v1/profiles?id=eq.${student.id}`)).toMatchObject([{ display_name: '小雨' }])
+})
+
+it('serves a teacher, whose student keeps the revision that was given', async () => {
+  const teacher = await makeAccount('teacher')
+  const student = await makeAccount('student', { displayName: '小雨', teacher })
+  assistantOf(teacher, 'teacher')
+  const pairs = (await call('prepare_wordbook', { title: '第一课', pairs: 'achieve 实现' })).draftId
+  const { wordbookId, revisionId } = await call('save_wordbook', { draftId: pairs })
+  const { assignments } = await call('assign_wordbook', { revisionId, studentQuery: '小雨' })
+  const [{ id: assignmentId }] = assignments as { id: string }[]
+  const { draftId } = await call('revise_wordbook', { wordbookId, pairs: 'accept 接受' })
+  const [{ id: bookId }] = await ask<{ id: string }[]>('service', '/rest/v1/wordbooks?select=id&limit=1')
+  const entries = await ask<{ word_id: string }[]>('service', `/rest/v1/wordbook_entries?wordbook_id=eq.${bookId}&select=word_id&limit=2`)
+  const wordIds = entries.map(({ word_id }) => word_id)
+  const place = { studentId: student.id, bookId }
+  await expectAll([
+    ['save_wordbook', { draftId }, { verified: true, wordbookId }],
+    ['get_teacher_dashboard', {}, { modelResult: { assignments: { items: [{ student: '小雨', total: 1 }] } } }],
+    ['word_coaching', { action: 'overview' }, { students: [{ id: student.id }] }],
+    ['word_coaching', { action: 'paper', ...place, wordIds }, { verified: true }],
+    ['word_coaching', { action: 'master', ...place, wordId: wordIds[0], mastered: true }, { verified: true }],
+    ['word_coaching', { action: 'book', ...place }, { modelResult: { studiedCount: 2, masteredWordIds: [wordIds[0]] } }],
+    ['get_learning_data', { studentId: student.id }, { modelResult: { words: { studied: 2 } } }],
+  ])
+  assistantOf(student, 'student')
+  await expectAll([['get_wordbook', { wordbookId }, found({ word: 'achieve' })]])
+  assistantOf(teacher, 'teacher')
+  await expectAll([['cancel_wordbook_assignment', { assignmentId }, { verified: true }]])
+  assistantOf(student, 'student')
+  await expectAll([['list_wordbooks', {}, { wordbooks: [] }]])
+})
+
+it('serves an administrator', async () => {
+  const [admin, teacher] = await Promise.all([makeAccount('admin'), makeAccount('teacher')])
+  const student = await makeAccount('student', { teacher })
+  assistantOf(admin, 'admin')
+  await expectAll([
+    ['find_accounts', { query: student.email, scope: 'all' }, { accounts: [{ id: student.id, role: 'student' }], exact: true }],
+    ['admin_accounts', { action: 'list' }, { accounts: among({ id: teacher.id }) }],
+    ['admin_accounts', { action: 'relationships' }, { relationships: among({ teacher_id: teacher.id, student_id: student.id }) }],
+    ['admin_configuration', { action: 'ai_routes' }, { routes: among({ provider: 'demonstration' }) }],
+    ['admin_configuration', { action: 'ai_budget' }, { configs: among({ scope: 'total' }) }],
+  ])
+})

@@ -1,0 +1,70 @@
+import { getLearningItemByTargetKey, getLearningItemsByIds, searchDictionary } from '../../cloud/content.ts'
+import { AppError } from '../../cloud/errors.ts'
+import { entityIdOf, entityTypeOf, fieldOf } from '../../engine/items.ts'
+import type { ContentType } from '../../engine/types.ts'
+import { isUuid } from '../../engine/uuid.ts'
+import { normalize } from './records.ts'
+import { run, type ToolContext } from './tool.ts'
+
+/** A word or phrase as the private library finds it again: with its official key, and what lists show of it. */
+export interface NamedItem {
+  content_type: ContentType
+  target_key: string
+  display_text: string
+  meaning_zh: string
+}
+
+const KEY = /^phr_[0-9a-f]{16}$/
+
+/** The official item of an id, a phrase's key, or a text as people write it. */
+async function official(type: 'word' | 'phrase', name: string): Promise<NamedItem | null> {
+  if (type === 'word') {
+    const row = isUuid(name) ? (await getLearningItemsByIds([name], [])).words[0] : await getLearningItemByTargetKey('word', name)
+    if (!row || !('normalized_lemma' in row)) return null
+    return { content_type: type, target_key: row.normalized_lemma, display_text: row.lemma, meaning_zh: row.raw_meaning ?? '' }
+  }
+  if (!isUuid(name) && !KEY.test(name)) {
+    const found = (await searchDictionary(name, 10)).find(row => row.phrase_id && normalize(row.display_text) === normalize(name))
+    return found
+      ? { content_type: type, target_key: found.target_key, display_text: found.display_text, meaning_zh: found.meaning_zh }
+      : null
+  }
+  const row = isUuid(name) ? (await getLearningItemsByIds([], [name])).phrases[0] : await getLearningItemByTargetKey('phrase', name)
+  if (!row || !('phrase_key' in row)) return null
+  return { content_type: type, target_key: row.phrase_key, display_text: row.display, meaning_zh: row.meaning_zh ?? '' }
+}
+
+/** The item that the model speaks of. A word that no book has is taken as it is written. */
+export async function namedItem(context: ToolContext, type: ContentType, name: string): Promise<NamedItem> {
+  const written = name.normalize('NFKC').trim().replace(/\s+/g, ' ')
+  const bare = { content_type: type, target_key: written, display_text: type === 'word' ? written : '', meaning_zh: '' }
+  if (type === 'unmatched') return bare
+  const found = await run(context, () => official(type, written))
+  if (found) return found
+  if (type === 'phrase' || isUuid(written)) throw new AppError('没有找到笔记对应的真实词条', { code: 'CONTENT_NOT_FOUND' })
+  return { ...bare, target_key: normalize(written) }
+}
+
+const KEYS = ['target_key', 'targetKey', 'officialKey', 'phrase_key', 'phraseKey', 'normalized_lemma', 'normalizedLemma']
+const TEXTS = ['word_text', 'display_text', 'word', 'lemma', 'display']
+
+/** What a reading tool has told of an item, as the private library takes it. */
+export async function givenItem(context: ToolContext, item: Record<string, unknown>): Promise<Record<string, unknown> & NamedItem> {
+  const type = entityTypeOf(item)
+  const name = String(fieldOf(item, KEYS) ?? (entityIdOf(item) || fieldOf(item, TEXTS) || ''))
+  const named = await namedItem(context, type, name)
+  const [shown, meaning] = [fieldOf(item, TEXTS), fieldOf(item, ['meaning_zh', 'raw_meaning', 'meaning'])]
+  return { ...item, ...named, display_text: String(shown ?? named.display_text), meaning_zh: String(meaning ?? named.meaning_zh) }
+}
+
+const spaced = (text: unknown) =>
+  ` ${String(text ?? '')
+    .toLowerCase()
+    .replace(/[^a-z]+/g, ' ')
+    .trim()} `
+
+/** Has the user named it? */
+export const isNamed = (item: Record<string, unknown>, said: string) => {
+  const name = spaced(fieldOf(item, TEXTS))
+  return name.trim() !== '' && spaced(said).includes(name)
+}

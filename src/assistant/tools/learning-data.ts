@@ -1,0 +1,201 @@
+import { getLearningItemsByIds, getUnmatchedLearningItemsByIds } from '../../cloud/content.ts'
+import { AppError } from '../../cloud/errors.ts'
+import { getLearningTasksForStudent } from '../../cloud/people.ts'
+import {
+  type ErrorSummary,
+  getCompletedVocabularyTests,
+  getLearningDiagnosisFacts,
+  getRecentWordErrorSummary,
+  getWordErrorSummary,
+  type RecentErrors,
+  type WordErrors,
+} from '../../cloud/practice.ts'
+import { getOwnUnmatchedProgress, getPhraseProgressHistory, getProgressHistory } from '../../cloud/progress.ts'
+import { getStudentDashboard, getStudentWeakItems, type StudentData } from '../../cloud/reports.ts'
+import { normalizedProfileRole } from '../../core/routes.ts'
+import type { ContentType } from '../../engine/types.ts'
+import { boolean, integer, object, text } from './schema.ts'
+import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from './tool.ts'
+
+/** What learners know, and what they get wrong. */
+
+/** An item that its owner needs to work on. */
+export interface WeakItem {
+  content_type: ContentType
+  content_id: string
+  owner_id: string
+  display_text: string
+  meaning_zh: string
+  weakness_score: number
+  wrong_count: number
+  correct_count: number
+}
+
+/** From this score on an item counts as weak. */
+const WEAK = 3
+
+interface Progress {
+  user_id: string
+  weakness_score?: number
+  wrong_count?: number
+  correct_count?: number
+  word_key?: string
+  merged_at?: string | null
+}
+
+/** The weak items of the account itself, or of a student whom it may look after. */
+export async function weakItems(context: ToolContext, ownerId: string): Promise<WeakItem[]> {
+  if (ownerId !== context.identity.userId || normalizedProfileRole() === 'student') {
+    return run(context, () => getStudentWeakItems(ownerId) as Promise<unknown> as Promise<WeakItem[]>)
+  }
+  const [words, phrases, own] = await run(context, () =>
+    Promise.all([getProgressHistory(ownerId), getPhraseProgressHistory(ownerId), getOwnUnmatchedProgress()]),
+  )
+  const typed = (content_type: ContentType, content_id: string | undefined, row: Progress) => ({
+    content_type,
+    content_id: content_id ?? '',
+    row,
+  })
+  const weak = [
+    ...words.map(row => typed('word', row.word_id, row)),
+    ...phrases.map(row => typed('phrase', row.phrase_id, row)),
+    ...own.map(row => typed('unmatched', row.user_entry_id, row)),
+  ].filter(({ row }) => Number(row.weakness_score) >= WEAK && !row.merged_at)
+  if (weak.some(({ row }) => row.user_id !== ownerId)) throw new AppError('薄弱词数据作用域不一致', { code: 'STUDENT_WEAK_SCOPE_MISMATCH' })
+  const ids = (type: ContentType) => weak.filter(({ content_type }) => content_type === type).map(({ content_id }) => content_id)
+  const [official, entries] = await run(context, () =>
+    Promise.all([getLearningItemsByIds(ids('word'), ids('phrase')), getUnmatchedLearningItemsByIds(ids('unmatched'))]),
+  )
+  const content = new Map<string, { text: string; meaning: string }>([
+    ...official.words.map(row => [`word:${row.word_id}`, { text: row.lemma, meaning: row.raw_meaning ?? '' }] as const),
+    ...official.phrases.map(row => [`phrase:${row.phrase_id}`, { text: row.display, meaning: row.meaning_zh ?? '' }] as const),
+    ...entries.map(
+      row => [`unmatched:${row.user_entry_id}`, { text: row.display_text || row.input_text, meaning: row.meaning_zh }] as const,
+    ),
+  ])
+  return weak.map(({ content_type, content_id, row }) => {
+    const known = content.get(`${content_type}:${content_id}`)
+    return {
+      ...{ content_type, content_id, owner_id: ownerId },
+      ...{ display_text: known?.text || row.word_key || '', meaning_zh: known?.meaning ?? '' },
+      ...{ weakness_score: Number(row.weakness_score), wrong_count: row.wrong_count ?? 0, correct_count: row.correct_count ?? 0 },
+    }
+  })
+}
+
+export const getWeakWords = tool({
+  name: 'get_weak_words',
+  title: '查询薄弱词',
+  description: '读取本人或有权查看学生的真实薄弱词和错误次数，可据此整理词书。',
+  inputSchema: object({ studentId: text(100), ...paging }),
+  accountData: true,
+  async work({ studentId, ...wanted }, context) {
+    const items = await weakItems(context, studentId || context.identity.userId)
+    const page = pageOf(items, wanted)
+    const shown = page.items.map(({ content_type, content_id, display_text, meaning_zh, wrong_count, weakness_score }) => ({
+      ...{ word: display_text, meaning: meaning_zh, wrongCount: wrong_count, weaknessScore: weakness_score },
+      ...{ contentType: content_type, contentId: content_id },
+    }))
+    return { items, modelResult: { ...page, items: shown } }
+  },
+})
+
+// Everything about one learner
+
+const DAYS_SHOWN = 35
+const TASKS_SHOWN = 20
+
+const tasksShown = (tasks: StudentData['tasks']) =>
+  tasks.slice(0, TASKS_SHOWN).map(({ id, book_id, daily_new_words, start_date, due_date, status, note }) => ({
+    ...{ id, bookId: book_id, dailyNewWords: daily_new_words, startDate: start_date, dueDate: due_date, status, note },
+  }))
+
+/** What the model is shown of a student: sums in place of a row for every word. */
+function studentSummary({ profile, progress, daily, tasks, assignedWordbookItems, settings }: StudentData) {
+  const stages: Record<string, number> = {}
+  for (const { mastery_stage = 'unseen' } of progress) stages[mastery_stage] = (stages[mastery_stage] ?? 0) + 1
+  const books = new Map<
+    string,
+    { title: string; status: string; startDate: string; dueDate: string | null; items: number; learned: number }
+  >()
+  for (const { assignment_id, assignment, wordbook, content_id, progress: learned } of assignedWordbookItems) {
+    const { status, start_date: startDate, due_date: dueDate } = assignment
+    const book = books.get(assignment_id) ?? { title: wordbook.title, status, startDate, dueDate, items: 0, learned: 0 }
+    books.set(assignment_id, {
+      ...book,
+      items: book.items + Number(Boolean(content_id)),
+      learned: book.learned + Number(Boolean(learned?.first_studied_at)),
+    })
+  }
+  return {
+    profile: { id: profile.id, name: profile.display_name },
+    selectedBook: settings?.selected_book_code ?? null,
+    words: { studied: progress.length, weak: progress.filter(row => Number(row.weakness_score) >= WEAK).length, stages },
+    days: daily.slice(0, DAYS_SHOWN).map(day => ({
+      ...{ date: day.study_date, newWords: day.new_words, reviewed: day.reviewed_words, seconds: day.study_seconds },
+      ...{ correct: day.correct_answers, wrong: day.wrong_answers },
+    })),
+    tasks: tasksShown(tasks),
+    assignedWordbooks: [...books.values()],
+  }
+}
+
+export const getLearningData = tool({
+  name: 'get_learning_data',
+  title: '读取学习数据',
+  description: '读取本人或有权查看学生的完整学情、日记录、词书任务和测评；不把生成内容记成真实成绩。',
+  inputSchema: object({ studentId: text(100) }),
+  accountData: true,
+  async work({ studentId }, context): Promise<ToolResult> {
+    const own = context.identity.userId
+    if (studentId && studentId !== own) {
+      const student = await run(context, () => getStudentDashboard(studentId))
+      return { ...student, modelResult: studentSummary(student) }
+    }
+    const diagnosis = await run(context, () => getLearningDiagnosisFacts())
+    const assessments = await run(context, getCompletedVocabularyTests)
+    const tasks = await run(context, () => getLearningTasksForStudent(own))
+    const tests = assessments.slice(-TASKS_SHOWN).map(test => ({
+      ...{ type: test.test_type, completedAt: test.completed_at, items: test.item_count, correct: test.correct_count },
+      vocabularySize: test.estimated_vocabulary_size,
+    }))
+    return { diagnosis, assessments, tasks, modelResult: { diagnosis, assessments: tests, tasks: tasksShown(tasks) } }
+  },
+})
+
+// Wrong answers
+
+const summaryOf = <Item extends RecentErrors | WordErrors>(found: ErrorSummary<Item>) => ({
+  totalErrorWords: found.total_error_words,
+  totalWrongEvents: found.total_wrong_events,
+  offset: found.offset,
+  limit: found.limit,
+  totalReturned: found.items.length,
+  hasMore: found.has_more,
+  nextOffset: found.next_offset,
+  items: found.items,
+})
+
+function errorsText(days: number, { items, hasMore, offset }: ReturnType<typeof summaryOf<RecentErrors>>) {
+  if (!items.length) return offset > 0 ? '这页没有其他错词。' : `近${days}天没有答错的单词。`
+  const title = `近${days}天错词${hasMore && offset === 0 ? `（前${items.length}个）` : ''}`
+  return [title, ...items.map(item => `${item.word} · ${item.wrong_count} 次`)].join('\n')
+}
+
+export const getWordErrorHistory = tool({
+  name: 'get_word_error_history',
+  title: '查询错题统计',
+  description:
+    '读取本人实际背词首答错次。问最近错词时设置days，未指定天数用30，按期间错次每词汇总；present:true直接显示。省略days时分页读取全部历史的累计错次、正确次数和最近答错时间。此统计不含具体错因或拼写输入。',
+  inputSchema: object({ days: integer(1, 999), limit: integer(1, 500), offset: integer(0, 1_000_000), present: boolean }),
+  presentResult: true,
+  planningHints: ['错过', '错题', '错词', '答错', '错误次数', '常错', '统计'],
+  accountData: true,
+  async work({ days, offset = 0, present, ...args }, context): Promise<ToolResult> {
+    const { identity: sessionIdentity, signal } = context
+    const page = { offset, limit: args.limit ?? (days ? 10 : 100), sessionIdentity, signal }
+    if (!days) return summaryOf(await run(context, () => getWordErrorSummary(page)))
+    const summary = summaryOf(await run(context, () => getRecentWordErrorSummary({ ...page, days })))
+    return { ...summary, days, ...(present && { presentation: { text: errorsText(days, summary) } }) }
+  },
+})

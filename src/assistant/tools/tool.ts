@@ -1,0 +1,380 @@
+import { cloud } from '../../cloud/cloud.ts'
+import { AppError, isAbortError, serverCode } from '../../cloud/errors.ts'
+import type { SessionIdentity } from '../../cloud/session.ts'
+import { failureText } from '../../core/failure.ts'
+import { normalizedProfileRole, type Role } from '../../core/routes.ts'
+import { state } from '../../core/state.ts'
+import { isUuid } from '../../engine/uuid.ts'
+import { flush } from '../../private_library/outbox.ts'
+import { flushCloudSync } from '../../sync/flush.ts'
+import { checkArguments, integer, type Schema } from './schema.ts'
+
+/** What the assistant can do: each tool is one row, beside the function that does its work. All of them run in the same frame. */
+
+/** A file that the user has added to an instruction. */
+export interface Attachment {
+  id: string
+  name: string
+  kind: 'image' | 'document'
+  type: string
+  /** The picture. */
+  dataUrl?: string
+  /** The text of a document. */
+  content?: string
+  file?: Blob
+}
+
+/** Whose call it is, and whether it is still wanted. */
+export interface ToolContext {
+  identity: SessionIdentity
+  /** The same at every attempt: a write carries it, or one derived from it, so that its repetition is recognised. */
+  operationId: string
+  callId: string
+  /** The conversation. */
+  taskId: string
+  userTurn: number
+  signal: AbortSignal
+  attachments: readonly Attachment[]
+  /** What the user has written in the conversation: nothing of it comes from the model, a file or other people. */
+  said: string
+  isCurrent(): boolean
+}
+
+/** A button under the conversation. */
+export interface ResultLink {
+  label: string
+  route: string
+  params?: Record<string, unknown>
+}
+
+export interface Choice {
+  label: string
+  value: string
+}
+
+export interface ToolError {
+  code: string
+  message: string
+  details?: Record<string, unknown>
+}
+
+/** What a tool gives back. The fields named here are the ones that the engine reads. */
+export interface ToolResult {
+  /** False: it failed. */
+  ok?: boolean
+  error?: ToolError
+  recoverable?: boolean
+  /** The user has to answer first. */
+  status?: string
+  requiresInput?: boolean
+  requiresConfirmation?: boolean
+  waitingForUser?: boolean
+  question?: string
+  options?: readonly Choice[]
+  summary?: string
+  message?: string
+  /** Shown in the chat as it stands, and not sent to the model. */
+  presentation?: { text: string }
+  /** What the model is shown in place of the whole result. */
+  modelResult?: unknown
+  links?: readonly ResultLink[]
+  title?: string
+  /** Read back from where it was written. */
+  verified?: boolean
+  goalCompleted?: boolean
+  saved?: boolean
+  assigned?: boolean
+  deleted?: boolean
+  archived?: boolean
+  cancelled?: boolean
+  exported?: boolean
+  completed?: boolean
+  submitted?: boolean
+  opened?: boolean
+  requiresVerification?: boolean
+  /** An earlier attempt had done it. */
+  reused?: boolean
+  [field: string]: unknown
+}
+
+const WAITING = ['needs_input', 'requires_input', 'requires_confirmation', 'waiting']
+
+/** Does the result ask the user for something? */
+export const isWaiting = (result: ToolResult) =>
+  result.requiresInput === true ||
+  result.requiresConfirmation === true ||
+  result.waitingForUser === true ||
+  WAITING.includes(result.status ?? '')
+
+/** A result that puts a question to the user. */
+export const question = (text: string, options?: readonly Choice[]): ToolResult => ({
+  status: 'needs_input',
+  requiresInput: true,
+  question: text,
+  ...(options && { options }),
+})
+
+/** Of a write that was found again where it belongs. */
+export const DONE = { saved: true, verified: true, goalCompleted: true } as const
+/** The model speaks of something that doesn't exist, or isn't the user's. */
+export const nothingThere = (what: string) => new AppError(`没有找到${what}`, { code: 'CONTENT_NOT_FOUND' })
+/** The write was taken, but isn't found again: not done, as far as anybody knows. */
+export const unread = (message: string) => new AppError(message, { code: 'SAVE_READBACK_FAILED' })
+/** An action of the page could not be done. */
+export const actionFailed = (message: string, code = 'ASSISTANT_ACTION_FAILED') => new AppError(message, { code })
+
+type Arguments = Record<string, unknown>
+
+/** What the user is asked on the confirmation sheet before anything is done. */
+export interface Confirmation<Args> {
+  /** Which calls ask; all of them when it isn't given. */
+  when?(args: Args, context: ToolContext): boolean
+  /** What is at stake, in words that the user knows. */
+  subject?(args: Args, context: ToolContext): Promise<string | undefined>
+  /** Shown where it has no name. */
+  otherwise: string
+  question?: string
+}
+
+interface Row<Args> {
+  name: string
+  /** What the user sees while it runs. */
+  title: string
+  /** For the model. */
+  description: string
+  inputSchema: Schema<Args>
+  /** Who may use it; everybody when it isn't given. */
+  roles?: readonly Role[]
+  confirmation?: Confirmation<Args>
+  /** Its result carries a `presentation`. */
+  presentResult?: boolean
+  /** Words of the user that call for it. */
+  planningHints?: readonly string[]
+  /** Calls that are kept, and not done again, when the user edits an earlier request. */
+  preserveOnEdit?: (args: Args) => boolean
+  /** The steps of a longer piece of work, as the model is told them. */
+  stages?: readonly string[]
+  /** It reads or writes what belongs to the account: no reply of the model alone may take its place. */
+  accountData?: boolean
+  work(args: Args, context: ToolContext): Promise<ToolResult>
+}
+
+export interface Tool {
+  readonly name: string
+  readonly title: string
+  readonly description: string
+  readonly inputSchema: Schema
+  readonly presentResult: boolean
+  readonly planningHints: readonly string[]
+  readonly stages: readonly string[]
+  readonly accountData: boolean
+  readOnly(args: Arguments): boolean
+  preserveOnEdit(args: Arguments): boolean
+  /** Fails only when the task was stopped or the account has changed; any other failure is a result. */
+  execute(args: Arguments, context: ToolContext): Promise<ToolResult>
+}
+
+/** What the page does under the name of an action. Its tool has checked the arguments. */
+export type HostAction = (args: never, context: ToolContext) => Promise<ToolResult>
+
+/** What the page does for the assistant, and the sheet on which the user confirms. The assistant's page enters both. */
+export const host: {
+  actions: Record<string, HostAction>
+  confirm?(action: string, details: Arguments, context: ToolContext): Promise<boolean>
+  /** What the application can do, and what the user wants to be remembered: told to the model with every step. */
+  appContext?(): unknown
+} = { actions: {} }
+
+// Still the same account and task?
+
+export function assertCurrent({ identity, signal, isCurrent }: ToolContext): void {
+  const owner = identity.userId
+  const changed = () => {
+    throw new AppError('账号或AI任务已切换，请重新发出指令', { code: 'ACCOUNT_CHANGED' })
+  }
+  if (!owner || state.cloudProfile?.id !== owner || !cloud.isSessionIdentityCurrent(identity)) changed()
+  if (signal.aborted) throw new DOMException('任务已停止', 'AbortError')
+  if (!isCurrent()) changed()
+}
+
+/** Every step that waits goes through here: what it gives never reaches another account or a stopped task. */
+export async function run<Value>(context: ToolContext, action: () => Value | Promise<Value>): Promise<Value> {
+  assertCurrent(context)
+  try {
+    return await action()
+  } finally {
+    assertCurrent(context)
+  }
+}
+
+/** The role as it is now. */
+export function requireRole(...roles: readonly Role[]): void {
+  if (!roles.includes(normalizedProfileRole())) throw new AppError('当前账号没有此操作权限', { code: 'ROLE_DENIED' })
+}
+
+/** An action of the page. */
+export function hostCall(context: ToolContext, name: string, args: Arguments): Promise<ToolResult> {
+  if (!Object.hasOwn(host.actions, name)) {
+    throw new AppError('当前设备暂不支持此操作', { code: 'CAPABILITY_UNAVAILABLE', details: { capability: name } })
+  }
+  return run(context, () => host.actions[name](args as never, context))
+}
+
+/** A write to the private library that counts once the service has it. */
+export async function confirmedPrivate<Value>(context: ToolContext, write: () => Promise<Value>): Promise<Value> {
+  const written = await run(context, write)
+  const { refused } = await run(context, flush)
+  for (const refusal of refused.values()) throw refusal
+  return written
+}
+
+/** Sends what waits. True when what was changed is among what was sent: a sending that was under way may have passed it. */
+export async function sentToBackend(context: ToolContext, isSent: () => boolean): Promise<boolean> {
+  for (let attempts = 0; attempts < 2 && !isSent(); attempts += 1) await run(context, flushCloudSync)
+  return isSent()
+}
+
+// Confirmation
+
+/** The name, when it is one that a person can read. Signs that turn the order of letters around could hide what a yes is for. */
+export function visibleTitle(value: unknown, fallback: string): string {
+  const title = String(value ?? '')
+    .replace(/\p{Bidi_Control}/gu, '')
+    .trim()
+  return title && !isUuid(title) ? title : fallback
+}
+
+/** What the confirmation sheet shows of a call. */
+export async function confirmationDetails<Args extends object>(
+  { subject, otherwise }: Confirmation<Args>,
+  args: Args,
+  context: ToolContext,
+): Promise<Arguments> {
+  const found = await run(context, async () => subject?.(args, context)).catch(error => {
+    // Nobody is asked about what there isn't.
+    if (passedOn(error) || NOTHING_THERE.includes((error as AppError).code ?? '')) throw error
+  })
+  const name = visibleTitle(found, otherwise)
+  return { ...args, title: name, name }
+}
+
+/** Asks the user. Gives the question that stands in the chat until the answer is yes. */
+async function unconfirmed<Args extends object>(
+  action: string,
+  confirmation: Confirmation<Args>,
+  args: Args,
+  context: ToolContext,
+): Promise<ToolResult | null> {
+  const details = await confirmationDetails(confirmation, args, context)
+  const confirmed = await run(context, () => host.confirm?.(action, details, context))
+  if (confirmed === true) return null
+  return { ...question(confirmation.question ?? '请确认这次操作'), requiresConfirmation: true, action, details }
+}
+
+// The frame
+
+const passedOn = (error: unknown) => isAbortError(error) || (error as AppError)?.code === 'ACCOUNT_CHANGED'
+
+/** How the database and the private library refuse an id that is none. The model has made it up, or given a name. */
+const NO_ID = ['22P02', 'INVALID_ID']
+const NOTHING_THERE = ['CONTENT_NOT_FOUND', 'WORDBOOK_READ_DENIED', 'ARTICLE_NOT_FOUND', 'INVALID_BOOK']
+/** The model has named what there isn't, or left something out: it may look, and call again. */
+const MENDABLE = [...NOTHING_THERE, 'NOTE_VERSION_REQUIRED']
+
+const ASKS_USER = ['AMBIGUOUS_ACCOUNT', 'ACCOUNT_NOT_FOUND', 'STUDENT_REQUIRED', 'CONFLICT', 'NOTE_VERSION_CONFLICT']
+
+function failed(error: unknown): ToolResult {
+  if (passedOn(error)) throw error
+  const { code: own, message, details, recoverable } = (error ?? {}) as Partial<AppError>
+  const given = String(own || serverCode(error) || 'TOOL_FAILED')
+  // What the browser says of a lost line is no text for people.
+  const said = failureText(error, String(message || '操作未完成'))
+  const [code, text] = NO_ID.includes(given) ? ['INVALID_ARGUMENTS', '标识无效，请先查询真实ID'] : [given, said]
+  return {
+    ok: false,
+    ...((recoverable === true || MENDABLE.includes(code)) && { recoverable: true }),
+    error: { code, message: text, ...(details && { details }) },
+    ...(ASKS_USER.includes(code) && question(text)),
+  }
+}
+
+interface Execution {
+  fingerprint: string
+  signal: AbortSignal
+  outcome: Promise<ToolResult>
+}
+/** What was begun, by owner, operation, call and tool: the same call is never done twice. */
+const executions = new Map<string, Execution>()
+
+async function once(key: string, fingerprint: string, context: ToolContext, work: () => Promise<ToolResult>): Promise<ToolResult> {
+  const known = executions.get(key)
+  if (known && known.fingerprint !== fingerprint) throw new AppError('同一操作编号不能用于不同内容', { code: 'OPERATION_CONFLICT' })
+  if (known?.signal.aborted) {
+    // It was stopped, and the user goes on. Had it still been done, its repetition is recognised by the operation id.
+    const done = await known.outcome.catch(() => null)
+    if (done) return done
+    if (executions.get(key) === known) executions.delete(key)
+    return once(key, fingerprint, context, work)
+  }
+  if (known) return known.outcome
+  const execution: Execution = { fingerprint, signal: context.signal, outcome: run(context, work) }
+  executions.set(key, execution)
+  const forget = () => {
+    if (executions.get(key) === execution) executions.delete(key)
+  }
+  try {
+    const result = await execution.outcome
+    if (isWaiting(result)) forget()
+    return result
+  } catch (error) {
+    forget()
+    throw error
+  }
+}
+
+const READING_NAME = /^(?:get|read|list|find|search|inspect)_|^extract_material$/
+const READING_ACTIONS = ['list', 'read', 'get', 'overview', 'book', 'relationships', 'ai_routes', 'ai_budget']
+
+/** Makes a tool of its row. */
+export function tool<Args extends object>({ inputSchema, roles, confirmation, work, ...row }: Row<Args>): Tool {
+  const { name } = row
+  return {
+    presentResult: false,
+    planningHints: [],
+    stages: [],
+    accountData: false,
+    ...row,
+    inputSchema,
+    readOnly: args => READING_NAME.test(name) || READING_ACTIONS.includes(String(args.action)),
+    preserveOnEdit: args => row.preserveOnEdit?.(args as Args) ?? false,
+    async execute(given, context) {
+      try {
+        assertCurrent(context)
+        checkArguments(given, inputSchema)
+        const args = given as Args
+        if (roles) requireRole(...roles)
+        if (confirmation && (confirmation.when?.(args, context) ?? true)) {
+          const asked = await unconfirmed(name, confirmation, args, context)
+          if (asked) return asked
+        }
+        const key = [context.identity.userId, context.operationId, context.callId, name].join('|')
+        return await once(key, JSON.stringify(args), context, () => work(args, context))
+      } catch (error) {
+        return failed(error)
+      }
+    },
+  }
+}
+
+// Long lists
+
+/** Which part of a long list is wanted. */
+export const paging = { offset: integer(0, 25_000), limit: integer(1, 200) }
+
+/** What the model is shown of a long list: one page of it, and how long it is. */
+export function pageOf<Item>(items: readonly Item[], { offset = 0, limit = 50 }: { offset?: number; limit?: number }) {
+  const page = items.slice(offset, offset + limit)
+  const end = offset + page.length
+  const hasMore = end < items.length
+  return { totalCount: items.length, offset, limit, returnedCount: page.length, hasMore, nextOffset: hasMore ? end : null, items: page }
+}

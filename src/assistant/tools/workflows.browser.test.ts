@@ -1,0 +1,86 @@
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { makeAccount } from '../../../tests/accounts.ts'
+import { openTestPage } from '../../core/page.fixture.ts'
+import { assistantOf, newCall } from './context.fixture.ts'
+import { host, type ToolResult } from './tool.ts'
+import { generateStudyStory, importArticleWorkflow } from './workflows.ts'
+
+// The page's own actions come from outside: here they only count what is asked of them.
+let asked: string[] = []
+function answer(answers: Record<string, (args: Record<string, unknown>) => ToolResult>) {
+  host.actions = Object.fromEntries(
+    Object.entries(answers).map(([name, give]) => [
+      name,
+      async args => {
+        asked.push(name)
+        return give(args)
+      },
+    ]),
+  )
+}
+
+beforeEach(async () => {
+  openTestPage()
+  assistantOf(await makeAccount())
+  asked = []
+})
+afterEach(() => {
+  host.actions = {}
+})
+
+it('imports a long file once, though its translation failed halfway', async () => {
+  const text = 'word '.repeat(25_000)
+  let line = false
+  const article = { articleId: 'a', title: 'My Book', contentCharacters: text.length, translationCharacters: 9, revision: 2 }
+  answer({
+    extractMaterial({ offset, limit }) {
+      const end = Math.min(text.length, Number(offset) + Number(limit))
+      const more = end < text.length
+      const page = { content: text.slice(Number(offset), end), offset, totalCharacters: text.length, hasMore: more }
+      return { ...page, filename: 'a.pdf', nextOffset: more ? end : undefined }
+    },
+    importArticle: ({ content, title }) => ({ saved: content === text && title === 'My Book', articleId: 'a', revision: 1 }),
+    translateArticle() {
+      if (!line) throw new TypeError('Failed to fetch')
+      return { saved: true, articleId: 'a', revision: 2 }
+    },
+    getArticle: () => article,
+  })
+  const args = { title: ' My Book ', attachmentId: 'file', translate: true }
+  const context = newCall()
+  expect(await importArticleWorkflow.execute(args, context)).toMatchObject({ ok: false })
+  line = true
+  expect(await importArticleWorkflow.execute(args, context)).toMatchObject({
+    verified: true,
+    translated: true,
+    summary: '已导入《My Book》并保存全文翻译',
+  })
+  const reading = ['extractMaterial', 'extractMaterial', 'extractMaterial', 'importArticle']
+  expect(asked).toEqual([...reading, 'translateArticle', 'translateArticle', 'getArticle'])
+  expect(await importArticleWorkflow.execute({ ...args, title: 'B' }, { ...context, callId: 'b' })).toMatchObject({
+    error: { code: 'OPERATION_CONFLICT' },
+  })
+})
+
+it('writes a story of the words that there are, and asks when they are too few', async () => {
+  const items = [{ word: 'apple', meaning: '苹果' }, { lemma: 'Apple' }, { word: 'pear' }]
+  answer({
+    getStudyItems: () => ({ items }),
+    generateStory: ({ words }) => ({ saved: true, articles: (words as string[]).slice(0, 1).map(() => ({ articleId: 's', saved: true })) }),
+    getArticle: () => ({ originalChars: 5, translatedChars: 5 }),
+  })
+  const context = newCall()
+  const args = { scope: 'today-new' }
+  expect(await generateStudyStory.execute(args, context)).toMatchObject({
+    question: '当前范围只有2个词，记忆文章需要至少3个，请选择更多词汇',
+    goalCompleted: false,
+  })
+  items.push({ word: 'plum' })
+  expect(await generateStudyStory.execute(args, context)).toMatchObject({
+    verified: true,
+    summary: '已用今日新学的3个词生成并保存1篇记忆文章',
+  })
+  items.push({ lemma: '' })
+  expect(await generateStudyStory.execute(args, newCall())).toMatchObject({ error: { code: 'STUDY_CONTENT_INCOMPLETE' } })
+  expect(await generateStudyStory.execute({ ...args, studentQuery: '别人' }, newCall())).toMatchObject({ error: { code: 'ROLE_DENIED' } })
+})

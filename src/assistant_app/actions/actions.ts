@@ -1,0 +1,15 @@
+import { host } from '../../assistant/tools/tool.ts'
+import { articleActions } from '../articles/article-actions.ts'
+import { studyActions } from '../studying/study-actions.ts'
+import { accountActions } from './account-actions.ts'
+import { confirm } from './confirm.ts'
+import { getAppContext } from './feature-map.ts'
+import { pageActions } from './page-actions.ts'
+import { settingsActions } from './settings-actions.ts'
+
+/** Lends the assistant what the page can do. */
+export function connectActions() {
+  host.actions = { ...pageActions, ...articleActions, ...studyActions, ...settingsActions, ...accountActions }
+  host.confirm = confirm
+  host.appContext = getAppContext
+}

@@ -1,0 +1,149 @@
+import { actionFailed, DONE, run, type ToolContext, type ToolResult } from '../../assistant/tools/tool.ts'
+import { onAccountSwitch, signedInId } from '../../core/state.ts'
+import { ownerKey } from '../../core/store/persist.ts'
+import type { QuestionDirection } from '../../engine/types.ts'
+import { unlessConfirmed } from './confirm.ts'
+
+/** What an account wants the assistant to remember, on this device. The model is told it with every instruction. */
+
+export interface AssistantMemoryEntry {
+  id: string
+  /** Its topic; empty when it has none. */
+  key: string
+  content: string
+  updatedAt: number
+}
+
+const MOST = 30
+const LONGEST = 240
+const LONGEST_KEY = 80
+const DIRECTION_KEY = 'dictation_direction'
+
+const storageKey = (ownerId: string) => ownerKey('quillora_assistant_memory_v1', ownerId)
+
+/** Lists that the device could not store, for as long as the page is open. */
+const unstored = new Map<string, AssistantMemoryEntry[]>()
+onAccountSwitch(() => unstored.clear())
+
+const isEntry = (entry: AssistantMemoryEntry | null) => typeof entry?.content === 'string' && entry.content.trim() !== ''
+
+function readMemories(ownerId: string): AssistantMemoryEntry[] {
+  const held = unstored.get(ownerId)
+  if (held || !ownerId) return [...(held ?? [])]
+  try {
+    const list: unknown = JSON.parse(localStorage.getItem(storageKey(ownerId)) ?? '[]')
+    if (!Array.isArray(list)) return []
+    return list.filter(isEntry).map(({ id, key, content, updatedAt }) => ({
+      ...{ id: String(id ?? ''), key: String(key ?? ''), content, updatedAt: Number(updatedAt) || 0 },
+    }))
+  } catch {
+    return []
+  }
+}
+
+/** Gives what is to be said of it beside that it is done. */
+function writeMemories(ownerId: string, list: readonly AssistantMemoryEntry[]): string {
+  const kept = list.slice(0, MOST)
+  try {
+    localStorage.setItem(storageKey(ownerId), JSON.stringify(kept))
+    unstored.delete(ownerId)
+    return ''
+  } catch {
+    unstored.set(ownerId, kept)
+    return '（浏览器存储空间已满，关闭页面后不再保留）'
+  }
+}
+
+/** Those of the account, by default the one that is signed in; the newest comes first. */
+export const getPreferences = (ownerId = signedInId()): AssistantMemoryEntry[] => readMemories(ownerId)
+
+const ABOUT_PAPERS = /默写|导出|pdf/i
+const DIRECTIONS: [QuestionDirection, RegExp][] = [
+  ['zh_to_en', /zh_to_en|中译英|看中文写英文|看中写英/i],
+  ['en_to_zh', /en_to_zh|英译中|看英文写中文|看英写中/i],
+]
+
+/** Which way the account wants its dictation papers; empty when it hasn't said. */
+export function rememberedDictationDirection(ownerId: string): QuestionDirection | '' {
+  for (const { key, content } of readMemories(ownerId)) {
+    if (key.trim().toLowerCase() !== DIRECTION_KEY && !ABOUT_PAPERS.test(content)) continue
+    const direction = DIRECTIONS.find(([, words]) => words.test(content))
+    if (direction) return direction[0]
+  }
+  return ''
+}
+
+interface MemoryArguments {
+  action?: string
+  key?: string
+  content?: string
+  id?: string
+  query?: string
+}
+
+/** On one line, without signs that nobody sees: what is agreed to is what the model gets. */
+const plain = (text = '') =>
+  text
+    .replace(/\p{Default_Ignorable_Code_Point}/gu, '')
+    .replace(/[\s\p{Cc}]+/gu, ' ')
+    .trim()
+
+export async function manageMemory(args: MemoryArguments, context: ToolContext): Promise<ToolResult> {
+  const { userId } = context.identity
+  const action = args.action?.trim() || 'list'
+  if (action === 'remember') return remember(userId, args, context)
+  if (action === 'forget') return forget(userId, args, context)
+  if (action !== 'list') throw actionFailed('记忆操作无效')
+  const memories = readMemories(userId)
+  const summary =
+    memories.length > 0 ? `已记住 ${memories.length} 条：\n${memories.map(({ content }) => content).join('\n')}` : '还没有记住任何偏好'
+  return { memories, count: memories.length, verified: true, summary }
+}
+
+const newId = () => `mem_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8)}`
+
+async function remember(ownerId: string, args: MemoryArguments, context: ToolContext): Promise<ToolResult> {
+  const content = plain(args.content)
+  if (!content || content.length > LONGEST) throw actionFailed(`记忆内容须为1到${LONGEST}字`)
+  const key = plain(args.key).toLowerCase().slice(0, LONGEST_KEY)
+  const replacedIn = (list: AssistantMemoryEntry[]) =>
+    list.findIndex(entry => (key !== '' && entry.key.toLowerCase() === key) || entry.content === content)
+  const known = readMemories(ownerId)
+  const replaced = known[replacedIn(known)]
+  const topic = key && key !== DIRECTION_KEY && `（主题：${key}）`
+  const instead = replaced && replaced.content !== content && `，取代“${replaced.content}”`
+  // It will be part of every later instruction, and the model may have it from a text that others wrote.
+  const asked = await run(context, () => unlessConfirmed('manage_memory', `长期记住：“${content}”${topic || ''}${instead || ''}`, context))
+  if (asked) return asked
+  const list = readMemories(ownerId)
+  const at = replacedIn(list)
+  const memory = { id: list[at]?.id || newId(), key: key || (list[at]?.key ?? ''), content, updatedAt: Date.now() }
+  if (at < 0) list.unshift(memory)
+  else list[at] = memory
+  const limit = writeMemories(ownerId, list)
+  return { ...DONE, memory, memories: readMemories(ownerId), summary: `已记住：${content}${limit}` }
+}
+
+async function forget(ownerId: string, args: MemoryArguments, context: ToolContext): Promise<ToolResult> {
+  const id = args.id?.trim()
+  const key = args.key?.trim().toLowerCase()
+  const query = args.query?.trim().toLowerCase()
+  if (!id && !key && !query) throw actionFailed('请指定要忘掉的记忆内容')
+  // Only what was named counts: every text contains an empty one.
+  const isMeant = (entry: AssistantMemoryEntry) =>
+    (id && entry.id === id) ||
+    (key && entry.key.toLowerCase() === key) ||
+    (query && [entry.content, entry.key].some(text => text.toLowerCase().includes(query)))
+  const meant = readMemories(ownerId).filter(isMeant)
+  let limit = ''
+  if (meant.length > 0) {
+    const names = meant.map(({ content }) => `“${content}”`).join('\n')
+    const asked = await run(context, () => unlessConfirmed('manage_memory', `忘掉这${meant.length}条记忆：\n${names}`, context))
+    if (asked) return asked
+    const gone = new Set(meant.map(({ content }) => content))
+    const left = readMemories(ownerId).filter(({ content }) => !gone.has(content))
+    limit = writeMemories(ownerId, left)
+  }
+  const summary = meant.length > 0 ? `已清除${meant.length}条记忆${limit}` : '没有找到匹配的记忆'
+  return { ...DONE, removedCount: meant.length, memories: readMemories(ownerId), summary }
+}

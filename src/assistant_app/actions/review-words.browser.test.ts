@@ -1,0 +1,52 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { makeAccount } from '../../../tests/accounts.ts'
+import { assistantOf, newCall } from '../../assistant/tools/context.fixture.ts'
+import { getWordbookEntries } from '../../cloud/content.ts'
+import { openTestPage } from '../../core/page.fixture.ts'
+import { state } from '../../core/state.ts'
+import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
+import { normalizeProgress } from '../../engine/progress.ts'
+import { setLine } from '../../private_library/library.fixture.ts'
+import { unlessConfirmed } from './confirm.ts'
+import { batchMasterWords, listReviewWords } from './review-words.ts'
+
+vi.mock('./confirm.ts', { spy: true })
+
+beforeEach(() => {
+  openTestPage()
+})
+afterEach(() => setLine('good'))
+
+it('marks the listed words after a later yes of the learner, and calls it done when the backend has it', async () => {
+  const me = await makeAccount()
+  assistantOf(me)
+  setWebLearningHydratedOwner(me.id)
+  state.ui.lastFullSyncAt = Date.now()
+  const entries = (await getWordbookEntries({ code: 'ielts' }, 'source')).slice(0, 3)
+  const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, reviewStage: 1 }
+  const time = Date.now() - 5 * 86_400_000
+  for (const { word_id: contentId } of entries.slice(0, 2))
+    state.progress[`id:${contentId}`] = normalizeProgress({
+      ...{ contentType: 'word', contentId, ...passed, firstStudied: time, lastReviewed: time, nextDue: time },
+    })
+  expect(await listReviewWords({ limit: 1 }, newCall())).toMatchObject({ total: 2, hasMore: true, items: [{ reviewCount: 0 }] })
+
+  const [first, second, notDue] = entries.map(({ lemma }) => lemma!)
+  const turn = (userTurn: number, words: string[], confirmed = true) => batchMasterWords({ words, confirmed }, newCall({ userTurn }))
+  vi.mocked(unlessConfirmed).mockResolvedValue({ requiresConfirmation: true })
+  expect(await turn(1, [first, notDue])).toMatchObject({ requiresConfirmation: true, notFound: [notDue], candidates: [{ word: first }] })
+  // The same turn, another list, and a yes that only the model has said.
+  for (const [userTurn, words] of [
+    [1, [first]],
+    [2, [first, second]],
+    [3, [first, second]],
+  ] as const)
+    expect(await turn(userTurn, [...words])).toMatchObject({ requiresConfirmation: true })
+  expect(state.marks.words).toEqual({})
+
+  vi.mocked(unlessConfirmed).mockResolvedValue(null)
+  setLine('offline')
+  await expect(turn(4, [first, second])).rejects.toThrow('斩词已保存在本机，尚未同步到云端，请联网后重试')
+  setLine('good')
+  expect(await turn(5, [first, second])).toMatchObject({ saved: true, masteredCount: 0, alreadyMastered: [first, second] })
+})

@@ -1,0 +1,24 @@
+import { openExternalArticle } from '../../articles/outside-tools.ts'
+import { currentIdentity, isIdentityCurrent } from '../../assistant/conversations/run.ts'
+import { hostCall, type ResultLink, type ToolContext } from '../../assistant/tools/tool.ts'
+import { AppError } from '../../cloud/errors.ts'
+import { navigateTo } from '../../core/page/navigate.ts'
+import { isRoute, roleCanOpenRoute } from '../../core/routes.ts'
+
+/** Opens what a button under the conversation leads to. */
+export async function openResult({ route, params = {} }: ResultLink): Promise<void> {
+  const identity = currentIdentity()
+  if (!identity) throw new AppError('请先登录')
+  const isCurrent = () => isIdentityCurrent(identity)
+  const id = (name: string) => String(params[name] ?? '')
+  if (route === 'user-wordbook') {
+    const call = crypto.randomUUID()
+    const context: ToolContext = {
+      ...{ identity, isCurrent, operationId: call, callId: call, taskId: '', userTurn: 0, attachments: [], said: '' },
+      signal: new AbortController().signal,
+    }
+    const revisionId = id('revisionId')
+    await hostCall(context, 'openWordbook', { wordbookId: id('wordbookId') || id('id'), ...(revisionId && { revisionId }) })
+  } else if (route === 'article-detail' && id('articleId')) await openExternalArticle(id('articleId'), isCurrent)
+  else if (isRoute(route) && roleCanOpenRoute(route)) navigateTo(route)
+}

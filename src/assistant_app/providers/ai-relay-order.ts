@@ -1,0 +1,46 @@
+import { content } from '../../core/markup.ts'
+import { keepFocus } from '../../core/page/view-position.ts'
+
+const FORM = '[data-ai-provider-form]'
+
+export const relayList = () => content().querySelector<HTMLElement>('[data-ai-provider-list]')
+export const relayForms = () => [...(relayList()?.querySelectorAll<HTMLFormElement>(FORM) ?? [])]
+export const priorityField = (form: HTMLFormElement) => form.elements.namedItem('priority') as HTMLInputElement
+
+function placeOf(form: HTMLFormElement) {
+  const priority = Number(priorityField(form).value)
+  return Number.isInteger(priority) && priority >= 1 ? priority : Infinity
+}
+
+/** Puts the relays' forms in the order of their priorities as typed, with everything else that is typed in them. Tells whether one has moved. */
+export function reorderAiProviderForms(): boolean {
+  const list = relayList()
+  if (!list) return false
+  const focus = keepFocus(document.activeElement, list)
+  const key = (form: HTMLFormElement) => form.dataset.aiProviderForm!
+  const places = new Map(relayForms().map(form => [form, placeOf(form)]))
+  const forms = [...places.keys()].sort((one, other) => {
+    const [first, second] = [places.get(one)!, places.get(other)!]
+    return first === second ? key(one).localeCompare(key(other)) : first - second
+  })
+  let moved = false
+  for (const [i, form] of forms.entries()) {
+    const there = list.children[i]
+    if (there === form) continue
+    // Newer browsers can move an element without taking it out of the page.
+    if ('moveBefore' in Element.prototype) list.moveBefore(form, there)
+    else list.insertBefore(form, there)
+    moved = true
+  }
+  if (moved) focus()
+  return moved
+}
+
+/** A relay goes to its place when its priority has been typed. */
+export function followPriority({ target, relatedTarget }: FocusEvent) {
+  const form = (target as Element).closest<HTMLFormElement>(FORM)
+  if (!form || target !== priorityField(form) || !priorityField(form).checkValidity()) return
+  // What is being pressed has to be there still when it is let go.
+  if (relatedTarget instanceof Element && relatedTarget.matches('button, [type="checkbox"]')) return
+  if (reorderAiProviderForms()) form.scrollIntoView({ block: 'nearest' })
+}
