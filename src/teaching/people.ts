@@ -102,7 +102,7 @@ function openAssignedWordbook({ dataset }: HTMLElement) {
 
 function openBooks(section: 'personal' | 'assigned') {
   state.library.wordbookSection = section
-  navigateTo('books')
+  navigateTo('books', { backTo: state.route })
 }
 
 export const peopleCommands: Command[] = [

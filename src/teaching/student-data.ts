@@ -116,9 +116,13 @@ const wordsOf = (code: string) =>
   libraryStatus === 'ready' && code === currentBookCode() ? WORDS.map(item => item.contentId) : fetchedWords.load(code)
 
 async function readDashboard(studentId: string): Promise<StudentDashboard> {
+  const dashboard = getStudentDashboard(studentId)
+  // Teachers see students only; an administrator may have opened anybody, and of others the backend tells no weak words.
+  const readWeakItems = async () =>
+    !isAdmin() || (await dashboard).profile.role === 'student' ? await getStudentWeakItems(studentId) : null
   const [data, weakItems, accounts] = await Promise.all([
-    getStudentDashboard(studentId),
-    getStudentWeakItems(studentId).catch(() => null),
+    dashboard,
+    readWeakItems().catch(() => null),
     isAdmin() ? Promise.all([getAllProfiles(), getAllAssignments()]) : null,
     BOOKS.length > 0 || loadPublishedBookCatalog().then(applyPublishedBookCatalog),
   ])

@@ -1,4 +1,4 @@
-import { expect, inject, it } from 'vitest'
+import { expect, inject, it, vi } from 'vitest'
 import { ask, makeAccount } from '../../tests/accounts.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
@@ -60,4 +60,20 @@ it('gives a student tasks, shows the one that counts today, and ends each of the
     await expect.poll(() => document.querySelectorAll('[data-action="cancel-task"]').length).toBe(left)
   }
   expect(page()).toContain('已替换')
+})
+
+it("opens a teacher's page for an administrator without a request that is refused", async () => {
+  const admin = await makeAccount('admin')
+  const teacher = await makeAccount('teacher', { displayName: '林老师' })
+  openTestPage(room.pages)
+  QUILLORA_SUPABASE.url = inject('backendUrl')
+  signInAs(admin)
+  state.cloudProfile = { id: admin.id, role: 'admin' } as CloudProfile
+  state.ui.studentId = teacher.id
+  const requests = vi.spyOn(globalThis, 'fetch')
+  navigateTo('student-detail')
+  await expect.poll(page).toContain('林老师教师')
+  const answers = await Promise.all(requests.mock.results.map(({ value }) => value as Promise<Response>))
+  expect(answers.length).toBeGreaterThan(0)
+  expect(answers.filter(({ ok }) => !ok).map(({ url }) => url)).toEqual([])
 })
