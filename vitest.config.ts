@@ -22,6 +22,8 @@ export default defineConfig({
         },
       },
       {
+        // Only a worklet imports it, where it is found too late: the tests that run then could be reloaded.
+        optimizeDeps: { include: ['@jitsi/rnnoise-wasm/dist/rnnoise.js'] },
         test: {
           name: 'browser',
           include: ['src/**/*.browser.test.ts'],

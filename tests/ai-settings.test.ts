@@ -46,7 +46,8 @@ test('an administrator adds, prices, tests and orders relays, and sees what they
     .locator('[name="displayName"]')
     .evaluate(name => name.setAttribute('value', '备用'))
   const values = { model: 'demonstration', baseUrl: `${provider()}/`, monthlyLimit: '10', inputPrice: '2000', outputPrice: '8000' }
-  for (const [name, value] of Object.entries(values)) await field(name).fill(value)
+  // A new relay is the last one, behind those of other tests; this one is the second.
+  for (const [name, value] of Object.entries({ priority: '2', ...values })) await field(name).fill(value)
   await field('enabled').check()
   await save.click()
   await notice(page, '启用接口前请填写 API 密钥')

@@ -1,8 +1,11 @@
 import { vi } from 'vitest'
 
-// The files share a browser: none may begin signed in as the account of another.
+// The files share a browser: none may begin with the account of another, nor with what it left on the device.
 localStorage.clear()
 sessionStorage.clear()
+const deleted = ({ name }: IDBDatabaseInfo) =>
+  new Promise((done, fail) => Object.assign(indexedDB.deleteDatabase(name!), { onsuccess: done, onerror: fail }))
+await Promise.all([...(await indexedDB.databases()).map(deleted), ...(await caches.keys()).map(name => caches.delete(name))])
 
 // A busy machine answers late.
 const { waitFor } = vi

@@ -11,8 +11,6 @@ import * as store from './store.ts'
 
 // A device on which an older version has kept its one conversation.
 beforeAll(async () => {
-  // Another test file may have been here before.
-  indexedDB.deleteDatabase('quillora-assistant-tasks-v1')
   const request = indexedDB.open('quillora-assistant-tasks-v1', 1)
   request.onupgradeneeded = () => {
     const chat = [{ id: 'm', role: 'user', content: '以前的', at: 1 }]
