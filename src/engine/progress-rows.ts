@@ -92,6 +92,9 @@ function stamped(made: Partial<ProgressEntry>, row: Columns, stateClock: number)
 
 const laterOf = (...times: (Time | undefined)[]) => Math.max(...times.map(time => time ?? 0)) || null
 
+/** Such a state was made by its last answer, which left no other time in the row: one that was wrong, or the first right one after it. */
+const endsWithAnswer = ({ lastResult, relearningStep }: Partial<ProgressEntry>) => lastResult === 'wrong' || Boolean(relearningStep)
+
 /** A word's or phrase's entry from the backend's row. `local` adds what the row lacks. */
 export function officialProgressFromRemote(
   type: 'word' | 'phrase',
@@ -112,10 +115,9 @@ export function officialProgressFromRemote(
   if (row.next_due_at === undefined) entry.nextDue = timestampOf(row.next_review_at) || own.nextDue || null
   // The row has no column for the last attempt. Of the very same state, this device still knows it.
   const attempt = clock > 0 && clock === localProgressStateClock(own) ? own.lastAttemptAt : 0
-  entry.lastAttemptAt =
-    entry.lastResult === 'wrong'
-      ? clock || own.lastAttemptAt || entry.actualReviewedAt || entry.lastReviewed || null
-      : laterOf(entry.actualReviewedAt, entry.lastReviewed, attempt)
+  entry.lastAttemptAt = endsWithAnswer(entry)
+    ? clock || own.lastAttemptAt || entry.actualReviewedAt || entry.lastReviewed || null
+    : laterOf(entry.actualReviewedAt, entry.lastReviewed, attempt)
   for (const field of ['mergedToWordId', 'mergedToPhraseId', 'mergedAt'] as const) {
     delete entry[field]
   }
@@ -134,8 +136,7 @@ export function unmatchedProgressFromRemote(
   const entry = read({ ...own }, SCHEDULING, row)
   Object.assign(entry, { contentType: 'unmatched', contentId: id, userEntryId: id })
   const reviewed = entry.actualReviewedAt || entry.lastReviewed
-  entry.lastAttemptAt =
-    entry.lastResult === 'wrong' ? clock || own.lastAttemptAt || reviewed || null : reviewed || own.lastAttemptAt || null
+  entry.lastAttemptAt = endsWithAnswer(entry) ? clock || own.lastAttemptAt || reviewed || null : reviewed || own.lastAttemptAt || null
   return stamped(entry, row, clock)
 }
 

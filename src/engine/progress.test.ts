@@ -9,6 +9,7 @@ import {
   normalizeProgress,
   remoteProgressStateClock,
 } from './progress.ts'
+import { officialProgressFromRemote } from './progress-rows.ts'
 import { nextNaturalDay } from './study-day.ts'
 
 const NOW = new Date(2026, 8, 10, 12).getTime()
@@ -143,4 +144,10 @@ it('keeps studied items out of new learning, but not an unfinished first day', (
   expect(excludeFromNew(unfinished, { enabled: true })).toBe(true)
   expect(excludeFromNew(unfinished, { enabled: false })).toBe(false)
   expect(excludeFromNew({}, { enabled: true })).toBe(false)
+})
+
+it('knows of a review that another device has begun to repeat today when it was answered', () => {
+  const now = Date.parse('2026-03-31T10:00:00Z')
+  const row = { last_result: 'correct', relearning_step: 2, review_stage: 0, last_reviewed_at: '2026-03-30T10:00:00Z' }
+  expect(officialProgressFromRemote('word', 'a', row, null, now).lastAttemptAt).toBe(now)
 })
