@@ -5,7 +5,9 @@ import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
 import { openContentDatabase, withContentStore } from '../core/store/content-cache.ts'
 import { hydrate, mergeSnapshot } from '../core/store/learning-store.ts'
+import { webLearningWritesSettled } from '../core/store/persist.ts'
 import { normalizeProgress } from '../engine/progress.ts'
+import { leaveAccount } from './session-end.ts'
 import { finishDeletedAccount } from './wipe.ts'
 
 const progress = { 'id:a': normalizeProgress({ wordId: 'a' }) }
@@ -37,6 +39,7 @@ const left = async () => ({
 })
 
 it('leaves nothing of a deleted account, and everything of the others', async () => {
+  vi.spyOn(cloud, 'sessionUserId').mockReturnValue('ann')
   const signedOut = vi.spyOn(cloud, 'saveSession').mockReturnValue()
   await finishDeletedAccount('bob')
   expect(state.cloudProfile?.id).toBe('ann')
@@ -49,6 +52,16 @@ it('leaves nothing of a deleted account, and everything of the others', async ()
   expect(localStorage.getItem('quillora_state')).not.toContain('ann')
   expect(signedOut).toHaveBeenCalledWith(null)
   expect(state).toMatchObject({ cloudProfile: null, cloudOwnerId: null, progress: {} })
+})
+
+it('stores nothing anew when the session ends meanwhile', async () => {
+  const finished = finishDeletedAccount('ann')
+  await expect.poll(async () => (await hydrate('ann')).progress).toEqual({})
+  // The backend refuses a request of the account, or another tab has signed out.
+  leaveAccount()
+  await finished
+  await webLearningWritesSettled()
+  expect((await hydrate('ann')).runtime).toBeNull()
 })
 
 it('tells of a step that failed after it has done the others', async () => {

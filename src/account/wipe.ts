@@ -68,6 +68,8 @@ export async function followDeletion({ key, newValue }: Pick<StorageEvent, 'key'
 
 async function removeAccount(ownerId: string): Promise<void> {
   resetLearningForAccountSwitch()
+  // At once: whatever ends the session meanwhile finds nobody for whom something would have to be kept.
+  Object.assign(state, { cloudProfile: null, cloudOwnerId: null, accessMode: 'auth', route: 'home' })
   const failures: unknown[] = []
   for (const step of STEPS) {
     try {
@@ -76,14 +78,9 @@ async function removeAccount(ownerId: string): Promise<void> {
       failures.push(error)
     }
   }
-  if (state.cloudProfile?.id === ownerId) {
-    cloud.saveSession(null)
-    state.cloudProfile = null
-    state.cloudOwnerId = null
-    state.accessMode = 'auth'
-    state.route = 'home'
-    saveState()
-    render()
-  }
+  // Somebody else may have signed in by now.
+  if (cloud.sessionUserId() === ownerId) cloud.saveSession(null)
+  saveState()
+  render()
   if (failures.length > 0) throw failures[0]
 }
