@@ -36,7 +36,9 @@ export function reconcileStartupAccount() {
   const user = String(cloud.sessionUserId() ?? '')
   if (!user && cloud.session?.access_token) cloud.saveSession(null)
   const holders = [learningStoreOwnerId(), signedInId()].filter(Boolean)
-  if (holders.some(holder => holder !== user)) {
+  // Another tab may have signed in since: what a guest has chosen isn't the account's.
+  const wasGuest = Boolean(user) && state.accessMode === 'guest'
+  if (wasGuest || holders.some(holder => holder !== user)) {
     resetLearningForAccountSwitch()
     state.cloudProfile = null
     state.cloudOwnerId = user || null

@@ -145,6 +145,15 @@ it('keeps the changes of an account whose session ended while the page was close
   expect(state.marks.words.a.updatedAt).toBe(5)
 })
 
+it("leaves a guest's choices with the guest when another tab has signed in", async () => {
+  state.accessMode = 'guest'
+  saveStudyPreferenceChanges({ dailyNew: 45 })
+  await reload()
+  session = 'ann'
+  reconcileStartupAccount()
+  expect(state).toMatchObject({ accessMode: 'auth', cloudOwnerId: 'ann', settings: { dailyNew: 30 }, pendingSync: { settings: {} } })
+})
+
 it('takes nothing from the store when the account changes during the reading', async () => {
   await mergeSnapshot('ann', { progress: { 'id:a': normalizeProgress({ wordId: 'a' }) } })
   const loaded = signIn('ann')
