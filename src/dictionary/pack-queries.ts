@@ -25,7 +25,7 @@ const MAX_QUERY = 80
 const MAX_HITS = 30
 const MAX_CANDIDATES = 160
 /** Terms that share pieces with the query: so many are looked at to find the commonest. */
-const MAX_LOOK_ALIKES = 400
+const MAX_LOOK_ALIKES = 2000
 const MAX_VARIANTS = 700
 
 function rowsOf<T = Row>(database: Database, sql: string, values: SqlValue[]): T[] {
