@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Account, ask, makeAccount } from './accounts.ts'
-import { DESKTOP, startPage } from './page.ts'
+import { DESKTOP, PHONE, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -24,6 +24,10 @@ test('a teacher coaches a student on the own screen, and the own study stays as 
   await button('带背').click()
   await page.getByLabel('单词数量').fill('3')
   await page.getByText('选择单词').click()
+  // Where the list is wider than a phone, its main button lies below the edge.
+  await page.setViewportSize(PHONE.viewport)
+  expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(PHONE.viewport.width)
+  await page.setViewportSize(DESKTOP.viewport)
   await button('开始带背').click()
   await page.getByText(/^周子涵 · /).waitFor()
   const coached: (string | null)[] = []
