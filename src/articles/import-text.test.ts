@@ -130,6 +130,9 @@ test('a text in both languages is taken apart', () => {
     { en: 'It was late.', zh: '天晚了。' },
   ])
 
+  // A number is no translation of what follows it.
+  expect(parseImport(lines('1.', '她到了。', 'She arrived.', '她到了。')).paragraphPairs).toEqual([{ en: 'She arrived.', zh: '她到了。' }])
+
   // What stands before the first heading has to have a title, or nobody can store the article.
   const begun = parseImport(lines('Before.', '之前。', '## One', 'Then.', '然后。'))
   expect(begun.chapters.map(({ title }) => title)).toEqual(['前言', 'One'])

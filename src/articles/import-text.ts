@@ -236,6 +236,7 @@ function partOf({ title, titleZh, number, lines }: Group, softWraps: boolean): P
     }
   }
   const paragraphs = runs.map(({ language, texts }) => ({
+    language,
     isChinese: language === 'zh',
     texts: softWraps ? [texts.join(language === 'zh' ? '' : ' ')] : texts,
   }))
@@ -244,9 +245,11 @@ function partOf({ title, titleZh, number, lines }: Group, softWraps: boolean): P
       .filter(({ isChinese }) => isChinese === chinese)
       .flatMap(({ texts }) => texts)
       .join('\n\n')
-  const paragraphPairs = paragraphs.flatMap(({ isChinese, texts }, i) => {
+  const paragraphPairs = paragraphs.flatMap(({ language, texts }, i) => {
     const next = paragraphs[i + 1]
-    return !isChinese && next?.isChinese && next.texts.length === texts.length ? texts.map((en, at) => ({ en, zh: next.texts[at] })) : []
+    return language === 'en' && next?.isChinese && next.texts.length === texts.length
+      ? texts.map((en, at) => ({ en, zh: next.texts[at] }))
+      : []
   })
   return { ...part, content: joined(false), translation: joined(true), paragraphPairs, bilingual: true }
 }

@@ -1,6 +1,6 @@
 import { serverCode } from '../../cloud/errors.ts'
 import { failureText } from '../../core/failure.ts'
-import type { ChatMessage, TaskRun, TaskStatus } from '../conversations/run.ts'
+import type { CallReceipt, ChatMessage, TaskRun, TaskStatus } from '../conversations/run.ts'
 import { asksForWordErrors } from './patterns.ts'
 
 /** What a failure means for the conversation: may the model's own words take the place of what failed, and how is it said? */
@@ -27,15 +27,14 @@ const BLOCKED_CODE = new RegExp(
 export const replyBlocked = (failure: unknown) =>
   BLOCKED_STATUS.includes((failure as Failure | null)?.status ?? 0) || BLOCKED_CODE.test(failureCode(failure))
 
-/** Does the instruction concern what belongs to the account? `accountData` tells it of a tool. */
+/** Does the instruction concern what belongs to the account? `accountData` tells it of a call. */
 export const isBusiness = (
   { pendingCalls, receipts, userTurn }: Pick<TaskRun, 'pendingCalls' | 'receipts' | 'userTurn'>,
-  accountData: (tool: string) => boolean,
+  accountData: (call: CallReceipt) => boolean,
 ) =>
-  (pendingCalls.length > 0 && accountData(pendingCalls[0].name)) ||
+  (pendingCalls.length > 0 && accountData(pendingCalls[0])) ||
   [...receipts.values()].some(
-    call =>
-      call.userTurn === userTurn && accountData(call.name) && (call.attempted || call.status === 'completed' || call.status === 'failed'),
+    call => call.userTurn === userTurn && accountData(call) && (call.attempted || call.status === 'completed' || call.status === 'failed'),
   )
 
 /** The plan could not be made or used. */

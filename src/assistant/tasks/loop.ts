@@ -22,11 +22,11 @@ const failed = (message: string, code: string) => new AppError(message, { code }
 const isPreparation = ({ name }: CallReceipt) => PREPARATION_TOOLS.includes(name)
 const turnOf = (run: TaskRun) => receiptsOf(run).filter(({ userTurn }) => userTurn === run.userTurn)
 
-const holdsAccountData = (name: string) => tools.some(tool => tool.name === name && tool.accountData)
+const holdsAccountData = ({ name, arguments: args }: CallReceipt) => tools.some(tool => tool.name === name && tool.accountData(args))
 
 /** Has a write failed, or does it still wait, and none has made that good since? Then no "done" is believed, whatever the planner says was wanted. */
 function hasOpenWrite(run: TaskRun): boolean {
-  const writes = turnOf(run).filter(({ name, readOnly }) => !readOnly && holdsAccountData(name))
+  const writes = turnOf(run).filter(call => !call.readOnly && holdsAccountData(call))
   return writes.some(
     ({ name, status, attempted, failedMutationVersion: at = 0 }) =>
       (status === 'failed' || (attempted && status !== 'completed')) &&

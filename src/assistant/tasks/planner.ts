@@ -22,7 +22,7 @@ const ownTool = (row: Pick<Tool, 'name' | 'title' | 'description' | 'execute'> &
   presentResult: false,
   planningHints: [],
   stages: [],
-  accountData: false,
+  accountData: () => false,
   readOnly: () => true,
   preserveOnEdit: () => false,
   ...row,

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
 import { doors } from '../../app/rooms.ts'
 import * as ai from '../../cloud/ai.ts'
+import { AppError } from '../../cloud/errors.ts'
 import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { elsewhere, setLine } from '../../private_library/library.fixture.ts'
@@ -197,6 +198,17 @@ it('answers direct commands without the model', async () => {
   expect(current()?.messages.at(-1)).toMatchObject({ role: 'assistant' })
   expect(ai.assistantStep).not.toHaveBeenCalled()
   expect(ai.assistantGenerate).not.toHaveBeenCalled()
+})
+
+it('writes harder exercises itself where the course has none', async () => {
+  host.actions.startStudy = async ({ courseQuery }: { courseQuery: string }) => {
+    if (courseQuery.startsWith('高中')) throw new AppError('未找到指定课程，请查询实际课程名称', { code: 'CONTENT_NOT_FOUND' })
+    return { opened: true, verified: true, route: 'grammar-learning-practice', title: '名词所有格', stage: 'junior' }
+  }
+  await submit('带我做语法练习\n/start_practice {"mode": "grammar", "courseQuery": "名词所有格"}')
+  const harder = await submit('太简单了')
+  expect(harder).toMatchObject({ status: 'completed', error: '' })
+  expect(harder?.messages.at(-1)).toMatchObject({ role: 'assistant', fallbackReply: true })
 })
 
 it('replaces an edited instruction without doing its work again', async () => {

@@ -201,7 +201,8 @@ export const startPractice = pageTool({
     ['mode'],
   ),
   stages: ['确认词书和范围', '复用学习队列', '启动原学习入口'],
-  accountData: true,
+  // Where a course lacks what is wanted, the model may write exercises itself.
+  accountData: ({ mode }) => mode !== 'grammar' && mode !== 'knowledge',
   action: 'startStudy',
 })
 export const openWordbook = pageTool({

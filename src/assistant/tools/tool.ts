@@ -154,8 +154,8 @@ interface Row<Args> {
   preserveOnEdit?: (args: Args) => boolean
   /** The steps of a longer piece of work, as the model is told them. */
   stages?: readonly string[]
-  /** It reads or writes what belongs to the account: no reply of the model alone may take its place. */
-  accountData?: boolean
+  /** It reads or writes what belongs to the account, always or with such arguments: no reply of the model alone may take its place. */
+  accountData?: boolean | ((args: Args) => boolean)
   work(args: Args, context: ToolContext): Promise<ToolResult>
 }
 
@@ -167,7 +167,7 @@ export interface Tool {
   readonly presentResult: boolean
   readonly planningHints: readonly string[]
   readonly stages: readonly string[]
-  readonly accountData: boolean
+  accountData(args: Arguments): boolean
   readOnly(args: Arguments): boolean
   preserveOnEdit(args: Arguments): boolean
   /** Fails only when the task was stopped or the account has changed; any other failure is a result. */
@@ -336,15 +336,15 @@ const READING_NAME = /^(?:get|read|list|find|search|inspect)_|^extract_material$
 const READING_ACTIONS = ['list', 'read', 'get', 'overview', 'book', 'relationships', 'ai_routes', 'ai_budget']
 
 /** Makes a tool of its row. */
-export function tool<Args extends object>({ inputSchema, roles, confirmation, work, ...row }: Row<Args>): Tool {
+export function tool<Args extends object>({ inputSchema, roles, confirmation, accountData = false, work, ...row }: Row<Args>): Tool {
   const { name } = row
   return {
     presentResult: false,
     planningHints: [],
     stages: [],
-    accountData: false,
     ...row,
     inputSchema,
+    accountData: args => (typeof accountData === 'function' ? accountData(args as Args) : accountData),
     readOnly: args => READING_NAME.test(name) || READING_ACTIONS.includes(String(args.action)),
     preserveOnEdit: args => row.preserveOnEdit?.(args as Args) ?? false,
     async execute(given, context) {
