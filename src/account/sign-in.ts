@@ -141,11 +141,10 @@ async function enterGuest() {
   await Promise.all([told, loadGuestLibrary()])
 }
 
+/** Nothing that a guest has set waits for the account that comes. */
 function leaveGuest() {
-  state.accessMode = 'auth'
-  state.route = 'home'
+  leaveAccount()
   saveState()
-  render()
 }
 
 export const signInCommands: Command[] = [
