@@ -1,3 +1,4 @@
+import { WEAK_NO_LONGER } from '../engine/progress.ts'
 import { addStudyDays } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { cloud } from './cloud.ts'
@@ -279,7 +280,8 @@ export async function getStudentWeakItems(studentId: string): Promise<StudentWea
   const rows = await cloud.rpc<StudentWeakRow[]>('get_student_weak_items', { p_student_id: id }, { sessionIdentity })
   cloud.assertSessionIdentity(sessionIdentity)
   insistOn(rows, row => row.student_id === id && row.owner_id === id, '学生重点加强数据', 'STUDENT_WEAK_SCOPE_MISMATCH')
-  return rows
+  // The score of a word that often went wrong outlasts the reviews that take it off the student's own list.
+  return rows.filter(row => row.review_correct_streak < WEAK_NO_LONGER)
 }
 
 /** Entries that no official word matches, as a student has learned them. Only for those who teach the student. */

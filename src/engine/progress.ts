@@ -7,6 +7,8 @@ import type { ItemIdentity, LearningStage, LearningStatus, MasteryStage, Progres
 export const SCHEDULER_SCHEMA_VERSION = 6
 /** An item with this weakness score is weak. */
 export const WEAKNESS_THRESHOLD = 3
+/** After this many right reviews in a row it is weak no longer, whatever its score. */
+export const WEAK_NO_LONGER = 3
 /** Words first studied before this moment had no separate passes. */
 const PASSES_INTRODUCED_AT = Date.parse('2026-08-20T18:04:16Z')
 

@@ -1,6 +1,6 @@
 import { state } from '../core/state.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
-import { deriveMasteryStage, WEAKNESS_THRESHOLD } from '../engine/progress.ts'
+import { deriveMasteryStage, WEAK_NO_LONGER, WEAKNESS_THRESHOLD } from '../engine/progress.ts'
 import { dueOn, dueRows } from '../engine/schedule.ts'
 import { addStudyDays, DAY_MS, getCurrentStudyDay, studyDaySpan, studyDayStart } from '../engine/study-day.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyDay, StudySession } from '../engine/types.ts'
@@ -83,7 +83,7 @@ export function weakAttention(now = Date.now(), day: StudyDay = processedStudyDa
   const isDue = dueOn(day)
   return progress => {
     const wrong = progress.wrongCount ?? 0
-    if (deriveMasteryStage(progress) === 'mastered' || progress.reviewCorrectStreak >= 3) return 0
+    if (deriveMasteryStage(progress) === 'mastered' || progress.reviewCorrectStreak >= WEAK_NO_LONGER) return 0
     const activity = progress.lastWeakEventAt || progress.lastAttemptAt || progress.lastReviewed
     const ageDays = activity ? Math.max(0, (now - activity) / DAY_MS) : 0
     const recency = Math.max(0.25, 0.95 ** Math.min(60, ageDays))

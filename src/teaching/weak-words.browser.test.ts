@@ -27,9 +27,10 @@ it("shows the learner's own weak words, and tells of those that can't be read", 
 it("shows a teacher a student's weak words as the backend has them", async () => {
   const teacher = await makeAccount('teacher')
   const student = await makeAccount('student', { displayName: '小雨', teacher })
-  const [word] = await ask<{ id: string; lemma: string }[]>('service', '/rest/v1/words?select=id,lemma&limit=1')
+  const [word, known] = await ask<{ id: string; lemma: string }[]>('service', '/rest/v1/words?select=id,lemma&limit=2')
   const row = { user_id: student.id, word_id: word.id, weakness_score: 4, wrong_count: 3, review_correct_streak: 1 }
-  await ask('service', '/rest/v1/user_word_progress', { body: row })
+  // Three right reviews in a row take a word off the list before its score has gone down.
+  await ask('service', '/rest/v1/user_word_progress', { body: [row, { ...row, word_id: known.id, review_correct_streak: 3 }] })
   openTestPage(room.pages)
   QUILLORA_SUPABASE.url = inject('backendUrl')
   signInAs(teacher)

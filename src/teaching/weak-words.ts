@@ -10,6 +10,7 @@ import { icon } from '../core/room-icons.ts'
 import { normalizedProfileRole } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { progressIsWhole } from '../core/store/persist.ts'
+import { WEAK_NO_LONGER } from '../engine/progress.ts'
 import { allWeakProgressEntries } from '../learning/lists.ts'
 import { weakWords } from '../study/content/review-items.ts'
 import { startStudyWarmup } from '../study/content/warmups.ts'
@@ -24,9 +25,6 @@ interface WeakRow {
   /** Right answers in reviews, one after the other. */
   streak: number
 }
-
-/** So many right answers take a word off the list. */
-const ENOUGH = 3
 
 const newest = latest()
 
@@ -97,7 +95,7 @@ const listMarkup = (rows: readonly WeakRow[]) =>
   html`<div class="list words">${rows.map(
     ({ word, meaning, wrong, streak }) =>
       html`<div class="row"><span class="open"><b lang="en">${word}</b><span class="meaning">${meaningMarkup(meaning)}</span>${
-        wrong > 0 && html`<small class="reason">错 ${wrong} 次 · 连对 ${Math.min(ENOUGH, streak)}/${ENOUGH} 移出</small>`
+        wrong > 0 && html`<small class="reason">错 ${wrong} 次 · 连对 ${Math.min(WEAK_NO_LONGER, streak)}/${WEAK_NO_LONGER} 移出</small>`
       }</span></div>`,
   )}</div>`
 
