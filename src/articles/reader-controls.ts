@@ -3,6 +3,7 @@ import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { content, html, type Markup } from '../core/markup.ts'
+import { dialogOpen } from '../core/page/dialogs.ts'
 import { patch } from '../core/patch.ts'
 import { icon } from '../core/room-icons.ts'
 import { changeSettings } from '../core/settings.ts'
@@ -67,6 +68,9 @@ export function closeSize(): boolean {
   if (was) drawControls()
   return was
 }
+
+/** Escape puts the panel away, unless a sheet lies over it. */
+export const putSizeAway = ({ key }: KeyboardEvent) => key === 'Escape' && !dialogOpen() && closeSize()
 
 // Reading aloud
 

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { handleChange, handleClick } from '../app/commands.ts'
+import { handleDocumentKeydown } from '../app/keys.ts'
 import { features } from '../core/features.ts'
 import { content } from '../core/markup.ts'
 import { handleNavigationBack, navigateTo } from '../core/page/navigate.ts'
@@ -88,6 +89,14 @@ test('one tap asks for the word, two for its sentence, a long press for the para
 
   handleNavigationBack('ui')
   expect(state.route).toBe('article-library')
+})
+
+test('Escape puts the reading size away', () => {
+  const panel = () => content().querySelector<HTMLElement>('[data-reader-font-panel]')!
+  content().querySelector<HTMLElement>('[data-reader-font-toggle]')!.click()
+  expect(panel().hidden).toBe(false)
+  handleDocumentKeydown(new KeyboardEvent('keydown', { key: 'Escape' }))
+  expect(panel().hidden).toBe(true)
 })
 
 test('reading aloud marks the word, and goes on from it at another speed', async () => {

@@ -7,7 +7,7 @@ import { importChanges, importCommands, importSubmits } from './import-composer.
 import { libraryPageCommands, renderLibrary } from './library-page.ts'
 import { followReading } from './places.ts'
 import { followPresses, pressGuards, readerCommands } from './reader.ts'
-import { controlChanges, controlCommands, controlGuards, controlInputs, followControls } from './reader-controls.ts'
+import { controlChanges, controlCommands, controlGuards, controlInputs, followControls, putSizeAway } from './reader-controls.ts'
 import { clearMarks } from './reading-marks.ts'
 import { sentenceCommands } from './sentence-sheet.ts'
 import { clearOwner as clearArticles } from './store.ts'
@@ -41,6 +41,7 @@ export const clicks = [
 export const inputs = controlInputs
 export const changes = [...controlChanges, ...pickerChanges, ...importChanges]
 export const submits = importSubmits
+export const keys = [putSizeAway]
 
 export function opened() {
   followPresses()
