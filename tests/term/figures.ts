@@ -1,6 +1,6 @@
 import { tab } from './people.ts'
 import { DAY_MS, type Device, dateOf, open, query, settled, studyDayOf, takePictures } from './school.ts'
-import type { Answer, Student } from './studying.ts'
+import type { Student } from './studying.ts'
 
 /** What the figures of everybody must add up to, counted from the plain account of the answers. */
 
@@ -44,17 +44,18 @@ interface Day {
 }
 
 /** What a student did on a day. */
-function dayOf({ answers }: Student, day: string): Day {
+function dayOf({ answers, slips }: Student, day: string): Day {
   const before = new Set(answers.filter(answer => answer.day < day).map(({ item }) => item))
   const today = answers.filter(answer => answer.day === day)
-  const distinct = (chosen: readonly Answer[]) => new Set(chosen.map(({ item }) => item)).size
+  const slipped = slips.filter(slip => slip.day === day && before.has(slip.item))
+  const distinct = (chosen: readonly { item: string }[]) => new Set(chosen.map(({ item }) => item)).size
   return {
     answers: today.length,
     right: today.filter(({ right }) => right).length,
     fresh: distinct(today.filter(({ item }) => !before.has(item))),
     // Two devices that know nothing of each other: the day counts what the busier one has reviewed.
     reviewed: Math.max(
-      ...[true, false].map(alone => distinct(today.filter(({ mode, offline }) => mode === 'review' && offline === alone))),
+      ...[true, false].map(alone => distinct([...slipped, ...today.filter(({ mode, offline }) => mode === 'review' && offline === alone)])),
     ),
   }
 }
@@ -134,7 +135,7 @@ export async function compareBackend(student: Student) {
     compare(
       `${name}: answers on ${item}`,
       [row?.count, row?.right],
-      [own.length + student.slips.filter(slip => slip === item).length, own.filter(({ right }) => right).length],
+      [own.length + student.slips.filter(slip => slip.item === item).length, own.filter(({ right }) => right).length],
     )
   }
 }
