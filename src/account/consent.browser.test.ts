@@ -1,13 +1,15 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { cloud } from '../cloud/cloud.ts'
+import { legalDetails } from '../cloud/configuration.ts'
 import { acceptLegalTerms } from '../cloud/people.ts'
 import { forgetConsent, type LegalConsentReceipt, recordAuthConsent, syncPendingConsent } from './consent.ts'
 
 vi.mock('../cloud/people.ts', { spy: true })
 
-const versions = { termsVersion: '2026-12-31-r4', privacyVersion: '2026-12-31-r5' }
+const { termsVersion, policyVersion } = legalDetails()
 const receipt = (acceptedAt: string): LegalConsentReceipt => ({
-  ...versions,
+  termsVersion,
+  privacyVersion: policyVersion,
   crossBorderConsent: true,
   acceptedAt,
   email: 'ann@example.com',

@@ -40,7 +40,7 @@ test('records who can be heard, asks before the page is closed, and saves what t
   dialog.show()
   await userEvent.click(document.body)
   const context = new AudioContext({ sampleRate: 48_000 })
-  const folder = await navigator.storage.getDirectory()
+  const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle(crypto.randomUUID(), { create: true })
   vi.stubGlobal('showDirectoryPicker', async () => folder)
 
   const bob = participant(context, 1500)
