@@ -148,7 +148,8 @@ async function simulate(seed: number) {
   const chance = (share: number) => random() < share
   const pick = <T>(list: readonly T[]) => list[Math.floor(random() * list.length)]
   const account = await makeAccount()
-  const began = Date.now() - 33 * DAY
+  // Whatever the hour is: a seed stands for one month, which ends on the same study day for all three.
+  const began = new Date(Date.now() - 33 * DAY).setHours(12, 0, 0, 0)
   const devices = await Promise.all(
     [-5, 0, 7].map((hours, index) => openDevice(account, seed, `device ${index}`, hours * HOUR + index * 11_000)),
   )
