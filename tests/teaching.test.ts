@@ -44,10 +44,18 @@ test("a student's day follows the task that the teacher has set, until it is end
   await button(phone, '我的').click()
   await phone.getByRole('button', { name: '查看身份' }).click()
   phone.once('dialog', question => question.accept())
+  // A slow line: the student is faster.
+  let arrive = () => {}
+  const home = new Promise<void>(resolve => {
+    arrive = resolve
+  })
+  await phone.route('**/learning_tasks?*', route => home.then(() => route.continue()))
   await button(phone, '解除关系').click()
   await phone.getByText('师生关系已解除').waitFor()
   await phone.keyboard.press('Escape')
   await button(phone, '首页').click()
+  await phone.getByText('林老师教师布置').waitFor()
+  arrive()
   await phone.getByText('林老师教师布置').waitFor({ state: 'detached' })
 })
 

@@ -11,10 +11,12 @@ import {
 } from '../cloud/people.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
+import { features } from '../core/features.ts'
 import { typedIn } from '../core/forms.ts'
 import { icon } from '../core/icons.ts'
 import { html, type Markup, put } from '../core/markup.ts'
 import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
+import { render } from '../core/page/render.ts'
 import { pinAccount } from '../core/pin.ts'
 import { openedRoom } from '../core/rooms.ts'
 import { normalizedProfileRole, ROLE } from '../core/routes.ts'
@@ -175,7 +177,10 @@ function showRelations(message: string) {
 async function refreshTask() {
   const account = pinAccount()
   const found = await readLearningTask(signedInId())
-  if (account()) await refreshTaskContext(found)
+  if (!account()) return
+  await refreshTaskContext(found)
+  // The reader may have gone on to a page that shows it.
+  if (account() && !features.pages[state.route]?.refresh?.()) render()
 }
 
 function respond(button: HTMLElement) {
