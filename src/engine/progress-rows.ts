@@ -92,9 +92,6 @@ function stamped(made: Partial<ProgressEntry>, row: Columns, stateClock: number)
 
 const laterOf = (...times: (Time | undefined)[]) => Math.max(...times.map(time => time ?? 0)) || null
 
-/** Such a state was made by its last answer, which left no other time in the row: one that was wrong, or the first right one after it. */
-const endsWithAnswer = ({ lastResult, relearningStep }: Partial<ProgressEntry>) => lastResult === 'wrong' || Boolean(relearningStep)
-
 /** A word's or phrase's entry from the backend's row. `local` adds what the row lacks. */
 export function officialProgressFromRemote(
   type: 'word' | 'phrase',
@@ -113,11 +110,14 @@ export function officialProgressFromRemote(
     entry.reviewCount = (entry.correctCount ?? 0) + (entry.wrongCount ?? 0)
   }
   if (row.next_due_at === undefined) entry.nextDue = timestampOf(row.next_review_at) || own.nextDue || null
-  // The row has no column for the last attempt. Of the very same state, this device still knows it.
+  // The row has no column for the last attempt. Of the very same state, this device still knows it; and an item that is asked again
+  // was wrong when its weakness last grew.
   const attempt = clock > 0 && clock === localProgressStateClock(own) ? own.lastAttemptAt : 0
-  entry.lastAttemptAt = endsWithAnswer(entry)
-    ? clock || own.lastAttemptAt || entry.actualReviewedAt || entry.lastReviewed || null
-    : laterOf(entry.actualReviewedAt, entry.lastReviewed, attempt)
+  const mistake = entry.relearningStep ? entry.lastWeakEventAt : 0
+  entry.lastAttemptAt =
+    entry.lastResult === 'wrong'
+      ? clock || own.lastAttemptAt || entry.actualReviewedAt || entry.lastReviewed || null
+      : laterOf(entry.actualReviewedAt, entry.lastReviewed, attempt, mistake)
   for (const field of ['mergedToWordId', 'mergedToPhraseId', 'mergedAt'] as const) {
     delete entry[field]
   }
@@ -136,7 +136,9 @@ export function unmatchedProgressFromRemote(
   const entry = read({ ...own }, SCHEDULING, row)
   Object.assign(entry, { contentType: 'unmatched', contentId: id, userEntryId: id })
   const reviewed = entry.actualReviewedAt || entry.lastReviewed
-  entry.lastAttemptAt = endsWithAnswer(entry) ? clock || own.lastAttemptAt || reviewed || null : reviewed || own.lastAttemptAt || null
+  // Its row tells nothing else of an answer that was wrong, nor of the first right one after it.
+  const unfinished = entry.lastResult === 'wrong' || Boolean(entry.relearningStep)
+  entry.lastAttemptAt = unfinished ? clock || own.lastAttemptAt || reviewed || null : reviewed || own.lastAttemptAt || null
   return stamped(entry, row, clock)
 }
 

@@ -147,7 +147,7 @@ it('keeps studied items out of new learning, but not an unfinished first day', (
 })
 
 it('knows of a review that another device has begun to repeat today when it was answered', () => {
-  const now = Date.parse('2026-03-31T10:00:00Z')
-  const row = { last_result: 'correct', relearning_step: 2, review_stage: 0, last_reviewed_at: '2026-03-30T10:00:00Z' }
-  expect(officialProgressFromRemote('word', 'a', row, null, now).lastAttemptAt).toBe(now)
+  const [reviewed, wrong, changed] = ['2026-03-30T10:00:00Z', '2026-03-31T10:00:00Z', '2026-04-01T10:00:00Z']
+  const row = { last_result: 'correct', relearning_step: 2, review_stage: 0, last_reviewed_at: reviewed, last_weak_event_at: wrong }
+  expect(officialProgressFromRemote('word', 'a', row, null, Date.parse(changed)).lastAttemptAt).toBe(Date.parse(wrong))
 })
