@@ -74,6 +74,9 @@ const nextEvent = (page: Page) =>
     })
     .then(handle => handle.jsonValue() as Promise<{ asked?: string; ended?: string }>)
 
+/** Another page than the assistant's. */
+const elsewhere = (page: Page) => page.locator('#content:not(:has(> .assistant))')
+
 /** From the home page, unless it is open already. */
 async function openAssistant(page: Page) {
   const [entry, assistant] = [page.getByRole('button', { name: /^AI助手/ }), page.locator('.assistant')]
@@ -87,17 +90,16 @@ async function work(account: Account, tasks: Task[]) {
   const model = await playModel(page)
   const saved: string[] = []
   page.on('download', async download => saved.push(await readFile(await download.path(), 'utf8')))
-  const elsewhere = page.locator('#content:not(:has(> .assistant))')
   for (const [i, { says, steps = [], sheets = [], ends = '已完成', holds }] of tasks.entries()) {
     if (!tasks[i - 1]?.goesOn) {
-      if (i > 0 && (await elsewhere.count()) > 0) await page.goBack()
+      if (i > 0 && (await elsewhere(page).count()) > 0) await page.goBack()
       await openAssistant(page)
       await page.getByRole('button', { name: '新对话' }).click()
     }
     model.steps = [...steps]
     await page.getByLabel('指令', { exact: true }).fill(says)
     await page.getByRole('button', { name: '发送', exact: true }).click()
-    await page.locator('.message.user', { hasText: says }).or(elsewhere).first().waitFor({ state: 'attached' })
+    await page.locator('.message.user', { hasText: says }).or(elsewhere(page)).first().waitFor({ state: 'attached' })
     for (const { asks, answer } of sheets) {
       expect((await nextEvent(page)).asked, says).toMatch(asks)
       await page.locator('.sheet').getByRole('button', { name: answer, exact: true }).click()
@@ -118,8 +120,11 @@ const add = (table: string, body: unknown) => ask('service', `/rest/v1/${table}`
 const hours = (count: number) => new Date(Date.now() + count * 3_600_000).toISOString()
 const ownBooks = ({ id }: Account) => rows<{ id: string; title: string }>(`user_wordbooks?owner_id=eq.${id}&select=id,title`)
 
-/** Presses the first result below the conversation. */
-const openResult = (page: Page) => page.locator('[data-assistant-output]').first().click()
+/** Presses the first result below the conversation, and waits for its page: the conversation has the same words. */
+async function openResult(page: Page) {
+  await page.locator('[data-assistant-output]').first().click()
+  await elsewhere(page).waitFor()
+}
 
 test.concurrent('a student', async () => {
   const teacher = await makeAccount('teacher', { displayName: '林老师' })
