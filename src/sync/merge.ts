@@ -5,7 +5,7 @@ import { type Columns, officialProgressFromRemote, unmatchedProgressFromRemote }
 import { timestampOf } from '../engine/study-day.ts'
 import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { progressKeyOf } from '../learning/progress.ts'
-import { byItem, withOwnChanges } from './own-changes.ts'
+import { byItem, noteKnown, withOwnChanges } from './own-changes.ts'
 import { entryAt, mergeMarker } from './progress-rows.ts'
 
 /**
@@ -44,6 +44,7 @@ interface Incoming {
 function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], identity = {} }: Incoming) {
   const remoteClock = remoteProgressStateClock(row)
   if (isKnown(key, row, remoteClock)) return
+  noteKnown({ clientStateUpdatedAt: remoteClock, stateClocks: row.state_clocks as number[] }, answers)
   if (local && follows(local, row, remoteClock)) {
     if (unsentMark('progress', key) === undefined) markUnsent('progress', key, localProgressStateClock(local))
     const states = statesOf(local)

@@ -32,7 +32,7 @@ export function byItem(answers: readonly LearningEvent[]): Map<string, LearningE
 const stateClockOf = (event: LearningEvent) => event._state_clock ?? answeredAt(event)
 
 /** The answers on one item that the backend's entry doesn't know. An entry that knows one knows all before it. */
-function unknownTo(entry: ProgressEntry | null | undefined, answers: readonly LearningEvent[]): LearningEvent[] {
+function unknownTo(entry: Partial<ProgressEntry> | null | undefined, answers: readonly LearningEvent[]): LearningEvent[] {
   if (!entry) return [...answers]
   const states = statesOf(entry)
   return answers.slice(answers.findLastIndex(event => event._built_on || states.includes(stateClockOf(event))) + 1)
@@ -41,6 +41,12 @@ function unknownTo(entry: ProgressEntry | null | undefined, answers: readonly Le
 /** The backend has taken the item's state of that time: whatever it sends from now on knows the answers before. */
 export function noteStored(answers: readonly LearningEvent[] = [], clock: number) {
   for (const event of answers) if (stateClockOf(event) <= clock) event._built_on = true
+}
+
+/** Remembers which answers the backend's entry knows: it names only its last states, and may have forgotten theirs next time. */
+export function noteKnown(entry: Partial<ProgressEntry>, answers: readonly LearningEvent[]) {
+  const unknown = unknownTo(entry, answers)
+  for (const event of answers) if (!unknown.includes(event)) event._built_on = true
 }
 
 /** Those that the entries of the record know already. */

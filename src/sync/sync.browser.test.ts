@@ -95,6 +95,20 @@ describe('progress follows from the answers of all devices', () => {
     expect([progress['id:w'].reviewCount, 'id:w' in pendingSync.progress]).toEqual([count, sent])
   })
 
+  it('gives no answer again that the backend has taken unnoticed, however far other devices have gone on since', () => {
+    const { progress, pendingSync } = state
+    const event = { event_id: 'e9', word_id: 'w', mode: 'review', first_attempt_correct: true, created_at: iso(9) }
+    pendingSync.learningEvents = [event as LearningEvent]
+    progress['id:w'] = normalizeProgress({ wordId: 'w', reviewCount: 1, updatedAt: 9, stateClocks: [5] })
+    const row = (count: number, states: number[]) => ({
+      ...{ word_id: 'w', word_key: 'w', review_count: count, first_studied_at: iso(1), updated_at: iso(90 + count) },
+      ...{ client_state_updated_at: iso(states.at(-1)!), state_clocks: states },
+    })
+    mergeRemoteProgress([row(1, [5, 9])])
+    mergeRemoteProgress([row(9, [10, 11, 12, 13, 14, 15, 16, 17])])
+    expect(progress['id:w'].reviewCount).toBe(9)
+  })
+
   it('leaves a word finished that another device has finished, while this one goes on with its first question', async () => {
     const account = await makeAccount()
     await signIn(account)
