@@ -223,7 +223,7 @@ test.concurrent('a student', async () => {
       async holds(page) {
         await openResult(page)
         await page.getByText('今天的故事').first().waitFor()
-        for (const word of ['achieve', 'accept', 'adapt']) await expect.poll(() => page.locator('#content').innerText()).toContain(word)
+        for (const word of ['achieve', 'accept', 'adapt']) await page.locator('#content', { hasText: word }).waitFor()
       },
     },
     {

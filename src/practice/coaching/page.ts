@@ -67,7 +67,9 @@ const NOTHING: CoachingFacts = { progress: [], masteredIds: [] }
 // Reading
 
 async function open() {
-  const known = knownOverview()
+  const last = knownOverview()
+  // Students may have come since there were none.
+  const known = last && chosenPlace(last) ? last : null
   if (!known) drawPage(loadingMarkup('正在读取单词带背…'))
   const current = pinPage()
   try {
