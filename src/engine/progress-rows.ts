@@ -111,9 +111,9 @@ export function officialProgressFromRemote(
   }
   if (row.next_due_at === undefined) entry.nextDue = timestampOf(row.next_review_at) || own.nextDue || null
   // The row has no column for the last attempt. Of the very same state, this device still knows it; and an item that is asked again
-  // was wrong when its weakness last grew.
+  // was wrong when its weakness last grew, which a phrase's row doesn't tell.
   const attempt = clock > 0 && clock === localProgressStateClock(own) ? own.lastAttemptAt : 0
-  const mistake = entry.relearningStep ? entry.lastWeakEventAt : 0
+  const mistake = entry.relearningStep ? (type === 'phrase' ? clock : entry.lastWeakEventAt) : 0
   entry.lastAttemptAt =
     entry.lastResult === 'wrong'
       ? clock || own.lastAttemptAt || entry.actualReviewedAt || entry.lastReviewed || null

@@ -119,6 +119,8 @@ export function giveAgain(
 /** The entry stands now: what goes with the answer tells of it. */
 export function noteState(event: LearningEvent, entry: ProgressEntry, prior: ProgressEntry | null) {
   event._state_clock = localProgressStateClock(entry)
+  // Given again: what the backend once built on it is gone.
+  delete event._built_on
   if (event.user_entry_id) Object.assign(event, { _progress_snapshot: clone(entry), _previous_progress: clone(prior ?? {}) })
 }
 

@@ -23,6 +23,7 @@ import { mergeRemoteDaily, studyDailyRow, wordStages } from './daily.ts'
 import { flushCloudSync } from './flush.ts'
 import { mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
 import { syncStatusLabel } from './outbox.ts'
+import { noteState } from './own-changes.ts'
 
 const iso = (time: number) => new Date(time).toISOString()
 
@@ -107,6 +108,11 @@ describe('progress follows from the answers of all devices', () => {
     mergeRemoteProgress([row(1, [5, 9])])
     mergeRemoteProgress([row(9, [10, 11, 12, 13, 14, 15, 16, 17])])
     expect(progress['id:w'].reviewCount).toBe(9)
+
+    // The row went with its word book, and the answer was given again on nothing.
+    noteState(pendingSync.learningEvents[0], normalizeProgress({ wordId: 'w', reviewCount: 1, updatedAt: 20 }), null)
+    mergeRemoteProgress([row(3, [30])])
+    expect(progress['id:w'].reviewCount).toBe(4)
   })
 
   it('leaves a word finished that another device has finished, while this one goes on with its first question', async () => {
