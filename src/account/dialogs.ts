@@ -239,23 +239,21 @@ export function showDeletion() {
 }
 
 function deleteAccount(form: HTMLFormElement) {
+  const id = signedInId()
   const password = typedIn(form, 'password')
-  return change(
-    form,
-    () => deleteMyAccount({ password }),
-    async ({ deleted }, dialog) => {
-      if (deleted !== true) throw new AppError('注销结果未确认，请重试')
-      const id = state.cloudProfile!.id
-      forgetConsent(id)
-      closeDialog(dialog)
-      try {
-        await finishDeletedAccount(id)
-        toast('账号已注销')
-      } catch (error) {
-        toast(`账号已注销，本机资料清理未完成：${authErrorMessage(error, '请退出并重启应用')}`)
-      }
-    },
-  )
+  const work = async () => {
+    const { deleted } = await deleteMyAccount({ password })
+    if (deleted !== true) throw new AppError('注销结果未确认，请重试')
+    forgetConsent(id)
+    closeDialog(form)
+    try {
+      await finishDeletedAccount(id)
+      toast('账号已注销')
+    } catch (error) {
+      toast(`账号已注销，本机资料清理未完成：${authErrorMessage(error, '请退出并重启应用')}`)
+    }
+  }
+  return change(form, work, () => {})
 }
 
 export const accountCommands: Command[] = [

@@ -49,7 +49,8 @@ const DELETED_KEY = 'quillora_deleted_account_v1'
 
 /** The backend has deleted the account: nothing of it stays on the device. Fails with the first step that failed, after all of them. */
 export async function finishDeletedAccount(ownerId: string): Promise<void> {
-  if (state.cloudProfile?.id !== ownerId) return
+  // Nobody is signed in when the backend has refused another request of the account meanwhile.
+  if (state.cloudProfile && state.cloudProfile.id !== ownerId) return
   try {
     localStorage.setItem(DELETED_KEY, ownerId)
     localStorage.removeItem(DELETED_KEY)

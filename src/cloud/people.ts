@@ -213,10 +213,8 @@ export async function deleteMyAccount({ password }: { password: string }): Promi
 async function deletion(request: object): Promise<AccountDeletion> {
   const identity = cloud.sessionIdentity()
   if (!(await cloud.ensureSession(identity)) || !identity.userId) throw new AppError('请重新登录')
-  const body = JSON.stringify(request)
-  const answer = await cloud.request<AccountDeletion>('/functions/v1/account-management', { method: 'POST', body })
-  cloud.assertSessionIdentity(identity)
-  return answer
+  // The answer counts whatever becomes of the session meanwhile: the backend ends that of a deleted account.
+  return cloud.request('/functions/v1/account-management', { method: 'POST', body: JSON.stringify(request) })
 }
 
 // Learning tasks

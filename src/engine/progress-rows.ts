@@ -110,14 +110,12 @@ export function officialProgressFromRemote(
     entry.reviewCount = (entry.correctCount ?? 0) + (entry.wrongCount ?? 0)
   }
   if (row.next_due_at === undefined) entry.nextDue = timestampOf(row.next_review_at) || own.nextDue || null
-  // The row has no column for the last attempt. Of the very same state, this device still knows it; and an item that is asked again
-  // was wrong when its weakness last grew, which a phrase's row doesn't tell.
+  // The row has no column for the last attempt. Of the very same state, this device still knows it; and an item that was wrong, or is
+  // asked again since, was wrong when its weakness last grew, which a phrase's row doesn't tell.
   const attempt = clock > 0 && clock === localProgressStateClock(own) ? own.lastAttemptAt : 0
-  const mistake = entry.relearningStep ? (type === 'phrase' ? clock : entry.lastWeakEventAt) : 0
-  entry.lastAttemptAt =
-    entry.lastResult === 'wrong'
-      ? clock || own.lastAttemptAt || entry.actualReviewedAt || entry.lastReviewed || null
-      : laterOf(entry.actualReviewedAt, entry.lastReviewed, attempt, mistake)
+  const unfinished = entry.lastResult === 'wrong' || Boolean(entry.relearningStep)
+  const mistake = unfinished ? timestampOf(row.last_weak_event_at) || clock : 0
+  entry.lastAttemptAt = laterOf(entry.actualReviewedAt, entry.lastReviewed, attempt, mistake)
   for (const field of ['mergedToWordId', 'mergedToPhraseId', 'mergedAt'] as const) {
     delete entry[field]
   }

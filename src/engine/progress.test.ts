@@ -146,8 +146,11 @@ it('keeps studied items out of new learning, but not an unfinished first day', (
   expect(excludeFromNew({}, { enabled: true })).toBe(false)
 })
 
-it('knows of a review that another device has begun to repeat today when it was answered', () => {
+it.each([
+  ['that was wrong', 'wrong', 1],
+  ['that another device has begun to repeat', 'correct', 2],
+])('knows when a review was given %s, also when its word has changed since', (_what, last_result, relearning_step) => {
   const [reviewed, wrong, changed] = ['2026-03-30T10:00:00Z', '2026-03-31T10:00:00Z', '2026-04-01T10:00:00Z']
-  const row = { last_result: 'correct', relearning_step: 2, review_stage: 0, last_reviewed_at: reviewed, last_weak_event_at: wrong }
+  const row = { last_result, relearning_step, review_stage: 0, last_reviewed_at: reviewed, last_weak_event_at: wrong }
   expect(officialProgressFromRemote('word', 'a', row, null, Date.parse(changed)).lastAttemptAt).toBe(Date.parse(wrong))
 })

@@ -240,7 +240,8 @@ async function rebuild(
   runLearningResets()
   forgetHistory()
   mergeHistoryAtOnce(history)
-  const unsent = answers.filter(event => retained.has(event.event_id)).sort((a, b) => answeredAt(a) - answeredAt(b))
+  // Copies: each remembers the state that it makes, which must be the former one should this fail.
+  const unsent = answers.flatMap(event => (retained.has(event.event_id) ? { ...event } : [])).sort((a, b) => answeredAt(a) - answeredAt(b))
   const known = knownAnswers(unsent)
   for (const event of unsent) replayAnswer(event, before.progress, revisions, known.has(event))
   for (const [day, added] of growth) addGrowth(day, added, books)

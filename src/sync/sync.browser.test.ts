@@ -302,6 +302,20 @@ describe('after the backend has rewritten the history', () => {
     expect(await today(account)).toEqual([2])
   })
 
+  it('leaves what waits as it was when the new history can not be stored', async () => {
+    const account = await makeAccount()
+    await signIn(account)
+    await answer(words[0])
+    await ask('service', '/rest/v1/learning_history_resets', { body: { user_id: account.id, reset_at: iso(Date.now() + 5000) } })
+    const before = structuredClone(state.pendingSync)
+    vi.spyOn(IDBDatabase.prototype, 'transaction').mockImplementation(() => {
+      throw new DOMException('full', 'QuotaExceededError')
+    })
+    await flushCloudSync()
+    expect(syncStatusLabel()).toBe('同步失败')
+    expect(state.pendingSync).toEqual(before)
+  })
+
   it("takes the backend's progress where the device's came through a word book that is gone", async () => {
     const account = await makeAccount()
     await signIn(account)
