@@ -227,3 +227,35 @@ test('a provider that leads elsewhere, floods or never ends is left at once', as
   await expect.poll(() => closed).toBe(2)
   bad.close()
 })
+
+test('nobody makes others pay for more than the own allowances hold', async () => {
+  const month = async () => {
+    const { configs } = (await manage('admin_get_ai_money_budget', {})).body as unknown as { configs: { scope: string; used: number }[] }
+    return configs.find(({ scope }) => scope === 'total')!.used
+  }
+  await relay('first', { price: 1_000_000, limit: 1_000_000_000 })
+  await manage('admin_save_ai_money_budget', { p_scope: 'total', p_monthly_limit: 1_000_000_000 })
+  const before = await month()
+  const words = ['adapt', 'adopt'].map(word => ({ word, partOfSpeech: 'v.', meaning: '适应', more: 'x'.repeat(100_000) }))
+  const mixedUp = { direction: 'en', question: 'adapt', correct_word: 'adapt', selected_word: 'adopt', words }
+  expect((await ask({ action: 'word-distinction', ...mixedUp })).status).toBe(200)
+  const plan = await ask({ action: 'story-plan', words: ['adapt', 'adopt', 'adept'] })
+  const supplement = { action: 'story-supplement', batch_token: plan.body.batch_token, words: Array(1000).fill('adapt') }
+  expect((await ask(supplement)).body.code).toBe('INVALID_STORY_BATCH')
+  expect((await month()) - before).toBeLessThan(5000)
+
+  // The same id for something else doesn't make a failure forgotten.
+  await relay('first', { model: 'broken' })
+  const operation_id = crypto.randomUUID()
+  await ask({ action: 'word-translate', word: 'adapt', operation_id })
+  await ask(chat('你好', { operation_id }))
+  const { sub } = JSON.parse(atob(student.split('.')[1]!))
+  const failed = await server.serviceRequest(`/rest/v1/ai_operations?user_id=eq.${sub}&allowance=eq.translations&select=state`)
+  expect(failed).toEqual([{ state: 'failed' }])
+
+  // The provider may have done all of the work for an answer that came too late.
+  await relay('first', { model: 'slow' })
+  const { status, body } = await ask(chat('x'.repeat(100_000)))
+  expect([status, body.code]).toEqual([504, 'PROVIDER_TIMEOUT'])
+  expect((body.quota as { remaining_points: number }).remaining_points).toBeLessThan(980_000)
+})

@@ -22,8 +22,15 @@ const lost = () => new Refusal(400, '故事任务已失效，请重新生成', '
 
 const wordsOf = (value: unknown): string[] => (Array.isArray(value) && value.every(word => isCleanText(word, 100)) ? value : [])
 
+/** As much of a meaning as a story needs. */
+const LONGEST_MEANING = 300
+
 const hintsOf = (value: unknown): MeaningHint[] =>
-  Array.isArray(value) ? value.filter(hint => isRecord(hint) && isCleanText(hint.word, 100) && isCleanText(hint.meaning_zh, 1000)) : []
+  Array.isArray(value)
+    ? value
+        .filter((hint): hint is MeaningHint & Fields => isRecord(hint) && isCleanText(hint.word, 100) && isCleanText(hint.meaning_zh))
+        .map(({ word, meaning_zh }) => ({ word, meaning_zh: meaning_zh.slice(0, LONGEST_MEANING) }))
+    : []
 
 /** Shares the words out among stories of about the same length. */
 export async function planStory(env: Env, user: string, body: Fields) {
@@ -61,7 +68,8 @@ export async function writeStory(env: Env, user: string, body: Fields) {
   const words = wordsOf(body.words)
   const supplement = body.action === 'story-supplement'
   const known = supplement ? batch.groups.flat() : batch.groups[index]
-  if (!known || !words.length || !words.every(word => known.includes(word)) || (!supplement && words.length !== known.length)) throw lost()
+  if (!known || !words.length || words.length > known.length || (!supplement && words.length < known.length)) throw lost()
+  if (!words.every(word => known.includes(word))) throw lost()
 
   const job: Job<{ article: { content: string; words: string[] } }> = {
     question: { messages: storyMessages(words, batch.level, hintsOf(body.meaning_hints)), maxTokens: 6000, temperature: 0.7 },

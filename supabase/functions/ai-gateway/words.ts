@@ -19,7 +19,9 @@ function distinctionRequest({ direction, question, correct_word, selected_word, 
     words.every(word => isRecord(word) && isCleanText(word.word, 100) && short(word.partOfSpeech, 50) && isCleanText(word.meaning, 2000)) &&
     JSON.stringify(preset ?? null).length <= 8000
   if (!valid) throw new Refusal(400, '辨析的单词无效，请重新作答后再试', 'INVALID_INPUT')
-  return { direction, question, correct_word, selected_word, words: words as Record<string, string>[], preset }
+  // Nothing else that came with them is sent to a model.
+  const chosen = (words as Record<string, string>[]).map(({ word, partOfSpeech, meaning }) => ({ word, partOfSpeech, meaning }))
+  return { direction, question, correct_word, selected_word, words: chosen, preset }
 }
 
 /** The difference between two words that a learner mixed up. */
