@@ -88,7 +88,7 @@ async function readBody(request: IncomingMessage, largest: number): Promise<Buff
 const MAX_VALUES = 500_000
 
 /** Has this JSON more values than any honest one? */
-export function isFlood(body: Buffer): boolean {
+export function isFlood(body: Buffer, most = MAX_VALUES): boolean {
   let values = 0
   let inText = false
   for (let i = 0; i < body.length; i += 1) {
@@ -97,12 +97,12 @@ export function isFlood(body: Buffer): boolean {
     else if (inText) i += Number(sign === 0x5c)
     else if (sign === 0x2c || sign === 0x5b || sign === 0x7b) values += 1
   }
-  return values > MAX_VALUES
+  return values > most
 }
 
 /** The request, unless it is a flood. */
-export function withoutFlood(call: Call): Call {
-  if (isFlood(call.body)) throw new Refusal(413, { message: 'The request has too many values' })
+export function withoutFlood(call: Call, most?: number): Call {
+  if (isFlood(call.body, most)) throw new Refusal(413, { message: 'The request has too many values' })
   return call
 }
 

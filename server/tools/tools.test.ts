@@ -160,6 +160,8 @@ test('pages prove their account, and neither they nor clients come from strange 
   const post = (url: string, headers: Record<string, string>) =>
     fetch(`${url}/mcp`, { method: 'POST', headers: { Authorization: `Bearer ${key}`, ...headers } }).then(({ status }) => status)
   expect(await post(inject('backendUrl'), { Origin: 'https://evil.example' })).toBe(403)
+  const flood = Object.fromEntries(Array.from({ length: 50_000 }, (_, i) => [i, i]))
+  await expect((await connect(key)).client.callTool({ name: 'x', arguments: flood })).rejects.toMatchObject({ code: 413 })
 
   // By itself the service runs beside a backend elsewhere, for the pages that it is told.
   const env = { SUPABASE_URL: inject('backendUrl'), SUPABASE_SERVICE_ROLE_KEY: inject('serviceKey'), PAGE_ORIGINS: ORIGIN, PORT: '0' }

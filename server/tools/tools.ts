@@ -17,6 +17,8 @@ import { askBackend, type ToolKey } from './backend.ts'
 import { createPages, ToolFailure } from './pages.ts'
 
 const LARGEST_REQUEST = 16 * 1024 * 1024
+/** Texts are long, but few. The protocol's own checks of many more would keep everybody waiting for seconds. */
+const MOST_VALUES = 20_000
 /** Requests of one account that are being received. */
 const MOST_REQUESTS = 10
 
@@ -57,7 +59,7 @@ export function createTools({ url, serviceKey, origins }: ToolOptions) {
     if (others >= MOST_REQUESTS) return json({ message: 'Too many requests at once' }, 429)
     receiving.set(key.user_id, others + 1)
     const { body } = await readCall(request, LARGEST_REQUEST)
-      .then(withoutFlood)
+      .then(call => withoutFlood(call, MOST_VALUES))
       .finally(() => {
         const left = receiving.get(key.user_id)! - 1
         if (left) receiving.set(key.user_id, left)
