@@ -93,3 +93,15 @@ test('a student is coached through words, and all of it counts for the student a
   expect((await call(teacher, 'paper', marked)).progress).toHaveLength(5)
   expect((await recordOf(student)).days).toMatchObject([{ total_actions: 13, new_words: 9 }])
 })
+
+test('the longest book is marked as learned in one step', async () => {
+  const teacher = await makeAccount('teacher')
+  const student = await makeAccount('student', { teacher })
+  const book = (await call(teacher, 'overview')).books.find(({ code }) => code === 'ielts')!
+  const path = `/rest/v1/wordbook_entries?wordbook_id=eq.${book.id}&order=source_order&select=word_id&offset=`
+  const pages = await Promise.all([0, 1000, 2000, 3000].map(offset => ask<{ word_id: string }[]>(teacher, path + offset)))
+  const wordIds = pages.flat().map(row => row.word_id)
+  expect(wordIds.length).toBeGreaterThan(3500)
+  const marked = { operationId: crypto.randomUUID(), studentId: student.id, bookId: book.id, wordIds }
+  expect((await call(teacher, 'paper', marked)).progress).toHaveLength(wordIds.length)
+})

@@ -239,9 +239,10 @@ async function recordsOf(asked: Asked, place: Place, words: string[]) {
   return { progress, masteredIds, items: words.map(wordId => ({ wordId })) }
 }
 
-async function record(asked: Asked, words: string[], work: (known: Facts) => object) {
+const operationOf = (asked: Asked) => uuidOf(dataOf(asked).operationId)
+
+async function record(asked: Asked, words: string[], work: (known: Facts) => object, receipt = operationOf(asked)) {
   const place = bookOf(asked)
-  const receipt = uuidOf(dataOf(asked).operationId)
   for (let left = TRIES; left > 0; left -= 1) {
     if (await save(asked, place.student, { ...work(await facts(asked, place, words)), receipt })) return recordsOf(asked, place, words)
   }
@@ -257,10 +258,22 @@ const changedNow = (entry: ProgressEntry, stored: ProgressEntry | undefined, now
 /** As many as the longest books have. */
 const MOST_MARKED = 10_000
 
-function learned(asked: Asked) {
+/** A whole book is too much for one step. Each part of it has an id of its own, the first one that of the operation. */
+const partOf = (operation: string, part: number) =>
+  operation.slice(0, -1) + ((Number.parseInt(operation.slice(-1), 16) + part) % 16).toString(16)
+
+async function learned(asked: Asked) {
   const words = wordsOf(asked, MOST_MARKED)
+  const place = bookOf(asked)
+  for (let at = 0; at < words.length; at += MOST_WORDS) {
+    await markLearned(asked, words.slice(at, at + MOST_WORDS), partOf(operationOf(asked), at / MOST_WORDS))
+  }
+  return recordsOf(asked, place, words)
+}
+
+function markLearned(asked: Asked, words: string[], receipt: string) {
   const { book } = bookOf(asked)
-  return record(asked, words, known => {
+  const work = (known: Facts) => {
     const now = Date.now()
     const entries = entriesOf(known)
     const progress = words.flatMap(id => {
@@ -269,8 +282,9 @@ function learned(asked: Asked) {
       const entry = completeInitialLearning(progressOf(stored, id, now), now)
       return [wordProgressRow(changedNow({ ...entry, bookId: entry.bookId ?? book }, stored, now))]
     })
-    return { progress, day: dayOf(String(dataOf(asked).operationId), now, {}) }
-  })
+    return { progress, day: dayOf(receipt, now, {}) }
+  }
+  return record(asked, words, work, receipt)
 }
 
 async function master(asked: Asked) {
