@@ -22,6 +22,7 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
   const rest = createRest(db, await readCatalogue(db), settings)
   const storage = createStorage(db)
   const functions = createFunctions(join(supabase, 'functions'), keys, url)
+  const inTurn = takeTurns()
 
   // Who asks is settled before the body is read.
   return async request => {
@@ -44,10 +45,27 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
     if (role !== 'service_role' && service !== 'storage') withoutFlood(call)
     if (service === 'auth') return auth(call, claims)
     const caller: Caller = { role, claims: claims ?? { role } }
-    if (service === 'rest') return rest(call, caller)
-    if (service === 'storage') return storage(call, caller)
+    if (service === 'rest' || service === 'storage') {
+      const answer = () => (service === 'rest' ? rest : storage)(call, caller)
+      return claims ? inTurn(claims.sub, answer) : answer()
+    }
     if (role === 'anon') throw new Refusal(401, { code: 401, message: 'Missing authorization header' })
     return functions(call)
+  }
+}
+
+/** The database does one thing after the other. Of each account it has one to do at a time: many long ones hold up nobody else. */
+function takeTurns() {
+  const last = new Map<string, Promise<unknown>>()
+  return function inTurn<T>(account: string, work: () => Promise<T>): Promise<T> {
+    const result = (last.get(account) ?? Promise.resolve()).then(work)
+    const ended = result
+      .catch(() => undefined)
+      .then(() => {
+        if (last.get(account) === ended) last.delete(account)
+      })
+    last.set(account, ended)
+    return result
   }
 }
 

@@ -113,6 +113,24 @@ test('the largest file that a bucket takes is stored within the limit that a tra
   expect((await fetch(`${address}/${file}`, { method: 'DELETE', headers })).status).toBe(200)
 })
 
+test('many long requests of one account hold up nobody else', async () => {
+  const [busy, other] = [await makeAccount(), await makeAccount()]
+  const long = `/rest/v1/words?select=id&or=(${Array.from({ length: 60 }, (_, i) => `lemma.ilike.*q${i}z*`)})`
+  const answered: string[] = []
+  const all = Array.from({ length: 8 }, async () => {
+    await ask(busy, long)
+    answered.push('busy')
+  })
+  await Promise.race(all)
+  await ask(other, '/rest/v1/wordbooks?select=id&limit=1')
+  answered.push('other')
+  await Promise.all(all)
+  expect(answered.at(-1)).toBe('busy')
+  expect(
+    await ask(other, '/storage/v1/object/avatars', { method: 'DELETE', body: { prefixes: Array(1001).fill('') } }).catch(String),
+  ).toMatch('400')
+})
+
 test('an account deletes itself through its function', async () => {
   const account = await makeAccount()
   const remove = (password: string) => ask(account, '/functions/v1/account-management', { body: { action: 'delete_account', password } })

@@ -1,5 +1,5 @@
 import { type Database, DatabaseError } from './database.ts'
-import { type Call, json, Refusal, type Reply, readJson } from './http.ts'
+import { type Call, json, Refusal, type Reply, readJson, withoutFlood } from './http.ts'
 import { asCaller, type Caller, refusalOf } from './rest/rest.ts'
 
 interface Bucket {
@@ -99,9 +99,9 @@ export function createStorage(db: Database) {
 
   /** One file by its address, or those whose names the body lists. */
   async function remove(call: Call, caller: Caller, bucket: string, name: string): Promise<Reply> {
-    const names = name ? [name] : (readJson(call) as { prefixes?: unknown } | undefined)?.prefixes
-    if (!Array.isArray(names) || !names.every(text => typeof text === 'string'))
-      throw refuse(400, 'Error', 'prefixes must be a list of names')
+    const names = name ? [name] : (readJson(withoutFlood(call)) as { prefixes?: unknown } | undefined)?.prefixes
+    if (!Array.isArray(names) || names.length > 1000 || !names.every(text => typeof text === 'string'))
+      throw refuse(400, 'Error', 'prefixes must be a list of up to 1000 names')
     const text = `delete from storage.objects where bucket_id = $1 and name in (select json_array_elements_text($2::text::json)) returning name, bucket_id, id`
     const results = await db.transaction([asCaller(caller), { text, values: [bucket, JSON.stringify(names)] }])
     return name ? json({ message: 'Successfully deleted' }) : json(results[1])

@@ -9,6 +9,8 @@ export interface Source {
   /** Its place in a statement. */
   text: string
   columns: ReadonlyMap<string, string>
+  /** What it is embedded in. */
+  within?: string[]
 }
 
 const COMPARISONS: Record<string, string> = {
@@ -27,15 +29,14 @@ const COMPARISONS: Record<string, string> = {
   nxl: '&>',
   adj: '-|-',
 }
-/** Without regular expressions: a short one can take all memory and any time. */
+/**
+ * Without regular expressions: a short one can take all memory and any time. Without full-text search as well: no column has an index for it,
+ * so that a few conditions read all content for minutes.
+ */
 const PATTERNS: Record<string, string> = { like: 'like', ilike: 'ilike' }
-const SEARCHES: Record<string, string> = {
-  fts: 'to_tsquery',
-  plfts: 'plainto_tsquery',
-  phfts: 'phraseto_tsquery',
-  wfts: 'websearch_to_tsquery',
-}
 const STATES: Record<string, string> = { null: 'null', not_null: 'not null', true: 'true', false: 'false', unknown: 'unknown' }
+
+const MAX_EMBEDS = 4
 
 /** A name of the catalogue, or an answer's name, in a statement. */
 export const quote = (name: string) => `"${name.replaceAll('"', '""')}"`
@@ -122,17 +123,27 @@ export class StatementBuilder {
       // In addresses a star is the easier wildcard.
       return negate(`${column}::text ${PATTERNS[operator]} ${this.bind(value.replaceAll('*', '%'))}`)
     }
-    if (Object.hasOwn(SEARCHES, operator)) return negate(`to_tsvector(${column}::text) @@ ${SEARCHES[operator]}(${this.bind(value)})`)
     throw new Refusal(400, { code: 'PGRST100', message: `"failed to parse filter (${operator}.${value})"`, details: null, hint: null })
   }
 
   #embed(source: Source, alias: string, embed: Embed): { join: string; field: string } {
     const { key, forward } = this.#relationship(source, embed)
     const other = this.catalogue.relations.get(forward ? key.to : key.from)!
-    const [ours, theirs] = forward ? [key.fromColumns, key.toColumns] : [key.toColumns, key.fromColumns]
+    const within = [...(source.within ?? []), source.name]
     const n = ++this.#aliases
+    // From a book to its words, back to the book and to its words again: each turn has thousands of times as many rows.
+    if (within.includes(other.name) || n > MAX_EMBEDS) {
+      const message = `'${other.name}' cannot be embedded in itself or beside ${MAX_EMBEDS} others`
+      throw new Refusal(400, { code: 'PGRST200', message, details: null, hint: null })
+    }
+    const [ours, theirs] = forward ? [key.fromColumns, key.toColumns] : [key.toColumns, key.fromColumns]
     const on = ours.map((column, i) => `r${n}.${quote(theirs[i]!)} = ${alias}.${quote(column)}`).join(' and ')
-    const related = { name: other.name, text: `(select * from public.${quote(other.name)} r${n} where ${on})`, columns: other.columns }
+    const related = {
+      name: other.name,
+      text: `(select * from public.${quote(other.name)} r${n} where ${on})`,
+      columns: other.columns,
+      within,
+    }
     const rows = `lateral (select json_agg(x) as found from (${this.select(related, embed.query, `t${n}`)}) x) e${n}`
     return {
       join: embed.inner ? `join ${rows} on e${n}.found is not null` : `left join ${rows} on true`,
