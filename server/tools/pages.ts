@@ -53,7 +53,6 @@ export function createPages({ findAccount }: Pick<ToolBackend, 'findAccount'>) {
   /** Lets a page in that proves its account with the token of its session. */
   async function connect(request: IncomingMessage, socket: Duplex, head: Buffer) {
     const refuse = (status: string) => socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`)
-    socket.on('error', () => socket.destroy())
     const { searchParams } = new URL(request.url ?? '', 'http://localhost')
     const [deviceId, deviceName] = ['deviceId', 'deviceName'].map(name => searchParams.get(name) ?? '') as [string, string]
     const offered = (request.headers['sec-websocket-protocol'] ?? '').split(/\s*,\s*/)

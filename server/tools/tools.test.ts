@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { connect as openSocket } from 'node:net'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
@@ -171,6 +173,13 @@ test('pages prove their account, and neither they nor clients come from strange 
   expect(await post(url, { Origin: 'http://localhost:1' })).toBe(403)
   expect(await post(url, { Origin: ORIGIN, Authorization: 'Bearer no' })).toBe(401)
   expect(await openPage(token(owner), DEVICES[0]!, { url })).toBe(403)
+  // Who has gone before the refusal doesn't take the service along.
+  for (let i = 0; i < 20; i += 1) {
+    const socket = openSocket(Number(new URL(url).port), '127.0.0.1')
+    const headers = 'Host: localhost\r\nConnection: Upgrade\r\nUpgrade: websocket\r\nOrigin: https://evil.example'
+    socket.write(`GET /article-bridge?deviceId=x HTTP/1.1\r\n${headers}\r\n\r\n`, () => socket.resetAndDestroy())
+    await once(socket, 'close')
+  }
   await openPage(token(owner), DEVICES[0]!, { url, origin: ORIGIN })
   expect((await (await connect(key, url)).call('quillora_list_article_devices')).devices).toEqual([
     { deviceId: DEVICES[0], deviceName: '网页版词屿 · 1' },

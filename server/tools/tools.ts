@@ -129,6 +129,8 @@ export function createTools({ url, serviceKey, origins }: ToolOptions) {
     answer,
     /** A page of the application wants to be reached. */
     connect(request: IncomingMessage, socket: Duplex, head: Buffer) {
+      // Who asked may be gone before the refusal: unheard, that would end the whole process.
+      socket.on('error', () => socket.destroy())
       if (isWelcome(request)) return void pages.connect(request, socket, head)
       socket.end('HTTP/1.1 403 Forbidden\r\nConnection: close\r\nContent-Length: 0\r\n\r\n')
     },
