@@ -231,7 +231,7 @@ export function localProgressStateClock(progress: object | null | undefined): nu
 }
 
 /** So many states tell two devices what the other has seen, however often an item was answered without a network. */
-const KNOWN_STATES = 8
+const KNOWN_STATES = 24
 
 /** The clocks of the last states that an entry went through, on any device, its own last. */
 export function statesOf(progress: Partial<ProgressEntry> | null | undefined): number[] {

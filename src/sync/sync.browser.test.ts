@@ -139,6 +139,30 @@ describe('progress follows from the answers of all devices', () => {
     expect([state.pendingSync.progress, await today(account)]).toEqual([{}, [10]])
   })
 
+  it('counts an answer once that arrived unnoticed, however often other devices have asked the word since', async () => {
+    const account = await makeAccount()
+    await signIn(account)
+    await answer(words[0])
+    const request = cloud.request.bind(cloud)
+    const spy = vi.spyOn(cloud, 'request').mockImplementation(async (path, options) => {
+      const result = await request(path, options)
+      if (path.includes('apply_learning_sync_batch')) throw new TypeError('Failed to fetch')
+      return result as never
+    })
+    await flushCloudSync()
+    spy.mockRestore()
+    for (let count = 2; count <= 20; count++) {
+      const [row] = await stored<Record<string, unknown>>(account, 'user_word_progress')
+      const clock = Date.now() + count
+      const clocks = { client_state_updated_at: iso(clock), state_clocks: [...(row.state_clocks as number[]), clock] }
+      const body = { ...row, review_count: count, ...clocks }
+      await ask(account, '/rest/v1/user_word_progress?on_conflict=user_id,word_id', { prefer: 'resolution=merge-duplicates', body })
+    }
+    await flushCloudSync()
+    expect(await stored(account, 'user_word_progress')).toMatchObject([{ review_count: 20 }])
+    expect([state.progress[`id:${words[0]}`].reviewCount, state.pendingSync.progress, await today(account)]).toEqual([20, {}, [1]])
+  })
+
   it('moves a word of an older copy under its id, and a user entry to the phrase that it has become', () => {
     const { progress, pendingSync } = state
     progress.apple = normalizeProgress({ updatedAt: 9, reviewCount: 3 })
