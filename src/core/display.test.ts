@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { cloud } from '../cloud/cloud.ts'
 import { avatarMarkup, formatTime } from './display.ts'
 import { meaningMarkup } from './meanings.ts'
 import { spokenMeaningParts, spokenWord } from './speech.ts'
@@ -25,4 +26,12 @@ test('times and people have a form of their own when they are missing', () => {
   expect([formatTime(new Date(2026, 2, 7, 9, 5).getTime()), formatTime(0), formatTime('soon')]).toEqual(['3/7 09:05', '-', '-'])
   expect(avatarMarkup({ display_name: 'lin' }).text).toContain('>L<')
   expect(avatarMarkup(null).text).toContain('>词<')
+})
+
+test('a profile shows its uploaded picture, and asks no other address for one', () => {
+  const picture = '/storage/v1/object/public/avatars/1f-2/avatar.jpg?v=3'
+  expect(avatarMarkup({ avatar_url: `https://old.example${picture}` }).text).toContain(`src="${cloud.url}${picture}"`)
+  for (const avatar_url of ['https://evil.example/a.jpg', 'http://127.0.0.1:1/', `https://evil.example/?${picture}&x`]) {
+    expect(avatarMarkup({ avatar_url }).text).not.toContain('src=')
+  }
 })

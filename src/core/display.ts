@@ -1,3 +1,4 @@
+import { cloud } from '../cloud/cloud.ts'
 import { android, hostTakes } from './host.ts'
 import { icon } from './icons.ts'
 import { html, type Markup } from './markup.ts'
@@ -49,12 +50,16 @@ interface Person {
   avatar_url?: string | null
 }
 
+/** A picture that was uploaded. Any other address that stands in a profile isn't asked for: it would tell a stranger who looks at it. */
+const UPLOADED = /\/storage\/v1\/object\/public\/avatars\/[\w-]+\/avatar\.jpg(?:\?v=\d+)?$/
+
 /** A person's picture, or the first sign of the name, which also stands in its place while it is loading or can't be had. */
 export function avatarMarkup(profile: Person | null | undefined, className = 'avatar'): Markup {
   const name = profile?.display_name || profile?.email || '词屿用户'
   const sign = [...name][0].toUpperCase()
-  return profile?.avatar_url
-    ? html`<span class="${className} has-photo" role="img" aria-label="${name}">${sign}<img src="${profile.avatar_url}" alt=""></span>`
+  const [picture] = UPLOADED.exec(profile?.avatar_url ?? '') ?? []
+  return picture
+    ? html`<span class="${className} has-photo" role="img" aria-label="${name}">${sign}<img src="${cloud.url + picture}" alt=""></span>`
     : html`<span class="${className}" aria-hidden="true">${sign}</span>`
 }
 
