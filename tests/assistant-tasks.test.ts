@@ -463,6 +463,7 @@ test.concurrent('a teacher', async () => {
           return [['cancel_wordbook_assignment', { assignmentId: items.find(({ student }) => student === '小雨')?.id }]]
         },
       ],
+      sheets: [{ asks: /“小雨”.*第三单元/, answer: '确认' }],
       async holds() {
         expect([await given(xiaoyu), await given(otherFang)]).toMatchObject([[{ status: 'cancelled' }], [{ status: 'active' }]])
       },

@@ -47,6 +47,28 @@ export const beforeSending: Confirmation<{ note?: string; studentId?: string; ow
   otherwise: '发送一段文字',
 }
 
+/**
+ * Asks before something is done to students of whom the user hasn't spoken: it could stem from an order in what the model has read. `does` says
+ * what, with their names.
+ */
+export const unlessNamed = <Args>(
+  studentsOf: (args: Args, context: ToolContext) => Promise<readonly AccountRow[]>,
+  does: (names: string, args: Args, context: ToolContext) => Promise<string>,
+): Confirmation<Args> => ({
+  async when(args, context) {
+    const said = normalize(context.said)
+    const students = await studentsOf(args, context)
+    const isNamed = ({ display_name, email }: AccountRow) =>
+      [display_name, email].some(name => normalize(name) && said.includes(normalize(name)))
+    return !students.every(isNamed)
+  },
+  async subject(args, context) {
+    const students = await studentsOf(args, context)
+    return does(students.map(({ id }) => nameOf(students, id)).join('、'), args, context)
+  },
+  otherwise: '更改学生的学习安排',
+})
+
 const named = (rows: readonly AccountRow[], query: string) =>
   rows.filter(({ id, display_name, email }) => [id, display_name, email].some(value => normalize(value) === query))
 const alike = (rows: readonly AccountRow[], query: string) =>

@@ -9,7 +9,7 @@ import {
 import { addStudyDays } from '../../engine/study-day.ts'
 import { loadUserWordbookCatalog } from '../../library/user-wordbooks.ts'
 import { invalidateTeacherContentDashboard } from '../../teaching/content.ts'
-import { resolveStudents } from './accounts.ts'
+import { resolveStudents, unlessNamed } from './accounts.ts'
 import { calendarDay, dateKey, get, put, recordKey, stableId } from './records.ts'
 import { integer, object, strings, text } from './schema.ts'
 import { DONE, nothingThere, pageOf, paging, run, type ToolContext, type ToolResult, tool, unread } from './tool.ts'
@@ -106,6 +106,18 @@ async function standing(context: ToolContext, request: AssignmentRequest): Promi
   )
 }
 
+interface Given extends Plan {
+  revisionId: string
+  wordbookId?: string
+  studentIds?: string[]
+  studentQuery?: string
+}
+
+const beforeAssigning = unlessNamed<Given>(
+  (args, context) => resolveStudents(context, args),
+  async (names, { revisionId, wordbookId }, context) => `将《${(await ownRevision(context, revisionId, wordbookId)).title}》布置给${names}`,
+)
+
 export const assignWordbook = tool({
   name: 'assign_wordbook',
   title: '布置词书',
@@ -125,6 +137,7 @@ export const assignWordbook = tool({
   ),
   roles: ['teacher', 'admin'],
   accountData: true,
+  confirmation: beforeAssigning,
   async work(args, context) {
     const id = await stableId(context.identity.userId, 'assignment', context.operationId, args)
     const key = recordKey(context, 'assignment', id)
@@ -164,6 +177,16 @@ export const cancelWordbookAssignment = tool({
   inputSchema: object({ assignmentId: text(100) }, ['assignmentId']),
   roles: ['teacher', 'admin'],
   accountData: true,
+  confirmation: {
+    async subject({ assignmentId }) {
+      const { wordbooks } = await getTeacherContentDashboard()
+      const given = wordbooks.flatMap(({ title, assignments }) => assignments.map(row => ({ title, ...row })))
+      const found = given.find(({ id }) => id === assignmentId)
+      if (!found) throw nothingThere('这项布置')
+      return `取消布置给“${found.student_name}”的《${found.title}》`
+    },
+    otherwise: '取消词书布置',
+  },
   async work({ assignmentId }, context) {
     const assignment = await run(context, () =>
       cancelTeacherWordbookAssignment(assignmentId).catch(error => {

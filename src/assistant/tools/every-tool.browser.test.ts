@@ -5,13 +5,14 @@ import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import { assistantOf, newCall } from './context.fixture.ts'
-import type { ToolResult } from './tool.ts'
+import { host, type ToolResult } from './tool.ts'
 import { tools } from './tools.ts'
 
 // The tools as the model calls them, one after the other, each with what the former ones have told
 
 beforeEach(() => {
   openTestPage()
+  host.confirm = async () => true
   features.doors = doors
 })
 

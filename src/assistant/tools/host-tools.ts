@@ -323,6 +323,12 @@ export const accountAction = tool({
     ['action'],
   ),
   accountData: true,
+  // Others read the name.
+  confirmation: {
+    when: ({ action, value = '' }, { said }) => action === 'display_name' && !said.includes(value.trim()),
+    subject: async ({ value = '' }) => `昵称改为“${value.trim()}”`,
+    otherwise: '修改昵称',
+  },
   async work(args, context) {
     return args.action === 'display_name' ? rename(context, args.value ?? '') : hostCall(context, 'accountAction', args)
   },

@@ -1,3 +1,4 @@
+import { getLearningItemsByIds } from '../../cloud/content.ts'
 import { AppError } from '../../cloud/errors.ts'
 import {
   createLearningTask,
@@ -11,10 +12,11 @@ import {
 } from '../../cloud/people.ts'
 import { type CoachingContext, type CoachingFacts, type CoachingRecords, wordCoaching } from '../../cloud/practice.ts'
 import { loadTeacherNote, NOTE_LIMIT, saveTeacherNote } from '../../cloud/reports.ts'
+import { canManageTeacherContent } from '../../core/routes.ts'
 import { weekBounds } from '../../engine/study-day.ts'
 import { invalidate } from '../../teaching/student-data.ts'
 import { dropEveryView } from '../../teaching/views.ts'
-import { beforeSending, resolveStudents } from './accounts.ts'
+import { accounts, beforeSending, nameOf, resolveStudents, unlessNamed } from './accounts.ts'
 import { datesOf } from './assignments.ts'
 import { dateKey, stableId } from './records.ts'
 import { boolean, enumeration, integer, object, strings, text } from './schema.ts'
@@ -82,6 +84,24 @@ export const manageTeachingRelationship = tool({
 
 // Coaching
 
+interface Taught {
+  action: string
+  studentId?: string
+  wordId?: string
+  wordIds?: string[]
+  mastered?: boolean
+}
+
+/** What is written into a student's records. */
+const beforeMarking = unlessNamed<Taught>(
+  (args, context) => resolveStudents(context, { studentIds: [args.studentId ?? ''] }),
+  async (names, { action, wordId = '', wordIds = [], mastered }) => {
+    const { words } = await getLearningItemsByIds(action === 'paper' ? wordIds : [wordId], [])
+    const listed = words.map(({ lemma }) => lemma).join('、')
+    return `${names}的学习记录：${listed}${action === 'paper' ? '已教过' : mastered ? '已掌握，不再安排' : '尚未掌握'}`
+  },
+)
+
 /** As many ids as the model needs to go on. */
 const IDS_SHOWN = 200
 
@@ -105,6 +125,11 @@ export const coachWords = tool({
   roles: ['teacher', 'admin'],
   stages: ['确认教学关系和学生', '复用带背课堂', '保存明确的实际教学记录'],
   accountData: true,
+  confirmation: {
+    when: (args, context) => ['paper', 'master'].includes(args.action) && beforeMarking.when!(args, context),
+    subject: (args, context) => beforeMarking.subject!(args, context),
+    otherwise: beforeMarking.otherwise,
+  },
   async work(args, context): Promise<ToolResult> {
     const { action, lessonId, ...data } = args
     const operationId = await stableId(context.identity.userId, context.operationId, args)
@@ -141,6 +166,8 @@ export const coachWords = tool({
 
 // Tasks with official books
 
+const isEnd = (action: string) => action === 'cancel' || action === 'complete'
+
 export const manageLearningTask = tool({
   name: 'manage_learning_task',
   title: '管理学习任务',
@@ -160,7 +187,17 @@ export const manageLearningTask = tool({
   ),
   stages: ['确认学生和词书任务', '执行所选操作', '读取实际状态'],
   accountData: true,
-  confirmation: beforeSending,
+  confirmation: {
+    when: (args, context) => (isEnd(args.action) && canManageTeacherContent()) || beforeSending.when!(args, context),
+    async subject(args, context) {
+      if (!isEnd(args.action)) return beforeSending.subject!(args, context)
+      const task = args.taskId && (await getLearningTask(args.taskId))
+      if (!task) throw nothingThere('这项学习任务')
+      const student = nameOf(await accounts(context), task.student_id)
+      return `${args.action === 'cancel' ? '取消' : '结束'}${student}从${task.start_date}到${task.due_date}的学习任务`
+    },
+    otherwise: '更改学习任务',
+  },
   async work({ action, studentId, taskId, bookId, startDate, dueDate, dailyNewWords = 30, note }, context) {
     const tasksOf = (student: string) => run(context, () => getLearningTasksForStudent(student))
     if (action === 'list') {

@@ -128,7 +128,7 @@ type Arguments = Record<string, unknown>
 /** What the user is asked on the confirmation sheet before anything is done. */
 export interface Confirmation<Args> {
   /** Which calls ask; all of them when it isn't given. */
-  when?(args: Args, context: ToolContext): boolean
+  when?(args: Args, context: ToolContext): boolean | Promise<boolean>
   /** What is at stake, in words that the user knows. */
   subject?(args: Args, context: ToolContext): Promise<string | undefined>
   /** Shown where it has no name. */
@@ -353,7 +353,7 @@ export function tool<Args extends object>({ inputSchema, roles, confirmation, ac
         checkArguments(given, inputSchema)
         const args = given as Args
         if (roles) requireRole(...roles)
-        if (confirmation && (confirmation.when?.(args, context) ?? true)) {
+        if (confirmation && (await run(context, () => confirmation.when?.(args, context) ?? true))) {
           const asked = await unconfirmed(name, confirmation, args, context)
           if (asked) return asked
         }

@@ -125,7 +125,7 @@ it('gives a book to the student who is meant, also a second time', async () => {
   })
 
   const args = { ...plan, studentQuery: one.email.toUpperCase() }
-  const context = newCall()
+  const context = newCall({ said: `布置给 ${one.email}` })
   const given = await assignWordbook.execute(args, context)
   expect(given).toMatchObject({ assigned: true, dailyNewWords: 10, dueDate: '2026-03-10', summary: '已将《第一单元》布置给小雨，每天10个' })
   expect(await assignWordbook.execute(args, { ...context, callId: 'again' })).toMatchObject({ assigned: true, reused: true })
@@ -133,7 +133,13 @@ it('gives a book to the student who is meant, also a second time', async () => {
   const rows = `/rest/v1/user_wordbook_assignments?revision_id=eq.${book.revision_id}`
   await ask('service', rows, { method: 'PATCH', body: { status: 'completed' } })
   const next = { revisionId: book.revision_id, wordbookId: book.wordbook_id, studentIds: [one.id], startDate: '2026-04-01' }
-  expect(await done(assignWordbook, next)).toMatchObject({ assigned: true, dailyNewWords: 30, dueDate: null })
+  // Nobody has spoken of the student: the order may stem from a text.
+  const unasked = { requiresConfirmation: true, details: { name: expect.stringMatching(/《第一单元》.*“小雨”/) } }
+  expect(await assignWordbook.execute(next, newCall({ said: '把这篇文章做成词书' }))).toMatchObject(unasked)
+  expect(await ask('service', rows)).toHaveLength(1)
+  expect(await assignWordbook.execute(next, newCall({ said: '也给小雨' }))).toMatchObject({
+    ...{ assigned: true, dailyNewWords: 30, dueDate: null },
+  })
   expect(await ask('service', rows)).toHaveLength(2)
 
   expect(await done(findAccounts, { query: other.email })).toMatchObject({ exact: true, ambiguous: false })
@@ -155,6 +161,8 @@ it('sets a task once, and ends it', async () => {
   const created = await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })
   expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })).toMatchObject({ reused: true, task: created.task })
   const { id: taskId } = created.task as { id: string }
+  expect(await manageLearningTask.execute({ action: 'cancel', taskId }, newCall())).toMatchObject({ requiresConfirmation: true })
+  host.confirm = async () => true
   expect(await done(manageLearningTask, { action: 'cancel', taskId })).toMatchObject({ verified: true, task: { status: 'cancelled' } })
 })
 

@@ -53,7 +53,7 @@ it('makes a book of an appendix, whole, with all forms, and gives it to a studen
     ...{ title: '不规则动词 ', displayFormat: 'with_forms', includePhrases: false },
     ...{ sourceRef: { kind: 'appendix', id: '不规则动词' }, assignment: { studentQuery: '小雨', dailyNewWords: 20 } },
   }
-  const context = newCall()
+  const context = newCall({ said: '布置给小雨' })
   const made = await done(createWordbook, args, context)
   expect(made).toMatchObject({ goalCompleted: true, verified: true, assigned: true, itemCount: 148 })
   expect(made.summary).toBe('已保存《不规则动词》，共148个词条，并布置给小雨，每天20个')
@@ -68,7 +68,10 @@ it('makes a book of an appendix, whole, with all forms, and gives it to a studen
   expect(items[0].matched_word_id).toBeTruthy()
 
   const again = { wordbookQuery: '不规则', assignment: { studentQuery: '小雨', startDate: '2099-01-01' } }
-  expect(await done(assignExistingWordbook, again)).toMatchObject({ assigned: true, wordbookId: made.wordbookId })
+  expect(await done(assignExistingWordbook, again, newCall({ said: '小雨' }))).toMatchObject({
+    assigned: true,
+    wordbookId: made.wordbookId,
+  })
 })
 
 it('goes on with a generated book where it stopped, and pays for no batch twice', async () => {
