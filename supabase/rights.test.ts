@@ -242,6 +242,10 @@ test('nobody raises their own role or decides what is not theirs', async () => {
   await expect(base.call(stranger!, 'set_my_role', { p_role: 'teacher' })).rejects.toMatchObject({ code: '42501' })
   expect((await base.call(admin!, 'set_my_role', { p_role: 'student' })).role).toBe('admin')
 
+  const { rows: first } = await base.db.query<{ id: string }>(`select private.library_system_book('${teacher}') as id`)
+  const taken = { operation_id: crypto.randomUUID(), name: 'Mine', ...first[0] }
+  await expect(base.call(stranger!, 'library_create_book', { p_request: JSON.stringify(taken) })).rejects.toMatchObject({ code: '23514' })
+
   const data = JSON.stringify({ role: 'admin', display_name: ' Ann ' })
   await base.db.query(`insert into auth.users (email, raw_user_meta_data) values ('ann@example.com', $1)`, [data])
   const { rows } = await base.db.query(`select role, display_name from profiles where email = 'ann@example.com'`)
