@@ -1,8 +1,9 @@
+import { readFile } from 'node:fs/promises'
 import { expect, inject, test } from 'vitest'
 import { ask, makeAccount } from '../tests/accounts.ts'
 import { openData } from './data.ts'
 import { ROOT } from './server.ts'
-import { digest, readToken, signToken } from './tokens.ts'
+import { digest, hashPassword, readToken, signToken } from './tokens.ts'
 
 async function raw(path: string, token: string | null, body?: object, method = body ? 'POST' : 'GET') {
   const headers = {
@@ -107,4 +108,13 @@ test('a refresh token serves once, unless the answer was lost or two tabs ask to
   expect(await exchange('a', 'f')).toBe('reused')
   expect(await exchange('e', 'g')).toBe('unknown')
   await close()
+})
+
+test('files are read while many sign in', async () => {
+  const done: string[] = []
+  const passwords = Array.from({ length: 12 }, () => hashPassword('secret').then(() => done.push('password')))
+  await readFile(new URL(import.meta.url))
+  done.push('file')
+  await Promise.all(passwords)
+  expect(done.indexOf('file')).toBeLessThan(8)
 })

@@ -36,8 +36,17 @@ export function readToken(token: string, key: string, now = Date.now()): Claims 
 export const digest = (secret: string) => createHash('sha256').update(secret).digest('hex')
 export const randomToken = (bytes = 32) => randomBytes(bytes).toString('base64url')
 
-const derive = promisify<string, Buffer, number, { N: number; r: number; p: number }, Buffer>(scrypt)
-const COST = { N: 2 ** 14, r: 8, p: 5 }
+type Cost = { N: number; r: number; p: number }
+const COST: Cost = { N: 2 ** 14, r: 8, p: 5 }
+const scrypted = promisify<string, Buffer, number, Cost, Buffer>(scrypt)
+
+/** Three at a time: Node has four threads for this and for files, and nobody's page waits until all others are signed in. */
+const lanes: Promise<unknown>[] = [Promise.resolve(), Promise.resolve(), Promise.resolve()]
+function derive(password: string, salt: Buffer, length: number, cost: Cost): Promise<Buffer> {
+  const result = lanes.shift()!.then(() => scrypted(password, salt, length, cost))
+  lanes.push(result.catch(() => undefined))
+  return result
+}
 
 export async function hashPassword(password: string): Promise<string> {
   const salt = randomBytes(16)
