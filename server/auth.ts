@@ -116,12 +116,13 @@ export function createAuth(db: Database, { tokenKey }: Keys, settings: Settings)
   /** The user of a token whose session still exists. */
   async function session(claims: Claims | null) {
     if (!claims?.sub) throw refuse(401, 'no_authorization', 'This endpoint requires a valid Bearer token')
-    const user = await one<User>(
-      'select u.* from auth.users u join auth.sessions s on s.user_id = u.id where u.id = $1 and s.id = $2',
+    const user = await one<User & { in_session: boolean }>(
+      'select u.*, exists (select from auth.sessions s where s.user_id = u.id and s.id = $2) as in_session from auth.users u where u.id = $1',
       claims.sub,
       claims.session_id,
     )
-    if (!user) throw refuse(403, 'session_not_found', 'Session from session_id claim in JWT does not exist')
+    if (!user) throw refuse(403, 'user_not_found', 'User from sub claim in JWT does not exist')
+    if (!user.in_session) throw refuse(403, 'session_not_found', 'Session from session_id claim in JWT does not exist')
     return { user, id: claims.session_id }
   }
 

@@ -136,7 +136,7 @@ test('an account deletes itself through its function', async () => {
   const remove = (password: string) => ask(account, '/functions/v1/account-management', { body: { action: 'delete_account', password } })
   await expect(remove('wrong')).rejects.toThrow('403')
   expect(await remove(account.password)).toEqual({ deleted: true, user_id: account.id })
-  await expect(ask(account, '/auth/v1/user')).rejects.toThrow('session_not_found')
+  await expect(ask(account, '/auth/v1/user')).rejects.toThrow('user_not_found')
 })
 
 test('requests that make no sense get an answer, and the next one too', async () => {

@@ -281,7 +281,7 @@ test('an account that ends while something is under way leaves nothing behind', 
   expect(await names()).toMatchObject([[{ display_name: 'Ann' }], [{ display_name: 'Bob' }]])
 })
 
-test('a deleted account leaves nothing on the device, also when the backend refuses its other requests first', async () => {
+test('a deleted account leaves nothing on the device, also when its other requests are refused first and the answer is lost', async () => {
   const account = await makeAccount('user', { displayName: 'Ann' })
   const page = await site.open({ ...PHONE, account })
   await button(page, '我的').click()
@@ -290,10 +290,10 @@ test('a deleted account leaves nothing on the device, also when the backend refu
   await field(page, '登录密码').fill(account.password)
   await page.getByRole('checkbox').check()
   await page.route('**/functions/v1/account-management', async route => {
-    const response = await route.fetch()
+    await route.fetch()
     await page.evaluate(() => dispatchEvent(new Event('online')))
     await notice(page, '登录已失效，请重新登录')
-    await route.fulfill({ response })
+    await route.abort()
   })
   await button(page, '注销账号').click()
   await notice(page, '账号已注销')

@@ -276,14 +276,11 @@ it('connects a teacher and a student, who gets a task', async () => {
   expect(await getTeachingRelationships()).toMatchObject({ role: 'teacher', students: [{ id: student.id }] })
 
   const [book] = await getPublishedWordbooks()
-  const [task] = await createLearningTask({
-    student_id: student.id,
-    book_id: book.id,
-    daily_new_words: 12,
-    start_date: '2020-01-01',
-    due_date: '2099-01-01',
-    note: `${'每'.repeat(499)}😀每`,
-  })
+  const plan = { student_id: student.id, book_id: book.id, daily_new_words: 12, start_date: '2020-01-01', due_date: '2099-01-01' }
+  const give = () => createLearningTask({ ...plan, note: `${'每'.repeat(499)}😀每` })
+  const [task] = await give()
+  // The answer was lost, and the teacher tries again.
+  expect(await give()).toMatchObject([{ id: task.id }])
   signInAs(student)
   expect(await getCurrentLearningTask(student.id)).toMatchObject({ id: task.id, review_mode: 'auto', note: `${'每'.repeat(499)}😀` })
   signInAs(teacher)

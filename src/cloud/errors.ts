@@ -54,9 +54,14 @@ const says = (error: unknown, ...texts: string[]) => texts.some(text => authErro
 export const isJwtTimingError = (error: unknown) =>
   errorStatus(error) === 401 && says(error, 'jwt issued at future', 'token used before issued')
 
+/** The account of the token has been deleted. */
+export const isMissingUser = (error: unknown) =>
+  errorStatus(error) === 403 && (serverCode(error) === 'user_not_found' || says(error, 'user from sub claim in jwt does not exist'))
+
 export const isMissingAuthSession = (error: unknown) =>
-  [401, 403].includes(errorStatus(error) ?? 0) &&
-  (serverCode(error) === 'session_not_found' || says(error, 'session from session_id claim in jwt does not exist'))
+  isMissingUser(error) ||
+  ([401, 403].includes(errorStatus(error) ?? 0) &&
+    (serverCode(error) === 'session_not_found' || says(error, 'session from session_id claim in jwt does not exist')))
 
 /** A refusal that a new access token can mend. */
 export const isRefreshableJwtError = (error: unknown) =>

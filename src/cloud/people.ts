@@ -1,7 +1,7 @@
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import { isUuid } from '../engine/uuid.ts'
 import { cloud } from './cloud.ts'
-import { AppError } from './errors.ts'
+import { AppError, isMissingUser } from './errors.ts'
 import { at, distinct, inBatches, MERGE, select } from './rest.ts'
 import * as rows from './rows.ts'
 import { isMissing } from './schema.ts'
@@ -206,8 +206,19 @@ export async function acceptLegalTerms(consent: { termsVersion: string; privacyV
 
 export async function deleteMyAccount({ password }: { password: string }): Promise<AccountDeletion> {
   if (typeof password !== 'string' || !password) throw new AppError('请输入当前密码')
-  return deletion({ action: 'delete_account', password })
+  const token = (await cloud.ensureSession())?.access_token
+  try {
+    return await deletion({ action: 'delete_account', password })
+  } catch (error) {
+    // Its answer may have been lost, or another tab have found the session ended before it came.
+    if (await isGone(token)) return { deleted: true }
+    throw error
+  }
 }
+
+/** Does the backend say that there is no such account any more? */
+const isGone = (token: string | undefined) =>
+  cloud.request('/auth/v1/user', { auth: false, headers: { Authorization: `Bearer ${token}` } }).then(() => false, isMissingUser)
 
 /** One attempt: after a deletion that succeeded the token may be void, so a repetition could only mislead. */
 async function deletion(request: object): Promise<AccountDeletion> {
@@ -246,6 +257,7 @@ export const taskOn = <Task extends rows.LearningTaskRow>(tasks: readonly Task[]
 export const getCurrentLearningTask = async (studentId: string): Promise<rows.LearningTaskRow | null> =>
   taskOn(await getLearningTasksForStudent(studentId), getCurrentStudyDay())
 
+/** The same task isn't given twice: the answer to the first request may have been lost. */
 export async function createLearningTask(
   task: Pick<rows.LearningTaskRow, 'student_id' | 'book_id' | 'daily_new_words' | 'start_date' | 'due_date'> &
     Partial<Pick<rows.LearningTaskRow, 'review_mode' | 'note'>>,
@@ -258,6 +270,9 @@ export async function createLearningTask(
     ...{ student_id, teacher_id: teacher.id, book_id, daily_new_words: Number(daily_new_words), start_date, due_date },
     ...{ review_mode: review_mode || 'auto', note: [...String(note ?? '')].slice(0, 500).join(''), status: 'active' },
   }
+  const given = await getLearningTasksForStudent(student_id)
+  const same = given.find(known => Object.entries(row).every(([field, value]) => known[field as keyof typeof row] === value))
+  if (same) return [same]
   return cloud.rest('learning_tasks', { method: 'POST', prefer: 'return=representation', body: [row], sessionIdentity })
 }
 
