@@ -21,7 +21,7 @@ import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { loadLibrary } from '../library/book.ts'
 import { readLearningTask, refreshTaskContext } from '../study/learning-task.ts'
-import { hydrateLocalLearningState } from '../study/local-state.ts'
+import { adoptOtherPages, hydrateLocalLearningState } from '../study/local-state.ts'
 import { flushCloudSync } from '../sync/flush.ts'
 import { reconcileCloudLearningHistoryReset } from '../sync/history-reset.ts'
 import { hasSyncableCloudChanges, updateSyncIndicator } from '../sync/outbox.ts'
@@ -182,6 +182,8 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
   const since = forceFullSync || isPast(state.ui.lastFullSyncAt, FULL_PULL_MS) ? null : state.ui.lastSuccessfulSyncAt
   const task = normalizedProfileRole() === 'student' ? readLearningTask(ownerId) : null
   const [settings, history] = await Promise.all([insist(() => getOwnSettings()), pullHistory(since)])
+  // What was answered there meanwhile goes on top of what has come.
+  await adoptOtherPages()
   if (!holds()) return
   mergeRemoteSettings(settings ?? {})
   // The settings name the book. What goes wrong with it is shown in its place.

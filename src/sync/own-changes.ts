@@ -18,18 +18,18 @@ export const idOf = (event: LearningEvent) => String(event.user_entry_id ?? even
 export const keyOf = (event: LearningEvent) => progressKeyOf(answeredType(event), idOf(event))
 export const revisionOf = (event: LearningEvent) => event.source_revision_id || event.revision_id || null
 
-/** Answers by the key of their item's entry, in their order. */
+const stateClockOf = (event: LearningEvent) => event._state_clock ?? answeredAt(event)
+
+/** Answers by the key of their item's entry, in the order in which they were given, also when the device's clock was put back in between. */
 export function byItem(answers: readonly LearningEvent[]): Map<string, LearningEvent[]> {
   const items = new Map<string, LearningEvent[]>()
-  for (const event of answers) {
+  for (const event of [...answers].sort((a, b) => stateClockOf(a) - stateClockOf(b))) {
     const given = items.get(keyOf(event))
     if (given) given.push(event)
     else items.set(keyOf(event), [event])
   }
   return items
 }
-
-const stateClockOf = (event: LearningEvent) => event._state_clock ?? answeredAt(event)
 
 /** The answers on one item that the backend's entry doesn't know. An entry that knows one knows all before it. */
 function unknownTo(entry: Partial<ProgressEntry> | null | undefined, answers: readonly LearningEvent[]): LearningEvent[] {

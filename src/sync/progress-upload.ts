@@ -5,6 +5,7 @@ import { clearMark, refuse, unsentMark, waitingKeys } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { storeProgressWhenIdle } from '../core/store/persist.ts'
 import { timestampOf } from '../engine/study-day.ts'
+import { adoptOtherPages } from '../study/local-state.ts'
 import { mergeRemotePhraseProgress, mergeRemoteProgress } from './merge.ts'
 import { isDataRefusal } from './outbox.ts'
 import { byItem, noteStored } from './own-changes.ts'
@@ -41,6 +42,7 @@ async function takeStored(run: SyncRun, passedOver: readonly SentProgress[]) {
   const options = (type: 'word_id' | 'phrase_id') => ({ ...run.options, ids: ids(type) })
   const words = await run.after(getProgressHistory(run.ownerId, null, options('word_id')))
   const phrases = await run.after(getPhraseProgressHistory(run.ownerId, null, options('phrase_id')))
+  await run.after(adoptOtherPages())
   await run.free()
   void storeProgressWhenIdle([...mergeRemoteProgress(words), ...mergeRemotePhraseProgress(phrases)])
   state.ui.studyProgressRefreshRevision += 1

@@ -6,6 +6,7 @@ import { AppError } from '../cloud/errors.ts'
 import { learningTask } from '../cloud/rows.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { features } from '../core/features.ts'
+import { noteInteraction } from '../core/idle.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
 import { hydrate, mergeSnapshot } from '../core/store/learning-store.ts'
@@ -113,6 +114,56 @@ describe('progress follows from the answers of all devices', () => {
     noteState(pendingSync.learningEvents[0], normalizeProgress({ wordId: 'w', reviewCount: 1, updatedAt: 20 }), null)
     mergeRemoteProgress([row(3, [30])])
     expect(progress['id:w'].reviewCount).toBe(4)
+  })
+
+  it('gives an answer again that followed after the clock was put back', () => {
+    const { progress, pendingSync } = state
+    const event = { word_id: 'w', mode: 'review', first_attempt_correct: true }
+    // A page that is opened anew finds them by their time.
+    const [later, earlier] = [
+      { ...event, event_id: 'later', created_at: iso(3), _state_clock: 10 },
+      { ...event, event_id: 'earlier', created_at: iso(9), _state_clock: 9 },
+    ]
+    pendingSync.learningEvents = [later, earlier] as LearningEvent[]
+    progress['id:w'] = normalizeProgress({ wordId: 'w', reviewCount: 2, updatedAt: 10, stateClocks: [9] })
+    const clock = { client_state_updated_at: iso(12), state_clocks: [9, 12], updated_at: iso(99) }
+    mergeRemoteProgress([{ word_id: 'w', word_key: 'w', review_count: 2, first_studied_at: iso(1), ...clock }])
+    expect(progress['id:w'].reviewCount).toBe(3)
+  })
+
+  it('counts what another page of the browser has answered while the progress of another device was on its way', async () => {
+    const account = await makeAccount()
+    await signIn(account)
+    await answer(words[0])
+    const clock = Date.now() + 1000
+    const row = { user_id: account.id, word_id: words[0], word_key: 'w', review_count: 5, correct_count: 5, first_studied_at: iso(1) }
+    const clocks = { client_state_updated_at: iso(clock), state_clocks: [clock] }
+    await ask(account, '/rest/v1/user_word_progress', { body: { ...row, ...clocks } })
+
+    const { fetch } = globalThis
+    let elsewhere: (() => Promise<void>) | null = async () => {
+      const mine = structuredClone(state)
+      vi.spyOn(Date, 'now').mockReturnValue(clock + 1000)
+      const { event, key, entry } = recordAnswer(words[0])
+      await persistLearningTransaction(event, key, entry, Date.now())
+      Object.assign(state, mine)
+      const [page, other] = [1, 2].map(() => new BroadcastChannel('quillora_learning_v1'))
+      const heard = new Promise(resolve => other.addEventListener('message', resolve))
+      const changes = { progress: [key], days: [currentStudyDay()], events: [event.event_id], sent: [], runtime: false, replaced: false }
+      noteInteraction()
+      page.postMessage({ ownerId: account.id, ...changes })
+      await heard
+    }
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, options) => {
+      const reads = String(input).includes('/user_word_progress?') && options?.method !== 'POST'
+      const answered = reads ? elsewhere : null
+      if (answered) elsewhere = null
+      await answered?.()
+      return fetch(input, options)
+    })
+    await flushCloudSync()
+    expect(elsewhere).toBeNull()
+    expect(await stored(account, 'user_word_progress')).toMatchObject([{ review_count: 7 }])
   })
 
   it('leaves a word finished that another device has finished, while this one goes on with its first question', async () => {
