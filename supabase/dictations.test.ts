@@ -190,4 +190,8 @@ test('an entry of a word book that was written wrong can be learned, and nobody 
   await base.db.exec(`insert into user_unmatched_marks (user_id, user_entry_id, is_mastered_override, updated_at)
     values ('${student}', '${user_entry_id}', true, now())`)
   expect(await submit(student, seen, ['spelling'])).toMatchObject({ wrong_count: 1, weak_count: 0 })
+
+  // The student's next teacher asks for it as well.
+  await base.db.exec(`update teacher_student_assignments set teacher_id = '${rival}' where student_id = '${student}'`)
+  await create(rival, { items })
 })
