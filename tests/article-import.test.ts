@@ -35,12 +35,17 @@ test('a bilingual text, a Windows file and a PDF of 200 pages come in through th
   await expect.poll(() => page.locator('#toast').textContent()).toBe('请输入文章标题')
   await page.getByLabel('文章标题').fill('The rain')
   await page.getByLabel('英文文章').fill('It was raining.\n下雨了。\nNobody came.\n没有人来。')
+  // A slip beside the sheet loses nothing.
+  await page.mouse.click(10, 10)
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await openImport(page)
   const article = await save(page)
   await article.getByText('没有人来。').filter({ visible: true }).waitFor()
   expect(await article.locator('.prose').first().innerText()).toBe('It was raining.\n\nNobody came.')
 
   await button(page, '返回').click()
   await openImport(page)
+  expect(await page.getByLabel('英文文章').inputValue()).toBe('')
   await chooseFile(page, '你好.txt', 'text/plain', Buffer.from([0xc4, 0xe3, 0xba, 0xc3, 0x0d, 0x0a, 0xc4, 0xe3]))
   await told(page).toBe('文字已提取，可修改后保存')
   expect(await page.getByLabel('中文文章').inputValue()).toBe('你好\n你')

@@ -78,6 +78,9 @@ test('a printed code leads to the answers when they are open, and the student ju
   })
   await button(learner, '答错了').first().click()
   await button(learner, '没想起').click()
+  // The browser throws the page away before the student is done.
+  await learner.goto(answers)
+  await learner.getByRole('link', { name: '在词屿里自评' }).click()
   await button(learner, '提交学生自评').click()
   await notice(learner, '学生自评已提交，1 个错词已加入重点加强')
   await button(learner, '查看重点加强').click()

@@ -7,7 +7,7 @@ import { busyButton, pinForm, refuseForm, runForm, typedIn } from '../core/forms
 import { android } from '../core/host.ts'
 import { html } from '../core/markup.ts'
 import { chooseHostFile } from '../core/open-file.ts'
-import { cancelButton, closeDialog, openDialog } from '../core/page/dialogs.ts'
+import { closeDialog, openDialog } from '../core/page/dialogs.ts'
 import { pinAccount } from '../core/pin.ts'
 import { icon } from '../core/room-icons.ts'
 import { signedInId } from '../core/state.ts'
@@ -25,8 +25,14 @@ import { save } from './store.ts'
 
 const megabytes = (bytes: number) => Math.round(bytes / 1024 / 1024)
 
+const FIELDS = ['title', 'author', 'source', 'translation']
+
+/** What a sheet held that was closed without a word, by the reader's slip or because the session had ended. */
+let left: { owner: string; texts: string[]; file?: Draft } | null = null
+
 export function showArticleImportComposer() {
   const { maxPdfBytes, maxTxtBytes } = importLimits
+  const owner = signedInId()
   const root = openDialog(
     '导入个人文章',
     html`<button class="button text compact beside" type="button" data-action="toggle-article-import-rules" aria-expanded="false" aria-controls="articleImportRules">规则</button>
@@ -44,10 +50,25 @@ export function showArticleImportComposer() {
       <label>英文文章<textarea class="field" name="source" rows="6" spellcheck="false" lang="en" placeholder="粘贴英文文章或中英对照内容"></textarea></label>
       <label>中文文章<textarea class="field" name="translation" rows="6" spellcheck="false" placeholder="粘贴中文文章"></textarea></label>
     </div>
-    <div class="actions">${cancelButton}
+    <div class="actions"><button class="button secondary" type="button" data-action="give-up-article-import">取消</button>
       <button class="button primary" type="submit">保存文章</button></div></form>`,
+    {
+      closed() {
+        left = { owner, texts: FIELDS.map(name => field(form, name).value), file: drafts.get(form) }
+      },
+    },
   )
   root.querySelector('.sheet')?.classList.add('framed')
+  const form = root.querySelector('form')!
+  if (left?.owner !== owner) return
+  for (const [i, name] of FIELDS.entries()) field(form, name).value = left.texts[i]
+  if (left.file) drafts.set(form, left.file)
+}
+
+/** The text is saved, or nobody wants it any more. */
+function closeSheet(form: HTMLFormElement) {
+  closeDialog(form)
+  left = null
 }
 
 function toggleRules(button: HTMLElement) {
@@ -149,7 +170,7 @@ function applyFileText(form: HTMLFormElement, { text, sourceName, sourceType }: 
 // Saving
 
 function saveImportedArticle(form: HTMLFormElement) {
-  const [title, author, source, chinese] = ['title', 'author', 'source', 'translation'].map(name => typedIn(form, name).trim())
+  const [title, author, source, chinese] = FIELDS.map(name => typedIn(form, name).trim())
   showStatus(form, '')
   const missing = title ? (source || chinese ? '' : '请粘贴文章内容') : '请输入文章标题'
   if (missing) {
@@ -173,7 +194,7 @@ function saveImportedArticle(form: HTMLFormElement) {
       return saved
     },
     done({ id }) {
-      closeDialog(form)
+      closeSheet(form)
       openArticle(id)
       toast('文章已保存到本机')
     },
@@ -183,6 +204,7 @@ function saveImportedArticle(form: HTMLFormElement) {
 
 export const importCommands: Command[] = [
   { on: '[data-action="open-article-import"]', run: showArticleImportComposer },
+  { on: '[data-action="give-up-article-import"]', run: button => closeSheet(button.closest('form')!) },
   { on: '[data-action="toggle-article-import-rules"]', run: toggleRules },
   { on: '[data-action="copy-article-import-rules"]', run: copyRules },
   { on: '[data-action="choose-article-file"]', run: chooseFile },

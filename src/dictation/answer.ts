@@ -19,7 +19,8 @@ import { patch } from '../core/patch.ts'
 import { latest, pinAccount } from '../core/pin.ts'
 import { openedRoom, openRoom } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
-import { onAccountSwitch, state } from '../core/state.ts'
+import { onAccountSwitch, signedInId, state } from '../core/state.ts'
+import { ownerKey } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { TOKEN_PATTERN } from './access-link.ts'
 import { answerMarkup, answersMarkup, messageMarkup, notOpenMarkup, paperHead, plainHead, readingMarkup } from './answer-parts.ts'
@@ -119,6 +120,8 @@ async function read(source: Source) {
   draw()
   try {
     mine.paper = await paperOf(source)
+    if (mine.paper.status === 'open' && !mine.paper.result) mine.judged = unsubmitted(mine.paper.paperId)
+    mine.assessing = mine.judged.size > 0
   } catch (error) {
     mine.failure = failureText(error, '请检查网络后重试。')
   }
@@ -215,9 +218,31 @@ export const dictationAnswerPage: Page = {
 
 // Judging
 
+const judgedKey = () => ownerKey('quillora_dictation_judged_v1', signedInId())
+
+/** How far the student had come with the paper when the page was left, or was thrown away. */
+function unsubmitted(paperId: string): View['judged'] {
+  try {
+    const kept = JSON.parse(localStorage.getItem(judgedKey()) ?? 'null')
+    if (kept?.paperId === paperId) return new Map(kept.judged)
+  } catch {}
+  return new Map()
+}
+
+/** Of the last paper only. */
+function keepJudged({ judged, paper }: View) {
+  try {
+    if (judged.size > 0) localStorage.setItem(judgedKey(), JSON.stringify({ paperId: paper?.paperId, judged: [...judged] }))
+    else localStorage.removeItem(judgedKey())
+  } catch {
+    // Without room it lasts as long as the page.
+  }
+}
+
 function assess(on: boolean) {
   if (!view) return
   Object.assign(view, { assessing: on, judged: new Map() })
+  keepJudged(view)
   render()
 }
 
@@ -227,6 +252,7 @@ function judge({ dataset }: HTMLElement, judgement: (before: Judgement | undefin
   const row = content().querySelector(`[data-paper-item="${CSS.escape(id)}"]`)
   if (!view?.paper || !item || !row) return
   view.judged.set(id, judgement(view.judged.get(id)))
+  keepJudged(view)
   patch(row, answerMarkup(view.paper.direction, item, judgingMarkup(id, view.judged.get(id))))
 }
 
