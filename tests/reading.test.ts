@@ -1,3 +1,4 @@
+import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeAccount } from './accounts.ts'
 import { PHONE, startPage } from './page.ts'
@@ -21,14 +22,28 @@ test('an article is brought in, translated, and found again where it was left; e
 
   await page.getByText('本章AI翻译').click()
   await page.getByText('第 3 句的译文。第 4 句的译文。').waitFor()
-  const first = page.locator('[data-reader-sentence]', { hasText: /^40\.$/ })
+  const sentence = (tab: Page) => tab.locator('[data-reader-sentence]', { hasText: /^40\.$/ })
+  const isAtTop = (tab: Page) =>
+    expect.poll(() => sentence(tab).evaluate(found => Math.abs(found.getBoundingClientRect().top) < 100)).toBe(true)
+  const first = sentence(page)
   await first.evaluate(sentence => sentence.scrollIntoView({ block: 'start' }))
-  // It is remembered when the reader rests.
-  await page.waitForTimeout(500)
+  // It is remembered when the reader rests, also should this page never be left.
+  await page.waitForFunction(() =>
+    Object.entries(localStorage).some(
+      ([key, places]) => key.startsWith('quillora_reading_places') && JSON.parse(places)[0].paragraphs > 30,
+    ),
+  )
+  const next = await page.context().newPage()
+  await next.goto(site.url)
+  await next.getByRole('button', { name: /^个人文章/ }).click()
+  await next.getByRole('tab', { name: '自建文章 1' }).click()
+  await next.getByText('The Lighthouse').click()
+  await isAtTop(next)
+  await next.close()
   await page.goBack()
   await page.getByRole('tab', { name: '自建文章 1' }).waitFor()
   await page.getByText('The Lighthouse').click()
-  await expect.poll(() => first.evaluate(sentence => Math.abs(sentence.getBoundingClientRect().top) < 100)).toBe(true)
+  await isAtTop(page)
   await page.goBack()
 
   await page.getByRole('tab', { name: '经典书籍' }).click()

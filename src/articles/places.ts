@@ -1,11 +1,46 @@
 import { content } from '../core/markup.ts'
 import { dropPendingView } from '../core/page/view-position.ts'
-import { state } from '../core/state.ts'
+import { onAccountSwitch, signedInId, state } from '../core/state.ts'
+import { ownerKey } from '../core/store/persist.ts'
 import type { Section } from './works.ts'
 
 /** Where the learner stopped reading: by paragraph, since the page grows and shrinks with its letters. */
+interface ReadingPlace {
+  text: string
+  /** How many paragraphs lie behind, with the share of the one that was begun. */
+  paragraphs: number
+}
 
 const MOST_TEXTS = 100
+
+const keyOf = (owner: string | null) => ownerKey('quillora_reading_places_v1', owner)
+/** Where the device has no room, they last as long as the page. */
+let unstored: ReadingPlace[] | null = null
+onAccountSwitch(() => {
+  unstored = null
+  try {
+    // A guest's end with the guest mode.
+    localStorage.removeItem(keyOf(null))
+  } catch {}
+})
+
+/** In the texts that were read last, the last one first. Every tab of the browser writes there. */
+function places(): ReadingPlace[] {
+  try {
+    return unstored ?? JSON.parse(localStorage.getItem(keyOf(signedInId())) ?? '[]')
+  } catch {
+    return []
+  }
+}
+
+function storePlaces(all: ReadingPlace[]) {
+  try {
+    localStorage.setItem(keyOf(signedInId()), JSON.stringify(all))
+    unstored = null
+  } catch {
+    unstored = all
+  }
+}
 
 const page = () => content().querySelector<HTMLElement>('.reading[data-section]')
 const paragraphsOf = (text: Element | null) => [...(text?.querySelectorAll('p:not(.beside)') ?? [])]
@@ -18,8 +53,8 @@ export function rememberPlace() {
   const reading = page()
   const text = reading?.dataset.section
   if (!text) return
-  const others = state.ui.readingPlaces.filter(place => place.text !== text)
-  state.ui.readingPlaces = [{ text, paragraphs: paragraphsAbove(reading) }, ...others].slice(0, MOST_TEXTS)
+  const others = places().filter(place => place.text !== text)
+  storePlaces([{ text, paragraphs: paragraphsAbove(reading) }, ...others].slice(0, MOST_TEXTS))
 }
 
 function paragraphsAbove(reading: HTMLElement): number {
@@ -38,13 +73,13 @@ function paragraphsAbove(reading: HTMLElement): number {
 
 /** The chapter that was read last. */
 export const lastRead = (sections: readonly Section[]): Section | undefined => {
-  const place = state.ui.readingPlaces.find(({ text }) => sections.some(({ id }) => id === text))
+  const place = places().find(({ text }) => sections.some(({ id }) => id === text))
   return sections.find(({ id }) => id === place?.text)
 }
 
 /** Goes there when the text is on the page. */
 export function returnToText(id: string) {
-  const place = state.ui.readingPlaces.find(({ text }) => text === id)
+  const place = places().find(({ text }) => text === id)
   if (!place?.paragraphs) return
   const go = () => {
     const reading = page()

@@ -209,8 +209,6 @@ const accountUi = () => ({
   articleChapterId: null as string | null,
   readerBookId: null as string | null,
   readerChapterId: null as string | null,
-  /** In the texts that were read last, the last one first. */
-  readingPlaces: [] as ReadingPlace[],
   /** What the trend of the statistics shows: `week`, `month` or `months`. */
   statsRange: 'week',
   /** Months from the current one to that of the calendar. */
@@ -219,13 +217,6 @@ const accountUi = () => ({
   homeFirstFrame: null as HomeFirstFrame | null,
   statsFirstFrame: null as StatsFirstFrame | null,
 })
-
-/** Where the learner stopped in a text. */
-export interface ReadingPlace {
-  text: string
-  /** How many paragraphs lie behind, with the share of the one that was begun. */
-  paragraphs: number
-}
 
 /** Stays with the device. */
 const deviceDefaults = () => ({
