@@ -115,6 +115,8 @@ test.each<[what: string, status: number, code: string, path: string, init?: Para
   ['a regular expression', 400, 'PGRST100', 'words?lemma=match.a'],
   ['a full-text search', 400, 'PGRST100', 'words?lemma=plfts.a'],
   ['a value of the wrong type', 400, '22P02', 'words?id=eq.1'],
+  ['a hundred conditions', 400, 'PGRST100', `words?${'lemma=ilike.*a*&'.repeat(100)}`],
+  ['a list without end', 400, 'PGRST100', `words?lemma=in.(${'a,'.repeat(2000)})`],
   ['a broken list', 400, 'PGRST100', 'words?lemma=in.(a'],
   ['a broken limit', 400, 'PGRST100', 'words?limit=-1'],
   ['an unknown relation', 400, 'PGRST200', 'words?select=profiles(id)'],

@@ -36,7 +36,10 @@ const COMPARISONS: Record<string, string> = {
 const PATTERNS: Record<string, string> = { like: 'like', ilike: 'ilike' }
 const STATES: Record<string, string> = { null: 'null', not_null: 'not null', true: 'true', false: 'false', unknown: 'unknown' }
 
+/** No honest request has as many. Beyond that one alone could hold up everybody else for long. */
 const MAX_EMBEDS = 4
+const MAX_CONDITIONS = 60
+const MAX_LISTED = 1000
 
 /** A name of the catalogue, or an answer's name, in a statement. */
 export const quote = (name: string) => `"${name.replaceAll('"', '""')}"`
@@ -46,6 +49,7 @@ export class StatementBuilder {
   readonly values: string[] = []
   readonly catalogue: Catalogue
   #aliases = 0
+  #conditions = 0
 
   constructor(catalogue: Catalogue) {
     this.catalogue = catalogue
@@ -113,11 +117,15 @@ export class StatementBuilder {
       return negate(filter.parts.map(part => this.#filter(source, part, alias)).join(` ${filter.joined} `))
     }
     const { operator, value } = filter
+    const list = operator === 'in' ? parseValues(value) : []
+    if (++this.#conditions > MAX_CONDITIONS || list.length > MAX_LISTED) {
+      throw new Refusal(400, { code: 'PGRST100', message: 'The request has too many conditions', details: null, hint: null })
+    }
     const column = this.column(source, filter.column, alias)
     const type = source.columns.get(filter.column)!
     if (Object.hasOwn(COMPARISONS, operator)) return negate(`${column} ${COMPARISONS[operator]} ${this.bind(value, type)}`)
     if (operator === 'isdistinct') return negate(`${column} is distinct from ${this.bind(value, type)}`)
-    if (operator === 'in') return negate(`${column} = any(${this.bind(arrayText(parseValues(value)), `${type}[]`)})`)
+    if (operator === 'in') return negate(`${column} = any(${this.bind(arrayText(list), `${type}[]`)})`)
     if (operator === 'is' && Object.hasOwn(STATES, value.toLowerCase())) return negate(`${column} is ${STATES[value.toLowerCase()]}`)
     if (Object.hasOwn(PATTERNS, operator)) {
       // In addresses a star is the easier wildcard.
