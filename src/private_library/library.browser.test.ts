@@ -1,7 +1,13 @@
 import { expect, it, vi } from 'vitest'
 import { makeAccount } from '../../tests/accounts.ts'
 import { hasPendingCloudChanges } from '../core/outbox.ts'
-import { createPersonalWordbook, deletePersonalWordbook, personalWordbooks, renamePersonalWordbook } from './books.ts'
+import {
+  createPersonalWordbook,
+  deletePersonalWordbook,
+  personalWordbooks,
+  renamePersonalWordbook,
+  setDefaultPersonalWordbook,
+} from './books.ts'
 import { favorites, getPersonalWordbookMemberships, refreshFavorites } from './favourite-lists.ts'
 import { isFavorite, toggleFavorite } from './favourites.ts'
 import { ann, eachWithLearner, elsewhere, openLibraryOf, setLine, word } from './library.fixture.ts'
@@ -114,6 +120,20 @@ it('a word moves between books, and is no favourite without one', async () => {
   await elsewhere(ann, 'PUT', 'favorites/membership', { content_type: 'word', target_key: 'apple', action: 'remove_all' })
   await refreshFavorites({ force: true })
   expect(isFavorite(apple)).toBe(false)
+})
+
+it('a word that was kept offline stays kept, though another device has deleted its book', async () => {
+  const book = await createPersonalWordbook('考前')
+  await setDefaultPersonalWordbook(book.id)
+  await flush()
+  setLine('offline')
+  await toggleFavorite(apple)
+  await elsewhere(ann, 'PATCH', `wordbooks/${book.id}`, { deleted: true })
+  setLine('good')
+  await flush()
+  await refreshFavorites({ force: true })
+  expect([isFavorite(apple), await pendingCount()]).toEqual([true, 0])
+  expect((await remote()).map(({ books }) => books)).toEqual([[store.systemBookId]])
 })
 
 it('a second account on the device sees nothing of the first', async () => {

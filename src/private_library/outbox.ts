@@ -1,12 +1,22 @@
-import { errorStatus, serverCode } from '../cloud/errors.ts'
+import { type AppError, errorStatus, serverCode } from '../cloud/errors.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { ownOutboxes, scheduleCloudSync } from '../core/outbox.ts'
 import type { DataOf, OutboxEntry, RecordId, SavedNote, WordNote, Write } from './records.ts'
-import { applied } from './replay.ts'
+import { applied, MEMBERSHIP } from './replay.ts'
 import { configured, type Refusal, request } from './requests.ts'
 import { sendImport, stillWaits } from './rich-imports.ts'
-import { type Changes, change, type LibraryRun, libraryHolds, libraryWaits, ready, storedWrite, storedWrites } from './store.ts'
+import {
+  type Changes,
+  change,
+  type LibraryRun,
+  libraryHolds,
+  libraryWaits,
+  ready,
+  storedWrite,
+  storedWrites,
+  systemBookId,
+} from './store.ts'
 
 /**
  * What the service must get, in the order in which it was done. A write is shown at once and stored together with what it changes; the
@@ -123,6 +133,9 @@ async function sendOne(mine: Flush, listed: OutboxEntry, outcome: FlushResult) {
     if (remote && !entry.kind) {
       if (await meetConflict(run, entry, remote)) mine.again = true
       else outcome.conflicts += 1
+    } else if (!entry.kind && isWithoutBook(entry, error)) {
+      await keepElsewhere(run, entry)
+      mine.again = true
     } else if (isRefusal(error)) {
       outcome.refused.set(entry.id, error)
       await takeBack(run, entry, error)
@@ -141,6 +154,20 @@ function isRefusal(error: unknown) {
   return said && status >= 400 && status < 500 && ![401, 408, 425, 429].includes(status)
 }
 
+/** A word was put into a book that another device had deleted by then. */
+const isWithoutBook = ({ path, body }: Write, error: unknown) =>
+  path === MEMBERSHIP && body.action === 'add' && body.book_id !== systemBookId && (error as AppError).code === 'INVALID_BOOK'
+
+/** The learner was told that it is kept: the book that every account has takes it. */
+async function keepElsewhere(run: LibraryRun, write: Write) {
+  await change(run, async changes => {
+    const [entry, record] = [await changes.entry(write), await changes.record(write.recordId)]
+    if (!entry) return
+    changes.queue({ ...entry, body: { ...entry.body, book_id: systemBookId, remove_default: false } })
+    await rebase(changes, write.recordId, record?.confirmed)
+  })
+}
+
 /** What the service has now, of its answer to a write. */
 function answered({ path, body }: Write, answer: Record<string, unknown>): object | undefined {
   if (path === '/v1/wordbooks/default') return { default_book_id: answer.default_book_id ?? body.book_id }
@@ -152,12 +179,12 @@ async function settle(run: LibraryRun, write: Write, confirmed: object | undefin
   await change(run, async changes => {
     const entry = await changes.entry(write)
     if (entry) changes.unqueue(write)
-    await rebase(changes, write, confirmed)
+    await rebase(changes, write.recordId, confirmed)
   })
 }
 
-async function rebase(changes: Changes, { id, recordId }: Write, confirmed: unknown) {
-  const waiting = (await changes.entries()).filter(each => each.recordId === recordId && each.id !== id && each.shows)
+async function rebase(changes: Changes, recordId: RecordId, confirmed: unknown) {
+  const waiting = (await changes.entries()).filter(each => each.recordId === recordId && each.shows)
   const data = waiting.reduce(applied, confirmed)
   const newest = waiting.at(-1)
   if (data) changes.put(recordId, data as never, newest ? { operationId: newest.id, confirmed: confirmed as never } : null)
@@ -175,7 +202,7 @@ async function takeBack(run: LibraryRun, write: OutboxEntry, error: unknown) {
     if (write.recordId.startsWith('note:') && record?.pendingOperationId === write.id) {
       // What somebody has written isn't thrown away.
       changes.put(write.recordId, { ...(record.data as WordNote), unsynced: true, syncError: message } as never)
-    } else if (write.shows) await rebase(changes, write, record?.confirmed)
+    } else if (write.shows) await rebase(changes, write.recordId, record?.confirmed)
   })
   toast(`操作未生效：${message}`)
 }
