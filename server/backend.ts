@@ -43,12 +43,14 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
     const claims = role === 'authenticated' ? readToken(credential, keys.tokenKey) : null
     const call = await readCall(request, role === 'anon' ? MAX_OPEN_BODY : undefined)
     if (role !== 'service_role' && service !== 'storage') withoutFlood(call)
-    if (service === 'auth') return auth(call, claims)
     const caller: Caller = { role, claims: claims ?? { role } }
-    if (service === 'rest' || service === 'storage') {
-      const answer = () => (service === 'rest' ? rest : storage)(call, caller)
-      return claims ? inTurn(claims.sub, answer) : answer()
+    const answers: Record<string, () => Promise<Reply>> = {
+      auth: () => auth(call, claims),
+      rest: () => rest(call, caller),
+      storage: () => storage(call, caller),
     }
+    const answer = answers[service!]
+    if (answer) return claims ? inTurn(claims.sub, answer) : answer()
     if (role === 'anon') throw new Refusal(401, { code: 401, message: 'Missing authorization header' })
     return functions(call)
   }
