@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { LearningEvent } from '../engine/types.ts'
 import { features } from './features.ts'
-import { clearMark, markUnsent, refuse, waitingKeys, whyUnsent } from './outbox.ts'
+import { addAnswer, clearMark, markUnsent, refuse, takeAnswers, unsentAnswer, waitingKeys, whyUnsent } from './outbox.ts'
 import { type CloudProfile, defaultState, replaceState, state } from './state.ts'
 
 const flushCloudSync = vi.fn(async () => {})
@@ -32,4 +33,13 @@ it('tells why something waits; a change made while the last one was on its way k
   expect(whyUnsent()).toBe('sync')
   state.pendingSync.marks = {}
   expect(whyUnsent()).toBeNull()
+})
+
+it('knows when another page has given an answer again, on top of what other devices have learned', () => {
+  const answer = { event_id: 'a', _state_clock: 5, _built_on: true } as LearningEvent
+  addAnswer(answer)
+  takeAnswers([{ event_id: 'a', _state_clock: 9 } as LearningEvent], new Set())
+  expect(answer).toMatchObject({ _state_clock: 9, _built_on: undefined })
+  takeAnswers([{ event_id: 'a', _state_clock: 5 } as LearningEvent], new Set())
+  expect(unsentAnswer('a')?._state_clock).toBe(9)
 })

@@ -69,7 +69,15 @@ export function removeAnswers(eventIds: ReadonlySet<string>) {
 /** Another page of the browser has taken answers that wait, and sent others. */
 export function takeAnswers(taken: readonly LearningEvent[], sent: ReadonlySet<string>) {
   removeAnswers(sent)
-  const known = new Set(state.pendingSync.learningEvents.map(({ event_id }) => event_id))
+  const known = new Map(state.pendingSync.learningEvents.map(event => [event.event_id, event]))
+  for (const event of taken) {
+    const own = known.get(event.event_id)
+    // Given again there, on top of what other devices have learned.
+    if (own && (event._state_clock ?? 0) > (own._state_clock ?? 0)) {
+      const { _state_clock, _built_on, _progress_snapshot, _previous_progress } = event
+      Object.assign(own, { _state_clock, _built_on, _progress_snapshot, _previous_progress })
+    }
+  }
   state.pendingSync.learningEvents.push(...taken.filter(({ event_id }) => !known.has(event_id) && !sent.has(event_id)))
 }
 

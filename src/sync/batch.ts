@@ -6,6 +6,7 @@ import { forgetAnswers, waitingAnswers } from './answers.ts'
 import { clearDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
 import { isDataRefusal } from './outbox.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
+import { storeRebuilt } from './rebuilt.ts'
 import type { SyncRun } from './run.ts'
 
 const BATCH = 100
@@ -25,6 +26,7 @@ const fits = (list: readonly unknown[]) => list.length > 0 && list.length <= BAT
 
 /** What mostly waits, the answers on some words of one day, goes in one request. False when it has to go in several. */
 export async function syncWordLearningBatch(run: SyncRun): Promise<boolean> {
+  await run.after(storeRebuilt(run.ownerId))
   await run.free()
   const [keys, events, days] = [waitingKeys('progress'), waitingAnswers(), waitingKeys('daily')]
   if (!fits(keys) || !fits(events) || days.length !== 1) return false

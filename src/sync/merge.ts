@@ -7,6 +7,7 @@ import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.
 import { progressKeyOf } from '../learning/progress.ts'
 import { byItem, noteKnown, withOwnChanges } from './own-changes.ts'
 import { entryAt, mergeMarker } from './progress-rows.ts'
+import { noteRebuilt } from './rebuilt.ts'
 
 /**
  * Brings rows of the backend into the progress map, and gives the keys of entries that are new or different now. Each state of an entry
@@ -60,7 +61,10 @@ function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], id
     const entry = withOwnChanges(remote, local, answers, type, id)
     state.progress[key] = entry
     if (entry === remote) clearMark('progress', key)
-    else markUnsent('progress', key, localProgressStateClock(entry))
+    else {
+      markUnsent('progress', key, localProgressStateClock(entry))
+      noteRebuilt(key)
+    }
   }
   changed.push(key)
 }

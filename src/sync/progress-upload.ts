@@ -10,6 +10,7 @@ import { mergeRemotePhraseProgress, mergeRemoteProgress } from './merge.ts'
 import { isDataRefusal } from './outbox.ts'
 import { byItem, noteStored } from './own-changes.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
+import { storeRebuilt } from './rebuilt.ts'
 import type { SyncRun } from './run.ts'
 import { repairMissingProgressSource, type SentProgress } from './source-repair.ts'
 
@@ -51,6 +52,7 @@ async function takeStored(run: SyncRun, passedOver: readonly SentProgress[]) {
 /** True when the history was built anew on the way. */
 async function upload(run: SyncRun, keys: readonly string[]): Promise<boolean> {
   for (let repairs = 0; ; repairs++) {
+    await run.after(storeRebuilt(run.ownerId))
     await run.free()
     const sent = rowsOf(keys)
     const rows = sent.map(({ row }) => row)

@@ -166,6 +166,32 @@ describe('progress follows from the answers of all devices', () => {
     expect(await stored(account, 'user_word_progress')).toMatchObject([{ review_count: 7 }])
   })
 
+  it('keeps an answer that is given again on the device before the backend gets it: the page may be closed at any moment', async () => {
+    const account = await makeAccount()
+    await signIn(account)
+    await answer(words[0])
+    const clock = Date.now() + 1000
+    const row = { user_id: account.id, word_id: words[0], word_key: 'w', review_count: 5, correct_count: 5, first_studied_at: iso(1) }
+    const clocks = { client_state_updated_at: iso(clock), state_clocks: [clock] }
+    await ask(account, '/rest/v1/user_word_progress', { body: { ...row, ...clocks } })
+    const { fetch } = globalThis
+    const sent: unknown[] = []
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, options) => {
+      noteInteraction()
+      if (String(input).includes('/user_word_progress?') && options?.method === 'POST') {
+        const [{ review_count, client_state_updated_at }] = JSON.parse(String(options.body))
+        const { progress, outbox } = await hydrate(account.id)
+        sent.push(review_count)
+        const kept = [progress[`id:${words[0]}`].reviewCount, outbox[0]._state_clock ?? Date.parse(outbox[0].created_at)]
+        expect(kept).toEqual([review_count, Date.parse(client_state_updated_at)])
+      }
+      return fetch(input, options)
+    })
+    await flushCloudSync()
+    expect(sent).toEqual([1, 6])
+    expect(syncStatusLabel()).not.toBe('同步失败')
+  })
+
   it('leaves a word finished that another device has finished, while this one goes on with its first question', async () => {
     const account = await makeAccount()
     await signIn(account)
