@@ -30,7 +30,7 @@ const issue = (path: string, message: string): Issue => ({ lineNumber: 0, entryN
 export function answerOf(raw: unknown): Record<string, unknown> | null {
   if (typeof raw !== 'string') return isRecord(raw) ? raw : null
   try {
-    const value: unknown = JSON.parse(raw.trim().replace(/^```(?:json)?\s*|\s*```$/gi, ''))
+    const value: unknown = JSON.parse(raw.trim().replace(/^```(?:json)?|```$/gi, ''))
     return isRecord(value) ? value : null
   } catch {
     return null

@@ -5,6 +5,7 @@ import { handleChange, handleClick, handleInput, handleSubmit } from '../../app/
 import { doors } from '../../app/rooms.ts'
 import { newCall } from '../../assistant/tools/context.fixture.ts'
 import { cloud } from '../../cloud/cloud.ts'
+import type { TeacherPaper } from '../../cloud/wordbooks.ts'
 import { features } from '../../core/features.ts'
 import { content, drawPage, element, html, type Markup } from '../../core/markup.ts'
 import { closeDialog, openDialog } from '../../core/page/dialogs.ts'
@@ -20,6 +21,7 @@ import { openLibraryOf } from '../../private_library/library.fixture.ts'
 import { noteEditor, noteEditorMarkup } from '../../private_library/note-editor.ts'
 import { beginStudySession } from '../../study/begin.ts'
 import { openLearner } from '../../study/study.fixture.ts'
+import { teacherPaperCard } from '../../teaching/papers.ts'
 import { allScopes, askConsent } from '../connections/local-tool-consent.ts'
 import { confirm } from './confirm.ts'
 import { FEATURES, getAppFeatures } from './feature-map.ts'
@@ -188,6 +190,17 @@ it('uses what it has just seen, on the top sheet only', async () => {
   expect((await look()).title).toBe('上面')
   closeDialog()
   await expect(act(city, 'fill', '苏州')).rejects.toThrow('页面已变化，请重新读取当前界面')
+})
+
+it('shows students no answers, and takes nothing from them', async () => {
+  const assignment = { id: '1', status: 'assigned', student_name: '小雨', assessment_status: null, score_percent: null, wrong_count: 0 }
+  const paper = { id: '1', title: '第一单元', status: 'active', direction: 'en_to_zh', item_count: 1, created_at: '2026-03-01T10:00:00Z' }
+  const answers = { answers_open: false, answer_policy: 'manual', scheduled_open_at: null, active_token_count: 1 }
+  const outcome = { assignments: [assignment], error_distribution: [], wrong_items: [] }
+  drawPage(teacherPaperCard({ ...paper, ...answers, ...outcome } as unknown as TeacherPaper))
+  content().querySelector('details')!.open = true
+  const { controls } = await look()
+  expect(controls.flatMap(({ label, protected: theirs }) => (theirs ? label : []))).toEqual(['立即开放', '撤销二维码', '取消布置给小雨'])
 })
 
 it('writes only words of the user into their notes', async () => {

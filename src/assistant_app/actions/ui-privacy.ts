@@ -21,7 +21,8 @@ const OWN_DECISION = [
   '.modal .danger:not(.choices > *)',
   '[data-action="confirm-archive-user-wordbook"], [data-action="confirm-delete-user-wordbook"]',
   // What is gone at the first press.
-  '[data-action="retry-delete-user-wordbook"], [data-action="cancel-task"], [data-cancel-dictation-assignment]',
+  '[data-action="retry-delete-user-wordbook"], [data-action="cancel-task"]',
+  '[data-cancel-wordbook-assignment], [data-cancel-dictation-assignment]',
   '[data-action="revoke-dictation-token"], [data-revoke-dictation-paper]',
   '[data-action="remove-personal-word"], [data-action="remove-pack-favorite"]',
   '[data-action="word-note-overwrite"], [data-action="word-note-use-cloud"]',
@@ -32,6 +33,8 @@ const OWN_DECISION = [
   // Rights over accounts, money and teaching.
   '[data-action="set-role"], [data-action="set-local-ai-access"], [data-action="save-assignment"], [data-ai-money-form]',
   '[data-account-action="respond"], [data-account-action="unlink"], #emailChangeForm, #authForm',
+  // What students are given, and when they see the answers.
+  '#teacherContentAssignmentForm, #teacherPaperPolicyForm, [data-open-dictation-answers]',
   // Programs outside, and their keys.
   '[data-external-action="approve"], [data-external-action="revoke"], [data-external-scope]',
   '#remoteToolKeyForm, [data-remote-action="revoke"]',
@@ -41,7 +44,8 @@ const OWN_DECISION = [
 ]
 
 /** Texts that others read, or that replace what the user wrote. */
-const OWN_WORDS = '.note-editor textarea, #reportNoteForm textarea, #taskForm textarea, #correctionAdminNote, #wordbookPromptModal textarea'
+const OWN_WORDS =
+  '.note-editor textarea, #reportNoteForm textarea, #taskForm textarea, #correctionAdminNote, #wordbookPromptModal textarea, #displayNameInput'
 /** As with the tools for them, only words of the user get there unasked. */
 export const needsOwnWords = (control: Element, text: string, said: string) =>
   control.matches(OWN_WORDS) && !(text.trim() && said.includes(text.trim()))

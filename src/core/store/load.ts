@@ -166,8 +166,8 @@ function pendingFrom(saved: Loose, activity: State['activity'], settings: State[
   }
   return {
     progress: record<number>(saved.progress),
-    events: list<StatusEvent>(saved.events).slice(-500),
-    learningEvents: list<LearningEvent>(saved.learningEvents),
+    events: list<StatusEvent>(saved.events).filter(isRecord).slice(-500),
+    learningEvents: list<LearningEvent>(saved.learningEvents).filter(isRecord),
     marks: record<number>(saved.marks),
     daily,
     settings: saved.settingsDirty ? { ...settings.changedAt } : record<number>(saved.settings),
