@@ -149,7 +149,11 @@ export async function persist(manifest: SearchPackManifest, bytes: Bytes): Promi
     storage = 'indexeddb'
     await write({ storage, bytes: bytes.slice().buffer, manifest }, previous)
   }
-  const older = record?.previous
-  if (older?.storage === 'opfs' && older.file_name !== previous?.file_name) await removeFile(older.file_name)
+  await removeOthers([file, previous?.file_name, OLD_FILE]).catch(() => {})
   return storage
+}
+
+/** Older packs, and what installations have left whose page was closed before their end. */
+async function removeOthers(used: unknown[]) {
+  for await (const name of (await folder()).keys()) if (FILE_NAME.test(name) && !used.includes(name)) await removeFile(name)
 }

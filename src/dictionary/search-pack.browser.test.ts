@@ -72,6 +72,8 @@ test('the pack is installed, updated and repaired, and the one before it stays a
   expect(await page.search('apple')).toMatchObject([{ result_key: 'pack:word:apple', match_score: 0, search_pack: true }])
   expect(await page.install()).toMatchObject({ alreadyInstalled: true })
 
+  // A page was closed while it brought another one.
+  await (await root()).getFileHandle(`quillora-search-v2-${'0'.repeat(16)}-${'1'.repeat(16)}.sqlite`, { create: true })
   for (const word of ['pear', 'plum']) {
     await publish(word)
     await page.install()
