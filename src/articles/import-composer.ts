@@ -27,8 +27,8 @@ const megabytes = (bytes: number) => Math.round(bytes / 1024 / 1024)
 
 const FIELDS = ['title', 'author', 'source', 'translation']
 
-/** What a sheet held that was closed without a word, by the reader's slip or because the session had ended. */
-let left: { owner: string; texts: string[]; file?: Draft } | null = null
+/** By account, what a sheet held that was closed without a word: by the reader's slip, or because the session had ended. */
+const left = new Map<string, { texts: string[]; file?: Draft }>()
 
 export function showArticleImportComposer() {
   const { maxPdfBytes, maxTxtBytes } = importLimits
@@ -54,21 +54,21 @@ export function showArticleImportComposer() {
       <button class="button primary" type="submit">保存文章</button></div></form>`,
     {
       closed() {
-        left = { owner, texts: FIELDS.map(name => field(form, name).value), file: drafts.get(form) }
+        left.set(owner, { texts: FIELDS.map(name => field(form, name).value), file: drafts.get(form) })
       },
     },
   )
   root.querySelector('.sheet')?.classList.add('framed')
   const form = root.querySelector('form')!
-  if (left?.owner !== owner) return
-  for (const [i, name] of FIELDS.entries()) field(form, name).value = left.texts[i]
-  if (left.file) drafts.set(form, left.file)
+  const { texts = [], file } = left.get(owner) ?? {}
+  for (const [i, text] of texts.entries()) field(form, FIELDS[i]).value = text
+  if (file) drafts.set(form, file)
 }
 
 /** The text is saved, or nobody wants it any more. */
 function closeSheet(form: HTMLFormElement) {
   closeDialog(form)
-  left = null
+  left.delete(signedInId())
 }
 
 function toggleRules(button: HTMLElement) {

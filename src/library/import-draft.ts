@@ -93,11 +93,12 @@ export async function restoreImportDrafts() {
 /** Leaves the drafts on the device, for when the browser throws the page away. */
 export async function keepImportDrafts() {
   if (!drafts) return
-  const { owner, wordbook, material } = drafts
-  const cacheKey = keyOf(owner)
+  // By the time the store is open, the account may have gone.
+  const mine = drafts
+  const cacheKey = keyOf(mine.owner)
   await withContentStore('public_content', 'readwrite', store => {
-    if (!wordbook && !material) return store.delete(cacheKey)
-    store.put({ cacheKey, drafts })
+    if (!mine.wordbook && !mine.material) return store.delete(cacheKey)
+    store.put({ cacheKey, drafts: mine })
   })
 }
 

@@ -135,6 +135,18 @@ test('a list that was begun outlives a material, whether that is given up or bec
   expect(await beginsWith()).toBe('apple 苹果')
 })
 
+test('a list that is being written is there again when its account comes back', async () => {
+  const source = '#userWordbookComposerForm [name="source"]'
+  const account = state.cloudProfile
+  await press('[data-action="create-user-wordbook"]')
+  await write(source, 'apple 苹果')
+  clearAccountState()
+  expect(document.querySelector(source)).toBeNull()
+  state.cloudProfile = account
+  await press('[data-action="create-user-wordbook"]')
+  expect((await find<Field>(source)).value).toBe('apple 苹果')
+})
+
 test('a prompt that is being written outlives its sheet and the one of another device', async () => {
   let arrive = () => {}
   vi.mocked(getSettings).mockReturnValue(
