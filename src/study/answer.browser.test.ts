@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { noteInteraction } from '../core/idle.ts'
 import { state } from '../core/state.ts'
-import { hydrate } from '../core/store/learning-store.ts'
+import { hydrate, mergeSnapshot } from '../core/store/learning-store.ts'
 import { setWebLearningHydratedOwner } from '../core/store/persist.ts'
 import { clone } from '../engine/clone.ts'
 import { sameItem, studyItemCacheKey } from '../engine/items.ts'
+import { normalizeProgress } from '../engine/progress.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { updateContentMark } from '../learning/marks.ts'
 import { advanceStudyQuestion } from './advance.ts'
@@ -95,6 +97,20 @@ it('goes past a word that another device has marked as known', async () => {
   await tap(true)
   expect(state.pendingSync.learningEvents).toEqual([])
   expect(currentStudyItem()?.contentId).not.toBe(entry.contentId)
+})
+
+it('counts on top of what was answered in another tab a moment ago', async () => {
+  const { contentId } = currentStudyItem()!
+  const key = `id:${contentId}`
+  const elsewhere = normalizeProgress({ wordId: contentId, reviewCount: 2, correctCount: 2, updatedAt: Date.now() })
+  await mergeSnapshot('ann', { progress: { [key]: elsewhere } })
+  const [tab, other] = [1, 2].map(() => new BroadcastChannel('quillora_learning_v1'))
+  const heard = new Promise(resolve => other.addEventListener('message', resolve))
+  noteInteraction()
+  tab.postMessage({ ownerId: 'ann', progress: [key], days: [], events: [], sent: [], runtime: false, replaced: false })
+  await heard
+  await tap(true)
+  expect(state.progress[key].reviewCount).toBe(3)
 })
 
 it('takes no answer while the stored records can not be read', async () => {

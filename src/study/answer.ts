@@ -21,7 +21,7 @@ import { type AnswerTrace, rollbackAnswerTransactionFields, takeAnswerSnapshot }
 import { wordRelationsOf } from './card/word-relations.ts'
 import { persistLearningTransaction } from './commit.ts'
 import { studyContentForQueueItem, studyContentOf } from './content/content.ts'
-import { hydrateLocalLearningState, localLearningHydrated } from './local-state.ts'
+import { adoptOtherPages, hydrateLocalLearningState, localLearningHydrated } from './local-state.ts'
 import { advanceAfterManualMaster } from './mastery.ts'
 import { applyLocalConfusionAnswer } from './personal-distractors.ts'
 import { studyingSince } from './plan/timer.ts'
@@ -134,7 +134,9 @@ async function answer(asked: Asked) {
   try {
     if (paintPendingStudyAnswer(question, asked.option)) await yieldStudyFeedbackFrame()
     if (!localLearningHydrated()) await hydrateLocalLearningState(owner)
-    if (isShown()) stored = await store(asked, owner, now)
+    // Who comes from another tab and taps at once has answered there a moment ago.
+    await adoptOtherPages()
+    if (isShown() && !isManualMastered(asked.target)) stored = await store(asked, owner, now)
   } catch (error) {
     if (learningStoreOwnerId() === owner) toast(failureText(error, '本题保存失败，请重试'))
   } finally {
