@@ -1,6 +1,12 @@
 import { toast } from './display.ts'
 import { android, hostTakes } from './host.ts'
 
+/** What a spreadsheet would take for a formula. */
+const FORMULA = /^\s*[=+\-@＝＋－＠]/
+
+/** A cell of a CSV file, which is read as text. */
+export const tableCell = (text: string) => `"${(FORMULA.test(text) ? `'${text}` : text).replaceAll('"', '""')}"`
+
 const TEXT_KEPT_MS = 1000
 /** A large file may still be being written. */
 const FILE_KEPT_MS = 60_000

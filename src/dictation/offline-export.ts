@@ -1,7 +1,7 @@
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { android } from '../core/host.ts'
-import { saveFile } from '../core/save-file.ts'
+import { saveFile, tableCell } from '../core/save-file.ts'
 import { state } from '../core/state.ts'
 import { localDateKey } from '../engine/study-day.ts'
 import { stageOf } from '../learning/progress.ts'
@@ -87,14 +87,10 @@ async function offlineDocument(
   return { text: dictationDocument(payload), inHost: paperInHost(payload, fileName) }
 }
 
-/** What a spreadsheet would take for a formula. */
-const FORMULA = /^\s*[=+\-@＝＋－＠]/
-
-/** A cell that is read as text. */
-const cell = (text: string) => `"${(FORMULA.test(text) ? `'${text}` : text).replaceAll('"', '""')}"`
-
 export function buildCsv(range: RangeKind): string {
-  const rows = dictationSelection(range).map((item, i) => [i + 1, cell(item.word), cell(item.meaning), cell(STAGE[stageOf(item)])].join())
+  const rows = dictationSelection(range).map((item, i) =>
+    [i + 1, tableCell(item.word), tableCell(item.meaning), tableCell(STAGE[stageOf(item)])].join(),
+  )
   // Without the mark at its beginning, spreadsheets take Chinese for something else.
   return `\ufeff${['No.,Word,Meaning,Stage', ...rows].join('\r\n')}`
 }

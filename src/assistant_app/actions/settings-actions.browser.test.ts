@@ -124,13 +124,14 @@ it('writes the records of an account, each answer with its result', async () => 
     ...{ event_id: crypto.randomUUID(), session_id: 's', word_id: word.word_id, direction: 'en_to_zh', mode: 'new' },
     ...{ question_result: '', first_attempt_correct: false, response_time_ms: 900, created_at: new Date().toISOString() },
   }
-  await upsertLearningEvents([event as never])
-  expect(await done(rows.exportLearningRecords, { format: 'csv', period: 'week' })).toMatchObject({ recordCount: 1 })
+  // Whoever has answered has also written what it says of the result.
+  const formula = { ...event, event_id: crypto.randomUUID(), question_result: '=1+1' }
+  await upsertLearningEvents([event, formula] as never)
+  expect(await done(rows.exportLearningRecords, { format: 'csv', period: 'week' })).toMatchObject({ recordCount: 2 })
   const [name, type, table] = vi.mocked(saveFile).mock.lastCall!
   expect([name, type]).toEqual([expect.stringMatching(`^Quillora_learning_${me.id}_[\\dTZ-]+\\.csv$`), 'text/csv'])
-  expect(table).toMatch(
-    new RegExp(`^\\ufeffkind,date,content_id,result,response_time_ms\\r\\n"word","[^"]+","${word.word_id}","wrong","900"`),
-  )
+  expect(table).toMatch(/^\ufeffkind,date,content_id,result,response_time_ms\r\n"word"/)
+  for (const result of ['wrong', "'=1+1"]) expect(table).toContain(`"${word.word_id}","${result}","900"`)
   const other = await makeAccount('student')
   expect(await rows.exportLearningRecords.execute({ studentId: other.id }, newCall())).toMatchObject({
     error: { code: 'ASSISTANT_ROLE_DENIED' },

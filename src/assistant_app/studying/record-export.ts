@@ -2,7 +2,7 @@ import { actionFailed, run, type ToolContext, type ToolResult } from '../../assi
 import { getDailyHistory, getLearningEventsHistory, getOtherEventsHistory } from '../../cloud/events.ts'
 import { getPhraseProgressHistory, getProgressHistory, getUnmatchedProgressHistory } from '../../cloud/progress.ts'
 import { getSettingsForUser } from '../../cloud/training.ts'
-import { saveFile } from '../../core/save-file.ts'
+import { saveFile, tableCell } from '../../core/save-file.ts'
 import { exportLearningRecords as exportOwnLearningRecords } from '../../dictation/records-export.ts'
 import { addStudyDays, studyDayStart, timestampOf } from '../../engine/study-day.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
@@ -86,7 +86,7 @@ function timeOf(row: object): number {
   return created_at || !study_date ? timestampOf(created_at || first_studied_at || updated_at) : studyDayStart(study_date)
 }
 
-const line = (...cells: unknown[]) => cells.map(cell => `"${String(cell ?? '').replaceAll('"', '""')}"`).join()
+const line = (...cells: unknown[]) => cells.map(cell => tableCell(String(cell ?? ''))).join()
 
 interface Answer {
   created_at?: unknown
