@@ -93,7 +93,9 @@ export function replayAnswer(
   const now = answeredAt(event)
   const day = getCurrentStudyDay(now)
   const record = dailyRecord(day)
-  const reviewedToday = prior?.actualReviewedAt && prior.actualReviewedAt < now && getCurrentStudyDay(prior.actualReviewedAt) === day
+  // Also when that answer was wrong.
+  const last = Math.max(prior?.actualReviewedAt ?? 0, prior?.lastAttemptAt ?? 0)
+  const reviewedToday = last > 0 && last < now && getCurrentStudyDay(last) === day
   const newItems = applied ? (prior?.firstStudied === now ? 1 : 0) : delta.newItems
   countAnswer(record, { ...delta, newItems, ...(reviewedToday && { reviewedItemId: null }) }, item, now)
   markUnsent('daily', day, record.updatedAt)

@@ -25,6 +25,7 @@ import { flushCloudSync } from './flush.ts'
 import { mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
 import { syncStatusLabel } from './outbox.ts'
 import { noteState } from './own-changes.ts'
+import { replayAnswer } from './replay.ts'
 
 const iso = (time: number) => new Date(time).toISOString()
 
@@ -415,6 +416,23 @@ describe('after the backend has rewritten the history', () => {
     await flushCloudSync()
     expect(syncStatusLabel()).toBe('同步失败')
     expect(state.pendingSync).toEqual(before)
+  })
+
+  it('counts no second review of a word that was asked before on the same day, and not known', () => {
+    const noon = new Date().setHours(12, 0, 0, 0)
+    const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, firstStudied: noon - 9e8 }
+    state.progress['id:w'] = normalizeProgress({
+      ...passed,
+      wordId: 'w',
+      lastAttemptAt: noon - 9000,
+      lastResult: 'wrong',
+      relearningStep: 1,
+    })
+    const record = dailyRecord(currentStudyDay(noon))
+    record.reviewActions = 1
+    const event = { event_id: 'e', word_id: 'w', mode: 'review', first_attempt_correct: true, created_at: iso(noon) }
+    replayAnswer(event as LearningEvent, {}, new Map(), false)
+    expect([record.totalActions, record.reviewActions]).toEqual([1, 1])
   })
 
   it("takes the backend's progress where the device's came through a word book that is gone", async () => {
