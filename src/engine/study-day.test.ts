@@ -7,6 +7,7 @@ import {
   localDateKey,
   nextNaturalDay,
   setStudyTimeZone,
+  stateClockAfter,
   studyDayStart,
   timestampOf,
   weekBounds,
@@ -88,4 +89,11 @@ it.each(['UTC', 'America/New_York'])("is the learners' own on a machine in %s", 
     expect([getCurrentStudyDay(four - 1), getCurrentStudyDay(four)]).toEqual([`2026-0${month + 1}-09`, `2026-0${month + 1}-10`])
     expect([studyDayStart(four), nextNaturalDay(four - 1)]).toEqual([four, four])
   }
+})
+
+it('keeps the states apart that two devices make after one whose clock is ahead', () => {
+  const states = Array.from({ length: 20 }, () => stateClockAfter(9000, 5000))
+  expect(new Set(states).size).toBeGreaterThan(1)
+  expect(Math.min(...states)).toBeGreaterThan(9000)
+  expect(stateClockAfter(5000, 9000)).toBe(9000)
 })

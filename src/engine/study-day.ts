@@ -17,6 +17,13 @@ export function timestampOf(value: unknown): number {
 /** The clock of a change that follows one of `previous`, which a device whose clock is ahead may have made. */
 export const clockAfter = (previous: number, now = Date.now()) => Math.max(now, previous + 1)
 
+/**
+ * The clock of an item's next state. Where the last one was made by a device whose clock is ahead, the moment after it is the same on all
+ * devices: chance keeps the states apart that two of them make.
+ */
+export const stateClockAfter = (previous: number, now = Date.now()) =>
+  now > previous ? now : previous + 1 + Math.floor(Math.random() * 1000)
+
 /** How many milliseconds the learners' clocks are ahead of this machine's at a moment. */
 let ahead = (_: number) => 0
 

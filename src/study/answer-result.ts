@@ -3,7 +3,7 @@ import { applyAnswer } from '../engine/answer.ts'
 import { clone } from '../engine/clone.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { localProgressStateClock, statesOf } from '../engine/progress.ts'
-import { clockAfter } from '../engine/study-day.ts'
+import { clockAfter, stateClockAfter } from '../engine/study-day.ts'
 import type {
   AnswerResult,
   DailyDelta,
@@ -72,7 +72,7 @@ export function answerResult(asked: Asked, owner: string, now: number, startedAt
   const { event, progress } = result
   const ownBook = Boolean(target.userWordbookId)
   const type = target.contentType
-  const clock = clockAfter(localProgressStateClock(stored), now)
+  const clock = stateClockAfter(localProgressStateClock(stored), now)
   Object.assign(progress, { clientStateUpdatedAt: clock, stateClocks: statesOf(stored) })
   event._state_clock = clock
   for (const name of SOURCE) progress[name] = ownBook ? (target[name] ?? null) : null

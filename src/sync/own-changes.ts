@@ -5,7 +5,7 @@ import { clone } from '../engine/clone.ts'
 import { answeredType } from '../engine/items.ts'
 import { day0Passed, localProgressStateClock, manualMasterProgress, statesOf } from '../engine/progress.ts'
 import { createSession, makeQueueItem } from '../engine/session.ts'
-import { clockAfter, timestampOf } from '../engine/study-day.ts'
+import { clockAfter, stateClockAfter, timestampOf } from '../engine/study-day.ts'
 import type { ContentType, DailyDelta, LearningEvent, ProgressEntry, StudyQueueItem } from '../engine/types.ts'
 import { markBucket } from '../learning/marks.ts'
 import { progressKeyOf } from '../learning/progress.ts'
@@ -99,7 +99,7 @@ export function giveAgain(
   const settled = prior && day0Passed(prior) && (last > at || (event.first_attempt_correct && asked))
   const counts = Object.fromEntries(COUNTS.map(name => [name, progress[name]]))
   // Made now: two devices never make the same state.
-  const clock = clockAfter(Math.max(localProgressStateClock(prior), localProgressStateClock(earlier)))
+  const clock = stateClockAfter(Math.max(localProgressStateClock(prior), localProgressStateClock(earlier)))
   const entry: ProgressEntry = {
     ...(settled ? { ...prior, ...counts } : progress),
     clientStateUpdatedAt: clock,
