@@ -240,6 +240,19 @@ export function prepareBatch<Snapshot extends object>(
   return clone(sync.batch) as DailyIncrementBatch<Snapshot>
 }
 
+/** The batch won't be sent, or counted for nothing: what it holds is growth again. */
+export function takeBack(sync: DailySyncState): void {
+  if (!sync.batch) return
+  const { delta, bookDelta } = sync.batch
+  for (const [counter] of COUNTERS) sync.delta[counter] = (sync.delta[counter] ?? 0) + (delta[counter] ?? 0)
+  for (const [book, time] of Object.entries(bookDelta)) {
+    const own = (sync.bookDelta[book] ??= { studySeconds: 0, phraseStudySeconds: 0 })
+    own.studySeconds += time.studySeconds
+    own.phraseStudySeconds += time.phraseStudySeconds
+  }
+  sync.batch = null
+}
+
 /** Takes over the backend's totals after a batch, plus what was counted meanwhile. False when the record holds another batch. */
 export function acknowledgeBatch(record: DailyActivityRecord, batch: DailyIncrementBatch, result: DailyAcknowledgement): boolean {
   const sync = record.syncV1

@@ -16,6 +16,7 @@ import {
   mergeRemoteRecord,
   prepareBatch,
   type RemoteDailyRow,
+  takeBack,
 } from '../engine/daily-sync.ts'
 import { isoTime } from '../engine/progress-rows.ts'
 import { timestampOf } from '../engine/study-day.ts'
@@ -140,8 +141,16 @@ export async function syncDailyIncrement(
   submit: (batch: DailyIncrementBatch) => Promise<DailyAcknowledgement | null> = batch => applyDailyIncrement(batch, options),
 ): Promise<boolean | undefined> {
   const resetAt = state.ui.learningHistoryResetAt || 0
+  const underWay = dailyRecord(day).syncV1?.batch
   const batch = prepareBatch(dailyRecord(day), { day, snapshot, resetAt }, () => crypto.randomUUID())
-  await persistDailySyncState(ownerId, day)
+  try {
+    await persistDailySyncState(ownerId, day)
+  } catch (error) {
+    // Another page may send the same answers next, under an id of its own.
+    const { syncV1: sync } = dailyRecord(day)
+    if (!underWay && sync?.batch?.id === batch.id) takeBack(sync)
+    throw error
+  }
   if (!isCurrent()) return undefined
   const answer = await submit(batch)
   if (!answer) return false

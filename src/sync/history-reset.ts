@@ -10,7 +10,7 @@ import { defaultState, onAccountSwitch, runLearningResets, type State, state } f
 import { replaceOwner } from '../core/store/learning-store.ts'
 import { noteHistoryArrived, queueWebLearningWrite, webStoreReady } from '../core/store/persist.ts'
 import { durableRuntimeStateSnapshot, saveState } from '../core/store/save.ts'
-import { acknowledgeBatch, COUNTERS, type Counter, captureChanges, type DailySyncState } from '../engine/daily-sync.ts'
+import { acknowledgeBatch, COUNTERS, type Counter, captureChanges, type DailySyncState, takeBack } from '../engine/daily-sync.ts'
 import { clockAfter, getCurrentStudyDay, timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, LearningEvent, StudyDay } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
@@ -119,17 +119,6 @@ async function confirmDays(run: SyncRun) {
       if (sync.batch?.id === batch.id) takeBack(sync)
     }
   }
-}
-
-function takeBack(sync: DailySyncState) {
-  const { delta, bookDelta } = sync.batch!
-  for (const [counter] of COUNTERS) sync.delta[counter] = (sync.delta[counter] ?? 0) + (delta[counter] ?? 0)
-  for (const [book, time] of Object.entries(bookDelta)) {
-    const own = (sync.bookDelta[book] ??= { studySeconds: 0, phraseStudySeconds: 0 })
-    own.studySeconds += time.studySeconds
-    own.phraseStudySeconds += time.phraseStudySeconds
-  }
-  sync.batch = null
 }
 
 // What only this device has
@@ -243,7 +232,7 @@ async function rebuild(
   // Copies: each remembers the state that it makes, which must be the former one should this fail.
   const unsent = answers.flatMap(event => (retained.has(event.event_id) ? { ...event } : [])).sort((a, b) => answeredAt(a) - answeredAt(b))
   const known = knownAnswers(unsent)
-  for (const event of unsent) replayAnswer(event, before.progress, revisions, known.has(event))
+  for (const event of unsent) replayAnswer(event, before, revisions, known.has(event))
   for (const [day, added] of growth) addGrowth(day, added, books)
   for (const mark of marks) putMark(mark)
   for (const [day, { plannedAt }] of Object.entries(before.activity)) putPlan(day, before.dailyPlans[day], plannedAt)

@@ -2,10 +2,10 @@ import { cloud } from '../cloud/cloud.ts'
 import { at, distinct, inBatches } from '../cloud/rest.ts'
 import type { CallOptions } from '../cloud/session.ts'
 import { addAnswer, markUnsent } from '../core/outbox.ts'
-import { state } from '../core/state.ts'
+import { type State, state } from '../core/state.ts'
 import { answeredType } from '../engine/items.ts'
 import { getCurrentStudyDay } from '../engine/study-day.ts'
-import type { LearningEvent, ProgressEntry } from '../engine/types.ts'
+import type { LearningEvent } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { countAnswer } from '../study/answer-result.ts'
 import { answeredAt, giveAgain, keyOf, noteState, revisionOf } from './own-changes.ts'
@@ -70,19 +70,19 @@ export async function visibleIds(table: 'user_wordbooks' | 'user_vocabulary_entr
 // Giving an answer again
 
 /**
- * Gives an answer once more, on top of what the backend knows. `former` is the progress that the device had before; `applied`: the backend
- * has the progress already, though not the answer.
+ * Gives an answer once more, on top of what the backend knows. `former` is what the device had before; `applied`: the backend has the
+ * progress already, though not the answer.
  */
 export function replayAnswer(
   event: LearningEvent,
-  former: Readonly<Record<string, ProgressEntry>>,
+  former: Readonly<Pick<State, 'progress' | 'activity'>>,
   books: ReadonlyMap<string, string>,
   applied: boolean,
 ) {
   const { progress } = state
   const key = keyOf(event)
   const prior = Object.hasOwn(progress, key) ? progress[key] : null
-  const { entry, delta, item } = giveAgain(event, prior, former[key] ?? event._progress_snapshot ?? {}, books)
+  const { entry, delta, item } = giveAgain(event, prior, former.progress[key] ?? event._progress_snapshot ?? {}, books)
   if (!applied) {
     progress[key] = entry
     noteState(event, entry, prior)
@@ -93,10 +93,16 @@ export function replayAnswer(
   const now = answeredAt(event)
   const day = getCurrentStudyDay(now)
   const record = dailyRecord(day)
-  // Also when that answer was wrong.
+  // Also when that answer was wrong, or came later.
   const last = Math.max(prior?.actualReviewedAt ?? 0, prior?.lastAttemptAt ?? 0)
-  const reviewedToday = last > 0 && last < now && getCurrentStudyDay(last) === day
-  const newItems = applied ? (prior?.firstStudied === now ? 1 : 0) : delta.newItems
-  countAnswer(record, { ...delta, newItems, ...(reviewedToday && { reviewedItemId: null }) }, item, now)
+  const reviewedToday = last > 0 && last !== now && getCurrentStudyDay(last) === day
+  // Another device may have counted the item from its progress: then the backend's day is no shorter than this one's was.
+  const [learned, reviewed] = event.phrase_id
+    ? (['newPhrases', 'phraseReviewActions'] as const)
+    : (['newLearned', 'reviewActions'] as const)
+  const isMissing = (count: typeof learned | typeof reviewed) => !applied || (former.activity[day]?.[count] ?? 0) > record[count]
+  const isNew = applied ? prior?.firstStudied === now : delta.newItems > 0
+  const reviewedItemId = !reviewedToday && isMissing(reviewed) ? delta.reviewedItemId : null
+  countAnswer(record, { ...delta, newItems: isNew && isMissing(learned) ? 1 : 0, reviewedItemId }, item, now)
   markUnsent('daily', day, record.updatedAt)
 }

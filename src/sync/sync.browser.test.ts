@@ -3,14 +3,16 @@ import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
+import { applyDailyIncrement } from '../cloud/events.ts'
 import { learningTask } from '../cloud/rows.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { features } from '../core/features.ts'
 import { noteInteraction } from '../core/idle.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
-import { hydrate, mergeSnapshot } from '../core/store/learning-store.ts'
+import { hydrate, mergeSnapshot, takeDay } from '../core/store/learning-store.ts'
 import { webLearningWritesSettled } from '../core/store/persist.ts'
+import { acknowledgeBatch, prepareBatch } from '../engine/daily-sync.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import type { LearningEvent } from '../engine/types.ts'
 import { setBooks } from '../learning/current-book.ts'
@@ -349,6 +351,25 @@ it('mixes nothing when another account signs in while records are being sent', a
   expect(state.pendingSync).toMatchObject({ learningEvents: [], progress: {}, daily: {} })
 })
 
+it('counts once what it could not store as being sent, and another page has sent since', async () => {
+  const account = await makeAccount()
+  await signIn(account)
+  await answer(words[0])
+  const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  await flushCloudSync()
+  full.mockRestore()
+
+  const day = currentStudyDay()
+  const other = (await hydrate(account.id)).activity[day]
+  const batch = prepareBatch(other, { day, snapshot: studyDailyRow(day, wordStages()) }, () => crypto.randomUUID())
+  acknowledgeBatch(other, batch, await applyDailyIncrement(batch, {}))
+  state.activity[day] = takeDay(account.id, day, dailyRecord(day), other)
+  await flushCloudSync()
+  expect([await today(account), dailyRecord(day).totalActions]).toEqual([[1], 1])
+})
+
 describe('after the backend has rewritten the history', () => {
   it('keeps unsent answers, study time and marks, and counts each once', async () => {
     const account = await makeAccount()
@@ -418,21 +439,23 @@ describe('after the backend has rewritten the history', () => {
     expect(state.pendingSync).toEqual(before)
   })
 
-  it('counts no second review of a word that was asked before on the same day, and not known', () => {
+  // The item's last answer before, what the day counts here and in the backend, and whether that knows the progress: reviews then.
+  it.each([
+    ['a word that was asked before on the same day, and not known', -9000, 1, 1, false, 1],
+    ['a word that another device has asked later on the same day', 9000, 1, 1, false, 1],
+    ['a word that another device has counted from its progress', 0, 3, 3, true, 3],
+    ['no device but this one has counted the word', 0, 3, 2, true, 3],
+  ])('counts no review twice: %s', (_name, before, own, counted, applied, reviews) => {
     const noon = new Date().setHours(12, 0, 0, 0)
+    const day = currentStudyDay(noon)
     const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, firstStudied: noon - 9e8 }
-    state.progress['id:w'] = normalizeProgress({
-      ...passed,
-      wordId: 'w',
-      lastAttemptAt: noon - 9000,
-      lastResult: 'wrong',
-      relearningStep: 1,
-    })
-    const record = dailyRecord(currentStudyDay(noon))
-    record.reviewActions = 1
+    const last = { lastAttemptAt: noon + before, lastResult: 'wrong', relearningStep: 1 } as const
+    state.progress['id:w'] = normalizeProgress({ ...passed, wordId: 'w', ...last })
+    const former = { progress: {}, activity: { [day]: { ...dailyRecord(day), reviewActions: own } } }
+    dailyRecord(day).reviewActions = counted
     const event = { event_id: 'e', word_id: 'w', mode: 'review', first_attempt_correct: true, created_at: iso(noon) }
-    replayAnswer(event as LearningEvent, {}, new Map(), false)
-    expect([record.totalActions, record.reviewActions]).toEqual([1, 1])
+    replayAnswer(event as LearningEvent, former, new Map(), applied)
+    expect([dailyRecord(day).totalActions, dailyRecord(day).reviewActions]).toEqual([1, reviews])
   })
 
   it("takes the backend's progress where the device's came through a word book that is gone", async () => {
