@@ -34,7 +34,11 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({ launchOptions: { executablePath: findChromium() } }),
+            provider: playwright({
+              launchOptions: { executablePath: findChromium() },
+              // Sent nowhere: with any, requests are intercepted from the start. Begun by a file's first mock, that can miss the module.
+              contextOptions: { httpCredentials: { username: '', password: '' } },
+            }),
             instances: [{ browser: 'chromium' }],
           },
         },

@@ -3,7 +3,7 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { APP_THEMES, GLOBAL_FONT_LEVELS } from '../src/core/settings/choices.ts'
 import { ask, makeAccount } from './accounts.ts'
-import { DESKTOP, PHONE, settled, startPage } from './page.ts'
+import { DESKTOP, notice, PHONE, settled, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -14,7 +14,6 @@ afterAll(() => site?.close())
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 /** Also one whose label holds the reason why it was refused. */
 const field = (page: Page, name: string) => page.getByLabel(name, { exact: true }).or(page.getByRole('textbox', { name, exact: true }))
-const notice = (page: Page, text: string) => expect.poll(() => page.locator('#toast').textContent()).toBe(text)
 const sheet = (page: Page, name: string) => page.getByRole('dialog', { name })
 const close = (page: Page) => page.keyboard.press('Escape')
 const gate = (page: Page) => button(page, '游客模式').waitFor()
@@ -192,7 +191,7 @@ test('an account from its first day to its last', async () => {
   await fillAuth(page, { email: `new-${email}`, password: 'first-password' })
   await notice(page, '邮箱或密码不正确')
   // The notice goes, the reason stays until the field is changed.
-  await notice(page, '')
+  await page.locator('#toast:empty').waitFor({ state: 'attached' })
   const refused = page.locator('[name="password"][aria-invalid="true"] + .failed')
   expect(await refused.textContent()).toBe('邮箱或密码不正确')
   await page.locator('[name="password"]').fill('second-password')

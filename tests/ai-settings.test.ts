@@ -2,7 +2,7 @@ import axe from 'axe-core'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { ask, makeAccount } from './accounts.ts'
-import { DESKTOP, PHONE, startPage } from './page.ts'
+import { DESKTOP, notice, PHONE, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -13,7 +13,6 @@ afterAll(() => site?.close())
 const KEY = 'quillora-demonstration'
 const provider = () => `${inject('backendUrl')}/ai-provider/v1`
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-const notice = (page: Page, text: string) => expect.poll(() => page.locator('#toast').textContent()).toBe(text)
 const faults = async (page: Page) => {
   await page.evaluate(axe.source)
   const found = await page.evaluate(async () => (await (window as unknown as { axe: typeof axe }).axe.run(document)).violations)

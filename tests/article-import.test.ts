@@ -2,7 +2,7 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { pdfFile } from '../src/articles/pdf.fixture.ts'
 import { makeAccount } from './accounts.ts'
-import { PHONE, startPage } from './page.ts'
+import { notice, PHONE, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -32,7 +32,7 @@ test('a bilingual text, a Windows file and a PDF of 200 pages come in through th
 
   await openImport(page)
   await button(page, '保存文章').click()
-  await expect.poll(() => page.locator('#toast').textContent()).toBe('请输入文章标题')
+  await notice(page, '请输入文章标题')
   await page.getByLabel('文章标题').fill('The rain')
   await page.getByLabel('英文文章').fill('It was raining.\n下雨了。\nNobody came.\n没有人来。')
   // A slip beside the sheet loses nothing.

@@ -3,7 +3,7 @@ import type { Page } from 'playwright'
 import decodeQR from 'qr/decode.js'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { makeAccount } from './accounts.ts'
-import { PHONE, startPage } from './page.ts'
+import { notice, PHONE, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -12,7 +12,6 @@ beforeAll(async () => {
 afterAll(() => site?.close())
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-const notice = (page: Page, text: string) => expect.poll(() => page.locator('#toast').textContent()).toContain(text)
 
 /** Today's new words, on a paper whose answers stay closed. */
 async function openExport(page: Page) {
@@ -90,7 +89,7 @@ test('a printed code leads to the answers when they are open, and the student ju
   await page.getByText('学生完成情况').click()
   await page.getByText(/^学生自评 [\d.]+ 分 · 错 1 题$/).waitFor()
   await button(page, '撤销二维码').click()
-  await notice(page, '二维码已撤销')
+  await notice(page, '二维码已撤销，布置和自评记录仍保留')
   await phone.reload()
   await phone.getByText('试卷暂不可访问').waitFor()
 })
@@ -129,9 +128,9 @@ test('a paper whose making was answered too late is made once, and its code work
     await page.unroute('**/rpc/create_dictation_package')
   })
   await button(page, '创建试卷并导出 PDF').click()
-  await notice(page, '试卷导出失败')
+  await notice(page, /^试卷导出失败/)
   await button(page, '创建试卷并导出 PDF').click()
-  await notice(page, '试卷已创建')
+  await notice(page, /^试卷已创建/)
   const answers = await fetch(await page.locator('#dictationAnswerUrl').inputValue(), { headers: { Accept: 'application/json' } })
   expect((await answers.json()).status).toBe('not_open')
   await button(page, '管理试卷').click()

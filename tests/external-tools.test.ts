@@ -5,7 +5,7 @@ import axe from 'axe-core'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeAccount } from './accounts.ts'
-import { DESKTOP, startPage } from './page.ts'
+import { DESKTOP, notice, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -14,7 +14,6 @@ beforeAll(async () => {
 afterAll(() => site?.close())
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-const notice = (page: Page, text: string) => expect.poll(() => page.locator('#toast').textContent()).toBe(text)
 
 async function connect(url: string, key: string) {
   const client = new Client({ name: 'journey', version: '1' })

@@ -2,7 +2,7 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { fullBook } from '../src/library/full-book.fixture.ts'
 import { type Account, ask, makeAccount } from './accounts.ts'
-import { DESKTOP, PHONE, startPage } from './page.ts'
+import { DESKTOP, notice, PHONE, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -13,7 +13,6 @@ afterAll(() => site?.close())
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const sheet = (page: Page, name: string) => page.getByRole('dialog', { name })
 const told = (page: Page) => expect.poll(() => page.locator('.import .status').textContent())
-const notice = (page: Page, text: string) => expect.poll(() => page.locator('#toast').textContent()).toBe(text)
 const tapBeside = (page: Page) => page.mouse.click(20, 20)
 async function save(page: Page) {
   await button(page, '确认并保存').click()

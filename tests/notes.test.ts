@@ -1,7 +1,7 @@
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Account, ask, makeAccount } from './accounts.ts'
-import { DESKTOP, PHONE, startPage } from './page.ts'
+import { DESKTOP, notice, PHONE, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -74,11 +74,11 @@ test('a report opens at once; an administrator compares and answers, and the lea
   await button(page, '学习设置').click()
   await page.getByRole('button', { name: '纠错反馈' }).click()
   await button(page, '提交反馈').click()
-  await page.locator('#toast').getByText('请选择反馈类型').waitFor()
+  await notice(page, '请选择反馈类型')
   await page.getByLabel('反馈类型').selectOption('选项意思过于相似')
   await page.getByLabel('问题描述').fill('<b>两个</b>都说得通')
   await button(page, '提交反馈').click()
-  await page.locator('#toast').getByText('反馈已提交').waitFor()
+  await notice(page, '反馈已提交，感谢你帮助完善词库')
   await page.unroute('**/rest/v1/**')
 
   const admin = await site.open({ ...DESKTOP, account: await makeAccount('admin') })

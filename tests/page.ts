@@ -62,6 +62,7 @@ export async function startPage() {
     async open({ account, host, ...options }: OpenOptions = PHONE): Promise<Page> {
       // A journey sees the files that its site sends, unless it is about the copy that a browser keeps of them.
       const context = await browser.newContext({ locale: 'zh-CN', serviceWorkers: 'block', ...options })
+      await context.addInitScript(keepNotices)
       if (host) await context.addInitScript({ path: `server/${host}-host.js` })
       if (account) {
         const session = JSON.stringify(account.session)
@@ -81,6 +82,28 @@ export async function startPage() {
     },
   })
 }
+
+declare global {
+  /** The page's notices that no test has asked for yet: on a busy machine one can be gone before the test looks. */
+  var notices: string[]
+}
+
+function keepNotices() {
+  globalThis.notices = []
+  const note = (changes: MutationRecord[]) => {
+    for (const { target, addedNodes } of changes) {
+      if ((target as Element).id === 'toast' && addedNodes.length > 0) notices.push(target.textContent ?? '')
+    }
+  }
+  new MutationObserver(note).observe(document, { childList: true, subtree: true })
+}
+
+/** The page tells this, or has told it since the last time that a test asked. */
+export const notice = (page: Page, text: string | RegExp) =>
+  page.waitForFunction(wanted => {
+    const at = notices.findIndex(told => (typeof wanted === 'string' ? told === wanted : wanted.test(told)))
+    return at >= 0 && notices.splice(0, at + 1)
+  }, text)
 
 /** Nothing that was clicked waits for its room any more. */
 export const settled = (page: Page) => page.waitForFunction(() => !document.querySelector('[aria-busy="true"], .late'))

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ask, makeAccount } from './accounts.ts'
-import { DESKTOP, PHONE, startPage } from './page.ts'
+import { DESKTOP, notice, PHONE, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -10,7 +10,6 @@ beforeAll(async () => {
 afterAll(() => site?.close())
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-const told = (page: Page, text: string) => page.locator('#toast', { hasText: text }).waitFor()
 
 test("a student's day follows the task that the teacher has set, until it is ended", async () => {
   const teacher = await makeAccount('teacher', { displayName: '林老师' })
@@ -22,7 +21,7 @@ test("a student's day follows the task that the teacher has set, until it is end
   await desk.getByLabel('每日新词').fill('42')
   await desk.getByLabel('备注').fill('先复习，再学新词。')
   await button(desk, '创建任务').click()
-  await told(desk, '学习任务已创建')
+  await notice(desk, '学习任务已创建')
 
   const phone = await site.open({ ...PHONE, account: student })
   await phone.getByText('林老师教师布置').waitFor()
@@ -31,14 +30,14 @@ test("a student's day follows the task that the teacher has set, until it is end
   await phone.getByText('先复习，再学新词。').waitFor()
 
   await button(desk, '结束任务').click()
-  await told(desk, '任务已结束')
+  await notice(desk, '任务已结束')
   await phone.reload()
   await expect.poll(() => phone.locator('.today .figure').first().textContent()).toBe('今日新学0/30')
 
   // It ends at once when the student leaves the teacher.
   await button(desk, '布置任务').click()
   await button(desk, '创建任务').click()
-  await told(desk, '学习任务已创建')
+  await notice(desk, '学习任务已创建')
   await phone.reload()
   await phone.getByText('林老师教师布置').waitFor()
   await button(phone, '我的').click()
@@ -73,16 +72,16 @@ test('a teacher gives a word book to students, and the page tells at once who ha
   await desk.getByText('第三单元').click()
   await button(desk, '布置给学生').click()
   await button(desk, '确认布置').click()
-  await told(desk, '请至少选择一名学生')
+  await notice(desk, '请至少选择一名学生')
   await desk.getByLabel('周子涵').check()
   await button(desk, '确认布置').click()
-  await told(desk, '已布置给 1 名学生')
+  await notice(desk, '已布置给 1 名学生')
   await desk.getByText('1 个布置').waitFor()
 
   // The next revision has the entries as they are; the student keeps the first one.
   await button(desk, '创建新版本').click()
   await button(desk, '确认并保存').click()
-  await told(desk, '新版本已保存')
+  await notice(desk, '新版本已保存，已布置内容保持不变')
   const path = '/rest/v1/user_wordbook_revisions?select=version_no,item_count&order=version_no'
   expect(await ask(teacher, path)).toEqual([1, 2].map(version_no => ({ version_no, item_count: 1 })))
   const phone = await site.open({ ...PHONE, account: student })
@@ -101,7 +100,7 @@ test('an administrator finishes a deletion that broke off', async () => {
   await desk.getByLabel('再次输入目标邮箱').fill(leaving.email)
   await desk.getByLabel('当前管理员登录密码').fill(admin.password)
   await desk.locator('#adminAccountDeleteForm').getByRole('button', { name: '继续清理' }).click()
-  await told(desk, '账号已永久注销')
+  await notice(desk, '账号已永久注销')
   await expect.poll(() => desk.getByText(leaving.id).count()).toBe(0)
   expect(await ask('service', `/rest/v1/profiles?id=eq.${leaving.id}&select=id`)).toEqual([])
 })
