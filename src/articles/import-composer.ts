@@ -191,6 +191,8 @@ function saveImportedArticle(form: HTMLFormElement) {
       const saved = await save(signedInId(), article, { assertCurrent })
       assertCurrent()
       keep(saved)
+      // Also when the sheet was closed meanwhile.
+      left.delete(signedInId())
       return saved
     },
     done({ id }) {

@@ -281,6 +281,10 @@ it('connects a teacher and a student, who gets a task', async () => {
   const [task] = await give()
   // The answer was lost, and the teacher tries again.
   expect(await give()).toMatchObject([{ id: task.id }])
+  const [other] = await createLearningTask({ ...plan, daily_new_words: 20 })
+  const [again] = await give()
+  expect(again.id).not.toBe(task.id)
+  for (const { id } of [other, again]) await updateLearningTaskStatus(id, 'cancelled')
   signInAs(student)
   expect(await getCurrentLearningTask(student.id)).toMatchObject({ id: task.id, review_mode: 'auto', note: `${'每'.repeat(499)}😀` })
   signInAs(teacher)

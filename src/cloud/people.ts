@@ -270,9 +270,8 @@ export async function createLearningTask(
     ...{ student_id, teacher_id: teacher.id, book_id, daily_new_words: Number(daily_new_words), start_date, due_date },
     ...{ review_mode: review_mode || 'auto', note: [...String(note ?? '')].slice(0, 500).join(''), status: 'active' },
   }
-  const given = await getLearningTasksForStudent(student_id)
-  const same = given.find(known => Object.entries(row).every(([field, value]) => known[field as keyof typeof row] === value))
-  if (same) return [same]
+  const newest = (await getLearningTasksForStudent(student_id)).find(({ status }) => status === 'active')
+  if (newest && Object.entries(row).every(([field, value]) => newest[field as keyof typeof row] === value)) return [newest]
   return cloud.rest('learning_tasks', { method: 'POST', prefer: 'return=representation', body: [row], sessionIdentity })
 }
 

@@ -99,7 +99,7 @@ export const feedbackOf = ({ option, correct }: Asked, eventId: string): StudyFe
   detail: studyItemCacheKey(option),
 })
 
-const COUNTERS = {
+export const COUNTERS = {
   word: {
     learned: ['newWordIds', 'newLearned'],
     reviewed: ['reviewWordIds', 'reviewActions'],

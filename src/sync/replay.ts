@@ -7,7 +7,7 @@ import { answeredType } from '../engine/items.ts'
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { LearningEvent } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
-import { countAnswer } from '../study/answer-result.ts'
+import { COUNTERS, countAnswer } from '../study/answer-result.ts'
 import { answeredAt, giveAgain, keyOf, noteState, revisionOf } from './own-changes.ts'
 
 // Which answers still count
@@ -95,12 +95,10 @@ export function replayAnswer(
   const record = dailyRecord(day)
   // Also when that answer was wrong, or came later.
   const last = Math.max(prior?.actualReviewedAt ?? 0, prior?.lastAttemptAt ?? 0)
-  const reviewedToday = last > 0 && last !== now && getCurrentStudyDay(last) === day
+  const reviewedToday = last > 0 && (applied ? last < now : last !== now) && getCurrentStudyDay(last) === day
   // Another device may have counted the item from its progress: then the backend's day is no shorter than this one's was.
-  const [learned, reviewed] = event.phrase_id
-    ? (['newPhrases', 'phraseReviewActions'] as const)
-    : (['newLearned', 'reviewActions'] as const)
-  const isMissing = (count: typeof learned | typeof reviewed) => !applied || (former.activity[day]?.[count] ?? 0) > record[count]
+  const { learned, reviewed } = COUNTERS[item.contentType === 'phrase' ? 'phrase' : 'word']
+  const isMissing = ([, count]: typeof learned | typeof reviewed) => !applied || (former.activity[day]?.[count] ?? 0) > record[count]
   const isNew = applied ? prior?.firstStudied === now : delta.newItems > 0
   const reviewedItemId = !reviewedToday && isMissing(reviewed) ? delta.reviewedItemId : null
   countAnswer(record, { ...delta, newItems: isNew && isMissing(learned) ? 1 : 0, reviewedItemId }, item, now)

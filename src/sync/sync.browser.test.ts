@@ -57,6 +57,18 @@ async function answer(wordId: string, fields: Partial<LearningEvent> = {}) {
   await persistLearningTransaction(event, key, entry, now)
 }
 
+/** This device has an answer to send, and another one has sent five on the same word. */
+async function answeredHereAndElsewhere() {
+  const account = await makeAccount()
+  await signIn(account)
+  await answer(words[0])
+  const clock = Date.now() + 1000
+  const row = { user_id: account.id, word_id: words[0], word_key: 'w', review_count: 5, correct_count: 5, first_studied_at: iso(1) }
+  const clocks = { client_state_updated_at: iso(clock), state_clocks: [clock] }
+  await ask(account, '/rest/v1/user_word_progress', { body: { ...row, ...clocks } })
+  return { account, clock }
+}
+
 const stored = <Row = Record<string, unknown>>(account: Account, table: string) =>
   ask<Row[]>(account, `/rest/v1/${table}?select=*&user_id=eq.${account.id}`)
 const today = async (account: Account) => (await stored<Record<string, number>>(account, 'study_daily')).map(day => day.total_actions)
@@ -135,13 +147,7 @@ describe('progress follows from the answers of all devices', () => {
   })
 
   it('counts what another page of the browser has answered while the progress of another device was on its way', async () => {
-    const account = await makeAccount()
-    await signIn(account)
-    await answer(words[0])
-    const clock = Date.now() + 1000
-    const row = { user_id: account.id, word_id: words[0], word_key: 'w', review_count: 5, correct_count: 5, first_studied_at: iso(1) }
-    const clocks = { client_state_updated_at: iso(clock), state_clocks: [clock] }
-    await ask(account, '/rest/v1/user_word_progress', { body: { ...row, ...clocks } })
+    const { account, clock } = await answeredHereAndElsewhere()
 
     const { fetch } = globalThis
     let elsewhere: (() => Promise<void>) | null = async () => {
@@ -170,13 +176,7 @@ describe('progress follows from the answers of all devices', () => {
   })
 
   it('keeps an answer that is given again on the device before the backend gets it: the page may be closed at any moment', async () => {
-    const account = await makeAccount()
-    await signIn(account)
-    await answer(words[0])
-    const clock = Date.now() + 1000
-    const row = { user_id: account.id, word_id: words[0], word_key: 'w', review_count: 5, correct_count: 5, first_studied_at: iso(1) }
-    const clocks = { client_state_updated_at: iso(clock), state_clocks: [clock] }
-    await ask(account, '/rest/v1/user_word_progress', { body: { ...row, ...clocks } })
+    const { account } = await answeredHereAndElsewhere()
     const { fetch } = globalThis
     const sent: unknown[] = []
     vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, options) => {
@@ -445,6 +445,7 @@ describe('after the backend has rewritten the history', () => {
     ['a word that another device has asked later on the same day', 9000, 1, 1, false, 1],
     ['a word that another device has counted from its progress', 0, 3, 3, true, 3],
     ['no device but this one has counted the word', 0, 3, 2, true, 3],
+    ['nor any, and its state was made after the answer', 9000, 3, 2, true, 3],
   ])('counts no review twice: %s', (_name, before, own, counted, applied, reviews) => {
     const noon = new Date().setHours(12, 0, 0, 0)
     const day = currentStudyDay(noon)

@@ -168,6 +168,11 @@ export const coachWords = tool({
 
 const isEnd = (action: string) => action === 'cancel' || action === 'complete'
 
+const beforeTask = unlessNamed<{ studentId?: string }>(
+  (args, context) => resolveStudents(context, { studentIds: [args.studentId ?? ''] }),
+  async names => `给${names}布置学习任务`,
+)
+
 export const manageLearningTask = tool({
   name: 'manage_learning_task',
   title: '管理学习任务',
@@ -188,9 +193,12 @@ export const manageLearningTask = tool({
   stages: ['确认学生和词书任务', '执行所选操作', '读取实际状态'],
   accountData: true,
   confirmation: {
-    when: (args, context) => (isEnd(args.action) && canManageTeacherContent()) || beforeSending.when!(args, context),
+    async when(args, context) {
+      if (beforeSending.when!(args, context)) return true
+      return canManageTeacherContent() && (isEnd(args.action) || (args.action === 'create' && (await beforeTask.when!(args, context))))
+    },
     async subject(args, context) {
-      if (!isEnd(args.action)) return beforeSending.subject!(args, context)
+      if (!isEnd(args.action)) return (args.note ? beforeSending : beforeTask).subject!(args, context)
       const task = args.taskId && (await getLearningTask(args.taskId))
       if (!task) throw nothingThere('这项学习任务')
       const student = nameOf(await accounts(context), task.student_id)

@@ -157,10 +157,14 @@ it('sets a task once, and ends it', async () => {
   assistantOf(teacher, 'teacher')
   const [{ id: bookId }] = await ask<{ id: string }[]>('service', '/rest/v1/wordbooks?select=id&limit=1')
   const wanted = { action: 'create', studentId: student.id, bookId, startDate: '2099-01-01' }
+  // The user hasn't spoken of the student.
+  expect(await manageLearningTask.execute(wanted, newCall())).toMatchObject({ requiresConfirmation: true })
+  host.confirm = async () => true
   expect(await manageLearningTask.execute(wanted, newCall())).toMatchObject({ question: '请指定官方词书和这项学习任务的截止日期' })
   const created = await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })
   expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })).toMatchObject({ reused: true, task: created.task })
   const { id: taskId } = created.task as { id: string }
+  host.confirm = async () => false
   expect(await manageLearningTask.execute({ action: 'cancel', taskId }, newCall())).toMatchObject({ requiresConfirmation: true })
   host.confirm = async () => true
   expect(await done(manageLearningTask, { action: 'cancel', taskId })).toMatchObject({ verified: true, task: { status: 'cancelled' } })

@@ -34,7 +34,7 @@ const OWN_DECISION = [
   '[data-action="set-role"], [data-action="set-local-ai-access"], [data-action="save-assignment"], [data-ai-money-form]',
   '[data-account-action="respond"], [data-account-action="unlink"], #emailChangeForm, #authForm',
   // What students are given, and when they see the answers.
-  '#teacherContentAssignmentForm, #teacherPaperPolicyForm, [data-open-dictation-answers]',
+  '#taskForm, #teacherContentAssignmentForm, #teacherPaperPolicyForm, [data-open-dictation-answers]',
   // Programs outside, and their keys.
   '[data-external-action="approve"], [data-external-action="revoke"], [data-external-scope]',
   '#remoteToolKeyForm, [data-remote-action="revoke"]',
@@ -44,8 +44,7 @@ const OWN_DECISION = [
 ]
 
 /** Texts that others read, or that replace what the user wrote. */
-const OWN_WORDS =
-  '.note-editor textarea, #reportNoteForm textarea, #taskForm textarea, #correctionAdminNote, #wordbookPromptModal textarea, #displayNameInput'
+const OWN_WORDS = '.note-editor textarea, #reportNoteForm textarea, #correctionAdminNote, #wordbookPromptModal textarea, #displayNameInput'
 /** As with the tools for them, only words of the user get there unasked. */
 export const needsOwnWords = (control: Element, text: string, said: string) =>
   control.matches(OWN_WORDS) && !(text.trim() && said.includes(text.trim()))
