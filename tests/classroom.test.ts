@@ -46,6 +46,7 @@ test('a class sees its teacher, each other and the card, also after a break, unt
   await lin.getByText('已重新连接').waitFor()
   await Promise.all([card(lin), pictureOf(zhou, '林晓')])
 
-  await desk.close()
+  // A page that is closed has only half a second to say so; one that is left takes the time it needs.
+  await desk.goto('about:blank')
   await Promise.all([lin, zhou].map(page => page.locator('.class-dialog').waitFor({ state: 'detached' })))
 })
