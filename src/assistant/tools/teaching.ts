@@ -230,18 +230,15 @@ export const manageLearningTask = tool({
     const [student] = await resolveStudents(context, { studentIds: [studentId ?? ''] })
     if (!bookId || !dueDate) return question('请指定官方词书和这项学习任务的截止日期')
     const { first, last } = datesOf({ startDate, dueDate })
-    const own = async () =>
-      (await tasksOf(student.id)).find(
-        task =>
-          task.status === 'active' &&
-          task.teacher_id === context.identity.userId &&
-          task.book_id === bookId &&
-          task.start_date === first &&
-          task.due_date === last &&
-          task.daily_new_words === dailyNewWords,
-      )
-    const present = await own()
-    if (present) return { ...DONE, action, task: present, reused: true }
+    // Only the newest one counts for the student: an equal one from before it is given anew.
+    const newest = (await tasksOf(student.id)).find(({ status }) => status === 'active')
+    const isSame =
+      newest?.teacher_id === context.identity.userId &&
+      newest.book_id === bookId &&
+      newest.start_date === first &&
+      newest.due_date === last &&
+      newest.daily_new_words === dailyNewWords
+    if (isSame) return { ...DONE, action, task: newest, reused: true }
     const wanted = {
       student_id: student.id,
       book_id: bookId,
@@ -250,8 +247,8 @@ export const manageLearningTask = tool({
       due_date: last as string,
       note,
     }
-    await run(context, () => createLearningTask(wanted))
-    const task = await own()
+    const [created] = await run(context, () => createLearningTask(wanted))
+    const task = (await tasksOf(student.id)).find(({ id }) => id === created?.id)
     if (!task) throw unread('学习任务尚未确认保存，请重试核对')
     invalidate(student.id)
     return { ...DONE, action, task, summary: `已为${student.display_name}创建学习任务，每天${dailyNewWords}个` }

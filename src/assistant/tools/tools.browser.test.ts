@@ -163,7 +163,10 @@ it('sets a task once, and ends it', async () => {
   expect(await manageLearningTask.execute(wanted, newCall())).toMatchObject({ question: '请指定官方词书和这项学习任务的截止日期' })
   const created = await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })
   expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })).toMatchObject({ reused: true, task: created.task })
-  const { id: taskId } = created.task as { id: string }
+  await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31', dailyNewWords: 10 })
+  const anew = await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })
+  const { id: taskId } = anew.task as { id: string }
+  expect(taskId).not.toBe((created.task as { id: string }).id)
   host.confirm = async () => false
   expect(await manageLearningTask.execute({ action: 'cancel', taskId }, newCall())).toMatchObject({ requiresConfirmation: true })
   host.confirm = async () => true
