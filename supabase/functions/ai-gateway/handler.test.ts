@@ -248,7 +248,7 @@ test('nobody makes others pay for more than the own allowances hold', async () =
   await relay('first', { model: 'broken' })
   const operation_id = crypto.randomUUID()
   await ask({ action: 'word-translate', word: 'adapt', operation_id })
-  await ask(chat('你好', { operation_id }))
+  expect((await ask(chat('你好', { operation_id }))).body.code).toBe('ASSISTANT_STEP_SETTLED')
   const { sub } = JSON.parse(atob(student.split('.')[1]!))
   const failed = await server.serviceRequest(`/rest/v1/ai_operations?user_id=eq.${sub}&allowance=eq.translations&select=state`)
   expect(failed).toEqual([{ state: 'failed' }])

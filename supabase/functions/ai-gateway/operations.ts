@@ -79,12 +79,10 @@ const tokenParameters = (tokens: AiTokens | null) => ({
 /** Runs a job once for its operation. */
 export async function settle<Answer>(
   env: Env,
-  asked: Operation,
+  operation: Operation,
   job: Job<Answer>,
   onText?: (piece: string) => void,
 ): Promise<Settled<Answer>> {
-  // Failures are counted by allowance: a request with another one must not take their place.
-  const operation = { ...asked, id: await idOf([asked.allowance, asked.id]) }
   const which = { p_user_id: operation.user, p_id: operation.id }
   const input = mostTokens(job.question)
   const begun = await begin(env, operation, operation.allowance === 'tokens' ? input + job.question.maxTokens : 1)
