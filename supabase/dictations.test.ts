@@ -183,6 +183,8 @@ test('an entry of a word book that was written wrong can be learned, and nobody 
   expect(await read()).toEqual([])
   await submit(student, seen, ['spelling'])
   expect(await read()).toMatchObject([{ user_entry_id, display_text: 'zyxen', meaning_zh: '某物' }])
+  const asTaught = { p_student_id: student, p_entry_ids: [user_entry_id] }
+  expect(await base.call(teacher, 'get_student_unmatched_items', asTaught)).toEqual(await read())
   const [progress] = await base.as(student, 'select user_entry_id, weakness_score from user_unmatched_word_progress')
   expect(progress).toEqual({ user_entry_id, weakness_score: 3 })
 
