@@ -118,7 +118,7 @@ function unwrapped(meaning: string): string {
 /** The English and the Chinese half of an entry, as they were written; null when it has only one. */
 function halvesOf(entry: string): { english: string; meaning: string } | null {
   // A paragraph is no entry, and the patterns below would take their time over it.
-  if (entry.length > 4 * MAX_MEANING) return null
+  if (entry.length > 4 * MAX_MEANING || !CHINESE.test(entry)) return null
   const text = entry.replace(PRONOUNCED, '$1 ').trim()
   const chinese = text.search(CHINESE)
   if (chinese <= 0) return null
@@ -137,6 +137,7 @@ function halvesOf(entry: string): { english: string; meaning: string } | null {
 /** A line's entries: several when it has columns, each a short headword with its meaning. */
 function entriesOf(line: string): string[] {
   const columns = line.split(NEXT_COLUMN).map((column, i) => (i ? column.replace(NUMBER, '') : column))
+  if (columns.length === 1) return columns
   const isEntry = (column: string) => {
     const english = halvesOf(column)?.english ?? ''
     return HEADWORD.test(english) && !english.endsWith('.') && english.split(/\s+/).length <= 5
@@ -171,6 +172,8 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
   }
 
   for (const [index, line] of lines.entries()) {
+    // Such a list is refused, however long it goes on.
+    if (items.length > maxItems) break
     const source = line.trim()
     if (!source) continue
     let text = source.replace(/\*\*|`/g, '').replace(BULLET, '')
