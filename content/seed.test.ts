@@ -31,4 +31,4 @@ test('the seed fills an empty backend and brings a filled one up to date', async
   expect(words).toHaveLength(first.words.length - books.filter(book => book.kind === 'word').length)
   const idOf = (rows: typeof words, key: string) => rows.find(row => row.word_key === key)?.word_id
   expect(idOf(words, 'protect')).toBe(idOf(first.words, 'protect'))
-}, 60_000)
+})

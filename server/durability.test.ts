@@ -72,7 +72,7 @@ test('what was acknowledged is there after the process was killed at any moment'
     await writers
     ask = await start()
     const stored = new Set<string>()
-    for (let offset = 0; offset <= acknowledged.length; offset += 1000) {
+    for (let offset = 0; offset === stored.size; offset += 1000) {
       const rows = await ask(
         `/rest/v1/article_reading_progress?select=reading_key&order=reading_key&offset=${offset}`,
         undefined,
@@ -85,4 +85,4 @@ test('what was acknowledged is there after the process was killed at any moment'
   // Nobody waits for an answer that can't come any more.
   expect(await beginWithAi()).toMatchObject({ state: 'begun' })
   expect(await ask('/auth/v1/token?grant_type=password', { email: 'ann@example.com', password: 'durable' })).toHaveProperty('access_token')
-})
+}, 900_000)

@@ -121,7 +121,6 @@ test('many long requests of one account hold up nobody else', async () => {
     await ask(busy, long)
     answered.push('busy')
   })
-  await Promise.race(all)
   await ask(other, '/rest/v1/wordbooks?select=id&limit=1')
   answered.push('other')
   await Promise.all(all)

@@ -74,9 +74,9 @@ test('takes the first ordinary review of an item into the round', async () => {
       [event, ann, id(5), mode, correct, seconds],
     )
   await reviewed('new', 1, true, 'new')
-  await reviewed('before', -60, true)
+  await reviewed('before', -900, true)
   expect((await prepare([key], 6)).item_overrides).toEqual([])
-  await reviewed('second', 9, true)
+  await reviewed('second', 900, true)
   await reviewed('first', 5, false)
   expect((await prepare([key], 6)).item_overrides).toMatchObject([{ completed: false, needs_relearn: true }])
 })

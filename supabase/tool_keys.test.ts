@@ -10,7 +10,7 @@ beforeAll(async () => {
 })
 
 const digest = (n: number) => n.toString(16).padStart(64, '0')
-const soon = () => new Date(Date.now() + 60_000).toISOString()
+const soon = () => new Date(Date.now() + 3_600_000).toISOString()
 const make = (person: string, n: number, changes: object = {}) =>
   base.call(person, 'create_external_api_key', {
     ...{ p_label: `Key ${n}`, p_key_hash: digest(n), p_scopes: ['articles:read'], p_expires_at: soon() },

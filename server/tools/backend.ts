@@ -7,7 +7,8 @@ export interface ToolKey {
   scopes: string[]
 }
 
-const PATIENCE_MS = 10_000
+/** A request may have to wait behind the longest transaction of another. */
+const PATIENCE_MS = 30_000
 
 /** What the remote tools ask of the backend at this address. */
 export function askBackend(url: string, serviceKey: string) {

@@ -33,7 +33,7 @@ afterEach(async () => {
 
 async function makeKey(account: Account, ...scopes: string[]) {
   const key = `ql_${digest(crypto.randomUUID())}`
-  const expires = new Date(Date.now() + 60_000)
+  const expires = new Date(Date.now() + 3_600_000)
   const body = { p_label: 'x', p_key_hash: digest(key), p_scopes: scopes, p_expires_at: expires }
   const { id } = await ask<{ id: string }>(account, '/rest/v1/rpc/create_external_api_key', { body })
   return { key, revoke: () => ask(account, '/rest/v1/rpc/revoke_external_api_key', { body: { p_key_id: id } }) }

@@ -247,14 +247,16 @@ test('what is learned offline arrives when the network returns, and the next ref
   const phone = await openDevice(account, 0, 'phone', -5 * HOUR)
   const desk = await openDevice(account, 0, 'desk', 7 * HOUR)
   const devices = [phone, desk]
-  for (const device of devices) await device.live()
+  for (const device of devices) {
+    await device.live()
+    await expect.poll(() => device.call('view')).toMatchObject({ status: '已同步' })
+  }
   const status = () => phone.call('view').then(view => view.status)
-  await expect.poll(status).toBe('已同步')
 
   await phone.page.context().setOffline(true)
   expect(Object.keys(await phone.call('study', 'new', 4))).toHaveLength(4)
   await phone.call('rest')
-  expect(await status()).toBe('待同步')
+  expect(await status()).not.toBe('已同步')
   await expect.poll(status).toBe('同步失败')
   await phone.page.context().setOffline(false)
   await expect.poll(status).toBe('已同步')

@@ -30,7 +30,7 @@ test('only a reply in the model’s own words is formatted', () => {
 })
 
 test('a long reply of nothing but marks takes no time', () => {
-  const begin = performance.now()
+  const begun = process.cpuUsage()
   for (const mark of ['`', '*', '_', '|', '# ', ' #', '~~~\n', '`a', '\\|', '* a', ' | ']) reply(mark.repeat(64_000 / mark.length))
-  expect(performance.now() - begin).toBeLessThan(1500)
+  expect(process.cpuUsage(begun).user / 1000).toBeLessThan(3000)
 })

@@ -39,6 +39,8 @@ async function relay(
   provider: string,
   { model = 'demonstration', key = DEMONSTRATION_KEY, url = '', enabled = true, price = 0, limit = 0 } = {},
 ) {
+  // Only who never answers is left soon.
+  process.env.AI_PATIENCE_MS = model === 'slow' || url.endsWith('/endless') ? '1500' : ''
   const binding = { p_api_format: 'openai_chat_completions', p_base_url: url || `${server.url}/ai-provider/v1`, p_model: model }
   const priority = provider === 'first' ? 1 : 2
   const rest = {
@@ -61,7 +63,6 @@ async function relay(
 }
 
 beforeAll(async () => {
-  process.env.AI_PATIENCE_MS = '1500'
   server = await startServer({ port: 0, dataDir: null })
   admin = await person('admin')
 })
