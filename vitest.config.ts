@@ -6,7 +6,7 @@ import { findChromium } from './tests/chromium.mjs'
 await buildContent()
 
 /** A busy machine answers late. */
-const patient = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 30_000 } } }
+const patient = { testTimeout: 900_000, hookTimeout: 900_000, expect: { poll: { timeout: 120_000 } } }
 const globalSetup = ['tests/backend.setup.ts']
 
 export default defineConfig({

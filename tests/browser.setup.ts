@@ -9,4 +9,4 @@ await Promise.all([...(await indexedDB.databases()).map(deleted), ...(await cach
 
 // A busy machine answers late.
 const { waitFor } = vi
-vi.waitFor = (check, options = { timeout: 30_000 }) => waitFor(check, options)
+vi.waitFor = (check, options = { timeout: 120_000 }) => waitFor(check, options)

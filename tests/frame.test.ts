@@ -31,6 +31,13 @@ async function pressBackButton(page: Page) {
   await press('mouseReleased')
 }
 
+/** The browser's history has followed the page: its steps lead on from there. */
+const followed = (page: Page, route: string, sheets = 0) =>
+  page.waitForFunction(wanted => {
+    const { route, sheets } = history.state?.quilloraRouteSnapshot ?? {}
+    return `${route} ${sheets}` === wanted
+  }, `${route} ${sheets}`)
+
 test('a step back leads to the same page, whatever asks for it', async () => {
   const page = await enterAsGuest(DESKTOP)
   const ways: Record<string, () => Promise<unknown>> = {
@@ -52,12 +59,14 @@ test('a step back leads to the same page, whatever asks for it', async () => {
     await page.locator('.nav-btn.active', { hasText: '我的' }).waitFor()
   }
   // Forward again, and a sheet that the browser's step back closes.
+  await followed(page, 'me')
   await page.goForward()
   await expect.poll(() => title(page).textContent()).toBe('显示设置')
   await control(page, '返回上一级').click()
   await main(page, '首页').click()
   await control(page, '新学').click()
   await page.getByRole('dialog', { name: '登录后可使用' }).waitFor()
+  await followed(page, 'home', 1)
   await page.goBack()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(await page.locator('.nav-btn.active').textContent()).toBe('首页')

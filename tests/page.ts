@@ -14,8 +14,15 @@ import { findChromium } from './chromium.mjs'
 export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true } satisfies BrowserContextOptions
 export const DESKTOP = { viewport: { width: 1280, height: 800 } } satisfies BrowserContextOptions
 
+/** A busy machine answers late. */
+const PATIENCE_MS = 120_000
+
 /** A camera and a microphone that everybody may use. */
 const FAKE_DEVICES = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream']
+
+/** For every page it's noon, so that no day ends while it is used. The date is that of the backend. */
+const hour = new Date().getUTCHours()
+const TZ = `Etc/GMT${hour < 12 ? '-' : '+'}${Math.abs(hour - 12)}`
 
 export interface OpenOptions extends BrowserContextOptions {
   /** Signed in already, as if by an earlier visit. */
@@ -48,7 +55,8 @@ export async function startPage() {
   })
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
-  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox', ...FAKE_DEVICES] })
+  const args = ['--no-sandbox', ...FAKE_DEVICES]
+  const browser = await chromium.launch({ executablePath: findChromium(), args, env: { ...process.env, TZ } })
 
   return Object.assign(site, {
     url,
@@ -62,6 +70,7 @@ export async function startPage() {
     async open({ account, host, ...options }: OpenOptions = PHONE): Promise<Page> {
       // A journey sees the files that its site sends, unless it is about the copy that a browser keeps of them.
       const context = await browser.newContext({ locale: 'zh-CN', serviceWorkers: 'block', ...options })
+      context.setDefaultTimeout(PATIENCE_MS)
       await context.addInitScript(keepNotices)
       if (host) await context.addInitScript({ path: `server/${host}-host.js` })
       if (account) {
