@@ -10,7 +10,7 @@ import { notePress, syncDesktopToolbar } from '../core/page/dialogs.ts'
 import { handleNavigationBack } from '../core/page/navigate.ts'
 import { followComposition } from '../core/page/render.ts'
 import { installShortcutSorter } from '../core/page/shortcut-sorter.ts'
-import { dropPendingView, followGrowingPage, rememberVisiblePosition } from '../core/page/view-position.ts'
+import { dropPendingView, followGrowingPage, followPress, rememberVisiblePosition } from '../core/page/view-position.ts'
 import { scheduleStudyWordFit, updateKeyboardLayout } from '../core/page/viewport.ts'
 import { openRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
@@ -39,6 +39,7 @@ export function installListeners() {
   })
 
   document.addEventListener('pointerdown', notePress)
+  for (const type of ['mousedown', 'mouseup'] as const) document.addEventListener(type, followPress)
 
   installShortcutSorter()
 

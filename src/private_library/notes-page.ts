@@ -21,6 +21,8 @@ const nothing = () => ({
   cursor: null as string | null,
   status: 'idle' as 'idle' | 'loading' | 'ready' | 'error',
   error: '',
+  /** What has changed while the list was being read: the answer may be older. */
+  changed: [] as WordNote[],
   /** The note that is open. */
   open: null as WordNote | null,
 })
@@ -58,7 +60,7 @@ const newest = latest()
 async function load(more = false) {
   const [account, last] = [pinAccount(), newest()]
   const current = () => account() && last()
-  Object.assign(notes, { status: 'loading', error: '' })
+  Object.assign(notes, { status: 'loading', error: '', changed: [] })
   showList()
   try {
     if (!more && !notes.query && notes.rows.length === 0) {
@@ -76,7 +78,7 @@ async function load(more = false) {
     if (!current()) return
     if (!more) notes.rows = []
     take(page.items)
-    takeOwn(unsent)
+    takeOwn([...unsent, ...notes.changed])
     Object.assign(notes, { status: 'ready', cursor: page.cursor })
   } catch (error) {
     if (!current()) return
@@ -87,7 +89,9 @@ async function load(more = false) {
 
 onLibraryChange('note', changed => {
   if (notes.status === 'idle') return
-  takeOwn(changed.map(({ data }) => data))
+  const own = changed.map(({ data }) => data)
+  if (notes.status === 'loading') notes.changed.push(...own)
+  takeOwn(own)
   showList()
 })
 

@@ -158,6 +158,22 @@ export function keepFocus(element: Element | null = document.activeElement, root
   }
 }
 
+const PRESSABLE = 'button, [role="button"], [data-route], [data-action]'
+let press: { control: Element; key: string } | null = null
+
+/** Browsers drop a click whose control was drawn anew between the press and the release of the mouse button: its successor gets it. */
+export function followPress({ type, target, button, clientX, clientY }: MouseEvent) {
+  const before = press
+  press = null
+  if (type === 'mousedown') {
+    const control = button === 0 && target instanceof Element && target.closest(PRESSABLE)
+    if (control && content().contains(control)) press = { control, key: drawnKey }
+  } else if (before && !before.control.isConnected && before.key === drawnKey) {
+    const now = document.elementFromPoint(clientX, clientY)?.closest<HTMLElement>(PRESSABLE)
+    if (now && content().contains(now) && signature(now) === signature(before.control)) now.click()
+  }
+}
+
 function selectionOf(field: HTMLInputElement | HTMLTextAreaElement): [number, number] | null {
   return field.selectionStart === null || field.selectionEnd === null ? null : [field.selectionStart, field.selectionEnd]
 }

@@ -1,3 +1,4 @@
+import { studyRun } from '../../core/borrowed.ts'
 import { learningCommitInFlight } from '../../core/idle.ts'
 import { render } from '../../core/page/render.ts'
 import { state } from '../../core/state.ts'
@@ -37,13 +38,13 @@ async function load(force: boolean) {
   await others
 }
 
-/** Questions were made without knowing which options mean the same. */
+/** Questions were made without knowing which options mean the same. Those of a run aren't made here. */
 function replaceUnfairQuestion() {
   const { study, route } = state
   const { session, question, phase } = study
   if (route !== 'study' || !session) return
   forgetPreparedQuestions()
-  if (learningCommitInFlight()) return
+  if (learningCommitInFlight() || studyRun()) return
   const target = studyContentForQueueItem(currentStudyItem())
   const synonyms = target && wordRelationsOf(target)?.synonyms
   if (phase !== 'QUESTION' || !question || !synonyms) return
