@@ -40,7 +40,7 @@ test('an entry is found by keyboard, a word of its example leads further, and on
   await button(page, '删除hesitate').click()
   await page.keyboard.press('Escape')
   await expect.poll(() => page.evaluate(() => document.getElementById('app')?.inert)).toBe(false)
-  expect(await page.locator('h1').first().textContent()).toContain('好！')
+  expect(await page.locator('h1').first().textContent()).toMatch(/(好|夜深了)！$/)
   await page.context().close()
 })
 

@@ -77,8 +77,10 @@ test('a report opens at once; an administrator compares and answers, and the lea
   await notice(page, '请选择反馈类型')
   await page.getByLabel('反馈类型').selectOption('选项意思过于相似')
   await page.getByLabel('问题描述').fill('<b>两个</b>都说得通')
+  const sent = page.waitForResponse(answer => answer.url().endsWith('/v1/feedback') && answer.request().method() === 'POST')
   await button(page, '提交反馈').click()
   await notice(page, '反馈已提交，感谢你帮助完善词库')
+  await sent
   await page.unroute('**/rest/v1/**')
 
   const admin = await site.open({ ...DESKTOP, account: await makeAccount('admin') })

@@ -62,12 +62,16 @@ test('a new build takes over when the learner agrees, and another page goes on a
       return (await navigator.serviceWorker.getRegistration())?.installing ? 0 : names.length
     })
   await expect.poll(builds, { timeout: PATIENCE_MS }).toBe(3)
-  await page.getByRole('button', { name: '立即刷新' }).click()
+  const refresh = async (shown: Page) => {
+    const loaded = shown.waitForEvent('load')
+    await shown.getByRole('button', { name: '立即刷新' }).click()
+    await loaded
+  }
+  await refresh(page)
   const about = async (shown: Page) => {
     await row(shown, '关于词屿')
     return shown.getByRole('heading', { level: 1 }).textContent()
   }
-  await page.waitForEvent('load')
   await tab(page, '我的')
   expect(await about(page)).toBe(name)
 
@@ -76,8 +80,7 @@ test('a new build takes over when the learner agrees, and another page goes on a
   expect(await typed.inputValue()).toBe('77')
   expect(await other.getByText('新版本已准备好').count()).toBe(0)
   expect(await about(other)).toBe('关于词屿')
-  await other.getByRole('button', { name: '立即刷新' }).click()
-  await other.waitForEvent('load')
+  await refresh(other)
   await tab(other, '我的')
   expect(await about(other)).toBe(name)
 })

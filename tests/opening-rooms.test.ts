@@ -57,9 +57,11 @@ test('a page whose files an update has taken away is loaded anew', async () => {
 })
 
 test('nobody notices that each file of a room was lost once', async () => {
+  // Before the list of the rooms' files stand those with which the page itself begins.
+  const [start] = (await (await fetch(site.url)).text()).split('roomFiles')
   const asked = new Set<string>()
   site.before = file => {
-    if (!file.startsWith('/assets/') || file.startsWith('/assets/index-') || asked.has(file)) return undefined
+    if (!file.startsWith('/assets/') || start.includes(file) || asked.has(file)) return undefined
     asked.add(file)
     throw new Error('Connection lost')
   }

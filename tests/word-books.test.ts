@@ -1,7 +1,7 @@
 import type { Page, Route } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Account, ask, makeAccount } from './accounts.ts'
-import { DESKTOP, PHONE, startPage } from './page.ts'
+import { DESKTOP, notice, PHONE, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -117,7 +117,7 @@ test('an own book is studied, corrected in the middle of a question, archived an
   }
   await page.route('**/user-wordbooks/*/delete', lose, { times: 1 })
   await button(page, '确认删除').click()
-  await page.getByText('删除未完成').waitFor()
+  await notice(page, /^删除未完成/)
   await button(page, '确认删除').click()
   await page.getByText('1 本', { exact: true }).waitFor()
   expect(await studiedNow(page)).toBe('三月阅读生词')
