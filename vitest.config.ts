@@ -11,6 +11,8 @@ const globalSetup = ['tests/backend.setup.ts']
 
 export default defineConfig({
   test: {
+    // Chromium and its first page come when everything else begins. Read here, whatever a project says.
+    browser: { connectTimeout: 300_000 },
     projects: [
       {
         test: {
