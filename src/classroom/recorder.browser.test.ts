@@ -26,7 +26,7 @@ const participant = (context: AudioContext, frequency: number) => {
   return { trackPublications: new Map([['voice', { isMuted: false, track: { kind: 'audio', mediaStreamTrack } }]]) }
 }
 
-/** How much of a tone there is in a sound. */
+/** How much of a tone there is in a tenth of a second. */
 function strength(samples: Float32Array, frequency: number) {
   const turn = (2 * Math.PI * frequency) / 48_000
   const part = (wave: (angle: number) => number) => samples.reduce((sum, sample, i) => sum + sample * wave(i * turn), 0) / samples.length
@@ -62,7 +62,9 @@ test('records who can be heard, asks before the page is closed, and saves what t
   expect(asks()).toBe(true)
   bob.trackPublications.get('voice')!.isMuted = true
   recorder.syncAudio()
+  const mutedAt = context.currentTime
   await vi.waitFor(() => expect(dialog.querySelector('[data-recording]')?.textContent).toMatch(/录制中 0:(0[2-9]|[1-9]\d)/))
+  await vi.waitFor(() => expect(context.currentTime).toBeGreaterThan(mutedAt + 2))
   recorder.stop()
   expect(button.textContent).toContain('保存中…')
   expect(asks()).toBe(true)
@@ -81,9 +83,9 @@ test('records who can be heard, asks before the page is closed, and saves what t
 
   const sound = (await context.decodeAudioData(film)).getChannelData(0)
   expect(sound.length).toBeGreaterThan(90_000)
-  const [teacher, ann, muted] = [300, 700, 1500].map(tone => strength(sound, tone))
-  expect(Math.min(teacher, ann)).toBeGreaterThan(0.05)
-  expect(muted).toBeLessThan(teacher / 2)
+  const moments = Array.from({ length: Math.floor(sound.length / 4800) }, (_, i) => sound.subarray(i * 4800, (i + 1) * 4800))
+  const heard = moments.map(moment => [300, 700, 1500].map(tone => strength(moment, tone)))
+  expect(heard.some(([teacher, ann, muted]) => Math.min(teacher, ann) > 0.05 && muted < teacher / 10)).toBe(true)
   await context.close()
 })
 

@@ -15,6 +15,13 @@ function sound() {
   return context
 }
 
+/** Runs already, however long that takes. */
+async function running() {
+  const context = sound()
+  await context.resume()
+  return context
+}
+
 /** A microphone in a room with a fan. */
 function microphone() {
   const context = sound()
@@ -46,12 +53,12 @@ test('noise is taken out of a voice that is being sent; without the means for th
   expect(await classroomVoiceTrack(null, stream, raw)).toBe(raw)
 
   const fetched = vi.spyOn(window, 'fetch').mockResolvedValueOnce(new Response(null, { status: 404 }))
-  const plain = listen(await classroomVoiceTrack(sound(), stream, raw))
+  const plain = listen(await classroomVoiceTrack(await running(), stream, raw))
   await vi.waitFor(() => expect(plain()).toBeGreaterThan(0.02))
   expect(fetched).toHaveBeenCalledOnce()
 
-  const clean = listen(await classroomVoiceTrack(sound(), stream, raw))
+  const clean = listen(await classroomVoiceTrack(await running(), stream, raw))
   await vi.waitFor(() => expect(clean()).toBeGreaterThan(0))
   await vi.waitFor(() => expect(clean()).toBeLessThan(0.002))
-  expect(plain()).toBeGreaterThan(0.02)
+  await vi.waitFor(() => expect(plain()).toBeGreaterThan(0.02))
 })

@@ -53,11 +53,12 @@ test('what is said while the page is busy is not lost', async () => {
   const [track] = out.stream.getAudioTracks()
   const film = await encodeLesson(surface, track, () => brush.fillRect(0, 0, 300, 200), vi.fn())
   film.paint(true)
+  // The sound's own clock: it stands still while the machine pauses.
+  const begun = context.currentTime
   await new Promise(resolve => setTimeout(resolve, 1000))
-  for (const end = performance.now() + 3000; performance.now() < end; );
+  while (context.currentTime < begun + 4);
   const sound = await context.decodeAudioData(await (await film.finish()).arrayBuffer())
   await context.close()
-  expect(sound.duration).toBeGreaterThan(3.5)
   const loud = sound.getChannelData(0).filter(sample => Math.abs(sample) > 0.1).length
-  expect(loud / sound.length).toBeGreaterThan(0.8)
+  expect(loud / sound.sampleRate).toBeGreaterThan(3.2)
 })

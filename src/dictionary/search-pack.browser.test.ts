@@ -1,6 +1,6 @@
 import initSqlJs from 'sql.js'
 import wasm from 'sql.js/dist/sql-wasm-browser.wasm?url'
-import { beforeEach, expect, inject, test } from 'vitest'
+import { beforeEach, expect, inject, test, vi } from 'vitest'
 import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
 import { sha256Hex } from '../core/digest.ts'
 import { APPLICATION_ID, NORMALIZATION_VERSION, SCHEMA_VERSION, type SearchPackManifest } from './pack-format.ts'
@@ -8,6 +8,8 @@ import { PACK_SCHEMA } from './pack-queries.ts'
 
 let folder = ''
 beforeEach(async () => {
+  // However slow the machine is, no deadline passes.
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
   folder = `app-releases/test-${crypto.randomUUID()}`
   QUILLORA_SUPABASE.searchPackUrl = `${inject('backendUrl')}/storage/v1/object/public/${folder}`
   for await (const name of (await root()).keys()) await (await root()).removeEntry(name)

@@ -90,7 +90,7 @@ it('lays a mandatory release above what is being written, once the lesson is ove
   await checkForUpdates(false)
   expect(sheet()).toBeNull()
   inLesson = false
-  await vi.waitFor(() => expect(sheet()!.querySelectorAll('button')).toHaveLength(1), 3000)
+  await vi.waitFor(() => expect(sheet()!.querySelectorAll('button')).toHaveLength(1))
   dismissTopLayer('keyboard')
   expect(notice()).toBe('此版本必须更新后才能继续使用')
   expect(sheet()).not.toBeNull()

@@ -34,6 +34,7 @@ test('texts are said in full', () => {
 test('a word that was heard or fetched before sounds again without a request', async () => {
   // However slow the machine is, no deadline passes.
   vi.useFakeTimers({ toFake: ['setTimeout'] })
+  vi.spyOn(AbortSignal, 'timeout').mockReturnValue(new AbortController().signal)
   vi.spyOn(HTMLMediaElement.prototype, 'play').mockImplementation(async function (this: HTMLMediaElement) {
     this.dispatchEvent(new Event('ended'))
   })
@@ -51,7 +52,7 @@ test('a word that was heard or fetched before sounds again without a request', a
 
 test('a service that refuses is left alone for as long as it asks, and the device speaks', async () => {
   const now = Date.now()
-  vi.useFakeTimers({ toFake: ['Date'], now })
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout'], now })
   const cases: [retryAfter: string, seconds: number][] = [
     ['120', 120],
     ['1000', 300],
