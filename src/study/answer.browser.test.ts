@@ -11,6 +11,7 @@ import { updateContentMark } from '../learning/marks.ts'
 import { advanceStudyQuestion } from './advance.ts'
 import { answerCurrentQuestion } from './answer.ts'
 import { beginStudySession } from './begin.ts'
+import { loadItemWordRelations } from './card/relations.ts'
 import { currentStudyItem } from './session.ts'
 import { openLearner, reopen, tap } from './study.fixture.ts'
 
@@ -50,6 +51,8 @@ it('has the answer on the device before its feedback is shown', async () => {
 })
 
 it('puts everything back when the answer can not be stored, except what others have added', async () => {
+  // When they arrive, prepared questions are forgotten.
+  await loadItemWordRelations()
   await tap(true)
   advanceStudyQuestion()
   const before = record()

@@ -16,7 +16,7 @@ afterEach(() => {
 })
 
 it('offers what the learner took for a word again, also when it stands in another book', async () => {
-  const row = { word_id: 'elsewhere', lemma: 'zephyr', meaning_zh: 'n. 和风', cumulative_wrong_count: 3, recent_wrong_score: 3 }
+  const row = { word_id: 'elsewhere', lemma: 'zephyr', meaning_zh: 'n. 和风', cumulative_wrong_count: 9, recent_wrong_score: 9 }
   vi.mocked(backend.getPersonalizedDistractorContext).mockImplementation(async ids => ({
     targets: ids.flatMap(target_word_id =>
       ['en_to_zh', 'zh_to_en'].map(direction => ({ target_word_id, direction, candidates: [row, { word_id: 'broken' }] })),

@@ -6,11 +6,11 @@ import { type Command, match } from '../core/commands.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
-import { DAY_MS, localDateKey } from '../engine/study-day.ts'
+import { addStudyDays } from '../engine/study-day.ts'
 import * as room from './room.ts'
 
 const page = () => document.getElementById('content')?.textContent?.replace(/\s+/g, ' ') ?? ''
-const day = (days: number) => localDateKey(Date.now() + days * DAY_MS)
+const day = (days: number) => addStudyDays(Date.now(), days)
 
 async function press(selector: string, commands: readonly Command[] = room.clicks) {
   const button = document.querySelector(selector)

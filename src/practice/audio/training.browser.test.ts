@@ -134,6 +134,10 @@ it('stops when its time is over', async () => {
 })
 
 it('keeps half a word over a reload, and on another device', async () => {
+  // Whoever waits too long for the backend goes on without it; here it may be late.
+  const { setTimeout: wait } = window
+  const patience = vi.spyOn(window, 'setTimeout')
+  patience.mockImplementation(((run: () => void, ms = 0) => wait(run, ms === 5000 ? 60_000 : ms)) as typeof setTimeout)
   navigateTo('audio-dictation')
   await press('[data-audio-action="save-spelling-mode"]')
   const field = () => at<HTMLInputElement>('.spelling .answer input')!

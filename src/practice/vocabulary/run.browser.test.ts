@@ -37,6 +37,8 @@ async function begin(first = question(0)) {
   vi.mocked(practice.pauseVocabularyTest).mockReset().mockReturnValue(undefined)
   Object.assign(state, { accessMode: 'auth', cloudProfile: { id: 'ann', role: 'user' } as CloudProfile })
   setCurrent()
+  // The steps of the test before leave the history first: a step back that has to wait for them would cost a question time.
+  await vi.waitFor(() => expect(history.state?.quilloraNavigation).not.toBe('quillora-guard-v1'))
   navigateTo('vocabulary-size')
   await vi.waitFor(() => press('[data-start-vocabulary-test="reading_vst_basic"]'))
   await vi.waitFor(() => expect(word()).toBe('word0'))
