@@ -19,6 +19,24 @@ beforeEach(async () => {
 const asking = (text: string, changes: Partial<TaskRun> = {}) =>
   beginConversation(text, { replyOperationId: crypto.randomUUID(), directReply: true, ...changes })
 
+/** Gives the page the next answer line by line, each after a while: one that was held up would get all that has come at once. */
+function slowDown() {
+  const line = vi.spyOn(window, 'fetch').mockImplementationOnce(async (...request) => {
+    line.mockRestore()
+    const { body, headers } = await fetch(...request)
+    const byLine = new TransformStream<string, string>({
+      async transform(text, lines) {
+        for (const piece of text.split(/(?<=\n)/)) {
+          lines.enqueue(piece)
+          await new Promise(done => setTimeout(done, 50))
+        }
+      },
+    })
+    const lines = body!.pipeThrough(new TextDecoderStream()).pipeThrough(byLine)
+    return new Response(lines.pipeThrough(new TextEncoderStream()), { headers })
+  })
+}
+
 /** How the conversation stands after a reply that failed. */
 async function failed(run: TaskRun) {
   const failure = await generateChatReply(run).then(
@@ -31,6 +49,7 @@ async function failed(run: TaskRun) {
 it('writes a reply before the eyes of the user, and counts it once', async () => {
   const run = asking('什么是定语从句？')
   const seen: string[] = []
+  slowDown()
   const end = subscribe((snapshot, { streaming }) => streaming && seen.push(snapshot!.replyPreview))
   expect(await generateChatReply(run)).toMatchObject({ status: 'completed', replyPreview: '', completionVersion: 1 })
   end()
