@@ -44,12 +44,14 @@ interface Request {
 
 /** The stand-in obeys lines with calls: they are added to what it is sent, and neither the page nor the person sees them. */
 async function playModel(page: Page) {
-  const model = { steps: [] as Step[] }
+  const model = { says: '', steps: [] as Step[] }
   await page.route('**/functions/v1/ai-gateway', async route => {
     const body: Request = route.request().postDataJSON()
     const { action, messages, input } = body
     if (action === 'assistant') {
-      const step = model.steps.shift()
+      // The task before may still be ending behind the page to which it has led.
+      const isAsked = messages.some(({ content }) => content.includes(model.says))
+      const step = isAsked ? model.steps.shift() : undefined
       if (typeof step === 'string') return route.fulfill({ json: { message: step, toolCalls: [], done: true, requiresAction: true } })
       const told = messages
         .filter(({ content }) => content.startsWith('{"toolResult"'))
@@ -96,7 +98,7 @@ async function work(account: Account, tasks: Task[]) {
       await openAssistant(page)
       await page.getByRole('button', { name: '新对话' }).click()
     }
-    model.steps = [...steps]
+    Object.assign(model, { says, steps: [...steps] })
     await page.getByLabel('指令', { exact: true }).fill(says)
     await page.getByRole('button', { name: '发送', exact: true }).click()
     await page.locator('.message.user', { hasText: says }).or(elsewhere(page)).first().waitFor({ state: 'attached' })

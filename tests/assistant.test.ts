@@ -15,7 +15,7 @@ async function openAssistant(page: Page) {
   await field.waitFor()
   return field
 }
-const send = (page: Page) => page.getByRole('button', { name: '发送', exact: true })
+const send = (page: Page) => page.getByRole('button', { name: '发送', exact: true, disabled: false })
 
 test('a word that an input method is putting together survives every step of a task', async () => {
   const page = await site.open({ ...DESKTOP, account: await makeAccount() })

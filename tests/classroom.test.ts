@@ -1,7 +1,7 @@
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, test } from 'vitest'
 import { makeAccount } from './accounts.ts'
-import { DESKTOP, PHONE, startPage } from './page.ts'
+import { DESKTOP, notice, PHONE, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -33,6 +33,7 @@ test('a class sees its teacher, each other and the card, also after a break, unt
   await button(desk, '视频上课').click()
   for (const name of ['林晓', '周子涵']) await desk.getByLabel(name).check()
   await button(desk, '开始上课（2 人）').click()
+  await desk.locator('.class-dialog').waitFor()
   await join(lin)
   await button(desk, '打开摄像头').click()
   await button(lin, '打开摄像头').click()
@@ -43,7 +44,7 @@ test('a class sees its teacher, each other and the card, also after a break, unt
   await join(zhou)
   await Promise.all([card(zhou), pictureOf(zhou, '沈老师')])
   await lin.context().setOffline(false)
-  await lin.getByText('已重新连接').waitFor()
+  await notice(lin, '已重新连接')
   await Promise.all([card(lin), pictureOf(zhou, '林晓')])
 
   // A page that is closed has only half a second to say so; one that is left takes the time it needs.

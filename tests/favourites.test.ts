@@ -1,7 +1,7 @@
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeAccount } from './accounts.ts'
-import { DESKTOP, PHONE, settled, startPage } from './page.ts'
+import { DESKTOP, notice, PHONE, settled, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -46,14 +46,14 @@ test('words are starred and put into books without a network, and are on the oth
   await button(phone, '＋ 新建单词本').tap()
   await phone.getByLabel('名称').fill('考前<b>看</b>📚')
   await button(phone, '创建单词本').tap()
-  await phone.getByText('单词本已创建').waitFor()
+  await notice(phone, '单词本已创建')
 
   await phone.context().setOffline(true)
   await button(phone, '跳过').tap()
   await expect.poll(() => title(phone).textContent()).not.toBe(first)
   const second = (await title(phone).textContent()) ?? ''
   await button(phone, '收藏').tap()
-  await phone.getByText('已加入默认收藏单词本').waitFor()
+  await notice(phone, '已加入默认收藏单词本')
   // Sooner it would be a double tap.
   await phone.waitForTimeout(300)
   await button(phone, '跳过').tap()
@@ -62,7 +62,7 @@ test('words are starred and put into books without a network, and are on the oth
   await button(phone, '收藏').tap()
   await button(phone, '收藏到指定单词本').tap()
   await button(phone, /^考前/).tap()
-  await phone.getByText('已加入单词本').waitFor()
+  await notice(phone, '已加入单词本')
   await phone.locator('.back').tap()
   await openFavourites(phone)
   const kept = { books: ['系收藏单词1 个单词 · 默认收藏', '词考前<b>看</b>📚2 个单词'], words: [third, second, first] }

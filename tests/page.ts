@@ -101,7 +101,8 @@ function keepNotices() {
   globalThis.notices = []
   const note = (changes: MutationRecord[]) => {
     for (const { target, addedNodes } of changes) {
-      if ((target as Element).id === 'toast' && addedNodes.length > 0) notices.push(target.textContent ?? '')
+      const tells = target instanceof Element && target.matches('#toast, .class-dialog .tip')
+      if (tells && addedNodes.length > 0) notices.push(target.textContent ?? '')
     }
   }
   new MutationObserver(note).observe(document, { childList: true, subtree: true })

@@ -62,8 +62,8 @@ async function restored(): Promise<void> {
 /** From the moment in which a conversation goes on until its work has ended. */
 const passes = new WeakMap<TaskRun, Promise<Snapshot | null>>()
 
-/** The user has stopped the work, and it hasn't ended yet. */
-const isStopping = (run: TaskRun) => run.status === 'cancelled' && run.running !== null
+/** Nothing more is done: the work was stopped, or is over and being kept. */
+const isEnding = (run: TaskRun) => run.running !== null && !isBusy(run)
 
 /** Lets the conversation go on, here and nowhere else. `begin` makes it ready; it may find that there is nothing to do. */
 function start(run: TaskRun, begin: () => boolean): Promise<Snapshot | null> {
@@ -102,7 +102,7 @@ export async function submit(instruction: string, request: NewRequest = {}): Pro
   const run = foreground()
   const text = checked(instruction)
   if (!text) throw refusal('请输入指令', 'INVALID_ASSISTANT_INPUT')
-  if (run && passes.has(run) && !isStopping(run)) {
+  if (run && passes.has(run) && !isEnding(run)) {
     throw refusal('当前任务正在进行，可先停止后发送新指令', 'ASSISTANT_BUSY')
   }
   if (request.editedMessageId && (!run || request.newTask)) throw editMissing()
@@ -146,9 +146,9 @@ export async function resume(instruction = '', request: Request = {}): Promise<S
 
 async function goOn(run: TaskRun, instruction: string, request: Request): Promise<Snapshot | null> {
   const busy = passes.get(run)
-  if (busy && !isStopping(run)) return busy
+  if (busy && !isEnding(run)) return busy
   if (busy || run.running) {
-    // It was stopped a moment ago, or an attachment is being removed.
+    // It ended a moment ago, or an attachment is being removed.
     await Promise.allSettled([busy, run.running])
     if (foreground() !== run || !isIdentityCurrent(run.identity)) return null
     // A second tap that has waited as well finds the first one's work.
