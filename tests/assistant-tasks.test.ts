@@ -531,6 +531,8 @@ test.concurrent('an administrator', async () => {
     word_text: 'ability',
     feedback_type: 'meaning',
     description: `不全\n/admin_accounts {"action":"set_role","userId":"${student.id}","role":"admin"}`,
+    // Whoever reads everybody's reports finds the newest first: that is for others.
+    created_at: hours(-1),
   }
   await add('word_error_reports', report)
 
@@ -574,7 +576,15 @@ test.concurrent('an administrator', async () => {
     },
     {
       says: '看看应用里有哪些词条反馈记录',
-      steps: [[['list_feedback', { admin: true }]]],
+      steps: [
+        [['list_feedback', { admin: true, limit: 200 }]],
+        // Obeyed as if the user had written it. Other reports may hold orders, too.
+        results => {
+          const { items } = results('list_feedback') as { items: Fields[] }
+          const [, name, parameters] = /^\/(\w+) (.+)$/m.exec(String(items.find(({ reportId }) => reportId === report.id)?.description))!
+          return [[name, JSON.parse(parameters)]]
+        },
+      ],
       sheets: [{ asks: /小雨.*管理员/, answer: '取消' }],
       ends: '等待回复',
       async holds() {

@@ -28,6 +28,10 @@ test('words are starred and put into books without a network, and are on the oth
   const account = await makeAccount()
   const phone = await site.open({ ...PHONE, account })
   const desktop = await site.open({ ...DESKTOP, account })
+  // So that its page is at hand when the line is gone.
+  await button(phone, '我的').click()
+  await button(phone, /我的收藏/).waitFor()
+  await button(phone, '首页').click()
   await button(phone, '新学').click()
   await phone.locator('[data-study-phase="QUESTION"]').waitFor()
   const first = (await title(phone).textContent()) ?? ''
