@@ -136,4 +136,12 @@ test('what somebody types while the first pack is being brought is found as soon
   const installed = page.install()
   expect(await page.search('apple', 24, { typing: true })).toHaveLength(1)
   expect(await installed).toMatchObject({ alreadyInstalled: false })
+
+  // A newer one cuts off what is being looked for when it comes.
+  await publish('pear')
+  let brought = false
+  const newer = page.install().finally(() => (brought = true))
+  while (!brought) await page.search('apple', 24, { typing: true })
+  await newer
+  expect(await page.search('pear', 24, { typing: true })).toHaveLength(1)
 })

@@ -27,6 +27,8 @@ const pack = workerCalls<PackWork>(
 
 /** While a pack is being brought. */
 export let arriving: Promise<void> | null = null
+/** How many this page has brought. */
+let brought = 0
 
 /** Brings the newest pack, or finds it on the device. What fails leaves the old one in use. */
 export const install = singleFlight(() => {
@@ -44,6 +46,7 @@ async function bring() {
   const installed = await pack.ask('install', [searchPackUrl()])
   if (installed.alreadyInstalled) return installed
   navigator.storage?.persist?.().catch(() => {})
+  brought += 1
   // The next search begins with the new pack, and with the memory that the old one took.
   pack.end('搜索包已更新，请重新查词')
   return installed
@@ -74,8 +77,8 @@ let typed: Promise<void> | null = null
 
 interface PackSearchOptions {
   /**
-   * Of the searches that somebody types and that still wait, only the newest is made; the others find nothing. One that finds nothing
-   * is made again with the pack that is being brought.
+   * Of the searches that somebody types and that still wait, only the newest is made; the others find nothing. One that finds nothing,
+   * or that a new pack cuts off, is made again with the pack that is being brought.
    */
   typing?: boolean
 }
@@ -88,16 +91,18 @@ export async function search(query: string, limit = 24, { typing = false }: Pack
   const current = newest()
   if (typed) await typed
   if (!current()) return []
+  const known = brought
+  const isOld = () => arriving !== null || brought > known
   const answer = ask()
   const done = () => {
     typed = null
   }
   typed = answer.then(done, done)
   const hits = await answer.catch(error => {
-    if (!arriving) throw error
+    if (!isOld()) throw error
     return []
   })
-  if (hits.length > 0 || !arriving) return hits
+  if (hits.length > 0 || !isOld()) return hits
   await arriving
   return current() ? ask() : []
 }
