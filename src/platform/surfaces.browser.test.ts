@@ -56,10 +56,12 @@ const study = (item: StudyItem, firstStudied: number, nextDue: number) => {
 }
 
 beforeEach(async () => {
+  vi.setSystemTime(new Date(2026, 2, 10, 12))
   await openLearner({ words: 450 })
   phone = openPhone()
 })
 afterEach(() => {
+  vi.useRealTimers()
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
 })
