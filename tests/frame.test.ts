@@ -3,7 +3,7 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { APP_THEMES } from '../src/core/settings/choices.ts'
 import { makeAccount } from './accounts.ts'
-import { DESKTOP, PHONE, settled, startPage } from './page.ts'
+import { DESKTOP, followed, PHONE, settled, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -30,13 +30,6 @@ async function pressBackButton(page: Page) {
   await press('mousePressed')
   await press('mouseReleased')
 }
-
-/** The browser's history has followed the page: its steps lead on from there. */
-const followed = (page: Page, route: string, sheets = 0) =>
-  page.waitForFunction(wanted => {
-    const { route, sheets } = history.state?.quilloraRouteSnapshot ?? {}
-    return `${route} ${sheets}` === wanted
-  }, `${route} ${sheets}`)
 
 test('a step back leads to the same page, whatever asks for it', async () => {
   const page = await enterAsGuest(DESKTOP)

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeAccount } from './accounts.ts'
-import { DESKTOP, PHONE, settled, startPage } from './page.ts'
+import { DESKTOP, followed, PHONE, settled, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -30,6 +30,7 @@ test('an entry is found by keyboard, a word of its example leads further, and on
   await page.getByText('例句词形：questions').waitFor()
   await button(page, '查看完整详情').click()
   await expect.poll(() => shownWord(page)).toBe('question')
+  await followed(page, 'study')
   await page.goBack()
   await query(page).waitFor()
   expect(await query(page).inputValue()).toBe('犹豫')

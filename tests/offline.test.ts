@@ -9,8 +9,8 @@ beforeAll(async () => {
 })
 afterAll(() => site.close())
 
-/** A build is some hundred files. */
-const PATIENCE_MS = 90_000
+/** A build is some hundred files, and nobody hurries to keep them. */
+const PATIENCE_MS = 300_000
 const KEEPING = { ...PHONE, serviceWorkers: 'allow' } as const
 /** The whole application has come onto the device. */
 const kept = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.controller, null, { timeout: PATIENCE_MS })

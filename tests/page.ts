@@ -117,3 +117,10 @@ export const notice = (page: Page, text: string | RegExp) =>
 
 /** Nothing that was clicked waits for its room any more. */
 export const settled = (page: Page) => page.waitForFunction(() => !document.querySelector('[aria-busy="true"], .late'))
+
+/** The browser's history has followed the page: its steps lead on from there. */
+export const followed = (page: Page, route: string, sheets = 0) =>
+  page.waitForFunction(wanted => {
+    const { route, sheets } = history.state?.quilloraRouteSnapshot ?? {}
+    return `${route} ${sheets}` === wanted
+  }, `${route} ${sheets}`)

@@ -26,9 +26,39 @@ function inScrolledPart(target: Element, root: Element): boolean {
   return false
 }
 
+let touch = new AbortController()
+
 function end() {
   pull = null
   sign.hidden = true
+  touch.abort()
+}
+
+function move(event: TouchEvent) {
+  if (!pull || event.touches.length !== 1) return
+  const [{ clientX, clientY }] = event.touches
+  const down = clientY - pull.y
+  if (down <= 0 || Math.abs(clientX - pull.x) > ASIDE * down || window.scrollY > 0) return end()
+  pull.distance = Math.min(FARTHEST, RESISTANCE * down)
+  if (pull.distance < TAKES_OVER) return
+  if (event.cancelable) event.preventDefault()
+  const ready = pull.distance >= ENOUGH
+  sign.hidden = false
+  sign.style.setProperty('--pull', `${Math.round(pull.distance)}px`)
+  sign.classList.toggle('ready', ready)
+  sign.querySelector('span')!.textContent = ready ? '松开查词' : '下拉查词'
+}
+
+function release() {
+  const far = pull !== null && pull.distance >= ENOUGH
+  end()
+  if (far && canOpen()) open()
+}
+
+function follow(place: HTMLElement, signal?: AbortSignal) {
+  place.addEventListener('touchmove', move, { passive: false, signal })
+  place.addEventListener('touchend', release, { passive: true, signal })
+  place.addEventListener('touchcancel', end, { passive: true, signal })
 }
 
 export function installPull(root: HTMLElement) {
@@ -40,35 +70,12 @@ export function installPull(root: HTMLElement) {
       if (touches.length !== 1 || window.scrollY > 0 || !canOpen() || !(target instanceof Element)) return
       if (target.closest(NOT_HERE) || inScrolledPart(target, root)) return
       pull = { x: touches[0].clientX, y: touches[0].clientY, distance: 0 }
+      // When the page is drawn anew under the finger, nobody else hears of it.
+      touch = new AbortController()
+      follow(target as HTMLElement, touch.signal)
     },
     { passive: true },
   )
-  root.addEventListener(
-    'touchmove',
-    event => {
-      if (!pull || event.touches.length !== 1) return
-      const [{ clientX, clientY }] = event.touches
-      const down = clientY - pull.y
-      if (down <= 0 || Math.abs(clientX - pull.x) > ASIDE * down || window.scrollY > 0) return end()
-      pull.distance = Math.min(FARTHEST, RESISTANCE * down)
-      if (pull.distance < TAKES_OVER) return
-      if (event.cancelable) event.preventDefault()
-      const ready = pull.distance >= ENOUGH
-      sign.hidden = false
-      sign.style.setProperty('--pull', `${Math.round(pull.distance)}px`)
-      sign.classList.toggle('ready', ready)
-      sign.querySelector('span')!.textContent = ready ? '松开查词' : '下拉查词'
-    },
-    { passive: false },
-  )
-  root.addEventListener(
-    'touchend',
-    () => {
-      const far = pull !== null && pull.distance >= ENOUGH
-      end()
-      if (far && canOpen()) open()
-    },
-    { passive: true },
-  )
-  root.addEventListener('touchcancel', end, { passive: true })
+  // Only what is followed from the beginning can be kept from scrolling.
+  follow(root)
 }
