@@ -86,7 +86,7 @@ test('a student is taught by whom they accept, and as long as they want', async 
 
 test('tasks expire when their last study day is over everywhere', async () => {
   const task = `insert into learning_tasks (student_id, teacher_id, book_id, daily_new_words, start_date, due_date)
-    select $1, $2, $3, 9, '2026-01-01', (now() at time zone 'utc' - make_interval(hours => hours))::date from unnest(array[0, 39, 41]) hours`
+    select $1, $2, $3, 9, '2020-01-01', (now() at time zone 'utc' - make_interval(hours => hours))::date from unnest(array[0, 39, 41]) hours`
   await base.as(teacher, task, [student, teacher, id(1)])
   await base.call(student, 'expire_learning_tasks')
   const late = await base.as(

@@ -95,13 +95,13 @@ describe('when the service asks for a pause', () => {
     ['600', 300_000],
     ['0', 0],
     ['-5', 0],
-    ['Thu, 01 Jan 2026 00:01:00 GMT', 60_000],
-    ['01 Jan 2026 00:01:00 GMT', 0],
-    ['Thu, 01 Jan 26 00:01:00 GMT', 0],
+    ['Wed, 01 Jan 2020 00:01:00 GMT', 60_000],
+    ['01 Jan 2020 00:01:00 GMT', 0],
+    ['Wed, 01 Jan 20 00:01:00 GMT', 0],
   ])('%s leaves it alone for %i ms', async (retryAfter, expected) => {
     const account = await makeAccount()
     signInAs(account)
-    vi.useFakeTimers({ now: Date.parse('2026-01-01T00:00:00Z'), toFake: ['Date'] })
+    vi.useFakeTimers({ now: Date.parse('2020-01-01T00:00:00Z'), toFake: ['Date'] })
     const sent = answers(retryAfter)
     try {
       await expect(aiGatewayRequest('word-translate-quota', {})).rejects.toMatchObject({ message: 'AI 服务暂不可用', status: 503 })

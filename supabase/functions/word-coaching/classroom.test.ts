@@ -92,7 +92,7 @@ test('a class that its teacher’s page has left without a word does not last un
   const teacher = await makeAccount('teacher')
   const student = await makeAccount('student', { teacher })
   const { classId } = await call(teacher, 'start', { students: [student.id] })
-  const seen = '2026-03-02T08:45:00+00:00'
+  const seen = '2020-03-02T08:45:00+00:00'
   await ask('service', `/rest/v1/classes?id=eq.${classId}`, { method: 'PATCH', body: { seen_at: seen } })
   await call(teacher, 'start', { students: [student.id] })
   expect((await call<Past[]>(teacher, 'history', { offset: 0 }))[1]!.endedAt).toBe(seen)
