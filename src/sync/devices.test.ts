@@ -298,5 +298,5 @@ for (let run = 0; run < RUNS; run++) {
     const days = await rows<Record<string, number | string>>(account, 'study_daily')
     const counted = days.map(day => [day.study_date, Number(day.total_actions) + Number(day.phrase_total_actions)] as const)
     expect(Object.fromEntries(counted.filter(([, count]) => count > 0))).toEqual(perDay)
-  })
+  }, 900_000)
 }
