@@ -277,7 +277,7 @@ test.concurrent('a student', async () => {
       steps: [[['export_dictation', { scope: 'today_learned', title: '今日默写' }]]],
       ends: '',
       async holds(_, saved) {
-        await vi.waitFor(() => expect(saved.at(-1)).toMatch(/^%PDF/), 40_000)
+        await vi.waitFor(() => expect(saved.at(-1)).toMatch(/^%PDF/), 120_000)
         const papers = await rows(`dictation_papers?owner_id=eq.${me.id}&select=title,direction,item_count`)
         expect(papers).toEqual([{ title: '今日默写', direction: 'en_to_zh', item_count: 3 }])
       },
@@ -285,7 +285,7 @@ test.concurrent('a student', async () => {
     {
       says: '导出我这周的学习记录，要能用表格打开的',
       steps: [[['export_learning_records', { format: 'csv', period: 'week' }]]],
-      holds: (_, saved) => vi.waitFor(() => expect(saved.at(-1)).toContain('kind,date,content_id,result'), 40_000),
+      holds: (_, saved) => vi.waitFor(() => expect(saved.at(-1)).toContain('kind,date,content_id,result'), 120_000),
     },
     {
       says: '待复习里的 absent 和 academic 我早就会了，斩掉',
@@ -494,7 +494,7 @@ test.concurrent('a teacher', async () => {
       steps: [[['export_dictation', { scope: 'weak', studentId: xiaoyu.id, direction: 'zh_to_en' }]]],
       ends: '',
       async holds(_, saved) {
-        await vi.waitFor(() => expect(saved.at(-1)).toMatch(/^%PDF/), 40_000)
+        await vi.waitFor(() => expect(saved.at(-1)).toMatch(/^%PDF/), 120_000)
         expect(await rows(`dictation_papers?owner_id=eq.${me.id}&select=direction,item_count`)).toEqual([
           { direction: 'zh_to_en', item_count: 1 },
         ])

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeAccount } from './accounts.ts'
-import { DESKTOP, notice, PHONE, settled, startPage } from './page.ts'
+import { DESKTOP, followed, notice, PHONE, settled, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -102,6 +102,7 @@ test('words are starred and put into books without a network, and are on the oth
   await title(desktop).getByText('考前').waitFor()
   await button(desktop, '练习').click()
   await desktop.locator('[data-study-phase="QUESTION"]').waitFor()
+  await followed(desktop, 'study')
   await desktop.goBack()
   await button(desktop, '管理单词本').click()
   await button(desktop, '删除单词本').click()
