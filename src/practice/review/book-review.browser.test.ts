@@ -29,7 +29,8 @@ async function openDevice(words: number, { knows = false } = {}) {
   if (!knows) await clearRounds(ann.id)
   clearAccountState()
   openTestPage({ study: studyPage })
-  Object.assign(features, { doors })
+  // A study day may begin meanwhile.
+  Object.assign(features, { doors, profileRefresh: { async refreshCloudProfileIfNeeded() {} } })
   Object.assign(state, { cloudProfile: { id: ann.id, role: 'user' } as CloudProfile, cloudOwnerId: ann.id, accessMode: 'auth' })
   setWebLearningHydratedOwner(null)
   await hydrateLocalLearningState()
