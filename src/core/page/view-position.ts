@@ -161,7 +161,10 @@ export function keepFocus(element: Element | null = document.activeElement, root
 const PRESSABLE = 'button, [role="button"], [data-route], [data-action]'
 let press: { control: Element; key: string } | null = null
 
-/** Browsers drop a click whose control was drawn anew between the press and the release of the mouse button: its successor gets it. */
+/**
+ * Browsers drop a click whose control was drawn anew between the press and the release of the mouse button: its successor gets it, if it
+ * still says the same.
+ */
 export function followPress({ type, target, button, clientX, clientY }: MouseEvent) {
   const before = press
   press = null
@@ -170,7 +173,8 @@ export function followPress({ type, target, button, clientX, clientY }: MouseEve
     if (control && content().contains(control)) press = { control, key: drawnKey }
   } else if (before && !before.control.isConnected && before.key === drawnKey) {
     const now = document.elementFromPoint(clientX, clientY)?.closest<HTMLElement>(PRESSABLE)
-    if (now && content().contains(now) && signature(now) === signature(before.control)) now.click()
+    const isSame = now?.textContent === before.control.textContent && signature(now) === signature(before.control)
+    if (isSame && content().contains(now)) now.click()
   }
 }
 
