@@ -4,7 +4,7 @@ import { openTestPage } from '../page.fixture.ts'
 import { clearAccountState, state } from '../state.ts'
 import { handleNavigationBack, navigateTo } from './navigate.ts'
 import { followComposition, render } from './render.ts'
-import { dropPendingView, followGrowingPage } from './view-position.ts'
+import { dropPendingView, followGrowingPage, followPress } from './view-position.ts'
 
 vi.mock('./history.ts', () => ({ armBrowserBackGuard: vi.fn(), noteMove: vi.fn(), deferBack: () => false }))
 
@@ -88,4 +88,25 @@ test('the place from before is reached when the page has grown, unless the reade
     await frames()
     expect(window.scrollY).toBe(scrolls ? 0 : 900)
   }
+})
+
+test('a press reaches the button that was drawn anew under it, unless that says something else by now', () => {
+  let word = 'wander'
+  openTestPage({ home: { draw: () => drawPage(html`<button data-study-option="0">${word}</button>`) } })
+  const pressed = vi.fn()
+  document.getElementById('app')!.addEventListener('click', pressed)
+  for (const next of ['wander', 'other']) {
+    const button = document.querySelector('[data-study-option]')!
+    const { left, top } = button.getBoundingClientRect()
+    const at = { bubbles: true, clientX: left + 5, clientY: top + 5 }
+    const follow = (target: Element, type: string) => {
+      target.addEventListener(type, event => followPress(event as MouseEvent), { once: true })
+      target.dispatchEvent(new MouseEvent(type, at))
+    }
+    follow(button, 'mousedown')
+    word = next
+    render()
+    follow(document.body, 'mouseup')
+  }
+  expect(pressed).toHaveBeenCalledTimes(1)
 })
