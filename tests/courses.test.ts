@@ -1,4 +1,4 @@
-import type { Page } from 'playwright'
+import type { Locator, Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { makeAccount } from './accounts.ts'
 import { DESKTOP, PHONE, settled, startPage } from './page.ts'
@@ -37,6 +37,17 @@ async function swipe(page: Page, dx: number, dy: number) {
   await session.detach()
 }
 
+/** Both clicks are on their way before the page sees the first. */
+async function doubleClick(page: Page, target: Locator) {
+  await target.hover()
+  const { x, y, width, height } = (await target.boundingBox())!
+  const session = await page.context().newCDPSession(page)
+  const click = (type: 'mousePressed' | 'mouseReleased', clickCount: number) =>
+    session.send('Input.dispatchMouseEvent', { type, clickCount, button: 'left', x: x + width / 2, y: y + height / 2 })
+  await Promise.all([1, 2].flatMap(count => [click('mousePressed', count), click('mouseReleased', count)]))
+  await session.detach()
+}
+
 test('a grammar practice goes on where it was left, and two tabs keep each other’s answers', async () => {
   await enter(page, 'grammar-learning')
   await openPoint(page)
@@ -51,7 +62,7 @@ test('a grammar practice goes on where it was left, and two tabs keep each other
   // Wrong, so that the rule is told.
   await page.locator('.option', { hasText: 'the' }).click()
   // The second click would leave the rule unread.
-  await button(page, '提交答案').dblclick()
+  await doubleClick(page, button(page, '提交答案'))
   await page
     .getByLabel('回答错误')
     .getByText(/正确答案：an/)
