@@ -44,6 +44,7 @@ test('a film can be searched to any moment; where the device slept, picture and 
 test('what is said while the page is busy is not lost', async () => {
   await userEvent.click(document.body)
   const context = new AudioContext({ sampleRate: 48_000 })
+  await context.resume()
   const out = context.createMediaStreamDestination()
   const tone = new OscillatorNode(context)
   tone.connect(out)
@@ -56,7 +57,7 @@ test('what is said while the page is busy is not lost', async () => {
   // The sound's own clock: it stands still while the machine pauses.
   const begun = context.currentTime
   await new Promise(resolve => setTimeout(resolve, 1000))
-  while (context.currentTime < begun + 4);
+  for (const end = Date.now() + 60_000; context.currentTime < begun + 4 && Date.now() < end; );
   const sound = await context.decodeAudioData(await (await film.finish()).arrayBuffer())
   await context.close()
   const loud = sound.getChannelData(0).filter(sample => Math.abs(sample) > 0.1).length

@@ -138,6 +138,19 @@ it('stops in the middle of its work, also for another account, and goes on with 
   expect(await booksOf(ann)).toHaveLength(1)
 })
 
+it('hands an instruction back when its conversation is left before it could go on', async () => {
+  let late: Promise<unknown> | undefined
+  once(works, async () => {
+    cancel()
+    late = submit('再创建一个').catch(error => error)
+    // It comes as far as it can before the work has ended.
+    for (let turn = 0; turn < 9; turn++) await null
+    await newTask()
+  })
+  await submit(CREATE)
+  expect(await late).toMatchObject({ code: 'ASSISTANT_CONVERSATION_CHANGED' })
+})
+
 it('goes on when the allowance is used up and there is a new one', async () => {
   const row = { user_id: ann.id, day: calendarDay(), allowance: 'tokens', used: 1_000_000 }
   await ask('service', '/rest/v1/ai_usage', { body: row })

@@ -150,7 +150,11 @@ async function goOn(run: TaskRun, instruction: string, request: Request): Promis
   if (busy || run.running) {
     // It ended a moment ago, or an attachment is being removed.
     await Promise.allSettled([busy, run.running])
-    if (foreground() !== run || !isIdentityCurrent(run.identity)) return null
+    if (!isIdentityCurrent(run.identity)) return null
+    if (foreground() !== run) {
+      if (instruction.trim()) throw refusal('对话已切换，请重新发送指令', 'ASSISTANT_CONVERSATION_CHANGED')
+      return null
+    }
     // A second tap that has waited as well finds the first one's work.
     return instruction.trim() ? submit(instruction, request) : resume(instruction, request)
   }

@@ -90,23 +90,26 @@ test('the place from before is reached when the page has grown, unless the reade
   }
 })
 
-test('a press reaches the button that was drawn anew under it, unless that says something else by now', () => {
-  let word = 'wander'
-  openTestPage({ home: { draw: () => drawPage(html`<button data-study-option="0">${word}</button>`) } })
+test('a press reaches the button that was drawn anew under it, unless the page says something else by now', () => {
+  let [word, disabled] = ['wander', false]
+  openTestPage({ home: { draw: () => drawPage(html`<h2>${word}</h2><button data-study-option="0" ${disabled && 'disabled'}>0</button>`) } })
   const pressed = vi.fn()
   document.getElementById('app')!.addEventListener('click', pressed)
-  for (const next of ['wander', 'other']) {
+  for (const next of [
+    ['wander', false],
+    ['wander', true],
+    ['other', false],
+  ] as const) {
     const button = document.querySelector('[data-study-option]')!
     const { left, top } = button.getBoundingClientRect()
-    const at = { bubbles: true, clientX: left + 5, clientY: top + 5 }
     const follow = (target: Element, type: string) => {
       target.addEventListener(type, event => followPress(event as MouseEvent), { once: true })
-      target.dispatchEvent(new MouseEvent(type, at))
+      target.dispatchEvent(new MouseEvent(type, { bubbles: true, detail: 1, clientX: left + 5, clientY: top + 5 }))
     }
     follow(button, 'mousedown')
-    word = next
+    ;[word, disabled] = next
     render()
     follow(document.body, 'mouseup')
   }
-  expect(pressed).toHaveBeenCalledTimes(1)
+  expect(pressed.mock.calls).toMatchObject([[{ pointerType: 'mouse', detail: 1 }]])
 })

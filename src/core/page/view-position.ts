@@ -159,22 +159,24 @@ export function keepFocus(element: Element | null = document.activeElement, root
 }
 
 const PRESSABLE = 'button, [role="button"], [data-route], [data-action]'
-let press: { control: Element; key: string } | null = null
+let press: { control: Element; page: string | null } | null = null
 
 /**
- * Browsers drop a click whose control was drawn anew between the press and the release of the mouse button: its successor gets it, if it
- * still says the same.
+ * Browsers drop a click whose control was drawn anew between the press and the release of the mouse button: its successor gets it, if
+ * the page still says the same.
  */
-export function followPress({ type, target, button, clientX, clientY }: MouseEvent) {
+export function followPress({ type, target, button, detail, clientX, clientY }: MouseEvent) {
   const before = press
   press = null
   if (type === 'mousedown') {
     const control = button === 0 && target instanceof Element && target.closest(PRESSABLE)
-    if (control && content().contains(control)) press = { control, key: drawnKey }
-  } else if (before && !before.control.isConnected && before.key === drawnKey) {
-    const now = document.elementFromPoint(clientX, clientY)?.closest<HTMLElement>(PRESSABLE)
-    const isSame = now?.textContent === before.control.textContent && signature(now) === signature(before.control)
-    if (isSame && content().contains(now)) now.click()
+    if (control && content().contains(control)) press = { control, page: content().textContent }
+  } else if (before && !before.control.isConnected && content().textContent === before.page) {
+    const now = document.elementFromPoint(clientX, clientY)?.closest(PRESSABLE)
+    if (!now || !content().contains(now) || now.matches(':disabled') || signature(now) !== signature(before.control)) return
+    // Like the browser's own: what tells taps from keys has to know it.
+    const click = { bubbles: true, cancelable: true, composed: true, detail, clientX, clientY, pointerType: 'mouse' }
+    now.dispatchEvent(new PointerEvent('click', click))
   }
 }
 
