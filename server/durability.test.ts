@@ -85,4 +85,4 @@ test('what was acknowledged is there after the process was killed at any moment'
   // Nobody waits for an answer that can't come any more.
   expect(await beginWithAi()).toMatchObject({ state: 'begun' })
   expect(await ask('/auth/v1/token?grant_type=password', { email: 'ann@example.com', password: 'durable' })).toHaveProperty('access_token')
-}, 900_000)
+})

@@ -185,6 +185,11 @@ test('an entry of a word book that was written wrong can be learned, and nobody 
   expect(await read()).toMatchObject([{ user_entry_id, display_text: 'zyxen', meaning_zh: '某物' }])
   const asTaught = { p_student_id: student, p_entry_ids: [user_entry_id] }
   expect(await base.call(teacher, 'get_student_unmatched_items', asTaught)).toEqual(await read())
+  // Whoever knows its id can say that an official word came from it.
+  const claim = 'insert into user_word_progress (user_id, word_id, source_user_entry_id) values ($1, $2, $3)'
+  await base.as(classmate, claim, [classmate, id(1), user_entry_id])
+  expect(await base.call(classmate, 'get_student_unmatched_items', { ...asTaught, p_student_id: classmate })).toEqual([])
+  expect(await base.call(classmate, 'get_unmatched_learning_items', { p_entry_ids: [user_entry_id] })).toEqual([])
   const [progress] = await base.as(student, 'select user_entry_id, weakness_score from user_unmatched_word_progress')
   expect(progress).toEqual({ user_entry_id, weakness_score: 3 })
 

@@ -165,4 +165,4 @@ test('a page that is killed while answers are given loses none of them and count
     expect(stored.progress.filter(entry => !entry.day0Pass3Completed && !known.includes(entry.contentId))).toEqual([])
   })
   await Promise.all(learners)
-}, 600_000)
+})

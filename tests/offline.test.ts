@@ -17,7 +17,7 @@ const kept = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.
 const tab = (page: Page, name: string) => page.locator('.bottom-nav').getByText(name).click()
 const row = (page: Page, name: string) => page.locator('.row', { hasText: name }).click()
 
-test('after one visit it opens without a network, and says what needs one', { timeout: 3 * PATIENCE_MS }, async () => {
+test('after one visit it opens without a network, and says what needs one', async () => {
   const page = await site.open({ ...KEEPING, account: await makeAccount() })
   await page.locator('.home .book').waitFor()
   await kept(page)
@@ -35,7 +35,7 @@ test('after one visit it opens without a network, and says what needs one', { ti
   await page.getByText('Noto Sans SC').first().waitFor()
 })
 
-test('a new build takes over when the learner agrees, and another page goes on as it is', { timeout: 3 * PATIENCE_MS }, async () => {
+test('a new build takes over when the learner agrees, and another page goes on as it is', async () => {
   const page = await site.open(KEEPING)
   await page.getByText('游客模式').click()
   await kept(page)

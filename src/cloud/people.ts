@@ -105,6 +105,14 @@ export async function unlinkTeacherStudent(studentId: string) {
   return cloud.rpc('unlink_teacher_student', { p_student_id: studentId })
 }
 
+export async function setMyRole(role: 'student' | 'teacher'): Promise<typeof rows.profile> {
+  if (role !== 'student' && role !== 'teacher') throw new AppError('请选择学生或教师')
+  const sessionIdentity = cloud.sessionIdentity()
+  const saved = await cloud.rpc<typeof rows.profile>('set_my_role', { p_role: role }, { sessionIdentity })
+  if (saved?.id !== sessionIdentity.userId) throw new AppError('身份保存失败')
+  return saved
+}
+
 /** Every student who is taught, and by whom. */
 export const getAllAssignments = (): Promise<rows.TeachingLink[]> =>
   cloud.pagedRest(`${select('teacher_student_assignments', rows.teachingLink)}&order=assigned_at.desc,student_id`)
@@ -246,6 +254,9 @@ export async function getLearningTask(id: string): Promise<rows.LearningTaskRow 
 export const taskOn = <Task extends rows.LearningTaskRow>(tasks: readonly Task[], day: string): Task | null =>
   tasks.find(task => task.status === 'active' && task.start_date <= day && task.due_date >= day) ?? null
 
+/** The one that counts when a task from this day on would begin to. */
+export const taskFrom = (tasks: readonly rows.LearningTaskRow[], start: string) => taskOn(tasks, [start, getCurrentStudyDay()].sort()[1])
+
 export const getCurrentLearningTask = async (studentId: string): Promise<rows.LearningTaskRow | null> =>
   taskOn(await getLearningTasksForStudent(studentId), getCurrentStudyDay())
 
@@ -262,7 +273,7 @@ export async function createLearningTask(
     ...{ student_id, teacher_id: teacher.id, book_id, daily_new_words: Number(daily_new_words), start_date, due_date },
     ...{ review_mode: review_mode || 'auto', note: [...String(note ?? '')].slice(0, 500).join(''), status: 'active' },
   }
-  const newest = (await getLearningTasksForStudent(student_id)).find(({ status }) => status === 'active')
+  const newest = taskFrom(await getLearningTasksForStudent(student_id), start_date)
   if (newest && Object.entries(row).every(([field, value]) => newest[field as keyof typeof row] === value)) return [newest]
   return cloud.rest('learning_tasks', { method: 'POST', prefer: 'return=representation', body: [row], sessionIdentity })
 }

@@ -99,7 +99,7 @@ test('what is no entry is told with its line; an entry counts once', () => {
     ],
     duplicateCount: 1,
   })
-  const many = parsePastedVocabularyPairs('a 一\nb 二\nc 三\n四', { maxItems: 2 })
+  const many = parsePastedVocabularyPairs('a 一\nb 二\nc 三', { maxItems: 2 })
   expect([many.items.length, many.errors]).toEqual([2, [{ lineNumber: 0, message: '一次最多导入 2 个词条', source: '' }]])
   // Each of these could be read in more ways than there is time for.
   for (const line of [`part${'.'.repeat(60)}3 页`, `word (${'adv'.repeat(40)}! 词`]) expect(rows(line), line).toHaveLength(1)

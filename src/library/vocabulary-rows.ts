@@ -172,8 +172,6 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
   }
 
   for (const [index, line] of lines.entries()) {
-    // Such a list is refused, however long it goes on.
-    if (items.length > maxItems) break
     const source = line.trim()
     if (!source) continue
     let text = source.replace(/\*\*|`/g, '').replace(BULLET, '')

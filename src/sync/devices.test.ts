@@ -124,7 +124,7 @@ async function openDevice(account: Account, seed: number, name: string, ahead: n
       await page.goto(server.resolvedUrls!.local[0])
       await this.at(Date.now(), 'live')
       await call('open', false)
-      await expect.poll(() => call('isReady'), { timeout: 60_000 }).toBe(true)
+      await expect.poll(() => call('isReady')).toBe(true)
     },
     release: () => page.evaluate('for (const answer of line.held.splice(0)) answer()'),
     /** Goes online with what waits, until that has ended or waits for an answer that is late. */
@@ -298,5 +298,5 @@ for (let run = 0; run < RUNS; run++) {
     const days = await rows<Record<string, number | string>>(account, 'study_daily')
     const counted = days.map(day => [day.study_date, Number(day.total_actions) + Number(day.phrase_total_actions)] as const)
     expect(Object.fromEntries(counted.filter(([, count]) => count > 0))).toEqual(perDay)
-  }, 900_000)
+  })
 }

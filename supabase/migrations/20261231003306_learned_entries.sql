@@ -1,5 +1,6 @@
 -- Entries that somebody has learned, each from the revision last answered or else the newest. When learners read for themselves, only
--- revisions count that they may read; those of a paper that they have assessed count as read with it.
+-- revisions count that they may read; those of a paper that they have assessed count as read with it. For others an official word's
+-- progress proves nothing: whoever learns writes there which entry it came from.
 create function private.learned_items(p_user_id uuid, p_entry_ids uuid[], p_readable boolean) returns jsonb
 language plpgsql stable set search_path = '' as $$
 begin
@@ -22,8 +23,8 @@ begin
       where item.user_entry_id = any (p_entry_ids)
         and (
           exists (select from public.user_unmatched_word_progress where user_id = p_user_id and user_entry_id = item.user_entry_id)
-          or exists (select from public.user_word_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
-          or exists (select from public.user_phrase_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
+          or p_readable and exists (select from public.user_word_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
+          or p_readable and exists (select from public.user_phrase_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
         )
         and (book.own or not p_readable or exists (
           select from public.dictation_paper_items asked

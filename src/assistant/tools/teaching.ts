@@ -7,6 +7,7 @@ import {
   getTeachingRelationships,
   inviteStudent,
   respondToTeacherInvitation,
+  taskFrom,
   unlinkTeacherStudent,
   updateLearningTaskStatus,
 } from '../../cloud/people.ts'
@@ -20,7 +21,7 @@ import { accounts, beforeSending, nameOf, resolveStudents, unlessNamed } from '.
 import { datesOf } from './assignments.ts'
 import { dateKey, stableId } from './records.ts'
 import { boolean, enumeration, integer, object, strings, text } from './schema.ts'
-import { DONE, nothingThere, pageOf, question, requireRole, run, type ToolResult, tool, unread } from './tool.ts'
+import { DONE, nothingThere, pageOf, question, requireRole, run, type ToolContext, type ToolResult, tool, unread } from './tool.ts'
 
 /** What teachers do with the assistant's help. */
 
@@ -92,15 +93,15 @@ interface Taught {
   mastered?: boolean
 }
 
+const studentOf = ({ studentId = '' }: { studentId?: string; note?: string }, context: ToolContext) =>
+  resolveStudents(context, { studentIds: [studentId] })
+
 /** What is written into a student's records. */
-const beforeMarking = unlessNamed<Taught>(
-  (args, context) => resolveStudents(context, { studentIds: [args.studentId ?? ''] }),
-  async (names, { action, wordId = '', wordIds = [], mastered }) => {
-    const { words } = await getLearningItemsByIds(action === 'paper' ? wordIds : [wordId], [])
-    const listed = words.map(({ lemma }) => lemma).join('、')
-    return `${names}的学习记录：${listed}${action === 'paper' ? '已教过' : mastered ? '已掌握，不再安排' : '尚未掌握'}`
-  },
-)
+const beforeMarking = unlessNamed<Taught>(studentOf, async (names, { action, wordId = '', wordIds = [], mastered }) => {
+  const { words } = await getLearningItemsByIds(action === 'paper' ? wordIds : [wordId], [])
+  const listed = words.map(({ lemma }) => lemma).join('、')
+  return `${names}的学习记录：${listed}${action === 'paper' ? '已教过' : mastered ? '已掌握，不再安排' : '尚未掌握'}`
+})
 
 /** As many ids as the model needs to go on. */
 const IDS_SHOWN = 200
@@ -168,10 +169,7 @@ export const coachWords = tool({
 
 const isEnd = (action: string) => action === 'cancel' || action === 'complete'
 
-const beforeTask = unlessNamed<{ studentId?: string }>(
-  (args, context) => resolveStudents(context, { studentIds: [args.studentId ?? ''] }),
-  async names => `给${names}布置学习任务`,
-)
+const beforeTask = unlessNamed(studentOf, async (names, { note }) => `给${names}布置学习任务${note ? `，并留言：${note}` : ''}`)
 
 export const manageLearningTask = tool({
   name: 'manage_learning_task',
@@ -194,11 +192,11 @@ export const manageLearningTask = tool({
   accountData: true,
   confirmation: {
     async when(args, context) {
-      if (beforeSending.when!(args, context)) return true
-      return canManageTeacherContent() && (isEnd(args.action) || (args.action === 'create' && (await beforeTask.when!(args, context))))
+      if (!canManageTeacherContent() || args.action === 'list') return false
+      return isEnd(args.action) || beforeSending.when!(args, context) || beforeTask.when!(args, context)
     },
     async subject(args, context) {
-      if (!isEnd(args.action)) return (args.note ? beforeSending : beforeTask).subject!(args, context)
+      if (!isEnd(args.action)) return beforeTask.subject!(args, context)
       const task = args.taskId && (await getLearningTask(args.taskId))
       if (!task) throw nothingThere('这项学习任务')
       const student = nameOf(await accounts(context), task.student_id)
@@ -227,11 +225,11 @@ export const manageLearningTask = tool({
       invalidate(task.student_id)
       return { ...DONE, action, task: now, reused }
     }
-    const [student] = await resolveStudents(context, { studentIds: [studentId ?? ''] })
+    const [student] = await studentOf({ studentId }, context)
     if (!bookId || !dueDate) return question('请指定官方词书和这项学习任务的截止日期')
     const { first, last } = datesOf({ startDate, dueDate })
-    // Only the newest one counts for the student: an equal one from before it is given anew.
-    const newest = (await tasksOf(student.id)).find(({ status }) => status === 'active')
+    // Only one counts for the student on a day: an equal one that another has replaced is given anew.
+    const newest = taskFrom(await tasksOf(student.id), first)
     const isSame =
       newest?.teacher_id === context.identity.userId &&
       newest.book_id === bookId &&

@@ -163,6 +163,8 @@ it('sets a task once, and ends it', async () => {
   expect(await manageLearningTask.execute(wanted, newCall())).toMatchObject({ question: '请指定官方词书和这项学习任务的截止日期' })
   const created = await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })
   expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })).toMatchObject({ reused: true, task: created.task })
+  await done(manageLearningTask, { ...wanted, startDate: '2099-03-01', dueDate: '2099-03-31' })
+  expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })).toMatchObject({ reused: true, task: created.task })
   await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31', dailyNewWords: 10 })
   const anew = await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })
   const { id: taskId } = anew.task as { id: string }

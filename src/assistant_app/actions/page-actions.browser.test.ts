@@ -89,7 +89,7 @@ it.each<[name: string, open: () => unknown, answer: string]>([
   ['a paper', openPaper, '[data-dictation-choice]'],
 ])('answers nothing in %s', async (_, open, answer) => {
   await open()
-  await vi.waitFor(() => expect(document.querySelector(answer)).not.toBeNull(), 20_000)
+  await vi.waitFor(() => expect(document.querySelector(answer)).not.toBeNull())
   const before = content().innerHTML
   expect(await use(answer)).toMatchObject({ requiresInput: true })
   expect(content().innerHTML).toBe(before)
