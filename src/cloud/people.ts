@@ -252,10 +252,11 @@ export async function getLearningTask(id: string): Promise<rows.LearningTaskRow 
 
 /** Of tasks, the newest first, the one that counts on a study day. */
 export const taskOn = <Task extends rows.LearningTaskRow>(tasks: readonly Task[], day: string): Task | null =>
-  tasks.find(task => task.status === 'active' && task.start_date <= day && task.due_date >= day) ?? null
+  taskBetween(tasks, day, day) ?? null
 
-/** The one that counts when a task from this day on would begin to. */
-export const taskFrom = (tasks: readonly rows.LearningTaskRow[], start: string) => taskOn(tasks, [start, getCurrentStudyDay()].sort()[1])
+/** The newest one that counts on any of these days. */
+export const taskBetween = <Task extends rows.LearningTaskRow>(tasks: readonly Task[], first: string, last: string) =>
+  tasks.find(task => task.status === 'active' && task.start_date <= last && task.due_date >= first)
 
 export const getCurrentLearningTask = async (studentId: string): Promise<rows.LearningTaskRow | null> =>
   taskOn(await getLearningTasksForStudent(studentId), getCurrentStudyDay())
@@ -273,7 +274,7 @@ export async function createLearningTask(
     ...{ student_id, teacher_id: teacher.id, book_id, daily_new_words: Number(daily_new_words), start_date, due_date },
     ...{ review_mode: review_mode || 'auto', note: [...String(note ?? '')].slice(0, 500).join(''), status: 'active' },
   }
-  const newest = taskFrom(await getLearningTasksForStudent(student_id), start_date)
+  const newest = taskBetween(await getLearningTasksForStudent(student_id), start_date, due_date)
   if (newest && Object.entries(row).every(([field, value]) => newest[field as keyof typeof row] === value)) return [newest]
   return cloud.rest('learning_tasks', { method: 'POST', prefer: 'return=representation', body: [row], sessionIdentity })
 }

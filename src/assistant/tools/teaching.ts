@@ -7,7 +7,7 @@ import {
   getTeachingRelationships,
   inviteStudent,
   respondToTeacherInvitation,
-  taskFrom,
+  taskBetween,
   unlinkTeacherStudent,
   updateLearningTaskStatus,
 } from '../../cloud/people.ts'
@@ -229,13 +229,14 @@ export const manageLearningTask = tool({
     if (!bookId || !dueDate) return question('请指定官方词书和这项学习任务的截止日期')
     const { first, last } = datesOf({ startDate, dueDate })
     // Only one counts for the student on a day: an equal one that another has replaced is given anew.
-    const newest = taskFrom(await tasksOf(student.id), first)
+    const newest = taskBetween(await tasksOf(student.id), first, last as string)
     const isSame =
       newest?.teacher_id === context.identity.userId &&
       newest.book_id === bookId &&
       newest.start_date === first &&
       newest.due_date === last &&
-      newest.daily_new_words === dailyNewWords
+      newest.daily_new_words === dailyNewWords &&
+      (note === undefined || newest.note === note)
     if (isSame) return { ...DONE, action, task: newest, reused: true }
     const wanted = {
       student_id: student.id,

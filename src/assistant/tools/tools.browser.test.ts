@@ -165,7 +165,7 @@ it('sets a task once, and ends it', async () => {
   expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })).toMatchObject({ reused: true, task: created.task })
   await done(manageLearningTask, { ...wanted, startDate: '2099-03-01', dueDate: '2099-03-31' })
   expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })).toMatchObject({ reused: true, task: created.task })
-  await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31', dailyNewWords: 10 })
+  await done(manageLearningTask, { ...wanted, startDate: '2099-01-20', dueDate: '2099-01-31', dailyNewWords: 10 })
   const anew = await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })
   const { id: taskId } = anew.task as { id: string }
   expect(taskId).not.toBe((created.task as { id: string }).id)
