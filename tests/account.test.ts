@@ -240,9 +240,13 @@ test('an account that ends while something is under way leaves nothing behind', 
 
   // The answer comes when another tab has signed out, and somebody else in.
   let answer = () => {}
-  const held = new Promise<void>(resolve => {
-    answer = resolve
-  })
+  let held: Promise<void>
+  const hold = () => {
+    held = new Promise(resolve => {
+      answer = resolve
+    })
+  }
+  hold()
   await page.getByText('Ann').first().waitFor()
   await page.route('**/auth/v1/user', async route => {
     await held
@@ -262,6 +266,8 @@ test('an account that ends while something is under way leaves nothing behind', 
   await notice(tab, '登录成功')
   answer()
   expect(await page.getByRole('dialog').count()).toBe(0)
+  // The page asks who is signed in as soon as it opens, and everything in it shares the answer: no good one comes before the end.
+  hold()
   await page.reload()
   await page.getByText('Bob').first().waitFor()
   expect(await names()).toMatchObject([[{ display_name: 'Ann' }], [{ display_name: 'Bob' }]])
@@ -274,6 +280,7 @@ test('an account that ends while something is under way leaves nothing behind', 
   await startRenaming()
   await ask({ ...bob, session: again }, '/auth/v1/logout', { method: 'POST' })
   await page.keyboard.press('Enter')
+  answer()
   await notice(page, '登录已失效，请重新登录')
   await gate(page)
   await expect.poll(() => page.evaluate(() => document.body.innerHTML + localStorage.quillora_state)).not.toContain('Bob')
