@@ -5,6 +5,10 @@ import { findChromium } from './tests/chromium.mjs'
 
 await buildContent()
 
+/** For every test and page it's noon, so that no day ends while it runs. The date is that of the backend. */
+const hour = new Date().getUTCHours()
+process.env.TZ = `Etc/GMT${hour < 12 ? '-' : '+'}${Math.abs(hour - 12)}`
+
 /** A busy machine answers late. */
 const patient = { testTimeout: 900_000, hookTimeout: 900_000, expect: { poll: { timeout: 120_000 } } }
 const globalSetup = ['tests/backend.setup.ts']

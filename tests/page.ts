@@ -20,10 +20,6 @@ const PATIENCE_MS = 120_000
 /** A camera and a microphone that everybody may use. */
 const FAKE_DEVICES = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream']
 
-/** For every page it's noon, so that no day ends while it is used. The date is that of the backend. */
-const hour = new Date().getUTCHours()
-const TZ = `Etc/GMT${hour < 12 ? '-' : '+'}${Math.abs(hour - 12)}`
-
 export interface OpenOptions extends BrowserContextOptions {
   /** Signed in already, as if by an earlier visit. */
   account?: Account
@@ -56,7 +52,7 @@ export async function startPage() {
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
   const args = ['--no-sandbox', ...FAKE_DEVICES]
-  const browser = await chromium.launch({ executablePath: findChromium(), args, env: { ...process.env, TZ } })
+  const browser = await chromium.launch({ executablePath: findChromium(), args })
 
   return Object.assign(site, {
     url,
