@@ -250,18 +250,17 @@ export async function getLearningTask(id: string): Promise<rows.LearningTaskRow 
   return task ?? null
 }
 
-/** Of tasks, the newest first, the one that counts on a study day. */
-export const taskOn = <Task extends rows.LearningTaskRow>(tasks: readonly Task[], day: string): Task | null =>
-  taskBetween(tasks, day, day) ?? null
-
-/** The newest one that counts on any of these days. */
-export const taskBetween = <Task extends rows.LearningTaskRow>(tasks: readonly Task[], first: string, last: string) =>
-  tasks.find(task => task.status === 'active' && task.start_date <= last && task.due_date >= first)
+/** Of tasks, the newest first, the one that counts on a study day, or the newest of those that count until another one. */
+export const taskOn = <Task extends rows.LearningTaskRow>(tasks: readonly Task[], day: string, last = day): Task | null =>
+  tasks.find(task => task.status === 'active' && task.start_date <= last && task.due_date >= day) ?? null
 
 export const getCurrentLearningTask = async (studentId: string): Promise<rows.LearningTaskRow | null> =>
   taskOn(await getLearningTasksForStudent(studentId), getCurrentStudyDay())
 
-/** The same task isn't given twice: the answer to the first request may have been lost. */
+/**
+ * The same task isn't given twice: the answer to the first request may have been lost. One that another has replaced on any of its
+ * days is given anew. Without a note the one that stands may have any.
+ */
 export async function createLearningTask(
   task: Pick<rows.LearningTaskRow, 'student_id' | 'book_id' | 'daily_new_words' | 'start_date' | 'due_date'> &
     Partial<Pick<rows.LearningTaskRow, 'review_mode' | 'note'>>,
@@ -272,9 +271,10 @@ export async function createLearningTask(
   const { student_id, book_id, daily_new_words, start_date, due_date, review_mode, note } = task
   const row = {
     ...{ student_id, teacher_id: teacher.id, book_id, daily_new_words: Number(daily_new_words), start_date, due_date },
-    ...{ review_mode: review_mode || 'auto', note: [...String(note ?? '')].slice(0, 500).join(''), status: 'active' },
+    ...{ review_mode: review_mode || 'auto', status: 'active' },
+    ...(note !== undefined && { note: [...note].slice(0, 500).join('') }),
   }
-  const newest = taskBetween(await getLearningTasksForStudent(student_id), start_date, due_date)
+  const newest = taskOn(await getLearningTasksForStudent(student_id), start_date, due_date)
   if (newest && Object.entries(row).every(([field, value]) => newest[field as keyof typeof row] === value)) return [newest]
   return cloud.rest('learning_tasks', { method: 'POST', prefer: 'return=representation', body: [row], sessionIdentity })
 }

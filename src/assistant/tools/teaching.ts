@@ -7,7 +7,6 @@ import {
   getTeachingRelationships,
   inviteStudent,
   respondToTeacherInvitation,
-  taskBetween,
   unlinkTeacherStudent,
   updateLearningTaskStatus,
 } from '../../cloud/people.ts'
@@ -228,16 +227,7 @@ export const manageLearningTask = tool({
     const [student] = await studentOf({ studentId }, context)
     if (!bookId || !dueDate) return question('请指定官方词书和这项学习任务的截止日期')
     const { first, last } = datesOf({ startDate, dueDate })
-    // Only one counts for the student on a day: an equal one that another has replaced is given anew.
-    const newest = taskBetween(await tasksOf(student.id), first, last as string)
-    const isSame =
-      newest?.teacher_id === context.identity.userId &&
-      newest.book_id === bookId &&
-      newest.start_date === first &&
-      newest.due_date === last &&
-      newest.daily_new_words === dailyNewWords &&
-      (note === undefined || newest.note === note)
-    if (isSame) return { ...DONE, action, task: newest, reused: true }
+    const before = await tasksOf(student.id)
     const wanted = {
       student_id: student.id,
       book_id: bookId,
@@ -249,6 +239,7 @@ export const manageLearningTask = tool({
     const [created] = await run(context, () => createLearningTask(wanted))
     const task = (await tasksOf(student.id)).find(({ id }) => id === created?.id)
     if (!task) throw unread('学习任务尚未确认保存，请重试核对')
+    if (before.some(({ id }) => id === task.id)) return { ...DONE, action, task, reused: true }
     invalidate(student.id)
     return { ...DONE, action, task, summary: `已为${student.display_name}创建学习任务，每天${dailyNewWords}个` }
   },
