@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type * as Idle from '../core/idle.ts'
 import type * as Fixture from '../core/page.fixture.ts'
 import type * as State from '../core/state.ts'
+import type * as Database from '../core/store/learning-database.ts'
 import type * as Store from '../core/store/learning-store.ts'
 import { clearOwner } from '../core/store/learning-store.ts'
 import type * as Persist from '../core/store/persist.ts'
@@ -11,10 +12,19 @@ import type { ContentMark, LearningEvent } from '../engine/types.ts'
 import type * as Dates from '../learning/daily-record.ts'
 import type * as Local from './local-state.ts'
 
-type Tab = typeof Fixture & typeof Idle & typeof Store & typeof State & typeof Persist & typeof Save & typeof Dates & typeof Local
+type Tab = typeof Fixture &
+  typeof Idle &
+  typeof Database &
+  typeof Store &
+  typeof State &
+  typeof Persist &
+  typeof Save &
+  typeof Dates &
+  typeof Local
 const FILES = [
   'core/page.fixture',
   'core/idle',
+  'core/store/learning-database',
   'core/store/learning-store',
   'core/state',
   'core/store/persist',
@@ -93,8 +103,9 @@ it('stores its own record without removing what a page that is closed by now had
   const release = two.takeLearningCommit()
   Object.assign(one.state.settings, { dailyNew: 45, changedAt: { dailyNew: 5 } })
   Object.assign(one.state.pendingSync, { settings: { dailyNew: 5 }, progress: { 'id:a': 5 } })
+  const heard = new Promise(two.onOtherPageWrite)
   await one.saveRuntime('ann', one.durableRuntimeStateSnapshot())
-  await new Promise(resolve => setTimeout(resolve, 50))
+  await heard
   two.state.dailyPlans['2026-01-02'] = 7
   await two.saveRuntime('ann', two.durableRuntimeStateSnapshot())
   const pendingSync = { settings: { dailyNew: 5 }, progress: { 'id:a': 5 } }

@@ -45,6 +45,19 @@ describe('loading', () => {
     expect((await page.peek(stale))?.data).toEqual(['new'])
   })
 
+  it('keeps a change when an answer arrives that was asked for before it', async () => {
+    const book = key()
+    await cache.seed(book, ['old', 'other'])
+    let answer = (_: string[]) => {}
+    const { refresh } = await cache.load(book, () => new Promise<string[]>(done => (answer = done)))
+    await cache.change<string[]>(book, words => words.map(word => (word === 'old' ? 'new' : word)))
+    answer(['old', 'another'])
+    expect([(await refresh)?.data, (await cache.peek(book))?.data]).toEqual([
+      ['new', 'another'],
+      ['new', 'another'],
+    ])
+  })
+
   it('waits a minute after a failure, unless it is forced', async () => {
     const stale = key()
     const time = vi.spyOn(Date, 'now').mockReturnValue(now)

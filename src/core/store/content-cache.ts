@@ -87,6 +87,8 @@ export async function withContentStore<T>(
 const records = new Map<string, PublicContentRecord>()
 const refreshes = new Map<string, Promise<PublicContentRecord>>()
 const retryAt = new Map<string, number>()
+/** What was changed while a refresh was on its way: it may have been asked for before. */
+const edits = new Map<string, ((data: unknown) => unknown)[]>()
 
 /** Phrase books have one order, word books one for each sequence mode. */
 export function bookKey(contentType: string, code: string, sequenceMode = 'smart'): string {
@@ -134,8 +136,9 @@ export async function seed(key: string, data: unknown, options: { version?: stri
   if (!(await peek(key))) keep(key, data, options.version ?? null, options.cachedAt ?? 0)
 }
 
-/** Changes a record that is there. */
+/** Changes a record that is there, and the newer one that is on its way, which may have the change already. */
 export async function change<T>(key: string, edit: (data: T) => T): Promise<void> {
+  if (refreshes.has(key)) edits.set(key, [...(edits.get(key) ?? []), edit as (data: unknown) => unknown])
   const record = await peek<T>(key)
   if (record) keep(key, edit(record.data), record.contentVersion, record.cachedAt)
 }
@@ -162,12 +165,14 @@ function refresh<T>(key: string, loader: () => Promise<T>, version: string | nul
       const data = await loader()
       if (data === null || data === undefined) throw new Error('词库数据为空')
       retryAt.delete(key)
-      return keep(key, data, version, Date.now())
+      const edited = (edits.get(key) ?? []).reduce((now, edit) => edit(now), data as unknown) as T
+      return keep(key, edited, version, Date.now())
     } catch (error) {
       retryAt.set(key, Date.now() + RETRY_DELAY)
       throw error
     } finally {
       refreshes.delete(key)
+      edits.delete(key)
     }
   }
   const started = Promise.resolve().then(run)

@@ -176,7 +176,8 @@ async function persistWebRuntimeState(atOnce = false) {
     else if (!(await yieldBackgroundWork(ownerId))) return
     if (run !== mine) return
     await queueWebLearningWrite(async () => {
-      if (run !== mine || learningCommitInFlight()) return
+      // A record that is being read anew isn't whole.
+      if (run !== mine || !webStoreReady() || learningCommitInFlight()) return
       mine.covers = saves
       const texts = new Map(state.pendingSync.learningEvents.map(event => [event, JSON.stringify(event)]))
       const outbox = [...texts.keys()].filter(event => storedEvents.get(event) !== texts.get(event))
