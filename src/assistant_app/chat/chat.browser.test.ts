@@ -188,7 +188,8 @@ test('a reply grows in its bubble, and moves nobody who reads further up', async
   expect([atEnd(), field(), field().value, log.querySelector('.message')]).toEqual([true, input, '写了一半', first])
 
   log.scrollTop = 40
-  await new Promise(requestAnimationFrame)
+  // At once: what the page draws before the browser tells of it would lead back to the end.
+  log.dispatchEvent(new Event('scroll'))
   run.replyPreview += '，一个在心里想\n'.repeat(20)
   publish(run)
   expect(log.scrollTop).toBe(40)
