@@ -220,7 +220,8 @@ test('an account from its first day to its last', async () => {
   await gate(tab)
   expect(await ask('service', `/rest/v1/profiles?id=eq.${id}`)).toEqual([])
   const kept = (left: Page) => left.evaluate(() => JSON.stringify([{ ...localStorage }, { ...sessionStorage }]))
-  for (const left of [page, tab]) expect(await kept(left)).not.toContain(id)
+  // The browser tells a tab a little later what another one has stored.
+  for (const left of [page, tab]) await expect.poll(() => kept(left)).not.toContain(id)
 
   expect(errors).toEqual([])
   expect(Object.entries(screens).flatMap(([screen, found]) => found.map(fault => `${screen}: ${fault}`))).toEqual([])
@@ -268,6 +269,8 @@ test('an account that ends while something is under way leaves nothing behind', 
   expect(await page.getByRole('dialog').count()).toBe(0)
   // The page asks who is signed in as soon as it opens, and everything in it shares the answer: no good one comes before the end.
   hold()
+  // Until then it shows what the other tab has stored, and the browser tells it of that a little later.
+  await expect.poll(() => page.evaluate(() => localStorage.quillora_state)).toContain('Bob')
   await page.reload()
   await page.getByText('Bob').first().waitFor()
   expect(await names()).toMatchObject([[{ display_name: 'Ann' }], [{ display_name: 'Bob' }]])

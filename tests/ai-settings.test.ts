@@ -120,6 +120,8 @@ test('who has the right connects a provider of their own, until it is taken away
   expect(await faults(page)).toEqual([])
   expect(await page.evaluate(() => JSON.stringify(localStorage))).not.toContain(KEY)
 
+  // The start asks for the right as well. Its question has to get through.
+  await page.waitForFunction(() => performance.getEntriesByName('sync_end').length > 0)
   // A test that didn't get through takes nothing away.
   await page.route('**/rpc/get_local_ai_access', route => route.abort())
   await button(page, '测试本机接口').click()

@@ -82,6 +82,10 @@ test('a grammar practice goes on where it was left, and two tabs keep each other
   await other.locator('.numbers button').nth(4).click()
   await other.locator('.option').first().click()
   await button(other, '提交答案').click()
+  // The browser tells a tab a little later what another one has stored.
+  const stored = () => Object.entries(localStorage).find(([key]) => key.startsWith('quillora_grammar_progress'))?.[1]
+  const answered = await other.evaluate(stored)
+  await expect.poll(() => page.evaluate(stored)).toBe(answered)
   await other.close()
   await button(page, '提交答案').click()
 

@@ -1,15 +1,18 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { makeAccount } from '../../tests/accounts.ts'
+import { changeProfile } from '../account/profile.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
 import * as people from '../cloud/people.ts'
+import { updateDisplayName } from '../cloud/reports.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { state } from '../core/state.ts'
-import { refreshCloudProfileIfNeeded, sendAndLook } from './profile-refresh.ts'
+import { refreshCloudProfile, refreshCloudProfileIfNeeded, sendAndLook } from './profile-refresh.ts'
 
 vi.mock('../cloud/people.ts', { spy: true })
 afterEach(() => {
   vi.useRealTimers()
+  vi.mocked(people.profile).mockReset()
   cloud.saveSession(null)
 })
 
@@ -31,4 +34,18 @@ it('looks at once when the learner comes back, and once a minute while only answ
     await sendAndLook()
   }
   expect(look).toHaveBeenCalledTimes(4)
+})
+
+it('keeps a name that was changed while the profile was being read', async () => {
+  const account = await makeAccount('user', { displayName: 'Ann' })
+  openTestPage()
+  signInAs(account)
+  await refreshCloudProfile(false)
+  const old = await people.profile()
+  vi.mocked(people.profile).mockImplementationOnce(async () => {
+    changeProfile(await updateDisplayName('Anna'))
+    return old
+  })
+  await refreshCloudProfile(false)
+  expect(state.cloudProfile?.display_name).toBe('Anna')
 })

@@ -150,9 +150,18 @@ function leaveWithoutSession() {
   render()
 }
 
+/** The account's profile. One that was changed here while it was being read is read again: the answer may be older. */
+async function readProfile(isCurrent: () => boolean) {
+  for (;;) {
+    const before = JSON.stringify(state.cloudProfile)
+    const profile = await insist(people.profile)
+    if (!isCurrent() || JSON.stringify(state.cloudProfile) === before) return profile
+  }
+}
+
 /** Makes the record that of the signed-in account. */
 async function takeProfile(userId: string, isCurrent: () => boolean) {
-  const profile = await insist(people.profile)
+  const profile = await readProfile(isCurrent)
   if (!isCurrent()) return
   if (profile?.id !== userId) throw new AppError('无法读取账号')
   // What a guest has chosen isn't the account's either.
