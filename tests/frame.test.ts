@@ -73,6 +73,18 @@ test('a step back leads to the same page, whatever asks for it', async () => {
   await main(page, '首页').click()
   await page.waitForTimeout(1500)
   expect(page.url()).toBe(site.url)
+
+  // Nor does a step back that had to wait lead away from what was opened meanwhile.
+  await main(page, '我的').click()
+  await page.getByText('显示设置').click()
+  await page.getByText('界面皮肤').click()
+  await page.evaluate(async () => {
+    const stepped = new Promise(done => addEventListener('popstate', () => setTimeout(done), { once: true }))
+    for (const control of ['[data-action="cancel-theme"]', '#desktopBackButton', '[data-route="theme-settings"]'])
+      document.querySelector<HTMLElement>(control)?.click()
+    await stepped
+  })
+  expect(await title(page).textContent()).toBe('界面皮肤')
   await page.context().close()
 })
 

@@ -1,5 +1,6 @@
 import { reopenStudyPreviews, studyPreviewReturnStack } from '../borrowed.ts'
 import { android } from '../host.ts'
+import { pinPage } from '../pin.ts'
 import { isGuestMode, isRoute, type Route, roleCanOpenRoute, row } from '../routes.ts'
 import { type RouteContext, signedInId, state } from '../state.ts'
 import { dialogOpen, openLayers } from './dialogs.ts'
@@ -43,8 +44,8 @@ let leaving = false
 /** When the step back that takes a guard away was asked for; 0 when none is on its way. */
 let collapsingSince = 0
 let move: 'push' | 'collapse' | null = null
-/** A step back that was asked for while a guard was being taken away. */
-let waitingBack = false
+/** Whether a step back that was asked for while a guard was being taken away is still to be made; null without one. */
+let waitingBack: (() => boolean) | null = null
 
 const entry = (value: unknown = history.state): Entry => (typeof value === 'object' && value ? value : {})
 const depth = (value: Entry) => Number(value.quilloraBackIndex) || 0
@@ -118,10 +119,10 @@ function collapse() {
   history.back()
 }
 
-/** While a guard is being taken away, a step back waits for that. True when it does. */
+/** While a guard is being taken away, a step back waits for that, unless the reader goes on elsewhere. True when it does. */
 export function deferBack() {
   const waits = collapsingSince > 0 && performance.now() - collapsingSince < MOVE_TIMEOUT_MS
-  if (waits) waitingBack = true
+  waitingBack = waits ? pinPage() : null
   return waits
 }
 
@@ -143,10 +144,10 @@ function arrive(arrived: Entry) {
   if (collapsingSince) {
     collapsingSince = 0
     const back = waitingBack
-    waitingBack = false
+    waitingBack = null
     queueMicrotask(() => {
       armBrowserBackGuard()
-      if (back) handleNavigationBack('ui')
+      if (back?.() && !dialogOpen()) handleNavigationBack('ui')
     })
     return
   }
