@@ -178,7 +178,7 @@ async function refreshTask() {
   const account = pinAccount()
   const found = await readLearningTask(signedInId())
   if (!account()) return
-  await refreshTaskContext(found)
+  await refreshTaskContext(found())
   // The reader may have gone on to a page that shows it.
   if (account() && !features.pages[state.route]?.refresh?.()) render()
 }

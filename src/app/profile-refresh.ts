@@ -189,7 +189,7 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
   const reset = state.ui.learningHistoryResetAt
   const holds = () => isCurrent() && state.ui.learningHistoryResetAt === reset
   const since = forceFullSync || isPast(state.ui.lastFullSyncAt, FULL_PULL_MS) ? null : state.ui.lastSuccessfulSyncAt
-  const task = normalizedProfileRole() === 'student' ? readLearningTask(ownerId) : null
+  const task = normalizedProfileRole() === 'student' ? readLearningTask(ownerId) : () => null
   const [settings, history] = await Promise.all([insist(() => getOwnSettings()), pullHistory(since)])
   // What was answered there meanwhile goes on top of what has come.
   await adoptOtherPages()
@@ -206,7 +206,7 @@ async function pullLearningData(ownerId: string, isCurrent: () => boolean, force
   if (merged.changed.length || merged.days.length || merged.marks) state.ui.studyProgressRefreshRevision += 1
   const found = await task
   if (!holds()) return
-  void refreshTaskContext(found, book)
+  void refreshTaskContext(found(), book)
   void syncPendingConsent()
   void keep(history, merged, since === null, holds)
   // The page that is drawn next counts all of it.

@@ -1,14 +1,16 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getLearningTasksForStudent, getProfilesByIds } from '../cloud/people.ts'
 import { type LearningTaskRow, learningTask } from '../cloud/rows.ts'
 import { state } from '../core/state.ts'
 import { addStudyDays } from '../engine/study-day.ts'
 import { setBooks } from '../learning/current-book.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { takeUpBook } from '../library/book.ts'
-import { effectiveTaskStatus, refreshTaskContext, taskSourceLabel } from './learning-task.ts'
+import { effectiveTaskStatus, readLearningTask, refreshTaskContext, taskSourceLabel } from './learning-task.ts'
 import { setGlobalDailyTarget, setTodayTarget, todayTarget } from './plan/today.ts'
 import { openLearner } from './study.fixture.ts'
 
+vi.mock('../cloud/people.ts', { spy: true })
 vi.mock('../library/book.ts', { spy: true })
 
 const today = currentStudyDay()
@@ -44,6 +46,15 @@ it("makes a teacher's task the learner's day: its book, and never fewer words th
   expect(todayTarget()).toBe(60)
   await refreshTaskContext(null)
   expect([todayTarget(), taskSourceLabel()]).toEqual([10, ''])
+})
+
+it('shows no task again that was ended while an earlier answer was on its way', async () => {
+  vi.mocked(getLearningTasksForStudent).mockResolvedValueOnce([task()]).mockResolvedValueOnce([])
+  vi.mocked(getProfilesByIds).mockResolvedValueOnce([])
+  const [before, after] = [await readLearningTask('lin'), await readLearningTask('lin')]
+  await refreshTaskContext(after())
+  await refreshTaskContext(before())
+  expect(state.ui.learningTask).toBeNull()
 })
 
 it('begins each day with the task, and leaves alone what the learner chooses after that', async () => {

@@ -1,6 +1,6 @@
 import { getLearningTasksForStudent, getProfilesByIds, type ProfileSummary, taskOn } from '../cloud/people.ts'
 import type { LearningTaskRow } from '../cloud/rows.ts'
-import { pinAccount } from '../core/pin.ts'
+import { latest, pinAccount } from '../core/pin.ts'
 import { normalizedProfileRole } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
@@ -42,8 +42,17 @@ export function taskSourceLabel(): string {
   return `${display_name || email?.split('@')[0] || ''}${role === 'admin' ? '管理员' : '教师'}布置`
 }
 
-/** The learner's present task, or null; undefined when it could not be read. */
-export async function readLearningTask(studentId: string): Promise<LearningTask | null | undefined> {
+type FoundTask = LearningTask | null | undefined
+const newest = latest()
+
+/** Gives the learner's present task, or null, when it is to be taken over; undefined when it could not be read, or was read anew since. */
+export async function readLearningTask(studentId: string): Promise<() => FoundTask> {
+  const last = newest()
+  const found = await read(studentId)
+  return () => (last() ? found : undefined)
+}
+
+async function read(studentId: string): Promise<FoundTask> {
   try {
     const found = taskOn(await getLearningTasksForStudent(studentId), currentStudyDay())
     if (!found) return null
@@ -56,7 +65,7 @@ export async function readLearningTask(studentId: string): Promise<LearningTask 
 }
 
 /** Takes over what was read, and the task's book as soon as the catalogue is there. */
-export async function refreshTaskContext(found: LearningTask | null | undefined, catalogue?: Promise<unknown>): Promise<void> {
+export async function refreshTaskContext(found: FoundTask, catalogue?: Promise<unknown>): Promise<void> {
   if (found === undefined) return
   const [before, day] = [state.ui.learningTask, currentStudyDay()]
   const task = normalizedProfileRole() === 'student' ? found : null
