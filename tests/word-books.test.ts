@@ -1,4 +1,4 @@
-import type { Page, Route } from 'playwright'
+import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Account, ask, makeAccount } from './accounts.ts'
 import { DESKTOP, notice, PHONE, startPage } from './page.ts'
@@ -51,6 +51,18 @@ async function leave(page: Page) {
   for (; await back.isVisible(); await page.waitForTimeout(100)) await back.evaluateAll(([found]) => (found as HTMLElement)?.click())
 }
 
+/** While a device still sends what was learned, it deletes nothing: the learner tries again. */
+async function confirmDeletion(page: Page) {
+  const confirm = button(page, '确认删除')
+  do {
+    await confirm.click()
+    await notice(page, /^(词书已删除|删除未完成)/)
+  } while (await confirm.isVisible())
+}
+
+/** The application is closed; the next visit opens it. What it has begun by itself can't find out any more what happens meanwhile. */
+const closeApplication = (page: Page) => page.goto(`${site.url}licenses/index.html`)
+
 const studiedNow = async (page: Page) => {
   await button(page, '首页').click()
   return page.locator('.book b').textContent()
@@ -97,6 +109,7 @@ test('an own book is studied, corrected in the middle of a question, archived an
   await row(other, 'city-walk').waitFor()
   await button(other, '开始学习').click()
   await phase(other, 'QUESTION')
+  await closeApplication(other)
 
   await openBooks(page)
   await row(page, '写作搭配').click()
@@ -111,27 +124,28 @@ test('an own book is studied, corrected in the middle of a question, archived an
   await button(page, '完成查看').click()
   await button(page, '删除词书').click()
   // The answer of the first deletion is lost.
-  const lose = async (route: Route) => {
+  let asked = 0
+  await page.route('**/user-wordbooks/*/delete', async route => {
+    asked += 1
+    if (asked > 1) return route.continue()
     await route.fetch()
     await route.abort()
-  }
-  await page.route('**/user-wordbooks/*/delete', lose, { times: 1 })
-  await button(page, '确认删除').click()
-  await notice(page, /^删除未完成/)
-  await button(page, '确认删除').click()
+  })
+  await confirmDeletion(page)
+  expect(asked).toBe(2)
   await page.getByText('1 本', { exact: true }).waitFor()
   expect(await studiedNow(page)).toBe('三月阅读生词')
 
   await openBooks(page)
   await row(page, '三月阅读生词').click()
   await button(page, '删除词书').click()
-  await button(page, '确认删除').click()
+  await confirmDeletion(page)
   await page.getByText('还没有我的词书').waitFor()
   expect(await studiedNow(page)).toBe('雅思核心词汇')
   const today = (device: Page) => device.locator('.figures dd').first()
   expect(await today(page).textContent()).toBe('1/30')
 
-  await other.reload()
+  await other.goto(site.url)
   await button(other, '重试').click()
   await expect.poll(() => studiedNow(other)).toBe('雅思核心词汇')
   expect(await today(other).textContent()).toBe('1/30')
@@ -164,8 +178,9 @@ test('an assigned book waits for its first day, is studied as the teacher wants,
   await phase(page, 'QUESTION')
   expect([await page.locator('.count').textContent(), await button(page, '编辑').count()]).toEqual(['0 / 2', 0])
 
+  await closeApplication(page)
   await call('cancel_teacher_wordbook_assignment', { p_assignment_id: id })
-  await page.reload()
+  await page.goto(site.url)
   await page.getByText('词书布置已取消或尚未开始，请重新选择词书').waitFor()
   await page.context().close()
 })
