@@ -8,7 +8,7 @@ import { hydrate, mergeSnapshot } from '../core/store/learning-store.ts'
 import { webLearningWritesSettled } from '../core/store/persist.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { leaveAccount } from './session-end.ts'
-import { finishDeletedAccount } from './wipe.ts'
+import { finishDeletedAccount, followDeletion } from './wipe.ts'
 
 const progress = { 'id:a': normalizeProgress({ wordId: 'a' }) }
 
@@ -62,6 +62,13 @@ it('stores nothing anew when the session ends meanwhile', async () => {
   await finished
   await webLearningWritesSettled()
   expect((await hydrate('ann')).runtime).toBeNull()
+})
+
+it('leaves nothing either where the session had ended before another tab told of the deletion', async () => {
+  leaveAccount()
+  await followDeletion({ key: 'quillora_deleted_account_v1', newValue: 'ann' })
+  expect(await hydrate('ann')).toMatchObject({ progress: {}, runtime: null })
+  expect(Object.keys(sessionStorage)).toEqual([])
 })
 
 it('tells of a step that failed after it has done the others', async () => {

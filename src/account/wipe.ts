@@ -62,15 +62,16 @@ export async function finishDeletedAccount(ownerId: string): Promise<void> {
 
 /** Another tab has deleted the account that this one shows. */
 export async function followDeletion({ key, newValue }: Pick<StorageEvent, 'key' | 'newValue'>) {
-  if (key !== DELETED_KEY || !newValue || state.cloudProfile?.id !== newValue) return
+  if (key !== DELETED_KEY || !newValue) return
+  // Its session may have ended here a moment before: what was kept for it then goes as well.
+  if (!state.cloudProfile) return void (await removeRecords(newValue))
+  if (state.cloudProfile.id !== newValue) return
   await removeAccount(newValue).catch(error => console.warn('Local records of the deleted account remain', error))
   toast('账号已注销')
 }
 
-async function removeAccount(ownerId: string): Promise<void> {
-  resetLearningForAccountSwitch()
-  // At once: whatever ends the session meanwhile finds nobody for whom something would have to be kept.
-  Object.assign(state, { cloudProfile: null, cloudOwnerId: null, accessMode: 'auth', route: 'home' })
+/** Gives what went wrong. */
+async function removeRecords(ownerId: string): Promise<unknown[]> {
   const failures: unknown[] = []
   for (const step of STEPS) {
     try {
@@ -79,6 +80,14 @@ async function removeAccount(ownerId: string): Promise<void> {
       failures.push(error)
     }
   }
+  return failures
+}
+
+async function removeAccount(ownerId: string): Promise<void> {
+  resetLearningForAccountSwitch()
+  // At once: whatever ends the session meanwhile finds nobody for whom something would have to be kept.
+  Object.assign(state, { cloudProfile: null, cloudOwnerId: null, accessMode: 'auth', route: 'home' })
+  const failures = await removeRecords(ownerId)
   // Somebody else may have signed in by now.
   if (cloud.sessionUserId() === ownerId) cloud.saveSession(null)
   saveState()
