@@ -71,6 +71,16 @@ it('leaves nothing either where the session had ended before another tab told of
   expect(Object.keys(sessionStorage)).toEqual([])
 })
 
+it('leaves nothing either where the profile arrives while another tab tells of the deletion', async () => {
+  const { cloudProfile } = state
+  leaveAccount()
+  const followed = followDeletion({ key: 'quillora_deleted_account_v1', newValue: 'ann' })
+  Object.assign(state, { cloudProfile, cloudOwnerId: 'ann', progress })
+  await followed
+  expect(state).toMatchObject({ cloudProfile: null, cloudOwnerId: null, progress: {} })
+  expect(await hydrate('ann')).toMatchObject({ progress: {}, runtime: null })
+})
+
 it('tells of a step that failed after it has done the others', async () => {
   const database = await openContentDatabase()
   vi.spyOn(database!, 'transaction').mockImplementation(() => {

@@ -60,18 +60,19 @@ export async function finishDeletedAccount(ownerId: string): Promise<void> {
   await removeAccount(ownerId)
 }
 
-/** Another tab has deleted the account that this one shows. */
+const warn = (error: unknown) => console.warn('Local records of the deleted account remain', error)
+
+/** Another tab has deleted an account, which this one may show. */
 export async function followDeletion({ key, newValue }: Pick<StorageEvent, 'key' | 'newValue'>) {
   if (key !== DELETED_KEY || !newValue) return
-  // Its session may have ended here a moment before: what was kept for it then goes as well.
-  if (!state.cloudProfile) return void (await removeRecords(newValue))
-  if (state.cloudProfile.id !== newValue) return
-  await removeAccount(newValue).catch(error => console.warn('Local records of the deleted account remain', error))
+  // Its session may have ended here a moment before, or its profile be on its way.
+  if (!state.cloudProfile) await removeRecords(newValue).catch(warn)
+  if (state.cloudProfile?.id !== newValue) return
+  await removeAccount(newValue).catch(warn)
   toast('账号已注销')
 }
 
-/** Gives what went wrong. */
-async function removeRecords(ownerId: string): Promise<unknown[]> {
+async function removeRecords(ownerId: string): Promise<void> {
   const failures: unknown[] = []
   for (const step of STEPS) {
     try {
@@ -80,17 +81,19 @@ async function removeRecords(ownerId: string): Promise<unknown[]> {
       failures.push(error)
     }
   }
-  return failures
+  if (failures.length > 0) throw failures[0]
 }
 
 async function removeAccount(ownerId: string): Promise<void> {
   resetLearningForAccountSwitch()
   // At once: whatever ends the session meanwhile finds nobody for whom something would have to be kept.
   Object.assign(state, { cloudProfile: null, cloudOwnerId: null, accessMode: 'auth', route: 'home' })
-  const failures = await removeRecords(ownerId)
-  // Somebody else may have signed in by now.
-  if (cloud.sessionUserId() === ownerId) cloud.saveSession(null)
-  saveState()
-  render()
-  if (failures.length > 0) throw failures[0]
+  try {
+    await removeRecords(ownerId)
+  } finally {
+    // Somebody else may have signed in by now.
+    if (cloud.sessionUserId() === ownerId) cloud.saveSession(null)
+    saveState()
+    render()
+  }
 }

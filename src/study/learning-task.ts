@@ -45,7 +45,7 @@ export function taskSourceLabel(): string {
 type FoundTask = LearningTask | null | undefined
 const newest = latest()
 
-/** Gives the learner's present task, or null, when it is to be taken over; undefined when it could not be read, or was read anew since. */
+/** Ask the answer when you take it over: the learner's present task, or null; undefined when it could not be read, or is being read anew. */
 export async function readLearningTask(studentId: string): Promise<() => FoundTask> {
   const last = newest()
   const found = await read(studentId)
