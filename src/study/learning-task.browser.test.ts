@@ -57,6 +57,15 @@ it('shows no task again that was ended while an earlier answer was on its way', 
   expect(state.ui.learningTask).toBeNull()
 })
 
+it('shows the task that was read when the question after it got no answer', async () => {
+  vi.mocked(getLearningTasksForStudent).mockResolvedValueOnce([task()]).mockRejectedValueOnce(new TypeError('Failed to fetch'))
+  vi.mocked(getProfilesByIds).mockResolvedValueOnce([])
+  const [read, lost] = [await readLearningTask('lin'), await readLearningTask('lin')]
+  await refreshTaskContext(lost())
+  await refreshTaskContext(read())
+  expect(state.ui.learningTask?.id).toBe('one')
+})
+
 it('begins each day with the task, and leaves alone what the learner chooses after that', async () => {
   await refreshTaskContext(task())
   choose('ielts')

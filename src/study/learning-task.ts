@@ -1,6 +1,6 @@
 import { getLearningTasksForStudent, getProfilesByIds, type ProfileSummary, taskOn } from '../cloud/people.ts'
 import type { LearningTaskRow } from '../cloud/rows.ts'
-import { latest, pinAccount } from '../core/pin.ts'
+import { pinAccount } from '../core/pin.ts'
 import { normalizedProfileRole } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
@@ -43,13 +43,22 @@ export function taskSourceLabel(): string {
 }
 
 type FoundTask = LearningTask | null | undefined
-const newest = latest()
+/** How many reads were begun, and the latest of them that was taken over. */
+let begun = 0
+let taken = 0
 
-/** Ask the answer when you take it over: the learner's present task, or null; undefined when it could not be read, or is being read anew. */
+/**
+ * Ask the answer when you take it over: the learner's present task, or null; undefined when it could not be read, or when what a later
+ * read found was taken over before.
+ */
 export async function readLearningTask(studentId: string): Promise<() => FoundTask> {
-  const last = newest()
+  const mine = ++begun
   const found = await read(studentId)
-  return () => (last() ? found : undefined)
+  return () => {
+    if (found === undefined || mine < taken) return undefined
+    taken = mine
+    return found
+  }
 }
 
 async function read(studentId: string): Promise<FoundTask> {
