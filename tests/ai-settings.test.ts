@@ -112,8 +112,24 @@ test('who has the right connects a provider of their own, until it is taken away
   await field('apiKey').fill(KEY)
   await button(page, '测试本机接口').click()
   await notice(page, '中转 1 demonstration 连接正常')
+  // What is typed after saving stays, however late the right is confirmed.
+  let confirm = () => {}
+  const held = new Promise<void>(resolve => {
+    confirm = resolve
+  })
+  await page.route('**/rpc/get_local_ai_access', async route => {
+    await held
+    await route.continue()
+  })
   await button(page, '保存使用方式').click()
   await notice(page, '本机 AI 配置已保存')
+  await field('model').fill('another')
+  const answer = page.waitForResponse('**/rpc/get_local_ai_access')
+  confirm()
+  await answer
+  await button(page, '保存使用方式').waitFor()
+  expect(await field('model').inputValue()).toBe('another')
+  await page.unroute('**/rpc/get_local_ai_access')
   await page.reload()
   await open(page, '本机 AI 接口')
   await page.getByText('本机已保存 · 尾号 tion').waitFor()

@@ -204,11 +204,14 @@ async function bring(kind: ContentKind, code: string) {
   await load(key, () => fetchBook(kind, code, 'smart'), { version: contentVersionOf(kind) })
 }
 
-/** Makes a published book the one in study, wherever the learner is. Fails without its content; everything stays as it is then. */
-export async function takeUpBook(kind: ContentKind, code: string): Promise<void> {
+/**
+ * Makes a published book the one in study, wherever the learner is, if that is still wanted when its content is here. Fails without it;
+ * everything stays as it is then.
+ */
+export async function takeUpBook(kind: ContentKind, code: string, wanted = () => true): Promise<void> {
   const account = pinAccount()
   await bring(kind, code)
-  if (!account()) return
+  if (!account() || !wanted()) return
   choose(kind, code)
   await loadLibrary(true)
 }

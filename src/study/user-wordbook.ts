@@ -21,8 +21,11 @@ function studyObstacle({ archived_at, assignment }: UserWordbook): string {
   return assignment.status === 'cancelled' ? '任务已取消' : '任务尚未开始'
 }
 
-/** Makes a user's word book, as one of its revisions has it, the one in study. Without its content everything stays as it is. */
-export async function activateUserWordbookStudy(book: UserWordbook): Promise<void> {
+/**
+ * Makes a user's word book, as one of its revisions has it, the one in study, if that is still wanted when its content is here. Without it
+ * everything stays as it is.
+ */
+export async function activateUserWordbookStudy(book: UserWordbook, wanted = () => true): Promise<void> {
   const obstacle = studyObstacle(book)
   if (obstacle) throw new AppError(obstacle)
   const revisionId = userWordbookRevisionId(book)
@@ -30,7 +33,7 @@ export async function activateUserWordbookStudy(book: UserWordbook): Promise<voi
   const account = pinAccount()
   // The old book stays in use until the new one is here.
   await loadRevision(book.id, revisionId)
-  if (!account()) return
+  if (!account() || !wanted()) return
   const before = { ...state.library }
   Object.assign(state.library, {
     activeUserWordbookId: book.id,

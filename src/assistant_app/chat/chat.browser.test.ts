@@ -16,7 +16,7 @@ import {
 } from '../../assistant/conversations/run.ts'
 import * as tasks from '../../assistant/tasks/tasks.ts'
 import { assistantOf } from '../../assistant/tools/context.fixture.ts'
-import { type Attachment, host } from '../../assistant/tools/tool.ts'
+import { type Attachment, host, run, type ToolContext } from '../../assistant/tools/tool.ts'
 import { getAssistantQuota } from '../../cloud/ai.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { resetLearningForAccountSwitch } from '../../core/account-switch.ts'
@@ -242,6 +242,23 @@ test('a result opens where the account may go, and a failure is told', async () 
   expect(openWordbook).toHaveBeenCalledWith({ wordbookId: 'w' }, expect.objectContaining({ identity: expect.anything() }))
   press('[data-assistant-output="1"]')
   expect(state.route).toBe('ai-assistant')
+  // Whoever has gone elsewhere meanwhile stays there, and hears nothing.
+  let arrive = () => {}
+  const book = new Promise<void>(resolve => {
+    arrive = resolve
+  })
+  const opening = vi.fn(async (_: unknown, context: ToolContext) => {
+    await run(context, () => book)
+    navigateTo('user-wordbook')
+    return {}
+  })
+  host.actions = { openWordbook: opening }
+  press('[data-assistant-output="0"]')
+  navigateTo('home')
+  arrive()
+  await expect.poll(() => opening.mock.settledResults[0].type).not.toBe('incomplete')
+  expect([state.route, text('#toast')]).toEqual(['home', ''])
+  navigateTo('ai-assistant')
   host.actions = {}
   press('[data-assistant-output="0"]')
   await expect.poll(() => text('#toast')).toBe('当前设备暂不支持此操作')

@@ -58,10 +58,16 @@ function pageMarkup(): Markup {
   </div>`
 }
 
+function drawConfig() {
+  const focus = keepFocus()
+  drawPage(pageMarkup())
+  focus()
+}
+
 const newest = latest()
 const leave = () => navigateTo('me', { recordParent: false })
 
-/** Asks the backend whether the account still has the right, and then shows what the device holds. */
+/** Asks the backend whether the account still has the right, and then shows what the device holds. A form that is shown stays as it is. */
 export async function renderLocalAiConfig() {
   const [page, last] = [pinPage(), newest()]
   const current = () => page() && last()
@@ -70,7 +76,7 @@ export async function renderLocalAiConfig() {
   try {
     allowed = await refreshLocalAiAccess({ sessionIdentity: cloud.sessionIdentity() })
   } catch (error) {
-    if (!current()) return
+    if (!current() || shownForm()) return
     toast(failureText(error, 'AI 接口权限读取失败'))
     return leave()
   }
@@ -78,10 +84,7 @@ export async function renderLocalAiConfig() {
   state.cloudProfile!.custom_ai_enabled = allowed
   if (!allowed) return leave()
   await migrateLegacyLocalAiProviderConfig()
-  if (!current()) return
-  const focus = keepFocus()
-  drawPage(pageMarkup())
-  focus()
+  if (current() && !shownForm()) drawConfig()
 }
 
 export const localAiPage: Page = {
@@ -134,7 +137,9 @@ const saveProvider = (form: HTMLFormElement) =>
     },
     done({ clearKey }) {
       toast(clearKey ? '本机 API 密钥已删除' : '本机 AI 配置已保存')
-      if (form.isConnected) return renderLocalAiConfig()
+      if (!form.isConnected) return
+      drawConfig()
+      void renderLocalAiConfig()
     },
     failed: error => refuseForm(form, failureText(error, '请检查配置'), '保存失败'),
   })

@@ -4,9 +4,11 @@ import { getPhraseBookEntries, getWordbookEntries } from '../../cloud/content.ts
 import { AppError } from '../../cloud/errors.ts'
 import type { CoachingOverview } from '../../cloud/practice.ts'
 import type { UserWordbook } from '../../cloud/wordbooks.ts'
+import { ownStudy, studyRun } from '../../core/borrowed.ts'
 import { canManageTeacherContent } from '../../core/routes.ts'
-import { type ContentKind, state } from '../../core/state.ts'
+import { type AppStudySession, type ContentKind, state } from '../../core/state.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
+import { sessionRemaining } from '../../engine/session.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { currentBook, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../../learning/current-book.ts'
 import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
@@ -72,6 +74,19 @@ export async function bookInStudy(context: ToolContext): Promise<BookSource> {
   return { kind, id: currentBook()?.id ?? '', revisionId: null, title, items: WORDS }
 }
 
+/** The learner's own session, when it was begun and isn't at its end. */
+export function unfinished(): AppStudySession | null {
+  const { session } = ownStudy()
+  return session && session.cursor > 0 && sessionRemaining(session) > 0 ? session : null
+}
+
+/** The same, while it is on the screen. */
+export const answering = () => (state.route === 'study' && !studyRun() ? unfinished() : null)
+
+/** A book can take long to come: who has begun to answer meanwhile goes on with the old one. */
+const isWanted = () => !answering()
+const notTakenUp = (message: string) => actionFailed(answering() ? '你已经开始学习，词书没有更换' : message)
+
 // Official books
 
 export const isStudied = (kind: ContentKind, code: string) =>
@@ -79,8 +94,8 @@ export const isStudied = (kind: ContentKind, code: string) =>
 
 async function studyOfficialBook(kind: ContentKind, code: string) {
   if (isStudied(kind, code)) return
-  await takeUpBook(kind, code)
-  if (!isStudied(kind, code)) throw actionFailed('指定官方词书尚未完成加载')
+  await takeUpBook(kind, code, isWanted)
+  if (!isStudied(kind, code)) throw notTakenUp('指定官方词书尚未完成加载')
 }
 
 async function entriesOf(phrases: boolean, { id, code, title }: { id: string; code: string; title: string }, context: ToolContext) {
@@ -117,8 +132,8 @@ async function userBook(book: UserWordbook, context: ToolContext, activate: bool
     )
     return { ...source, items: userWordbookItems(record.data) }
   }
-  if (!isActive() || libraryStatus !== 'ready') await run(context, () => activateUserWordbookStudy(book))
-  if (!isActive()) throw actionFailed('词书尚未成功设为当前在背词书')
+  if (!isActive() || libraryStatus !== 'ready') await run(context, () => activateUserWordbookStudy(book, isWanted))
+  if (!isActive()) throw notTakenUp('词书尚未成功设为当前在背词书')
   return { ...source, items: WORDS }
 }
 

@@ -1,4 +1,4 @@
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
 import { doors } from '../../app/rooms.ts'
 import { assistantOf, newCall } from '../../assistant/tools/context.fixture.ts'
@@ -6,6 +6,7 @@ import { openWordbook, startPractice } from '../../assistant/tools/host-tools.ts
 import { host, hostCall } from '../../assistant/tools/tool.ts'
 import { prepareWordbook } from '../../assistant/wordbooks/drafts.ts'
 import { saveWordbook } from '../../assistant/wordbooks/save-wordbook.ts'
+import { getUserWordbooks } from '../../cloud/wordbooks.ts'
 import { quickSelection, studyRun } from '../../core/borrowed.ts'
 import { features } from '../../core/features.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
@@ -22,6 +23,8 @@ import { addWordToPersonalWordbook } from '../../private_library/memberships.ts'
 import { beginStudySession } from '../../study/begin.ts'
 import { hydrateLocalLearningState } from '../../study/local-state.ts'
 import { studyActions } from './study-actions.ts'
+
+vi.mock('../../cloud/wordbooks.ts', { spy: true })
 
 async function enter(account: Account, role: Role = 'user') {
   openTestPage()
@@ -89,6 +92,13 @@ it('takes no session away from a learner who is answering, and says what became 
   expect(state.study.session?.sessionId).toBe(session?.sessionId)
   const { summary } = await start({ mode: 'new', wordbookId: 'cet4' })
   expect([currentBookCode(), summary]).toEqual(['cet4', expect.stringContaining('新学没有学完')])
+  // Who begins while the book is on its way isn't interrupted either.
+  vi.mocked(getUserWordbooks).mockImplementationOnce(async () => {
+    await studying('study')
+    return []
+  })
+  expect(await start({ mode: 'new', wordbookId: 'zhongkao' })).toMatchObject({ error: { message: '你已经开始学习，词书没有更换' } })
+  expect([currentBookCode(), state.study.session?.cursor]).toEqual(['cet4', 1])
 })
 
 it('narrows the quick page until it is left', async () => {

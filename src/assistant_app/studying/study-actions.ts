@@ -1,6 +1,6 @@
 import { actionFailed, type HostAction, question, run, type ToolContext, type ToolResult } from '../../assistant/tools/tool.ts'
 import { AppError } from '../../cloud/errors.ts'
-import { ownStudy, studyPreviewReturnStack, studyRun } from '../../core/borrowed.ts'
+import { ownStudy, studyPreviewReturnStack } from '../../core/borrowed.ts'
 import { exitStudyImmediately, navigateTo } from '../../core/page/navigate.ts'
 import { openRoom } from '../../core/rooms.ts'
 import type { Route } from '../../core/routes.ts'
@@ -20,7 +20,7 @@ import { setQuickSelection } from '../../study/browse/quick-page.ts'
 import { startStudyWarmup } from '../../study/content/warmups.ts'
 import { readLearningRecords } from '../../study/local-state.ts'
 import { studyQueueForMode } from '../../study/modes.ts'
-import { type BookSource, bookInStudy, bookSource, selectItems, studentFor } from './book-source.ts'
+import { answering, type BookSource, bookInStudy, bookSource, selectItems, studentFor, unfinished } from './book-source.ts'
 import { readExportHistory } from './day-history.ts'
 import { beginFavoritePractice, startCoaching, tellFirst } from './hosted-starts.ts'
 
@@ -33,15 +33,9 @@ const failure = (code: string, message: string, recoverable = false) => new AppE
 
 const MODES: Record<string, string> = { new: '新学', review: '复习', history: '历史积压复习', weak: '重点加强' }
 
-/** The learner's own session, when it was begun and isn't at its end. */
-function unfinished(): AppStudySession | null {
-  const { session } = ownStudy()
-  return session && session.cursor > 0 && sessionRemaining(session) > 0 ? session : null
-}
-
 /** Nobody loses the question that is just being answered. The start waits for the learner's word, which is given on another page. */
 function inTheMiddle(wanted: StartArgs): ToolResult | null {
-  const session = state.route === 'study' && !studyRun() ? unfinished() : null
+  const session = answering()
   const goesOn = session?.mode === (wanted.mode ?? 'new') && !wanted.wordbookId && !wanted.itemIds?.length
   if (!session || goesOn) return null
   return question(`你正在${MODES[session.mode] ?? '学习'}，还有 ${sessionRemaining(session)} 题。要现在换成新的学习吗？`, [
