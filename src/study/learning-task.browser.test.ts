@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { getWordbookEntries } from '../cloud/content.ts'
 import { getLearningTasksForStudent, getProfilesByIds } from '../cloud/people.ts'
 import { type LearningTaskRow, learningTask } from '../cloud/rows.ts'
 import { state } from '../core/state.ts'
@@ -8,8 +9,10 @@ import { currentStudyDay } from '../learning/study-day.ts'
 import { takeUpBook } from '../library/book.ts'
 import { effectiveTaskStatus, readLearningTask, refreshTaskContext, taskSourceLabel } from './learning-task.ts'
 import { setGlobalDailyTarget, setTodayTarget, todayTarget } from './plan/today.ts'
+import { studyStartCommands } from './start-commands.ts'
 import { openLearner } from './study.fixture.ts'
 
+vi.mock('../cloud/content.ts', { spy: true })
 vi.mock('../cloud/people.ts', { spy: true })
 vi.mock('../library/book.ts', { spy: true })
 
@@ -82,6 +85,28 @@ it('begins with the task later when its book could not be read at first', async 
   expect(state.library.selectedBookCode).toBe('ielts')
   await refreshTaskContext(task())
   expect(state.library.selectedBookCode).toBe('cet4')
+})
+
+it("disturbs nobody who has begun to study, or gone elsewhere, while the task's book was on its way", async () => {
+  let arrive = (_: never) => {}
+  vi.mocked(takeUpBook).mockReset()
+  vi.mocked(getWordbookEntries).mockReturnValue(new Promise(resolve => (arrive = resolve)))
+  const coming = refreshTaskContext(task())
+  await vi.waitFor(() => expect(getWordbookEntries).toHaveBeenCalled())
+  state.route = 'study'
+  arrive([{ word_id: 'one', lemma: 'one' }] as never)
+  await coming
+  expect(state.library.selectedBookCode).toBe('ielts')
+
+  // The task has its turn after that. Its button begins to study only from the page on which it was pressed.
+  state.route = 'home'
+  vi.mocked(takeUpBook).mockImplementation(async (_, code) => {
+    choose(code)
+    state.route = 'me'
+  })
+  const button = document.createElement('button')
+  await studyStartCommands.find(({ on }) => on.includes('continue-learning'))?.run(button, new MouseEvent('click'))
+  expect([state.library.selectedBookCode, state.route]).toEqual(['cet4', 'me'])
 })
 
 it('is for students, and ends with its last day', async () => {

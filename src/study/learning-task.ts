@@ -5,7 +5,7 @@ import { normalizedProfileRole } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import type { StudyDay } from '../engine/types.ts'
-import { BOOKS, currentBook, hasActiveUserWordbookStudy } from '../learning/current-book.ts'
+import { BOOKS, currentBook, currentBookCode, hasActiveUserWordbookStudy } from '../learning/current-book.ts'
 import { readDailyRecord } from '../learning/daily-record.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { takeUpBook } from '../library/book.ts'
@@ -99,11 +99,13 @@ export async function beginWithTask(again = false): Promise<void> {
   const { takenUp } = task
   task.takenUp = day
   if (activeLearningTask()) return
+  const before = currentBookCode()
+  const sameBook = () => currentBookCode() === before
   try {
-    await takeUpBook('word', book.code)
-  } catch (error) {
+    // Who has begun to study meanwhile, or chosen another book, goes on with that.
+    await takeUpBook('word', book.code, () => sameBook() && state.route !== 'study')
+  } finally {
     // The day has yet to begin with it. The task may have been read anew meanwhile.
-    if (state.ui.learningTask?.id === task.id) state.ui.learningTask.takenUp = takenUp
-    throw error
+    if (sameBook() && state.ui.learningTask?.id === task.id) state.ui.learningTask.takenUp = takenUp
   }
 }

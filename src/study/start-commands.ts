@@ -2,6 +2,7 @@ import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { closeDialog } from '../core/page/dialogs.ts'
+import { pinPage } from '../core/pin.ts'
 import { currentBookCompletionMetrics } from '../learning/counts.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'
 import { beginStudySession } from './begin.ts'
@@ -46,7 +47,9 @@ async function addMore(button: HTMLElement) {
 
 /** Goes on with what a teacher has set, in its book: what is due comes first. */
 async function continueWithTask() {
+  const current = pinPage()
   await beginWithTask(true)
+  if (!current()) return
   await beginStudySession(allDueProgressEntries().length > 0 ? 'review' : 'new')
 }
 
