@@ -5,12 +5,12 @@ import { getUserWordbookItems } from '../../cloud/wordbooks.ts'
 import { state } from '../../core/state.ts'
 import { completeInitialLearning } from '../../engine/progress.ts'
 import { DAY_MS } from '../../engine/study-day.ts'
-import { setBooks } from '../../learning/current-book.ts'
+import { setBooks, WORDS } from '../../learning/current-book.ts'
 import { beginStudySession } from '../begin.ts'
 import { currentStudyItem } from '../session.ts'
-import { openLearner } from '../study.fixture.ts'
+import { openLearner, tap } from '../study.fixture.ts'
 import { studyContentForQueueItem } from './content.ts'
-import { scheduleNextStudyPrefetch } from './warmups.ts'
+import { scheduleNextStudyPrefetch, startStudyWarmup } from './warmups.ts'
 
 vi.mock('../../cloud/content.ts', { spy: true })
 vi.mock('../../cloud/wordbooks.ts', { spy: true })
@@ -66,6 +66,19 @@ it('stays where it is when there is no content to ask for', async () => {
   await beginStudySession('review')
   expect(notice()).toBe('到期内容尚未缓存，请联网后重试')
   expect(state).toMatchObject({ route: 'home', study: { session: null } })
+})
+
+it('asks nothing again that was reviewed while the rest was still being fetched', async () => {
+  learnElsewhere('late')
+  learnElsewhere('word-3')
+  let arrive = (_: never) => {}
+  vi.mocked(getLearningItemsByIds).mockReturnValue(new Promise(resolve => (arrive = resolve)))
+  const rest = startStudyWarmup('review')
+  await vi.waitFor(() => expect(getLearningItemsByIds).toHaveBeenCalled())
+  await beginStudySession('review', { items: WORDS.filter(({ contentId }) => contentId === 'word-3') })
+  await tap()
+  arrive({ words: [{ word_id: 'late', lemma: 'late', raw_meaning: 'adj. 迟的' }], phrases: [] } as never)
+  expect((await rest).map(({ contentId }) => contentId)).toEqual(['late'])
 })
 
 it('begins with what is at hand when the backend does not answer', async () => {
