@@ -18,6 +18,7 @@ import type { LearningEvent } from '../engine/types.ts'
 import { setBooks } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
+import { deleteUserWordbook } from '../private_library/rich-documents.ts'
 import { persistLearningTransaction } from '../study/commit.ts'
 import { hydrateLocalLearningState } from '../study/local-state.ts'
 import { setTodayTarget, todayTarget } from '../study/plan/today.ts'
@@ -28,6 +29,9 @@ import { mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedPro
 import { syncStatusLabel } from './outbox.ts'
 import { noteState } from './own-changes.ts'
 import { replayAnswer } from './replay.ts'
+import { removalCommands } from './wordbook-removal.ts'
+
+vi.mock('../private_library/rich-documents.ts', { spy: true })
 
 const iso = (time: number) => new Date(time).toISOString()
 
@@ -474,4 +478,16 @@ describe('after the backend has rewritten the history', () => {
     expect(syncStatusLabel()).toMatch(/^已同步/)
     expect(Object.entries(state.progress).map(([key, entry]) => [key, entry.reviewCount])).toEqual([[`id:${words[0]}`, 1]])
   })
+})
+
+it('leaves whoever has gone on to another word book there when the deletion of one ends', async () => {
+  openTestPage({ 'user-wordbook': { draw() {} }, books: { draw() {} } })
+  await signIn(await makeAccount())
+  state.route = 'user-wordbook'
+  state.library.selectedUserWordbookId = 'other'
+  vi.mocked(deleteUserWordbook).mockResolvedValueOnce({ cleanup_complete: true, revision_ids: [] } as never)
+  const button = document.createElement('button')
+  button.dataset.wordbookId = 'gone'
+  await removalCommands.find(({ on }) => on.includes('confirm-delete'))?.run(button, new MouseEvent('click'))
+  expect([document.getElementById('toast')?.textContent, state.route]).toEqual(['词书已删除', 'user-wordbook'])
 })

@@ -56,11 +56,13 @@ async function hold<T>(button: HTMLElement, label: string, work: () => Promise<T
   }
 }
 
+/** From the page of the book that is gone. Who has left that meanwhile stays where they are. */
 async function returnToBooks(button: HTMLElement, notice: string) {
   closeDialog(button)
-  state.library.wordbookSection = 'personal'
-  if (state.route === 'user-wordbook') navigateTo('books', { recordParent: false })
-  else saveState()
+  if (state.route === 'user-wordbook' && state.library.selectedUserWordbookId === button.dataset.wordbookId) {
+    state.library.wordbookSection = 'personal'
+    navigateTo('books', { recordParent: false })
+  } else saveState()
   await loadUserWordbookCatalog(true)
   toast(notice)
 }
