@@ -177,12 +177,13 @@ export async function selectStudyBook(kind: ContentKind, code: string): Promise<
   const books = catalogBooks(kind)
   if (books.length > 0 && !books.some(book => book.code === code)) return
   const [page, account, newest] = [pinPage(), pinAccount(), selection()]
+  const { activeUserRevisionId: own } = state.library
   openingBook = bookKey(kind, code)
   render()
   try {
     await bring(kind, code)
-    // Who has begun to study meanwhile goes on with the old book.
-    if (!account() || !newest() || state.route === 'study') return
+    // Who has begun to study meanwhile goes on with the old book, or with one of their own.
+    if (!account() || !newest() || state.route === 'study' || (state.library.activeUserRevisionId ?? own) !== own) return
     choose(kind, code)
     await loadLibrary(true)
     if (newest() && page()) navigateTo('quick')

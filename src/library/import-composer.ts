@@ -20,7 +20,7 @@ import {
   type UserWordbookImportDraft,
 } from './import-draft.ts'
 import { revisionNote, showUserWordbookPreview } from './import-preview.ts'
-import { footMarkup, issuesText, openImportSheet, showStatus } from './import-sheet.ts'
+import { CHANGED_MEANWHILE, footMarkup, issuesText, openImportSheet, showStatus } from './import-sheet.ts'
 import { matchOfficialContent } from './official-matches.ts'
 import { parsePastedVocabularyPairs, vocabularyText } from './vocabulary-rows.ts'
 
@@ -118,6 +118,7 @@ async function readJsonFile(input: HTMLInputElement) {
 export async function previewUserWordbookImport(form: HTMLFormElement) {
   const draft = importDrafts().wordbook!
   const { importMode: mode, rawByMode } = draft
+  const source = rawByMode[mode]
   if (!draft.title.trim()) return toast('请填写词书名称')
   await runForm(form, {
     busy: '正在匹配...',
@@ -125,11 +126,12 @@ export async function previewUserWordbookImport(form: HTMLFormElement) {
       showStatus(form, '')
       await yieldStudyFeedbackFrame()
       const read = mode === 'complete' ? parseCompleteVocabularyJson : parsePastedVocabularyPairs
-      const { items, errors } = read(rawByMode[mode], mode === 'complete' ? {} : { maxItems: MOST_PASTED })
+      const { items, errors } = read(source, mode === 'complete' ? {} : { maxItems: MOST_PASTED })
       if (!items.length || errors.length) throw new AppError(issuesText(errors) || '请检查输入格式')
       return matchOfficialContent(items)
     },
     done(matched) {
+      if (draft.importMode !== mode || rawByMode[mode] !== source) return showStatus(form, CHANGED_MEANWHILE)
       Object.assign(draft, { items: importEntries(matched), sourceType: 'pasted_pairs' })
       showUserWordbookPreview()
     },

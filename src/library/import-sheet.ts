@@ -32,6 +32,9 @@ export function showStatus(form: HTMLFormElement, text: string, failed = false) 
   line.textContent = text
 }
 
+/** For an answer to what was written before: shown, it would take the place of what is being written. */
+export const CHANGED_MEANWHILE = '内容已修改，请重新匹配'
+
 /** What is wrong with a text: the first of it, and where. */
 export function issuesText(issues: readonly (VocabularyImportIssue & { entryNumber?: number })[]): string {
   const shown = issues.slice(0, 4).map(({ lineNumber, entryNumber, message }) => {

@@ -65,6 +65,32 @@ test('a link belongs to the word for which it was found', async () => {
   expect(importDrafts().wordbook!.items[0].lexicalType).toBe('phrase')
 })
 
+test('what is written while a list is being matched is not lost to the answer', async () => {
+  let arrive = () => {}
+  vi.mocked(previewUserVocabularyMatches).mockImplementation(() => new Promise(done => (arrive = () => done([]))))
+  const answer = async () => {
+    await vi.waitFor(() => expect(document.querySelector('.import [type="submit"]')?.textContent).toBe('正在匹配...'))
+    await vi.waitFor(() => {
+      arrive()
+      expect(status()).toBe('内容已修改，请重新匹配')
+    })
+  }
+  await press('[data-action="create-user-wordbook"]')
+  await write('[name="title"]', '生词')
+  await write('[name="source"]', 'apple 苹果')
+  await press('[type="submit"]')
+  await write('[name="source"]', 'apple 苹果\npear 梨')
+  await answer()
+  await press('[data-action="modal-close"]')
+
+  await press('[data-action="import-material"]')
+  await write('#materialImportForm [name="source"]', 'A citywalk.')
+  await press('#materialImportForm [type="submit"]')
+  await press('#materialCandidateForm [type="submit"]')
+  await write('[data-material-meaning]', '城市漫步')
+  await answer()
+})
+
 test('the lists of a full entry grow up to their limits, and its lemma goes with its name until it has one of its own', async () => {
   vi.mocked(previewUserVocabularyMatches).mockResolvedValue([])
   await press('[data-action="create-user-wordbook"]')

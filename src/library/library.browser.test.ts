@@ -163,6 +163,19 @@ describe('a signed-in learner', () => {
     await Promise.all([first, selectStudyBook('word', 'ielts')])
     expect([state.route, WORDS[0].bookCode, state.settings.selectedBookCode]).toEqual(['quick', 'ielts', 'ielts'])
   })
+
+  it('leaves alone the own book that was taken up while another one was on its way', async () => {
+    await loadLibrary()
+    let arrive = (_: object[]) => {}
+    failing(() => new Promise(resolve => (arrive = resolve)))
+    const opening = selectStudyBook('word', 'postgrad')
+    await expect.poll(() => vi.mocked(getWordbookEntries).mock.lastCall?.[0]?.code).toBe('postgrad')
+    const own = { activeUserWordbookId: 'own', activeUserRevisionId: 'r1' }
+    Object.assign(state.library, own)
+    arrive([row])
+    await opening
+    expect(state.library).toMatchObject(own)
+  })
 })
 
 describe('a guest', () => {

@@ -8,7 +8,7 @@ import { html, type Markup } from '../core/markup.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../engine/spelling.ts'
 import { emptyDraft, importDrafts, importEntries, type MaterialImportDraft, takeDraft } from './import-draft.ts'
 import { showUserWordbookPreview } from './import-preview.ts'
-import { drawRows, footMarkup, openImportSheet, placeOf, showStatus } from './import-sheet.ts'
+import { CHANGED_MEANWHILE, drawRows, footMarkup, openImportSheet, placeOf, showStatus } from './import-sheet.ts'
 import type { MaterialCandidate } from './material-analysis.ts'
 import type { LocalMatchType } from './material-match.ts'
 import { matchOfficialContent } from './official-matches.ts'
@@ -116,15 +116,18 @@ function collectMaterialCandidates({ sourceType }: MaterialImportDraft) {
 async function previewMaterialCandidates(form: HTMLFormElement) {
   const draft = importDrafts().material!
   if (!draft.title.trim()) return toast('请填写词书名称')
+  let asked = ''
   await runForm(form, {
     busy: '正在匹配...',
     async work() {
       showStatus(form, '')
       const items = collectMaterialCandidates(draft)
+      asked = JSON.stringify(items)
       if (!items.length) throw new AppError('请至少选择一个候选词')
       return matchOfficialContent(items)
     },
     done(matched) {
+      if (JSON.stringify(collectMaterialCandidates(draft)) !== asked) return showStatus(form, CHANGED_MEANWHILE)
       const items = importEntries(matched.map(item => ({ ...item, meaningZh: item.meaningZh || meaningInOneLine(item.officialMeaningZh) })))
       takeDraft({ ...emptyDraft(), title: draft.title, sourceType: draft.sourceType, items })
       showUserWordbookPreview()
