@@ -2,9 +2,10 @@ import { beforeEach, expect, inject, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
-import { resolveDictationForAssessment, submitDictationSelfAssessment } from '../cloud/dictations.ts'
+import { resolveDictationForAssessment, skipDictationSelfAssessment, submitDictationSelfAssessment } from '../cloud/dictations.ts'
 import { match } from '../core/commands.ts'
 import { features } from '../core/features.ts'
+import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
@@ -93,4 +94,27 @@ it('shows what was submitted first, when another tab was faster', async () => {
   await submitDictationSelfAssessment(paper_id, rows)
   await press('[data-action="submit-dictation-assessment"]')
   await expect.poll(text).toMatch(/自评正确.*自评错误 · 漏写/)
+})
+
+it('takes nothing from who begins to judge before the skipping is answered, and tells who has left that nothing was handed in', async () => {
+  become(await makeAccount('student'))
+  await openDictationAnswerToken(token)
+  let answer = () => {}
+  vi.mocked(skipDictationSelfAssessment).mockImplementationOnce(() => new Promise(done => (answer = done)))
+  const skipped = press('[data-action="skip-dictation-assessment"]')
+  press('[data-action="start-dictation-assessment"]')
+  press('li:first-child [data-dictation-choice="correct"]')
+  answer()
+  await skipped
+  expect(document.querySelectorAll('.answers [aria-pressed="true"]')).toHaveLength(1)
+
+  press('li:last-child [data-dictation-choice="correct"]')
+  let refuse = (_: Error) => {}
+  vi.mocked(submitDictationSelfAssessment).mockImplementationOnce(() => new Promise((_, fail) => (refuse = fail)))
+  const sent = press('[data-action="submit-dictation-assessment"]')
+  dictationAnswerPage.back?.()
+  navigateTo('home')
+  refuse(new TypeError('Failed to fetch'))
+  await sent
+  expect(text()).toContain('提交失败：网络连接失败')
 })

@@ -272,7 +272,8 @@ async function skipDictationAssessment(button: HTMLElement) {
   const release = busyButton(button, button.textContent ?? '')
   try {
     await skipDictationSelfAssessment(paper.paperId)
-    if (!current()) return
+    // Whoever has begun to judge meanwhile goes on.
+    if (!current() || view.assessing || paper.result) return
     paper.skipped = true
     tasksChanged()
     assess(false)
@@ -287,26 +288,28 @@ async function skipDictationAssessment(button: HTMLElement) {
 async function submitDictationAssessment(button: HTMLElement) {
   const paper = view?.paper
   if (!view || !paper) return
-  const current = pinView()
+  const [current, account] = [pinView(), pinAccount()]
   let release = () => {}
   try {
     const rows = buildSubmission(paper.items, view.judged)
     release = busyButton(button, '正在提交...')
     const result = resultSummary(await submitDictationSelfAssessment(paper.paperId, rows))
+    // Who has left the paper meanwhile still hears what became of it.
+    if (!account()) return
+    tasksChanged()
+    toast(result.weakCount > 0 ? `学生自评已提交，${result.weakCount} 个错词已加入重点加强` : '学生自评已提交')
+    void readWeakWords()
     if (!current()) return
     Object.assign(paper, { result, skipped: false })
     paper.items = paper.items.map((item, i) => {
       return { ...item, correct: rows[i].self_correct, errorType: rows[i].error_type as ErrorType | null }
     })
-    tasksChanged()
     assess(false)
     // There stands the score.
     window.scrollTo({ top: 0 })
-    toast(result.weakCount > 0 ? `学生自评已提交，${result.weakCount} 个错词已加入重点加强` : '学生自评已提交')
-    void readWeakWords()
     void showKept(view.source, paper, current)
   } catch (error) {
-    if (!current()) return
+    if (!account()) return
     const missing = error instanceof AppError ? (error.data as { id?: string } | null)?.id : undefined
     if (missing) content().querySelector(`[data-paper-item="${missing}"]`)?.scrollIntoView({ block: 'center' })
     toast(missing ? (error as Error).message : `提交失败：${failureText(error, '请稍后重试')}`)

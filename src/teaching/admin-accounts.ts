@@ -12,7 +12,7 @@ import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
-import { pinAccount, pinPage } from '../core/pin.ts'
+import { pinAccount } from '../core/pin.ts'
 import { icon } from '../core/room-icons.ts'
 import { normalizedProfileRole, ROLE, type Role } from '../core/routes.ts'
 import { onAccountSwitch, signedInId, state } from '../core/state.ts'
@@ -79,7 +79,7 @@ function teacherMarkup(studentId: string, profiles: readonly ManagedProfile[], l
   const present = links.find(({ student_id }) => student_id === studentId)?.teacher_id
   const teachers = profiles.filter(({ id, role }) => (role === 'teacher' || role === 'admin') && id !== studentId)
   return html`<section class="row"><header><h3>账号管理</h3><span>负责人</span></header>
-    <div class="pick"><select class="field" aria-label="负责人"><option value="">未分配负责人</option>${teachers.map(
+    <div class="pick"><select class="field" id="teacherOf-${studentId}" aria-label="负责人"><option value="">未分配负责人</option>${teachers.map(
       ({ id, display_name, email, role }) =>
         html`<option value="${id}" ${id === present && html`selected`}>${display_name || email || '负责人'} · ${ROLE[role]}</option>`,
     )}</select><button class="button secondary" type="button" data-action="save-assignment" data-student="${studentId}">保存</button></div></section>`
@@ -112,7 +112,7 @@ interface Change {
 async function change(button: HTMLElement, { id, save, done, failed }: Change) {
   const finished = isAdmin() && id ? beginChange(id) : null
   if (!finished) return
-  const [account, page, { studentId }] = [pinAccount(), pinPage(), state.ui]
+  const [account, { studentId }] = [pinAccount(), state.ui]
   const control = button as HTMLButtonElement
   control.disabled = true
   try {
@@ -120,7 +120,7 @@ async function change(button: HTMLElement, { id, save, done, failed }: Change) {
     if (!account()) return
     dropEveryView()
     toast(done)
-    if (page() && state.ui.studentId === studentId) render()
+    if (state.route === 'student-detail' && state.ui.studentId === studentId) render()
   } catch (error) {
     if (!account()) return
     control.disabled = false

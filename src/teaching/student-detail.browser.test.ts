@@ -4,6 +4,7 @@ import { signInAs } from '../cloud/cloud.fixture.ts'
 import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
 import { type Command, match } from '../core/commands.ts'
 import { navigateTo } from '../core/page/navigate.ts'
+import { render } from '../core/page/render.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
 import { addStudyDays } from '../engine/study-day.ts'
@@ -76,4 +77,29 @@ it("opens a teacher's page for an administrator without a request that is refuse
   const answers = await Promise.all(requests.mock.results.map(({ value }) => value as Promise<Response>))
   expect(answers.length).toBeGreaterThan(0)
   expect(answers.filter(({ ok }) => !ok).map(({ url }) => url)).toEqual([])
+})
+
+it('leaves an administrator the chosen teacher when the page is drawn anew or opened again before that is saved', async () => {
+  const admin = await makeAccount('admin')
+  const teacher = await makeAccount('teacher')
+  const student = await makeAccount('student', { displayName: '小雪' })
+  openTestPage(room.pages)
+  QUILLORA_SUPABASE.url = inject('backendUrl')
+  signInAs(admin)
+  state.cloudProfile = { id: admin.id, role: 'admin' } as CloudProfile
+  state.ui.studentId = student.id
+  navigateTo('student-detail')
+  await expect.poll(page).toContain('小雪学生')
+  const choice = () => document.querySelector<HTMLSelectElement>('[aria-label="负责人"]')!
+  choice().value = teacher.id
+  // A refresh was on its way.
+  render()
+  expect(choice().value).toBe(teacher.id)
+
+  const saved = press('[data-action="save-assignment"]')
+  navigateTo('people')
+  state.ui.studentId = student.id
+  navigateTo('student-detail')
+  await saved
+  await expect.poll(() => choice()?.value).toBe(teacher.id)
 })
