@@ -56,6 +56,43 @@ test('a teacher coaches a student on the own screen, and the own study stays as 
   await button('返回上一级').click()
   await button('继续带背').waitFor()
 
+  // A slow answer: what is read after a mark waits for it, and what the teacher chooses or types meanwhile stays.
+  const hold = async (action: string) => {
+    let release = () => {}
+    const held = new Promise<void>(resolve => {
+      release = resolve
+    })
+    await page.route('**/functions/v1/word-coaching', async route => {
+      if (route.request().postDataJSON().action === action) await held
+      await route.fallback()
+    })
+    return release
+  }
+  const box = (id?: string) => page.locator(`[data-coaching-word="${id}"]`)
+  const open = page.locator('[data-coaching-word]:not(:checked)')
+  const [first, second, ticked] = await open.evaluateAll(boxes => boxes.map(({ dataset }) => (dataset as DOMStringMap).coachingWord))
+  const markKnown = async (id?: string) => {
+    await button('快速筛词').click()
+    await page.locator(`[data-action="quick-toggle-master"][data-content-id="${id}"]`).click()
+    await button('返回上一级').click()
+  }
+  const mark = await hold('master')
+  await markKnown(first)
+  await box(ticked).check()
+  mark()
+  await box(first).waitFor({ state: 'detached' })
+  expect(await box(ticked).isChecked()).toBe(true)
+  const record = await hold('book')
+  await markKnown(second)
+  await page.getByLabel('单词数量').fill('1')
+  const read = page.waitForResponse(answer => answer.request().postData()?.includes('"book"') ?? false)
+  record()
+  await (await read).finished()
+  await page.keyboard.type('2')
+  await page.keyboard.press('Tab')
+  await page.getByText('已选 12 词').waitFor()
+  await box(second).waitFor({ state: 'detached' })
+
   expect(await answersOf(student)).toBe(2)
   expect(await answersOf(teacher)).toBe(0)
   await button('首页').click()

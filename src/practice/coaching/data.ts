@@ -1,3 +1,4 @@
+import { cloud } from '../../cloud/cloud.ts'
 import { getWordbookEntries } from '../../cloud/content.ts'
 import { type CoachingBook, type CoachingFacts, type CoachingOverview, type CoachingProgress, wordCoaching } from '../../cloud/practice.ts'
 import { canManageTeacherContent } from '../../core/routes.ts'
@@ -22,9 +23,12 @@ interface Read {
 }
 const reads = new Map<string, Read>()
 const books = new Map<string, { items: Promise<StudyItem[]>; known?: StudyItem[] }>()
+/** The changes that are on their way have ended. A read that overtook one would tell what was before it. */
+let changed: Promise<unknown> = Promise.resolve()
 onAccountSwitch(() => {
   reads.clear()
   books.clear()
+  changed = Promise.resolve()
 })
 
 const keyOf = (action: string, data: object) => JSON.stringify([action, data])
@@ -33,7 +37,8 @@ function read<T>(action: string, data: object = {}): Promise<T> {
   const key = keyOf(action, data)
   const last = reads.get(key)
   if (last && (last.pending || Date.now() - last.at < FRESH_MS)) return last.answer as Promise<T>
-  const answer = wordCoaching<T>(action, data)
+  const sessionIdentity = cloud.sessionIdentity()
+  const answer = changed.then(() => wordCoaching<T>(action, data, { sessionIdentity }))
   const mine: Read = { answer, known: last?.known, at: 0, pending: true }
   reads.set(key, mine)
   answer.then(
@@ -52,7 +57,9 @@ export function change<T>(action: string, data: object): Promise<T> {
     if (key === keyOf('overview', {})) continue
     reads.set(key, { answer: Promise.resolve(known), known, at: 0, pending: false })
   }
-  return wordCoaching<T>(action, data)
+  const answer = wordCoaching<T>(action, data)
+  changed = Promise.allSettled([changed, answer])
+  return answer
 }
 
 /** `fresh`: a student may have been added just now. */

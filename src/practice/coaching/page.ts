@@ -45,6 +45,8 @@ interface Setup extends CoachingOverview {
   rows: readonly StudyItem[]
   facts: CoachingFacts
   selected: Set<string>
+  /** They were ticked one by one: only the teacher changes that. */
+  ticked: boolean
   /** The run that is selected as it is, and can be gone on with. */
   resumable: string | null
   excludeLearned: boolean
@@ -91,7 +93,7 @@ async function open() {
 const newSetup = (overview: CoachingOverview, place: Pick<Setup, 'studentId' | 'book'>, amount = ''): Setup => ({
   ...overview,
   ...place,
-  ...{ amount, rows: [], facts: NOTHING, selected: new Set(), resumable: null, excludeLearned: true, listed: LISTED },
+  ...{ amount, rows: [], facts: NOTHING, selected: new Set(), ticked: false, resumable: null, excludeLearned: true, listed: LISTED },
   ...{ loading: true, busy: false, error: '', request: null },
 })
 
@@ -106,8 +108,16 @@ function candidates(now: Setup): readonly StudyItem[] {
 
 function chooseByAmount(now: Setup) {
   const chosen = candidates(now).slice(0, Math.max(0, Number(now.amount) || 0))
-  Object.assign(now, { selected: new Set(chosen.map(({ contentId }) => contentId)), resumable: null, request: null })
+  Object.assign(now, { selected: new Set(chosen.map(({ contentId }) => contentId)), ticked: false, resumable: null, request: null })
 }
+
+/** The teacher isn't typing a number: the part of it that stands there would count as soon as the page is drawn anew. */
+const amountTyped = () =>
+  new Promise<unknown>(resolve => {
+    const field = content().querySelector('[data-coaching-amount]:focus')
+    if (field) field.addEventListener('blur', resolve, { once: true })
+    else resolve(null)
+  })
 
 /** Reads the book and what the student has achieved with it. `keep`: these words stay chosen. */
 async function load(now: Setup, keep?: ReadonlySet<string>) {
@@ -117,23 +127,26 @@ async function load(now: Setup, keep?: ReadonlySet<string>) {
   const place = { studentId, bookId: book.id }
   const [rows, facts] = [knownBook(book), knownFacts(place)]
   Object.assign(now, { loading: !rows || !facts, error: '', request: null, rows: rows ?? [], facts: facts ?? NOTHING })
-  if (keep) now.selected = new Set(keep)
+  if (keep) Object.assign(now, { selected: new Set(keep), ticked: true })
   else chooseByAmount(now)
   draw()
   try {
     const [rows, facts] = await Promise.all([readBook(book), readFacts(place)])
     if (!isWanted()) return
     Object.assign(now, { rows, facts })
-    const left = new Set(candidates(now).map(({ contentId }) => contentId))
     const { active } = facts
-    if (keep) {
-      now.selected = new Set([...keep].filter(id => left.has(id)))
+    // The teacher may choose meanwhile.
+    const goesOn = () => !now.ticked && active?.bookId === book.id && (!now.amount || !active.count || Number(now.amount) === active.count)
+    const context = active && goesOn() ? await readRun<CoachingContext>(active.id) : null
+    await amountTyped()
+    if (!isWanted()) return
+    if (now.ticked) {
+      const left = new Set(candidates(now).map(({ contentId }) => contentId))
+      now.selected = new Set([...now.selected].filter(id => left.has(id)))
       if (now.resumable !== active?.id) now.resumable = null
-    } else if (active?.bookId === book.id && (!now.amount || !active.count || Number(now.amount) === active.count)) {
-      const context = await readRun<CoachingContext>(active.id)
-      if (!isWanted()) return
+    } else if (context && goesOn()) {
       const chosen = context.items.map(({ wordId }) => wordId)
-      Object.assign(now, { selected: new Set(chosen), amount: String(chosen.length), resumable: active.id })
+      Object.assign(now, { selected: new Set(chosen), amount: String(chosen.length), resumable: context.id })
     } else chooseByAmount(now)
   } catch (error) {
     if (!isWanted()) return
@@ -258,7 +271,7 @@ function chooseWord(now: Setup, box: HTMLElement) {
   const id = box.dataset.coachingWord ?? ''
   if ((box as HTMLInputElement).checked) now.selected.add(id)
   else now.selected.delete(id)
-  Object.assign(now, { resumable: null, request: null })
+  Object.assign(now, { ticked: true, resumable: null, request: null })
   showSelection(now)
 }
 
@@ -396,9 +409,10 @@ function takeRecords(now: Setup, { progress, items, masteredIds }: CoachingRecor
 }
 
 const markLearned = (now: Setup) =>
-  work(now, async isWanted => {
+  work(now, async () => {
     const records = await change<CoachingRecords>('paper', requestOf(now, true))
-    if (!isWanted()) return
+    // Also when the teacher has gone to another page.
+    if (setup !== now) return
     toast(`已记录${studentOf(now).name}的 ${now.selected.size} 个已学词`)
     takeRecords(now, records)
     Object.assign(now, { request: null, resumable: null })
@@ -439,8 +453,9 @@ function filterQuickly(now: Setup) {
       const account = pinAccount()
       try {
         const records = await markKnown(place, contentId, mastered)
-        if (!account() || quickList() !== list) return
+        if (!account()) return
         takeRecords(now, records)
+        if (quickList() !== list) return
         progress = progressOfRows(now.facts.progress)
         render()
       } catch (error) {
