@@ -5,6 +5,7 @@ import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
 import * as books from '../cloud/wordbooks.ts'
 import { features } from '../core/features.ts'
+import { closeDialog } from '../core/page/dialogs.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
 import { currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
@@ -13,6 +14,7 @@ import { hydrateLibraryFromCache } from '../library/device-copy.ts'
 import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '../library/user-wordbooks.ts'
 import { correctRevisionCopy, forgetRevision, loadUserWordbookDetails, openedWordbook } from '../library/wordbook-items.ts'
 import { setGlobalDailyTarget, startedToday, todayTarget } from './plan/today.ts'
+import { entryCorrectionSubmits, showUserWordbookCorrectionEditor } from './reports/correction.ts'
 import { activateUserWordbookStudy } from './user-wordbook.ts'
 
 let learner: Account
@@ -75,6 +77,18 @@ test('an own book is studied, corrected and there again without a network, until
   vi.restoreAllMocks()
   await selectStudyBook('word', 'cet4')
   expect([hasActiveUserWordbookStudy(), WORDS[0].bookCode]).toEqual([false, 'cet4'])
+})
+
+test('a correction counts though its sheet is closed before the answer', async () => {
+  const saved = await books.createPersonalWordbook(request('手误', 'zyx'))
+  await loadUserWordbookDetails(await bookOf(saved.wordbook_id))
+  void showUserWordbookCorrectionEditor(openedWordbook.items[0])
+  const form = document.querySelector<HTMLFormElement>('#userWordbookCorrectionForm')!
+  form.querySelector<HTMLInputElement>('[name="displayText"]')!.value = 'xyz'
+  const saving = entryCorrectionSubmits[0].run(form, new SubmitEvent('submit'))
+  closeDialog(form)
+  await saving
+  expect(openedWordbook.items[0].word).toBe('xyz')
 })
 
 test('an assigned book decides the day while its task runs, and goes when the teacher takes it back', async () => {

@@ -11,6 +11,7 @@ import { pinForm, refuseForm, runForm, typedIn } from '../../core/forms.ts'
 import { html, type Markup, put } from '../../core/markup.ts'
 import { closeDialog, openDialog } from '../../core/page/dialogs.ts'
 import { render } from '../../core/page/render.ts'
+import { pinAccount } from '../../core/pin.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
@@ -86,6 +87,8 @@ function save(form: HTMLFormElement) {
   if (!CHINESE.test(meaning)) return refuseForm(form, '请填写中文释义')
   return runForm(form, {
     busy: '保存中...',
+    // Also when the sheet is closed by then: the entry is another one now.
+    current: pinAccount(),
     work: () => correctUserWordbookItem(item.revisionItemId, text, meaning),
     async done(correction) {
       closeDialog(form)
