@@ -5,6 +5,7 @@ import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
 import * as books from '../cloud/wordbooks.ts'
 import { features } from '../core/features.ts'
+import { takeLearningCommit } from '../core/idle.ts'
 import { closeDialog } from '../core/page/dialogs.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
@@ -87,6 +88,10 @@ test('a correction counts though its sheet is closed before the answer', async (
   form.querySelector<HTMLInputElement>('[name="displayText"]')!.value = 'xyz'
   const saving = entryCorrectionSubmits[0].run(form, new SubmitEvent('submit'))
   closeDialog(form)
+  const release = takeLearningCommit()
+  await vi.waitFor(() => expect(document.getElementById('toast')?.textContent).toContain('词条已纠正'))
+  expect(openedWordbook.items[0].word, 'while an answer is being stored').toBe('zyx')
+  release?.()
   await saving
   expect(openedWordbook.items[0].word).toBe('xyz')
 })

@@ -8,6 +8,7 @@ import type { Command } from '../../core/commands.ts'
 import { formatTime, toast } from '../../core/display.ts'
 import { failureText } from '../../core/failure.ts'
 import { pinForm, refuseForm, runForm, typedIn } from '../../core/forms.ts'
+import { learningCommitSettled } from '../../core/idle.ts'
 import { html, type Markup, put } from '../../core/markup.ts'
 import { closeDialog, openDialog } from '../../core/page/dialogs.ts'
 import { render } from '../../core/page/render.ts'
@@ -101,6 +102,10 @@ function save(form: HTMLFormElement) {
 
 /** Shows the entry as it is now wherever the page has it. */
 export async function takeOverCorrection(item: WordbookEntry, correction: ItemCorrection) {
+  // An open question is asked anew: never one that is just being answered.
+  const account = pinAccount()
+  await learningCommitSettled()
+  if (!account()) return
   const { revisionId, revisionItemId } = item
   const { display_text: word, meaning_zh: meaning, correction_id, correction_no, corrected_at } = correction
   // Another device may have corrected it since.
