@@ -5,7 +5,7 @@ import { cloud } from '../cloud/cloud.ts'
 import { getWordbookEntries } from '../cloud/content.ts'
 import { content } from '../core/markup.ts'
 import { openTestPage } from '../core/page.fixture.ts'
-import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
+import { type CloudProfile, clearAccountState, runLearningResets, state } from '../core/state.ts'
 import { BOOKS, libraryStatus, PHRASE_BOOKS, type PublishedBook, WORDS } from '../learning/current-book.ts'
 import { loadLibrary, selectStudyBook } from './book.ts'
 import { renderBooks } from './books-page.ts'
@@ -175,6 +175,16 @@ describe('a signed-in learner', () => {
     arrive([row])
     await opening
     expect(state.library).toMatchObject(own)
+  })
+
+  it('reads the own books again when the history begins anew under the open list', async () => {
+    const none = () => expect.poll(text).toContain('还没有我的词书')
+    state.library.wordbookSection = 'personal'
+    renderBooks()
+    await none()
+    runLearningResets()
+    renderBooks()
+    await none()
   })
 })
 

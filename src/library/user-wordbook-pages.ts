@@ -107,9 +107,10 @@ export const leaveUserWordbookCatalog = () => {
 
 /** Draws the books page with the learner's own books, or with those that teachers gave. */
 export function renderUserWordbookCatalog(kind: WordbookKind) {
-  if (!upToDate) queueMicrotask(refreshUserWordbookCatalog)
-  upToDate = true
   const { status, books, error } = userWordbookCatalog[kind]
+  // They are forgotten when the learning history begins anew.
+  if (!upToDate || status === 'idle') queueMicrotask(refreshUserWordbookCatalog)
+  upToDate = true
   const ready = status === 'ready' || isGuestMode()
   drawPage(html`${booksHeadMarkup()}
     <div class="section-head"><h2>${kind === 'personal' ? ownWordbookLabel() : '老师布置'}</h2>${ready && html`<span>${books.length} 本</span>`}</div>
