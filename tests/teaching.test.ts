@@ -48,9 +48,8 @@ test("a student's day follows the task that the teacher has set, until it is end
   const home = new Promise<void>(resolve => {
     arrive = resolve
   })
-  await phone.route('**/learning_tasks?*', route => home.then(() => route.continue()))
+  await phone.route(/unlink_|learning_tasks\?/, route => home.then(() => route.continue()))
   await button(phone, '解除关系').click()
-  await phone.getByText('师生关系已解除').waitFor()
   await phone.keyboard.press('Escape')
   await button(phone, '首页').click()
   await phone.getByText('林老师教师布置').waitFor()

@@ -166,11 +166,10 @@ function studentMarkup({ teacher, invitations }: TeachingRelationships): Markup 
   ${invitations.length > 0 && html`<p class="note">同意后，教师可查看学习记录并布置任务。${name && '新教师会取代现在的教师。'}</p>`}`
 }
 
-/** Whom the reader learns with, or teaches, has changed. */
-function showRelations(message: string) {
+/** Whom the reader learns with, or teaches, has changed; they may have closed the dialog by now. */
+function relationsChanged() {
   openedRoom('teaching')?.dropEveryView()
   if (normalizedProfileRole() === 'student') void refreshTask()
-  return showIdentity(message)
 }
 
 /** What the former teacher has set ends with the relation. */
@@ -187,8 +186,8 @@ function respond(button: HTMLElement) {
   const accept = button.dataset.accept === 'true'
   return change(
     button,
-    () => respondToTeacherInvitation(button.dataset.invitationId ?? '', accept),
-    () => showRelations(accept ? '已建立师生关系' : '已拒绝邀请'),
+    () => respondToTeacherInvitation(button.dataset.invitationId ?? '', accept).then(relationsChanged),
+    () => showIdentity(accept ? '已建立师生关系' : '已拒绝邀请'),
   )
 }
 
@@ -196,8 +195,8 @@ function unlink(button: HTMLElement) {
   if (!confirm('解除师生关系？解除后教师无法继续查看你的学习记录或布置任务。')) return
   return change(
     button,
-    () => unlinkTeacherStudent(button.dataset.studentId ?? ''),
-    () => showRelations('师生关系已解除'),
+    () => unlinkTeacherStudent(button.dataset.studentId ?? '').then(relationsChanged),
+    () => showIdentity('师生关系已解除'),
   )
 }
 

@@ -8,6 +8,9 @@ it("takes over changes of the signed-in profile, and of nobody else's", () => {
   state.cloudProfile = { id: 'ann', role: 'user', display_name: 'Ann' } as CloudProfile
   changeProfile({ id: 'bob', display_name: 'Bob' })
   expect(state.cloudProfile?.display_name).toBe('Ann')
+  // A picture takes long to upload: a teacher may be looking at a student by then.
+  state.ui.studentId = 'carl'
   changeProfile({ id: 'ann', display_name: 'Anna' })
   expect(state.cloudProfile).toMatchObject({ display_name: 'Anna', role: 'user' })
+  expect(state.ui.studentId).toBe('carl')
 })

@@ -18,7 +18,6 @@ import { authErrorMessage, typedName } from './sign-in.ts'
 export function changeProfile(profile: Partial<CloudProfile>) {
   if (!state.cloudProfile || profile.id !== state.cloudProfile.id) return
   Object.assign(state.cloudProfile, profile)
-  state.ui.studentId = null
   saveState()
   render()
 }
