@@ -479,7 +479,11 @@ function retry() {
   render()
 }
 
-export const coachingPage: Page = { draw: drawPageOfCoaching }
+export const coachingPage: Page = {
+  draw: drawPageOfCoaching,
+  // Nothing on it comes with the learner's own records.
+  refresh: () => content().querySelector('.coaching') !== null,
+}
 export const coachingCommands: Command[] = [
   { on: '[data-action="retry-word-coaching"]', run: retry },
   { on: '[data-coaching="quick"]', run: withSetup(filterQuickly) },
