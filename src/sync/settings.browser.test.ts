@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest'
+import { displayCommands, renderTheme } from '../core/page/display-settings.ts'
+import { render } from '../core/page/render.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { SETTING_NAMES } from '../core/settings/table.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
@@ -27,4 +29,15 @@ it('reads back every setting as it was written', () => {
   openTestPage()
   mergeRemoteSettings(row)
   expect(state.settings).toEqual(settings)
+})
+
+it('leaves the theme on the page that is being tried on', () => {
+  openTestPage({ 'theme-settings': { draw: renderTheme } })
+  state.route = 'theme-settings'
+  render()
+  const option = document.querySelector<HTMLElement>('[data-theme-option="paper-green"]')!
+  displayCommands.find(({ on }) => option.matches(on))!.run(option, new Event('click'))
+  mergeRemoteSettings({ changes: {} })
+  render()
+  expect(document.documentElement.dataset.theme).toBe('paper-green')
 })

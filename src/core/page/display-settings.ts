@@ -38,7 +38,8 @@ export function renderDisplay() {
 }
 
 export function renderTheme() {
-  const selected = chosen()
+  // Settings that have come meanwhile have put the saved one back.
+  const selected = applyAppTheme(chosen())
   drawPage(html`<header class="page-head"><h1 class="page-title">界面皮肤</h1><p>选择后可直接预览</p></header>
     <div class="theme-grid" role="radiogroup" aria-label="界面皮肤">
       ${Object.entries(APP_THEMES).map(
