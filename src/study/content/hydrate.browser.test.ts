@@ -40,6 +40,14 @@ it('reviews words of other books, with content from the backend', async () => {
   expect(state.study.question?.options).toHaveLength(4)
 })
 
+it('reviews a word that an older copy keeps under its text', async () => {
+  state.progress['key:remote'] = completeInitialLearning({ contentId: 'far' }, Date.now() - 7 * DAY_MS)
+  const row = { word_id: 'far', lemma: 'remote', raw_meaning: 'adj. 遥远的' } as unknown as LearningWordRow
+  vi.mocked(getLearningItemsByIds).mockResolvedValue({ words: [row], phrases: [] })
+  await beginStudySession('review')
+  expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ word: 'remote' })
+})
+
 it('reviews entries of own word books, with content from the backend', async () => {
   const entry = { contentType: 'unmatched' as const, contentId: 'own' }
   state.progress['unmatched:own'] = completeInitialLearning(entry, Date.now() - 7 * DAY_MS)

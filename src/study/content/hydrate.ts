@@ -2,7 +2,6 @@ import { getLearningItemsByIds, getStudyCandidateItems, getUnmatchedLearningItem
 import { onLearningReset, state } from '../../core/state.ts'
 import { isFresh, RETRY_DELAY, SCHEMA } from '../../core/store/content-cache.ts'
 import { privateStudyItemCacheKey, privateWordbookSourceFromProgress, studyItemCacheKey } from '../../engine/items.ts'
-import { isDue } from '../../engine/schedule.ts'
 import type { ItemIdentityKey, StudyItem } from '../../engine/types.ts'
 import { catalogBooks, contentVersionOf, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
 import {
@@ -13,9 +12,8 @@ import {
   studyItemCacheRecords,
 } from '../../learning/item-cache.ts'
 import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../../learning/item-content.ts'
-import { allDueProgressEntries, historicalDueProgressEntries } from '../../learning/lists.ts'
-import { isPrivateStudyContent, type ProgressEntryRecord, privateStudyItemMatchesProgress, progressFor } from '../../learning/progress.ts'
-import { processedStudyDay } from '../../learning/study-day.ts'
+import { allDueProgressEntries, historicalDueProgressEntries, unfilteredDueProgressEntries } from '../../learning/lists.ts'
+import { isPrivateStudyContent, type ProgressEntryRecord, privateStudyItemMatchesProgress } from '../../learning/progress.ts'
 import { entryStudyItemFromRow, phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
 import { loadRevision, readRevisionCopy, userWordbookItems } from '../../library/wordbook-items.ts'
@@ -159,8 +157,8 @@ export async function warmDueStudyItems(
     if (!current()) return []
   }
   // Some may have been reviewed meanwhile.
-  const day = processedStudyDay()
-  const ready = studyItemsForProgressEntries(entries.filter(({ identity }) => isDue(progressFor(identity), day)))
+  const due = new Set(unfilteredDueProgressEntries().map(({ identity }) => identity.cacheKey))
+  const ready = studyItemsForProgressEntries(entries.filter(({ identity }) => due.has(identity.cacheKey)))
   warmWordStudyDetails(ready.slice(0, FIRST_WORDS)).catch(error => console.warn('Due word detail warm failed', error))
   return ready
 }
