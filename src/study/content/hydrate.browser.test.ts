@@ -92,12 +92,16 @@ it('asks nothing again that was reviewed while the rest was still being fetched'
 it('begins with what is at hand when the backend does not answer', async () => {
   learnElsewhere('silent')
   learnElsewhere('word-3')
-  vi.mocked(getLearningItemsByIds).mockReturnValue(new Promise(() => {}))
+  let arrive = (_: never) => {}
+  vi.mocked(getLearningItemsByIds).mockReturnValue(new Promise(resolve => (arrive = resolve)))
   const { setTimeout: wait } = window
   const patience = vi.spyOn(window, 'setTimeout')
   patience.mockImplementation(((run: () => void, ms = 0) => wait(run, ms === 10_000 ? 50 : ms)) as typeof setTimeout)
   await beginStudySession('review')
   expect(state.study.session?.queue.map(entry => entry.contentId)).toEqual(['word-3'])
+  // Whoever reviews next would wait for it as well.
+  arrive({ words: [], phrases: [] } as never)
+  await startStudyWarmup('review')
 })
 
 it('begins without a network with what was fetched while the home page was shown', async () => {
