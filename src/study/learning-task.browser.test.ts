@@ -109,6 +109,16 @@ it("disturbs nobody who has begun to study, or gone elsewhere, while the task's 
   expect([state.library.selectedBookCode, state.route]).toEqual(['cet4', 'me'])
 })
 
+it("waits for the task's book also when it was taken up a moment earlier, and is still loading", async () => {
+  const wanted: unknown[] = []
+  vi.mocked(takeUpBook).mockImplementation(async (_, code, isWanted) => {
+    choose(code)
+    wanted.push(isWanted?.())
+  })
+  await refreshTaskContext(task())
+  expect(wanted).toEqual([true])
+})
+
 it('is for students, and ends with its last day', async () => {
   state.cloudProfile!.role = 'user'
   await refreshTaskContext(task())

@@ -102,8 +102,8 @@ export async function beginWithTask(again = false): Promise<void> {
   const before = currentBookCode()
   const sameBook = () => currentBookCode() === before
   try {
-    // Who has begun to study meanwhile, or chosen another book, goes on with that.
-    await takeUpBook('word', book.code, () => sameBook() && state.route !== 'study')
+    // Who has begun to study meanwhile, or chosen another book, goes on with that. The task's own may still be loading.
+    await takeUpBook('word', book.code, () => [before, book.code].includes(currentBookCode()) && state.route !== 'study')
   } finally {
     // The day has yet to begin with it. The task may have been read anew meanwhile.
     if (sameBook() && state.ui.learningTask?.id === task.id) state.ui.learningTask.takenUp = takenUp
