@@ -11,6 +11,21 @@ afterAll(() => site?.close())
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 
+/** Ends the relation on a slow line, and closes the dialog before the answer is there. The result lets the line go on. */
+async function unlinkSlowly(page: Page) {
+  await button(page, '我的').click()
+  await page.getByRole('button', { name: '查看身份' }).click()
+  page.once('dialog', question => question.accept())
+  let arrive = () => {}
+  const line = new Promise<void>(resolve => {
+    arrive = resolve
+  })
+  await page.route(/unlink_|learning_tasks\?/, route => line.then(() => route.continue()))
+  await button(page, '解除关系').click()
+  await page.keyboard.press('Escape')
+  return arrive
+}
+
 test("a student's day follows the task that the teacher has set, until it is ended", async () => {
   const teacher = await makeAccount('teacher', { displayName: '林老师' })
   const student = await makeAccount('student', { teacher, displayName: '周子涵' })
@@ -40,21 +55,22 @@ test("a student's day follows the task that the teacher has set, until it is end
   await notice(desk, '学习任务已创建')
   await phone.reload()
   await phone.getByText('林老师教师布置').waitFor()
-  await button(phone, '我的').click()
-  await phone.getByRole('button', { name: '查看身份' }).click()
-  phone.once('dialog', question => question.accept())
-  // A slow line: the student is faster.
-  let arrive = () => {}
-  const home = new Promise<void>(resolve => {
-    arrive = resolve
-  })
-  await phone.route(/unlink_|learning_tasks\?/, route => home.then(() => route.continue()))
-  await button(phone, '解除关系').click()
-  await phone.keyboard.press('Escape')
+  const arrive = await unlinkSlowly(phone)
   await button(phone, '首页').click()
   await phone.getByText('林老师教师布置').waitFor()
   arrive()
   await phone.getByText('林老师教师布置').waitFor({ state: 'detached' })
+})
+
+test('a student whom the teacher has given up leaves the list that is open by then', async () => {
+  const teacher = await makeAccount('teacher')
+  await makeAccount('student', { teacher, displayName: '周子涵' })
+  const desk = await site.open({ ...DESKTOP, account: teacher })
+  const arrive = await unlinkSlowly(desk)
+  await button(desk, '教学').click()
+  await desk.getByText('周子涵').waitFor()
+  arrive()
+  await desk.getByText('周子涵').waitFor({ state: 'detached' })
 })
 
 test('a teacher gives a word book to students, and the page tells at once who has it', async () => {

@@ -170,6 +170,7 @@ function studentMarkup({ teacher, invitations }: TeachingRelationships): Markup 
 function relationsChanged() {
   openedRoom('teaching')?.dropEveryView()
   if (normalizedProfileRole() === 'student') void refreshTask()
+  else if (state.route === 'people') render()
 }
 
 /** What the former teacher has set ends with the relation. */
