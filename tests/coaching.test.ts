@@ -97,10 +97,18 @@ test('a teacher coaches a student on the own screen, and the own study stays as 
   await page.keyboard.press('Tab')
   await page.getByText('已选 12 词').waitFor()
   await box(second).waitFor({ state: 'detached' })
+  // A mark that fails is told to who has gone on, too.
+  await page.route('**/functions/v1/word-coaching', route =>
+    route.request().postDataJSON().action === 'paper' ? route.abort() : route.fallback(),
+  )
+  const marked = await hold('paper')
+  await button('标记已学').click()
+  await button('首页').click()
+  marked()
+  await page.getByText('网络连接失败').waitFor()
 
   expect(await answersOf(student)).toBe(2)
   expect(await answersOf(teacher)).toBe(0)
-  await button('首页').click()
   await button('新学').click()
   expect(await word()).toBe(own)
   await page.context().close()

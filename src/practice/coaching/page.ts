@@ -307,7 +307,8 @@ async function work(now: Setup, operation: (isWanted: () => boolean) => Promise<
   try {
     await operation(isWanted)
   } catch (error) {
-    if (!isWanted()) return
+    // Also when the teacher has gone to another page.
+    if (setup !== now) return
     now.error = failureText(error, '操作失败，请重试')
     toast(now.error)
   } finally {
