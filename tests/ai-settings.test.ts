@@ -148,9 +148,12 @@ test('who has the right connects a provider of their own, until it is taken away
 
   await field('route').selectOption('official')
   await field('clearKey').check()
+  const confirmed = page.waitForResponse('**/rpc/get_local_ai_access')
   await button(page, '保存使用方式').click()
   await notice(page, '本机 API 密钥已删除')
   await page.getByText('官方默认').waitFor()
+  // Saving has asked for the right once more. The answer comes before that is taken away.
+  await (await confirmed).finished()
 
   await ask('service', right, { method: 'DELETE' })
   await button(page, '保存使用方式').click()

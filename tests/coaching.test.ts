@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Account, ask, makeAccount } from './accounts.ts'
-import { DESKTOP, PHONE, startPage } from './page.ts'
+import { DESKTOP, notice, PHONE, startPage } from './page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -105,7 +105,7 @@ test('a teacher coaches a student on the own screen, and the own study stays as 
   await button('标记已学').click()
   await button('首页').click()
   marked()
-  await page.getByText('网络连接失败').waitFor()
+  await notice(page, /^网络连接失败/)
 
   expect(await answersOf(student)).toBe(2)
   expect(await answersOf(teacher)).toBe(0)

@@ -78,6 +78,7 @@ test('a step back leads to the same page, whatever asks for it', async () => {
   await main(page, '我的').click()
   await page.getByText('显示设置').click()
   await page.getByText('界面皮肤').click()
+  await followed(page, 'theme-settings')
   await page.evaluate(async () => {
     const stepped = new Promise(done => addEventListener('popstate', () => setTimeout(done), { once: true }))
     for (const control of ['[data-action="cancel-theme"]', '#desktopBackButton', '[data-route="theme-settings"]'])

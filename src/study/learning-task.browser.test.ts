@@ -51,22 +51,16 @@ it("makes a teacher's task the learner's day: its book, and never fewer words th
   expect([todayTarget(), taskSourceLabel()]).toEqual([10, ''])
 })
 
-it('shows no task again that was ended while an earlier answer was on its way', async () => {
-  vi.mocked(getLearningTasksForStudent).mockResolvedValueOnce([task()]).mockResolvedValueOnce([])
+it.each([
+  ['no task again that was ended while an earlier answer was on its way', async () => [], undefined],
+  ['the task that was read when the question after it got no answer', () => Promise.reject(new TypeError('Failed to fetch')), 'one'],
+])('shows %s', async (_, later, shown) => {
+  vi.mocked(getLearningTasksForStudent).mockResolvedValueOnce([task()]).mockImplementationOnce(later)
   vi.mocked(getProfilesByIds).mockResolvedValueOnce([])
   const [before, after] = [await readLearningTask('lin'), await readLearningTask('lin')]
   await refreshTaskContext(after())
   await refreshTaskContext(before())
-  expect(state.ui.learningTask).toBeNull()
-})
-
-it('shows the task that was read when the question after it got no answer', async () => {
-  vi.mocked(getLearningTasksForStudent).mockResolvedValueOnce([task()]).mockRejectedValueOnce(new TypeError('Failed to fetch'))
-  vi.mocked(getProfilesByIds).mockResolvedValueOnce([])
-  const [read, lost] = [await readLearningTask('lin'), await readLearningTask('lin')]
-  await refreshTaskContext(lost())
-  await refreshTaskContext(read())
-  expect(state.ui.learningTask?.id).toBe('one')
+  expect(state.ui.learningTask?.id).toBe(shown)
 })
 
 it('begins each day with the task, and leaves alone what the learner chooses after that', async () => {
