@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { NOTHING } from '../../tests/nothing.ts'
 import '../app/features.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { openTestPage } from '../core/page.fixture.ts'
@@ -51,7 +52,7 @@ it('leaves nothing of a deleted account, and everything of the others', async ()
   })
   expect(localStorage.getItem('quillora_state')).not.toContain('ann')
   expect(signedOut).toHaveBeenCalledWith(null)
-  expect(state).toMatchObject({ cloudProfile: null, cloudOwnerId: null, progress: {} })
+  expect(state).toMatchObject({ cloudProfile: null, cloudOwnerId: null, progress: NOTHING })
 })
 
 it('stores nothing anew when the session ends meanwhile', async () => {
@@ -67,7 +68,7 @@ it('stores nothing anew when the session ends meanwhile', async () => {
 it('leaves nothing either where the session had ended before another tab told of the deletion', async () => {
   leaveAccount()
   await followDeletion({ key: 'quillora_deleted_account_v1', newValue: 'ann' })
-  expect(await hydrate('ann')).toMatchObject({ progress: {}, runtime: null })
+  expect(await hydrate('ann')).toMatchObject({ progress: NOTHING, runtime: null })
   expect(Object.keys(sessionStorage)).toEqual([])
 })
 
@@ -77,8 +78,8 @@ it('leaves nothing either where the profile arrives while another tab tells of t
   const followed = followDeletion({ key: 'quillora_deleted_account_v1', newValue: 'ann' })
   Object.assign(state, { cloudProfile, cloudOwnerId: 'ann', progress })
   await followed
-  expect(state).toMatchObject({ cloudProfile: null, cloudOwnerId: null, progress: {} })
-  expect(await hydrate('ann')).toMatchObject({ progress: {}, runtime: null })
+  expect(state).toMatchObject({ cloudProfile: null, cloudOwnerId: null, progress: NOTHING })
+  expect(await hydrate('ann')).toMatchObject({ progress: NOTHING, runtime: null })
 })
 
 it('tells of a step that failed after it has done the others', async () => {

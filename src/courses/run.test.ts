@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { NOTHING } from '../../tests/nothing.ts'
 import {
   advance,
   answerMatches,
@@ -61,7 +62,7 @@ test('a kept run goes on at its question when others have come and gone', () => 
   const kept = JSON.parse(JSON.stringify(run))
   expect(restoreRun(kept, questions)).toEqual(run)
   const now = [question('new'), question('b'), question('c')]
-  expect(restoreRun(kept, now)).toMatchObject({ questionIds: ['b', 'c', 'new'], index: 0, answers: {}, draftSelected: 'went' })
+  expect(restoreRun(kept, now)).toMatchObject({ questionIds: ['b', 'c', 'new'], index: 0, answers: NOTHING, draftSelected: 'went' })
   const gone = [question('a'), question('c')]
   expect(restoreRun(kept, gone)).toMatchObject({ index: 1, draftSelected: '', answers: { a: { correct: true } } })
   expect(isBegun(restoreRun(null, questions))).toBe(false)

@@ -1,4 +1,5 @@
 import { describe, expect, it } from 'vitest'
+import { NOTHING } from '../../tests/nothing.ts'
 import type { DailyActivityRecord } from '../core/state.ts'
 import {
   acknowledgeBatch,
@@ -38,7 +39,7 @@ describe('a day’s record', () => {
     expect(hasPending(record)).toBe(true)
     captureChanges(record)
     record.totalActions -= 1
-    expect(prepare(record)).toMatchObject({ day: DAY, delta: { totalActions: 2 }, floor: {}, resetAt: 0 })
+    expect(prepare(record)).toMatchObject({ day: DAY, delta: { totalActions: 2 }, floor: NOTHING, resetAt: 0 })
     expect(prepare(ensureRecord(7, true))).toMatchObject({ delta: { totalActions: 0 }, floor: { totalActions: 7 } })
   })
 
@@ -68,7 +69,7 @@ describe('a day’s record', () => {
     })
     expect(merged.syncV1).toBe(local.syncV1)
     expect(mergeRemoteRecord(local, row(12, 3))).toBe(local)
-    expect(mergeRemoteRecord(null, row(12))).toMatchObject({ totalActions: 12, syncV1: { delta: {}, observed: { totalActions: 12 } } })
+    expect(mergeRemoteRecord(null, row(12))).toMatchObject({ totalActions: 12, syncV1: { delta: NOTHING, observed: { totalActions: 12 } } })
   })
 })
 

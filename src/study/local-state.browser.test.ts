@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { NOTHING } from '../../tests/nothing.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { reconcileStartupAccount, resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { features } from '../core/features.ts'
@@ -115,10 +116,15 @@ it('keeps two accounts of one browser apart, and gives each back what it has not
   state.settings.dailyNew = 45
   state.settings.changedAt.dailyNew = state.pendingSync.settings.dailyNew = 5
   await signOut()
-  expect(state).toMatchObject({ progress: {}, marks: { words: {} }, settings: { dailyNew: 30 }, pendingSync: { settings: {} } })
+  expect(state).toMatchObject({
+    progress: NOTHING,
+    marks: { words: NOTHING },
+    settings: { dailyNew: 30 },
+    pendingSync: { settings: NOTHING },
+  })
 
   await signIn('bob')
-  expect(state).toMatchObject({ progress: {}, activity: {}, marks: { words: {} }, pendingSync: { learningEvents: [] } })
+  expect(state).toMatchObject({ progress: NOTHING, activity: NOTHING, marks: { words: NOTHING }, pendingSync: { learningEvents: [] } })
   await answer('b')
   await signOut()
   expect(Object.keys((await hydrate('bob')).progress)).toEqual(['id:b'])
@@ -151,7 +157,7 @@ it("leaves a guest's choices with the guest when another tab has signed in", asy
   await reload()
   session = 'ann'
   reconcileStartupAccount()
-  expect(state).toMatchObject({ accessMode: 'auth', cloudOwnerId: 'ann', settings: { dailyNew: 30 }, pendingSync: { settings: {} } })
+  expect(state).toMatchObject({ accessMode: 'auth', cloudOwnerId: 'ann', settings: { dailyNew: 30 }, pendingSync: { settings: NOTHING } })
 })
 
 it('takes nothing from the store when the account changes during the reading', async () => {
@@ -170,7 +176,7 @@ it('moves what only the old whole copy holds into the store', async () => {
   await hydrateLocalLearningState()
   const stored = await hydrate('ann')
   expect([Object.keys(stored.progress), stored.activity['2026-01-02'].totalActions]).toEqual([['id:a'], 7])
-  expect(JSON.parse(localStorage.getItem('quillora_state')!)).toMatchObject({ progress: {}, runtimeInLearningStore: true })
+  expect(JSON.parse(localStorage.getItem('quillora_state')!)).toMatchObject({ progress: NOTHING, runtimeInLearningStore: true })
 })
 
 it('counts nothing twice while the store can be read but not written', async () => {

@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
+import { NOTHING } from '../../tests/nothing.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
@@ -352,7 +353,7 @@ it('mixes nothing when another account signs in while records are being sent', a
   expect(state.pendingSync.learningEvents).toHaveLength(3)
   await flushCloudSync()
   expect([await today(ann), (await stored(ann, 'learning_events')).length, dailyRecord().totalActions]).toEqual([[3], 3, 3])
-  expect(state.pendingSync).toMatchObject({ learningEvents: [], progress: {}, daily: {} })
+  expect(state.pendingSync).toMatchObject({ learningEvents: [], progress: NOTHING, daily: NOTHING })
 })
 
 it('counts once what it could not store as being sent, and another page has sent since', async () => {

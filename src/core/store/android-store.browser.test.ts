@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { NOTHING } from '../../../tests/nothing.ts'
 import '../../../server/android-host.js'
 import { ensureRecord } from '../../engine/daily-sync.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
@@ -82,7 +83,7 @@ it('keeps what the application refuses, and hands it over as soon as it takes it
   await store.commitLearningAnswer('ann', { ...answer('b', 4), daily: daily(4) })
   expect(await kept()).toEqual([['id:a', 'id:b'], 4, ['e-b']])
   expect(Object.keys(JSON.parse(host.loadLocalProgress!('ann')).words)).toEqual(['a', 'b'])
-  expect(await browser.hydrate('ann')).toMatchObject({ progress: {}, activity: {} })
+  expect(await browser.hydrate('ann')).toMatchObject({ progress: NOTHING, activity: NOTHING })
 })
 
 it('fails when the application cannot read its records: nothing of them would count any more', async () => {
