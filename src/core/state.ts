@@ -63,6 +63,8 @@ export interface DailyActivityRecord {
   updatedAt: number
   /** When the learner last changed the day's plan, on any device. */
   plannedAt?: number
+  /** The target that was planned then. */
+  plannedTarget?: number
   wordbookStudySeconds?: Record<string, { studySeconds: number; phraseStudySeconds: number }>
   newQueueWordIds?: string[]
   newQueueWordScope?: string

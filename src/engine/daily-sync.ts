@@ -193,7 +193,7 @@ function recordFromRow(row: RemoteDailyRow, local: DailyActivityRecord | null, u
     newQueuePhraseScope: local?.newQueuePhraseScope ?? '',
     wordbookStudySeconds: local?.wordbookStudySeconds ?? {},
     syncV1: local?.syncV1,
-    ...(local?.plannedAt && { plannedAt: local.plannedAt }),
+    ...(local?.plannedAt && { plannedAt: local.plannedAt, plannedTarget: local.plannedTarget }),
     updatedAt,
   }
 }

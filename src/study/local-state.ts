@@ -204,12 +204,14 @@ function take(stored: StoredLearning, changes: StoreChanges) {
     if (hasPending(activity[day]) && !unsentMark('daily', day)) markUnsent('daily', day, activity[day].updatedAt)
   }
   takeAnswers(stored.outbox, new Set(changes.sent))
+  // Whichever page has stored its record last: a day's plan is the one that was made last.
+  const plans = Object.entries(activity).flatMap(([day, { plannedTarget }]) => (plannedTarget ? [[day, plannedTarget]] : []))
+  Object.assign(state.dailyPlans, stored.runtime?.dailyPlans, Object.fromEntries(plans))
   if (!stored.runtime) return
   const runtime = stateFrom({ ...stored.runtime })
   const { pendingSync: pending, ...fields } = clockedFields(state, runtime)
   Object.assign(state, fields)
   Object.assign(pendingSync, pending)
-  Object.assign(state.dailyPlans, runtime.dailyPlans)
   applyGlobalTextScale()
   applyAppTheme()
 }

@@ -11,6 +11,7 @@ import { normalizeProgress } from '../engine/progress.ts'
 import type { ContentMark, LearningEvent } from '../engine/types.ts'
 import type * as Dates from '../learning/daily-record.ts'
 import type * as Local from './local-state.ts'
+import type * as Today from './plan/today.ts'
 
 type Tab = typeof Fixture &
   typeof Idle &
@@ -20,7 +21,8 @@ type Tab = typeof Fixture &
   typeof Persist &
   typeof Save &
   typeof Dates &
-  typeof Local
+  typeof Local &
+  typeof Today
 const FILES = [
   'core/page.fixture',
   'core/idle',
@@ -31,6 +33,7 @@ const FILES = [
   'core/store/save',
   'learning/daily-record',
   'study/local-state',
+  'study/plan/today',
 ]
 let frames: HTMLIFrameElement[] = []
 
@@ -111,6 +114,19 @@ it('stores its own record without removing what a page that is closed by now had
   const pendingSync = { settings: { dailyNew: 5 }, progress: { 'id:a': 5 } }
   expect((await two.hydrate('ann')).runtime).toMatchObject({ settings: { dailyNew: 45 }, pendingSync, dailyPlans: { '2026-01-02': 7 } })
   release?.()
+})
+
+it("keeps the day's target that was changed last, whichever page stores its record after that", async () => {
+  const [one, two] = [await open(), await open()]
+  one.setTodayTarget(30)
+  const [day] = Object.keys(one.state.dailyPlans)
+  await vi.waitFor(() => expect(two.state.dailyPlans[day]).toBe(30))
+  const heard = new Promise(two.onOtherPageWrite)
+  await one.saveRuntime('ann', one.durableRuntimeStateSnapshot())
+  await heard
+  two.setTodayTarget(45)
+  await two.adoptOtherPages()
+  await vi.waitFor(() => expect([one.state.dailyPlans[day], two.state.dailyPlans[day]]).toEqual([45, 45]))
 })
 
 it('forgets a history that another page has replaced', async () => {

@@ -59,7 +59,7 @@ function takePlan(day: StudyDay, record: DailyActivityRecord, row: Partial<PastD
   // Nobody has planned today: what another device's book asks for is not what this one's does.
   if (row.planned_at === null && day === currentStudyDay()) return
   state.dailyPlans[day] = row.target_new || state.settings.dailyNew
-  if (remote) record.plannedAt = remote
+  if (remote) Object.assign(record, { plannedAt: remote, plannedTarget: state.dailyPlans[day] })
 }
 
 /** Brings rows of `study_daily` into the record. Gives the days that have changed. */

@@ -164,7 +164,7 @@ export function planDay(target: number) {
   const day = currentStudyDay()
   state.dailyPlans[day] = target
   const record = dailyRecord(day)
-  record.plannedAt = clockAfter(record.plannedAt ?? 0)
+  Object.assign(record, { plannedAt: clockAfter(record.plannedAt ?? 0), plannedTarget: target })
   touchDailyRecord(day)
 }
 
