@@ -7,8 +7,10 @@ import * as books from '../cloud/wordbooks.ts'
 import { features } from '../core/features.ts'
 import { takeLearningCommit } from '../core/idle.ts'
 import { closeDialog } from '../core/page/dialogs.ts'
+import { navigateTo } from '../core/page/navigate.ts'
 import { openTestPage } from '../core/page.fixture.ts'
-import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
+import { type AppStudySession, type CloudProfile, clearAccountState, state } from '../core/state.ts'
+import { createSession } from '../engine/session.ts'
 import { currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { loadLibrary, selectStudyBook } from '../library/book.ts'
 import { hydrateLibraryFromCache } from '../library/device-copy.ts'
@@ -16,7 +18,7 @@ import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '
 import { correctRevisionCopy, forgetRevision, loadUserWordbookDetails, openedWordbook } from '../library/wordbook-items.ts'
 import { setGlobalDailyTarget, startedToday, todayTarget } from './plan/today.ts'
 import { entryCorrectionSubmits, showUserWordbookCorrectionEditor } from './reports/correction.ts'
-import { activateUserWordbookStudy } from './user-wordbook.ts'
+import { activateUserWordbookStudy, requestUserWordbookStudy } from './user-wordbook.ts'
 
 let learner: Account
 let teacher: Account
@@ -78,6 +80,19 @@ test('an own book is studied, corrected and there again without a network, until
   vi.restoreAllMocks()
   await selectStudyBook('word', 'cet4')
   expect([hasActiveUserWordbookStudy(), WORDS[0].bookCode]).toEqual([false, 'cet4'])
+})
+
+test('who leaves the page while its book is loading goes on with what they study meanwhile', async () => {
+  await selectStudyBook('word', 'cet4')
+  const saved = await books.createPersonalWordbook(request('慢慢来', 'zyx', 'wvu'))
+  await loadUserWordbookDetails(await bookOf(saved.wordbook_id))
+  state.route = 'user-wordbook'
+  const starting = requestUserWordbookStudy(openedWordbook.book!)
+  navigateTo('home')
+  const session = createSession({ sessionId: 's', now: Date.now() }) as AppStudySession
+  state.study.session = session
+  await starting
+  expect([state.route, hasActiveUserWordbookStudy(), state.study.session]).toEqual(['home', false, session])
 })
 
 test('a correction counts though its sheet is closed before the answer', async () => {

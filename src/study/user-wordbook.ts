@@ -3,7 +3,7 @@ import type { UserWordbook } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
-import { pinAccount } from '../core/pin.ts'
+import { pinAccount, pinPage } from '../core/pin.ts'
 import { state } from '../core/state.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
 import { dropStudySession } from '../learning/drop-session.ts'
@@ -64,8 +64,10 @@ export async function activateUserWordbookStudy(book: UserWordbook, wanted = () 
 
 /** Studies a user's word book from its page. */
 export async function requestUserWordbookStudy(book: UserWordbook): Promise<void> {
-  await activateUserWordbookStudy(book)
-  await beginStudySession('new')
+  // Who has left the page meanwhile goes on with the old book.
+  const current = pinPage()
+  await activateUserWordbookStudy(book, current)
+  if (current()) await beginStudySession('new')
 }
 
 const start = (button: HTMLElement) =>
