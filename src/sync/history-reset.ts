@@ -11,10 +11,12 @@ import { replaceOwner } from '../core/store/learning-store.ts'
 import { noteHistoryArrived, queueWebLearningWrite, webStoreReady } from '../core/store/persist.ts'
 import { durableRuntimeStateSnapshot, saveState } from '../core/store/save.ts'
 import { acknowledgeBatch, COUNTERS, type Counter, captureChanges, type DailySyncState, takeBack } from '../engine/daily-sync.ts'
+import { localProgressStateClock, restoredProgress, statesOf } from '../engine/progress.ts'
 import { clockAfter, getCurrentStudyDay, timestampOf } from '../engine/study-day.ts'
-import type { ContentMark, ContentType, LearningEvent, StudyDay } from '../engine/types.ts'
+import type { ContentMark, ContentType, LearningEvent, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { markBucket } from '../learning/marks.ts'
+import { progressKeyOf } from '../learning/progress.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { adoptAnswers, adoptOtherPages } from '../study/local-state.ts'
 import { isDataRefusal } from './outbox.ts'
@@ -188,10 +190,26 @@ function unsentMarks(entries: ReadonlySet<string>): UnsentMark[] {
   })
 }
 
-function putMark({ key, marker, type, id, mark }: UnsentMark) {
+/** The mark was taken back, which the backend's entry doesn't know: it becomes again what it was before. */
+function restoreProgress(key: string, kept: ProgressEntry) {
+  const entry = state.progress[key]
+  // Only an item that is marked as known is never due.
+  if (entry?.masteryStage !== 'mastered' || entry.nextDue) return
+  const { contentType, contentId, userEntryId, userWordbookId, revisionId, revisionItemId } = entry
+  const ids = { contentType, contentId, userEntryId, userWordbookId, revisionId, revisionItemId }
+  const now = clockAfter(localProgressStateClock(entry))
+  state.progress[key] = { ...restoredProgress(kept, ids, now), stateClocks: statesOf(entry) }
+  // The mark carries the progress of a user entry.
+  if (contentType !== 'unmatched') markUnsent('progress', key, now)
+}
+
+/** `former`: the progress that the device had. */
+function putMark({ key, marker, type, id, mark }: UnsentMark, former: State['progress']) {
   const marks = markBucket(type)
-  const remote = Object.hasOwn(marks, id) ? marks[id].updatedAt : 0
-  if (remote > (mark.masterUpdatedAt || marker)) return
+  const remote = Object.hasOwn(marks, id) ? marks[id] : null
+  if (remote && remote.updatedAt > (mark.masterUpdatedAt || marker)) return
+  const progressKey = progressKeyOf(type, id)
+  if (!mark.isMasteredOverride) restoreProgress(progressKey, remote?.previousProgress ?? former[progressKey])
   marks[id] = mark
   markUnsent('marks', key, marker)
 }
@@ -200,7 +218,7 @@ function putMark({ key, marker, type, id, mark }: UnsentMark) {
 function putPlan(day: StudyDay, target: number, plannedAt = 0) {
   if (plannedAt <= (state.activity[day]?.plannedAt ?? 0)) return
   const record = dailyRecord(day)
-  Object.assign(record, { plannedAt, updatedAt: clockAfter(record.updatedAt) })
+  Object.assign(record, { plannedAt, plannedTarget: target, updatedAt: clockAfter(record.updatedAt) })
   state.dailyPlans[day] = target
   markUnsent('daily', day, record.updatedAt)
 }
@@ -229,12 +247,12 @@ async function rebuild(
   runLearningResets()
   forgetHistory()
   mergeHistoryAtOnce(history)
+  for (const mark of marks) putMark(mark, before.progress)
   // Copies: each remembers the state that it makes, which must be the former one should this fail.
   const unsent = answers.flatMap(event => (retained.has(event.event_id) ? { ...event } : [])).sort((a, b) => answeredAt(a) - answeredAt(b))
   const known = knownAnswers(unsent)
   for (const event of unsent) replayAnswer(event, before, revisions, known.has(event))
   for (const [day, added] of growth) addGrowth(day, added, books)
-  for (const mark of marks) putMark(mark)
   for (const [day, { plannedAt }] of Object.entries(before.activity)) putPlan(day, before.dailyPlans[day], plannedAt)
   Object.assign(state.ui, { learningHistoryResetAt: resetAt, lastSuccessfulSyncAt: null })
 

@@ -15,13 +15,14 @@ import { hydrate, mergeSnapshot, takeDay } from '../core/store/learning-store.ts
 import { webLearningWritesSettled } from '../core/store/persist.ts'
 import { acknowledgeBatch, prepareBatch } from '../engine/daily-sync.ts'
 import { normalizeProgress } from '../engine/progress.ts'
-import type { LearningEvent } from '../engine/types.ts'
+import type { LearningEvent, StudyItem } from '../engine/types.ts'
 import { setBooks } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { deleteUserWordbook } from '../private_library/rich-documents.ts'
 import { persistLearningTransaction } from '../study/commit.ts'
 import { hydrateLocalLearningState } from '../study/local-state.ts'
+import { toggleManualMaster } from '../study/mastery.ts'
 import { setTodayTarget, todayTarget } from '../study/plan/today.ts'
 import { recordAnswer } from './answers.fixture.ts'
 import { mergeRemoteDaily, studyDailyRow, wordStages } from './daily.ts'
@@ -414,6 +415,22 @@ describe('after the backend has rewritten the history', () => {
     await webLearningWritesSettled()
     const device = await hydrate(account.id)
     expect([Object.keys(device.progress).length, device.outbox]).toEqual([3, []])
+  })
+
+  it('gives a word back what was learned of it when its mark as known was taken back and that is not sent yet', async () => {
+    const account = await makeAccount()
+    await signIn(account)
+    const word = { contentType: 'word', contentId: words[0], word: 'w' } as StudyItem
+    await answer(words[0])
+    toggleManualMaster(word)
+    await flushCloudSync()
+    toggleManualMaster(word)
+    await answer(words[0])
+    await ask('service', '/rest/v1/learning_history_resets', { body: { user_id: account.id, reset_at: iso(Date.now() + 5000) } })
+    await flushCloudSync()
+    expect(state.progress[`id:${words[0]}`]).toMatchObject({ masteryStage: 'learning', correctCount: 2 })
+    const [[row], [mark]] = [await stored(account, 'user_word_progress'), await stored(account, 'user_word_marks')]
+    expect([row.mastery_stage, row.correct_count, mark.is_mastered_override]).toEqual(['learning', 2, false])
   })
 
   it('keeps an answer that another page has stored a moment ago', async () => {
