@@ -198,7 +198,8 @@ function restoreProgress(key: string, kept: ProgressEntry) {
   const { contentType, contentId, userEntryId, userWordbookId, revisionId, revisionItemId } = entry
   const ids = { contentType, contentId, userEntryId, userWordbookId, revisionId, revisionItemId }
   const now = clockAfter(localProgressStateClock(entry))
-  state.progress[key] = { ...restoredProgress(kept, ids, now), stateClocks: statesOf(entry) }
+  // The unsent answers that `kept` knows aren't given again.
+  state.progress[key] = { ...restoredProgress(kept, ids, now), stateClocks: [...statesOf(kept), ...statesOf(entry)] }
   // The mark carries the progress of a user entry.
   if (contentType !== 'unmatched') markUnsent('progress', key, now)
 }

@@ -417,13 +417,18 @@ describe('after the backend has rewritten the history', () => {
     expect([Object.keys(device.progress).length, device.outbox]).toEqual([3, []])
   })
 
-  it('gives a word back what was learned of it when its mark as known was taken back and that is not sent yet', async () => {
+  it.each([
+    ['was taken back and that is not sent yet', true],
+    ['was taken back before it had reached the backend', false],
+  ])('gives a word back what was learned of it when its mark as known %s', async (_what, arrived) => {
     const account = await makeAccount()
     await signIn(account)
     const word = { contentType: 'word', contentId: words[0], word: 'w' } as StudyItem
     await answer(words[0])
     toggleManualMaster(word)
     await flushCloudSync()
+    // The progress goes first.
+    if (!arrived) await ask('service', `/rest/v1/user_word_marks?user_id=eq.${account.id}`, { method: 'DELETE' })
     toggleManualMaster(word)
     await answer(words[0])
     await ask('service', '/rest/v1/learning_history_resets', { body: { user_id: account.id, reset_at: iso(Date.now() + 5000) } })
@@ -431,6 +436,7 @@ describe('after the backend has rewritten the history', () => {
     expect(state.progress[`id:${words[0]}`]).toMatchObject({ masteryStage: 'learning', correctCount: 2 })
     const [[row], [mark]] = [await stored(account, 'user_word_progress'), await stored(account, 'user_word_marks')]
     expect([row.mastery_stage, row.correct_count, mark.is_mastered_override]).toEqual(['learning', 2, false])
+    expect(await today(account)).toEqual([2])
   })
 
   it('keeps an answer that another page has stored a moment ago', async () => {
