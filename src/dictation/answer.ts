@@ -272,10 +272,11 @@ async function skipDictationAssessment(button: HTMLElement) {
   const release = busyButton(button, button.textContent ?? '')
   try {
     await skipDictationSelfAssessment(paper.paperId)
-    // Whoever has begun to judge meanwhile goes on.
-    if (!current() || view.assessing || paper.result) return
+    if (!current() || paper.result) return
     paper.skipped = true
     tasksChanged()
+    // Whoever has begun to judge meanwhile goes on.
+    if (view.assessing) return
     assess(false)
     toast('已跳过自评，不生成成绩或错词进度')
   } catch (error) {

@@ -96,16 +96,17 @@ export async function beginWithTask(again = false): Promise<void> {
   const book = BOOKS.find(({ id }) => id === task?.book_id)
   const day = currentStudyDay()
   if (!task || !book || (task.takenUp === day && !again)) return
-  const { takenUp } = task
-  task.takenUp = day
-  if (activeLearningTask()) return
+  if (activeLearningTask()) {
+    task.takenUp = day
+    return
+  }
   const before = currentBookCode()
   const sameBook = () => currentBookCode() === before
   try {
     // Who has begun to study meanwhile, or chosen another book, goes on with that. The task's own may still be loading.
     await takeUpBook('word', book.code, () => [before, book.code].includes(currentBookCode()) && state.route !== 'study')
   } finally {
-    // The day has yet to begin with it. The task may have been read anew meanwhile.
-    if (sameBook() && state.ui.learningTask?.id === task.id) state.ui.learningTask.takenUp = takenUp
+    // Otherwise the day has yet to begin with it. The task may have been read anew meanwhile.
+    if (!sameBook() && state.ui.learningTask?.id === task.id) state.ui.learningTask.takenUp = day
   }
 }

@@ -184,7 +184,8 @@ async function adopt(changes: StoreChanges) {
     const stored = await readChanges(changes)
     if (current()) take(stored, changes)
   })
-  if (state.route === 'home') render()
+  // There, a theme that is being tried on was put back just now.
+  if (state.route === 'home' || state.route === 'theme-settings') render()
 }
 
 function take(stored: StoredLearning, changes: StoreChanges) {

@@ -1,14 +1,12 @@
-import { expect, inject, it, vi } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { ask, makeAccount } from '../../tests/accounts.ts'
-import { signInAs } from '../cloud/cloud.fixture.ts'
-import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
 import { type Command, match } from '../core/commands.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
-import { openTestPage } from '../core/page.fixture.ts'
-import { type CloudProfile, state } from '../core/state.ts'
+import { state } from '../core/state.ts'
 import { addStudyDays } from '../engine/study-day.ts'
 import * as room from './room.ts'
+import { openStudent } from './student.fixture.ts'
 
 const page = () => document.getElementById('content')?.textContent?.replace(/\s+/g, ' ') ?? ''
 const day = (days: number) => addStudyDays(Date.now(), days)
@@ -30,12 +28,7 @@ it('gives a student tasks, shows the one that counts today, and ends each of the
   await ask('service', '/rest/v1/user_word_progress', { body: learnt })
   await ask('service', '/rest/v1/study_daily', { body: { user_id: student.id, study_date: day(0), new_words: 1, total_actions: 3 } })
 
-  openTestPage(room.pages)
-  QUILLORA_SUPABASE.url = inject('backendUrl')
-  signInAs(teacher)
-  state.cloudProfile = { id: teacher.id, role: 'teacher' } as CloudProfile
-  state.ui.studentId = student.id
-  navigateTo('student-detail')
+  openStudent(teacher, 'teacher', student.id)
   await expect.poll(page).toContain(`小雨学生 · 雅思核心词汇 · 最近学习 ${day(0)}`)
   expect(page()).toContain('未学习')
   expect(page()).toMatch(/已开始 1\/\d{4} · 0%/)
@@ -66,13 +59,8 @@ it('gives a student tasks, shows the one that counts today, and ends each of the
 it("opens a teacher's page for an administrator without a request that is refused", async () => {
   const admin = await makeAccount('admin')
   const teacher = await makeAccount('teacher', { displayName: '林老师' })
-  openTestPage(room.pages)
-  QUILLORA_SUPABASE.url = inject('backendUrl')
-  signInAs(admin)
-  state.cloudProfile = { id: admin.id, role: 'admin' } as CloudProfile
-  state.ui.studentId = teacher.id
   const requests = vi.spyOn(globalThis, 'fetch')
-  navigateTo('student-detail')
+  openStudent(admin, 'admin', teacher.id)
   await expect.poll(page).toContain('林老师教师')
   const answers = await Promise.all(requests.mock.results.map(({ value }) => value as Promise<Response>))
   expect(answers.length).toBeGreaterThan(0)
@@ -83,12 +71,7 @@ it('leaves an administrator the chosen teacher when the page is drawn anew or op
   const admin = await makeAccount('admin')
   const teacher = await makeAccount('teacher')
   const student = await makeAccount('student', { displayName: '小雪' })
-  openTestPage(room.pages)
-  QUILLORA_SUPABASE.url = inject('backendUrl')
-  signInAs(admin)
-  state.cloudProfile = { id: admin.id, role: 'admin' } as CloudProfile
-  state.ui.studentId = student.id
-  navigateTo('student-detail')
+  openStudent(admin, 'admin', student.id)
   await expect.poll(page).toContain('小雪学生')
   const choice = () => document.querySelector<HTMLSelectElement>('[aria-label="负责人"]')!
   choice().value = teacher.id

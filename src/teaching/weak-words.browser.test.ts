@@ -1,13 +1,10 @@
-import { expect, inject, it, vi } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { ask, makeAccount } from '../../tests/accounts.ts'
-import { signInAs } from '../cloud/cloud.fixture.ts'
-import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
-import { navigateTo } from '../core/page/navigate.ts'
-import { openTestPage } from '../core/page.fixture.ts'
-import { type CloudProfile, state } from '../core/state.ts'
+import { state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { openLearner } from '../study/study.fixture.ts'
 import * as room from './room.ts'
+import { openStudent } from './student.fixture.ts'
 
 const page = () => document.getElementById('content')?.textContent?.replace(/\s+/g, ' ') ?? ''
 
@@ -31,12 +28,7 @@ it("shows a teacher a student's weak words as the backend has them", async () =>
   const row = { user_id: student.id, word_id: word.id, weakness_score: 4, wrong_count: 3, review_correct_streak: 1 }
   // Three right reviews in a row take a word off the list before its score has gone down.
   await ask('service', '/rest/v1/user_word_progress', { body: [row, { ...row, word_id: known.id, review_correct_streak: 3 }] })
-  openTestPage(room.pages)
-  QUILLORA_SUPABASE.url = inject('backendUrl')
-  signInAs(teacher)
-  state.cloudProfile = { id: teacher.id, role: 'teacher' } as CloudProfile
-  state.ui.studentId = student.id
-  navigateTo('weak-words')
+  openStudent(teacher, 'teacher', student.id, 'weak-words')
   await expect.poll(page).toContain('小雨当前有 1 个词需要加强')
   expect(page()).toContain(word.lemma)
   expect(page()).toContain('错 3 次 · 连对 1/3 移出')

@@ -29,8 +29,8 @@ interface ListArguments {
 /** `history`: what is due and lies outside the review window. */
 export async function listReviewWords(args: ListArguments, context: ToolContext): Promise<ToolResult> {
   const history = args.scope === 'history'
-  const entries = history ? historicalDueProgressEntries() : allDueProgressEntries()
-  const due = await run(context, () => warmDueStudyItems(Number.POSITIVE_INFINITY, history, entries))
+  const entries = history ? historicalDueProgressEntries : allDueProgressEntries
+  const due = await run(context, () => warmDueStudyItems(Number.POSITIVE_INFINITY, history, entries()))
   const query = args.query?.trim().toLowerCase() ?? ''
   const found = due.filter(item => [item.word, meaningOf(item)].some(text => text.toLowerCase().includes(query)))
   const { offset = 0, limit = 50 } = args
@@ -39,7 +39,8 @@ export async function listReviewWords(args: ListArguments, context: ToolContext)
     const { word, contentType } = item
     return { id: studyItemCacheKey(item), word, meaning: meaningOf(item), contentType, status, reviewCount, wrongCount, weaknessScore }
   })
-  const unread = entries.length - due.length
+  // Some may have been reviewed meanwhile.
+  const unread = entries().length - due.length
   return {
     ...{ total: found.length, offset, limit, hasMore: offset + items.length < found.length, items },
     ...(unread > 0 && { summary: `另有 ${unread} 个待复习词尚未读取，请联网后重试` }),

@@ -454,7 +454,8 @@ function filterQuickly(now: Setup) {
       const account = pinAccount()
       try {
         const records = await markKnown(place, contentId, mastered)
-        if (!account()) return
+        // The teacher may have gone on to another student.
+        if (!account() || now.studentId !== place.studentId) return
         takeRecords(now, records)
         if (quickList() !== list) return
         progress = progressOfRows(now.facts.progress)
