@@ -1,4 +1,5 @@
 import { defineConfig, type Rolldown } from 'vite'
+import buildContent from './content/build.ts'
 import { offlineShell, WORKER } from './src/platform/shell-build.ts'
 
 const roomOf = ({ facadeModuleId }: { facadeModuleId: string | null }) => facadeModuleId?.match(/\/src\/(?:\w+\/)*(\w+)\/room\.ts$/)?.[1]
@@ -31,6 +32,7 @@ let base = '/'
 export default defineConfig({
   build: {
     target: 'es2023',
+    cssTarget: ['chrome99', 'safari16.4', 'firefox105'],
     sourcemap: true,
     assetsInlineLimit: 0,
     reportCompressedSize: false,
@@ -41,11 +43,15 @@ export default defineConfig({
       input: ['index.html', 'answers.html', 'src/platform/service-worker.ts'],
       output: {
         entryFileNames: ({ name }) => (WORKER.startsWith(name) ? WORKER : 'assets/[name]-[hash].js'),
+        // Many servers don't know what .mjs is, and browsers run no script without its type.
+        assetFileNames: ({ names }) => `assets/[name]-[hash]${names[0]?.endsWith('.mjs') ? '.js' : '[extname]'}`,
         chunkFileNames: chunk => `assets/${roomOf(chunk) ?? '[name]'}-[hash].js`,
       },
     },
   },
   plugins: [
+    // The page ships with content that is made first.
+    { name: 'content', apply: 'build', configResolved: () => buildContent() },
     offlineShell(),
     {
       // What is seen first is the first page in its theme, not an empty one in the default colours.

@@ -14,7 +14,7 @@ export type Generated = [target: string, script: string, ...reads: string[]]
 export type Made = string | Uint8Array | Map<string, string | Uint8Array>
 
 const GENERATED: Generated[] = [
-  ['supabase/seed.sql', 'content/seed.ts', 'content/words', 'content/books', 'content/dictionary.txt', 'content/vocabulary-test.txt'],
+  ['supabase/seed', 'content/seed.ts', 'content/words', 'content/books', 'content/dictionary.txt', 'content/vocabulary-test.txt'],
   ['public/guest-library', 'content/guest-library.ts', 'content/words', 'content/books'],
   [
     'public/Quillora_word_relations.json',

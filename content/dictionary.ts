@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { ipaFault } from './ipa.ts'
-import { type Fault, keyOf, type Meaning, once, posNames, refuseFaults } from './lists.ts'
+import { type Fault, keyOf, type Meaning, once, posNames, readText, refuseFaults } from './lists.ts'
 
 export type DictionaryEntry = { word: string; us: string; meanings: Meaning[] }
 
@@ -10,7 +9,7 @@ const chinese = /\p{Script=Han}/u
 
 /** The dictionary's entries, when everything in it is right; read once. */
 export const correctDictionary = once((): DictionaryEntry[] => {
-  const { entries, faults } = readDictionary(readFileSync(fileURLToPath(new URL('dictionary.txt', import.meta.url)), 'utf8'))
+  const { entries, faults } = readDictionary(readText(fileURLToPath(new URL('dictionary.txt', import.meta.url))))
   refuseFaults(faults.map(({ line, reason }) => `content/dictionary.txt:${line}: ${reason}`))
   return entries
 })

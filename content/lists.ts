@@ -53,11 +53,14 @@ const posRun = new RegExp(`^((?:${posNames.join('|')})\\.(?:/(?:${posNames.join(
 const chinese = /\p{Script=Han}/u
 const english = /^[A-Za-z][A-Za-z'’.-]*(?: (?:[A-Za-z'’.-]+|…))*$/
 
+/** A file of ours. Some editors on Windows mark its beginning. */
+export const readText = (file: string | URL) => readFileSync(file, 'utf8').replace('\uFEFF', '')
+
 /** All books with the words that they name, and what can't be right in them, with file and line. */
 export function readLists(folder = fileURLToPath(new URL('.', import.meta.url))): { books: Book[]; faults: string[] } {
   const faults: string[] = []
   const read = <Read extends { faults: Fault[] }>(name: string, read: (text: string) => Read): Read => {
-    const found = read(readFileSync(folder + name, 'utf8'))
+    const found = read(readText(folder + name))
     faults.push(...found.faults.map(({ line, reason }) => `content/${name}:${line}: ${reason}`))
     return found
   }

@@ -1,7 +1,7 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { correctDictionary } from './dictionary.ts'
-import { correctBooks, type Fault, inflected, type Pair } from './lists.ts'
+import { correctBooks, type Fault, inflected, type Pair, readText } from './lists.ts'
 
 /** A classic retold for learners of one level. Each paragraph is a list of sentences with their Chinese. */
 export type Reader = {
@@ -32,7 +32,7 @@ export function readReaders(folder = fileURLToPath(new URL('readers/', import.me
   const read = readdirSync(folder)
     .filter(name => name.endsWith('.txt'))
     .sort()
-    .map(name => ({ name, ...readReader(name.slice(0, -4), readFileSync(folder + name, 'utf8')) }))
+    .map(name => ({ name, ...readReader(name.slice(0, -4), readText(folder + name)) }))
   return {
     readers: read.map(({ reader }) => reader),
     faults: read.flatMap(({ name, faults }) => faults.map(({ line, reason }) => `content/readers/${name}:${line}: ${reason}`)),

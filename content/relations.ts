@@ -1,13 +1,12 @@
-import { readFileSync } from 'node:fs'
 import { sensesAreTooSimilar } from '../src/engine/meaning.ts'
 import { type Category, correctCategories, lessonsOf } from './courses/word-formation.ts'
-import { type Book, correctBooks, type Entry, type Fault, keyOf, refuseFaults } from './lists.ts'
+import { type Book, correctBooks, type Entry, type Fault, keyOf, readText, refuseFaults } from './lists.ts'
 import { longPos } from './tables.ts'
 
 /** `public/Quillora_word_relations.json` */
 export default function relations(): string {
   const books = correctBooks()
-  const { groups, confusions, faults } = readGroups(readFileSync(new URL('synonyms.txt', import.meta.url), 'utf8'), books)
+  const { groups, confusions, faults } = readGroups(readText(new URL('synonyms.txt', import.meta.url)), books)
   refuseFaults(faults.map(({ line, reason }) => `content/synonyms.txt:${line}: ${reason}`))
   return relationsFile(books, groups, confusions, correctCategories())
 }

@@ -1,9 +1,15 @@
+import { createHash } from 'node:crypto'
 import { type Row, readTables, type Tables, type Value } from './tables.ts'
 import { correctTestItems } from './vocabulary-test.ts'
 
-/** `supabase/seed.sql` */
-export default () =>
-  `${seedSql(readTables())}\ndelete from public.vocabulary_test_items;\n${insert('vocabulary_test_items', correctTestItems())}`
+/**
+ * `supabase/seed`: one file, named for what it holds. None is run again while its name is remembered: each makes the names before it
+ * forgotten, so that one can go back to earlier content.
+ */
+export default function seed(): Map<string, string> {
+  const text = `delete from supabase_migrations.seed_files;\n${seedSql(readTables())}\ndelete from public.vocabulary_test_items;\n${insert('vocabulary_test_items', correctTestItems())}`
+  return new Map([[`${createHash('sha256').update(text).digest('hex').slice(0, 16)}.sql`, text]])
+}
 
 const keys: Partial<Record<keyof Tables, string>> = {
   wordbooks: 'id',

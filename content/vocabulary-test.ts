@@ -1,11 +1,10 @@
-import { readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
-import { type Fault, keyOf, refuseFaults } from './lists.ts'
+import { type Fault, keyOf, readText, refuseFaults } from './lists.ts'
 import type { Row } from './tables.ts'
 
 /** The words of the vocabulary tests as rows of the backend, when everything in the list is right. */
 export function correctTestItems(): Row[] {
-  const { items, faults } = readTestItems(readFileSync(fileURLToPath(new URL('vocabulary-test.txt', import.meta.url)), 'utf8'))
+  const { items, faults } = readTestItems(readText(fileURLToPath(new URL('vocabulary-test.txt', import.meta.url))))
   refuseFaults(faults.map(({ line, reason }) => `content/vocabulary-test.txt:${line}: ${reason}`))
   return items
 }

@@ -28,6 +28,7 @@ const TROUBLES: Record<string, { status?: number; message?: string }> = {
   busy: { status: 429, message: 'Rate limit reached' },
   down: { status: 500, message: 'Internal error' },
   reasoning: {},
+  thinking: {},
 }
 
 const PIECES = 30
@@ -74,10 +75,12 @@ export function createAiProvider(db: Database) {
     const { status, message = '' } = TROUBLES[trouble ?? ''] ?? {}
     if (status) return refusal(status, message)
     if (trouble === 'reasoning' && 'max_tokens' in body) return refusal(400, "Use 'max_completion_tokens' instead of 'max_tokens'")
+    if (trouble === 'thinking' && 'temperature' in body) return refusal(400, 'invalid temperature: only 1 is allowed for this model')
     if (trouble === 'slow') await wait(SLOW_MS)
 
     const answer: Answer = { text: await answerTo(db, system, text), end: 'stop' }
     if (trouble === 'broken') answer.text = 'Sorry, {this is no JSON'
+    if (trouble === 'thinking') answer.text = `<think>${answer.text}</think>\n\n${answer.text}`
     if (trouble === 'long') answer.end = 'length'
     if (trouble === 'filter') answer.end = 'content_filter'
     const usage = { input: Math.ceil(call.body.length / 4), output: Math.ceil(Buffer.byteLength(answer.text) / 3) }

@@ -54,7 +54,7 @@ test.each([
     () => raw('/auth/v1/signup', null, { email: 'a@b.cd', password: '12345' }),
   ],
   ['an unknown refresh token', 400, 'Invalid Refresh Token: Refresh Token Not Found', () => refresh('nothing')],
-  ['no token', 401, 'This endpoint requires a valid Bearer token', () => raw('/auth/v1/user', null)],
+  ['no token', 403, expect.stringContaining('invalid JWT'), () => raw('/auth/v1/user', null)],
 ])('%s is refused', async (_what, status, msg, request) => {
   const { email } = await makeAccount()
   expect(await request(email)).toMatchObject({ status, body: { msg } })

@@ -27,6 +27,8 @@ export interface Keys {
 }
 
 const refuse = (status: number, error_code: string, msg: string) => new Refusal(status, { code: status, error_code, msg })
+/** Where every other service answers with 401. */
+export const badToken = () => refuse(403, 'bad_jwt', 'invalid JWT: unable to parse or verify signature')
 
 /** Accounts, sessions and their tokens, below `/auth/v1`. */
 export function createAuth(db: Database, { tokenKey }: Keys, settings: Settings) {
@@ -115,7 +117,7 @@ export function createAuth(db: Database, { tokenKey }: Keys, settings: Settings)
 
   /** The user of a token whose session still exists. */
   async function session(claims: Claims | null) {
-    if (!claims?.sub) throw refuse(401, 'no_authorization', 'This endpoint requires a valid Bearer token')
+    if (!claims?.sub) throw badToken()
     const user = await one<User & { in_session: boolean }>(
       'select u.*, exists (select from auth.sessions s where s.user_id = u.id and s.id = $2) as in_session from auth.users u where u.id = $1',
       claims.sub,

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
-import { createAuth, type Keys } from './auth.ts'
+import { badToken, createAuth, type Keys } from './auth.ts'
 import type { Database } from './database.ts'
 import { createFunctions } from './functions.ts'
 import { type Call, decodedPath, Refusal, type Reply, readCall, withoutFlood } from './http.ts'
@@ -8,7 +8,7 @@ import { readCatalogue } from './rest/catalogue.ts'
 import { type Caller, createRest } from './rest/rest.ts'
 import { readSettings } from './settings.ts'
 import { createStorage } from './storage.ts'
-import { readToken } from './tokens.ts'
+import { type Claims, readToken } from './tokens.ts'
 
 export type Backend = (request: IncomingMessage) => Promise<Reply>
 
@@ -40,7 +40,7 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
     }
     const credential = tokenOf(headers) ?? key
     const role = credential === keys.serviceKey ? 'service_role' : credential === keys.publishableKey ? 'anon' : 'authenticated'
-    const claims = role === 'authenticated' ? readToken(credential, keys.tokenKey) : null
+    const claims = role === 'authenticated' ? claimsOf(credential, service, keys) : null
     const call = await readCall(request, role === 'anon' ? MAX_OPEN_BODY : undefined)
     if (role !== 'service_role' && service !== 'storage') withoutFlood(call)
     const caller: Caller = { role, claims: claims ?? { role } }
@@ -68,6 +68,14 @@ function takeTurns() {
       })
     last.set(account, ended)
     return result
+  }
+}
+
+function claimsOf(token: string, service: string | undefined, { tokenKey }: Keys): Claims {
+  try {
+    return readToken(token, tokenKey)
+  } catch (error) {
+    throw service === 'auth' ? badToken() : error
   }
 }
 

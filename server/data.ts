@@ -68,9 +68,9 @@ export const keepEmpty = () => keepPrepared([POSTGRES], async folder => (await o
 
 /** The folder of a database with this schema, to be copied. */
 function keepWith(schema: Schema): Promise<string> {
-  const files = [schema.prelude, ...schema.migrations, ...(schema.seed ? [schema.seed] : [])]
+  const files = [schema.prelude, ...schema.migrations, ...schema.seed]
   return keepPrepared([POSTGRES, ...files.map(file => file.name + file.digest)], async folder => {
-    cpSync(await (schema.seed ? keepWith({ ...schema, seed: null }) : keepEmpty()), folder, { recursive: true })
+    cpSync(await (schema.seed.length ? keepWith({ ...schema, seed: [] }) : keepEmpty()), folder, { recursive: true })
     const db = await openDatabase(folder, { durable: false })
     await prepareSchema(db, schema).finally(() => db.close())
   })

@@ -14,8 +14,14 @@ class DurableFS extends NodeFS {
   async init(pg, options) {
     const { emscriptenOpts } = await super.init(pg, options)
     const syncToDisk = module => {
-      module.NODEFS.stream_ops.fsync = stream => {
-        fs.fsyncSync(stream.nfd)
+      const { FS, NODEFS } = module
+      NODEFS.stream_ops.fsync = stream => {
+        // Windows syncs no folder, and no file that is open for reading only.
+        const readOnly = process.platform === 'win32' && (stream.flags & 3) === 0
+        if (readOnly && !FS.isFile(stream.node.mode)) return 0
+        const handle = readOnly ? fs.openSync(NODEFS.realPath(stream.node), 'r+') : stream.nfd
+        fs.fsyncSync(handle)
+        if (readOnly) fs.closeSync(handle)
         return 0
       }
     }

@@ -63,6 +63,13 @@ begin
   return query select 'ok', s.user_id, s.id from auth.sessions s where s.id = token.session_id;
 end $$;
 
+-- What the hosted service notes about sign-ins; here nobody writes it.
+create table auth.audit_log_entries (
+  id uuid primary key default gen_random_uuid(),
+  payload json,
+  created_at timestamptz
+);
+
 create function auth.jwt() returns jsonb language sql stable
   as $$ select coalesce(nullif(current_setting('request.jwt.claims', true), ''), '{}')::jsonb $$;
 create function auth.uid() returns uuid language sql stable as $$ select (auth.jwt() ->> 'sub')::uuid $$;
@@ -115,6 +122,8 @@ create table vault.secrets (
   name text unique,
   description text not null default '',
   secret bytea not null,
+  key_id uuid,
+  nonce bytea,
   created_at timestamptz not null default now(),
   updated_at timestamptz not null default now()
 );

@@ -9,8 +9,8 @@ import { prepareSchema, readSchema } from './schema.ts'
 const folder = mkdtempSync(join(tmpdir(), 'quillora-test-'))
 afterAll(() => rmSync(folder, { recursive: true, force: true }))
 
-test('every migration runs once, the seed whenever it changed, and each of them wholly or not at all', async () => {
-  mkdirSync(join(folder, 'migrations'))
+test('every file runs once, by its name, and wholly or not at all', async () => {
+  for (const part of ['migrations', 'seed']) mkdirSync(join(folder, part))
   const write = (name: string, text: string) => writeFileSync(join(folder, name), text)
   cpSync(await keepEmpty(), join(folder, 'database'), { recursive: true })
   const db = await openDatabase(join(folder, 'database'), { durable: false })
@@ -18,13 +18,14 @@ test('every migration runs once, the seed whenever it changed, and each of them 
   const notes = async () => (await db.transaction([{ text: 'select text from public.notes order by text' }]))[0]!.map(row => row.text)
 
   write('migrations/1_notes.sql', 'create table public.notes (text text); -- the first')
-  write('seed.sql', `insert into public.notes values ('seed 1')`)
+  write('seed/1.sql', `insert into public.notes values ('seed 1')`)
   await prepare()
   await prepare()
   expect(await notes()).toEqual(['seed 1'])
 
   write('migrations/2_more.sql', `insert into public.notes values ('migration')`)
-  write('seed.sql', `insert into public.notes values ('seed 2')`)
+  write('seed/1.sql', `insert into public.notes values ('seed 1, changed')`)
+  write('seed/2.sql', `insert into public.notes values ('seed 2')`)
   await prepare()
   await prepare()
   expect(await notes()).toEqual(['migration', 'seed 1', 'seed 2'])

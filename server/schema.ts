@@ -14,24 +14,22 @@ export interface SqlFile {
 export interface Schema {
   prelude: SqlFile
   migrations: SqlFile[]
-  seed: SqlFile | null
+  seed: SqlFile[]
 }
 
 const sqlFile = (name: string, text: string): SqlFile => ({ name, text, digest: createHash('sha256').update(text).digest('hex') })
 
 /** The SQL files of a folder that has the form of `supabase/`. */
 export function readSchema(folder: string): Schema {
-  const migrations = join(folder, 'migrations')
-  const seed = join(folder, 'seed.sql')
-  const names = existsSync(migrations) ? readdirSync(migrations).filter(name => name.endsWith('.sql')) : []
-  return {
-    prelude: sqlFile('prelude.sql', PRELUDE),
-    migrations: names.sort().map(name => sqlFile(name, readFileSync(join(migrations, name), 'utf8'))),
-    seed: existsSync(seed) ? sqlFile('seed.sql', readFileSync(seed, 'utf8')) : null,
+  const filesIn = (part: string) => {
+    const path = join(folder, part)
+    const names = existsSync(path) ? readdirSync(path).filter(name => name.endsWith('.sql')) : []
+    return names.sort().map(name => sqlFile(name, readFileSync(join(path, name), 'utf8')))
   }
+  return { prelude: sqlFile('prelude.sql', PRELUDE), migrations: filesIn('migrations'), seed: filesIn('seed') }
 }
 
-/** Brings a database up to date: every migration once, the seed whenever it changed. */
+/** Brings a database up to date: every file once, by its name. */
 export async function prepareSchema(db: Database, { prelude, migrations, seed }: Schema) {
   const [[found]] = (await db.transaction([
     { text: `select to_regclass('supabase_migrations.schema_migrations') is not null as there` },
@@ -40,8 +38,8 @@ export async function prepareSchema(db: Database, { prelude, migrations, seed }:
 
   const [applied, seeds] = (await db.transaction([
     { text: 'select version, digest from supabase_migrations.schema_migrations' },
-    { text: 'select hash from supabase_migrations.seed_files' },
-  ])) as [{ version: string; digest: string }[], { hash: string }[]]
+    { text: 'select path from supabase_migrations.seed_files' },
+  ])) as [{ version: string; digest: string }[], { path: string }[]]
   const digests = new Map(applied.map(row => [row.version, row.digest]))
   for (const migration of migrations) {
     const version = migration.name.split('_')[0]!
@@ -53,13 +51,9 @@ export async function prepareSchema(db: Database, { prelude, migrations, seed }:
       console.warn(`${migration.name} was changed after this data folder had taken it: what changed is not in the database.`)
     }
   }
-  if (seed && seeds[0]?.hash !== seed.digest) {
-    const values = `'seed.sql', '${seed.digest}'`
-    await whole(
-      db,
-      seed,
-      `insert into supabase_migrations.seed_files values (${values}) on conflict (path) do update set hash = excluded.hash`,
-    )
+  for (const file of seed.filter(({ name }) => !seeds.some(({ path }) => path === name))) {
+    const values = [file.name, file.digest].map(quoted).join(', ')
+    await whole(db, file, `insert into supabase_migrations.seed_files values (${values})`)
     await db.script('vacuum analyze')
   }
 }

@@ -80,7 +80,7 @@ test('a picture is its owner’s to change and everybody’s to see', async () =
     const headers = { apikey: inject('publishableKey'), Authorization: `Bearer ${who.session.access_token}`, 'Content-Type': type }
     const answer = await fetch(`${url}/storage/v1/object/${path}`, {
       method,
-      headers: { ...headers, 'x-upsert': 'true', 'Cache-Control': '3600' },
+      headers: { ...headers, 'x-upsert': 'true', 'Cache-Control': 'max-age=3600' },
       body,
     })
     return { status: answer.status, ...(await answer.json()) }
@@ -147,7 +147,7 @@ test('requests that make no sense get an answer, and the next one too', async ()
   expect(await status('/rest/v1/words', { headers: { Authorization: 'Bearer x' } })).toBe(401)
   expect(await status('/rest/v1/%E0%A4%A')).toBe(400)
   expect(await status('/functions/v1/..%2f..%2fserver')).toBe(401)
-  expect(await status('/auth/v1/user', { headers: { Authorization: `Bearer ${HEADER}.e30.${'é'.repeat(43)}` } })).toBe(401)
+  expect(await status('/auth/v1/user', { headers: { Authorization: `Bearer ${HEADER}.e30.${'é'.repeat(43)}` } })).toBe(403)
   const zero = { email: `${crypto.randomUUID()}@example.com`, password: '123456', data: { display_name: '\0' } }
   const deep = `{"email":"a@b.cd","password":"123456","data":{"a":${'['.repeat(9000)}${']'.repeat(9000)}}}`
   expect(await status('/auth/v1/signup', { method: 'POST', body: deep })).toBe(400)

@@ -43,7 +43,7 @@ export function createStorage(db: Database) {
     if (bucket.allowed_mime_types && !bucket.allowed_mime_types.includes(type)) {
       throw refuse(415, 'invalid_mime_type', `mime type ${type} is not supported`)
     }
-    const cacheControl = /^\d+$/.test(String(call.headers['cache-control'])) ? `max-age=${call.headers['cache-control']}` : 'no-cache'
+    const cacheControl = call.headers['cache-control'] ?? 'no-cache'
     const metadata = JSON.stringify({ mimetype: type, size: call.body.length, cacheControl })
     const owner = (caller.claims as { sub?: string }).sub ?? null
     const replace = call.headers['x-upsert'] === 'true'

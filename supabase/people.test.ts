@@ -194,7 +194,8 @@ test('a deleted account takes everything with it, and tells those who lose recor
     insert into user_vocabulary_entries (id, owner_id, input_text, normalized_text) values ('${id(9)}', '${leaving}', 'zyx', 'zyx');
     insert into user_unmatched_word_progress (user_id, user_entry_id) values ('${student}', '${id(9)}'), ('${leaving}', '${id(9)}');
     insert into learning_tasks (student_id, teacher_id, book_id, daily_new_words, start_date, due_date)
-      values ('${student}', '${leaving}', '${id(1)}', 9, '2026-01-01', '2026-01-02')`)
+      values ('${student}', '${leaving}', '${id(1)}', 9, '2026-01-01', '2026-01-02');
+    insert into auth.audit_log_entries (payload) values ('{"actor_id": "${leaving}", "actor_username": "leaving@example.com"}')`)
   const begin = (by: string) => base.db.query<{ phase: string }>('select begin_account_deletion($1, $2) as phase', [leaving, by])
   await expect(begin(rival)).rejects.toMatchObject({ code: '42501' })
   expect((await begin(admin)).rows).toEqual([{ phase: 'files' }])
@@ -204,9 +205,11 @@ test('a deleted account takes everything with it, and tells those who lose recor
   await base.db.query('select finish_account_deletion($1)', [leaving])
   expect((await begin(admin)).rows).toEqual([{ phase: 'completed' }])
   expect(await unfinished()).toHaveLength(0)
-  const { rows } = await base.db.query('select from profiles where id = $1 union all select from learning_tasks where teacher_id = $1', [
-    leaving,
-  ])
+  const { rows } = await base.db.query(
+    `select from profiles where id = $1 union all select from learning_tasks where teacher_id = $1
+      union all select from auth.audit_log_entries`,
+    [leaving],
+  )
   expect(rows).toHaveLength(0)
   expect((await base.call(student, 'get_learning_history_reset')).reset_at).not.toBeNull()
 })

@@ -12,7 +12,7 @@ export interface Answer {
 /** A database with the migrations applied but without content, and a way to ask it as somebody. */
 export async function openDatabase() {
   const schema = readSchema(fileURLToPath(new URL('./', import.meta.url)))
-  const db = await PGlite.create(await copyDatabase({ ...schema, seed: null }))
+  const db = await PGlite.create(await copyDatabase({ ...schema, seed: [] }))
 
   /** Runs a statement with the rights of a person, or of a guest; `keep` false takes its changes back. */
   async function as<T = Record<string, unknown>>(person: string | null, sql: string, values: unknown[] = [], keep = true) {

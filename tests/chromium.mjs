@@ -1,11 +1,15 @@
 // Finds a Chromium for the browser tests, or installs one.
 import { execFileSync, spawnSync } from 'node:child_process'
+import { existsSync } from 'node:fs'
 
+/** Comes with Windows. */
+const EDGE = `${process.env['ProgramFiles(x86)']}\\Microsoft\\Edge\\Application\\msedge.exe`
 const NAMES = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
 
-/** The path of a Chromium that is there already: `CHROME_PATH`, else one on the PATH. */
+/** The path of a Chromium that is there already: `CHROME_PATH`, else Edge on Windows, else one on the PATH. */
 export function findChromium() {
   if (process.env.CHROME_PATH) return process.env.CHROME_PATH
+  if (process.platform === 'win32') return existsSync(EDGE) ? EDGE : undefined
   for (const name of NAMES) {
     const found = spawnSync('sh', ['-c', `command -v ${name}`], { encoding: 'utf8' })
     if (found.status === 0 && found.stdout.trim()) return found.stdout.trim()
@@ -26,6 +30,6 @@ export function ensureChromium() {
     const installed = findChromium()
     if (installed) return installed
   }
-  execFileSync('npx', ['playwright', 'install', 'chromium'], { stdio: 'inherit' })
+  execFileSync(process.execPath, ['node_modules/playwright/cli.js', 'install', 'chromium'], { stdio: 'inherit' })
   return undefined
 }

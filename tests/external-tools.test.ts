@@ -56,12 +56,12 @@ test('an AI client brings, changes and opens an article with a key made on the p
   const { articleId, revision } = await call('import_article', { ...article, operationId })
   expect(await call('import_article', { ...article, operationId })).toMatchObject({ articleId, replayed: true })
 
-  const change = { ...article, articleId, expectedRevision: revision, content: 'The sun came out.' }
+  const change = { ...article, articleId, expectedRevision: revision, content: 'The sun came out.', translation: '' }
   expect(await call('preview_article_update', change)).toMatchObject({ status: 'preview' })
   expect(await call('update_article', { ...change, operationId: crypto.randomUUID() })).toMatchObject({ status: 'saved' })
   expect(await call('update_article', { ...change, operationId: crypto.randomUUID() })).toMatchObject({ code: 'ARTICLE_REVISION_CONFLICT' })
   expect((await call('list_articles', { deviceId })).items).toMatchObject([{ articleId, title: 'The rain' }])
-  expect(await call('get_article', { deviceId, articleId })).toMatchObject({ content: 'The sun came out.' })
+  expect(await call('get_article', { deviceId, articleId })).toMatchObject({ content: 'The sun came out.', translation: '' })
   expect(await call('get_import', { deviceId, operationId })).toMatchObject({ articleId, status: 'saved' })
   await call('open_import', { deviceId, operationId })
   await page.locator('.reading').getByText('The sun came out.').first().waitFor()
@@ -72,7 +72,7 @@ test('an AI client brings, changes and opens an article with a key made on the p
   expect(await page.content()).not.toContain(key)
   await button(page, '撤销').click()
   await notice(page, '密钥已撤销')
-  await expect(client.listTools()).rejects.toMatchObject({ code: 401 })
-  await expect(call('get_article', { deviceId, articleId })).rejects.toMatchObject({ code: 401 })
+  await expect(client.listTools()).rejects.toMatchObject({ code: 403 })
+  await expect(call('get_article', { deviceId, articleId })).rejects.toMatchObject({ code: 403 })
   await client.close()
 })

@@ -141,13 +141,14 @@ function agree({ events, progress, days }: Stored, known: string[]) {
 test('a page that is killed while answers are given loses none of them and counts none twice', async () => {
   const learners = Array.from({ length: LEARNERS }, async (_, learner) => {
     const page = await site.open({ ...PHONE, host: learner === 0 ? 'android' : undefined })
-    // Nothing is sent: the device alone has the answers.
-    await page.context().route(/\/(auth|rest|functions)\/v1\//, route => route.abort())
-    await page.context().route('**/room', route => route.fulfill({ body: '<body>', contentType: 'text/html' }))
-    // Who is killed has no last word.
+    // Nothing is sent: the device alone has the answers. It's the page that refuses: with a route of the browser's, every file of each
+    // life would come through this process, and none out of the cache. Who is killed has no last word.
     await page.addInitScript(`globalThis.__name = named => named
+      const ask = fetch
+      globalThis.fetch = (address, options) =>
+        String(address).includes('/v1/') ? Promise.reject(new TypeError('Failed to fetch')) : ask(address, options)
       for (const end of ['pagehide', 'unload']) addEventListener(end, event => event.stopImmediatePropagation(), true)`)
-    await page.goto(`${site.url}room`)
+    await page.goto(`${site.url}licenses/index.html`)
     await leaveLearner(page, { words: 300, dailyNew: 6 })
     // The application has a copy of the first visit, which knew nobody.
     await page.evaluate(() => localStorage.removeItem('phone:state'))

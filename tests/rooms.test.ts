@@ -29,7 +29,9 @@ const ROOMS = [
 const forTests = (name: string) => /\.(test|fixture|bench)\.ts$|\.bench-page\.ts$/.test(name)
 
 test('no room imports from a higher one', () => {
-  const files = readdirSync('src', { recursive: true, encoding: 'utf8' }).filter(name => name.endsWith('.ts') && !forTests(name))
+  const files = readdirSync('src', { recursive: true, encoding: 'utf8' })
+    .map(name => name.replaceAll('\\', '/'))
+    .filter(name => name.endsWith('.ts') && !forTests(name))
   const wrong: string[] = []
   for (const file of files) {
     const room = file.split('/')[0]

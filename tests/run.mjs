@@ -12,11 +12,11 @@ const chromium = ensureChromium()
 const env = { ...process.env, ...(process.stdout.isTTY ? { FORCE_COLOR: '1' } : { NO_COLOR: '1' }) }
 if (chromium) env.CHROME_PATH = chromium
 
-/** Runs a command; its output is shown when it fails. */
+/** Runs a package's command; its output is shown when it fails. */
 function check(name, command, ...words) {
   const started = Date.now()
   return new Promise(done => {
-    const child = spawn(command, words, { env, stdio: ['ignore', 'pipe', 'pipe'] })
+    const child = spawn(process.execPath, [`node_modules/${command}`, ...words], { env, stdio: ['ignore', 'pipe', 'pipe'] })
     let output = ''
     child.stdout.on('data', text => (output += text))
     child.stderr.on('data', text => (output += text))
@@ -31,7 +31,7 @@ function check(name, command, ...words) {
 function vitest(report) {
   return new Promise(done => {
     const words = [
-      'vitest',
+      'node_modules/vitest/vitest.mjs',
       'run',
       '--reporter=dot',
       '--silent=passed-only',
@@ -39,16 +39,22 @@ function vitest(report) {
       `--outputFile.json=${report}`,
       ...process.argv.slice(2),
     ]
-    spawn('npx', words, { env, stdio: ['ignore', 'inherit', 'inherit'] }).on('close', done)
+    spawn(process.execPath, words, { env, stdio: ['ignore', 'inherit', 'inherit'] }).on('close', done)
   })
 }
 
 const folder = mkdtempSync(join(tmpdir(), 'quillora-test-'))
 const report = join(folder, 'report.json')
 const results = await Promise.all([
-  check('types', 'npx', 'tsc', '--noEmit'),
-  check('lint and format', 'npx', 'biome', 'ci', '--error-on-warnings', process.stdout.isTTY ? '--colors=force' : '--colors=off'),
-  check('build', 'npx', 'vite', 'build', '--logLevel=warn'),
+  check('types', 'typescript/bin/tsc', '--noEmit'),
+  check(
+    'lint and format',
+    '@biomejs/biome/bin/biome',
+    'ci',
+    '--error-on-warnings',
+    process.stdout.isTTY ? '--colors=force' : '--colors=off',
+  ),
+  check('build', 'vite/bin/vite.js', 'build', '--logLevel=warn'),
 ])
 let passed = results.filter(Boolean).length
 let failed = results.length - passed

@@ -1,6 +1,6 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { readdirSync } from 'node:fs'
 import { verbForms } from '../forms.ts'
-import { type Fault, refuseFaults } from '../lists.ts'
+import { type Fault, readText, refuseFaults } from '../lists.ts'
 import { chinese } from './questions.ts'
 
 interface Section {
@@ -22,9 +22,10 @@ const folder = new URL('appendices/', import.meta.url)
 export default function appendices(): string {
   const faults: string[] = []
   const categories = readdirSync(folder)
+    .filter(name => name.endsWith('.txt'))
     .sort()
     .map(name => {
-      const read = readAppendix(name.replace(/^\d+-|\.txt$/g, ''), readFileSync(new URL(name, folder), 'utf8'))
+      const read = readAppendix(name.replace(/^\d+-|\.txt$/g, ''), readText(new URL(name, folder)))
       faults.push(...read.faults.map(({ line, reason }) => `content/courses/appendices/${name}:${line}: ${reason}`))
       return read.appendix
     })

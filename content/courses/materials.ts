@@ -1,6 +1,5 @@
-import { readFileSync } from 'node:fs'
 import { RARE_MEANINGS } from '../../src/engine/rare-meanings-data.ts'
-import { correctBooks, type Fault, keyOf, refuseFaults } from '../lists.ts'
+import { correctBooks, type Fault, keyOf, readText, refuseFaults } from '../lists.ts'
 import { chinese, listOf } from './questions.ts'
 
 interface Example {
@@ -25,7 +24,7 @@ export const rare = () => materials('postgrad_rare', '考研熟词僻义')
 function materials(book_code: string, book_title: string): string {
   const isRare = book_code === 'postgrad_rare'
   const name = `materials/${book_code}.txt`
-  const { entries, faults } = readMaterials(readFileSync(new URL(name, import.meta.url), 'utf8'), isRare)
+  const { entries, faults } = readMaterials(readText(new URL(name, import.meta.url)), isRare)
   refuseFaults(faults.map(({ line, reason }) => `content/courses/${name}:${line}: ${reason}`))
 
   const words = new Map<string, { examples: Example[]; distinctions: Entry['distinctions'] }>()

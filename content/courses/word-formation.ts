@@ -1,7 +1,6 @@
-import { readFileSync } from 'node:fs'
 import { affixesOf } from '../../src/courses/word-formation-quiz.ts'
 import type { KnowledgeExample, KnowledgeItem } from '../../src/study/word-formation.ts'
-import { type Fault, refuseFaults } from '../lists.ts'
+import { type Fault, readText, refuseFaults } from '../lists.ts'
 import { chinese, listOf } from './questions.ts'
 
 type Part = { form: string; meaning: string }
@@ -26,7 +25,7 @@ export default function wordFormation(): string {
 }
 
 export function correctCategories(): Category[] {
-  const { categories, faults } = readCategories(readFileSync(new URL('word-formation.txt', import.meta.url), 'utf8'))
+  const { categories, faults } = readCategories(readText(new URL('word-formation.txt', import.meta.url)))
   refuseFaults(faults.map(({ line, reason }) => `content/courses/word-formation.txt:${line}: ${reason}`))
   return categories
 }

@@ -13,8 +13,8 @@ const LARGEST_MESSAGE = 32 * 1024 * 1024
 const MOST_PAGES = 20
 /** Requests of one account that wait for an answer. */
 const MOST_REQUESTS = 10
-/** Pages refuse what is more than two minutes ahead by their own clocks: in the middle, these may be a minute off. */
-const PATIENCE_MS = 60_000
+/** Pages refuse what is more than two minutes ahead by their own clocks: near the middle, these may be off. Many clients wait a minute. */
+const PATIENCE_MS = 50_000
 const BEAT_MS = 30_000
 /** The longest time that a timer takes. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
@@ -120,13 +120,16 @@ export function createPages({ findAccount }: Pick<ToolBackend, 'findAccount'>) {
       if (running >= MOST_REQUESTS) throw new ToolFailure('TOO_MANY_REQUESTS', '同时进行的文章操作过多，请稍后重试')
       const requestId = randomUUID()
       const say = (message: object) => socket.send(JSON.stringify({ requestId, ...message }), () => undefined)
-      const ended = AbortSignal.any([signal, AbortSignal.timeout(PATIENCE_MS)])
+      // Node 20 forgets a signal that is joined from these two before its time is over.
+      const ends = [signal, AbortSignal.timeout(PATIENCE_MS)]
       const answer = await new Promise<Answer>(settle => {
         waiting.set(requestId, settle)
-        ended.addEventListener('abort', () => {
-          if (waiting.has(requestId)) say({ type: 'cancel' })
-          settle({ error: unknown })
-        })
+        for (const end of ends) {
+          end.addEventListener('abort', () => {
+            if (waiting.has(requestId)) say({ type: 'cancel' })
+            settle({ error: unknown })
+          })
+        }
         say({ type: 'request', method, params, deadlineAt: Date.now() + PATIENCE_MS })
       })
       waiting.delete(requestId)

@@ -76,7 +76,7 @@ function openPage(
 const token = (account: Account) => account.session.access_token
 
 test('a key opens the tools of its rights, and nothing from the moment it is revoked', async () => {
-  await expect(connect('ql_wrong')).rejects.toMatchObject({ code: 401 })
+  await expect(connect('ql_wrong')).rejects.toMatchObject({ code: 403 })
   const [reading, writing, other] = await Promise.all([
     makeKey(owner, 'articles:read'),
     makeKey(owner, 'articles:read', 'articles:write'),
@@ -104,7 +104,7 @@ test('a key opens the tools of its rights, and nothing from the moment it is rev
   await reading.revoke()
   answered()
   expect(await late).toBe('KEY_INVALID')
-  await expect(reader.client.listTools()).rejects.toMatchObject({ code: 401 })
+  await expect(reader.client.listTools()).rejects.toMatchObject({ code: 403 })
 })
 
 test('calls go to the page of the device that is meant, and never to another account', async () => {
@@ -171,7 +171,7 @@ test('pages prove their account, and neither they nor clients come from strange 
   onTestFinished(() => void server.close())
   const url = `http://127.0.0.1:${(server.address() as { port: number }).port}`
   expect(await post(url, { Origin: 'http://localhost:1' })).toBe(403)
-  expect(await post(url, { Origin: ORIGIN, Authorization: 'Bearer no' })).toBe(401)
+  expect(await post(url, { Origin: ORIGIN, Authorization: 'Bearer no' })).toBe(403)
   expect(await openPage(token(owner), DEVICES[0]!, { url })).toBe(403)
   // Who has gone before the refusal doesn't take the service along.
   for (let i = 0; i < 20; i += 1) {

@@ -19,6 +19,9 @@ import { createPages, ToolFailure } from './pages.ts'
 const LARGEST_REQUEST = 16 * 1024 * 1024
 /** Texts are long, but few. The protocol's own checks of many more would keep everybody waiting for seconds. */
 const MOST_VALUES = 20_000
+const KEY_REFUSED = '密钥缺失、已撤销或到期，请在词屿的“外部工具”页面新建密钥'
+/** AI clients cut longer results short, some of them in the middle. */
+const LONGEST_PIECE = 8000
 /** Requests of one account that are being received. */
 const MOST_REQUESTS = 10
 
@@ -28,6 +31,19 @@ export interface ToolOptions {
   serviceKey: string
   /** Where the application's pages are; without any, on this machine. */
   origins?: string[]
+}
+
+interface ArticleAnswer {
+  content: string
+  translation: string
+}
+
+/** Original and translation from this place on, and where the next piece begins. */
+function pieceOf(article: ArticleAnswer, offset: number) {
+  const end = offset + LONGEST_PIECE
+  const [content, translation] = [article.content.slice(offset, end), article.translation.slice(offset, end)]
+  const more = Math.max(article.content.length, article.translation.length) > end
+  return { ...article, content, translation, ...(more && { nextOffset: end }) }
 }
 
 /** The tools with which AI clients of learners reach the application: these below `/mcp`, its pages below `/article-bridge`. */
@@ -51,8 +67,8 @@ export function createTools({ url, serviceKey, origins }: ToolOptions) {
     if (request.method === 'OPTIONS') return allowed(request)
     const secret = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1] ?? ''
     const key = await backend.findKey(secret)
-    if (!key)
-      return json({ message: 'The key is missing, revoked or expired' }, 401, { 'WWW-Authenticate': 'Bearer error="invalid_token"' })
+    // Not 401: for that, clients look for a sign-in that doesn't exist, and tell of its absence instead of the key's.
+    if (!key) return json({ jsonrpc: '2.0', id: null, error: { code: -32001, message: KEY_REFUSED } }, 403)
     if (request.method !== 'POST') return { status: 405, headers: { Allow: 'POST' } }
 
     const others = receiving.get(key.user_id) ?? 0
@@ -101,10 +117,12 @@ export function createTools({ url, serviceKey, origins }: ToolOptions) {
       if (!tool) throw new ToolFailure('TOOL_NOT_FOUND', `没有名为 ${name} 的工具`)
       if (!may(tool.scopes)) throw new ToolFailure('SCOPE_REQUIRED', `密钥缺少权限：${scopeTitles(tool.scopes)}`)
       if (!tool.method) return { devices: pages.devices(key.user_id) }
+      const missing = tool.required?.find(field => (given[field] ?? null) === null)
+      if (missing) throw new ToolFailure('INVALID_INPUT', `缺少参数 ${missing}`)
       const { deviceId, ...params } = Object.fromEntries(Object.entries(given).filter(([field]) => Object.hasOwn(tool.properties, field)))
       const result = await pages.ask(key.user_id, deviceId, tool.method, params, signal)
       if (!(await stillValid())) throw new ToolFailure('KEY_INVALID', '密钥已撤销或到期')
-      return result
+      return tool.method === 'articles.get' ? pieceOf(result as ArticleAnswer, Number(given.offset) || 0) : result
     }
 
     server.setRequestHandler(CallToolRequestSchema, async ({ params }, { requestId }): Promise<CallToolResult> => {

@@ -4,7 +4,7 @@ import type { Page } from '../core/features.ts'
 import { android, canCheckAppUpdates, currentVersionName, isAndroidClient, isDesktopClient } from '../core/host.ts'
 import { icon } from '../core/icons.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
-import { canInstall, isInstalled } from '../core/install-offer.ts'
+import { canInstall, installsByShare, isInstalled } from '../core/install-offer.ts'
 import { content, drawPage, element, html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
@@ -137,7 +137,7 @@ function installMarkup(): Markup {
     ? ['已安装，可从系统应用列表打开', '已安装']
     : canInstall()
       ? ['安装后可独立窗口使用', '安装']
-      : ['可从浏览器菜单安装', '查看']
+      : [installsByShare() ? '用“分享”中的“添加到主屏幕”安装' : '可从浏览器菜单安装', '查看']
   return html`<button class="row" type="button" data-room="platform" data-action="install-pwa">
     <span class="label">安装词屿<small>${what}</small></span><span class="value">${value}</span>${next}</button>`
 }

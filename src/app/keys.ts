@@ -17,9 +17,10 @@ const rows: ((event: KeyboardEvent) => boolean)[] = [
   clickByKey,
 ]
 
-/** While an input method puts a word together, the keys are its own. */
+/** While an input method puts a word together, the keys are its own. For the one that ends the word, Safari tells it by the code alone. */
 export function handleDocumentKeydown(event: KeyboardEvent) {
-  if (!event.defaultPrevented && !event.isComposing && [...rowsOf('keys'), ...rows].some(row => row(event))) event.preventDefault()
+  if (event.defaultPrevented || event.isComposing || event.keyCode === 229) return
+  if ([...rowsOf('keys'), ...rows].some(row => row(event))) event.preventDefault()
 }
 
 /** Ctrl K stands for the button that opens the dictionary, also where there is no room for it. */

@@ -38,6 +38,10 @@ export function installListeners() {
     if (event.button === 3 && handleNavigationBack('mouse')) event.preventDefault()
   })
 
+  // An iPhone lets a page speak by itself only after it has spoken within a tap.
+  const allowSpeech = () => globalThis.speechSynthesis?.speak(new SpeechSynthesisUtterance(''))
+  document.addEventListener('click', allowSpeech, { capture: true, once: true })
+
   document.addEventListener('pointerdown', notePress)
   for (const type of ['mousedown', 'mouseup'] as const) document.addEventListener(type, followPress)
 

@@ -16,6 +16,22 @@ afterEach(() => {
   cloud.saveSession(null)
 })
 
+it('looks again by itself after a failure, each time later', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const account = await makeAccount()
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  openTestPage()
+  signInAs(account)
+  const look = vi.mocked(people.profile).mockRejectedValue(new Error('Not now'))
+  await refreshCloudProfileIfNeeded({ forceRequest: true })
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(look).toHaveBeenCalledTimes(2)
+  await vi.advanceTimersByTimeAsync(29_000)
+  expect(look).toHaveBeenCalledTimes(2)
+  await vi.advanceTimersByTimeAsync(1_000)
+  expect(look).toHaveBeenCalledTimes(3)
+})
+
 it('looks at once when the learner comes back, and once a minute while only answers are sent', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const account = await makeAccount()

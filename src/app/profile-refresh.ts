@@ -40,17 +40,20 @@ const PAUSE_MS = 15_000
 /** Who stays on this page while another device studies hears of it this late at most. */
 const NEWS_MS = 60_000
 const FULL_PULL_MS = 15 * 60_000
-/** What waits goes by itself when the refresh that would have sent it has failed. */
+/** A refresh that has failed is repeated by itself, each time later, and what it would have sent goes without it. */
 const RETRY_MS = 15_000
+const LONGEST_RETRY_MS = 5 * 60_000
 
 const newest = latest()
 let inFlight: Promise<void> | null = null
 let requestedAt = 0
+let retryIn = RETRY_MS
 onAccountSwitch(({ preserveCloudRefresh }) => {
   if (preserveCloudRefresh) return
   newest()
   inFlight = null
   requestedAt = 0
+  retryIn = RETRY_MS
 })
 
 /** So long ago; also when the device's clock has been put back since. */
@@ -109,8 +112,13 @@ export async function refreshCloudProfile(pull = true, { forceFullSync = false }
   // Each account has its own.
   openedRoom('platform')?.scheduleBrowserDailyReminder()
   void openOtherRooms()
-  if (!failed) return flushCloudSync()
+  if (!failed) {
+    retryIn = RETRY_MS
+    return flushCloudSync()
+  }
   if (hasSyncableCloudChanges()) scheduleCloudSync(RETRY_MS)
+  setTimeout(() => isCurrent() && refreshCloudProfileIfNeeded({ forceRequest: true }), retryIn)
+  retryIn = Math.min(2 * retryIn, LONGEST_RETRY_MS)
 }
 
 /** Favourites and practice come last: until then the device's own are shown. */

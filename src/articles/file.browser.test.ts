@@ -3,6 +3,10 @@ import { importLimits } from './article.ts'
 import { read } from './file.ts'
 import { pdfFile } from './pdf.fixture.ts'
 
+// As in Safari.
+Reflect.deleteProperty(ReadableStream.prototype, Symbol.asyncIterator)
+await import('../core/older-browsers.ts')
+
 test('a PDF comes in with its paragraphs, whatever the pages cut', async () => {
   const page = (number: number, ...lines: string[]) => [
     ['The Lighthouse', 72, 800] as const,

@@ -1,6 +1,7 @@
 // Two ways to make a film of a surface and a track of sound: coding it ourselves, or leaving it all to the browser.
 
 import { workerCalls } from '../core/worker-calls.ts'
+import { frameOf } from './capture.ts'
 import { clock, FRAME_RATE, SECOND, SOUND, SOUND_BITS, VIDEO_BITS, videoOf } from './webm-format.ts'
 import type { FilmWork } from './webm-worker.ts'
 
@@ -57,7 +58,7 @@ export async function encodeLesson(
     const now = clock()
     if (closing || (!force && (waiting > 1 || now - last < gap))) return
     draw()
-    const picture = new VideoFrame(surface, { timestamp: now })
+    const picture = frameOf(surface, now)
     waiting += 1
     film
       .ask('add', [picture], null, [picture])
@@ -121,7 +122,10 @@ export function browserRecorder(
       // The first data come after 600 ms, and a film without any can't be saved.
       await new Promise(resolve => setTimeout(resolve, Math.max(100, 750 - (performance.now() - begun))))
       if (recorder.state !== 'inactive') recorder.stop()
-      return file
+      const film = await file
+      if (!film.type.includes('webm')) return film
+      // A film that can't be searched is better than none.
+      return import('./webm-copy.ts').then(({ searchable }) => searchable(film)).catch(() => film)
     },
   }
 }

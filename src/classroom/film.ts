@@ -1,3 +1,5 @@
+import { frameOf } from './capture.ts'
+
 const FRAMES = 20
 
 /** Where it exists, a frame costs next to nothing. A browser that films the canvas by itself can halt the pen for longer than a frame lasts. */
@@ -24,7 +26,7 @@ export function filmOf(canvas: HTMLCanvasElement): Film {
     track,
     show() {
       if (track.readyState === 'ended') return
-      const frame = new VideoFrame(canvas, { timestamp: performance.now() * 1000 })
+      const frame = frameOf(canvas, performance.now() * 1000)
       // Nobody takes it any more.
       writer.write(frame).catch(() => frame.close())
     },

@@ -2,9 +2,10 @@
 
 import { isAbortError } from '../cloud/errors.ts'
 import { toast } from '../core/display.ts'
-import { failureText } from '../core/failure.ts'
+import { failureText, inTime } from '../core/failure.ts'
 import { isAndroidClient, isDesktopClient } from '../core/host.ts'
 import { html, put } from '../core/markup.ts'
+import { newCanvas } from './capture.ts'
 import { browserRecorder, canEncodeLesson, encodeLesson, type LessonWriter } from './encoder.ts'
 import type { Lesson, Recorder, SharedCard } from './lesson.ts'
 import { saveRecording } from './recording-file.ts'
@@ -23,6 +24,8 @@ interface Recording {
 }
 
 const TICK_MS = 100
+/** Without a loudspeaker some browsers never begin to play. */
+const SILENCE_MS = 5000
 const LONG = 1920
 const SHORT = 1440
 
@@ -93,7 +96,7 @@ export function lessonRecorder(lesson: Lesson, card: SharedCard): Recorder {
       if (folder !== null && wanted()) await record(folder)
     } catch (error) {
       console.warn('Recording:', error)
-      tip('无法开始录屏，请使用支持录屏的 Chrome 或 Edge')
+      tip(failureText(error, '无法开始录屏，请使用支持录屏的 Chrome 或 Edge'))
     }
     starting = false
     button.disabled = Boolean(recording?.stopping)
@@ -104,7 +107,7 @@ export function lessonRecorder(lesson: Lesson, card: SharedCard): Recorder {
     const audio = new AudioContext(options)
     const mine: Recording = { audio, mix: audio.createMediaStreamDestination(), voices: new Map(), folder, started: Date.now() }
     try {
-      await audio.resume()
+      await inTime(() => audio.resume(), SILENCE_MS, '没有可用的声音输出，请接上耳机或音箱后再录屏')
       if (wanted()) mine.writer = await openWriter(mine)
     } finally {
       if (!mine.writer || !wanted()) release(mine)
@@ -120,11 +123,11 @@ export function lessonRecorder(lesson: Lesson, card: SharedCard): Recorder {
 
   async function openWriter(mine: Recording): Promise<LessonWriter | undefined> {
     const { stream } = mine.mix
-    const surface = document.createElement('canvas')
+    const surface = newCanvas('', { alpha: false })
     const lying = card.canvas.width >= card.canvas.height
     surface.width = lying ? LONG : SHORT
     surface.height = lying ? SHORT : LONG
-    const brush = surface.getContext('2d', { alpha: false })!
+    const brush = surface.getContext('2d')!
     brush.imageSmoothingQuality = 'high'
     const draw = () => {
       if (changed) drawFitted(brush, card)

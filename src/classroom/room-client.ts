@@ -1,5 +1,8 @@
 // The room in which a class sees and hears itself. A media service offers it through its own client; on one machine the pages connect directly.
 
+/** Whoever can't reach the class for so long is out of it. */
+export const GIVE_UP_MS = 120_000
+
 export interface Track {
   kind: string
   readonly mediaStreamTrack: MediaStreamTrack
@@ -106,6 +109,9 @@ export async function openRoomClient(url: string): Promise<RoomClient> {
     dynacast: false,
     // The mere question whether to leave the page must not end the class.
     disconnectOnPageLeave: false,
+    reconnectPolicy: {
+      nextRetryDelayInMs: ({ retryCount, elapsedMs }) => (elapsedMs > GIVE_UP_MS ? null : Math.min(300 * retryCount ** 2, 5000)),
+    },
     videoCaptureDefaults: { resolution: { width: 640, height: 360 } },
     publishDefaults: { simulcast: true, videoCodec: 'vp8' },
   })

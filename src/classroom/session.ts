@@ -14,7 +14,7 @@ import { onAccountSwitch, state } from '../core/state.ts'
 import { historyMarkup, showHistory } from './history.ts'
 import { enterLesson, type Lesson, leaveLesson, openLesson, type Student } from './lesson.ts'
 import { lessonRecorder } from './recorder.ts'
-import { openRoomClient } from './room-client.ts'
+import { GIVE_UP_MS, openRoomClient } from './room-client.ts'
 import { shareStudy } from './share.ts'
 import { toggleGallery } from './view.ts'
 
@@ -35,7 +35,6 @@ let run: Run | null = null
 
 const MOST_STUDENTS = 10
 const BEAT_MS = 45_000
-const GIVE_UP_MS = 120_000
 
 /** Opens a sheet of the classroom. Nothing when one is open, or a class. */
 function begin(title: string, body: Markup): (Run & { sheet: HTMLElement }) | null {
@@ -199,6 +198,9 @@ function beat(mine: Run, classId: string, lesson: Lesson) {
     }
   }
   const beating = setInterval(tell, BEAT_MS)
+  // The media service lets in whoever has a token, also after the end of the class or of their place in it.
+  lesson.room.on('reconnected', tell)
+  if (teaching) lesson.room.on('participantConnected', tell)
   lesson.signal.addEventListener('abort', () => clearInterval(beating))
   void tell()
 }

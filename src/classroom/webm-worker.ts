@@ -1,3 +1,4 @@
+import '../core/older-browsers.ts'
 import { serveCalls } from '../core/worker-calls.ts'
 import { beginFilm } from './webm.ts'
 import type { Shape } from './webm-format.ts'

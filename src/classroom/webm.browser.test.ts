@@ -1,7 +1,7 @@
 import { ALL_FORMATS, BlobSource, Input } from 'mediabunny'
 import { expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { encodeLesson } from './encoder.ts'
+import { browserRecorder, encodeLesson } from './encoder.ts'
 import { beginFilm } from './webm.ts'
 import { clock } from './webm-format.ts'
 
@@ -41,7 +41,7 @@ test('a film can be searched to any moment; where the device slept, picture and 
   }
 })
 
-test('what is said while the page is busy is not lost', async () => {
+async function playTone() {
   await userEvent.click(document.body)
   const context = new AudioContext({ sampleRate: 48_000 })
   await context.resume()
@@ -49,9 +49,14 @@ test('what is said while the page is busy is not lost', async () => {
   const tone = new OscillatorNode(context)
   tone.connect(out)
   tone.start()
+  return { context, stream: out.stream }
+}
+
+test('what is said while the page is busy is not lost', async () => {
+  const { context, stream } = await playTone()
   const surface = Object.assign(document.createElement('canvas'), { width: 300, height: 200 })
   const brush = surface.getContext('2d')!
-  const [track] = out.stream.getAudioTracks()
+  const [track] = stream.getAudioTracks()
   const film = await encodeLesson(surface, track, () => brush.fillRect(0, 0, 300, 200), vi.fn())
   film.paint(true)
   // The sound's own clock: it stands still while the machine pauses.
@@ -62,4 +67,18 @@ test('what is said while the page is busy is not lost', async () => {
   await context.close()
   const loud = sound.getChannelData(0).filter(sample => Math.abs(sample) > 0.1).length
   expect(loud / sound.sampleRate).toBeGreaterThan(3.2)
+})
+
+test('a film that the browser records by itself has a length as well', async () => {
+  // Otherwise Chromium takes MP4.
+  vi.spyOn(MediaRecorder, 'isTypeSupported').mockImplementation(type => type.includes('vp8'))
+  const { context, stream } = await playTone()
+  const surface = Object.assign(document.createElement('canvas'), { width: 300, height: 200 })
+  const brush = surface.getContext('2d')!
+  const film = browserRecorder(surface, stream, () => brush.fillRect(0, 0, 300, 200), vi.fn())
+  film.paint()
+  const video = Object.assign(document.createElement('video'), { src: URL.createObjectURL(await film.finish()) })
+  await new Promise(resolve => video.addEventListener('loadedmetadata', resolve))
+  await context.close()
+  expect(video.duration).toBeLessThan(60)
 })

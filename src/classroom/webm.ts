@@ -34,8 +34,8 @@ function follow(most: number) {
   }
 }
 
-/** The film begins now. `failed` hears why nothing more can be added. */
-export async function beginFilm(shape: Shape, sound: ReadableStream<AudioData>, failed: (error: unknown) => void) {
+/** An empty film. `file` gives what has been written of it. */
+export async function openFilm() {
   const type = 'video/webm'
   let file = new Blob([], { type })
   /** The browser keeps the pieces, on the disk when they are many. At the end some early bytes are written again. */
@@ -49,7 +49,12 @@ export async function beginFilm(shape: Shape, sound: ReadableStream<AudioData>, 
   film.addVideoTrack(pictures, { frameRate: FRAME_RATE })
   film.addAudioTrack(sounds)
   await film.start()
+  return { film, pictures, sounds, file: () => file }
+}
 
+/** The film begins now. `failed` hears why nothing more can be added. */
+export async function beginFilm(shape: Shape, sound: ReadableStream<AudioData>, failed: (error: unknown) => void) {
+  const { film, pictures, sounds, file } = await openFilm()
   let closing = false
   let begun = clock()
   let lastPicture = -1
@@ -170,7 +175,7 @@ export async function beginFilm(shape: Shape, sound: ReadableStream<AudioData>, 
         reader.cancel().catch(() => {})
         await Promise.allSettled(encoders.map(encoder => encoder.state === 'configured' && encoder.flush()))
         await film.finalize()
-        return file
+        return file()
       } finally {
         for (const encoder of encoders) if (encoder.state !== 'closed') encoder.close()
       }

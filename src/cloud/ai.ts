@@ -8,7 +8,7 @@ import {
 import { readAssistantStream } from './ai-answers.ts'
 import { cloud } from './cloud.ts'
 import { isSecureAddress, QUILLORA_SUPABASE } from './configuration.ts'
-import { ANSWER_UNUSABLE, AppError, aiStoryCancelledError, sessionChangedError } from './errors.ts'
+import { ANSWER_UNUSABLE, AppError, aiStoryCancelledError, requestFailure, sessionChangedError } from './errors.ts'
 import { type CallOptions, parsed, type SessionIdentity } from './session.ts'
 
 /** The tokens that an answer took, or the day's requests, as far as the gateway tells. */
@@ -170,31 +170,36 @@ export async function aiGatewayRequest<T>(action: string, payload: object, optio
   if (!isSecureAddress(address) || !cloud.key) throw new AppError('Supabase is not configured')
   const body = JSON.stringify({ action, ...payload })
 
+  async function send(ends: AbortSignal): Promise<T> {
+    const response = await fetch(address, {
+      method: 'POST',
+      headers: { apikey: cloud.key, Authorization: `Bearer ${cloud.session!.access_token}`, 'Content-Type': 'application/json' },
+      body,
+      redirect: 'error',
+      signal: ends,
+    })
+    cloud.assertSessionIdentity(identity)
+    rememberPause(response.status, response.headers.get('retry-after'), identity)
+    if (response.ok && onDelta && /^application\/x-ndjson(;|$)/i.test(response.headers.get('content-type') ?? '')) {
+      const end = await readAssistantStream(response, onDelta, () => cloud.assertSessionIdentity(identity))
+      cloud.assertSessionIdentity(identity)
+      if (end.type === 'result') return end.result as T
+      const status = Number.isInteger(end.status) && Number(end.status) >= 400 && Number(end.status) <= 599 ? Number(end.status) : 502
+      rememberPause(status, end.retryAfter, identity)
+      throw gatewayFailure(status, end)
+    }
+    const data = parsed(await response.text())
+    cloud.assertSessionIdentity(identity)
+    if (!response.ok) throw gatewayFailure(response.status, data)
+    return data as T
+  }
+
   return cloud.withSessionRetry(
     async () => {
       assertNoPause(identity)
       const patience = AbortSignal.timeout(ANSWER_TIMEOUT_MS)
-      const response = await fetch(address, {
-        method: 'POST',
-        headers: { apikey: cloud.key, Authorization: `Bearer ${cloud.session!.access_token}`, 'Content-Type': 'application/json' },
-        body,
-        redirect: 'error',
-        signal: signal ? AbortSignal.any([signal, patience]) : patience,
-      })
-      cloud.assertSessionIdentity(identity)
-      rememberPause(response.status, response.headers.get('retry-after'), identity)
-      if (response.ok && onDelta && /^application\/x-ndjson(;|$)/i.test(response.headers.get('content-type') ?? '')) {
-        const end = await readAssistantStream(response, onDelta, () => cloud.assertSessionIdentity(identity))
-        cloud.assertSessionIdentity(identity)
-        if (end.type === 'result') return end.result as T
-        const status = Number.isInteger(end.status) && Number(end.status) >= 400 && Number(end.status) <= 599 ? Number(end.status) : 502
-        rememberPause(status, end.retryAfter, identity)
-        throw gatewayFailure(status, end)
-      }
-      const data = parsed(await response.text())
-      cloud.assertSessionIdentity(identity)
-      if (!response.ok) throw gatewayFailure(response.status, data)
-      return data as T
+      const ends = signal ? AbortSignal.any([signal, patience]) : patience
+      return send(ends).catch(error => Promise.reject(requestFailure(error, ends)))
     },
     identity,
     () => assertNoPause(identity),

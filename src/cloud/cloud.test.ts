@@ -104,6 +104,12 @@ describe('a request', () => {
     answer = () => reply
     await expect(new CloudClient(configuration).request('/x')).rejects.toMatchObject({ message, status: reply.status, data: reply.body })
   })
+
+  it('that is late fails as such, also where the browser says that it was cancelled', async () => {
+    answer = () => Object.assign(new Error(), { name: 'AbortError' })
+    const late = new DOMException('late', 'TimeoutError')
+    await expect(new CloudClient(configuration).request('/x', { signal: AbortSignal.abort(late) })).rejects.toBe(late)
+  })
 })
 
 describe('the session', () => {
@@ -177,6 +183,32 @@ describe('the session', () => {
       return renewals === 2 ? { body: ['row'] } : { status: 401, body: { message: 'JWT expired' } }
     }
     expect(await client.rest('a')).toEqual(['row'])
+  })
+
+  it.each([
+    [403, { error_code: 'bad_jwt', msg: 'invalid JWT: unable to parse or verify signature, token has invalid claims: token is expired' }],
+    [401, { code: 'PGRST301', message: 'No suitable key was found to decode the JWT' }],
+    [401, { code: 'UNAUTHORIZED', error: '请重新登录' }],
+  ])('is renewed when its token is refused with %i %j', async (status, body) => {
+    const client = browser(session('ann')).open()
+    answer = ({ path }) => {
+      if (path.includes('refresh_token')) return { body: session('ann', 3600, '2') }
+      return client.session?.refresh_token === 'ann-2' ? { body: ['row'] } : { status, body }
+    }
+    expect(await client.rest('a')).toEqual(['row'])
+  })
+
+  it('stays as it was when the network answers with a page of its own', async () => {
+    const client = browser(session('ann', 10)).open()
+    answer = () => ({ body: '<html>' })
+    await expect(client.rest('a')).rejects.toThrow('服务器的回答不完整，请重试')
+    expect(client.session).toEqual(session('ann', 10))
+    await expect(client.signUp('ann@example.com', 'secret')).rejects.toThrow('服务器的回答不完整，请重试')
+  })
+
+  it('is not promised for an address that has an account', async () => {
+    answer = () => ({ body: { id: 'nobody', identities: [] } })
+    await expect(browser().open().signUp('ann@example.com', 'secret')).rejects.toThrow('这个邮箱已经注册')
   })
 
   it('passes other refusals on at once', async () => {

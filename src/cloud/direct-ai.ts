@@ -3,6 +3,7 @@ import {
   type AiMessage,
   aiAnswerText,
   aiBody,
+  aiBodyAnew,
   aiHeaders,
   directAiEndpoint,
 } from '../../supabase/functions/_shared/ai-protocol.ts'
@@ -129,13 +130,21 @@ export async function directAiProviderRequest(
   if (signal?.aborted) throw aiStoryCancelledError()
   if (!apiKey) throw new AppError('请先在本机输入并保存该中转的 API 密钥')
   if (!model) throw new AppError('请填写模型名称')
-  const request = {
-    url: directAiEndpoint(baseUrl, apiFormat),
-    headers: aiHeaders(apiFormat, apiKey),
-    body: JSON.stringify(aiBody(apiFormat, { model, messages, temperature, maxTokens, minimal })),
-  }
+  const url = directAiEndpoint(baseUrl, apiFormat)
+  // That service answers a page only when it is told that the key may be seen there.
+  const open = /^https:\/\/api\.anthropic\.com\//i.test(url) && { 'anthropic-dangerous-direct-browser-access': 'true' }
+  const headers = { ...aiHeaders(apiFormat, apiKey), ...open }
   const patient = { signal, timeoutMs }
-  const { status, data } = (await nativeAiRequest(request, patient)) ?? (await pageRequest(request, patient))
+  const send = async (whole: object) => {
+    const request = { url, headers, body: JSON.stringify(whole) }
+    return (await nativeAiRequest(request, patient)) ?? (await pageRequest(request, patient))
+  }
+  const body = aiBody(apiFormat, { model, messages, temperature, maxTokens, minimal })
+  const { status, data } = await send(body).catch(error => {
+    const anew = error instanceof AppError && aiBodyAnew(apiFormat, body, error.status ?? 0, JSON.stringify(error.data) ?? '')
+    if (!anew) throw error
+    return send(anew)
+  })
   const content = aiAnswerText(apiFormat, data)
   if (!content) throw new AppError('中转已响应，但没有返回可用文本')
   return { content, model, provider: 'custom', status, raw: data }

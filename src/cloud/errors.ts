@@ -41,6 +41,8 @@ export const errorStatus = (error: unknown) => field(error, 'status') as number 
 /** The code in the answer's body, as the backend gave it. */
 export const serverCode = (error: unknown) => field(field(error, 'data'), 'code') as string | undefined
 export const isAbortError = (error: unknown) => field(error, 'name') === 'AbortError'
+/** Why a request with this signal has failed. Older browsers say of a late answer, too, that somebody has cancelled it. */
+export const requestFailure = (error: unknown, signal: AbortSignal) => (isAbortError(error) && signal.aborted ? signal.reason : error)
 
 /** What the failure says, in lower case, for the tests below. */
 export function authErrorText(error: unknown): string {
@@ -49,6 +51,8 @@ export function authErrorText(error: unknown): string {
 }
 
 const says = (error: unknown, ...texts: string[]) => texts.some(text => authErrorText(error).includes(text))
+
+const isRefused = (error: unknown) => [401, 403].includes(errorStatus(error) ?? 0)
 
 /** The server's clock is behind the moment in which it issued the token. */
 export const isJwtTimingError = (error: unknown) =>
@@ -60,16 +64,21 @@ export const isMissingUser = (error: unknown) =>
 
 export const isMissingAuthSession = (error: unknown) =>
   isMissingUser(error) ||
-  ([401, 403].includes(errorStatus(error) ?? 0) &&
-    (serverCode(error) === 'session_not_found' || says(error, 'session from session_id claim in jwt does not exist')))
+  (isRefused(error) && (serverCode(error) === 'session_not_found' || says(error, 'session from session_id claim in jwt does not exist')))
+
+/** How tables and functions refuse a token, whatever is wrong with it. */
+const TOKEN_REFUSED = ['PGRST301', 'UNAUTHORIZED']
 
 /** A refusal that a new access token can mend. */
 export const isRefreshableJwtError = (error: unknown) =>
   isMissingAuthSession(error) ||
   isJwtTimingError(error) ||
-  (errorStatus(error) === 401 && says(error, 'jwt expired', 'token is expired', 'invalid jwt', 'jwt claims'))
+  (isRefused(error) &&
+    (TOKEN_REFUSED.includes(serverCode(error) ?? '') || says(error, 'jwt expired', 'token is expired', 'invalid jwt', 'jwt claims')))
 
 export const expiredSessionError = () => new AppError('登录已失效，请重新登录', { code: 'AUTH_SESSION_EXPIRED', status: 401 })
+/** Some network's own page in place of the answer, or half of one. */
+export const incompleteAnswerError = () => new AppError('服务器的回答不完整，请重试')
 export const sessionChangedError = () => new AppError('登录账号已变更，请重试', { code: 'SESSION_CHANGED' })
 
 /** Somebody stopped an AI request: a cancellation like the browser's own. */

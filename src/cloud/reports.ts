@@ -37,7 +37,7 @@ export async function uploadAvatar(file: Blob | null): Promise<string> {
   await cloud
     .request(`/storage/v1/object/avatars/${folder}/avatar.jpg`, {
       method: 'POST',
-      headers: { 'Content-Type': 'image/jpeg', 'Cache-Control': '3600', 'x-upsert': 'true' },
+      headers: { 'Content-Type': 'image/jpeg', 'Cache-Control': 'max-age=3600', 'x-upsert': 'true' },
       body: file,
     })
     .catch(error => {

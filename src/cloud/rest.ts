@@ -1,4 +1,4 @@
-import { AppError, sessionChangedError } from './errors.ts'
+import { AppError, incompleteAnswerError, sessionChangedError } from './errors.ts'
 import { type AuthUser, type CallOptions, Session, type SessionIdentity } from './session.ts'
 
 /** An open sync run: its writes share one check of who their owner is. */
@@ -19,10 +19,14 @@ export interface RestOptions extends CallOptions {
 
 interface Scope {
   identity: SessionIdentity
-  owner: { id: string } | null
+  pending: { token: string; result: Promise<Owner['user']> } | null
+}
+
+/** Whose token it is, as the server has said. */
+interface Owner {
+  user: { readonly id: string }
   token: string
-  validatedAt: number
-  pending: { token: string; result: Promise<{ id: string }> } | null
+  checkedAt: number
 }
 
 const OWNER_LASTS_MS = 30_000
@@ -70,9 +74,12 @@ export const complete = <Row extends object>(example: Row, row: object) =>
 /** Tables and procedures. */
 export class CloudClient extends Session {
   #scopes = new Map<LearningSyncScope, Scope>()
+  /** Holds for the next sync runs as well. */
+  #owner: Owner | null = null
 
   override saveSession(...session: Parameters<Session['saveSession']>) {
     this.#scopes = new Map()
+    this.#owner = null
     super.saveSession(...session)
   }
 
@@ -95,8 +102,8 @@ export class CloudClient extends Session {
     for (;;) {
       const page = `${path}${path.includes('?') ? '&' : '?'}limit=${pageSize}&offset=${rows.length}`
       const answer = await this.rest<Row[]>(page, { ...options, sessionIdentity })
-      // Some network's own page in place of the rows: what was read so far would pass for everything.
-      if (answer && !Array.isArray(answer)) throw new AppError('服务器的回答不完整，请重试')
+      // What was read so far would pass for everything.
+      if (answer && !Array.isArray(answer)) throw incompleteAnswerError()
       if (!answer) return rows
       rows.push(...answer)
       if (answer.length < pageSize) return rows
@@ -113,7 +120,7 @@ export class CloudClient extends Session {
   beginLearningSync(identity = this.sessionIdentity()): LearningSyncScope {
     this.assertSessionIdentity(identity)
     const scope: LearningSyncScope = Object.freeze({ learningSync: true })
-    this.#scopes.set(scope, { identity, owner: null, token: '', validatedAt: 0, pending: null })
+    this.#scopes.set(scope, { identity, pending: null })
     return scope
   }
 
@@ -150,15 +157,15 @@ export class CloudClient extends Session {
     assertOpen()
     const token = (await this.ensureSession(scope.identity))?.access_token ?? ''
     assertOpen()
-    const age = Date.now() - scope.validatedAt
-    if (scope.owner && scope.token === token && age >= 0 && age < OWNER_LASTS_MS) return scope.owner
+    const age = Date.now() - (this.#owner?.checkedAt ?? 0)
+    if (this.#owner?.token === token && age >= 0 && age < OWNER_LASTS_MS) return this.#owner.user
     if (scope.pending?.token !== token) {
       const validate = async () => {
         const user = await this.getUser(scope.identity)
         assertOpen()
         if (!user?.id || user.id !== scope.identity.userId) throw sessionChangedError()
         const owner = Object.freeze({ id: user.id })
-        if (scope.pending === pending) Object.assign(scope, { owner, token, validatedAt: Date.now() })
+        if (scope.pending === pending) this.#owner = { user: owner, token, checkedAt: Date.now() }
         return owner
       }
       const pending = { token, result: validate().finally(() => scope.pending === pending && (scope.pending = null)) }

@@ -3,9 +3,11 @@ import {
   AppError,
   errorStatus,
   expiredSessionError,
+  incompleteAnswerError,
   isJwtTimingError,
   isMissingAuthSession,
   isRefreshableJwtError,
+  requestFailure,
   sessionChangedError,
 } from './errors.ts'
 
@@ -136,10 +138,14 @@ export class Session {
     const sent: Record<string, string> = { apikey: this.key, 'Content-Type': 'application/json', ...headers }
     if (auth && this.session?.access_token) sent.Authorization = `Bearer ${this.session.access_token}`
     const signal = options.signal ?? AbortSignal.timeout(REQUEST_TIMEOUT_MS)
-    const response = await fetch(this.url + path, { ...options, headers: sent, signal })
-    const data = parsed(await response.text())
-    if (!response.ok) throw failure(response, data)
-    return data as T
+    try {
+      const response = await fetch(this.url + path, { ...options, headers: sent, signal })
+      const data = parsed(await response.text())
+      if (!response.ok) throw failure(response, data)
+      return data as T
+    } catch (error) {
+      throw requestFailure(error, signal)
+    }
   }
 
   // The session
@@ -199,6 +205,7 @@ export class Session {
   /** Installs a sign-in's or refresh's answer: work that is under way stays current. */
   #replaceSession(session: CloudSession, identity: SessionIdentity, spentToken?: string) {
     this.assertSessionIdentity(identity)
+    if (!session?.access_token) throw incompleteAnswerError()
     const userId = userIdOf(session)
     if (spentToken && spentToken !== this.session?.refresh_token) throw sessionChangedError()
     if (identity.userId && userId && identity.userId !== userId) throw sessionChangedError()
@@ -229,6 +236,9 @@ export class Session {
     const answer = await this.request<CloudSession>('/auth/v1/signup', { method: 'POST', auth: false, body })
     this.assertSessionIdentity(identity)
     if (answer?.access_token) this.#replaceSession(answer, identity)
+    else if (!answer?.id) throw incompleteAnswerError()
+    // An address that has an account is answered with a user who can't sign in by any way.
+    else if ((answer.identities as unknown[] | undefined)?.length === 0) throw new AppError('这个邮箱已经注册')
     return answer
   }
 

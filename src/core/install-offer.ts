@@ -26,6 +26,9 @@ export function followInstallOffers() {
 export const isInstalled = () =>
   matchMedia('(display-mode: standalone)').matches || (navigator as { standalone?: boolean }).standalone === true
 
+/** An iPhone or iPad: it never makes an offer, and the way is another one. */
+export const installsByShare = () => 'standalone' in navigator
+
 export const canInstall = () => Boolean(offer) && !isInstalled()
 
 export function takeInstallOffer() {

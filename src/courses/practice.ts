@@ -221,7 +221,7 @@ function optionsMarkup(course: Course, run: Run, question: RunQuestion): Markup 
 function fieldMarkup(run: Run, { id }: RunQuestion): Markup {
   const answer = answerOf(run, id)
   return html`<input class="field ${answer && (answer.correct ? 'correct' : 'wrong')}" id="courseAnswer-${id}" lang="en" data-course-answer aria-label="答案" placeholder="输入答案"
-    value="${answer ? answer.typed : run.draftTyped}" autocomplete="off" autocapitalize="off" spellcheck="false" enterkeyhint="done" ${answer && html`readonly`}>`
+    value="${answer ? answer.typed : run.draftTyped}" autocomplete="off" autocapitalize="off" autocorrect="off" spellcheck="false" enterkeyhint="done" ${answer && html`readonly`}>`
 }
 
 // All questions at a glance

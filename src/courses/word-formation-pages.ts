@@ -178,7 +178,7 @@ function renderKnowledgeClassQuiz() {
       ${promptMarkup(quiz)}
       <form class="answer" id="knowledgeSpelling">
         <input class="field ${answered && (answeredRight(quiz) ? 'correct' : 'wrong')}" id="knowledgeAnswer-${index}" lang="en" aria-label="英文拼写" placeholder="输入英文拼写"
-          value="${selected}" autocomplete="off" autocapitalize="off" spellcheck="false" enterkeyhint="done" ${answered ? html`disabled` : html`autofocus`}>
+          value="${selected}" autocomplete="off" autocapitalize="off" autocorrect="off" spellcheck="false" enterkeyhint="done" ${answered ? html`disabled` : html`autofocus`}>
         ${!answered && html`<button class="button primary wide" type="submit" data-action="knowledge-submit-spelling">提交</button>`}
       </form>
       ${answered ? feedbackMarkup(quiz) : html`<p class="muted tip">请完整输入派生词，按回车或点击提交。</p>`}

@@ -1,3 +1,4 @@
+import '../core/older-browsers.ts'
 import '../styles/index.css'
 import '../styles/rooms.css'
 import './answer.css'

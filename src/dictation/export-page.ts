@@ -150,7 +150,7 @@ function spanMarkup() {
 
 /** Shows what belongs to the settings, and how the paper begins. */
 export function updateDictationExportControls() {
-  const page = content().querySelector('.export:has(#dictationForm)')
+  const page = content().querySelector('#dictationForm')?.closest('.export')
   if (!page) return
   const { range, rangeStart, rangeEnd, outputMode, answerPolicy } = currentDictationDraft()
   const show = (selector: string, shown: boolean) => {
@@ -168,7 +168,9 @@ export function updateDictationExportControls() {
     outputMode === 'online' ? Math.min(MOST_ITEMS, length) : length,
   )
   const button = page.querySelector<HTMLButtonElement>('[data-action="export-dictation"]')!
-  if (!button.disabled) button.textContent = outputMode === 'online' ? '创建试卷并导出 PDF' : '导出离线普通 PDF'
+  const label = outputMode === 'online' ? '创建试卷并导出 PDF' : '导出离线普通 PDF'
+  // Safari drops the click on a button whose text is replaced while it is pressed.
+  if (!button.disabled && button.textContent !== label) button.textContent = label
   void showPreview()
 }
 

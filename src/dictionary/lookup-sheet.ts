@@ -57,7 +57,7 @@ export function open(query = '') {
       <form class="search" role="search" id="lookupForm">
         ${icon('search', 'small')}
         <input id="lookupQuery" type="text" autofocus maxlength="${LONGEST_QUERY}" value="${text}" enterkeyhint="search" autocomplete="off"
-          autocapitalize="off" spellcheck="false" aria-label="查词" placeholder="英文词、词组或中文释义">
+          autocapitalize="off" autocorrect="off" spellcheck="false" aria-label="查词" placeholder="英文词、词组或中文释义">
         <button class="button text compact" type="submit">搜索</button>
       </form>
       <div class="history"></div>

@@ -79,7 +79,7 @@ function entryMarkup(entry: ImportEntry, at: number): Markup {
   return html`<p class="side"><span>${at + 1}</span><button class="icon-button" type="button" data-action="delete-user-wordbook-preview"
       aria-label="删除第 ${at + 1} 个词条">删除</button></p>
     <label><span>英文</span><input class="field" lang="en" data-user-wordbook-english required maxlength="${MAX_HEADWORD}"
-      spellcheck="false" autocapitalize="none" value="${inputText}"></label>
+      spellcheck="false" autocapitalize="none" autocorrect="off" value="${inputText}"></label>
     ${
       completeEntry
         ? html`<p class="line"><span>中文释义</span><span class="field" data-user-wordbook-meaning-summary>${meaningZh}</span></p>

@@ -72,7 +72,7 @@ function rowMarkup(candidate: MaterialCandidate): Markup {
   const kind = searchPack && localMatchType === 'exact' ? '搜索词' : KINDS[localMatchType]
   return html`<label class="tick"><input type="checkbox" data-material-select aria-label="选择 ${inputText}" ${selected && html`checked`}></label>
     <p class="kind">${kind} · 出现 ${frequency || 1} 次</p>
-    <input class="field" lang="en" data-material-english required maxlength="${MAX_HEADWORD}" spellcheck="false" autocapitalize="none"
+    <input class="field" lang="en" data-material-english required maxlength="${MAX_HEADWORD}" spellcheck="false" autocapitalize="none" autocorrect="off"
       aria-label="英文词条" value="${inputText}">
     <input class="field" data-material-meaning maxlength="${MAX_MEANING}" placeholder="中文释义（匹配后可自动带入）" aria-label="中文释义"
       value="${meaningInOneLine(meaningZh)}">

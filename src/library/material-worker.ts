@@ -1,3 +1,4 @@
+import '../core/older-browsers.ts'
 import { readStaticData } from '../core/static-data.ts'
 import { serveCalls } from '../core/worker-calls.ts'
 import { analyzeText, analyzeVocabularyRows, type Limits, type MaterialVocabularyRow } from './material-analysis.ts'

@@ -68,11 +68,21 @@ async function digestOf(response: Response) {
   return `sha256-${btoa(String.fromCharCode(...new Uint8Array(digest)))}`
 }
 
+/** A first visit keeps its copy when the line is gone for some seconds. */
+const PAUSES_MS = [0, 1000, 5000, 20_000]
+
 /** What the page itself has just read comes from the browser's own cache, unless that holds an older one. */
 async function download(path: string, integrity: string) {
   const address = addressOf(path)
   const options: RequestInit = { credentials: 'omit', integrity, priority: 'low' }
-  const response = await fetch(address, options).catch(() => fetch(address, { ...options, cache: 'reload' }))
+  let answer = fetch(address, options)
+  for (const pause of PAUSES_MS) {
+    answer = answer.catch(async () => {
+      await new Promise(resolve => setTimeout(resolve, pause))
+      return fetch(address, { ...options, cache: 'reload' })
+    })
+  }
+  const response = await answer
   if (!response.ok) throw new Error(`无法预缓存 ${path}（HTTP ${response.status}）`)
   // Some servers lead from a document to its folder, and an answer that was led elsewhere opens no page.
   return response.redirected ? new Response(response.body, response) : response

@@ -17,6 +17,8 @@ function shellOf(folder: string): Shell {
         .slice(folder.length + 1)
         .replaceAll('\\', '/'),
     )
+    // Hosts read these themselves and hand them out to nobody: .htaccess, _headers, _redirects.
+    .filter(name => !/^[._]/.test(name))
     .sort()
   const files = Object.fromEntries(
     names.map(name => [name, name === CONFIGURATION ? '' : `sha256-${digest(readFileSync(join(folder, name)), 'base64')}`]),

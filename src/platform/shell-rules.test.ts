@@ -16,7 +16,7 @@ test('answers only for the files of the application, and only to those who could
   }
   const page = (path: string) => answer(path, 'navigate')
   for (const path of ['./', 'index.html', 'books', '#dictation=code']) expect(page(path)).toBe('page index.html')
-  expect(page('answers.html#code')).toBe('page answers.html')
+  for (const path of ['answers.html#code', 'answers#code']) expect(page(path)).toBe('page answers.html')
   for (const path of ['?token=1', 'gone.html', 'manifest.webmanifest', 'functions/v1/dictation-answer', '/']) expect(page(path)).toBeNull()
 
   expect(answer('icon.svg')).toBe('kept icon.svg')

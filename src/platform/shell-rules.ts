@@ -36,8 +36,10 @@ export function answerFor({ method, mode, url, headers }: Request, scope: string
 
   const path = (origin + pathname).slice(scope.length)
   if (mode === 'navigate') {
-    if (isApplication(path)) return { kind: 'page', path: 'index.html' }
-    return path.endsWith('.html') && path in files ? { kind: 'page', path } : null
+    // Some hosts leave ".html" out of addresses.
+    const document = [path, `${path}.html`].find(name => name.endsWith('.html') && name in files)
+    if (document) return { kind: 'page', path: document }
+    return isApplication(path) ? { kind: 'page', path: 'index.html' } : null
   }
   if (path === CONFIGURATION || RENEWED.has(path)) return { kind: 'renewed', path }
   // A page that was opened before an update asks for files of its own build.

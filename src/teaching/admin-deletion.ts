@@ -59,7 +59,7 @@ function show(deletion: Deletion, profile: ProfileSummary | undefined) {
       <p class="note">将永久删除该账号及其学习记录、收藏、笔记、私人资料和师生关系，无法恢复。</p>
       ${resumed && html`<p class="note">注销清理尚未完成，已完成的删除无法回滚。</p>`}
       <form class="form" id="adminAccountDeleteForm">
-        <label>再次输入目标${email ? '邮箱' : '账号 ID'}<input class="field" name="confirmation" required autocomplete="off" autocapitalize="none" spellcheck="false" autofocus></label>
+        <label>再次输入目标${email ? '邮箱' : '账号 ID'}<input class="field" name="confirmation" required autocomplete="off" autocapitalize="none" autocorrect="off" spellcheck="false" autofocus></label>
         <label>当前管理员登录密码<input class="field" name="password" type="password" required autocomplete="current-password"></label>
         <p class="note failed" role="status"></p>
         <p class="actions">${cancelButton}

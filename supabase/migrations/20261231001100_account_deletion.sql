@@ -39,4 +39,10 @@ begin
     raise exception '没有这个账号的注销任务' using errcode = '22023';
   end if;
   delete from auth.users where id = p_user_id;
+  -- The sign-in service keeps a record of who did what, with their addresses.
+  begin
+    delete from auth.audit_log_entries where p_user_id::text in (payload ->> 'actor_id', payload -> 'traits' ->> 'user_id');
+  exception when insufficient_privilege then
+    raise warning 'The sign-in records of a deleted account were kept: %', sqlerrm;
+  end;
 end $$;

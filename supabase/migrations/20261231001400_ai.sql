@@ -98,9 +98,11 @@ language sql stable set search_path = '' as $$ select (now() at time zone 'Asia/
 create function private.ai_month() returns date
 language sql stable set search_path = '' as $$ select date_trunc('month', now() at time zone 'Asia/Shanghai')::date $$;
 
--- A relay can be used when it is switched on, has its key, and its prices are known.
+-- A relay can be used when it is switched on, has its key, and its prices are known. `place` is its turn: the one with fixed answers comes
+-- after all that an administrator has entered.
 create view private.ai_ready_relays as
-  select r.*, b.monthly_limit, b.input_price, coalesce(b.cached_input_price, b.input_price) as cached_input_price, b.output_price
+  select r.*, b.monthly_limit, b.input_price, coalesce(b.cached_input_price, b.input_price) as cached_input_price, b.output_price,
+    row_number() over (order by r.provider = 'demonstration', r.priority, r.provider) as place
   from public.ai_relays r
   join public.ai_budgets b on b.scope = r.provider
     and (b.base_url, b.model, b.api_format) = (r.base_url, r.model, r.api_format)
@@ -110,7 +112,7 @@ create function private.ai_limit(p_allowance text) returns bigint
 language sql stable set search_path = '' as $$
   select case p_allowance
     when 'tokens' then (select daily_token_limit from public.ai_settings)
-    when 'stories' then coalesce((select daily_user_limit from private.ai_ready_relays order by priority, provider limit 1), 20)
+    when 'stories' then coalesce((select daily_user_limit from private.ai_ready_relays order by place limit 1), 20)
     else 20
   end
 $$;
@@ -155,7 +157,7 @@ create function public.admin_save_ai_assistant_config(p_enabled boolean, p_daily
 language plpgsql security definer set search_path = '' as $$
 begin
   perform private.require_ai_admin(row(null));
-  update public.ai_settings set assistant_enabled = p_enabled, daily_token_limit = p_daily_token_limit;
+  update public.ai_settings set assistant_enabled = p_enabled, daily_token_limit = p_daily_token_limit where one;
   return public.admin_get_ai_assistant_config();
 end $$;
 
@@ -213,10 +215,11 @@ begin
   end if;
 
   select * into before from public.ai_relays where provider = p_provider for update;
-  key_id := before.secret_id;
+  -- A restored backup names secrets that it doesn't hold.
+  key_id := (select id from vault.secrets where id = before.secret_id);
   last_four := coalesce(before.key_last_four, '');
   if p_clear_key then
-    delete from vault.secrets where id = key_id;
+    delete from vault.secrets where id = before.secret_id;
     key_id := null;
     last_four := '';
   elsif p_api_key is not null then
@@ -389,7 +392,7 @@ begin
   select amount into spent from public.ai_spending where scope = 'total' and month = this_month for update;
   for candidate in
     select r.*, s.amount from private.ai_ready_relays r join public.ai_spending s on s.scope = r.provider and s.month = this_month
-    where r.provider <> all (p_tried) and (p_only is null or r.provider = p_only) order by r.priority, r.provider
+    where r.provider <> all (p_tried) and (p_only is null or r.provider = p_only) order by r.place
   loop
     found_any := true;
     cost := ceil((p_input_tokens::numeric * candidate.input_price + p_output_tokens::numeric * candidate.output_price) / 1000000);
@@ -456,7 +459,7 @@ begin
     insert into public.ai_story_batches (user_id, level, groups) values (p_user_id, p_level, p_groups) returning token into batch;
   end if;
   return jsonb_build_object('batch_token', batch, 'quota', quota) || coalesce((
-    select jsonb_build_object('provider', provider, 'model', model) from private.ai_ready_relays order by priority, provider limit 1
+    select jsonb_build_object('provider', provider, 'model', model) from private.ai_ready_relays order by place limit 1
   ), '{}');
 end $$;
 

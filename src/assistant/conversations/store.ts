@@ -206,6 +206,8 @@ export const get = (ownerId: string) =>
     return active ? merged(transaction, ownerId, active) : null
   })
 
+const withoutFiles = (attachments: readonly Attachment[]) => attachments.map(({ file, ...attachment }) => attachment)
+
 interface PutOptions {
   /** Also the one that a start brings back. */
   activate?: boolean
@@ -214,7 +216,17 @@ interface PutOptions {
 }
 
 /** Keeps a conversation. False: another page has changed or deleted it since the caller read it. */
-export async function put(ownerId: string, record: TaskRecord, { activate = true, since }: PutOptions = {}): Promise<boolean> {
+export async function put(ownerId: string, record: TaskRecord, options?: PutOptions): Promise<boolean> {
+  try {
+    return await putWhole(ownerId, record, options)
+  } catch (error) {
+    if ((error as AppError).status === STORAGE_FULL || !record.attachments.some(({ file }) => file)) throw error
+    // Safari stores no files in a private window. What was read from them stands in the conversation.
+    return putWhole(ownerId, { ...record, attachments: withoutFiles(record.attachments) }, options)
+  }
+}
+
+async function putWhole(ownerId: string, record: TaskRecord, { activate = true, since }: PutOptions = {}): Promise<boolean> {
   const { id } = record
   if (record.ownerId !== ownerId || !id) throw new AppError('会话账号不匹配', { code: 'ASSISTANT_STALE_ACCOUNT' })
   return transact([TASKS, HISTORY, INDEX, FOLDERS], 'readwrite', async transaction => {
@@ -231,7 +243,7 @@ export async function put(ownerId: string, record: TaskRecord, { activate = true
       readCompletionVersion: Math.max(count(record.readCompletionVersion), count(entry?.readCompletionVersion)),
     })
     await Promise.all([
-      write(transaction, HISTORY, key, { ...record, attachments: record.attachments.map(({ file, ...attachment }) => attachment) }),
+      write(transaction, HISTORY, key, { ...record, attachments: withoutFiles(record.attachments) }),
       writeFiles(transaction, key, record.attachments),
       write(transaction, INDEX, key, line),
       activate && write(transaction, TASKS, ownerId, pointer(ownerId, id)),

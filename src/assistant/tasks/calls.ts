@@ -78,14 +78,12 @@ export function appendReceipt(run: TaskRun, { id, name, operationId }: CallRecei
 
 // Reading the same again and again
 
-const REREAD = ['inspect_ui', 'open_page', 'read_builtin_content', 'list_builtin_content']
-
 /** Controls have new references in every look at the page. */
 const comparable = (result: unknown) =>
   JSON.stringify(result, (name, value) => (name === 'ref' || name === 'visibleMessageId' ? undefined : value))
 
-export function checkRepeatedNavigation(run: TaskRun, { name, fingerprint }: CallReceipt) {
-  if (!REREAD.includes(name)) return
+export function checkRepeatedReading(run: TaskRun, { name, fingerprint, readOnly }: CallReceipt) {
+  if (!readOnly && name !== 'open_page') return
   let seen: string[] = []
   for (const { receipt, content } of run.messages) {
     if (!receipt) continue
@@ -186,7 +184,7 @@ function handedBack(run: TaskRun, receipt: CallReceipt, step: TaskStep, failure:
 /** Runs a call, unless it is done. `waiting`: the user has to answer first. `replan`: the planner has to look at the failure. */
 export async function execute(run: TaskRun, receipt: CallReceipt): Promise<'waiting' | 'replan' | 'done'> {
   assertRunning(run)
-  checkRepeatedNavigation(run, receipt)
+  checkRepeatedReading(run, receipt)
   if (receipt.status === 'completed') {
     appendReceipt(run, receipt, receipt.result ?? {})
     return 'done'

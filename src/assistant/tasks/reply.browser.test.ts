@@ -63,13 +63,11 @@ it('writes a reply before the eyes of the user, and counts it once', async () =>
 })
 
 it('says why a reply ended early, and goes on with it', async () => {
-  const unavailable = { status: 'paused', error: 'AI 暂时无法回复，请稍后继续' }
   expect(await failed(asking('#filter'))).toEqual({ status: 'paused', error: '内容未通过 AI 服务的安全审核，请修改后重试' })
   expect(await failed(asking('#cut'))).toEqual({ status: 'paused', error: 'AI 回复中断，请稍后继续' })
   const long = asking('#long')
-  const { replyOperationId } = long
-  expect(await failed(long)).toEqual(unavailable)
-  expect(long.replyOperationId).not.toBe(replyOperationId)
+  expect(await generateChatReply(long)).toMatchObject({ status: 'completed' })
+  expect(long.chat.at(-1)!.content).toMatch(/#long.*没有写完/s)
 
   const spent = { user_id: ann.id, day: calendarDay(), allowance: 'tokens', used: 10 ** 9 }
   await ask('service', '/rest/v1/ai_usage?on_conflict=user_id,day,allowance', { body: spent, prefer: 'resolution=merge-duplicates' })

@@ -170,7 +170,7 @@ export function renderQuick() {
     </header>
     <div class="search" role="search">
       ${icon('search', 'small')}
-      <input id="quickSearch" type="search" enterkeyhint="search" autocomplete="off" autocapitalize="off" spellcheck="false"
+      <input id="quickSearch" type="search" enterkeyhint="search" autocomplete="off" autocapitalize="off" autocorrect="off" spellcheck="false"
         aria-label="搜索单词或释义" placeholder="搜索单词或释义" value="${state.quick.search}">
       <button class="button text compact" type="button" data-action="search-quick">搜索</button>
     </div>

@@ -47,7 +47,7 @@ export async function showUserWordbookCorrectionEditor(item: StudyItem | null) {
     '编辑词条',
     html`<p class="note">${item.userWordbookTitle || '个人自建词书'}</p>
       <form class="form" id="userWordbookCorrectionForm">
-        <label>单词或词组<input class="field" name="displayText" lang="en" required maxlength="${MAX_HEADWORD}" autocomplete="off" autocapitalize="off" spellcheck="false" value="${item.word}"></label>
+        <label>单词或词组<input class="field" name="displayText" lang="en" required maxlength="${MAX_HEADWORD}" autocomplete="off" autocapitalize="off" autocorrect="off" spellcheck="false" value="${item.word}"></label>
         <label>中文释义<textarea class="field" name="meaningZh" required maxlength="${MAX_MEANING}" rows="4">
 ${item.userMeaningZh || item.meaning}</textarea></label>
         <p class="note">保存后仍是同一个词条，现有学习记录不会改变。</p>

@@ -77,19 +77,34 @@ export function aiBody(format: AiFormat, { model, messages, temperature = 0.7, m
   return { model, ...(system && { system }), messages: rest, ...limits }
 }
 
+const THOUGHT = '<think>'
+const THOUGHT_END = '</think>'
+
+/** What a text says that comes in pieces, up to its first words. Some services leave before them what the model has thought. */
+function withoutThought(piece: string, progress: Pick<AiProgress, 'held'>): string {
+  const held = ((progress.held ?? '') + piece).trimStart()
+  if (!held.startsWith(THOUGHT)) {
+    progress.held = held
+    return THOUGHT.startsWith(held) ? '' : held
+  }
+  const end = held.indexOf(THOUGHT_END)
+  // Thoughts are long, and only their end matters.
+  progress.held = end < 0 ? THOUGHT + held.slice(THOUGHT.length).slice(-THOUGHT_END.length) : ''
+  return end < 0 ? '' : held.slice(end + THOUGHT_END.length).trimStart()
+}
+
 /** What a whole answer says. */
-export function aiAnswerText(format: AiFormat, answer: unknown): string {
+export const aiAnswerText = (format: AiFormat, answer: unknown) => withoutThought(answerText(format, answer), {}).trim()
+
+function answerText(format: AiFormat, answer: unknown): string {
   if (format === 'anthropic_messages') {
     const { content } = fields(answer)
     const blocks = Array.isArray(content) ? content.map(fields) : []
-    return blocks
-      .map(block => (block.type === 'text' ? text(block.text) : ''))
-      .join('')
-      .trim()
+    return blocks.map(block => (block.type === 'text' ? text(block.text) : '')).join('')
   }
   const { choices } = fields(answer)
   const { content } = fields(fields(Array.isArray(choices) ? choices[0] : null).message)
-  return (Array.isArray(content) ? content.map(part => text(fields(part).text)).join('') : text(content)).trim()
+  return Array.isArray(content) ? content.map(part => text(fields(part).text)).join('') : text(content)
 }
 
 /** What an answer took. */
@@ -103,6 +118,8 @@ export interface AiTokens {
 /** How far a provider has come with an answer. */
 export interface AiProgress {
   text: string
+  /** What came before the text: a thought, or the beginning of one. */
+  held?: string
   tokens: AiTokens | null
   /** Why it ended: in the usual way, at the greatest length, or because the provider doesn't answer that. Null: it hasn't. */
   end: 'stop' | 'length' | 'filter' | null
@@ -122,7 +139,12 @@ function tokensOf(format: AiFormat, usage: Fields, before: AiTokens | null): AiT
   return { input, cached: Math.min(cached, input), output: count(usage.completion_tokens) }
 }
 
-const ENDS: Record<string, AiProgress['end']> = { length: 'length', max_tokens: 'length', content_filter: 'filter', refusal: 'filter' }
+/** A provider that breaks off leaves the answer as unfinished as one that has reached its greatest length. */
+const ENDS: Record<string, AiProgress['end']> = {
+  ...{ length: 'length', max_tokens: 'length', model_context_window_exceeded: 'length' },
+  ...{ insufficient_system_resource: 'length', network_error: 'length' },
+  ...{ content_filter: 'filter', refusal: 'filter', sensitive: 'filter' },
+}
 const endOf = (reason: unknown) => (typeof reason === 'string' && reason ? (ENDS[reason] ?? 'stop') : null)
 
 /** Reads a whole answer. */
@@ -144,6 +166,18 @@ export function aiStreamPiece(format: AiFormat, event: unknown, progress: AiProg
   if (told) progress.tokens = tokensOf(format, fields(told), progress.tokens)
   const piece = format === 'anthropic_messages' ? (type === 'content_block_delta' ? fields(delta).text : '') : fields(choice.delta).content
   progress.end = endOf(format === 'anthropic_messages' ? fields(delta).stop_reason : choice.finish_reason) ?? progress.end
-  progress.text += text(piece)
-  return text(piece)
+  const said = progress.text ? text(piece) : withoutThought(text(piece), progress)
+  progress.text += said
+  return said
+}
+
+/**
+ * The same request as a refusal wants it: models that reason take no temperature and have another name for the greatest length, others
+ * write less than we allow. Null: it was refused for something else.
+ */
+export function aiBodyAnew(format: AiFormat, body: Fields, status: number, refusal: string): Fields | null {
+  if (status !== 400 || !/temperature|max_(completion_)?tokens/.test(refusal)) return null
+  const { temperature: _, max_tokens, ...rest } = body
+  if (format === 'anthropic_messages' || !refusal.includes('max_')) return { ...rest, max_tokens }
+  return refusal.includes('max_completion_tokens') ? { ...rest, max_completion_tokens: max_tokens } : rest
 }

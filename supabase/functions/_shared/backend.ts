@@ -9,7 +9,7 @@ export interface Caller {
 export async function signedIn(request: Request, env: Env): Promise<Caller> {
   const Authorization = request.headers.get('authorization') ?? ''
   const answer = await fetch(`${env.SUPABASE_URL}/auth/v1/user`, { headers: { apikey: env.SUPABASE_ANON_KEY, Authorization } })
-  if (answer.status === 401 || answer.status === 403) throw new Refusal(401, '请重新登录')
+  if (answer.status === 401 || answer.status === 403) throw new Refusal(401, '请重新登录', 'UNAUTHORIZED')
   if (!answer.ok) throw new Error(`user: ${answer.status}`)
   return (await answer.json()) as Caller
 }

@@ -124,8 +124,11 @@ test('every failure of a provider has its sentence, costs no allowance, and a re
     expect([answer.status, answer.body.code, answer.body.error]).toEqual([status, code, error])
     expect(answer.body.quota).toMatchObject({ used: 0 })
   }
-  await relay('first', { model: 'reasoning' })
-  expect((await ask(request)).body).toMatchObject({ word: 'adapt', meaning_zh: expect.stringContaining('适应'), quota: { used: 1 } })
+  for (const [i, model] of ['reasoning', 'thinking'].entries()) {
+    await relay('first', { model })
+    request.operation_id = crypto.randomUUID()
+    expect((await ask(request)).body).toMatchObject({ word: 'adapt', meaning_zh: expect.stringContaining('适应'), quota: { used: i + 1 } })
+  }
 
   // Each of them may have cost money: they end as well.
   await server.serviceRequest('/rest/v1/ai_operations?state=eq.failed', { method: 'PATCH', body: { attempts: 20 } })
@@ -153,9 +156,9 @@ test('fifty requests at once exceed neither an allowance nor a budget', async ()
   expect(first.filter(code => code === 'ok')).toHaveLength(20)
   expect(first.filter(code => code === 'WORD_TRANSLATION_DAILY_LIMIT')).toHaveLength(30)
 
-  // Each of these costs at most 1500 tokens, and really some 300: a few fit at once, more one after the other.
+  // Each of these costs at most 5000 tokens, and really some 300: a few fit at once, more one after the other.
   student = await person('student')
-  const limit = 6000
+  const limit = 20_000
   await relay('first', { price: 1_000_000, limit })
   await manage('admin_save_ai_money_budget', { p_scope: 'total', p_monthly_limit: 1_000_000 })
   const second = codes(await all(1))
@@ -188,6 +191,11 @@ test('a reply is streamed, kept for a repetition, and says when only the applica
   expect((await ask({ ...request, input: {} })).body.code).toBe('ASSISTANT_STEP_SETTLED')
   const routed = { conversation: [{ role: 'user', content: '/open_page {"route":"home"}' }], autoRoute: true }
   expect((await ask(chat('', { stream: true, input: routed }))).body.value).toEqual({ requiresApp: true })
+
+  await relay('first', { model: 'thinking' })
+  expect(events(await ask(chat('你好', { stream: true }))).at(-1)).toMatchObject({ result: { value: { answer: written } } })
+  await relay('first', { model: 'long' })
+  expect((await ask(chat('你好'))).body.value).toEqual({ answer: expect.stringMatching(/^（演示回答.+没有写完/s) })
 
   await relay('first', { model: 'cut' })
   expect(events(await ask(chat('你好', { stream: true }))).at(-1)).toMatchObject({

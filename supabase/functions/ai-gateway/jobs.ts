@@ -149,10 +149,11 @@ export const KINDS: Record<string, Kind> = {
     instruction: REPLY,
     maxTokens: 8000,
     read(said) {
-      const answer = finished(said).trim()
+      const answer = storable(said.text).trim()
       if (answer.startsWith(NEEDS_APP)) return { requiresApp: true }
       if (!answer || answer.length > LONGEST_REPLY) throw invalid('AI 暂时无法回复，请稍后继续')
-      return { answer }
+      // What has been read already stays, and it says that there is more.
+      return { answer: said.end === 'length' ? `${answer}\n\n（回答太长，没有写完。回复“继续”可以接着写。）` : answer }
     },
   },
   image_transcription: {

@@ -5,6 +5,7 @@ import {
   type AiTokens,
   aiAnswer,
   aiBody,
+  aiBodyAnew,
   aiHeaders,
   aiStreamPiece,
   directAiEndpoint,
@@ -70,7 +71,7 @@ const WRONG_ADDRESS = [502, 'PROVIDER_NOT_FOUND', 'AI 接口地址或模型名�
 /** What a refusal says, whatever its form: only for telling kinds apart, never shown or logged. */
 const KINDS: [sign: RegExp, ...fault: ConstructorParameters<typeof ProviderFault>][] = [
   [
-    /insufficient[_ ]?(quota|balance|funds|credit)|credit balance|balance is too low|billing hard limit|payment required|余额|欠费/i,
+    /insufficient[_ ]?(quota|balance|funds|credit)|credit balance|balance is (too low|insufficient)|arrear|account\b.{0,80}\bsuspended|billing hard limit|payment required|余额|欠费/i,
     ...([502, 'PROVIDER_BALANCE_EMPTY', 'AI 服务余额不足，请联系管理员'] as const),
   ],
   [
@@ -115,12 +116,16 @@ async function whole(response: Response, most: number) {
 }
 
 /**
- * Asks a provider. `onText` takes the answer's pieces as they come; such an answer may take twice as long. However it ends, the
- * connection is closed.
+ * Asks a provider. `onText` takes the answer's pieces as they come; once it has begun, such an answer may take twice as long. However it
+ * ends, the connection is closed.
  */
 export async function ask(relay: Relay, question: Question, patience: number, onText?: (piece: string) => void): Promise<Said> {
   const connection = new AbortController()
-  const timer = setTimeout(() => connection.abort(), onText ? 2 * patience : patience)
+  const [silence, end] = [patience, 2 * patience].map(limit => setTimeout(() => connection.abort(), limit))
+  const tell = (piece: string) => {
+    clearTimeout(silence)
+    onText?.(piece)
+  }
   const { api_format: format, model } = relay
   let reached = false
   const send = async (body: object) => {
@@ -136,19 +141,17 @@ export async function ask(relay: Relay, question: Question, patience: number, on
     return { response, reason: response.status < 400 ? '' : await whole(response, LARGEST_REFUSAL) }
   }
   try {
-    const { max_tokens, temperature, ...rest } = aiBody(format, { ...question, model, stream: onText !== undefined })
-    let { response, reason } = await send({ ...rest, max_tokens, temperature })
-    // Models that reason have another name for the greatest length, and no temperature.
-    if (response.status === 400 && reason.includes('max_completion_tokens')) {
-      ;({ response, reason } = await send({ ...rest, max_completion_tokens: max_tokens }))
-    }
+    const body = aiBody(format, { ...question, model, stream: onText !== undefined })
+    let { response, reason } = await send(body)
+    const anew = aiBodyAnew(format, body, response.status, reason)
+    if (anew) ({ response, reason } = await send(anew))
     if (!response.ok) {
       const pictures = question.messages.some(({ content }) => typeof content !== 'string')
       throw refusal(response.status, reason, pictures)
     }
-    const streamed = onText && /^text\/event-stream/i.test(response.headers.get('content-type') ?? '')
-    const said = streamed ? await readStream(response, format, onText) : readWhole(await whole(response, LARGEST_ANSWER), format)
-    if (onText && !streamed && said.text) onText(said.text)
+    const streamed = onText !== undefined && /^text\/event-stream/i.test(response.headers.get('content-type') ?? '')
+    const said = streamed ? await readStream(response, format, tell) : readWhole(await whole(response, LARGEST_ANSWER), format)
+    if (!streamed && said.text) tell(said.text)
     const tokens = said.tokens ?? { input: mostTokens(question), cached: 0, output: bytes(said.text) }
     if (said.end === 'filter') {
       throw new ProviderFault(502, 'PROVIDER_CONTENT_FILTER', '内容未通过 AI 服务的安全审核，请修改后重试', { elsewhere: false, tokens })
@@ -160,7 +163,8 @@ export async function ask(relay: Relay, question: Question, patience: number, on
     if (!reached) throw new ProviderFault(502, 'PROVIDER_UNREACHABLE', 'AI 服务暂时无法连接，请稍后重试')
     throw interrupted()
   } finally {
-    clearTimeout(timer)
+    clearTimeout(silence)
+    clearTimeout(end)
     connection.abort()
   }
 }
@@ -168,11 +172,11 @@ export async function ask(relay: Relay, question: Question, patience: number, on
 const interrupted = () => new ProviderFault(502, 'PROVIDER_STREAM_INTERRUPTED', 'AI 回复中断，请稍后继续', { tokens: null })
 
 function readWhole(text: string, format: AiFormat): AiProgress {
-  try {
-    const answer = JSON.parse(text)
-    if (typeof answer === 'object' && answer) return aiAnswer(format, answer)
-  } catch {}
-  throw unreadable()
+  const answer = parsedEvent(text)
+  if (typeof answer !== 'object') throw unreadable()
+  // Some refuse with a status of 200.
+  if (answer.error || answer.base_resp?.status_code) throw refusal(400, text, false)
+  return aiAnswer(format, answer)
 }
 
 async function readStream(response: Response, format: AiFormat, onText: (piece: string) => void): Promise<AiProgress> {
@@ -182,7 +186,7 @@ async function readStream(response: Response, format: AiFormat, onText: (piece: 
     const lines = (pending + piece).split(/\r?\n/)
     pending = lines.pop()!
     for (const line of lines) {
-      const data = /^data:\s*(.*)$/.exec(line)?.[1]
+      const data = /^data:\s*(.*)$/s.exec(line)?.[1]
       if (!data) continue
       if (data === '[DONE]') return { ...progress, end: progress.end ?? 'stop' }
       const event = parsedEvent(data)

@@ -48,7 +48,7 @@ export function distinctionJob(body: Fields): { content: unknown; job: Job<{ dis
     if (!complete) throw new Refusal(502, '辨析内容不完整，请重试', 'PROVIDER_INVALID_FORMAT')
     return { distinction: { schemaVersion: 1, status: 'ok', words, difference, usage, examples: shown } }
   }
-  const question = { messages: asked(DISTINCTION, { kind: 'word_distinction', input }), maxTokens: 1500, temperature: 0.3 }
+  const question = { messages: asked(DISTINCTION, { kind: 'word_distinction', input }), maxTokens: 6000, temperature: 0.3 }
   return { content: input, job: { question, read } }
 }
 
@@ -62,7 +62,7 @@ export function translationJob({ word }: Fields): { content: unknown; job: Job<{
   if (typeof word !== 'string' || word.length > 80 || !/^[a-z]+(['-][a-z]+)*$/.test(word)) {
     throw new Refusal(400, '请选择一个英文单词', 'INVALID_INPUT')
   }
-  const question = { messages: asked(TRANSLATION, { kind: 'word_translation', input: { word } }), maxTokens: 500, temperature: 0.2 }
+  const question = { messages: asked(TRANSLATION, { kind: 'word_translation', input: { word } }), maxTokens: 4000, temperature: 0.2 }
   const read: Job<{ word: string; meaning_zh: string }>['read'] = said => {
     const meaning_zh = asText(recordOf(said).meaning_zh)
     if (!isWordMeaning(meaning_zh)) throw new Refusal(502, '未返回有效中文释义，请重试', 'PROVIDER_INVALID_FORMAT')

@@ -1,0 +1,61 @@
+/**
+ * What Chromium 99, Safari 16.4 and Firefox 105 lack of all that the page uses. Many devices never get a newer one: computers with Windows 7,
+ * old phones, the browsers inside chat applications. Whatever a browser starts by itself imports this first.
+ */
+
+URL.canParse ??= (url, base) => {
+  try {
+    return Boolean(new URL(url, base))
+  } catch {
+    return false
+  }
+}
+
+AbortSignal.timeout ??= ms => {
+  const late = new AbortController()
+  setTimeout(() => late.abort(new DOMException('signal timed out', 'TimeoutError')), ms)
+  return late.signal
+}
+
+AbortSignal.prototype.throwIfAborted ??= function () {
+  if (this.aborted) throw this.reason
+}
+
+AbortSignal.any ??= signals => {
+  const either = new AbortController()
+  for (const signal of signals) {
+    const follow = () => either.abort(signal.reason)
+    if (signal.aborted) follow()
+    else signal.addEventListener('abort', follow, { once: true, signal: either.signal })
+  }
+  return either.signal
+}
+
+Array.prototype.toSorted ??= function (compare) {
+  return [...this].sort(compare)
+}
+
+Array.prototype.toReversed ??= function () {
+  return [...this].reverse()
+}
+
+// No Safari before 27 has it, and the package that reads PDF files needs it.
+ReadableStream.prototype[Symbol.asyncIterator] ??= async function* (this: ReadableStream) {
+  const reader = this.getReader()
+  try {
+    for (let next = await reader.read(); !next.done; next = await reader.read()) yield next.value
+  } finally {
+    await reader.cancel()
+    reader.releaseLock()
+  }
+  return undefined
+}
+
+// Workers have no elements.
+if (typeof Element === 'function') {
+  Element.prototype.checkVisibility ??= function () {
+    return this.getClientRects().length > 0 && getComputedStyle(this).visibility === 'visible'
+  }
+}
+
+export {}
