@@ -7,7 +7,7 @@ import { type Call, decodedPath, Refusal, type Reply, readCall, withoutFlood } f
 import { readCatalogue } from './rest/catalogue.ts'
 import { type Caller, createRest } from './rest/rest.ts'
 import { readSettings } from './settings.ts'
-import { createStorage } from './storage.ts'
+import { createStorage, refuseFile } from './storage.ts'
 import { type Claims, readToken } from './tokens.ts'
 
 export type Backend = (request: IncomingMessage) => Promise<Reply>
@@ -75,6 +75,7 @@ function claimsOf(token: string, service: string | undefined, { tokenKey }: Keys
   try {
     return readToken(token, tokenKey)
   } catch (error) {
+    if (service === 'storage') throw refuseFile(403, 'Unauthorized', 'invalid token')
     throw service === 'auth' ? badToken() : error
   }
 }

@@ -85,12 +85,12 @@ test('a picture is its owner’s to change and everybody’s to see', async () =
     })
     return { status: answer.status, ...(await answer.json()) }
   }
-  expect(await upload(other, new Uint8Array(3))).toMatchObject({ status: 403, message: expect.any(String) })
-  expect(await upload(owner, new Uint8Array(3), 'image/png')).toMatchObject({ status: 415 })
-  expect(await upload(owner, new Uint8Array(1024 * 1024))).toMatchObject({ status: 413 })
+  expect(await upload(other, new Uint8Array(3))).toMatchObject({ status: 400, statusCode: '403', message: expect.any(String) })
+  expect(await upload(owner, new Uint8Array(3), 'image/png')).toMatchObject({ status: 400, statusCode: '415' })
+  expect(await upload(owner, new Uint8Array(1024 * 1024))).toMatchObject({ status: 400, statusCode: '413' })
   expect(await upload(owner, new Uint8Array([1, 2]))).toMatchObject({ status: 200 })
   expect(await upload(owner, new Uint8Array([3, 4, 255]))).toMatchObject({ status: 200 })
-  for (const method of ['POST', 'PUT']) expect((await upload(other, new Uint8Array(3), 'image/jpeg', method)).status).toBeGreaterThan(400)
+  for (const method of ['POST', 'PUT']) expect((await upload(other, new Uint8Array(3), 'image/jpeg', method)).status).toBe(400)
 
   const seen = await fetch(`${url}/storage/v1/object/public/${path}?v=1`)
   expect([seen.headers.get('content-type'), seen.headers.get('cache-control')]).toEqual(['image/jpeg', 'max-age=3600'])
@@ -98,7 +98,7 @@ test('a picture is its owner’s to change and everybody’s to see', async () =
   const remove = { method: 'DELETE', body: { prefixes: [`${owner.id}/avatar.jpg`] } }
   expect(await ask(other, '/storage/v1/object/avatars', remove)).toEqual([])
   expect(await ask('service', '/storage/v1/object/avatars', remove)).toHaveLength(1)
-  expect((await fetch(`${url}/storage/v1/object/public/${path}`)).status).toBe(404)
+  expect(await (await fetch(`${url}/storage/v1/object/public/${path}`)).json()).toMatchObject({ statusCode: '404' })
 })
 
 test('the largest file that a bucket takes is stored within the limit that a transaction has', async () => {

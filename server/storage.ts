@@ -9,7 +9,9 @@ interface Bucket {
   allowed_mime_types: string[] | null
 }
 
-const refuse = (status: number, error: string, message: string) => new Refusal(status, { statusCode: String(status), error, message })
+/** Whatever is wrong, this service answers with 400 and says the status in its body. */
+export const refuseFile = (status: number, error: string, message: string) =>
+  new Refusal(400, { statusCode: String(status), error, message })
 const PATH = /^\/storage\/v1\/object\/(?:(public|authenticated)\/)?([^/]+)(?:\/(.+))?$/
 
 /**
@@ -21,7 +23,7 @@ export function createStorage(db: Database) {
     const [, way, id = '', name = ''] = PATH.exec(call.path) ?? []
     const text = 'select id, public, file_size_limit, allowed_mime_types from storage.buckets where id = $1'
     const bucket = (await db.transaction([{ text, values: [id] }], true))[0]![0] as unknown as Bucket | undefined
-    if (!bucket || (way === 'public' && !bucket.public)) throw refuse(404, 'Bucket not found', 'Bucket not found')
+    if (!bucket || (way === 'public' && !bucket.public)) throw refuseFile(404, 'Bucket not found', 'Bucket not found')
     try {
       if (call.method === 'GET' || call.method === 'HEAD') return await read(call, way === 'public' ? null : caller, id, name)
       if (call.method === 'DELETE') return await remove(call, caller, id, name)
@@ -29,19 +31,19 @@ export function createStorage(db: Database) {
     } catch (error) {
       throw error instanceof DatabaseError ? storageRefusal(error, caller) : error
     }
-    throw refuse(405, 'Method not allowed', 'Method not allowed')
+    throw refuseFile(405, 'Method not allowed', 'Method not allowed')
   }
 
   async function write(call: Call, caller: Caller, bucket: Bucket, name: string): Promise<Reply> {
-    if (!name || name.length > 1024) throw refuse(400, 'InvalidKey', `Invalid key: ${name}`)
+    if (!name || name.length > 1024) throw refuseFile(400, 'InvalidKey', `Invalid key: ${name}`)
     const type = String(call.headers['content-type'] ?? 'application/octet-stream')
       .split(';')[0]!
       .trim()
     if (bucket.file_size_limit !== null && call.body.length > Number(bucket.file_size_limit)) {
-      throw refuse(413, 'Payload too large', 'The object exceeded the maximum allowed size')
+      throw refuseFile(413, 'Payload too large', 'The object exceeded the maximum allowed size')
     }
     if (bucket.allowed_mime_types && !bucket.allowed_mime_types.includes(type)) {
-      throw refuse(415, 'invalid_mime_type', `mime type ${type} is not supported`)
+      throw refuseFile(415, 'invalid_mime_type', `mime type ${type} is not supported`)
     }
     const cacheControl = call.headers['cache-control'] ?? 'no-cache'
     const metadata = JSON.stringify({ mimetype: type, size: call.body.length, cacheControl })
@@ -83,7 +85,7 @@ export function createStorage(db: Database) {
     )
     const object = results.at(-3)![0] as { id: string; metadata: { mimetype: string; cacheControl: string }; updated_at: Date } | undefined
     const content = results.at(-1)![0] as { bytes: string } | undefined
-    if (!object || !content) throw refuse(404, 'not_found', 'Object not found')
+    if (!object || !content) throw refuseFile(404, 'not_found', 'Object not found')
     const tag = `"${object.id}-${object.updated_at.getTime()}"`
     const headers = {
       'Content-Type': object.metadata.mimetype,
@@ -99,9 +101,12 @@ export function createStorage(db: Database) {
 
   /** One file by its address, or those whose names the body lists. */
   async function remove(call: Call, caller: Caller, bucket: string, name: string): Promise<Reply> {
+    if (call.body.length === 0 && call.headers['content-type']?.startsWith('application/json')) {
+      throw refuseFile(400, 'Bad Request', "Body cannot be empty when content-type is set to 'application/json'")
+    }
     const names = name ? [name] : (readJson(withoutFlood(call)) as { prefixes?: unknown } | undefined)?.prefixes
     if (!Array.isArray(names) || names.length > 1000 || !names.every(text => typeof text === 'string'))
-      throw refuse(400, 'Error', 'prefixes must be a list of up to 1000 names')
+      throw refuseFile(400, 'Error', 'prefixes must be a list of up to 1000 names')
     const text = `delete from storage.objects where bucket_id = $1 and name in (select json_array_elements_text($2::text::json)) returning name, bucket_id, id`
     const results = await db.transaction([asCaller(caller), { text, values: [bucket, JSON.stringify(names)] }])
     return name ? json({ message: 'Successfully deleted' }) : json(results[1])
@@ -109,8 +114,8 @@ export function createStorage(db: Database) {
 }
 
 function storageRefusal(error: DatabaseError, caller: Caller): Refusal {
-  if (error.code === '23505') return refuse(409, 'Duplicate', 'The resource already exists')
-  if (error.code === '42501') return refuse(403, 'Unauthorized', error.message)
+  if (error.code === '23505') return refuseFile(409, 'Duplicate', 'The resource already exists')
+  if (error.code === '42501') return refuseFile(403, 'Unauthorized', error.message)
   const { status } = refusalOf(error, caller)
-  return refuse(status, 'Error', error.message)
+  return refuseFile(status, 'Error', error.message)
 }

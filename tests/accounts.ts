@@ -16,10 +16,11 @@ interface Request {
 
 /** Sends a request to the shared backend: as an account, as a guest (null), or with all rights ('service'). Fails on any refusal. */
 export async function ask<T = unknown>(who: Account | 'service' | null, path: string, { method, body, prefer }: Request = {}): Promise<T> {
-  const headers = new Headers({ apikey: inject(who === 'service' ? 'serviceKey' : 'publishableKey'), 'Content-Type': 'application/json' })
+  const headers = new Headers({ apikey: inject(who === 'service' ? 'serviceKey' : 'publishableKey') })
   if (who && who !== 'service') headers.set('Authorization', `Bearer ${who.session.access_token}`)
   if (prefer) headers.set('Prefer', prefer)
   const text = body === undefined ? undefined : JSON.stringify(body)
+  if (text) headers.set('Content-Type', 'application/json')
   const answer = await fetch(inject('backendUrl') + path, { method: method ?? (text ? 'POST' : 'GET'), headers, body: text })
   const found = await answer.text()
   if (!answer.ok) throw new Error(`${path}: ${answer.status} ${found}`)

@@ -24,8 +24,8 @@ export default async function appUpdate(request: Request, env: Env): Promise<Res
 async function stored({ SUPABASE_URL }: Env, platform: string): Promise<unknown> {
   const file = await fetch(`${SUPABASE_URL}/storage/v1/object/public/app-releases/${platform}.json`)
   if (file.ok) return file.json()
-  await file.body?.cancel()
-  // The hosted service says 400 where a file is missing.
-  if (file.status === 404 || file.status === 400) return null
-  throw new Error(`${platform}.json: ${file.status}`)
+  const refusal = await file.text()
+  // The storage answers every refusal with 400 and says in the body what it means.
+  if (file.status === 404 || /"statusCode": ?"404"/.test(refusal)) return null
+  throw new Error(`${platform}.json: ${file.status} ${refusal.slice(0, 200)}`)
 }
