@@ -91,7 +91,8 @@ insert into coaching_runs (id, teacher_id, student_id, book_id, state) values ('
 insert into coaching_receipts values ('$teacher', '$1');
 insert into classes (id, teacher_id) values ('$1', '$teacher');
 insert into class_students (class_id, student_id) values ('$1', '$owner');
-insert into tool_keys (user_id, label, key_hash, scopes) values ('$owner', 'x', repeat('a', 64), '{notes:read}');`
+insert into tool_keys (user_id, label, key_hash, scopes) values ('$owner', 'x', repeat('a', 64), '{notes:read}');
+insert into tool_operations values ('$owner', '$1', 'x', '{}');`
 
 const everybody = 'stranger owner teacher rival admin'
 /** Who may read, add, change and remove the row above. Tables that stand nowhere here fail the test. */
@@ -125,7 +126,7 @@ const rights: [tables: string, read: string, add?: string, change?: string, remo
     study_daily_batches learning_history_resets
     library_books library_favorites library_notes library_practice library_settings library_documents library_operations
     ai_relays ai_budgets ai_spending ai_settings ai_usage ai_operations ai_story_batches
-    vocabulary_test_items vocabulary_test_runs coaching_runs coaching_receipts classes class_students tool_keys`,
+    vocabulary_test_items vocabulary_test_runs coaching_runs coaching_receipts classes class_students tool_keys tool_operations`,
     '',
   ],
 ]
@@ -291,7 +292,7 @@ test('procedures are closed to guests and look names up nowhere but where they s
   const service = `attend_class begin_account_deletion begin_ai_operation begin_ai_story end_class enter_class find_class find_tool_key
     finish_account_deletion
     finish_ai_operation get_ai_quota get_ai_story get_classes get_coaching_facts get_coaching_overview get_coaching_run
-    get_coaching_words read_dictation_answers save_coaching settle_ai_relay start_class take_ai_relay take_password_try`
+    get_coaching_words read_dictation_answers save_coaching settle_ai_relay start_class take_ai_relay take_password_try use_tool_key`
   expect(closed.rows).toEqual(service.split(/\s+/).map(proname => ({ proname })))
 })
 

@@ -5,6 +5,7 @@ import { type WebSocket, WebSocketServer } from 'ws'
 import { isFlood } from '../http.ts'
 import { watchLine } from '../line.ts'
 import type { ToolBackend } from './backend.ts'
+import { ToolFailure } from './tool.ts'
 
 const PROTOCOL = 'quillora.article.v1'
 const TOKEN = 'quillora-token.'
@@ -18,15 +19,6 @@ const PATIENCE_MS = 50_000
 const BEAT_MS = 30_000
 /** The longest time that a timer takes. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
-
-/** A failure that is told to the AI client. */
-export class ToolFailure extends Error {
-  readonly code: string
-  constructor(code: string, message: string) {
-    super(message)
-    this.code = code
-  }
-}
 
 interface Answer {
   ok?: unknown

@@ -1,12 +1,10 @@
 import { once } from 'node:events'
 import { connect as openSocket } from 'node:net'
-import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
-import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
+import type { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { afterEach, beforeAll, expect, inject, onTestFinished, test } from 'vitest'
 import { WebSocket } from 'ws'
-import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
-import { digest } from '../tokens.ts'
+import { type Account, makeAccount } from '../../tests/accounts.ts'
+import { connect, makeKey } from './client.fixture.ts'
 import serveTools from './serve.ts'
 
 interface Asked {
@@ -30,28 +28,6 @@ afterEach(async () => {
   await expect.poll(() => [...open].every(page => page.readyState === WebSocket.CLOSED)).toBe(true)
   open.clear()
 })
-
-async function makeKey(account: Account, ...scopes: string[]) {
-  const key = `ql_${digest(crypto.randomUUID())}`
-  const expires = new Date(Date.now() + 3_600_000)
-  const body = { p_label: 'x', p_key_hash: digest(key), p_scopes: scopes, p_expires_at: expires }
-  const { id } = await ask<{ id: string }>(account, '/rest/v1/rpc/create_external_api_key', { body })
-  return { key, revoke: () => ask(account, '/rest/v1/rpc/revoke_external_api_key', { body: { p_key_id: id } }) }
-}
-
-async function connect(key: string, url = inject('backendUrl')) {
-  const client = new Client({ name: 'test', version: '1' })
-  await client.connect(
-    new StreamableHTTPClientTransport(new URL(`${url}/mcp`), { requestInit: { headers: { Authorization: `Bearer ${key}` } } }),
-  )
-  onTestFinished(() => client.close())
-  const call = async (name: string, given = {}, signal?: AbortSignal) => {
-    const { content, isError } = (await client.callTool({ name, arguments: given }, undefined, { signal })) as CallToolResult
-    const told = JSON.parse((content[0] as { text: string }).text)
-    return isError ? told.code : told
-  }
-  return { client, call }
-}
 
 /** Opens a line as the application's page does; gives the status of a refusal. */
 function openPage(
@@ -80,14 +56,14 @@ test('a key opens the tools of its rights, and nothing from the moment it is rev
   const [reading, writing, other] = await Promise.all([
     makeKey(owner, 'articles:read'),
     makeKey(owner, 'articles:read', 'articles:write'),
-    makeKey(owner, 'notes:read'),
+    makeKey(owner, 'notes:write'),
   ])
   const names = async ({ client }: { client: Client }) => (await client.listTools()).tools.map(({ name }) => name.replace('quillora_', ''))
   const reader = await connect(reading.key)
   expect(reader.client.getInstructions()).toContain('权限：读取文章。')
   expect(await names(reader)).toEqual(['list_article_devices', 'list_articles', 'get_article'])
   expect(await names(await connect(writing.key))).toHaveLength(9)
-  expect(await names(await connect(other.key))).toEqual([])
+  expect(await names(await connect(other.key))).toEqual(['save_word_note'])
   expect(await reader.call('quillora_open_import', { operationId: 'x' })).toBe('SCOPE_REQUIRED')
 
   // What was on its way isn't handed out any more, either.
@@ -115,17 +91,36 @@ test('calls go to the page of the device that is meant, and never to another acc
   expect(await call('quillora_list_articles', { deviceId: DEVICES[0] })).toBe('DEVICE_OFFLINE')
 
   const [first, second] = (await Promise.all(
-    DEVICES.map(id => openPage(token(owner), id, { answer: ({ method }) => ({ result: { method } }) })),
+    DEVICES.map(id =>
+      openPage(token(owner), id, { answer: ({ method }) => ({ result: { method, items: [{ title: 'x', revision: 1 }], total: 1 } }) }),
+    ),
   )) as { asked: Asked[]; page: WebSocket }[]
   expect((await call('quillora_list_article_devices')).devices).toHaveLength(2)
   expect(await call('quillora_list_articles')).toBe('DEVICE_REQUIRED')
   expect(await call('quillora_list_articles', { deviceId: DEVICES[1], limit: 5, more: 1 })).toEqual({
-    deviceId: DEVICES[1],
-    method: 'articles.list',
+    ...{ deviceId: DEVICES[1], method: 'articles.list', total: 1 },
+    items: [{ title: 'x' }],
   })
   expect(second!.asked).toMatchObject([{ method: 'articles.list', params: { limit: 5 } }])
   expect(second!.asked[0]!.params).toEqual({ limit: 5 })
   expect([first!.asked, (theirs as { asked: Asked[] }).asked]).toEqual([[], []])
+})
+
+test('a long article is read piece by piece, and only who has come to its end can change it', async () => {
+  const article = { content: '“Rain”, she said.\n😀'.repeat(900), translation: '😀她说：“下雨了”。\n'.repeat(1500) }
+  await openPage(token(owner), DEVICES[0]!, { answer: () => ({ result: { ...article, title: 'Rain', revision: 7 } }) })
+  const { call } = await connect((await makeKey(owner, 'articles:read')).key)
+  const read = { content: '', translation: '' }
+  const revisions: unknown[] = []
+  for (let offset: number | undefined = 0; offset !== undefined; ) {
+    const piece = await call('quillora_get_article', { articleId: 'x', offset })
+    read.content += piece.content
+    read.translation += piece.translation
+    revisions.push(piece.revision)
+    offset = piece.nextOffset
+  }
+  expect(read).toEqual(article)
+  expect([revisions.length > 2, revisions.findIndex(Boolean)]).toEqual([true, revisions.length - 1])
 })
 
 test('a call ends with its page, with what the page refuses, and when its client takes it back', async () => {
@@ -154,14 +149,21 @@ test('a call ends with its page, with what the page refuses, and when its client
   expect(await call('quillora_open_import', { operationId: 'x' })).toBe('ARTICLE_DELETED')
 })
 
-test('pages prove their account, and neither they nor clients come from strange addresses', async () => {
+test('pages prove their account and come from no strange address; clients with a key come from anywhere', async () => {
   expect(await openPage('wrong', DEVICES[0]!)).toBe(401)
   expect(await openPage(token(owner), 'x')).toBe(400)
   expect(await openPage(token(owner), DEVICES[0]!, { origin: 'https://evil.example' })).toBe(403)
   const { key } = await makeKey(owner, 'articles:read')
   const post = (url: string, headers: Record<string, string>) =>
-    fetch(`${url}/mcp`, { method: 'POST', headers: { Authorization: `Bearer ${key}`, ...headers } }).then(({ status }) => status)
-  expect(await post(inject('backendUrl'), { Origin: 'https://evil.example' })).toBe(403)
+    fetch(`${url}/mcp`, {
+      method: 'POST',
+      headers: { Authorization: `Bearer ${key}`, ...headers },
+      body: JSON.stringify({ jsonrpc: '2.0', id: 1, method: 'ping' }),
+    }).then(({ status }) => status)
+  const accept = 'application/json, text/event-stream'
+  const ping = { 'Content-Type': 'application/json', Accept: accept, Origin: 'app://obsidian.md' }
+  expect(await post(inject('backendUrl'), ping)).toBe(200)
+  expect(await post(inject('backendUrl'), { ...ping, Authorization: 'Bearer no' })).toBe(403)
   const flood = Object.fromEntries(Array.from({ length: 50_000 }, (_, i) => [i, i]))
   await expect((await connect(key)).client.callTool({ name: 'x', arguments: flood })).rejects.toMatchObject({ code: 413 })
 
@@ -170,7 +172,6 @@ test('pages prove their account, and neither they nor clients come from strange 
   const server = await serveTools(env)
   onTestFinished(() => void server.close())
   const url = `http://127.0.0.1:${(server.address() as { port: number }).port}`
-  expect(await post(url, { Origin: 'http://localhost:1' })).toBe(403)
   expect(await post(url, { Origin: ORIGIN, Authorization: 'Bearer no' })).toBe(403)
   expect(await openPage(token(owner), DEVICES[0]!, { url })).toBe(403)
   // Who has gone before the refusal doesn't take the service along.

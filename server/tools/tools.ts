@@ -11,19 +11,24 @@ import {
 } from '@modelcontextprotocol/sdk/types.js'
 import { scopeTitles } from '../../src/assistant_app/connections/remote-setup.ts'
 import { isThisMachine } from '../../src/cloud/configuration.ts'
+import { AppError } from '../../src/cloud/errors.ts'
 import { allowed, json, type Reply, readCall, withoutFlood } from '../http.ts'
 import { ARTICLE_TOOLS } from './articles.ts'
-import { askBackend, type ToolKey } from './backend.ts'
-import { createPages, ToolFailure } from './pages.ts'
+import { askBackend, scopeRequired, type ToolKey } from './backend.ts'
+import { createPages } from './pages.ts'
+import { invalid, missingScopes, type Tool, ToolFailure } from './tool.ts'
+import { VOCABULARY_TOOLS } from './vocabulary.ts'
 
 const LARGEST_REQUEST = 16 * 1024 * 1024
 /** Texts are long, but few. The protocol's own checks of many more would keep everybody waiting for seconds. */
 const MOST_VALUES = 20_000
 const KEY_REFUSED = '密钥缺失、已撤销或到期，请在词屿的“外部工具”页面新建密钥'
-/** AI clients cut longer results short, some of them in the middle. */
-const LONGEST_PIECE = 8000
-/** Requests of one account that are being received. */
+/** Large requests of one account that are being received. */
 const MOST_REQUESTS = 10
+/** Clients save many notes at the same moment. */
+const SMALL_REQUEST = 64 * 1024
+/** With the time that the call itself may take, less than the minute that most clients wait. */
+const LONGEST_TURN_MS = 20_000
 
 export interface ToolOptions {
   /** The backend that knows accounts and keys. */
@@ -33,37 +38,31 @@ export interface ToolOptions {
   origins?: string[]
 }
 
-interface ArticleAnswer {
-  content: string
-  translation: string
-}
-
-/** Original and translation from this place on, and where the next piece begins. */
-function pieceOf(article: ArticleAnswer, offset: number) {
-  const end = offset + LONGEST_PIECE
-  const [content, translation] = [article.content.slice(offset, end), article.translation.slice(offset, end)]
-  const more = Math.max(article.content.length, article.translation.length) > end
-  return { ...article, content, translation, ...(more && { nextOffset: end }) }
-}
+/** Word books, notes and articles: everything that can be done. */
+const TOOLS: Record<string, Tool> = { ...VOCABULARY_TOOLS, ...ARTICLE_TOOLS }
 
 /** The tools with which AI clients of learners reach the application: these below `/mcp`, its pages below `/article-bridge`. */
 export function createTools({ url, serviceKey, origins }: ToolOptions) {
   const backend = askBackend(url, serviceKey)
   const pages = createPages(backend)
   const receiving = new Map<string, number>()
+  /** The latest call of each account. */
+  const turns = new Map<string, Promise<unknown>>()
   /** Calls that their clients can still take back. */
   const running = new Map<string, AbortController>()
 
-  /** A page of anybody else may neither send a visitor's browser here nor pass for this machine under a name of its own. */
+  /** Pages of anybody else may not be reached, nor may they pass for this machine under a name of their own. */
   function isWelcome({ headers }: IncomingMessage): boolean {
     const { origin, host } = headers
     if (origins) return !origin || origins.includes(origin)
     return isThisMachine(`http://${host}`) && (!origin || isThisMachine(origin))
   }
 
-  /** Every request comes here with its key, and is judged by what that opens now: between two requests nothing is remembered. */
+  /**
+   * Every request comes here with its key, and is judged by what that opens now: between two requests nothing is remembered. No browser
+   * sends a key by itself, so it doesn't matter whose page asks.
+   */
   async function answer(request: IncomingMessage): Promise<Reply> {
-    if (!isWelcome(request)) return json({ message: 'This origin is not allowed' }, 403)
     if (request.method === 'OPTIONS') return allowed(request)
     const secret = /^Bearer (\S+)$/i.exec(request.headers.authorization ?? '')?.[1] ?? ''
     const key = await backend.findKey(secret)
@@ -71,12 +70,14 @@ export function createTools({ url, serviceKey, origins }: ToolOptions) {
     if (!key) return json({ jsonrpc: '2.0', id: null, error: { code: -32001, message: KEY_REFUSED } }, 403)
     if (request.method !== 'POST') return { status: 405, headers: { Allow: 'POST' } }
 
+    const small = Number(request.headers['content-length'] ?? Number.NaN) <= SMALL_REQUEST
     const others = receiving.get(key.user_id) ?? 0
-    if (others >= MOST_REQUESTS) return json({ message: 'Too many requests at once' }, 429)
-    receiving.set(key.user_id, others + 1)
+    if (!small && others >= MOST_REQUESTS) return json({ message: 'Too many requests at once' }, 429)
+    if (!small) receiving.set(key.user_id, others + 1)
     const { body } = await readCall(request, LARGEST_REQUEST)
       .then(call => withoutFlood(call, MOST_VALUES))
       .finally(() => {
+        if (small) return
         const left = receiving.get(key.user_id)! - 1
         if (left) receiving.set(key.user_id, left)
         else receiving.delete(key.user_id)
@@ -85,26 +86,39 @@ export function createTools({ url, serviceKey, origins }: ToolOptions) {
     // A client names the session in which it takes a call back.
     const session = String(request.headers['mcp-session-id'] ?? randomUUID())
     const transport = new WebStandardStreamableHTTPServerTransport({ maxRequestBodySize: LARGEST_REQUEST })
-    await serverFor(key, `${key.id} ${session}`, async () => Boolean(await backend.findKey(secret))).connect(transport)
+    await serverFor(key, secret, `${key.id} ${session}`).connect(transport)
     const headers = Object.entries(request.headers).filter((header): header is [string, string] => typeof header[1] === 'string')
     const reply = await transport.handleRequest(
       new Request('http://localhost/mcp', { method: 'POST', headers, body: new Uint8Array(body) }),
     )
-    return { status: reply.status, headers: { ...Object.fromEntries(reply.headers), 'mcp-session-id': session }, body: reply.body }
+    const told = { 'mcp-session-id': session, 'Access-Control-Expose-Headers': 'mcp-session-id' }
+    return { status: reply.status, headers: { ...Object.fromEntries(reply.headers), ...told }, body: reply.body }
   }
 
-  function serverFor(key: ToolKey, session: string, stillValid: () => Promise<boolean>) {
-    const may = (scopes: readonly string[]) => scopes.some(scope => key.scopes.includes(scope))
+  /** An account's calls of the backend follow each other: many at once would keep all others waiting there. */
+  async function inTurn<T>(account: string, signal: AbortSignal, work: () => Promise<T>): Promise<T> {
+    const before = turns.get(account)
+    const latest = performance.now() + LONGEST_TURN_MS
+    const turn = (async () => {
+      await before?.catch(() => undefined)
+      if (signal.aborted || performance.now() > latest) throw new ToolFailure('TOO_MANY_REQUESTS', '同时进行的操作过多，请稍后重试')
+      return work()
+    })()
+    turns.set(account, turn)
+    return turn.finally(() => turns.get(account) === turn && turns.delete(account))
+  }
+
+  function serverFor(key: ToolKey, secret: string, session: string) {
     const server = new Server(
       { name: 'quillora', title: '词屿', version: '1.0.0' },
       {
         capabilities: { tools: {} },
-        instructions: `词屿的文章工具。当前密钥的权限：${scopeTitles(key.scopes)}。缺少权限时，请用户在词屿的“外部工具”页面新建密钥。`,
+        instructions: `词屿的词书、笔记和文章工具。当前密钥的权限：${scopeTitles(key.scopes)}。缺少权限时，请用户在词屿的“外部工具”页面新建密钥。`,
       },
     )
     server.setRequestHandler(ListToolsRequestSchema, () => ({
-      tools: Object.entries(ARTICLE_TOOLS)
-        .filter(([, { scopes }]) => may(scopes))
+      tools: Object.entries(TOOLS)
+        .filter(([, tool]) => missingScopes(tool, key.scopes).length === 0)
         .map(([name, { title, description, acts = false, properties, required }]) => ({
           ...{ name, title, description },
           annotations: { readOnlyHint: !acts },
@@ -112,17 +126,26 @@ export function createTools({ url, serviceKey, origins }: ToolOptions) {
         })),
     }))
 
-    async function run(name: string, given: Record<string, unknown>, signal: AbortSignal): Promise<object> {
-      const tool = Object.hasOwn(ARTICLE_TOOLS, name) && ARTICLE_TOOLS[name]
+    async function run(name: string, all: Record<string, unknown>, signal: AbortSignal): Promise<object> {
+      const tool = Object.hasOwn(TOOLS, name) && TOOLS[name]
       if (!tool) throw new ToolFailure('TOOL_NOT_FOUND', `没有名为 ${name} 的工具`)
-      if (!may(tool.scopes)) throw new ToolFailure('SCOPE_REQUIRED', `密钥缺少权限：${scopeTitles(tool.scopes)}`)
-      if (!tool.method) return { devices: pages.devices(key.user_id) }
-      const missing = tool.required?.find(field => (given[field] ?? null) === null)
-      if (missing) throw new ToolFailure('INVALID_INPUT', `缺少参数 ${missing}`)
-      const { deviceId, ...params } = Object.fromEntries(Object.entries(given).filter(([field]) => Object.hasOwn(tool.properties, field)))
-      const result = await pages.ask(key.user_id, deviceId, tool.method, params, signal)
-      if (!(await stillValid())) throw new ToolFailure('KEY_INVALID', '密钥已撤销或到期')
-      return tool.method === 'articles.get' ? pieceOf(result as ArticleAnswer, Number(given.offset) || 0) : result
+      const lacking = missingScopes(tool, key.scopes)
+      if (lacking.length > 0) throw scopeRequired(lacking)
+      const missing = tool.required?.find(field => (all[field] ?? null) === null)
+      if (missing) throw invalid(`缺少参数 ${missing}`)
+      const given = Object.fromEntries(Object.entries(all).filter(([field]) => Object.hasOwn(tool.properties, field)))
+      return tool.run(
+        {
+          devices: () => pages.devices(key.user_id),
+          async page(deviceId, method, params) {
+            const result = await pages.ask(key.user_id, deviceId, method, params, signal)
+            if (!(await backend.findKey(secret))) throw new ToolFailure('KEY_INVALID', '密钥已撤销或到期')
+            return result
+          },
+          backend: <T>(action: string, request: object) => inTurn(key.user_id, signal, () => backend.use<T>(secret, action, request)),
+        },
+        given,
+      )
     }
 
     server.setRequestHandler(CallToolRequestSchema, async ({ params }, { requestId }): Promise<CallToolResult> => {
@@ -133,7 +156,7 @@ export function createTools({ url, serviceKey, origins }: ToolOptions) {
       try {
         return tell(await run(params.name, params.arguments ?? {}, taken.signal))
       } catch (error) {
-        if (error instanceof ToolFailure) return tell({ code: error.code, message: error.message }, true)
+        if (error instanceof ToolFailure || error instanceof AppError) return tell({ code: error.code, message: error.message }, true)
         throw error
       } finally {
         if (running.get(call) === taken) running.delete(call)

@@ -44,14 +44,14 @@ export const connectionPrompt = (url: string | undefined) => `请帮我配置词
 这里连接的始终是远程 HTTP 服务器：不要检查或安装本机连接器的运行环境，也不要运行本机连接命令。只有 AI 客户端自己报告缺少依赖时，才处理那个错误，并说明这是客户端的要求。
 首次配置后，列出工具即可确认连接成功。只有任务需要、密钥也有读取权限时才读取数据；不要为了检查而写入测试数据，也不要为此索要额外的读取权限。
 只涉及词书或单词笔记时，只调用这两类工具，不要查询文章设备，也不要求我一直打开词屿。
-只在服务器报告的权限内调用工具。缺少权限时，只说明这次任务缺哪一项，请我在词屿里新建带有该权限的密钥；不要索要无关的权限，也不要绕过授权。密钥已有权限、服务器却没有列出对应的工具时，直接告诉我这项功能暂未提供，不要让我再换密钥。
-以后我请你整理论文时，完整的论文笔记留在 Obsidian，其中的生词整理成词屿的自建词书，
-并把原句、释义和论文出处存为对应的单词笔记；有读取权限时，写完读回来确认。
+只在服务器报告的权限内调用工具。缺少权限时，只说明这次任务缺哪一项，请我在词屿里新建带有该权限的密钥；不要索要无关的权限，也不要绕过授权。
+以后我请你整理论文时，完整的论文笔记留在 Obsidian，其中的生词用 quillora_create_wordbook 整理成词屿的自建词书，
+再用 quillora_save_word_note 把原句、释义和论文出处存为对应的单词笔记；有读取权限时，写完读回来确认。
 以下步骤只用于我要求操作词屿自己的文章库时，也就是导入、读取、编辑或打开文章。文章只保存在设备本机，读取和编辑期间，文章所在的设备需要打开词屿并保持联网。
 文章任务先调用 quillora_list_article_devices。只有一台设备在线就用这一台；有多台时用我指定的那台，我没有指定才问我用哪台。设备不在线时，请我在那台设备上打开词屿，不要去安装本机连接器的运行环境或运行本机连接命令。
 按需要用 quillora_list_articles 和 quillora_get_article 找到文章，调用时带上 deviceId 和 articleId。
 导入新文章时，先调用 quillora_preview_article，再用一个固定不变的 UUID 作为 operationId 调用 quillora_import_article。
-编辑文章时，先读取文章当前的 revision，调用 quillora_preview_article_update，再带上 deviceId、articleId、expectedRevision 和 operationId 调用 quillora_update_article。
+编辑文章时，先读完全文（有 nextOffset 就继续读），最后一段给出当前的 revision；然后调用 quillora_preview_article_update，再带上 deviceId、articleId、expectedRevision 和 operationId 调用 quillora_update_article。
 只编辑当前账号自己的文章，只改我要求改的内容。遇到版本冲突先重新读取，绝不盲目覆盖。
 重试写入时，operationId 和内容都保持不变。超时后先用 quillora_get_import 查询之前那次操作的结果；确认成功后，可以用 quillora_open_import 打开文章。
 任务和参数都明确时，自行完成必要的检查和写入，有读取权限就读回来确认。只有填写密钥、缺少权限、多台设备中没有指定哪台、或内容有冲突时，才需要我参与。
