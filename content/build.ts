@@ -111,9 +111,11 @@ function digestOf(root: string, files: string[]): string {
   return hash.digest('hex')
 }
 
+/** Without what a system keeps there for itself (.DS_Store). */
 const filesOf = (path: string): string[] =>
   statSync(path).isDirectory()
     ? readdirSync(path)
+        .filter(name => !name.startsWith('.'))
         .sort()
         .flatMap(name => filesOf(join(path, name)))
     : [path]

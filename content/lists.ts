@@ -53,8 +53,13 @@ const posRun = new RegExp(`^((?:${posNames.join('|')})\\.(?:/(?:${posNames.join(
 const chinese = /\p{Script=Han}/u
 const english = /^[A-Za-z][A-Za-z'’.-]*(?: (?:[A-Za-z'’.-]+|…))*$/
 
-/** A file of ours. Some editors on Windows mark its beginning. */
-export const readText = (file: string | URL) => readFileSync(file, 'utf8').replace('\uFEFF', '')
+/** A file of ours. Some editors on Windows mark its beginning, and end its lines in their own way. */
+export const readText = (file: string | URL) => readFileSync(file, 'utf8').replace('\uFEFF', '').replaceAll('\r\n', '\n')
+/** The names of our files in a folder, where a system may keep some of its own. */
+export const textsIn = (folder: string | URL) =>
+  readdirSync(folder)
+    .filter(name => /^[^.].*\.txt$/.test(name))
+    .sort()
 
 /** All books with the words that they name, and what can't be right in them, with file and line. */
 export function readLists(folder = fileURLToPath(new URL('.', import.meta.url))): { books: Book[]; faults: string[] } {
@@ -64,11 +69,7 @@ export function readLists(folder = fileURLToPath(new URL('.', import.meta.url)))
     faults.push(...found.faults.map(({ line, reason }) => `content/${name}:${line}: ${reason}`))
     return found
   }
-  const filesIn = (name: string) =>
-    readdirSync(folder + name)
-      .filter(file => file.endsWith('.txt'))
-      .sort()
-      .map(file => `${name}/${file}`)
+  const filesIn = (name: string) => textsIn(folder + name).map(file => `${name}/${file}`)
 
   const words = new Map<string, Entry>()
   for (const name of filesIn('words')) {

@@ -1,7 +1,6 @@
-import { readdirSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { correctDictionary } from './dictionary.ts'
-import { correctBooks, type Fault, inflected, type Pair, readText } from './lists.ts'
+import { correctBooks, type Fault, inflected, type Pair, readText, textsIn } from './lists.ts'
 
 /** A classic retold for learners of one level. Each paragraph is a list of sentences with their Chinese. */
 export type Reader = {
@@ -29,10 +28,7 @@ const chinese = /\p{Script=Han}/u
 
 /** All books of `readers/`, with what can't be right in them, with file and line. */
 export function readReaders(folder = fileURLToPath(new URL('readers/', import.meta.url))): { readers: Reader[]; faults: string[] } {
-  const read = readdirSync(folder)
-    .filter(name => name.endsWith('.txt'))
-    .sort()
-    .map(name => ({ name, ...readReader(name.slice(0, -4), readText(folder + name)) }))
+  const read = textsIn(folder).map(name => ({ name, ...readReader(name.slice(0, -4), readText(folder + name)) }))
   return {
     readers: read.map(({ reader }) => reader),
     faults: read.flatMap(({ name, faults }) => faults.map(({ line, reason }) => `content/readers/${name}:${line}: ${reason}`)),

@@ -1,6 +1,5 @@
-import { readdirSync } from 'node:fs'
 import { verbForms } from '../forms.ts'
-import { type Fault, readText, refuseFaults } from '../lists.ts'
+import { type Fault, readText, refuseFaults, textsIn } from '../lists.ts'
 import { chinese } from './questions.ts'
 
 interface Section {
@@ -21,14 +20,11 @@ const folder = new URL('appendices/', import.meta.url)
 /** `public/common-appendices.json`. The files' numbers say in which order the appendices stand. */
 export default function appendices(): string {
   const faults: string[] = []
-  const categories = readdirSync(folder)
-    .filter(name => name.endsWith('.txt'))
-    .sort()
-    .map(name => {
-      const read = readAppendix(name.replace(/^\d+-|\.txt$/g, ''), readText(new URL(name, folder)))
-      faults.push(...read.faults.map(({ line, reason }) => `content/courses/appendices/${name}:${line}: ${reason}`))
-      return read.appendix
-    })
+  const categories = textsIn(folder).map(name => {
+    const read = readAppendix(name.replace(/^\d+-|\.txt$/g, ''), readText(new URL(name, folder)))
+    faults.push(...read.faults.map(({ line, reason }) => `content/courses/appendices/${name}:${line}: ${reason}`))
+    return read.appendix
+  })
   refuseFaults(faults)
   return JSON.stringify({ schema_version: 1, categories })
 }

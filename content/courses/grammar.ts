@@ -1,6 +1,5 @@
-import { readdirSync } from 'node:fs'
 import { GRAMMAR_CATEGORIES } from '../../src/courses/grammar-categories.ts'
-import { type Fault, readText, refuseFaults } from '../lists.ts'
+import { type Fault, readText, refuseFaults, textsIn } from '../lists.ts'
 import { checkQuestion, chinese, listOf, placeOptions, type Question, readQuestionLine, withBlank } from './questions.ts'
 
 interface Point {
@@ -65,13 +64,11 @@ const questionId = (point: string, at: number) => `${point}-${at + 1}`
 
 function points(): Point[] {
   const faults: string[] = []
-  const all = readdirSync(folder)
-    .filter(name => name.endsWith('.txt'))
-    .flatMap(name => {
-      const read = readPoints(readText(new URL(name, folder)))
-      faults.push(...read.faults.map(({ line, reason }) => `content/courses/grammar/${name}:${line}: ${reason}`))
-      return read.points
-    })
+  const all = textsIn(folder).flatMap(name => {
+    const read = readPoints(readText(new URL(name, folder)))
+    faults.push(...read.faults.map(({ line, reason }) => `content/courses/grammar/${name}:${line}: ${reason}`))
+    return read.points
+  })
   const ids = all.map(({ id }) => id)
   for (const id of ids.filter((id, at) => ids.indexOf(id) < at)) faults.push(`content/courses/grammar: two points are “${id}”`)
   refuseFaults(faults)
