@@ -39,10 +39,11 @@ begin
     raise exception '没有这个账号的注销任务' using errcode = '22023';
   end if;
   delete from auth.users where id = p_user_id;
-  -- The sign-in service keeps a record of who did what, with their addresses.
+  -- The sign-in service keeps a record of who did what, with their addresses. It has no index and grows with every sign-in: when it has
+  -- become too long to be looked through, the account is deleted all the same.
   begin
-    delete from auth.audit_log_entries where p_user_id::text in (payload ->> 'actor_id', payload -> 'traits' ->> 'user_id');
-  exception when insufficient_privilege then
+    delete from auth.audit_log_entries where strpos(payload::text, p_user_id::text) > 0;
+  exception when insufficient_privilege or query_canceled then
     raise warning 'The sign-in records of a deleted account were kept: %', sqlerrm;
   end;
 end $$;
