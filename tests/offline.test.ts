@@ -17,7 +17,12 @@ const kept = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.
 const tab = (page: Page, name: string) => page.locator('.bottom-nav').getByText(name).click()
 const row = (page: Page, name: string) => page.locator('.row', { hasText: name }).click()
 
-test('after one visit it opens without a network, and says what needs one', async () => {
+test('after one visit, with a gap in the line, it opens without a network, and says what needs one', async () => {
+  let gap = 3
+  site.before = file => {
+    if (file.startsWith('/licenses/') && gap-- > 0) throw new Error('Connection lost')
+    return undefined
+  }
   const page = await site.open({ ...KEEPING, account: await makeAccount() })
   await page.locator('.home .book').waitFor()
   await kept(page)

@@ -68,22 +68,20 @@ async function digestOf(response: Response) {
   return `sha256-${btoa(String.fromCharCode(...new Uint8Array(digest)))}`
 }
 
-/** A first visit keeps its copy when the line is gone for some seconds. */
+/** One missing file costs a first visit its whole copy. A line or a server that is gone for some seconds doesn't. */
 const PAUSES_MS = [0, 1000, 5000, 20_000]
 
-/** What the page itself has just read comes from the browser's own cache, unless that holds an older one. */
 async function download(path: string, integrity: string) {
-  const address = addressOf(path)
   const options: RequestInit = { credentials: 'omit', integrity, priority: 'low' }
-  let answer = fetch(address, options)
+  const ask = (cache?: RequestCache) => fetch(addressOf(path), { ...options, cache }).catch(() => null)
+  // What the page itself has just read comes from the browser's own cache, unless that holds an older one.
+  let response = await ask()
   for (const pause of PAUSES_MS) {
-    answer = answer.catch(async () => {
-      await new Promise(resolve => setTimeout(resolve, pause))
-      return fetch(address, { ...options, cache: 'reload' })
-    })
+    if (response && response.status < 500) break
+    await new Promise(resolve => setTimeout(resolve, pause))
+    response = await ask('reload')
   }
-  const response = await answer
-  if (!response.ok) throw new Error(`无法预缓存 ${path}（HTTP ${response.status}）`)
+  if (!response?.ok) throw new Error(`无法预缓存 ${path}（${response ? `HTTP ${response.status}` : '没有收到'}）`)
   // Some servers lead from a document to its folder, and an answer that was led elsewhere opens no page.
   return response.redirected ? new Response(response.body, response) : response
 }

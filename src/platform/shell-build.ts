@@ -8,6 +8,9 @@ export const WORKER = 'service-worker.js'
 
 const digest = (data: string | Uint8Array, encoding: 'base64' | 'hex') => createHash('sha256').update(data).digest(encoding)
 
+/** Hosts read these themselves and hand them out to nobody: .htaccess, _headers, _redirects, web.config. */
+const KEPT_BY_HOST = /(^|\/)\.|^_|\.config(\.json)?$/
+
 /** What stands in the folder of a finished build, but for maps of the code. */
 function shellOf(folder: string): Shell {
   const names = readdirSync(folder, { recursive: true, withFileTypes: true })
@@ -17,8 +20,7 @@ function shellOf(folder: string): Shell {
         .slice(folder.length + 1)
         .replaceAll('\\', '/'),
     )
-    // Hosts read these themselves and hand them out to nobody: .htaccess, _headers, _redirects.
-    .filter(name => !/^[._]/.test(name))
+    .filter(name => !KEPT_BY_HOST.test(name))
     .sort()
   const files = Object.fromEntries(
     names.map(name => [name, name === CONFIGURATION ? '' : `sha256-${digest(readFileSync(join(folder, name)), 'base64')}`]),
