@@ -43,7 +43,8 @@ export default defineConfig({
             provider: playwright({
               launchOptions: { executablePath: findChromium() },
               // Sent nowhere: with any, requests are intercepted from the start. Begun by a file's first mock, that can miss the module.
-              contextOptions: { httpCredentials: { username: '', password: '' } },
+              // On Windows, browsers don't take their time zone from the environment.
+              contextOptions: { httpCredentials: { username: '', password: '' }, timezoneId: process.env.TZ },
             }),
             instances: [{ browser: 'chromium' }],
           },

@@ -65,7 +65,7 @@ export async function startPage() {
     },
     async open({ account, host, ...options }: OpenOptions = PHONE): Promise<Page> {
       // A journey sees the files that its site sends, unless it is about the copy that a browser keeps of them.
-      const context = await browser.newContext({ locale: 'zh-CN', serviceWorkers: 'block', ...options })
+      const context = await browser.newContext({ locale: 'zh-CN', timezoneId: process.env.TZ, serviceWorkers: 'block', ...options })
       context.setDefaultTimeout(PATIENCE_MS)
       await context.addInitScript(keepNotices)
       if (host) await context.addInitScript({ path: `server/${host}-host.js` })
