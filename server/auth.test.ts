@@ -1,8 +1,10 @@
 import { readFile } from 'node:fs/promises'
-import { expect, inject, test } from 'vitest'
+import { afterAll, beforeAll, describe, expect, inject, test } from 'vitest'
 import { ask, makeAccount } from '../tests/accounts.ts'
-import { openData } from './data.ts'
+import { createAuth } from './auth.ts'
+import { type Data, openData } from './data.ts'
 import { ROOT } from './server.ts'
+import { readSettings } from './settings.ts'
 import { digest, hashPassword, readToken, signToken } from './tokens.ts'
 
 async function raw(path: string, token: string | null, body?: object, method = body ? 'POST' : 'GET') {
@@ -23,7 +25,7 @@ test('signing up, in and out', async () => {
   expect(await ask('service', `/rest/v1/profiles?id=eq.${id}&select=email,display_name,role`)).toEqual([
     { email, display_name: '小雨', role: 'user' },
   ])
-  const { status, body } = await signIn(` ${email.toUpperCase()} `, password)
+  const { status, body } = await signIn(email.toUpperCase(), password)
   expect({ status, id: body.user.id }).toEqual({ status: 200, id })
   expect(body.expires_at - Date.now() / 1000).toBeCloseTo(3600, -2)
   expect((await raw('/auth/v1/user', body.access_token)).body).toMatchObject({ id, email })
@@ -52,6 +54,18 @@ test.each([
     422,
     'Password should be at least 6 characters.',
     () => raw('/auth/v1/signup', null, { email: 'a@b.cd', password: '12345' }),
+  ],
+  [
+    'a password of more than 72 bytes',
+    400,
+    'Password cannot be longer than 72 characters',
+    () => raw('/auth/v1/signup', null, { email: 'a@b.cd', password: '密'.repeat(25) }),
+  ],
+  [
+    'a space beside the address',
+    400,
+    'Unable to validate email address: invalid format',
+    () => raw('/auth/v1/signup', null, { email: ' a@b.cd', password: '123456' }),
   ],
   ['an unknown refresh token', 400, 'Invalid Refresh Token: Refresh Token Not Found', () => refresh('nothing')],
   ['no token', 403, expect.stringContaining('invalid JWT'), () => raw('/auth/v1/user', null)],
@@ -88,26 +102,60 @@ test('tokens: only our own, unchanged and in time', () => {
   }
 })
 
-test('a refresh token serves once, unless the answer was lost or two tabs ask together', async () => {
-  const { db, close } = await openData(null, `${ROOT}/supabase`)
-  const run = async (text: string, ...values: unknown[]) => (await db.transaction([{ text, values }]))[0]!
-  await run(
-    `with u as (insert into auth.users (email) values ('a@example.com') returning id), s as (insert into auth.sessions (user_id) select id from u returning id)
-    insert into auth.refresh_tokens (digest, session_id) select $1, id from s`,
-    digest('a'),
-  )
-  const exchange = async (old: string, fresh: string) =>
-    (await run('select outcome from auth.rotate_refresh_token($1, $2)', digest(old), digest(fresh)))[0]!.outcome
-  const later = () => run(`update auth.refresh_tokens set used_at = used_at - interval '11 seconds'`)
+describe('with a database of its own', () => {
+  let data: Data
+  beforeAll(async () => {
+    data = await openData(null, `${ROOT}/supabase`)
+  })
+  afterAll(() => data.close())
 
-  expect(await exchange('a', 'b')).toBe('ok')
-  expect(await exchange('a', 'c')).toBe('ok')
-  await later()
-  expect(await exchange('a', 'd')).toBe('ok')
-  expect(await exchange('d', 'e')).toBe('ok')
-  expect(await exchange('a', 'f')).toBe('reused')
-  expect(await exchange('e', 'g')).toBe('unknown')
-  await close()
+  test('where addresses are confirmed by mail, nobody is signed in before, and nobody learns who has an account', async () => {
+    const auth = createAuth(data.db, data.keys, { ...readSettings(`${ROOT}/supabase`), confirmations: true })
+    const ask = async (path: string) => {
+      const body = Buffer.from(JSON.stringify({ email: 'ann@example.com', password: 'secret' }))
+      const call = {
+        method: 'POST',
+        url: path,
+        path: `/auth/v1${path.split('?')[0]}`,
+        query: new URLSearchParams(path.split('?')[1]),
+        headers: {},
+        body,
+      }
+      return JSON.parse(String((await auth(call, null)).body))
+    }
+    const signUp = () => ask('/signup')
+    const first = await signUp()
+    expect(first).toMatchObject({ email: 'ann@example.com', identities: [{ provider: 'email' }] })
+    expect(first).not.toHaveProperty('access_token')
+    await expect(ask('/token?grant_type=password')).rejects.toMatchObject({ body: { msg: 'Email not confirmed' } })
+    expect((await signUp()).id).toBe(first.id)
+    await data.db.script(`update auth.users set email_confirmed_at = now() where email = 'ann@example.com'`)
+    const again = await signUp()
+    expect(again).toMatchObject({ email: 'ann@example.com', identities: [] })
+    expect(again.id).not.toBe(first.id)
+    expect(await ask('/token?grant_type=password')).toHaveProperty('access_token')
+  })
+
+  test('a refresh token serves once, unless the answer was lost or two tabs ask together', async () => {
+    const { db } = data
+    const run = async (text: string, ...values: unknown[]) => (await db.transaction([{ text, values }]))[0]!
+    await run(
+      `with u as (insert into auth.users (email) values ('a@example.com') returning id), s as (insert into auth.sessions (user_id) select id from u returning id)
+    insert into auth.refresh_tokens (digest, session_id) select $1, id from s`,
+      digest('a'),
+    )
+    const exchange = async (old: string, fresh: string) =>
+      (await run('select outcome from auth.rotate_refresh_token($1, $2)', digest(old), digest(fresh)))[0]!.outcome
+    const later = () => run(`update auth.refresh_tokens set used_at = used_at - interval '11 seconds'`)
+
+    expect(await exchange('a', 'b')).toBe('ok')
+    expect(await exchange('a', 'c')).toBe('ok')
+    await later()
+    expect(await exchange('a', 'd')).toBe('ok')
+    expect(await exchange('d', 'e')).toBe('ok')
+    expect(await exchange('a', 'f')).toBe('reused')
+    expect(await exchange('e', 'g')).toBe('unknown')
+  })
 })
 
 test('files are read while many sign in', async () => {

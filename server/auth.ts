@@ -6,7 +6,8 @@ import { type Claims, digest, hashPassword, passwordMatches, randomToken, signTo
 
 const TOKEN_SECONDS = 3600
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
-const MAX_PASSWORD = 1024
+/** The hosted service's hash reads no further. */
+const MAX_PASSWORD_BYTES = 72
 
 interface User {
   id: string
@@ -54,24 +55,30 @@ export function createAuth(db: Database, { tokenKey }: Keys, settings: Settings)
     const text = addressOf(email)
     const hash = await hashPassword(newPassword(password))
     const values = [text, hash, JSON.stringify(typeof data === 'object' && data ? data : {})]
-    const user = await taken('user_already_exists', 'User already registered', () =>
-      one<User>(
-        `insert into auth.users (email, encrypted_password, raw_user_meta_data, raw_app_meta_data, email_confirmed_at, last_sign_in_at)
-         values ($1, $2, $3::text::jsonb, '{"provider": "email", "providers": ["email"]}', now(), now()) returning *`,
+    const add = async (confirmed: boolean) =>
+      (await one<User>(
+        `insert into auth.users (email, encrypted_password, raw_user_meta_data, raw_app_meta_data, email_confirmed_at)
+         values ($1, $2, $3::text::jsonb, '{"provider": "email", "providers": ["email"]}', case when $4 then now() end) returning *`,
         ...values,
-      ),
-    )
-    return json(await openSession(user!))
+        confirmed,
+      ))!
+    if (!settings.confirmations)
+      return json(await openSession(await taken('user_already_exists', 'User already registered', () => add(true))))
+    const known = await one<User>('select * from auth.users where email = $1', text)
+    if (!known?.email_confirmed_at) return json(userRecord(known ?? (await add(false))))
+    // Nobody learns from the status who has an account.
+    return json({ ...userRecord({ ...known, id: randomUUID(), email_confirmed_at: null }), identities: [] })
   }
 
   async function signIn(call: Call) {
     const { email, password } = fields(call)
-    const text = typeof email === 'string' ? email.trim().toLowerCase() : ''
-    const given = typeof password === 'string' && password.length <= MAX_PASSWORD ? password : ''
+    const text = typeof email === 'string' ? email.toLowerCase() : ''
+    const given = typeof password === 'string' && isShort(password) ? password : ''
     const user = await one<User>('select * from auth.users where email = $1', text)
     if (!(await passwordMatches(given, user?.encrypted_password)) || !user) {
       throw refuse(400, 'invalid_credentials', 'Invalid login credentials')
     }
+    if (!user.email_confirmed_at) throw refuse(400, 'email_not_confirmed', 'Email not confirmed')
     return json(await openSession(user))
   }
 
@@ -162,10 +169,12 @@ export function createAuth(db: Database, { tokenKey }: Keys, settings: Settings)
     if (typeof password !== 'string' || password.length < shortest) {
       throw refuse(422, 'weak_password', `Password should be at least ${shortest} characters.`)
     }
-    if (password.length > MAX_PASSWORD) throw refuse(422, 'validation_failed', `Password should be at most ${MAX_PASSWORD} characters.`)
+    if (!isShort(password)) throw refuse(400, 'validation_failed', `Password cannot be longer than ${MAX_PASSWORD_BYTES} characters`)
     return password
   }
 }
+
+const isShort = (password: string) => Buffer.byteLength(password) <= MAX_PASSWORD_BYTES
 
 function userRecord(user: User) {
   return {
@@ -177,6 +186,7 @@ function userRecord(user: User) {
     last_sign_in_at: user.last_sign_in_at,
     app_metadata: user.raw_app_meta_data,
     user_metadata: user.raw_user_meta_data,
+    identities: [{ id: user.id, user_id: user.id, provider: 'email' }],
     created_at: user.created_at,
     updated_at: user.updated_at,
   }
@@ -189,7 +199,7 @@ function fields(call: Call): Record<string, unknown> {
 }
 
 function addressOf(email: unknown): string {
-  const text = typeof email === 'string' ? email.trim().toLowerCase() : ''
+  const text = typeof email === 'string' ? email.toLowerCase() : ''
   if (text.length > 255 || !EMAIL.test(text)) {
     throw refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
   }

@@ -5,6 +5,8 @@ import { join } from 'node:path'
 export interface Settings {
   maxRows: number
   minimumPasswordLength: number
+  /** New addresses must be confirmed first. Nobody sends mails here: only tests switch it on. */
+  confirmations?: boolean
   /** Functions that anybody may call, without a key or a token. */
   openFunctions: Set<string>
 }
