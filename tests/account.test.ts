@@ -253,6 +253,11 @@ test('an account that ends while something is under way leaves nothing behind', 
     await held
     await route.continue()
   })
+  // What the page was told of its user lasts for half a minute: it asks again.
+  await page.evaluate(() => {
+    const { now } = Date
+    Date.now = () => now() + 30_000
+  })
   await startRenaming()
   await page.keyboard.press('Enter')
   const tab = await page.context().newPage()
@@ -301,7 +306,7 @@ test('a deleted account leaves nothing on the device, also when its other reques
   await page.route('**/functions/v1/account-management', async route => {
     await route.fetch()
     await page.evaluate(() => dispatchEvent(new Event('online')))
-    await notice(page, '登录已失效，请重新登录')
+    await notice(page, '这个账号已注销')
     await route.abort()
   })
   await button(page, '注销账号').click()

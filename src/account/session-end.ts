@@ -1,4 +1,5 @@
 import { cloud } from '../cloud/cloud.ts'
+import { expiredSessionError } from '../cloud/errors.ts'
 import { SESSION_KEY, Session } from '../cloud/session.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { toast } from '../core/display.ts'
@@ -16,10 +17,10 @@ export function leaveAccount(accessMode: 'auth' | 'guest' = 'auth') {
 }
 
 /** The backend has ended the session. */
-function leaveLostSession() {
+function leaveLostSession(reason = expiredSessionError().message) {
   leaveAccount()
   saveState()
-  toast('登录已失效，请重新登录')
+  toast(reason)
 }
 cloud.onExpired = leaveLostSession
 

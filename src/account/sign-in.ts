@@ -1,8 +1,9 @@
 import { cloud } from '../cloud/cloud.ts'
+import { isCrowded } from '../cloud/errors.ts'
 import type { CloudSession } from '../cloud/session.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import type { Command } from '../core/commands.ts'
-import { toast } from '../core/display.ts'
+import { announce, toast } from '../core/display.ts'
 import { features } from '../core/features.ts'
 import { refuseForm, runForm, typedIn } from '../core/forms.ts'
 import { html } from '../core/markup.ts'
@@ -33,11 +34,11 @@ const AUTH_ERRORS: [RegExp, string][] = [
   [/email.*(already|exists)|(already|exists).*email/, '这个邮箱已被使用'],
   [/user is banned/, '这个账号已被停用，请联系管理员'],
   [/only request this after/, '验证邮件刚刚已发送，请查收；一分钟后可以再次发送'],
-  [/request rate limit/, '操作过于频繁，请稍后再试'],
-  [/rate limit|too many/, '发送过于频繁，请稍后再试'],
+  [/email.*rate limit/, '发送过于频繁，请稍后再试'],
+  [/rate limit|too many/, '现在使用的人太多，请稍后再试'],
   [/password.*least|least.*password/, '密码至少需要 6 位'],
   [/jwt issued at future|token used before issued/, '登录服务时钟同步中，请稍后重试'],
-  [/failed to fetch|load failed|network/, '网络连接失败，请稍后重试'],
+  [/failed to fetch|load failed|network|timed out/, '网络连接失败，请稍后重试'],
   [/different from the old password/, '新密码不能与当前密码相同'],
   [/password.*(at most|longer than)/, '密码过长，请缩短后重试'],
 ]
@@ -52,16 +53,19 @@ export function authErrorMessage(error: unknown, otherwise = '请稍后重试'):
 
 // Signing in and up
 
+const PATIENCE_MS = 30_000
+const PAUSE_MS = 3000
+
 /** Opens the sheet for signing up (`register`) or in. */
-export function showAuth(mode: string) {
+export function showAuth(mode: string, email = '') {
   const register = mode === 'register'
   const password = register ? 'new-password' : 'current-password'
   openDialog(
     register ? '创建账号' : '登录',
     html`<form class="form" id="authForm" data-mode="${register ? 'register' : 'login'}">
       ${register && html`<label>昵称<input class="field" name="displayName" required maxlength="30" autocomplete="nickname" placeholder="你的昵称" autofocus></label>`}
-      <label>邮箱<input class="field" name="email" type="email" required autocomplete="email" placeholder="name@example.com" ${!register && html`autofocus`}></label>
-      <label>密码<input class="field" name="password" type="password" required minlength="6" autocomplete="${password}" placeholder="至少 6 位"></label>
+      <label>邮箱<input class="field" name="email" type="email" required autocomplete="email" value="${email}" placeholder="name@example.com" ${!register && !email && html`autofocus`}></label>
+      <label>密码<input class="field" name="password" type="password" required minlength="6" autocomplete="${password}" placeholder="至少 6 位" ${email && html`autofocus`}></label>
       ${consentMarkup()}
       <button class="button primary wide" type="submit" disabled>${register ? '注册' : '登录'}</button>
     </form>`,
@@ -94,10 +98,9 @@ export const typedName = (form: HTMLFormElement) => typedIn(form, 'displayName')
 /** Nobody stays signed in through a sheet that was closed meanwhile, or without the record of consent being kept. */
 async function authenticate(form: HTMLFormElement, receipt: LegalConsentReceipt, current: () => boolean) {
   const [email, password] = [typedIn(form, 'email'), typedIn(form, 'password')]
-  const answer =
-    form.dataset.mode === 'register'
-      ? await cloud.signUp(email.trim(), password, typedName(form).trim())
-      : await cloud.signIn(email.trim(), password)
+  const answer = await whenThereIsRoom(form, current, () =>
+    form.dataset.mode === 'register' ? cloud.signUp(email.trim(), password, typedName(form).trim()) : cloud.signIn(email.trim(), password),
+  )
   let consent: ConsentOutcome | undefined
   try {
     if (current()) consent = await recordAuthConsent(answer, receipt)
@@ -105,6 +108,25 @@ async function authenticate(form: HTMLFormElement, receipt: LegalConsentReceipt,
   } finally {
     const abandoned = !consent || !current()
     if (abandoned && answer.access_token && cloud.session?.access_token === answer.access_token) cloud.saveSession(null)
+  }
+}
+
+/** A class signs in at once and from one address: the service takes so many in a moment, and the others a little later. */
+async function whenThereIsRoom<T>(form: HTMLFormElement, current: () => boolean, attempt: () => Promise<T>): Promise<T> {
+  const begun = Date.now()
+  for (;;) {
+    try {
+      return await attempt()
+    } catch (error) {
+      if (!isCrowded(error) || Date.now() - begun >= PATIENCE_MS) throw error
+      const waiting = '现在使用的人太多，正在自动重试...'
+      ;(form.querySelector('[type="submit"]') as HTMLElement).textContent = waiting
+      announce(waiting)
+      // Those who were refused together don't come back together.
+      await new Promise(resolve => setTimeout(resolve, PAUSE_MS * (0.5 + Math.random())))
+      // Somebody may have closed the sheet, and signed in through another one.
+      if (!current()) throw error
+    }
   }
 }
 

@@ -211,6 +211,34 @@ describe('the session', () => {
     await expect(browser().open().signUp('ann@example.com', 'secret')).rejects.toThrow('这个邮箱已经注册')
   })
 
+  it('is asked about once by all who start, and anew after half a minute or a change', async () => {
+    const client = browser(session('ann')).open()
+    answer = whenUser('ann')
+    await Promise.all([client.getUser(), client.getUser()])
+    await client.getUser()
+    expect(sent).toHaveLength(1)
+    await client.changeUser({ email: 'new@example.com' })
+    await client.getUser()
+    expect(sent).toHaveLength(3)
+    vi.advanceTimersByTime(30_000)
+    await client.getUser()
+    expect(sent).toHaveLength(4)
+    // Whoever signs in is told at once who that is.
+    answer = () => ({ body: session('bob') })
+    await client.signIn('bob@example.com', 'secret')
+    expect(await client.getUser()).toEqual({ id: 'bob' })
+    expect(sent).toHaveLength(5)
+  })
+
+  it('ends at once, and with the reason, when the account has been deleted', async () => {
+    const client = browser(session('ann')).open()
+    client.onExpired = vi.fn()
+    answer = () => ({ status: 403, body: { error_code: 'user_not_found', msg: 'User from sub claim in JWT does not exist' } })
+    await expect(client.getUser()).rejects.toThrow('这个账号已注销')
+    expect(client.onExpired).toHaveBeenCalledWith('这个账号已注销')
+    expect(sent).toHaveLength(1)
+  })
+
   it('passes other refusals on at once', async () => {
     answer = () => ({ status: 403, body: { message: 'permission denied' } })
     await expect(browser(session('ann')).open().rest('a')).rejects.toThrow('permission denied')
@@ -224,7 +252,7 @@ describe('the session', () => {
     const done = client.signOut()
     expect(client.session).toBeNull()
     await done
-    expect(sent).toMatchObject([{ path: '/auth/v1/logout', token: access_token }])
+    expect(sent).toMatchObject([{ path: '/auth/v1/logout?scope=local', token: access_token }])
   })
 
   it('belongs to nobody when token and record disagree', () => {

@@ -38,8 +38,11 @@ const field = (value: unknown, name: string): unknown =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[name] : undefined
 
 export const errorStatus = (error: unknown) => field(error, 'status') as number | undefined
-/** The code in the answer's body, as the backend gave it. */
-export const serverCode = (error: unknown) => field(field(error, 'data'), 'code') as string | undefined
+/** The code in the answer's body, as the backend gave it. The sign-in service has one beside the status, which it repeats as `code`. */
+export function serverCode(error: unknown) {
+  const data = field(error, 'data')
+  return (field(data, 'error_code') ?? field(data, 'code')) as string | undefined
+}
 export const isAbortError = (error: unknown) => field(error, 'name') === 'AbortError'
 /** Why a request with this signal has failed. Older browsers say of a late answer, too, that somebody has cancelled it. */
 export const requestFailure = (error: unknown, signal: AbortSignal) => (isAbortError(error) && signal.aborted ? signal.reason : error)
@@ -55,8 +58,7 @@ const says = (error: unknown, ...texts: string[]) => texts.some(text => authErro
 const isRefused = (error: unknown) => [401, 403].includes(errorStatus(error) ?? 0)
 
 /** The server's clock is behind the moment in which it issued the token. */
-export const isJwtTimingError = (error: unknown) =>
-  errorStatus(error) === 401 && says(error, 'jwt issued at future', 'token used before issued')
+export const isJwtTimingError = (error: unknown) => isRefused(error) && says(error, 'jwt issued at future', 'token used before issued')
 
 /** The account of the token has been deleted. */
 export const isMissingUser = (error: unknown) =>
@@ -66,8 +68,8 @@ export const isMissingAuthSession = (error: unknown) =>
   isMissingUser(error) ||
   (isRefused(error) && (serverCode(error) === 'session_not_found' || says(error, 'session from session_id claim in jwt does not exist')))
 
-/** How tables and functions refuse a token, whatever is wrong with it. */
-const TOKEN_REFUSED = ['PGRST301', 'UNAUTHORIZED']
+/** How tables, functions and the sign-in service refuse a token, whatever is wrong with it. */
+const TOKEN_REFUSED = ['PGRST301', 'UNAUTHORIZED', 'bad_jwt']
 
 /** A refusal that a new access token can mend. */
 export const isRefreshableJwtError = (error: unknown) =>
@@ -76,7 +78,14 @@ export const isRefreshableJwtError = (error: unknown) =>
   (isRefused(error) &&
     (TOKEN_REFUSED.includes(serverCode(error) ?? '') || says(error, 'jwt expired', 'token is expired', 'invalid jwt', 'jwt claims')))
 
+/** Too many ask at this moment, perhaps a whole school behind one address: a little later there is room. Not so where too many mails were sent. */
+export const isCrowded = (error: unknown) =>
+  errorStatus(error) === 429 && serverCode(error) !== 'over_email_send_rate_limit' && !says(error, 'email', 'only request this after')
+
+export const isSamePassword = (error: unknown) => serverCode(error) === 'same_password' || says(error, 'different from the old password')
+
 export const expiredSessionError = () => new AppError('登录已失效，请重新登录', { code: 'AUTH_SESSION_EXPIRED', status: 401 })
+export const deletedAccountError = () => new AppError('这个账号已注销', { code: 'AUTH_SESSION_EXPIRED', status: 401 })
 /** Some network's own page in place of the answer, or half of one. */
 export const incompleteAnswerError = () => new AppError('服务器的回答不完整，请重试')
 export const sessionChangedError = () => new AppError('登录账号已变更，请重试', { code: 'SESSION_CHANGED' })

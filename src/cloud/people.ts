@@ -217,8 +217,7 @@ export async function deleteMyAccount({ password }: { password: string }): Promi
 }
 
 /** Does the backend say that there is no such account any more? */
-const isGone = (token: string | undefined) =>
-  cloud.request('/auth/v1/user', { auth: false, headers: { Authorization: `Bearer ${token}` } }).then(() => false, isMissingUser)
+const isGone = (token: string | undefined) => cloud.request('/auth/v1/user', { auth: token }).then(() => false, isMissingUser)
 
 /** One attempt: after a deletion that succeeded the token may be void, so a repetition could only mislead. */
 async function deletion(request: object): Promise<AccountDeletion> {

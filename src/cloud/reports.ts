@@ -3,14 +3,14 @@ import { addStudyDays } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { cloud } from './cloud.ts'
 import type { UnmatchedItemRow } from './content-rows.ts'
-import { AppError, errorStatus, sessionChangedError } from './errors.ts'
+import { AppError, errorStatus, isSamePassword, sessionChangedError } from './errors.ts'
 import { getDailyHistory } from './events.ts'
 import { getLearningTasksForStudent, getProfilesByIds, type ProfileSummary } from './people.ts'
 import { getProgressHistory } from './progress.ts'
 import { getWordsByIds } from './records.ts'
 import { at, inBatches, MERGE_AND_TELL, select } from './rest.ts'
 import * as rows from './rows.ts'
-import type { AuthUser, CallOptions, SessionIdentity } from './session.ts'
+import { type AuthUser, assertNewPassword, type CallOptions, type SessionIdentity } from './session.ts'
 import { getSettingsForUser, type SettingsRow } from './training.ts'
 import type { WordbookAssignment } from './wordbooks.ts'
 
@@ -52,15 +52,20 @@ export async function uploadAvatar(file: Blob | null): Promise<string> {
 }
 
 export async function updatePassword(password: string): Promise<AuthUser> {
-  if (String(password ?? '').length < 6) throw new AppError('密码至少需要 6 位')
+  assertNewPassword(password)
   const identity = cloud.sessionIdentity()
   if (!(await cloud.ensureSession(identity))) throw new AppError('请重新登录')
-  return updateUser({ password }, identity)
+  return cloud.changeUser({ password }, identity)
 }
 
-function updateUser(changes: { password?: string; email?: string }, identity: SessionIdentity) {
-  const body = JSON.stringify(changes)
-  return cloud.withSessionRetry(() => cloud.request<AuthUser>('/auth/v1/user', { method: 'PUT', body }), identity)
+/** Sets the password of the account that a link in a mail belongs to. Its `token` counts for this alone and signs nobody in. */
+export async function setPasswordByLink(token: string, password: string) {
+  assertNewPassword(password)
+  const body = JSON.stringify({ password })
+  await cloud.request('/auth/v1/user', { method: 'PUT', auth: token, body }).catch(error => {
+    // An earlier attempt may have got through and its answer been lost.
+    if (!isSamePassword(error)) throw error
+  })
 }
 
 export async function updateDisplayName(displayName: string): Promise<Omit<rows.Profile, 'custom_ai_enabled'>> {
@@ -88,7 +93,7 @@ export async function requestEmailChange(email: string): Promise<AuthUser & { em
   const identity = cloud.sessionIdentity()
   const user = await signedInUser(identity)
   if (user.email?.toLowerCase() === address) throw new AppError('新邮箱不能与当前邮箱相同')
-  const answer = await updateUser({ email: address }, identity)
+  const answer = await cloud.changeUser({ email: address }, identity)
   const pending_email = answer.new_email || (answer.email?.toLowerCase() === address ? null : address)
   return { ...answer, email: answer.email || user.email || '', pending_email }
 }

@@ -1,11 +1,13 @@
 import { type Configuration, isSecureAddress } from './configuration.ts'
 import {
   AppError,
+  deletedAccountError,
   errorStatus,
   expiredSessionError,
   incompleteAnswerError,
   isJwtTimingError,
   isMissingAuthSession,
+  isMissingUser,
   isRefreshableJwtError,
   requestFailure,
   sessionChangedError,
@@ -19,6 +21,10 @@ const EXPIRY_MARGIN_MS = 60_000
 const REFRESH_TIMEOUT_MS = 30_000
 /** On a line that has gone dead a request would never end, and what waits for it neither. */
 const REQUEST_TIMEOUT_MS = 90_000
+/** What the server says of who is signed in serves all who ask in this time: a class that starts together has one address, and the service counts. */
+const USER_LASTS_MS = 30_000
+/** The service's hash reads no further. */
+const LONGEST_PASSWORD_BYTES = 72
 
 /** The auth service's token answer, kept as it came. */
 export interface CloudSession {
@@ -51,8 +57,8 @@ export interface CallOptions {
 
 export interface RequestOptions extends Omit<RequestInit, 'headers'> {
   headers?: Record<string, string>
-  /** False: no token of the session. */
-  auth?: boolean
+  /** False: no token of the session. A text: this token in its place. */
+  auth?: boolean | string
 }
 
 export type SessionStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
@@ -75,7 +81,7 @@ function failure(response: Response, data: unknown) {
 }
 
 /** The claims of a JSON Web Token; its signature is the server's business. */
-function claims(token: string | undefined): { sub?: unknown; exp?: unknown; iat?: unknown } {
+export function claims(token: string | undefined): { sub?: unknown; email?: unknown; exp?: unknown; iat?: unknown } {
   try {
     const base64 = token!.split('.')[1].replaceAll('-', '+').replaceAll('_', '/')
     const bytes = Uint8Array.from(atob(base64), sign => sign.charCodeAt(0))
@@ -92,6 +98,14 @@ function userIdOf(session: CloudSession | null) {
   return fromToken && fromRecord && fromToken !== fromRecord ? '' : fromToken || fromRecord
 }
 
+/** Tells what is wrong with a new password before it is sent. */
+export function assertNewPassword(password: string) {
+  if (password.length < 6) throw new AppError('密码至少需要 6 位')
+  if (new TextEncoder().encode(password).length > LONGEST_PASSWORD_BYTES) {
+    throw new AppError('密码过长：最多 72 个字母或数字，汉字最多 24 个')
+  }
+}
+
 /** The browser's storage, or none: reading the property can fail where the page may not store anything. */
 function browserStorage(): SessionStorage | undefined {
   try {
@@ -106,8 +120,8 @@ export class Session {
   readonly url: string
   readonly key: string
   session: CloudSession | null
-  /** Runs when the backend has ended the session. */
-  onExpired?: () => void
+  /** Runs when the backend has ended the session, with the reason where it's a special one. */
+  onExpired?: (reason?: string) => void
 
   #generation = 1
   /** How far this device's clock is ahead of the server's, as the last token showed. */
@@ -116,7 +130,8 @@ export class Session {
   /** The storage holds this tab's session, and other tabs' newer ones. */
   #shared: boolean
   #refresh: { generation: number; token: string; result: Promise<CloudSession> } | null = null
-  #validation: { generation: number; token: string; result: Promise<AuthUser> } | null = null
+  /** Who the token belongs to, as the server has said or is about to say. */
+  #user: { token: string; answer: Promise<AuthUser>; since: number } | null = null
 
   constructor(configuration: Configuration = {}, storage = browserStorage()) {
     this.url = String(configuration.url ?? '')
@@ -136,7 +151,8 @@ export class Session {
   async request<T = unknown>(path: string, { auth = true, headers, ...options }: RequestOptions = {}): Promise<T> {
     if (!this.configured()) throw new AppError('Supabase is not configured')
     const sent: Record<string, string> = { apikey: this.key, 'Content-Type': 'application/json', ...headers }
-    if (auth && this.session?.access_token) sent.Authorization = `Bearer ${this.session.access_token}`
+    const token = auth === true ? this.session?.access_token : auth
+    if (token) sent.Authorization = `Bearer ${token}`
     const signal = options.signal ?? AbortSignal.timeout(REQUEST_TIMEOUT_MS)
     try {
       const response = await fetch(this.url + path, { ...options, headers: sent, signal })
@@ -175,7 +191,7 @@ export class Session {
     const leaving = userIdOf(this.session)
     this.#generation += 1
     this.#refresh = null
-    this.#validation = null
+    this.#user = null
     this.session = session
     // Another tab may have signed in to another account since: its session is not ours to remove.
     if (session || userIdOf(this.#stored()) === leaving) this.#store()
@@ -210,7 +226,8 @@ export class Session {
     if (spentToken && spentToken !== this.session?.refresh_token) throw sessionChangedError()
     if (identity.userId && userId && identity.userId !== userId) throw sessionChangedError()
     this.session = session
-    const issued = Number(claims(session?.access_token).iat ?? 0) * 1000
+    if (session.user?.id) this.#keepUser(session.access_token, Promise.resolve(session.user))
+    const issued = Number(claims(session.access_token).iat ?? 0) * 1000
     if (issued) this.#clockLead = Date.now() - issued
     this.#store()
   }
@@ -221,16 +238,17 @@ export class Session {
     return ends && ends + this.#clockLead
   }
 
-  #expire() {
+  #expire(error = expiredSessionError()) {
     this.saveSession(null)
-    this.onExpired?.()
-    return expiredSessionError()
+    this.onExpired?.(error.message)
+    return error
   }
 
   // Signing in and out
 
   /** The answer has no tokens when the address must be confirmed first. */
   async signUp(email: string, password: string, displayName = ''): Promise<CloudSession> {
+    assertNewPassword(password)
     const identity = this.#beginAttempt()
     const body = JSON.stringify({ email, password, data: { display_name: displayName } })
     const answer = await this.request<CloudSession>('/auth/v1/signup', { method: 'POST', auth: false, body })
@@ -259,9 +277,12 @@ export class Session {
   async signOut() {
     const token = this.session?.access_token
     this.saveSession(null)
-    if (!token) return
-    const headers = { Authorization: `Bearer ${token}` }
-    await this.request('/auth/v1/logout', { method: 'POST', auth: false, headers }).catch(() => {})
+    if (token) await this.endSession(token)
+  }
+
+  /** The server forgets the token's session, and no other of the account. Never fails. */
+  async endSession(token: string) {
+    await this.request('/auth/v1/logout?scope=local', { method: 'POST', auth: token }).catch(() => {})
   }
 
   // Keeping the session fresh
@@ -339,6 +360,7 @@ export class Session {
     }
     let outcome = await attempt()
     if ('result' in outcome) return outcome.result
+    if (isMissingUser(outcome.error)) throw this.#expire(deletedAccountError())
     if (!isRefreshableJwtError(outcome.error)) throw outcome.error
     beforeRefresh?.()
     const early = isJwtTimingError(outcome.error)
@@ -361,18 +383,38 @@ export class Session {
     throw isMissingAuthSession(outcome.error) ? this.#expire() : outcome.error
   }
 
-  /** Asks the server who is signed in; callers share a question that is under way, never an old answer. */
+  /** Who is signed in, as the server sees it. */
   async getUser(identity = this.sessionIdentity()): Promise<AuthUser | null> {
     const token = (await this.ensureSession(identity))?.access_token
     if (!token) return null
-    if (this.#validation?.generation === identity.generation && this.#validation.token === token) return this.#validation.result
-    const result = this.withSessionRetry(() => this.request<AuthUser>('/auth/v1/user'), identity)
-    const validation = { generation: identity.generation, token, result }
-    this.#validation = validation
+    const known = this.#user
+    if (known?.token === token && Math.abs(Date.now() - known.since) < USER_LASTS_MS) return known.answer
+    return this.#keepUser(token, this.#askUser(identity))
+  }
+
+  async #askUser(identity: SessionIdentity) {
+    const user = await this.withSessionRetry(() => this.request<AuthUser>('/auth/v1/user'), identity)
+    if (!user?.id) throw incompleteAnswerError()
+    return user
+  }
+
+  #keepUser(token: string, answer: Promise<AuthUser>) {
+    const known = { token, answer, since: Date.now() }
+    this.#user = known
+    answer.catch(() => {
+      if (this.#user === known) this.#user = null
+    })
+    return answer
+  }
+
+  /** Changes the signed-in user's address or password. */
+  async changeUser(changes: { password?: string; email?: string }, identity = this.sessionIdentity()): Promise<AuthUser> {
+    const body = JSON.stringify(changes)
     try {
-      return await result
+      return await this.withSessionRetry(() => this.request<AuthUser>('/auth/v1/user', { method: 'PUT', body }), identity)
     } finally {
-      if (this.#validation === validation) this.#validation = null
+      // Also when the answer was lost.
+      this.#user = null
     }
   }
 }
