@@ -5,6 +5,7 @@ import { cancelPreview, displayCommands, renderDisplay, renderTheme } from '../c
 import { renderAboutApp, renderOpenSourceLicenses } from './about.ts'
 import { consentChanges } from './consent.ts'
 import { accountCommands, accountSubmits } from './dialogs.ts'
+import { mailLinkSubmits } from './mail-link.ts'
 import { handleMeKey, meCommands, mePage } from './me.ts'
 import { profileChanges, profileCommands, profileSubmits, renderAccountProfile } from './profile.ts'
 import { renderReviewBacklog, reviewHistoryCommands } from './review-history.ts'
@@ -12,6 +13,7 @@ import { signInCommands, signInSubmits } from './sign-in.ts'
 import { renderUsageGuide } from './usage-guide.ts'
 
 export { showDeletion } from './dialogs.ts'
+export { showMailLink } from './mail-link.ts'
 export { showEmailEditor } from './profile.ts'
 export { showAuth, signOut } from './sign-in.ts'
 
@@ -34,5 +36,5 @@ export const clicks = [
   ...displayCommands,
 ]
 export const changes = [...profileChanges, ...consentChanges]
-export const submits = [...accountSubmits, ...profileSubmits, ...signInSubmits]
+export const submits = [...accountSubmits, ...profileSubmits, ...signInSubmits, ...mailLinkSubmits]
 export const keys = [handleMeKey]
