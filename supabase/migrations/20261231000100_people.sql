@@ -123,38 +123,46 @@ create table public.account_password_tries (
   since timestamptz not null default now()
 );
 
--- Rights. All are asked as `(select …)`, once for a statement and not once for a row.
+-- Rights. All are asked as `(select …)`, once for a statement and not once for a row, and by nearly every request: in plpgsql, which
+-- plans them once for a connection and not once for a call.
 
 create function private.is_admin() returns boolean
-language sql stable security definer set search_path = '' as $$
-  select exists (select from public.profiles where id = auth.uid() and role = 'admin')
-$$;
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return exists (select from public.profiles where id = auth.uid() and role = 'admin');
+end $$;
 
 create function private.is_teacher() returns boolean
-language sql stable security definer set search_path = '' as $$
-  select exists (select from public.profiles where id = auth.uid() and role in ('teacher', 'admin'))
-$$;
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return exists (select from public.profiles where id = auth.uid() and role in ('teacher', 'admin'));
+end $$;
 
 -- The caller's students: a link counts while its teacher may teach and its learner is a student.
 create function private.students(p_teacher uuid = auth.uid()) returns uuid[]
-language sql stable security definer set search_path = '' as $$
-  select coalesce(array_agg(link.student_id), '{}')
-  from public.teacher_student_assignments link
-  join public.profiles teacher on teacher.id = link.teacher_id and teacher.role in ('teacher', 'admin')
-  join public.profiles student on student.id = link.student_id and student.role = 'student'
-  where link.teacher_id = p_teacher
-$$;
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return array(
+    select link.student_id
+    from public.teacher_student_assignments link
+    join public.profiles teacher on teacher.id = link.teacher_id and teacher.role in ('teacher', 'admin')
+    join public.profiles student on student.id = link.student_id and student.role = 'student'
+    where link.teacher_id = p_teacher
+  );
+end $$;
 
 -- Whose learning records the caller may read, besides an administrator: the own ones and those of the own students.
 create function private.learners() returns uuid[]
-language sql stable security definer set search_path = '' as $$
-  select private.students() || auth.uid()
-$$;
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return private.students() || auth.uid();
+end $$;
 
 create function private.may_read_learner(p_user_id uuid) returns boolean
-language sql stable security definer set search_path = '' as $$
-  select p_user_id = any (private.learners()) or private.is_admin()
-$$;
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return p_user_id = any (private.learners()) or private.is_admin();
+end $$;
 
 -- A profile for every account. The role is never taken from what a person signs up with.
 create function private.create_profile() returns trigger

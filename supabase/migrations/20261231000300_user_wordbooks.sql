@@ -145,29 +145,34 @@ create index dictation_assignments_student on public.dictation_assignments (stud
 create index dictation_assignments_teacher on public.dictation_assignments (teacher_id, assigned_at desc, id);
 
 create function private.own_wordbooks() returns uuid[]
-language sql stable security definer set search_path = '' as $$
-  select coalesce(array_agg(id), '{}') from public.user_wordbooks where owner_id = auth.uid()
-$$;
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return array(select id from public.user_wordbooks where owner_id = auth.uid());
+end $$;
 
 -- Revisions that a teacher gave the caller. Cancelled ones count: the answers given to them still name them.
 create function private.assigned_revisions() returns uuid[]
-language sql stable security definer set search_path = '' as $$
-  select coalesce(array_agg(revision_id), '{}') from public.user_wordbook_assignments where student_id = auth.uid()
-$$;
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return array(select revision_id from public.user_wordbook_assignments where student_id = auth.uid());
+end $$;
 
 create function private.assigned_wordbooks() returns uuid[]
-language sql stable security definer set search_path = '' as $$
-  select coalesce(array_agg(revision.wordbook_id), '{}')
-  from public.user_wordbook_assignments assignment
-  join public.user_wordbook_revisions revision on revision.id = assignment.revision_id
-  where assignment.student_id = auth.uid()
-$$;
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return array(
+    select revision.wordbook_id
+    from public.user_wordbook_assignments assignment
+    join public.user_wordbook_revisions revision on revision.id = assignment.revision_id
+    where assignment.student_id = auth.uid()
+  );
+end $$;
 
 create function private.assigned_papers() returns uuid[]
-language sql stable security definer set search_path = '' as $$
-  select coalesce(array_agg(paper_id), '{}') from public.dictation_assignments
-  where student_id = auth.uid() and status <> 'cancelled'
-$$;
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return array(select paper_id from public.dictation_assignments where student_id = auth.uid() and status <> 'cancelled');
+end $$;
 
 alter table public.user_vocabulary_entries enable row level security;
 alter table public.user_wordbooks enable row level security;

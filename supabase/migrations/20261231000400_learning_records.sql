@@ -23,7 +23,7 @@ begin
 end $$;
 
 create function private.milliseconds(p_time timestamptz) returns bigint
-language sql stable set search_path = '' as $$ select (extract(epoch from p_time) * 1000)::bigint $$;
+language plpgsql stable set search_path = '' as $$ begin return extract(epoch from p_time) * 1000; end $$;
 
 -- Progress names the states that it was built on, by their clocks. One that doesn't know the stored state, or doesn't tell what it knows,
 -- would undo what other devices have learned: it is passed over, and its device builds it anew on what is stored. A row's first state
@@ -102,7 +102,6 @@ create table public.user_word_progress (
   primary key (user_id, word_id)
 );
 create index user_word_progress_changes on public.user_word_progress (user_id, updated_at, word_id);
-create index user_word_progress_keys on public.user_word_progress (user_id, word_key, word_id);
 
 create table public.user_phrase_progress (
   user_id uuid not null references public.profiles (id) on delete cascade,

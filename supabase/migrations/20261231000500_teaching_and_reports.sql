@@ -111,16 +111,17 @@ create index personal_wordbook_items_owner on public.personal_wordbook_items (ow
 
 -- Profiles that the caller may read: the own one, those of the own students or teacher, and of teachers with tasks for the caller.
 create function private.known_people() returns uuid[]
-language sql stable security definer set search_path = '' as $$
-  select private.learners()
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return private.learners()
     || array(
       select link.teacher_id
       from public.teacher_student_assignments link
       join public.profiles teacher on teacher.id = link.teacher_id and teacher.role in ('teacher', 'admin')
       join public.profiles student on student.id = link.student_id and student.role = 'student'
       where link.student_id = auth.uid())
-    || array(select teacher_id from public.learning_tasks where student_id = auth.uid())
-$$;
+    || array(select teacher_id from public.learning_tasks where student_id = auth.uid());
+end $$;
 create policy "own, teacher and student, administrators" on public.profiles for select to authenticated
   using (id = any ((select private.known_people())::uuid[]) or (select private.is_admin()));
 

@@ -2,9 +2,10 @@
 
 -- A count that a device sent. One beyond reason, as a wrong clock makes it, must not hold up the rest.
 create function private.counted(p_counts jsonb, p_name text) returns integer
-language sql immutable set search_path = '' as $$
-  select least(greatest(round((p_counts ->> p_name)::numeric), 0), 100000000)::integer
-$$;
+language plpgsql immutable set search_path = '' as $$
+begin
+  return least(greatest(round((p_counts ->> p_name)::numeric), 0), 100000000);
+end $$;
 
 -- Adds what a device counted since its last increment to the caller's day, once for each batch id. `p_floor` is what the day must
 -- reach at least, `p_snapshot` the day as the device sees it. The service itself, which is nobody, names the learner.
@@ -31,57 +32,66 @@ begin
   select * into day from public.study_daily where user_id = owner and study_date = p_study_date for update;
   insert into public.study_daily_batches (user_id, batch_id, study_date) values (owner, p_batch_id, p_study_date) on conflict do nothing;
   if found then
-    update public.study_daily set
-      study_seconds = greatest(day.study_seconds, private.counted(p_floor, 'study_seconds')) + private.counted(p_delta, 'study_seconds'),
-      phrase_study_seconds = greatest(day.phrase_study_seconds, private.counted(p_floor, 'phrase_study_seconds'))
-        + private.counted(p_delta, 'phrase_study_seconds'),
-      total_actions = greatest(day.total_actions, private.counted(p_floor, 'total_actions')) + private.counted(p_delta, 'total_actions'),
-      correct_answers = greatest(day.correct_answers, private.counted(p_floor, 'correct_answers'))
-        + private.counted(p_delta, 'correct_answers'),
-      wrong_answers = greatest(day.wrong_answers, private.counted(p_floor, 'wrong_answers')) + private.counted(p_delta, 'wrong_answers'),
-      phrase_total_actions = greatest(day.phrase_total_actions, private.counted(p_floor, 'phrase_total_actions'))
-        + private.counted(p_delta, 'phrase_total_actions'),
-      phrase_correct_answers = greatest(day.phrase_correct_answers, private.counted(p_floor, 'phrase_correct_answers'))
-        + private.counted(p_delta, 'phrase_correct_answers'),
-      phrase_wrong_answers = greatest(day.phrase_wrong_answers, private.counted(p_floor, 'phrase_wrong_answers'))
-        + private.counted(p_delta, 'phrase_wrong_answers'),
-      new_words = greatest(day.new_words, private.counted(p_snapshot, 'new_words')),
-      reviewed_words = greatest(day.reviewed_words, private.counted(p_snapshot, 'reviewed_words')),
-      new_phrases = greatest(day.new_phrases, private.counted(p_snapshot, 'new_phrases')),
-      reviewed_phrases = greatest(day.reviewed_phrases, private.counted(p_snapshot, 'reviewed_phrases'))
-    where user_id = owner and study_date = p_study_date;
+    -- Counted before the statement: within it, Postgres would plan it anew for each device's counts.
+    day.study_seconds := greatest(day.study_seconds, private.counted(p_floor, 'study_seconds')) + private.counted(p_delta, 'study_seconds');
+    day.phrase_study_seconds := greatest(day.phrase_study_seconds, private.counted(p_floor, 'phrase_study_seconds'))
+      + private.counted(p_delta, 'phrase_study_seconds');
+    day.total_actions := greatest(day.total_actions, private.counted(p_floor, 'total_actions')) + private.counted(p_delta, 'total_actions');
+    day.correct_answers := greatest(day.correct_answers, private.counted(p_floor, 'correct_answers'))
+      + private.counted(p_delta, 'correct_answers');
+    day.wrong_answers := greatest(day.wrong_answers, private.counted(p_floor, 'wrong_answers')) + private.counted(p_delta, 'wrong_answers');
+    day.phrase_total_actions := greatest(day.phrase_total_actions, private.counted(p_floor, 'phrase_total_actions'))
+      + private.counted(p_delta, 'phrase_total_actions');
+    day.phrase_correct_answers := greatest(day.phrase_correct_answers, private.counted(p_floor, 'phrase_correct_answers'))
+      + private.counted(p_delta, 'phrase_correct_answers');
+    day.phrase_wrong_answers := greatest(day.phrase_wrong_answers, private.counted(p_floor, 'phrase_wrong_answers'))
+      + private.counted(p_delta, 'phrase_wrong_answers');
+    day.new_words := greatest(day.new_words, private.counted(p_snapshot, 'new_words'));
+    day.reviewed_words := greatest(day.reviewed_words, private.counted(p_snapshot, 'reviewed_words'));
+    day.new_phrases := greatest(day.new_phrases, private.counted(p_snapshot, 'new_phrases'));
+    day.reviewed_phrases := greatest(day.reviewed_phrases, private.counted(p_snapshot, 'reviewed_phrases'));
     -- The last plan stands, though a device that doesn't know of it goes on learning. Without any, the newest snapshot tells the target.
-    update public.study_daily set
-      target_new = private.counted(p_snapshot, 'target_new'),
-      planned_at = nullif(snapshot_planned_at, '-infinity')
-    where user_id = owner and study_date = p_study_date and (snapshot_planned_at, snapshot_at)
-      >= (coalesce(planned_at, '-infinity'), coalesce(client_state_updated_at, '-infinity'));
+    if (snapshot_planned_at, snapshot_at)
+      >= (coalesce(day.planned_at, '-infinity'), coalesce(day.client_state_updated_at, '-infinity')) then
+      day.target_new := private.counted(p_snapshot, 'target_new');
+      day.planned_at := nullif(snapshot_planned_at, '-infinity');
+    end if;
     -- The totals by stage are states as well, not counts: the newest snapshot has them.
+    if snapshot_at >= coalesce(day.client_state_updated_at, '-infinity') then
+      day.mastered_words := private.counted(p_snapshot, 'mastered_words');
+      day.fuzzy_words := private.counted(p_snapshot, 'fuzzy_words');
+      day.unknown_words := private.counted(p_snapshot, 'unknown_words');
+      day.client_state_updated_at := nullif(snapshot_at, '-infinity');
+    end if;
     update public.study_daily set
-      mastered_words = private.counted(p_snapshot, 'mastered_words'),
-      fuzzy_words = private.counted(p_snapshot, 'fuzzy_words'),
-      unknown_words = private.counted(p_snapshot, 'unknown_words'),
-      client_state_updated_at = nullif(snapshot_at, '-infinity')
-    where user_id = owner and study_date = p_study_date and snapshot_at >= coalesce(client_state_updated_at, '-infinity');
+      study_seconds = day.study_seconds, phrase_study_seconds = day.phrase_study_seconds, total_actions = day.total_actions,
+      correct_answers = day.correct_answers, wrong_answers = day.wrong_answers, phrase_total_actions = day.phrase_total_actions,
+      phrase_correct_answers = day.phrase_correct_answers, phrase_wrong_answers = day.phrase_wrong_answers, new_words = day.new_words,
+      reviewed_words = day.reviewed_words, new_phrases = day.new_phrases, reviewed_phrases = day.reviewed_phrases,
+      target_new = day.target_new, planned_at = day.planned_at, mastered_words = day.mastered_words, fuzzy_words = day.fuzzy_words,
+      unknown_words = day.unknown_words, client_state_updated_at = day.client_state_updated_at
+    where user_id = owner and study_date = p_study_date returning * into day;
 
     -- Time in the learner's own and assigned word books; books that are gone are passed over.
-    insert into public.user_wordbook_study_time as present (user_id, wordbook_id, study_date, study_seconds, phrase_study_seconds)
-    select owner, book, p_study_date,
-      private.counted(p_book_floor -> book::text, 'study_seconds') + private.counted(p_book_delta -> book::text, 'study_seconds'),
-      private.counted(p_book_floor -> book::text, 'phrase_study_seconds')
-        + private.counted(p_book_delta -> book::text, 'phrase_study_seconds')
-    from (select distinct unnest(private.own_wordbooks() || private.assigned_wordbooks()) as book) books
-    where p_book_delta ? book::text or p_book_floor ? book::text
-    on conflict (user_id, wordbook_id, study_date) do update set
-      study_seconds = greatest(present.study_seconds, private.counted(p_book_floor -> excluded.wordbook_id::text, 'study_seconds'))
-        + private.counted(p_book_delta -> excluded.wordbook_id::text, 'study_seconds'),
-      phrase_study_seconds = greatest(present.phrase_study_seconds,
-        private.counted(p_book_floor -> excluded.wordbook_id::text, 'phrase_study_seconds'))
-        + private.counted(p_book_delta -> excluded.wordbook_id::text, 'phrase_study_seconds');
+    if coalesce(p_book_delta, '{}') <> '{}' or coalesce(p_book_floor, '{}') <> '{}' then
+      insert into public.user_wordbook_study_time as present (user_id, wordbook_id, study_date, study_seconds, phrase_study_seconds)
+      select owner, book, p_study_date,
+        private.counted(p_book_floor -> book::text, 'study_seconds') + private.counted(p_book_delta -> book::text, 'study_seconds'),
+        private.counted(p_book_floor -> book::text, 'phrase_study_seconds')
+          + private.counted(p_book_delta -> book::text, 'phrase_study_seconds')
+      from (select distinct unnest(private.own_wordbooks() || private.assigned_wordbooks()) as book) books
+      where p_book_delta ? book::text or p_book_floor ? book::text
+      on conflict (user_id, wordbook_id, study_date) do update set
+        study_seconds = greatest(present.study_seconds, private.counted(p_book_floor -> excluded.wordbook_id::text, 'study_seconds'))
+          + private.counted(p_book_delta -> excluded.wordbook_id::text, 'study_seconds'),
+        phrase_study_seconds = greatest(present.phrase_study_seconds,
+          private.counted(p_book_floor -> excluded.wordbook_id::text, 'phrase_study_seconds'))
+          + private.counted(p_book_delta -> excluded.wordbook_id::text, 'phrase_study_seconds');
+    end if;
   end if;
 
   return jsonb_build_object(
-    'daily', (select to_jsonb(d) from public.study_daily d where user_id = owner and study_date = p_study_date),
+    'daily', to_jsonb(day),
     'book_times', (
       select coalesce(jsonb_agg(to_jsonb(t) order by wordbook_id), '[]') from (
         select wordbook_id, study_seconds, phrase_study_seconds from public.user_wordbook_study_time
