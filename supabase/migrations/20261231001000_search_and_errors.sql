@@ -1,5 +1,22 @@
 -- Dictionary search, and the words that a learner got wrong.
 
+-- The letters of a text and its pairs of neighbours: by them an index finds any part of it. Trigrams would miss the Chinese words of two
+-- characters, which are looked up most.
+create function private.letters(p_text text) returns text[]
+language sql immutable strict parallel safe set search_path = '' as $$
+  select array_agg(substr(p_text, i, 1)) || array_agg(substr(p_text, i, 2)) from generate_series(1, length(p_text)) i
+$$;
+create index words_letters on public.words using gin (private.letters(normalized_lemma));
+create index phrases_letters on public.phrases using gin (private.letters(normalized));
+create index phrases_meaning_letters on public.phrases using gin (private.letters(meaning_zh));
+create index wordbook_entries_meaning_letters on public.wordbook_entries using gin (private.letters(raw_meaning)) where is_primary;
+-- Nobody asks how often each letter occurs, and counting takes long.
+alter index public.words_letters alter column 1 set statistics 0;
+alter index public.phrases_letters alter column 1 set statistics 0;
+alter index public.phrases_meaning_letters alter column 1 set statistics 0;
+alter index public.wordbook_entries_meaning_letters alter column 1 set statistics 0;
+create index word_inflections_text on public.word_inflections (lower(form_text));
+
 -- Best first: the text itself, one of its forms, its beginning, its middle, the Chinese meaning.
 create function public.search_dictionary(p_query text, p_limit integer = 20)
 returns table (result_key text, content_type text, word_id uuid, phrase_id uuid, target_key text, display_text text, meaning_zh text,
@@ -9,7 +26,8 @@ language plpgsql stable security definer set search_path = '' as $$
 declare
   -- Long texts of accents take minutes to normalise.
   query text := case when char_length(p_query) <= 200 then lower(normalize(btrim(p_query), nfkc)) else '' end;
-  pattern text := replace(replace(replace(query, '\', '\\'), '%', '\%'), '_', '\_');
+  beginning text := replace(replace(replace(query, '\', '\\'), '%', '\%'), '_', '\_') || '%';
+  letters text[] := private.letters(query);
   count integer := least(greatest(coalesce(p_limit, 20), 1), 30);
 begin
   if char_length(query) not between 1 and 80 then
@@ -18,26 +36,36 @@ begin
   return query
   with texts as (
     select 'word' as kind, id, normalized_lemma as text,
-      case when normalized_lemma = query then 0 when normalized_lemma like pattern || '%' then 10 else 20 end as score
-    from public.words where normalized_lemma like '%' || pattern || '%'
+      case when normalized_lemma = query then 0 when normalized_lemma like beginning then 10 else 20 end as score
+    from public.words where private.letters(normalized_lemma) @> letters and normalized_lemma like '%' || beginning
     union all
-    select 'phrase', id, normalized, case when normalized = query then 0 when normalized like pattern || '%' then 10 else 20 end
-    from public.phrases where normalized like '%' || pattern || '%'
+    select 'phrase', id, normalized, case when normalized = query then 0 when normalized like beginning then 10 else 20 end
+    from public.phrases where private.letters(normalized) @> letters and normalized like '%' || beginning
     union all
     select 'word', word_id, form_text, 5 from public.word_inflections where lower(form_text) = query and confidence >= 0.8
     union all
-    select 'word', word_id, raw_word, 40 from public.wordbook_entries where is_primary and raw_meaning like '%' || pattern || '%'
+    select 'word', word_id, raw_word, 40 from public.wordbook_entries
+    where is_primary and private.letters(raw_meaning) @> letters and raw_meaning like '%' || beginning
     union all
-    select 'phrase', id, normalized, 40 from public.phrases where meaning_zh like '%' || pattern || '%'
+    select 'phrase', id, normalized, 40 from public.phrases where private.letters(meaning_zh) @> letters and meaning_zh like '%' || beginning
   ), best as (
     select kind, id, min(score) as score, min(char_length(text)) as length from texts group by kind, id
+  ), found as (
+    select best.*, coalesce(word.lemma, phrase.display) as label
+    from best
+    left join public.words word on kind = 'word' and word.id = best.id
+    left join public.phrases phrase on kind = 'phrase' and phrase.id = best.id
+    -- A word that no book has means nothing yet.
+    where kind = 'phrase' or exists (select from public.wordbook_entries where word_id = best.id)
+    order by score, length, label
+    limit count
   )
-  select kind || ':' || best.id, kind, word.id, phrase.id, coalesce(word.normalized_lemma, phrase.phrase_key),
-    coalesce(word.lemma, phrase.display), replace(coalesce(entry.raw_meaning, phrase.meaning_zh), E'\n', '；'),
-    coalesce(us.ipa, ''), coalesce(uk.ipa, ''), coalesce(entry.book_name, shelf.book_name, ''), best.score::numeric
-  from best
-  left join public.words word on kind = 'word' and word.id = best.id
-  left join public.phrases phrase on kind = 'phrase' and phrase.id = best.id
+  select kind || ':' || found.id, kind, word.id, phrase.id, coalesce(word.normalized_lemma, phrase.phrase_key),
+    label, replace(coalesce(entry.raw_meaning, phrase.meaning_zh), E'\n', '；'),
+    coalesce(us.ipa, ''), coalesce(uk.ipa, ''), coalesce(entry.book_name, shelf.book_name, ''), found.score::numeric
+  from found
+  left join public.words word on kind = 'word' and word.id = found.id
+  left join public.phrases phrase on kind = 'phrase' and phrase.id = found.id
   left join public.word_pronunciations us on us.word_id = word.id and us.accent = 'US' and us.is_primary
   left join public.word_pronunciations uk on uk.word_id = word.id and uk.accent = 'UK' and uk.is_primary
   left join lateral (
@@ -50,9 +78,7 @@ begin
     from public.phrase_book_items item join public.phrase_books book on book.id = item.phrase_book_id
     where item.phrase_id = phrase.id order by book.is_active desc, book.sort_order limit 1
   ) shelf on true
-  where phrase.id is not null or entry.raw_meaning is not null
-  order by best.score, best.length, coalesce(word.lemma, phrase.display)
-  limit count;
+  order by score, length, label;
 end $$;
 
 -- The caller's wrong first answers of all time, item by item.
