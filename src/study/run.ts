@@ -4,6 +4,9 @@ import { noteMove } from '../core/page/history.ts'
 import { render } from '../core/page/render.ts'
 import { type State, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
+import { studyItemCacheKey } from '../engine/items.ts'
+import type { StudyQuestion } from '../engine/types.ts'
+import { dropStudySession } from '../learning/drop-session.ts'
 import { autoSpeakStudyWord, stopItemStudyReadAloud } from './card/read-aloud.ts'
 import { studyPassProgressMarkup } from './card/word-markup.ts'
 import { studyContentForQueueItem } from './content/content.ts'
@@ -19,6 +22,8 @@ export function showStudyRun(run: StudyRun, step: RunStep) {
   if (!study) {
     lendStudyScreen(run)
     study = state.study
+    // It begins with nothing of what the learner studies: that isn't the run's.
+    dropStudySession(study)
     noteMove('push')
   }
   if (isShown(study, step)) return update(run, study, step)
@@ -39,8 +44,11 @@ export function showStudyRun(run: StudyRun, step: RunStep) {
   if (opensCard && study === state.study) autoSpeakStudyWord(studyContentForQueueItem(currentStudyItem())?.word ?? '')
 }
 
+/** The very question stands there, in the same phase. An end has none: it is drawn like every other step. */
 const isShown = ({ question, phase, feedback }: State['study'], step: RunStep) =>
-  question?.itemId === step.question?.itemId && phase === step.phase && feedback?.eventId === step.feedback?.eventId
+  question !== null && asked(question) === asked(step.question) && phase === step.phase && feedback?.eventId === step.feedback?.eventId
+
+const asked = (question: StudyQuestion | null) => question && [question.itemId, ...question.options.map(studyItemCacheKey)].join()
 
 /** The step that is on the screen has been saved: only what that changes is drawn anew. */
 function update(run: StudyRun, study: State['study'], step: RunStep) {

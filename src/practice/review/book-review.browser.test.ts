@@ -9,6 +9,7 @@ import { openTestPage } from '../../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, state } from '../../core/state.ts'
 import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import { sampleBook } from '../../engine/book.fixture.ts'
+import { sameItem, studyItemCacheKey } from '../../engine/items.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { setLibraryStatus, setStudyItems, WORDS } from '../../learning/current-book.ts'
@@ -105,6 +106,20 @@ it('keeps the answers to a book while another one is reviewed', async () => {
   state.library.selectedBookCode = first
   await beginBookReviewStudy()
   expect(counted()).toBe('1 / 4')
+})
+
+it('shows other options when one could be right as well', async () => {
+  await openDevice(12)
+  await beginBookReviewStudy()
+  const { session, question } = state.study
+  const shown = () => [...document.querySelectorAll<HTMLElement>('[data-study-option]')].map(({ dataset }) => dataset.studyOption)
+  const [target] = WORDS
+  const wrong = question!.options.find(option => !sameItem(option, question!))!
+  session!.contentPool = WORDS.map(item => (sameItem(item, wrong) ? { ...item, meaning: target.meaning } : item))
+  await tap(false)
+  expect([text('h1'), counted()]).toEqual([target.word, '0 / 12'])
+  expect(shown()).toEqual(state.study.question!.options.map(studyItemCacheKey))
+  expect(shown()).not.toContain(studyItemCacheKey(wrong))
 })
 
 it('ends when every word is passed, and begins again', async () => {
