@@ -176,6 +176,13 @@ function shorten({ raw, entries }: Meaning, maxLines: number, maxSenses: number)
   return lines.join('\n')
 }
 
+/** The text of a meaning with no part of speech named in any line. */
+export const withoutParts = (text: string) =>
+  text
+    .split('\n')
+    .map(line => line.replace(PREFIX, ''))
+    .join('\n')
+
 const shortVerb = (name: string) => (name === 'vi' || name === 'vt' || name === 'vlink' ? 'v' : name)
 
 /** The first part of speech of an item's meaning, as an abbreviation without its dot; empty when it names none. */

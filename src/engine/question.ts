@@ -1,5 +1,13 @@
 import { bounded, type Distractor, type DistractorOptions, distractorsFor, isPersonal, weightedDistractorSelection } from './distractors.ts'
-import { meaningGroups, meaningsConflict, representativeMeaning, type SynonymGroup, synonymMeaningsConflict } from './meaning.ts'
+import {
+  meaningGroups,
+  meaningsConflict,
+  partOfSpeech,
+  representativeMeaning,
+  type SynonymGroup,
+  synonymMeaningsConflict,
+  withoutParts,
+} from './meaning.ts'
 import { poolOf, type QuestionItem } from './pool.ts'
 import type { ContentType, QuestionDirection, StudyQuestion } from './types.ts'
 
@@ -70,7 +78,10 @@ export function generateQuestion<Item extends QuestionItem>(
   const { random = Math.random, synonymGroups } = options
   const direction = wantedDirection === 'zh_to_en' ? 'zh_to_en' : 'en_to_zh'
   const { contentType: type, contentId } = item
-  const labelOf = (content: QuestionItem) => (direction === 'zh_to_en' ? content.word : representativeMeaning(content))
+  // People's own entries name no part of speech: beside them the others don't either, or that would tell the answer.
+  const bare = partOfSpeech(item) === ''
+  const labelOf = (content: QuestionItem) =>
+    direction === 'zh_to_en' ? content.word : bare ? withoutParts(representativeMeaning(content)) : representativeMeaning(content)
   const correctLabel = labelOf(item)
   const prompt = direction === 'zh_to_en' ? meaningGroups(item).join('\n') : item.word
   if (!contentId || !correctLabel || !prompt) {

@@ -21,6 +21,7 @@ import {
 } from '../learning/lists.ts'
 import { refreshStudyDayOnForeground, studyStart } from '../learning/study-day.ts'
 import { loadItemWordRelations } from './card/relations.ts'
+import { warmCandidates } from './content/candidates.ts'
 import { hydrateProgressStudyItems } from './content/hydrate.ts'
 import { startStudyWarmup } from './content/warmups.ts'
 import { readLearningRecords } from './local-state.ts'
@@ -87,6 +88,8 @@ interface Prepared {
 /** Null when there is nothing to ask, which the learner has been told. */
 async function prepare(mode: StudyMode, current: () => boolean): Promise<Prepared | null> {
   if (mode === 'review' || mode === 'history') return prepareReview(mode, current)
+  // A small book of one's own may have a single phrase.
+  await inTime(() => warmCandidates(WORDS), PATIENCE_MS).catch(() => {})
   if (canResumeSession(mode)) return { resume: true }
   if (mode !== 'weak') return {}
   const items = await inTime(() => startStudyWarmup('weak'), PATIENCE_MS).catch(error => {

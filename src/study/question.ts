@@ -1,6 +1,6 @@
 import { studyRun } from '../core/borrowed.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
-import { type AppStudySession, state } from '../core/state.ts'
+import { type AppStudySession, type StudyMode, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { sameItem, studyItemCacheKey } from '../engine/items.ts'
 import { optionPool, poolOf } from '../engine/pool.ts'
@@ -11,6 +11,7 @@ import { studyItemCache } from '../learning/item-cache.ts'
 import { warmWordStudyDetails } from '../learning/word-details.ts'
 import { wordRelationsOf } from './card/word-relations.ts'
 import { confusionRelationsFor, confusionWordsFor } from './confusions.ts'
+import { warmCandidates } from './content/candidates.ts'
 import { studyContentForQueueItem } from './content/content.ts'
 import { personalCandidates, personalConfusionStatsFor, warmPersonalizedDistractorContext } from './personal-distractors.ts'
 import { currentStudyItem, forgetPreparedQuestions, keepPreparedQuestion, OPTION_GENERATOR_VERSION, showQuestion } from './session.ts'
@@ -44,14 +45,19 @@ const ENOUGH = 24
 const bookOptions = (type: ContentType) =>
   WORDS.filter(({ contentType }) => contentType === type || (type === 'unmatched' && contentType === 'word'))
 
-/** Where wrong options come from: the book in study, and what the learner took for one of its words. Only when that is too little, what else the session asks for or was loaded. */
+/**
+ * Where wrong options come from. New words have them from their book, and what the learner took for one of its words; only when that is
+ * too little, from what else was loaded. What is reviewed comes from many books: an easy one in study would give the answer away.
+ */
 function optionsFor(type: ContentType, session: StudySession | null): readonly StudyItem[] {
   const own = bookOptions(type)
   const mixedUp = type === 'word' ? personalCandidates().filter(({ contentId }) => !own.some(item => item.contentId === contentId)) : []
-  const sources = mixedUp.length > 0 ? [WORDS, mixedUp] : [WORDS]
-  if (own.length >= ENOUGH) return optionPool(type, sources)
-  return optionPool(type, [...sources, session?.contentPool ?? [], [...studyItemCache.values()]])
+  const asked = session?.contentPool ?? []
+  const sources = MIXED.has(session?.mode ?? 'new') ? [asked, WORDS] : own.length >= ENOUGH ? [WORDS] : [WORDS, asked]
+  if (sources.length > 1) sources.push([...studyItemCache.values()])
+  return optionPool(type, mixedUp.length > 0 ? [...sources, mixedUp] : sources)
 }
+const MIXED: ReadonlySet<string> = new Set<StudyMode>(['review', 'history', 'weak'])
 
 /** As many words as one request asks about. */
 const AHEAD = 32
@@ -73,6 +79,8 @@ export async function prepareStudyOptions() {
   if (!state.cloudProfile || WORDS.length === 0 || preparedFor === WORDS) return
   preparedFor = WORDS
   if (!(await yieldBackgroundWork(state.cloudProfile.id)) || WORDS.length === 0) return
+  await warmCandidates(WORDS)
+  if (WORDS.length === 0) return
   poolOf(optionsFor(WORDS[0].contentType, null))
 }
 

@@ -1,10 +1,11 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { getStudyCandidateItems } from '../cloud/content.ts'
 import { render } from '../core/page/render.ts'
 import { state } from '../core/state.ts'
 import { sampleBook } from '../engine/book.fixture.ts'
 import { completeInitialLearning, day0Passed } from '../engine/progress.ts'
 import { DAY_MS } from '../engine/study-day.ts'
-import { WORDS } from '../learning/current-book.ts'
+import { setPhraseBooks, WORDS } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { rememberStudyItem } from '../learning/item-cache.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'
@@ -14,10 +15,12 @@ import { studyContentForQueueItem } from './content/content.ts'
 import { toggleManualMaster } from './mastery.ts'
 import { syncStudyTimer } from './plan/timer.ts'
 import { todayTaskMetrics } from './plan/today.ts'
+import { generateStudyQuestion } from './question.ts'
 import { reviewTaskSnapshotForSession } from './review-round.ts'
 import { currentStudyItem } from './session.ts'
 import { openLearner, reopen, tap } from './study.fixture.ts'
 
+vi.mock('../cloud/content.ts', { spy: true })
 afterEach(() => {
   vi.restoreAllMocks()
 })
@@ -38,6 +41,8 @@ async function studyThrough(wrong = '') {
   }
   return asked
 }
+
+const count = () => document.querySelector('.count')?.textContent
 
 it("teaches the day's new words in three passes, and reviews them on the next day", async () => {
   await openLearner({ dailyNew: 3 })
@@ -69,6 +74,8 @@ it('marks words as known, puts questions off, goes back to the last word, and co
   toggleManualMaster(studyContentForQueueItem(currentStudyItem()), { desiredActive: true, advanceStudy: true })
   render()
   expect(currentStudyItem()?.contentId).toBe('word-1')
+  // Another word takes the place of the one that is known.
+  expect(count()).toBe('0 / 4')
   skipCurrentQuestion()
   expect(currentStudyItem()?.contentId).toBe('word-2')
   await tap()
@@ -78,7 +85,7 @@ it('marks words as known, puts questions off, goes back to the last word, and co
   expect(document.getElementById('content')?.textContent).toContain('当前词缺少可用于出题的内容')
   skipCurrentQuestion()
   const { session, question } = state.study
-  expect(question?.contentId).toBe('word-1')
+  expect(question?.contentId).toBe('word-4')
   showPreviousStudyReview()
   expect(state.study).toMatchObject({ previewOnly: true, phase: 'ITEM_STUDY' })
   expect(document.querySelector('[data-current-word]')?.textContent).toContain(book[2].word)
@@ -86,10 +93,9 @@ it('marks words as known, puts questions off, goes back to the last word, and co
   expect(state.study).toMatchObject({ previewOnly: false, session, question })
 
   const asked = await studyThrough()
-  // Another word takes the place of the one that is known.
   expect(new Set(asked)).toEqual(new Set(['word-1', 'word-2', 'word-4']))
   expect(asked).toHaveLength(8)
-  expect(document.querySelector('.count')?.textContent).toBe('3 / 3')
+  expect(count()).toBe('3 / 3')
 })
 
 it('goes on at the same question when the page is killed after a word was marked as known', async () => {
@@ -124,15 +130,56 @@ it('times an answer from when its question was last come back to', async () => {
   expect(state.pendingSync.learningEvents[0].response_time_ms).toBeLessThan(60_000)
 })
 
-it('trains what went wrong', async () => {
+it("trains what went wrong, and goes on with the day's words where they were left", async () => {
   await openLearner()
+  await beginStudySession('new')
+  for (let answers = 0; answers < 7; answers++) {
+    await tap()
+    advanceStudyQuestion()
+  }
+  const left = count()
+  expect(left).toBe('1 / 3')
   const yesterday = Date.now() - DAY_MS
   const learnt = completeInitialLearning({ contentId: 'word-5', reviewCount: 6, wrongCount: 3, weaknessScore: 5 }, yesterday)
   state.progress['id:word-5'] = { ...learnt, nextDue: Date.now() + 9 * DAY_MS, lastAttemptAt: yesterday }
   await beginStudySession('weak')
-  expect(await studyThrough()).toEqual(['word-5'])
-  expect(state.progress['id:word-5'].weaknessScore).toBeLessThan(5)
-  expect(dailyRecord()).toMatchObject({ reviewActions: 1, totalActions: 1 })
+  await tap(false)
+  // Its questions come again: it isn't done.
+  expect(count()).toBe('0 / 1')
+  enterItemStudy()
+  advanceStudyQuestion()
+  expect(await studyThrough()).toEqual(['word-5', 'word-5'])
+  expect([count(), dailyRecord().reviewActions]).toEqual(['1 / 1', 1])
+  await beginStudySession('new')
+  expect(count()).toBe(left)
+})
+
+it('asks the only phrase of an own book beside official ones', async () => {
+  const phrases = sampleBook(17, 'phrase')
+  const own = { ...phrases[16], word: 'give up', meaning: '放弃' }
+  vi.mocked(getStudyCandidateItems).mockResolvedValue(
+    phrases.slice(0, 16).map(({ contentId, word, meaning }) => ({ phrase_id: contentId, display: word, meaning_zh: meaning })) as never,
+  )
+  await openLearner({ book: [own] })
+  setPhraseBooks([{ id: 'p', code: 'phrase_zhongkao', name: '中考' } as never])
+  await beginStudySession('new')
+  expect(state.study.question).toMatchObject({ contentId: own.contentId, options: { length: 4 } })
+  // It names no part of speech, so the others don't either.
+  expect(state.study.question?.options.map(({ label }) => label).filter(label => /^[a-z]+\./.test(label))).toEqual([])
+})
+
+it('reviews a word beside those of its own book, not only beside the easy ones in study', async () => {
+  await openLearner()
+  const hard = sampleBook(60).slice(40)
+  for (const item of hard.map(word => ({ ...word, contentId: `hard-${word.contentId}` }))) {
+    rememberStudyItem(item)
+    state.progress[`id:${item.contentId}`] = completeInitialLearning(item, Date.now() - DAY_MS)
+  }
+  await beginStudySession('review')
+  const questions = state.study.session!.queue.map(entry => generateStudyQuestion(entry)!)
+  const alone = questions.filter(({ options }) => options.filter(({ contentId }) => contentId.startsWith('hard-')).length === 1)
+  expect(questions).toHaveLength(20)
+  expect(alone.length).toBeLessThan(10)
 })
 
 it('takes wrong options from the book in study, not from the one before', async () => {

@@ -1,9 +1,9 @@
-import { getLearningItemsByIds, getStudyCandidateItems, getUnmatchedLearningItemsByIds } from '../../cloud/content.ts'
+import { getLearningItemsByIds, getUnmatchedLearningItemsByIds } from '../../cloud/content.ts'
 import { onLearningReset, state } from '../../core/state.ts'
 import { isFresh, RETRY_DELAY, SCHEMA } from '../../core/store/content-cache.ts'
 import { privateStudyItemCacheKey, privateWordbookSourceFromProgress, studyItemCacheKey } from '../../engine/items.ts'
 import type { ItemIdentityKey, StudyItem } from '../../engine/types.ts'
-import { catalogBooks, contentVersionOf, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
+import { contentVersionOf, WORD_ID_MAP } from '../../learning/current-book.ts'
 import {
   cacheStudyItems,
   hydrateCachedStudyCandidates,
@@ -17,6 +17,7 @@ import { isPrivateStudyContent, type ProgressEntryRecord, privateStudyItemMatche
 import { entryStudyItemFromRow, phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
 import { loadRevision, readRevisionCopy, userWordbookItems } from '../../library/wordbook-items.ts'
+import { warmCandidates } from './candidates.ts'
 
 type Entries = readonly ProgressEntryRecord[]
 
@@ -128,8 +129,6 @@ async function refreshCachedProgressContent(entries: Entries) {
 
 // Reviews
 
-/** With fewer items of a type at hand there aren't enough wrong options. */
-const ENOUGH = 4
 /** So many are prepared for the detail card before the session begins. */
 const FIRST_WORDS = 12
 
@@ -147,36 +146,11 @@ export async function warmDueStudyItems(
   await hydrateProgressStudyItems(entries)
   if (!current()) return []
   const items = studyItemsForProgressEntries(entries)
-  for (const type of ['word', 'phrase'] as const) {
-    if (!entries.some(({ identity }) => identity.contentType === type) || countOf(type) >= ENOUGH) continue
-    try {
-      await fetchCandidates(type, items)
-    } catch (error) {
-      console.warn(`${type} question candidate warm failed`, error)
-    }
-    if (!current()) return []
-  }
+  await warmCandidates(items)
+  if (!current()) return []
   // Some may have been reviewed meanwhile.
   const due = new Set(unfilteredDueProgressEntries().map(({ identity }) => identity.cacheKey))
   const ready = studyItemsForProgressEntries(entries.filter(({ identity }) => due.has(identity.cacheKey)))
   warmWordStudyDetails(ready.slice(0, FIRST_WORDS)).catch(error => console.warn('Due word detail warm failed', error))
   return ready
-}
-
-const countOf = (type: string) =>
-  new Set([...WORDS, ...studyItemCache.values()].filter(item => item.contentType === type).map(item => studyItemCacheKey(item))).size
-
-/** The first items of the book that the due ones come from. */
-async function fetchCandidates(type: 'word' | 'phrase', due: readonly StudyItem[]) {
-  const { current } = pinOwner()
-  const code = due.find(item => item.contentType === type)?.bookCode || catalogBooks(type)[0]?.code
-  if (!code) return
-  const book = catalogBooks(type).find(published => published.code === code)
-  const items =
-    type === 'phrase'
-      ? (await getStudyCandidateItems(type, code)).map(phraseStudyItemFromRow)
-      : (await getStudyCandidateItems(type, code)).map((row, index) =>
-          wordStudyItemFromRow({ ...row, wordbook_id: book?.id, book_code: code, book_name: book?.name }, index),
-        )
-  if (current()) await cacheStudyItems(items)
 }

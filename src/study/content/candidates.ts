@@ -1,0 +1,56 @@
+import { getStudyCandidateItems } from '../../cloud/content.ts'
+import { pinAccount } from '../../core/pin.ts'
+import { studyItemCacheKey } from '../../engine/items.ts'
+import type { ContentType, StudyItem } from '../../engine/types.ts'
+import { catalogBooks, WORDS } from '../../learning/current-book.ts'
+import { cacheStudyItems, hydrateCachedStudyCandidates, studyItemCache } from '../../learning/item-cache.ts'
+import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
+import { applyPublishedBookCatalog, loadPublishedBookCatalog } from '../../library/catalogue.ts'
+
+type Kind = 'word' | 'phrase'
+/** Entries that people have written themselves are asked with official words. */
+const kindOf = ({ contentType }: { contentType: ContentType }): Kind => (contentType === 'phrase' ? 'phrase' : 'word')
+
+const countOf = (kind: Kind) =>
+  new Set([...WORDS, ...studyItemCache.values()].flatMap(item => (item.contentType === kind ? studyItemCacheKey(item) : []))).size
+
+/** A question shows so many options. */
+const ENOUGH = 4
+
+/**
+ * Brings official words or phrases for the wrong options, where fewer than `enough` of the items' kind are at hand: from the device, else
+ * from the backend. Never fails: whether there are enough then, the question tells.
+ */
+export async function warmCandidates(items: readonly StudyItem[], enough = ENOUGH): Promise<void> {
+  const current = pinAccount()
+  for (const kind of new Set(items.map(kindOf))) {
+    if (countOf(kind) >= enough) continue
+    try {
+      await hydrateCachedStudyCandidates([kind])
+      if (current() && countOf(kind) < enough) await fetchCandidates(kind, items.find(item => kindOf(item) === kind)?.bookCode)
+    } catch (error) {
+      console.warn(`${kind} question candidate warm failed`, error)
+    }
+    if (!current()) return
+  }
+}
+
+/** The first items of the book that was studied, or of the first one that there is. */
+async function fetchCandidates(kind: Kind, studied = '') {
+  const current = pinAccount()
+  if (catalogBooks(kind).length === 0) {
+    const catalogue = await loadPublishedBookCatalog()
+    if (!current()) return
+    applyPublishedBookCatalog(catalogue)
+  }
+  const book = catalogBooks(kind).find(({ code }) => code === studied) ?? catalogBooks(kind)[0]
+  if (!book) return
+  const { id, code, name } = book
+  const items =
+    kind === 'phrase'
+      ? (await getStudyCandidateItems(kind, code)).map(phraseStudyItemFromRow)
+      : (await getStudyCandidateItems(kind, code)).map((row, index) =>
+          wordStudyItemFromRow({ ...row, wordbook_id: id, book_code: code, book_name: name }, index),
+        )
+  if (current()) await cacheStudyItems(items)
+}
