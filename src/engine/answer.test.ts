@@ -123,7 +123,7 @@ describe('a lapse', () => {
     })
     expect(lapse.progress).toMatchObject({ weaknessScore: 4, lastWeakReason: '巩固后遗忘', weakEnteredAt: NOW })
     expect(lapse.weakness.entered).toBe(true)
-    expect(lapse.session.completedTaskItemIds).toEqual(['word:x'])
+    expect(lapse.session.completedTaskItemIds).toEqual([])
     expect(again(lapse)).toEqual([3, 'review', 1, 'en_to_zh', 1])
 
     const repeated = answer('review', false, lapse.progress, { now: NOW + 1000 })
@@ -141,7 +141,7 @@ describe('a lapse', () => {
       nextDue: nextNaturalDay(NOW),
       masteryStage: 'consolidating',
     })
-    expect(again(second)).toBe(null)
+    expect([again(second), second.session.completedTaskItemIds]).toEqual([null, ['word:x']])
   })
 
   it('makes an item without a time due at once', () => {

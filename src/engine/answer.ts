@@ -224,7 +224,7 @@ export function applyAnswer(options: AnswerOptions): AnswerResult {
   progress.learningStage = learningStageOf(progress)
   progress.status = statusOfStage(progress.masteryStage)
 
-  completeTask(session, item, progress)
+  completeTask(session, item, !requeued)
   session.pendingAdvance = true
   session.answeredItems = (session.answeredItems || 0) + 1
   return {
@@ -237,11 +237,10 @@ export function applyAnswer(options: AnswerOptions): AnswerResult {
   }
 }
 
-/** Ticks the item off the visible task: a pass when it was the last one, a review whatever the answer. */
-function completeTask(session: StudySession, item: StudyQueueItem, progress: ProgressEntry) {
+/** Ticks the item off the visible task when none of its questions follow. */
+function completeTask(session: StudySession, item: StudyQueueItem, done: boolean) {
   session.taskItemIds = taskItemsOf(session)
   session.completedTaskItemIds = completedItemsOf(session)
-  const done = item.mode === 'new' ? day0Passed(progress) : item.mode === 'quick' ? progress.day0Pass1Completed : true
   const identity = studyItemCacheKey(item)
   if (done && session.taskItemIds.includes(identity) && !session.completedTaskItemIds.includes(identity)) {
     session.completedTaskItemIds.push(identity)

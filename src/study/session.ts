@@ -13,7 +13,7 @@ import { isManualMastered } from '../learning/mastery.ts'
 import { progressFor } from '../learning/progress.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { progressByStudyItem, studyQueueForMode } from './modes.ts'
-import { keepTodaysChoice, todayNewWords } from './plan/allocation.ts'
+import { finishedToday, keepTodaysChoice, todayNewWords } from './plan/allocation.ts'
 import { reconcileDailyRecord } from './plan/today.ts'
 import { beginReviewRound, countReviewed } from './review-round.ts'
 
@@ -181,6 +181,11 @@ function begin(mode: StudyMode, supplied?: readonly StudyItem[]): AppStudySessio
     distinctionExcluded: {},
   }
   if (mode === 'review') beginReviewRound(session)
+  // What was finished today is the first part of the day's task, whatever was studied in between.
+  if (mode === 'new' && !supplied) {
+    session.completedTaskItemIds = finishedToday()
+    session.taskItemIds = [...session.completedTaskItemIds, ...taskItemsOf(session)]
+  }
   dropStudySession()
   Object.assign(state.study, { filter: mode, session } satisfies Partial<Study>)
   saveState()
@@ -295,6 +300,8 @@ export function reconcileStudySessionMastery(study: Study = state.study, { dropC
   session.queue = queue.filter(entry => !gone.has(entry))
   session.cursor = cursor - queue.slice(0, cursor).filter(entry => gone.has(entry)).length
   session.contentPool = pool
+  // Others take their place with the next question: the day's task stays as long as it was.
+  if (session.mode === 'new') session.validationRevision = undefined
   if (current && gone.has(current)) {
     session.pendingAdvance = false
     askAnew(study)

@@ -125,6 +125,13 @@ export function keepTodaysChoice() {
   storeDays(day)
 }
 
+/** Those of today's choice that are finished. Call it when the choice has been kept. */
+export const finishedToday = (): ItemIdentityKey[] =>
+  recorded().chosen.filter(identity => {
+    const item = itemOfKey(identity)
+    return day0Passed(progressFor(item)) && !isManualMastered(item)
+  })
+
 /** Those of today's items that were begun on an earlier day and finished today: they count as new, not as reviewed. */
 export function finishedCarryOver(): ReadonlySet<ItemIdentityKey> {
   if (WORDS.length === 0) return new Set()

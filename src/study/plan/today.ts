@@ -147,8 +147,9 @@ const setForToday = () => activeUserWordbookAssignment() ?? activeLearningTask()
 export function setTodayTarget(value: unknown) {
   const assignment = activeUserWordbookAssignment()
   const target = targetFrom(value, setForToday()?.daily_new_words)
+  // More of the teacher's book says nothing about the learner's own ones.
   if (assignment) Object.assign(assignment, { localTargetDay: currentStudyDay(), localTarget: target })
-  planDay(target)
+  else planDay(target)
   saveState()
 }
 
