@@ -93,12 +93,13 @@ export async function restoreActiveUserWordbookLibrary({ waitForRefresh = false 
   const updated = update().catch(error => {
     if (!current()) return
     if (isShown(key) && !isDenied(error)) return setLibraryCacheState('offline')
-    if (isDenied(error)) {
+    const refused = isDenied(error)
+    if (refused) {
       void forgetRevision(revisionId)
       clearActiveUserWordbookStudy()
       dropStudySession()
     }
-    showNoBook(failureText(error, isDenied(error) ? '当前词书版本不可访问，请重新选择词书' : '词书加载失败'))
+    showNoBook(failureText(error, refused ? '当前词书版本不可访问，请重新选择词书' : '词书加载失败'), refused)
     saveState()
     render()
     throw error

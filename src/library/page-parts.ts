@@ -5,15 +5,19 @@ import { icon } from '../core/icons.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { pinPage } from '../core/pin.ts'
-import { libraryError, libraryStatus, setLibraryStatus } from '../learning/current-book.ts'
+import { state } from '../core/state.ts'
+import { libraryError, libraryRefused, libraryStatus, setLibraryStatus } from '../learning/current-book.ts'
 import { loadLibrary, updateLibrary } from './book.ts'
 import { cacheStatusText } from './install.ts'
 
 /** What a page shows while the book in study is being read, or when that failed. */
 export function libraryUnavailableMarkup(): Markup {
   if (libraryStatus !== 'error') return loadingMarkup('正在读取词书数据...')
-  const retry = html`<button class="button secondary" type="button" data-action="retry-library">重试</button>`
-  return failureMarkup('词书加载失败', libraryError, retry)
+  const button = (how: Markup, label: string) => html`<button class="button secondary" type="button" ${how}>${label}</button>`
+  // The others stand on the page of all books.
+  const choose = html`${state.route !== 'books' && button(html`data-route="books"`, '选择其他词书')}`
+  const help = libraryRefused ? choose : button(html`data-action="retry-library"`, '重试')
+  return failureMarkup('词书加载失败', libraryError, help)
 }
 
 /** Whether the shown book is up to date, after its name where the page doesn't tell it. */

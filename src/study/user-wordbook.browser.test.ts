@@ -14,9 +14,10 @@ import { createSession } from '../engine/session.ts'
 import { currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { loadLibrary, selectStudyBook } from '../library/book.ts'
 import { hydrateLibraryFromCache } from '../library/device-copy.ts'
+import { libraryUnavailableMarkup } from '../library/page-parts.ts'
 import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '../library/user-wordbooks.ts'
 import { correctRevisionCopy, forgetRevision, loadUserWordbookDetails, openedWordbook } from '../library/wordbook-items.ts'
-import { setGlobalDailyTarget, startedToday, todayTarget } from './plan/today.ts'
+import { setGlobalDailyTarget, setTodayTarget, startedToday, todayTarget } from './plan/today.ts'
 import { entryCorrectionSubmits, showUserWordbookCorrectionEditor } from './reports/correction.ts'
 import { activateUserWordbookStudy, requestUserWordbookStudy } from './user-wordbook.ts'
 
@@ -124,6 +125,8 @@ test('an assigned book decides the day while its task runs, and goes when the te
   await activateUserWordbookStudy(userWordbookCatalog.assigned.books[0])
   setGlobalDailyTarget(50)
   expect([words(), todayTarget(), startedToday(), state.dailyPlans]).toEqual([['zyx', 'wvu'], 2, 0, {}])
+  setTodayTarget(12)
+  expect([todayTarget(), state.dailyPlans]).toEqual([12, {}])
 
   // An expired login says nothing about the book.
   const refused = vi.spyOn(cloud, 'rest').mockRejectedValue(Object.assign(new Error('JWT expired'), { status: 401 }))
@@ -136,6 +139,8 @@ test('an assigned book decides the day while its task runs, and goes when the te
   signInAs(learner)
   await expect(loadLibrary(true, { waitForRefresh: true })).rejects.toThrow('词书布置已取消或尚未开始，请重新选择词书')
   expect([words().length, hasActiveUserWordbookStudy(), libraryStatus]).toEqual([0, false, 'error'])
+  state.route = 'home'
+  expect(String(libraryUnavailableMarkup())).toMatch(/data-route="books">选择其他词书<(?!.*重试)/)
   await loadLibrary(true)
   expect([WORDS[0].bookCode, libraryStatus]).toEqual(['ielts', 'ready'])
 })
