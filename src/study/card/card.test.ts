@@ -1,13 +1,16 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { sampleBook } from '../../engine/book.fixture.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { type WordDetailRecord, wordDetailCache } from '../../learning/word-details.ts'
 import { parseCompleteVocabularyJson } from '../../library/complete-document.ts'
 import { isUpwardSwipe } from '../screen/swipe.ts'
+import { viewFor } from '../source-materials.ts'
 import { entryRemarks, shownExamples } from './examples.ts'
 import { detailMeaning } from './meaning.ts'
 import { itemStudyDetailRows } from './rows.ts'
+
+vi.mock('../source-materials.ts', { spy: true })
 
 const [word] = sampleBook(1)
 const item = (more: Partial<StudyItem>): StudyItem => ({ ...word, ...more })
@@ -59,6 +62,12 @@ it('shows two sentences: of the exam that the book is for, first for the meaning
     ['cet4 taught', 'CET4风格例句 · 漫步'],
     ['cet4 other', '四级例句 · 偏离'],
   ])
+
+  // A book with sentences of its own shows those sooner than another exam's.
+  const own = { english: 'own', source_label: '补充例句', source_kind: 'supplement' }
+  vi.mocked(viewFor).mockReturnValue({ status: 'ready', entry: { examples: [own], distinctions: [] } as never })
+  expect([shown('ielts'), shown('gaokao').length]).toEqual([[['own', '补充例句']], 1])
+  vi.mocked(viewFor).mockRestore()
 })
 
 it('lists phrases, forms and derived words, each once and in order', () => {

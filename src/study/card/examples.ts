@@ -54,6 +54,8 @@ export function shownExamples(item: StudyItem): ShownExample[] {
     row.example_key,
   ])
   const ofExam = sorted.filter(({ scope }) => exam && scope === exam)
+  // The book has sentences of its own for every word: none for another exam comes in their place.
+  if (hasMaterials(item) && ofExam.length === 0) return others
   // A sense that the book doesn't teach needs no example beside one for the word.
   const fitting = sorted.filter(({ focus }) => !focus || isTaught(focus))
   return ([ofExam, fitting, sorted].find(found => found.length > 0) ?? []).slice(0, SHOWN).map(({ row: { sentence }, focus }) => ({
@@ -62,6 +64,8 @@ export function shownExamples(item: StudyItem): ShownExample[] {
     chinese: sentence.sentence_zh,
   }))
 }
+
+const hasMaterials = (item: StudyItem) => viewFor(item)?.status === 'ready'
 
 /** The sentences that the item's book has of its own: all those for rare senses, else the first from its pages; and what was written beside them. */
 function materialsOf(item: StudyItem) {
@@ -106,6 +110,8 @@ export function wordExamplesMarkup(item: StudyItem): Markup {
 }
 
 function examplesMarkup(item: StudyItem): Markup {
+  const awaited = html`<div class="example" aria-hidden="true"><i class="skeleton"></i><i class="skeleton"></i></div>`
+  if (viewFor(item)?.status === 'loading') return awaited
   const examples = shownExamples(item)
   if (examples.length > 0) {
     return html`${examples.map(
@@ -118,7 +124,7 @@ function examplesMarkup(item: StudyItem): Markup {
     )}`
   }
   const status = item.contentType === 'word' ? wordDetailStatus(item.contentId) : 'ready'
-  if (status === 'loading') return html`<div class="example" aria-hidden="true"><i class="skeleton"></i><i class="skeleton"></i></div>`
+  if (status === 'loading') return awaited
   // There may be some; the tabs below offer to read them again.
   if (status === 'error') return html``
   return html`<p class="muted">${item.contentType === 'unmatched' || item.completeEntry ? '暂无例句' : '暂无该层级例句'}</p>`
