@@ -79,5 +79,5 @@ export function studyDetailMarkup(item: StudyItem | null, isTarget: boolean): Ma
 /** How to go on besides the button. */
 export function studyAdvanceHintMarkup(): Markup | null {
   if (state.study.previewOnly) return null
-  return html`<small>${desktop() || matchMedia('(width >= 900px)').matches ? '也可按 Enter 键继续' : '也可上滑继续 ↑'}</small>`
+  return html`<small>${desktop() || matchMedia('(pointer: fine)').matches ? '也可按 Enter 键继续' : '也可上滑继续 ↑'}</small>`
 }

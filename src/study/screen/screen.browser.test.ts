@@ -23,6 +23,7 @@ it('shows and says that an answer was right, and moves the bar with every pass',
   advanceStudyQuestion()
   expect(text('#announcement')).toBe('')
   await tap(false)
+  expect(text('#announcement')).toBe('答错了')
   enterItemStudy()
   expect([text('.verdict'), text('#announcement')]).toEqual([undefined, ''])
 })

@@ -104,7 +104,7 @@ function drawPhase(phase: typeof state.study.phase, markup: Markup) {
   drawPage(
     html`<section class="study-screen${card && ' item-study-screen'}" data-study-phase="${phase}" data-pressed="${pressedEnd()}">${markup}</section>`,
   )
-  announce(card && answeredRight() ? '答对了' : '')
+  announce(card && answeredRight() ? '答对了' : phase === 'FEEDBACK' && !state.study.feedback?.correct ? '答错了' : '')
 }
 
 // The account's records
