@@ -107,7 +107,8 @@ test('a tapped option is painted in the next frame; a swipe leaves the card; a w
   expect(await page.locator('.count').textContent()).toMatch('0 / 5')
   await button(page, '掌握').tap()
   await expect.poll(() => title(page).textContent()).not.toBe(third)
-  expect(await page.locator('.count').textContent()).toMatch('0 / 4')
+  // Another word takes its place.
+  expect(await page.locator('.count').textContent()).toMatch('0 / 5')
   await page.context().close()
 })
 

@@ -146,7 +146,11 @@ test('an own book is studied, corrected in the middle of a question, archived an
   expect(await today(page).textContent()).toBe('1/30')
 
   await other.goto(site.url)
-  await button(other, '重试').click()
+  await button(other, '选择其他词书').click()
+  await other.getByRole('tab', { name: '官方词书' }).click()
+  await row(other, '雅思核心词汇').click()
+  await other.getByText('快速筛词').first().waitFor()
+  await leave(other)
   await expect.poll(() => studiedNow(other)).toBe('雅思核心词汇')
   expect(await today(other).textContent()).toBe('1/30')
   await page.context().close()

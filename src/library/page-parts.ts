@@ -13,10 +13,11 @@ import { cacheStatusText } from './install.ts'
 /** What a page shows while the book in study is being read, or when that failed. */
 export function libraryUnavailableMarkup(): Markup {
   if (libraryStatus !== 'error') return loadingMarkup('正在读取词书数据...')
-  const button = (how: Markup, label: string) => html`<button class="button secondary" type="button" ${how}>${label}</button>`
-  // The others stand on the page of all books.
-  const choose = html`${state.route !== 'books' && button(html`data-route="books"`, '选择其他词书')}`
-  const help = libraryRefused ? choose : button(html`data-action="retry-library"`, '重试')
+  const help =
+    // The others stand on the page of all books.
+    libraryRefused && state.route !== 'books'
+      ? html`<button class="button secondary" type="button" data-route="books">选择其他词书</button>`
+      : html`<button class="button secondary" type="button" data-action="retry-library">重试</button>`
   return failureMarkup('词书加载失败', libraryError, help)
 }
 
