@@ -126,7 +126,7 @@ test('the card of a word leads to the lesson that explains it, and back', async 
   await page.goto(site.url)
   await enter(page, 'quick')
   await page.getByLabel('搜索单词或释义').fill('deviate')
-  await button(page, '展开操作菜单').click()
+  await button(page, /^展开操作菜单/).click()
   await button(page, '详情').click()
   await page.getByRole('tab', { name: '词根词缀' }).click()
   const look = () => page.locator('.equation').evaluate(line => getComputedStyle(line).font)

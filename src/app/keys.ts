@@ -1,3 +1,5 @@
+import { isAndroidClient } from '../core/host.ts'
+import { content } from '../core/markup.ts'
 import { dialogOpen, dismissTopLayer, tabInSheet } from '../core/page/dialogs.ts'
 import { handleNavigationBack } from '../core/page/navigate.ts'
 import { rowsOf } from '../core/rooms.ts'
@@ -14,6 +16,7 @@ const rows: ((event: KeyboardEvent) => boolean)[] = [
   event =>
     ((event.altKey && event.key === 'ArrowLeft' && !editing(event)) || event.key === 'BrowserBack') && handleNavigationBack('keyboard'),
   moveInGroup,
+  chooseOption,
   clickByKey,
 ]
 
@@ -29,6 +32,16 @@ function lookUp(event: KeyboardEvent) {
     return false
   document.getElementById('desktopSearchButton')?.click()
   return true
+}
+
+/** The keys 1 to 4 choose among a question's options until the right one shows; on a phone a key is only ever pressed for something else. */
+function chooseOption(event: KeyboardEvent) {
+  const { key, repeat, altKey, ctrlKey, metaKey, shiftKey } = event
+  if (!/^[1-4]$/.test(key) || repeat || altKey || ctrlKey || metaKey || shiftKey) return false
+  if (isAndroidClient() || dialogOpen() || editing(event) || content().querySelector('.option.correct')) return false
+  const option = content().querySelectorAll<HTMLButtonElement>('.options > .option:enabled')[Number(key) - 1]
+  option?.click()
+  return Boolean(option)
 }
 
 /** Elements that only act as buttons. */

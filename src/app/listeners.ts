@@ -10,7 +10,7 @@ import { notePress, syncDesktopToolbar } from '../core/page/dialogs.ts'
 import { handleNavigationBack } from '../core/page/navigate.ts'
 import { followComposition } from '../core/page/render.ts'
 import { installShortcutSorter } from '../core/page/shortcut-sorter.ts'
-import { dropPendingView, followGrowingPage, followPress, rememberVisiblePosition } from '../core/page/view-position.ts'
+import { dropPendingView, followFocus, followGrowingPage, followPress, rememberVisiblePosition } from '../core/page/view-position.ts'
 import { scheduleStudyWordFit, updateKeyboardLayout } from '../core/page/viewport.ts'
 import { openRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
@@ -63,6 +63,7 @@ export function installListeners() {
     document.addEventListener(type, noteInteraction, { capture: true, passive: true })
   for (const type of ['pointerdown', 'touchstart', 'wheel']) document.addEventListener(type, dropPendingView, { passive: true })
   followGrowingPage()
+  followFocus()
 
   followInstallOffers()
   window.addEventListener('storage', followOtherTabs)

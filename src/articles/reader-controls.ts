@@ -69,8 +69,15 @@ export function closeSize(): boolean {
   return was
 }
 
+/** From within the panel: the focus goes back to the button that opened it. */
+function leaveSize(): boolean {
+  if (!closeSize()) return false
+  content().querySelector<HTMLElement>('[data-reader-font-toggle]')?.focus({ preventScroll: true })
+  return true
+}
+
 /** Escape puts the panel away, unless a sheet lies over it. */
-export const putSizeAway = ({ key }: KeyboardEvent) => key === 'Escape' && !dialogOpen() && closeSize()
+export const putSizeAway = ({ key }: KeyboardEvent) => key === 'Escape' && !dialogOpen() && leaveSize()
 
 // Reading aloud
 
@@ -171,7 +178,7 @@ export const controlCommands: Command[] = [
       drawControls()
     },
   },
-  { on: '[data-reader-close-font]', run: closeSize },
+  { on: '[data-reader-close-font]', run: leaveSize },
   { on: '[data-reader-reset-font]', run: () => setFontScale(1) },
   { on: '[data-reader-speak]', run: readArticle },
 ]

@@ -40,7 +40,7 @@ export const routes = table({
   'weekly-report': { room: 'teaching', parent: 'student-detail', keepsStudent: true },
   'teacher-dictations': { room: 'teaching', parent: 'people', roles: ['teacher', 'admin'] },
   diagnosis: { room: 'teaching', parent: 'stats' },
-  export: { room: 'dictation', parent: 'home', guest: true },
+  export: { room: 'dictation', parent: 'me', guest: true },
   'review-backlog': { room: 'account', parent: 'home', guest: true },
   'account-profile': { room: 'account', parent: 'me' },
   'display-settings': { room: 'account', parent: 'me', guest: true },

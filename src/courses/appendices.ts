@@ -95,11 +95,7 @@ function render() {
   const head = html`${titleMarkup(title)}
     <div class="search" role="search">${icon('search', 'small')}<input type="search" id="appendixSearch" data-appendix-search aria-label="搜索附录内容" placeholder="搜索附录内容"
       value="${search.text}" autocomplete="off" enterkeyhint="search"></div>`
-  drawPage(
-    isDetail()
-      ? html`<div class="split sides course appendix"><section class="stack">${head}</section><div id="appendixResults">${resultsMarkup()}</div></div>`
-      : html`<div class="course stack">${head}<div id="appendixResults">${resultsMarkup()}</div></div>`,
-  )
+  drawPage(html`<div class="course stack appendix">${head}<div id="appendixResults">${resultsMarkup()}</div></div>`)
 }
 
 const nothingMarkup = html`<div class="empty" role="status">${icon('search')}<b>没有找到相关内容</b></div>`
@@ -122,12 +118,11 @@ function resultsMarkup(): Markup {
 }
 
 function sectionMarkup({ title, paragraphs, columns, rows, notes }: AppendixSection): Markup {
-  const width = Math.max(columns.length, ...rows.map(row => row.length))
   return html`<section class="card">${title && html`<h2>${title}</h2>`}
     ${paragraphs.map(text => html`<p>${text}</p>`)}
     ${
       rows.length > 0 &&
-      html`<div class="scroll" tabindex="0" role="region" aria-label="${title || '附录表格'}"><table style="--columns:${width}">
+      html`<div class="scroll" tabindex="0" role="region" aria-label="${title || '附录表格'}"><table>
         ${columns.length > 0 && html`<thead><tr>${columns.map(text => html`<th scope="col">${text}</th>`)}</tr></thead>`}
         <tbody>${rows.map(row => html`<tr>${row.map(text => html`<td>${text}</td>`)}</tr>`)}</tbody></table></div>`
     }

@@ -6,6 +6,7 @@ import { render } from '../core/page/render.ts'
 import { icon } from '../core/room-icons.ts'
 import { onAccountSwitch } from '../core/state.ts'
 import { keyOf } from '../engine/items.ts'
+import { exampleLookupVariants } from '../engine/word-forms.ts'
 import { type ConfusionQuestion, confusionLibrary } from '../study/confusions.ts'
 import { favoriteMarkup } from './grammar-pages.ts'
 import { dataOr, retry } from './loading.ts'
@@ -46,8 +47,7 @@ function renderConfusion() {
   const question = practice && (questionOf(practice) as ConfusionQuestion | undefined)
   if (!practice || !question) return
   const count = favoriteIds('confusion').size
-  const [answer] = question.acceptedAnswers
-  const member = question.group.words.find(({ word }) => keyOf(word) === keyOf(answer))
+  const member = memberOf(question)
   drawPage(
     practiceMarkup(practice, {
       title: view === 'practice' ? '易错辨析' : '收藏练习',
@@ -59,6 +59,13 @@ function renderConfusion() {
       leaveAction: 'confusion-return-overview',
     }),
   )
+}
+
+/** The word of the group that is the right answer, as it stands or as one of its forms: “carried out” is “carry out”. */
+function memberOf({ group, acceptedAnswers: [answer] }: ConfusionQuestion) {
+  const [first, ...rest] = answer.split(' ')
+  const answers = [answer, ...exampleLookupVariants(first).map(word => [word, ...rest].join(' '))].map(keyOf)
+  return group.words.find(({ word }) => answers.includes(keyOf(word)))
 }
 
 function groupMarkup({ id, group }: ConfusionQuestion): Markup {

@@ -19,7 +19,7 @@ import {
 import { GRAMMAR_CATEGORIES } from './grammar-categories.ts'
 import { type GrammarPoint, type GrammarQuestion, grammarCourse } from './grammar-data.ts'
 import { dataOr, retry } from './loading.ts'
-import { figuresMarkup, practice, practiceCommands, practiceMarkup, questionOf } from './practice.ts'
+import { figuresMarkup, focusField, practice, practiceCommands, practiceMarkup, questionOf } from './practice.ts'
 import { isBegun } from './run.ts'
 
 const courseOr = (title: string) =>
@@ -174,6 +174,7 @@ function renderGrammarLearningPractice() {
       leaveAction: 'grammar-return-detail',
     }),
   )
+  focusField()
 }
 
 export const grammarPages = {

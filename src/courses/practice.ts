@@ -68,21 +68,27 @@ function step(take: (run: Run, question: RunQuestion) => Run | null) {
   const next = question && take(current.run, question)
   if (!next) return
   const moved = next.index !== current.run.index || next.completed
-  const focused = content().contains(document.activeElement)
   current.run = next
   keep(current)
   render()
   if (moved) window.scrollTo({ top: 0, behavior: 'instant' })
   // Where its control is gone, the focus was left on the page.
-  if (focused && document.activeElement === content()) focusNext()
+  if (moved || document.activeElement === content()) focusNext()
 }
 
-/** Who works with the keyboard goes on where the next thing is to be done. A finger opens the keyboard on the screen itself. */
+/** Where an answer is to be typed. A finger opens the keyboard on the screen itself. */
+const openField = () =>
+  matchMedia('(pointer: fine)').matches ? content().querySelector<HTMLElement>('.question > .field:not([readonly])') : null
+
+/** Who works with the keyboard goes on where the next thing is to be done. */
 function focusNext() {
-  const field = matchMedia('(pointer: fine)').matches && content().querySelector<HTMLElement>('.question > .field:not([readonly])')
-  const next = field || (content().querySelector<HTMLElement>('[data-main]:enabled') ?? content().querySelector('h2'))
+  const next = openField() ?? content().querySelector<HTMLElement>('[data-main]:enabled') ?? content().querySelector<HTMLElement>('h2')
   next?.focus({ preventScroll: true })
 }
+
+/** After a question was drawn that may be the first one. */
+export const focusField = () =>
+  [document.body, content()].includes(document.activeElement as HTMLElement) && openField()?.focus({ preventScroll: true })
 
 const goTo = (index: number) => step(run => jump(run, index))
 /** Leaves the question, answered or not. */
@@ -291,7 +297,7 @@ export function pressMain({ key, target, repeat }: KeyboardEvent): boolean {
   if (key !== 'Enter' || dialogOpen() || !(target instanceof Element)) return false
   if (repeat) return Boolean(target.closest('.practice'))
   const button = content().querySelector<HTMLButtonElement>('.practice [data-main]')
-  if (!button || !target.matches('body, main, h2, .practice .field')) return false
+  if (!button || !target.matches('body, main, h2, .practice .field, .practice .option[aria-pressed="true"]')) return false
   button.click()
   return true
 }

@@ -7,6 +7,7 @@ import { pinAccount } from '../core/pin.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { cleanEnglishDisplayIpa } from '../engine/ipa.ts'
 import { type ExampleLookupMatch, lookupExampleWord } from './find-word.ts'
+import { isName } from './names.ts'
 import { openDetail, openGlobalDictionaryResult } from './resolve.ts'
 import { prepareDictionary } from './search.ts'
 import * as searchPack from './search-pack.ts'
@@ -122,6 +123,7 @@ async function look(word: string, tapped: HTMLElement, options: WordLookupOption
   const [open, account] = [pinDialog(root), pinAccount()]
   const wanted = () => open() && account()
   const body = root.querySelector('.found') as HTMLElement
+  if (isName(word, tapped)) return put(body, unavailableMarkup(word, '人名'))
   const show = (match: ExampleLookupMatch, settled: boolean) => {
     if (!wanted()) return
     mine.match = match

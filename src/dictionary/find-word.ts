@@ -44,6 +44,9 @@ export function exampleLookupCandidateMatches(hit: DictionarySearchResult, word:
   return [hit.display_text, hit.target_key, hit.local_item?.originalWord].some(text => tokens.includes(normalizeExampleWord(text)))
 }
 
+const isSameWord = (one: DictionarySearchResult, other: DictionarySearchResult) =>
+  normalizeExampleWord(one.display_text) === normalizeExampleWord(other.display_text)
+
 /** Looks a word from a text up, on the device first. Null when nobody has it, or nobody wants it any more; fails when only the backend could tell. */
 export async function lookupExampleWord(rawWord: string, options: ExampleLookupOptions = {}): Promise<ExampleLookupMatch | null> {
   const { wanted = () => true, onMatch } = options
@@ -65,9 +68,10 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
 
   for (const candidate of candidates) {
     const [inBook] = fitting(localDictionaryResults(candidate, MOST), candidate)
-    if (inBook) return { item: inBook.local_item ?? null, result: inBook }
-    const [inPack] = fitting(await searchPack.search(candidate, MOST).catch(() => []), candidate)
+    // What may be a form of another word mostly is one: “fell” is “fall”, whatever a book has under “fell”. The dictionary knows.
+    const [inPack] = inBook && candidates.length === 1 ? [] : fitting(await searchPack.search(candidate, MOST).catch(() => []), candidate)
     if (!wanted()) return null
+    if (inBook && (!inPack || isSameWord(inBook, inPack))) return { item: inBook.local_item ?? null, result: inBook }
     if (!inPack) continue
     show(inPack)
     const item = await resolveGlobalDictionaryResult(inPack, wanted).catch(() => null)

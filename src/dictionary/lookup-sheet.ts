@@ -13,9 +13,12 @@ import type { DictionarySearchResult } from './hits.ts'
 import { entryIdentity, forgetLookup, lookupHistory, rememberLookup } from './lookup-history.ts'
 import { openGlobalDictionaryResult } from './resolve.ts'
 import { type DictionarySearchResponse, prepareDictionary, searchGlobalDictionary } from './search.ts'
+import { arriving } from './search-pack.ts'
 
 const LONGEST_QUERY = 80
 const TYPING_PAUSE_MS = 240
+/** So long the rows of the query before stay, so that a quick answer takes their place at once. */
+const OLD_ROWS_MS = 300
 
 /** One opened sheet. It may wait aside while a detail is read that was opened from it. */
 interface Lookup {
@@ -149,8 +152,15 @@ export function steadyRows(shown: Map<string, ShownRow>, hits: readonly Dictiona
   return [...shown].flatMap(([identity, row]) => (found.has(identity) ? row : [])).sort((a, b) => a.hit.match_score - b.hit.match_score)
 }
 
+const looking = () => (arriving ? '正在下载词典…' : '正在全词库查找…')
 const summaryOf = ({ pending, offline }: DictionarySearchResponse, count: number) =>
-  pending ? `已找到 ${count} 条，正在补充…` : offline ? '当前为离线结果；联网后可查全部词库' : `${count} 条结果`
+  pending && count === 0
+    ? looking()
+    : pending
+      ? `已找到 ${count} 条，正在补充…`
+      : offline
+        ? '当前为离线结果；联网后可查全部词库'
+        : `${count} 条结果`
 
 async function search(lookup: Lookup, query: string) {
   stop(lookup)
@@ -162,19 +172,25 @@ async function search(lookup: Lookup, query: string) {
     drawResults(lookup, html``)
     return tell(lookup, (lookup.summary = ''))
   }
-  tell(lookup, (lookup.summary = '正在全词库查找…'))
+  tell(lookup, (lookup.summary = looking()))
   const shown = new Map<string, ShownRow>()
   const show = (response: DictionarySearchResponse) => {
+    clearTimeout(late)
     if (signal.aborted) return
     lookup.rows = steadyRows(shown, response.results)
-    drawResults(lookup, lookup.rows.length > 0 ? html`${lookup.rows.map(rowMarkup)}` : html`<p class="muted none">没有找到匹配词条</p>`)
+    drawResults(
+      lookup,
+      lookup.rows.length > 0 || response.pending ? html`${lookup.rows.map(rowMarkup)}` : html`<p class="muted none">没有找到匹配词条</p>`,
+    )
     tell(lookup, (lookup.summary = summaryOf(response, lookup.rows.length)))
   }
+  const late = setTimeout(() => show({ results: [], pending: true }), OLD_ROWS_MS)
   try {
     const first = await searchGlobalDictionary(text, { streamLocal: true, onUpdate: show, signal })
     show(first)
     if (first.followUp) show(await first.followUp)
   } catch (error) {
+    clearTimeout(late)
     if (signal.aborted) return
     Object.assign(lookup, { rows: [], summary: '' })
     drawResults(lookup, html`<p class="muted none">暂时无法查词</p>`)
@@ -251,5 +267,16 @@ export const lookupCommands: Command[] = [
   },
   { on: '[data-lookup-forget]', run: onSheet((lookup, button) => forget(lookup, Number(button.dataset.lookupForget))) },
 ]
+
+/** The arrow keys lead from the field into the results and back. */
+export function moveInResults({ key, target }: KeyboardEvent): boolean {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[key]
+  const places = [...document.querySelectorAll<HTMLElement>('#globalLookup :is(#lookupQuery, [data-lookup-result])')]
+  const at = places.indexOf(target as HTMLElement)
+  if (!step || at < 0) return false
+  places[Math.min(places.length - 1, Math.max(0, at + step))].focus()
+  return true
+}
+
 export const lookupInputs: Command[] = [{ on: '#lookupQuery', run: onSheet(type) }]
 export const lookupSubmits: Command<SubmitEvent>[] = [{ on: '#lookupForm', run: onSheet(lookup => search(lookup, queryOf(lookup))) }]

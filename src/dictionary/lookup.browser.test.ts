@@ -12,6 +12,7 @@ import { lookupExampleWord } from './find-word.ts'
 import type { DictionarySearchResult } from './hits.ts'
 import { lookupHistory, rememberLookup } from './lookup-history.ts'
 import { steadyRows } from './lookup-sheet.ts'
+import { isName } from './names.ts'
 import { resolveGlobalDictionaryResult } from './resolve.ts'
 import * as search from './search.ts'
 import * as searchPack from './search-pack.ts'
@@ -83,6 +84,12 @@ it('makes every word of a sentence a button, whatever letters it has', () => {
   expect(sentence.textContent).toBe('At 9 <b>, the café’s well-known owner didn’t come. 对吧')
 })
 
+it('knows the name of a person by its capital letter inside a sentence', () => {
+  const sentence = element(html`<p>${exampleSentenceMarkup('Mark my words, a man called John will mark it. Jack!')}</p>`)
+  const names = [...sentence.querySelectorAll<HTMLElement>('button')].filter(word => isName(word.dataset.exampleWord!, word))
+  expect(names.map(word => word.textContent)).toEqual(['John'])
+})
+
 it('finds a tapped word on the device before it asks the backend', async () => {
   expect((await lookupExampleWord('went'))?.item?.word).toBe('go')
   expect(search.searchGlobalDictionary).not.toHaveBeenCalled()
@@ -94,7 +101,14 @@ it('finds a tapped word on the device before it asks the backend', async () => {
   expect(early).toHaveBeenCalledOnce()
   expect(search.searchGlobalDictionary).not.toHaveBeenCalled()
 
+  // A book may teach a word that a text has far more often as a form of another.
+  await openLearner({ book: [item('fell', 'v. 砍倒'), item('boxing', 'n. 拳击')] })
+  vi.mocked(searchPack.search).mockImplementation(async word => (word === 'fell' ? [hit('fall', 'v. 落下')] : [hit(word, '')]))
+  expect((await lookupExampleWord('fell'))?.result?.display_text).toBe('fall')
+  expect((await lookupExampleWord('boxing'))?.item?.contentId).toBe('id-boxing')
+
   // What only looks alike is no answer.
+  vi.mocked(searchPack.search).mockResolvedValue([])
   vi.mocked(search.searchGlobalDictionary).mockResolvedValue({ results: [hit('petal', '花瓣', { match_score: 80 })] })
   expect(await lookupExampleWord('Petaj')).toBeNull()
   vi.mocked(search.searchGlobalDictionary).mockRejectedValue(new Error('offline'))

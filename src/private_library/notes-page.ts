@@ -176,7 +176,7 @@ function open(note: WordNote | null) {
   put(detail, editorMarkup())
   showList()
   if (editor) void loadNote(editor)
-  if (isWide()) return
+  if (isWide()) return detail.focus({ preventScroll: true })
   // One lies over the other.
   window.scrollTo({ top: note ? 0 : place, behavior: 'instant' })
   const left = before && root.querySelector<HTMLElement>(`[data-note="${CSS.escape(keyOfTarget(before))}"]`)

@@ -15,7 +15,7 @@ import { correctionCommands, correctionSubmits, correctionsPage } from './report
 import { feedbackCommands, feedbackPage, feedbackSubmits } from './reports/word-feedback.ts'
 import { studyPage, studyScreenCommands } from './screen/screen.ts'
 import { studySettingsChanges, studySettingsCommands } from './screen/settings.ts'
-import { handleDesktopStudyEnter, handleStudyOptionShortcut, handleStudyWheelAdvance } from './screen/shortcuts.ts'
+import { handleDesktopStudyEnter, handleStudyWheelAdvance } from './screen/shortcuts.ts'
 import { installStudySwipe } from './screen/swipe.ts'
 import { studyToolbarCommands } from './screen/toolbar.ts'
 import { studyStartCommands } from './start-commands.ts'
@@ -57,7 +57,7 @@ export const clicks = [
 export const inputs = [...quickInputs, ...noteInputs]
 export const changes = [...quickChanges, ...studySettingsChanges]
 export const submits = [...feedbackSubmits, ...correctionSubmits, ...entryCorrectionSubmits]
-export const keys = [handleDesktopStudyEnter, handleStudyOptionShortcut, handleQuickKey]
+export const keys = [handleDesktopStudyEnter, handleQuickKey]
 
 export function opened() {
   followQuickSwipes()

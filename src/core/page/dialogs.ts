@@ -1,4 +1,5 @@
 import type { Command } from '../commands.ts'
+import { isAndroidClient } from '../host.ts'
 import { icon } from '../icons.ts'
 import { content, element, html, type Markup } from '../markup.ts'
 import { isGuestMode, row } from '../routes.ts'
@@ -148,7 +149,7 @@ export function syncDesktopToolbar() {
   const back = document.getElementById('desktopBackButton') as HTMLElement
   const search = document.getElementById('desktopSearchButton') as HTMLElement
   const known = !authLoading && (state.cloudProfile || isGuestMode())
-  back.hidden = !known || Boolean(row(state.route).main) || content().querySelector(OWN_WAY_BACK) !== null
+  back.hidden = !known || isAndroidClient() || Boolean(row(state.route).main) || content().querySelector(OWN_WAY_BACK) !== null
   search.hidden = authLoading || !state.cloudProfile || !matchMedia('(width >= 900px)').matches
   toolbar.hidden = back.hidden && search.hidden
   armBrowserBackGuard()

@@ -1,5 +1,6 @@
 import { cloud } from '../../cloud/cloud.ts'
 import type { Command } from '../commands.ts'
+import { isAndroidClient } from '../host.ts'
 import { drawPage, html } from '../markup.ts'
 import { isGuestMode } from '../routes.ts'
 import { openDialog } from './dialogs.ts'
@@ -17,17 +18,23 @@ export function renderLaunchScreen() {
 }
 
 export function renderAuthGate() {
+  // Who has installed the application knows its name.
+  const installed = isAndroidClient()
   drawPage(html`<section class="gate">
     <i class="sea"></i><i class="isle"></i>
-    <h1 class="copy brand"><i class="logo" aria-hidden="true">屿</i><b>词屿</b></h1>
+    ${
+      installed
+        ? html`<div class="copy"><p>每天多懂一点</p><h1>让学过的每个词<br>都算数。</h1></div>`
+        : html`<h1 class="copy brand"><i class="logo" aria-hidden="true">屿</i><b>词屿</b></h1>`
+    }
     <div class="actions">
       ${
         cloud.configured()
-          ? html`<button class="button primary wide" type="button" data-room="account" data-action="login">登录</button>
+          ? html`<button class="button primary wide" type="button" data-room="account" data-action="login">登录${installed && '\u00A0→'}</button>
             <button class="button secondary wide" type="button" data-room="account" data-action="register">创建账号</button>`
           : html`<p class="notice" role="status">登录服务暂时不可用</p>`
       }
-      <button class="button text wide" type="button" data-room="account" data-action="enter-guest">游客模式</button>
+      <button class="button text wide" type="button" data-room="account" data-action="enter-guest">游客模式${installed && '\u00A0›'}</button>
     </div>
   </section>`)
 }

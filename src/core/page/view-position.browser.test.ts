@@ -4,7 +4,7 @@ import { openTestPage } from '../page.fixture.ts'
 import { clearAccountState, state } from '../state.ts'
 import { handleNavigationBack, navigateTo } from './navigate.ts'
 import { followComposition, render } from './render.ts'
-import { dropPendingView, followGrowingPage, followPress } from './view-position.ts'
+import { dropPendingView, followFocus, followGrowingPage, followPress } from './view-position.ts'
 
 vi.mock('./history.ts', () => ({ armBrowserBackGuard: vi.fn(), noteMove: vi.fn(), deferBack: () => false }))
 
@@ -54,13 +54,33 @@ test('a redraw keeps the place, what was typed and the focus', async () => {
   expect([field('search').selectionStart, field('search').selectionEnd]).toEqual([2, 4])
 
   window.scrollTo(0, 700)
+  document.querySelector<HTMLElement>('[data-action="other"]')?.focus({ preventScroll: true })
   navigateTo('quick')
   expect(window.scrollY).toBe(0)
   handleNavigationBack('ui')
   expect(window.scrollY, 'a page that the reader comes back to').toBe(700)
+  expect((document.activeElement as HTMLElement).dataset.action).toBe('other')
   navigateTo('home')
   navigateTo('me')
   expect(window.scrollY).toBe(0)
+})
+
+test('a button that was busy has the focus again, also when it was drawn anew meanwhile', async () => {
+  let busy = false
+  openTestPage({ home: { draw: () => drawPage(html`<button data-action="make" ${busy && 'disabled'}>Make</button>`) } })
+  followFocus()
+  const button = () => document.querySelector<HTMLButtonElement>('[data-action="make"]')!
+  button().focus()
+  for (const anew of [false, true]) {
+    busy = true
+    if (anew) render()
+    else button().disabled = true
+    await vi.waitFor(() => expect(document.activeElement).toBe(document.body))
+    busy = false
+    if (anew) render()
+    else button().disabled = false
+    await vi.waitFor(() => expect(document.activeElement).toBe(button()))
+  }
 })
 
 test('a word that an input method is putting together is not broken off', async () => {

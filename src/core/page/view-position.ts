@@ -31,8 +31,8 @@ let drawnKey = ''
 /** Waits until the page has grown enough to reach it. */
 let pending: ViewPosition | null = null
 let frame = 0
-/** Where the reader left each page, for the step back to it. */
-const left = new Map<string, ViewPosition>()
+/** Where the reader left each page, and the control that had the focus there, for the step back to it. */
+const left = new Map<string, ViewPosition & { control: Place | null }>()
 let returning = false
 onAccountSwitch(() => {
   drawnKey = ''
@@ -138,20 +138,51 @@ function signature(element: Element) {
     .sort()
   return [element.localName, element.id, element.getAttribute('name'), element.getAttribute('aria-label'), ...data].join('|')
 }
-const alike = (element: Element, root: Element) => {
-  const wanted = signature(element)
-  return [...root.querySelectorAll(element.localName)].filter(other => signature(other) === wanted)
+/** A control among those that are the same in all that tells them apart. */
+interface Place {
+  name: string
+  signature: string
+  at: number
+}
+const alike = (name: string, wanted: string, root: Element) =>
+  [...root.querySelectorAll<HTMLElement>(name)].filter(element => signature(element) === wanted)
+const findPlace = ({ name, signature, at }: Place, root: Element) => alike(name, signature, root)[at]
+function placeOf(element: HTMLElement, root: Element): Place {
+  const [name, wanted] = [element.localName, signature(element)]
+  return { name, signature: wanted, at: alike(name, wanted, root).indexOf(element) }
+}
+
+/** What had the focus last. A button that is busy is disabled: browsers take the focus from it without a word. */
+let lastFocused: HTMLElement | null = null
+function holder() {
+  const { activeElement, body } = document
+  return activeElement === body && lastFocused?.isConnected && lastFocused.matches(':disabled') ? lastFocused : activeElement
+}
+
+/** A control that can be pressed again gets the focus back that it had before it was busy. */
+export function followFocus() {
+  document.addEventListener('focusin', ({ target }) => {
+    lastFocused = target as HTMLElement
+  })
+  new MutationObserver(changes => {
+    const enabled = changes.some(({ target }) => target === lastFocused) && !lastFocused?.matches(':disabled')
+    if (enabled && document.activeElement === document.body) lastFocused?.focus({ preventScroll: true })
+  }).observe(document.body, { subtree: true, attributeFilter: ['disabled'] })
 }
 
 /** Returns what gives the focus back to a control, or to the one that stands in its place by then. */
-export function keepFocus(element: Element | null = document.activeElement, root: Element = document.body) {
+export function keepFocus(element: Element | null = holder(), root: Element = document.body) {
   if (!(element instanceof HTMLElement) || element === document.body || !root.contains(element)) return () => false
-  const position = alike(element, root).indexOf(element)
+  const place = placeOf(element, root)
   const selection = element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement ? selectionOf(element) : null
   return () => {
-    const successor = element.isConnected ? element : (alike(element, root)[position] as HTMLElement | undefined)
+    const successor = element.isConnected ? element : findPlace(place, root)
     if (!successor) return false
     if (document.activeElement === successor) return true
+    if (successor.matches(':disabled')) {
+      lastFocused = successor
+      return true
+    }
     successor.focus({ preventScroll: true })
     if (selection) (successor as HTMLInputElement).setSelectionRange(...selection)
     return document.activeElement === successor
@@ -193,14 +224,20 @@ export function keepPlace() {
   frame = 0
   const key = currentViewKey()
   const same = drawnKey === key
-  if (drawnKey && !same && !drawnKey.startsWith('study:')) left.set(drawnKey, capture())
-  const known = returning ? left.get(key) : drawnKey ? null : state.ui.resumeView
+  const focused = holder() as HTMLElement
+  const inContent = content().contains(focused)
+  if (drawnKey && !same && !drawnKey.startsWith('study:')) {
+    // A field would open the keyboard of a phone.
+    const control = inContent && focused.matches(PRESSABLE) ? placeOf(focused, content()) : null
+    left.set(drawnKey, { ...capture(), control })
+  }
+  const before = returning ? left.get(key) : null
+  const known = returning ? before : drawnKey ? null : state.ui.resumeView
   const position = fits(pending) ? pending : same ? capture() : (known ?? null)
   pending = !same && fits(position) ? position : null
   returning = false
   const inputs = same ? keepInputs() : null
-  const inContent = content().contains(document.activeElement)
-  const focus = same ? keepFocus(document.activeElement, content()) : null
+  const focus = same ? keepFocus(focused, content()) : null
   return () => {
     drawnKey = currentViewKey()
     if (same) inputs?.()
@@ -213,8 +250,10 @@ export function keepPlace() {
         if (fits(position) && window.scrollY === scrollY) restore(position)
       })
     } else window.scrollTo({ top: 0, left: 0, behavior: 'instant' })
-    // A control that is gone leaves the focus at the page's beginning, not at the document's.
-    if (inContent && !focus?.()) content().focus({ preventScroll: true })
+    if (before?.control && fits(before)) findPlace(before.control, content())?.focus({ preventScroll: true })
+    // A control that is gone, or a sheet that led here, leaves the focus at the page's beginning, not at the document's, unless the page has
+    // put it somewhere itself.
+    if ((inContent || !same) && !focus?.() && document.activeElement === document.body) content().focus({ preventScroll: true })
     restorePendingView()
   }
 }

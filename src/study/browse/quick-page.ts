@@ -115,10 +115,6 @@ function rowMarkup(item: StudyItem): Markup {
   const mastered = isMastered(item)
   return html`<div class="quick-row" role="group" tabindex="0" data-quick-item="${key}" ${open && html`data-open`}
       aria-label="${item.word}，点击掌握或向左滑动查看详情和搜索">
-    <div class="rail" ${!open && html`inert`}>
-      <button type="button" data-action="quick-open-study" data-content-id="${item.contentId}">详情</button>
-      <button type="button" data-room="dictionary" data-action="quick-lookup" data-content-id="${item.contentId}">搜索</button>
-    </div>
     <div class="surface" data-quick-swipe-surface>
       <p class="word"><b lang="en">${item.word}</b>${ipaOf(item)}</p>
       <button class="icon-button" type="button" data-speak="${item.word}" aria-label="播放 ${item.word} 发音">${icon('speaker', 'small')}</button>
@@ -129,8 +125,12 @@ function rowMarkup(item: StudyItem): Markup {
       }</button>
       <button class="icon-button master" type="button" aria-pressed="${String(mastered)}"
         data-action="quick-toggle-master" data-content-id="${item.contentId}">${mastered ? '已掌握' : '掌握'}</button>
-      <button class="icon-button toggle" type="button" aria-expanded="${String(open)}" aria-label="${railLabel(open)}"
+      <button class="icon-button toggle" type="button" aria-expanded="${String(open)}" aria-label="${railLabel(open, item.word)}"
         data-action="quick-toggle-actions" data-content-key="${key}">${icon('back', 'small')}</button>
+    </div>
+    <div class="rail" ${!open && html`inert`}>
+      <button type="button" data-action="quick-open-study" data-content-id="${item.contentId}">详情</button>
+      <button type="button" data-room="dictionary" data-action="quick-lookup" data-content-id="${item.contentId}">搜索</button>
     </div>
   </div>`
 }
@@ -182,12 +182,13 @@ export function renderQuick() {
   if (lookedAt) returnToRow()
 }
 
-const rowOf = (key: string) => content().querySelector(`[data-quick-item="${CSS.escape(key)}"]`)
+const rowOf = (key: string) => content().querySelector<HTMLElement>(`[data-quick-item="${CSS.escape(key)}"]`)
 
 /** After the new page was put at its top. */
 function returnToRow() {
   const row = rowOf(lookedAt)
   lookedAt = ''
+  row?.focus({ preventScroll: true })
   requestAnimationFrame(() => row?.scrollIntoView({ block: 'center', behavior: 'instant' }))
 }
 

@@ -12,7 +12,7 @@ const ENOUGH = 30
 
 // The open row
 
-export const railLabel = (open: boolean) => (open ? '收起操作菜单' : '展开操作菜单')
+export const railLabel = (open: boolean, word: string) => `${open ? '收起操作菜单' : '展开操作菜单'}：${word}`
 
 /** Opens the actions of one row and closes those of every other, in place, so that they slide. */
 export function openQuickActions(key: string | null) {
@@ -25,7 +25,7 @@ export function openQuickActions(key: string | null) {
     row.querySelector('.rail')?.toggleAttribute('inert', !open)
     const toggle = row.querySelector('[data-action="quick-toggle-actions"]')
     toggle?.setAttribute('aria-expanded', String(open))
-    toggle?.setAttribute('aria-label', railLabel(open))
+    toggle?.setAttribute('aria-label', railLabel(open, row.querySelector('.word b')?.textContent ?? ''))
   }
 }
 

@@ -31,23 +31,6 @@ export function handleDesktopStudyEnter(event: KeyboardEvent): boolean {
   return phase === 'FEEDBACK' && click(document.querySelector<HTMLButtonElement>('[data-action="enter-item-study"]'))
 }
 
-/** The keys 1 to 4 choose an option; on a phone a key is only ever pressed for something else. */
-export function handleStudyOptionShortcut(event: KeyboardEvent): boolean {
-  const { phase, feedback } = state.study
-  if (
-    android() ||
-    !/^[1-4]$/.test(event.key) ||
-    !plain(event) ||
-    state.route !== 'study' ||
-    phase !== 'QUESTION' ||
-    feedback ||
-    dialogOpen()
-  )
-    return false
-  if (on(event, EDITABLE)) return false
-  return click(document.querySelectorAll<HTMLButtonElement>('[data-study-option]:enabled')[Number(event.key) - 1])
-}
-
 /** Events closer together than this belong to one turn of the wheel, or one stroke on a trackpad with all that follows of it. */
 const SAME_TURN_MS = 200
 let lastWheelAt = 0
