@@ -314,6 +314,62 @@ test('a deleted account leaves nothing on the device, also when its other reques
   expect(await page.evaluate(() => JSON.stringify([{ ...localStorage }, { ...sessionStorage }]))).not.toContain(account.id)
 })
 
+test('a link in a mail says what came of it, and one for a new password lets its owner in again', async () => {
+  const account = await makeAccount()
+  const page = await site.open(PHONE)
+  const follow = async (brought: string) => {
+    await page.goto('about:blank')
+    await page.goto(`${site.url}#${brought}`)
+    expect(page.url()).toBe(site.url)
+  }
+  await follow('error=access_denied&error_code=403&error_description=Email+link+is+invalid+or+has+expired')
+  await sheet(page, '链接已失效').waitFor()
+  expect(await faults(page)).toEqual([])
+  await follow('message=Confirmation+link+accepted.+Please+proceed+to+confirm+link+sent+to+the+other+email')
+  await sheet(page, '还差一步').waitFor()
+  const other = await makeAccount()
+  await follow(`access_token=${other.session.access_token}&refresh_token=secret&type=email_change`)
+  await sheet(page, '新邮箱已生效').waitFor()
+
+  const link = `access_token=${account.session.access_token}&refresh_token=secret&type=recovery`
+  await follow(link)
+  await sheet(page, '设置新密码').waitFor()
+  expect(await faults(page)).toEqual([])
+  const save = async (password: string, told: string) => {
+    await field(page, '新密码').fill(password)
+    await button(page, '保存新密码').click()
+    await notice(page, told)
+  }
+  await save('short', '密码至少需要 6 位')
+  await save('密'.repeat(25), '密码过长：最多 72 个字母或数字，汉字最多 24 个')
+  // The change gets through, and its answer is lost.
+  await page.route('**/auth/v1/user', async route => {
+    await route.fetch()
+    await route.abort()
+  })
+  await save('new-password', '网络连接失败，请稍后重试')
+  await page.unroute('**/auth/v1/user')
+  await save('new-password', '密码已更新，请用新密码登录')
+  expect(await page.evaluate(() => JSON.stringify([{ ...localStorage }, { ...sessionStorage }]))).not.toContain('access_token')
+
+  // A class signs in at once: the service refuses some of it for a moment.
+  let refusals = 2
+  await page.route('**/token?grant_type=password', route =>
+    refusals-- > 0
+      ? route.fulfill({ status: 429, json: { code: 429, error_code: 'over_request_rate_limit', msg: 'Request rate limit reached' } })
+      : route.continue(),
+  )
+  expect(await field(page, '邮箱').inputValue()).toBe(account.email)
+  await field(page, '密码').fill('new-password')
+  for (const box of await page.getByRole('checkbox').all()) await box.check()
+  await button(page, '登录').last().click()
+  await button(page, '现在使用的人太多，正在自动重试...').waitFor()
+  await notice(page, '登录成功')
+
+  await follow(link)
+  await save('another one', '链接已失效，请联系管理员重新发送邮件')
+})
+
 test('who signs in where nothing can be stored is told so', async () => {
   const account = await makeAccount()
   const page = await site.open(PHONE)

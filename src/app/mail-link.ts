@@ -1,12 +1,26 @@
 import { toast } from '../core/display.ts'
+import { openRoom } from '../core/rooms.ts'
 
-/** A link in a mail leads here; what came of it stands after "#". */
-export function tellMailLink() {
-  const found = new URLSearchParams(location.hash.slice(1))
-  const type = found.get('mail')
-  if (type === null && !found.has('error_code')) return
-  history.replaceState(history.state, '', location.pathname + location.search)
-  if (type === 'signup') toast('邮箱验证成功，请登录')
-  else if (type === 'email_change') toast('新邮箱已生效')
-  else if (type === null) toast('链接已失效或已用过，请先尝试登录；仍提示验证时，请重新注册以收取新邮件')
+declare global {
+  /** What a link in a mail has brought along after "#", taken out of the address. */
+  var mailLink: string | undefined
+}
+
+const RETRY_MS = 5000
+
+/** Shows what came of a link in a mail as soon as the page is `ready`. What it brought along can't be had a second time: on a bad line the page tries on. */
+export async function followMailLink(ready: Promise<unknown>) {
+  const { mailLink } = globalThis
+  if (!mailLink) return
+  delete globalThis.mailLink
+  await ready
+  for (;;) {
+    try {
+      return (await openRoom('account')).showMailLink(new URLSearchParams(mailLink.slice(1)))
+    } catch (error) {
+      console.warn('What came of a link could not be shown', error)
+      toast('网络连接失败，正在重试...')
+      await new Promise(resolve => setTimeout(resolve, RETRY_MS))
+    }
+  }
 }

@@ -23,7 +23,7 @@ import { loadGuestLibrary } from '../library/guest.ts'
 import { hydrateLocalLearningState, readUnreadRecords } from '../study/local-state.ts'
 import { followDictationLinks } from './dictation-link.ts'
 import { installListeners } from './listeners.ts'
-import { tellMailLink } from './mail-link.ts'
+import { followMailLink } from './mail-link.ts'
 import { refreshOfflineDictionary } from './offline-dictionary.ts'
 import { refreshCloudProfileIfNeeded } from './profile-refresh.ts'
 
@@ -60,7 +60,7 @@ export function start() {
     render()
   })
   followDictationLinks(opened)
-  void opened.then(tellMailLink)
+  void followMailLink(opened)
   void opened.then(afterFirstFrame)
 }
 
