@@ -57,13 +57,3 @@ export function newCanvas(className = '', options: CanvasRenderingContext2DSetti
   canvas.getContext('2d', { willReadFrequently: true, ...options })
   return canvas
 }
-
-/** The colours that videos usually have. Where a frame has others, media services and players drop the note that says so, and light ones turn white. */
-const COLOURS: VideoColorSpaceInit = { primaries: 'bt709', transfer: 'bt709', matrix: 'bt709', fullRange: false }
-
-/** What is on a canvas, as a frame of a video. */
-export function frameOf(canvas: HTMLCanvasElement, timestamp: number): VideoFrame {
-  const { width: codedWidth, height: codedHeight } = canvas
-  const { data } = (canvas.getContext('2d') as CanvasRenderingContext2D).getImageData(0, 0, codedWidth, codedHeight)
-  return new VideoFrame(data, { format: 'RGBX', codedWidth, codedHeight, timestamp, colorSpace: COLOURS })
-}

@@ -186,7 +186,7 @@ export function closeCanvases() {
   for (const pending of [composing, snapshot, timer]) clearTimeout(pending)
   composing = snapshot = timer = deadline = 0
   composedAt = Number.NEGATIVE_INFINITY
-  film?.track.stop()
+  film?.stop()
   film = typed = null
   hasBase = hasFrame = held = dirty = false
   sequence += 1

@@ -1,8 +1,8 @@
 // Two ways to make a film of a surface and a track of sound: coding it ourselves, or leaving it all to the browser.
 
 import { workerCalls } from '../core/worker-calls.ts'
-import { frameOf } from './capture.ts'
-import { clock, FRAME_RATE, SECOND, SOUND, SOUND_BITS, VIDEO_BITS, videoOf } from './webm-format.ts'
+import { filmOf } from './film.ts'
+import { clock, SECOND, SOUND, SOUND_BITS, VIDEO_BITS, videoOf } from './webm-format.ts'
 import type { FilmWork } from './webm-worker.ts'
 
 export interface LessonWriter {
@@ -58,7 +58,7 @@ export async function encodeLesson(
     const now = clock()
     if (closing || (!force && (waiting > 1 || now - last < gap))) return
     draw()
-    const picture = frameOf(surface, now)
+    const picture = new VideoFrame(surface, { timestamp: now })
     waiting += 1
     film
       .ask('add', [picture], null, [picture])
@@ -95,9 +95,9 @@ export function browserRecorder(
   draw: () => void,
   failed: (error: unknown) => void,
 ): LessonWriter {
-  const [pictures] = surface.captureStream(FRAME_RATE).getVideoTracks() as CanvasCaptureMediaStreamTrack[]
-  pictures.contentHint = 'detail'
-  stream.addTrack(pictures)
+  const pictures = filmOf(surface)
+  pictures.track.contentHint = 'detail'
+  stream.addTrack(pictures.track)
   const mimeType = ['video/mp4', 'video/webm;codecs=vp8,opus', 'video/webm'].find(type => MediaRecorder.isTypeSupported(type))
   const recorder = new MediaRecorder(stream, { mimeType, videoBitsPerSecond: VIDEO_BITS, audioBitsPerSecond: SOUND_BITS })
   const pieces: Blob[] = []
@@ -113,16 +113,18 @@ export function browserRecorder(
 
   const paint = () => {
     draw()
-    pictures.requestFrame?.()
+    pictures.show()
   }
   return {
     paint,
     async finish() {
-      paint()
+      draw()
+      await pictures.show()
       // The first data come after 600 ms, and a film without any can't be saved.
       await new Promise(resolve => setTimeout(resolve, Math.max(100, 750 - (performance.now() - begun))))
       if (recorder.state !== 'inactive') recorder.stop()
       const film = await file
+      pictures.stop()
       if (!film.type.includes('webm')) return film
       // A film that can't be searched is better than none.
       return import('./webm-copy.ts').then(({ searchable }) => searchable(film)).catch(() => film)

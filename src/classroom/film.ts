@@ -1,4 +1,5 @@
-import { frameOf } from './capture.ts'
+import { workerCalls } from '../core/worker-calls.ts'
+import type { SendingWork } from './film-worker.ts'
 
 const FRAMES = 20
 
@@ -10,25 +11,41 @@ const { MediaStreamTrackGenerator: Generator } = globalThis as {
 
 export interface Film {
   track: MediaStreamTrack
-  /** Sends what is on the canvas now. */
-  show(): void
+  /** Sends what is on the canvas now; resolves when that has been done. */
+  show(): unknown
+  stop(): void
 }
 
 /** A canvas as video. */
 export function filmOf(canvas: HTMLCanvasElement): Film {
   if (!Generator) {
-    const [track] = canvas.captureStream(FRAMES).getVideoTracks()
-    return { track, show: () => (track as CanvasCaptureMediaStreamTrack).requestFrame?.() }
+    // Firefox gives such pictures the colours of videos by itself.
+    const [track] = canvas.captureStream(FRAMES).getVideoTracks() as CanvasCaptureMediaStreamTrack[]
+    return { track, show: () => track.requestFrame?.(), stop: () => track.stop() }
   }
   const track = new Generator({ kind: 'video' })
-  const writer = track.writable.getWriter()
+  const sending = workerCalls<SendingWork>(() => new Worker(new URL('./film-worker.ts', import.meta.url), { type: 'module' }), '')
+  sending.ask('begin', [track.writable], null, [track.writable]).catch(() => {})
+  let changed = false
+  let sent: Promise<void> | null = null
+  async function send() {
+    while (changed && track.readyState === 'live') {
+      changed = false
+      const picture = new VideoFrame(canvas, { timestamp: performance.now() * 1000 })
+      await sending.ask('show', [picture], null, [picture]).catch(() => {})
+    }
+    sent = null
+  }
   return {
     track,
     show() {
-      if (track.readyState === 'ended') return
-      const frame = frameOf(canvas, performance.now() * 1000)
-      // Nobody takes it any more.
-      writer.write(frame).catch(() => frame.close())
+      changed = true
+      sent ??= send()
+      return sent
+    },
+    stop() {
+      track.stop()
+      sending.end('')
     },
   }
 }

@@ -1,11 +1,13 @@
 import '../core/older-browsers.ts'
 import { serveCalls } from '../core/worker-calls.ts'
+import { inVideoColours } from './video-colours.ts'
 import { beginFilm } from './webm.ts'
 import type { Shape } from './webm-format.ts'
 
 /** Makes a film beside the page: while that is busy drawing, no word of the lesson gets lost. */
 
 let film: Awaited<ReturnType<typeof beginFilm>>
+let added = Promise.resolve()
 let fail: (error: unknown) => void
 const failure = new Promise<never>((_, reject) => {
   fail = reject
@@ -17,8 +19,14 @@ const work = {
   },
   /** Ends only with a failure. */
   lasts: () => failure,
-  add: (picture: VideoFrame) => film.add(picture),
-  finish: () => film.finish(),
+  add(picture: VideoFrame) {
+    added = added.then(async () => film.add(await inVideoColours(picture, 'bt709')))
+    return added
+  },
+  async finish() {
+    await added.catch(() => {})
+    return film.finish()
+  },
 }
 export type FilmWork = typeof work
 
