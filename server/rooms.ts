@@ -3,7 +3,7 @@ import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { TokenVerifier } from 'livekit-server-sdk'
 import { type WebSocket, WebSocketServer } from 'ws'
-import { type Member, OVER, type PageMessage, type ServerMessage } from '../src/classroom/peer-line.ts'
+import { ELSEWHERE, type Member, OVER, type PageMessage, type ServerMessage } from '../src/classroom/peer-line.ts'
 import { json, Refusal, type Reply, readCall } from './http.ts'
 import { watchLine } from './line.ts'
 
@@ -27,15 +27,14 @@ interface Room {
   places: Map<string, Place>
   /** Who was let in may come back after the token has expired. */
   known: Set<string>
-  /** Who was shown out, and until when (in seconds) their tokens were made that count no more. */
-  revoked: Map<string, number>
 }
 
-/** The live classroom's rooms on one machine: pages connect directly, and learn here of each other. */
+/**
+ * The live classroom's rooms on one machine: pages connect directly, and learn here of each other. As at a media service, a token opens its room
+ * as long as it holds, also after the room was closed or somebody was shown out.
+ */
 export function createRooms(key: string) {
   const rooms = new Map<string, Room>()
-  /** Tokens outlive their class: nobody opens its room again. */
-  const closed = new Set<string>()
   const tokens = new TokenVerifier('quillora', key)
   const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST_MESSAGE })
 
@@ -52,20 +51,19 @@ export function createRooms(key: string) {
   }
 
   async function enter(socket: WebSocket, greeting: string) {
-    const { exp, nbf, sub, name, metadata, video } = await tokens.verify(JSON.parse(greeting).token, '1d')
+    const { exp, sub, name, metadata, video } = await tokens.verify(JSON.parse(greeting).token, '1d')
     const id = video?.roomJoin && video.room
-    if (!id || !sub || closed.has(id)) throw new Error('The token opens no room')
+    if (!id || !sub) throw new Error('The token opens no room')
     const expired = exp! * 1000 < Date.now()
     if (expired && !rooms.get(id)?.known.has(sub)) throw new Error('The token has expired')
     if (socket.readyState !== socket.OPEN) return
 
-    const room: Room = rooms.get(id) ?? { places: new Map(), known: new Set(), revoked: new Map() }
-    if (nbf! < (room.revoked.get(sub) ?? 0)) throw new Error('The token was revoked')
+    const room: Room = rooms.get(id) ?? { places: new Map(), known: new Set() }
     rooms.set(id, room)
     room.known.add(sub)
     const place: Place = { sid: randomUUID(), identity: sub, name, metadata, socket }
     // One page for each person: the latest.
-    for (const other of room.places.values()) if (other.identity === sub) remove(room, other)
+    for (const other of room.places.values()) if (other.identity === sub) remove(room, other, ELSEWHERE)
 
     const others = [...room.places.values()]
     room.places.set(place.sid, place)
@@ -87,9 +85,9 @@ export function createRooms(key: string) {
     } catch {}
   }
 
-  function remove({ places }: Room, place: Place) {
+  function remove({ places }: Room, place: Place, reason = OVER) {
     if (!places.delete(place.sid)) return
-    place.socket.close(OVER, 'Open elsewhere')
+    place.socket.close(reason)
     for (const other of places.values()) say(other, { left: place.sid })
   }
 
@@ -103,15 +101,13 @@ export function createRooms(key: string) {
       const token = /^Bearer (.+)$/.exec(call.headers.authorization ?? '')?.[1] ?? ''
       const { video } = await tokens.verify(token).catch(() => ({ video: undefined }))
       if (!(call.path === DELETE_ROOM ? video?.roomCreate : video?.roomAdmin)) throw new Refusal(401, { msg: 'permissions denied' })
-      const { room: id, identity = '', revokeTokenTs } = JSON.parse(String(call.body)) as Record<string, string>
+      const { room: id, identity } = JSON.parse(String(call.body)) as Record<string, string>
       const room = rooms.get(id!)
       if (call.path === REMOVE_PARTICIPANT) {
-        room?.revoked.set(identity, Number(revokeTokenTs))
         for (const place of room?.places.values() ?? []) if (place.identity === identity) remove(room!, place)
         return json({})
       }
       rooms.delete(id!)
-      closed.add(id!)
       for (const { socket } of room?.places.values() ?? []) socket.close(OVER, 'Over')
       return json({})
     },

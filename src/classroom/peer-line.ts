@@ -1,4 +1,5 @@
 import type { Signal } from './peer-link.ts'
+import { GIVE_UP_MS } from './room-client.ts'
 
 export interface Member {
   /** Of one connection: who comes back has another. */
@@ -20,11 +21,11 @@ export interface ServerMessage {
 }
 export type PageMessage = { token: string } | { to: string; signal: Signal }
 
-/** The server closes a line with this code when the page is not to come back: the class is over, or open elsewhere. */
+/** The server closes a line with one of these codes when the page is not to come back: the class is over, or open elsewhere. */
 export const OVER = 4000
+export const ELSEWHERE = 4001
 const SILENCE_MS = 12_000
 const RETRY_MS = 1000
-const GIVE_UP_MS = 120_000
 
 interface LineOptions {
   url: string
@@ -33,7 +34,7 @@ interface LineOptions {
   /** It is opened anew. */
   lost(): void
   /** It stays closed. */
-  over(): void
+  over(code?: number): void
 }
 
 /** The line to the server of a room. When it breaks, it is tried again for two minutes. */
@@ -69,9 +70,9 @@ export function openLine({ url, token, heard, lost, over }: LineOptions) {
   function drop(code?: number) {
     hangUp()
     lostAt ||= Date.now()
-    if (code === OVER || Date.now() - lostAt > GIVE_UP_MS) {
+    if (code === OVER || code === ELSEWHERE || Date.now() - lostAt > GIVE_UP_MS) {
       close()
-      return over()
+      return over(code)
     }
     lost()
     retry = setTimeout(connect, RETRY_MS)

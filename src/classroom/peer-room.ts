@@ -1,16 +1,17 @@
 import { cloud } from '../cloud/cloud.ts'
-import { type Member, openLine, type ServerMessage } from './peer-line.ts'
+import { ELSEWHERE, type Member, openLine, type ServerMessage } from './peer-line.ts'
 import { type Link, linkTo } from './peer-link.ts'
-import type {
-  LocalParticipant,
-  Participant,
-  Publication,
-  PublishOptions,
-  RemoteParticipant,
-  RemotePublication,
-  RoomClient,
-  RoomEvents,
-  Track,
+import {
+  type LocalParticipant,
+  OPEN_ELSEWHERE,
+  type Participant,
+  type Publication,
+  type PublishOptions,
+  type RemoteParticipant,
+  type RemotePublication,
+  type RoomClient,
+  type RoomEvents,
+  type Track,
 } from './room-client.ts'
 
 const LISTEN_MS = 400
@@ -205,9 +206,9 @@ export function createPeerRoom(): RoomClient {
             if (state === 'connecting') return fail(new Error('The room does not answer'))
             state = 'reconnecting'
           },
-          over() {
+          over(code) {
             leave()
-            tell('disconnected')
+            tell('disconnected', code === ELSEWHERE ? OPEN_ELSEWHERE : undefined)
             fail(new Error('The room is closed'))
           },
         })

@@ -25,7 +25,7 @@ interface Recording {
 
 const TICK_MS = 100
 /** Without a loudspeaker some browsers never begin to play. */
-const SILENCE_MS = 5000
+const SILENCE_MS = 3000
 const LONG = 1920
 const SHORT = 1440
 

@@ -2,6 +2,8 @@
 
 /** Whoever can't reach the class for so long is out of it. */
 export const GIVE_UP_MS = 120_000
+/** Why somebody was put out of a room: another page of theirs has entered it. */
+export const OPEN_ELSEWHERE = 2
 
 export interface Track {
   kind: string
@@ -77,7 +79,8 @@ export interface RoomEvents {
   dataReceived(payload: Uint8Array, participant: RemoteParticipant | undefined, kind: unknown, topic: string | undefined): void
   reconnecting(): void
   reconnected(): void
-  disconnected(): void
+  /** For a reason of the media service's, if it had one. */
+  disconnected(reason?: number): void
 }
 
 export interface RoomClient {

@@ -11,7 +11,7 @@ import type { Role } from '../core/routes.ts'
 import { type CloudProfile, state } from '../core/state.ts'
 import { createPeerRoom } from './peer-room.ts'
 import * as room from './room.ts'
-import { openRoomClient, type RemoteParticipant, type RoomClient, type RoomEvents } from './room-client.ts'
+import { OPEN_ELSEWHERE, openRoomClient, type RemoteParticipant, type RoomClient, type RoomEvents } from './room-client.ts'
 import { choose, close, groupActive, inClass } from './session.ts'
 
 vi.mock('../cloud/classroom.ts', { spy: true })
@@ -42,6 +42,7 @@ beforeEach(() => {
   }
   vi.mocked(openRoomClient).mockResolvedValue(client)
   vi.mocked(startClass).mockResolvedValue({ classId: 'c' })
+  vi.mocked(findClass).mockResolvedValue({})
   vi.mocked(attendClass).mockResolvedValue(null)
   vi.mocked(endClass).mockResolvedValue(null)
 })
@@ -84,9 +85,23 @@ test('a teacher chooses up to ten students, and only the teacher’s own word en
   expect(pressEscape()).toBe(false)
   expect(inClass()).toBe(true)
 
+  // A class that runs on can be entered again: from the page that has lost it, and from any other.
+  vi.mocked(findClass).mockResolvedValue({ classId: 'c', students: ['0', '1'] })
+  tell('disconnected', OPEN_ELSEWHERE)
+  expect([notice(), inClass(), document.body.className]).toEqual(['已在另一台设备上进入课堂', false, ''])
+  await vi.waitFor(() => $('[data-return]').click())
+  await vi.waitFor(() => expect(groupActive()).toBe(true))
+  close(false)
+  choose(students, launch)
+  await vi.waitFor(() => expect($('[data-running]').hidden).toBe(false))
+  $('[data-running] button').click()
+  await vi.waitFor(() => expect(launch).toHaveBeenCalledTimes(2))
+  expect(groupActive()).toBe(true)
+
+  vi.mocked(findClass).mockResolvedValue({})
   tell('disconnected')
   expect([notice(), inClass(), document.body.className]).toEqual(['课堂已结束或连接中断', false, ''])
-  expect(endClass).not.toHaveBeenCalled()
+  expect([startClass, endClass].map(call => vi.mocked<(...values: never[]) => unknown>(call).mock.calls.length)).toEqual([2, 0])
 
   vi.mocked(connectClass).mockResolvedValueOnce({ teaching: false, token: 't', url: '/' })
   choose(students, launch)

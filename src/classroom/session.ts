@@ -14,7 +14,7 @@ import { onAccountSwitch, state } from '../core/state.ts'
 import { historyMarkup, showHistory } from './history.ts'
 import { enterLesson, type Lesson, leaveLesson, openLesson, type Student } from './lesson.ts'
 import { lessonRecorder } from './recorder.ts'
-import { GIVE_UP_MS, openRoomClient } from './room-client.ts'
+import { GIVE_UP_MS, OPEN_ELSEWHERE, openRoomClient } from './room-client.ts'
 import { shareStudy } from './share.ts'
 import { toggleGallery } from './view.ts'
 
@@ -35,6 +35,7 @@ let run: Run | null = null
 
 const MOST_STUDENTS = 10
 const BEAT_MS = 45_000
+const LOST = '课堂已结束或连接中断'
 
 /** Opens a sheet of the classroom. Nothing when one is open, or a class. */
 function begin(title: string, body: Markup): (Run & { sheet: HTMLElement }) | null {
@@ -55,6 +56,10 @@ function begin(title: string, body: Markup): (Run & { sheet: HTMLElement }) | nu
   return mine
 }
 
+/** Nobody would see or hear anybody. */
+const NO_CALLS = '当前浏览器不支持视频上课，请使用 Chrome 或 Edge'
+const hasCalls = () => typeof RTCPeerConnection === 'function'
+
 // The teacher
 
 /** Chooses the students and starts a class. `launch` begins what is taught once the teacher is in the room. */
@@ -66,7 +71,8 @@ export function choose(students: readonly Student[], launch: (roster: readonly S
       ({ name }) => html`<label class="row"><input type="checkbox"><span class="label">${name}</span></label>`,
     )}</div>
     <p class="note">每班最多 10 人，开启音视频后全班可见可听。</p>
-    <p class="note failed" role="alert" hidden>开课失败，请检查网络和师生关系后重试</p>
+    <p class="note" role="status" data-running hidden>上一节课还在进行 <button class="button text compact" type="button">返回课堂</button></p>
+    <p class="note failed" role="alert" hidden></p>
     <div class="actions">
       <button class="button secondary" type="button" data-past>上课记录</button>
       <button class="button primary" type="button" data-start disabled>开始上课</button>
@@ -78,6 +84,8 @@ export function choose(students: readonly Student[], launch: (roster: readonly S
   const past = sheet.querySelector<HTMLButtonElement>('[data-past]')!
   const start = sheet.querySelector<HTMLButtonElement>('[data-start]')!
   const failed = sheet.querySelector<HTMLElement>('.failed')!
+  const running = sheet.querySelector<HTMLElement>('[data-running]')!
+  const back = running.querySelector('button')!
   function count() {
     const ticked = boxes.filter(({ checked }) => checked).length
     for (const box of boxes) box.disabled = !box.checked && ticked >= MOST_STUDENTS
@@ -89,16 +97,37 @@ export function choose(students: readonly Student[], launch: (roster: readonly S
     close()
     history()
   })
+  const fail = (reason: string) => {
+    failed.textContent = reason
+    failed.hidden = false
+  }
+  const rest = () => {
+    for (const control of [start, past, back, ...boxes]) control.disabled = true
+    failed.hidden = true
+  }
   start.addEventListener('click', async () => {
     if (!mine.isLive()) return
+    if (!hasCalls()) return fail(NO_CALLS)
     const roster = students.filter((_, i) => boxes[i]!.checked)
-    for (const control of [start, past, ...boxes]) control.disabled = true
-    failed.hidden = true
+    rest()
     if (await hold(mine, roster, launch)) return
-    failed.hidden = false
-    past.disabled = false
+    fail('开课失败，请检查网络和师生关系后重试')
+    past.disabled = back.disabled = false
     count()
   })
+  // The page on which it was begun may have been lost.
+  findClass(mine.identity).then(
+    ({ classId, students: awaited = [] }) => {
+      const roster = students.filter(({ id }) => awaited.includes(id))
+      if (!mine.isLive() || !classId || roster.length === 0) return
+      running.hidden = false
+      back.addEventListener('click', () => {
+        rest()
+        void comeBack(mine, classId, roster, launch)
+      })
+    },
+    () => {},
+  )
 }
 
 /** False when the class could not even be begun. */
@@ -126,9 +155,51 @@ async function hold(mine: Run, roster: readonly Student[], launch: (roster: read
   return true
 }
 
+/** Enters a class that runs already. */
+async function comeBack(mine: Run, classId: string, roster: readonly Student[], launch?: (roster: readonly Student[]) => unknown) {
+  mine.roster = roster
+  try {
+    await enter(mine, classId)
+    if (mine.isLive()) await launch?.(roster)
+  } catch (error) {
+    console.warn('Classroom:', error)
+    if (mine.isLive()) void lose(mine, classId, '无法进入课堂，请检查网络后重试')
+  }
+}
+
+/** This page is out of a class that may still run. Then its teacher is asked to come back. */
+async function lose({ identity, teaching, roster }: Run, classId: string, notice: string, hint = '连接中断了，学生还在等你。') {
+  close(false)
+  toast(notice)
+  if (!teaching) return
+  const account = pinAccount()
+  // Without a line nobody knows; then it is tried.
+  const found = await findClass(identity).catch(() => ({ classId }))
+  if (!account() || found.classId !== classId) return
+  const mine = begin(
+    '课堂还没有结束',
+    html`<p class="note">${hint}</p>
+      <div class="actions">
+        <button class="button secondary" type="button" data-end>下课</button>
+        <button class="button primary" type="button" data-return>返回课堂</button>
+      </div>`,
+  )
+  if (!mine) return
+  const [end, back] = [...mine.sheet.querySelectorAll<HTMLButtonElement>('.actions button')] as [HTMLButtonElement, HTMLButtonElement]
+  end.addEventListener('click', () => {
+    close(false)
+    void endFor(identity, classId)
+  })
+  back.addEventListener('click', () => {
+    end.disabled = back.disabled = true
+    void comeBack(mine, classId, roster)
+  })
+}
+
 // The student
 
 async function join() {
+  if (!hasCalls()) return toast(NO_CALLS)
   const mine = begin('上课', html`<p class="note" role="status">正在查找课堂…</p>`)
   if (!mine) return
   try {
@@ -159,6 +230,7 @@ async function enter(mine: Run, classId: string) {
   if (!isLive()) return
   if (mine.sheet) closeDialog(mine.sheet)
   mine.sheet = null
+  mine.id = classId
   const over = (notice: string) => {
     close(false)
     toast(notice)
@@ -167,7 +239,11 @@ async function enter(mine: Run, classId: string) {
   mine.lesson = lesson
   if (!(await enterLesson(lesson, access.url, access.token))) return
   // Earlier it only means that the room can't be entered.
-  room.on('disconnected', () => isLive() && over('课堂已结束或连接中断'))
+  room.on('disconnected', reason => {
+    if (!isLive()) return
+    if (reason === OPEN_ELSEWHERE) void lose(mine, classId, '已在另一台设备上进入课堂', '返回后，另一台设备会退出课堂。')
+    else void lose(mine, classId, LOST)
+  })
   beat(mine, classId, lesson)
   if (!teaching) return
   lesson.card = await shareStudy(lesson)
@@ -180,7 +256,9 @@ function beat(mine: Run, classId: string, lesson: Lesson) {
   let arrivedAt = Date.now()
   let arrived = false
   let waiting = false
+  let again = false
   async function tell() {
+    again = waiting
     if (!isLive() || waiting) return
     waiting = true
     try {
@@ -189,12 +267,11 @@ function beat(mine: Run, classId: string, lesson: Lesson) {
       arrivedAt = Date.now()
     } catch (error) {
       if (!isLive()) return
-      if (errorStatus(error) === 403 || Date.now() - arrivedAt > GIVE_UP_MS) {
-        close(false)
-        toast('课堂已结束或连接中断')
-      } else if (!arrived) lesson.tip('正在重试连接课堂')
+      if (errorStatus(error) === 403 || Date.now() - arrivedAt > GIVE_UP_MS) void lose(mine, classId, LOST)
+      else if (!arrived) lesson.tip('正在重试连接课堂')
     } finally {
       waiting = false
+      if (again) void tell()
     }
   }
   const beating = setInterval(tell, BEAT_MS)

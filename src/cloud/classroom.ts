@@ -10,8 +10,8 @@ const ask = <T = unknown>(sessionIdentity: SessionIdentity, action: string, fiel
 
 export const startClass = (identity: SessionIdentity, students: string[]) => ask<{ classId: string }>(identity, 'start', { students })
 
-/** The class that the student's teacher is giving. */
-export const findClass = (identity: SessionIdentity) => ask<{ classId?: string | null }>(identity, 'current')
+/** The class in which this person is awaited. A teacher learns for whom it is. */
+export const findClass = (identity: SessionIdentity) => ask<{ classId?: string; students?: string[] }>(identity, 'current')
 
 export interface ClassAccess {
   teaching: boolean

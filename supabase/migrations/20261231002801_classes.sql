@@ -20,10 +20,12 @@ create index class_students_student on public.class_students (student_id);
 alter table public.classes enable row level security;
 alter table public.class_students enable row level security;
 
--- A class whose teacher hasn't been heard of for two minutes was over when that began.
+-- A class whose teacher hasn't been heard of for five minutes was over when that began, or when the last student came. A page that has lost
+-- its line tries to get it back for two, and was heard of up to one before: then its teacher still has time to come back.
 create function private.class_end(p_class public.classes) returns timestamptz
 language sql stable set search_path = '' as $$
-  select case when p_class.ended_at is null and p_class.seen_at < now() - interval '2 minutes' then p_class.seen_at else p_class.ended_at end
+  select case when p_class.ended_at is null and p_class.seen_at < now() - interval '5 minutes'
+    then greatest(p_class.seen_at, (select max(joined_at) from public.class_students where class_id = p_class.id)) else p_class.ended_at end
 $$;
 
 -- The running class, for its teacher and for students who are still the teacher's. Anybody else is refused.
@@ -68,11 +70,16 @@ begin
   return jsonb_build_object('classId', begun, 'past', past);
 end $$;
 
--- The class in which a student is awaited.
-create function public.find_class(p_student uuid) returns uuid
+-- The class in which somebody is awaited: a student, or the teacher whose line was lost, who also learns whom it is for.
+create function public.find_class(p_user uuid) returns jsonb
 language sql stable set search_path = '' as $$
-  select class.id from public.class_students awaited join public.classes class on class.id = awaited.class_id
-  where awaited.student_id = p_student and private.class_end(class) is null and p_student = any (private.students(class.teacher_id))
+  select jsonb_strip_nulls(jsonb_build_object('classId', class.id, 'students', case when class.teacher_id = p_user then (
+    select jsonb_agg(student_id) from public.class_students where class_id = class.id
+  ) end))
+  from public.classes class
+  where class.id in (
+    select id from public.classes where teacher_id = p_user union all select class_id from public.class_students where student_id = p_user
+  ) and private.class_end(class) is null and (class.teacher_id = p_user or p_user = any (private.students(class.teacher_id)))
   order by class.started_at desc limit 1
 $$;
 

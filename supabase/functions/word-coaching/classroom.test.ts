@@ -3,7 +3,8 @@ import { WebSocket } from 'ws'
 import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
 
 interface Answer {
-  classId: string | null
+  classId?: string
+  students?: string[]
   teaching: boolean
   token: string
 }
@@ -51,11 +52,12 @@ test('only the students of a class get in, and only its teacher ends it', async 
   ] as const) {
     await expect(call(who, 'start', { students })).rejects.toThrow('403')
   }
-  expect((await call(lin!, 'current')).classId).toBeNull()
+  expect(await call(lin!, 'current')).toEqual({})
 
   const { classId: past } = await call(teacher, 'start', { students: [lin!.id] })
   const { classId } = await call(teacher, 'start', { students: [lin!.id, zhou!.id] })
-  expect((await call(lin!, 'current')).classId).toBe(classId)
+  expect(await call(lin!, 'current')).toEqual({ classId })
+  expect((await call(teacher, 'current')).students?.sort()).toEqual([lin!.id, zhou!.id].sort())
   for (const outsider of [absent!, stranger, rival]) {
     await expect(call(outsider, 'connect', { classId })).rejects.toThrow('403')
     await expect(call(outsider, 'joined', { classId })).rejects.toThrow('403')
@@ -76,7 +78,8 @@ test('only the students of a class get in, and only its teacher ends it', async 
   await expect(call(lin!, 'end', { classId })).rejects.toThrow('403')
   await call(teacher, 'end', { classId })
   expect(await student.closed).toBe(4000)
-  await expect(enter(learning.token)).rejects.toThrow('4000')
+  // A media service knows no classes: pages that find themselves in such a room ask the backend.
+  expect((await enter(learning.token)).names).toEqual([])
   await expect(call(lin!, 'check', { classId })).rejects.toThrow('403')
 
   expect(await call<Past[]>(teacher, 'history', { offset: 0 })).toMatchObject([
@@ -91,11 +94,25 @@ test('only the students of a class get in, and only its teacher ends it', async 
 test('a class that its teacher’s page has left without a word does not last until the next one', async () => {
   const teacher = await makeAccount('teacher')
   const student = await makeAccount('student', { teacher })
-  const { classId } = await call(teacher, 'start', { students: [student.id] })
-  const seen = '2020-03-02T08:45:00+00:00'
-  await ask('service', `/rest/v1/classes?id=eq.${classId}`, { method: 'PATCH', body: { seen_at: seen } })
-  await call(teacher, 'start', { students: [student.id] })
-  expect((await call<Past[]>(teacher, 'history', { offset: 0 }))[1]!.endedAt).toBe(seen)
+  const silentSince = async (ms: number) => {
+    const { classId } = await call(teacher, 'start', { students: [student.id] })
+    const seen_at = new Date(Date.now() - ms).toISOString()
+    await ask('service', `/rest/v1/classes?id=eq.${classId}`, { method: 'PATCH', body: { seen_at } })
+    return { classId, seen_at }
+  }
+  // Its teacher may be looking for a line.
+  const { classId: running } = await silentSince(200_000)
+  await call(student, 'joined', { classId: running })
+  expect(await call(teacher, 'current')).toEqual({ classId: running, students: [student.id] })
+
+  const { classId, seen_at } = await silentSince(400_000)
+  expect(await call(teacher, 'current')).toEqual({})
+  const lastEnd = async () => Date.parse((await call<Past[]>(teacher, 'history', { offset: 0 }))[0]!.endedAt!)
+  expect(await lastEnd()).toBe(Date.parse(seen_at))
+  // Nobody comes after the end.
+  const joined_at = new Date(Date.parse(seen_at) + 30_000).toISOString()
+  await ask('service', `/rest/v1/class_students?class_id=eq.${classId}`, { method: 'PATCH', body: { joined_at } })
+  expect(await lastEnd()).toBe(Date.parse(joined_at))
 })
 
 test('who is no longer a student of the teacher has to leave the class', async () => {
@@ -108,7 +125,10 @@ test('who is no longer a student of the teacher has to leave the class', async (
   await ask('service', `/rest/v1/teacher_student_assignments?student_id=eq.${former.id}`, { method: 'DELETE' })
   await call(teacher, 'check', { classId })
   expect(await closed).toBe(4000)
-  await expect(enter(token)).rejects.toThrow('4000')
+  // The token still opens the room, until the teacher's page meets who has come.
+  const again = await enter(token)
+  await call(teacher, 'check', { classId })
+  expect(await again.closed).toBe(4000)
   expect(socket.readyState).toBe(socket.OPEN)
   await call(teacher, 'end', { classId })
 })

@@ -7,7 +7,7 @@ import { procedure } from '../_shared/backend.ts'
 
 const ACTIONS: Record<string, (asked: Asked, data: Fields) => Promise<unknown>> = {
   start,
-  current: async ({ env, caller }) => ({ classId: await procedure(env, 'find_class', { p_student: caller.id }) }),
+  current: ({ env, caller }) => procedure(env, 'find_class', { p_user: caller.id }),
   connect,
   joined: (asked, data) => attend(asked, data, true),
   check: (asked, data) => attend(asked, data, false),
