@@ -1,5 +1,5 @@
-import { Readable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
+import { type Answer, answerOf, type Format, faultOf, MODELS, stream, whole } from './ai-interface.ts'
 import type { Database } from './database.ts'
 import { type Call, json, type Reply } from './http.ts'
 
@@ -8,12 +8,6 @@ export const DEMONSTRATION_KEY = 'quillora-demonstration'
 export const DEMONSTRATION_MODEL = 'demonstration'
 
 type Fields = Record<string, unknown>
-type Format = 'chat' | 'messages'
-
-interface Answer {
-  text: string
-  end: 'stop' | 'length' | 'content_filter'
-}
 
 /** What goes wrong on request: by this word with a `#` in the text, or as the model's name. */
 const TROUBLES: Record<string, { status?: number; message?: string }> = {
@@ -27,11 +21,8 @@ const TROUBLES: Record<string, { status?: number; message?: string }> = {
   blind: { status: 400, message: 'This model does not support image input' },
   busy: { status: 429, message: 'Rate limit reached' },
   down: { status: 500, message: 'Internal error' },
-  reasoning: {},
-  thinking: {},
 }
 
-const PIECES = 30
 const PAUSE_MS = 50
 const SLOW_MS = 20_000
 const LABEL = '（演示回答，不是 AI 写的）'
@@ -70,81 +61,32 @@ export function createAiProvider(db: Database) {
     const system = format === 'chat' ? plain(messages.find(({ role }) => role === 'system')?.content) : String(body.system ?? '')
     const text = plain(messages.at(-1)?.content)
     const model = String(body.model)
-    if (model !== DEMONSTRATION_MODEL && !Object.hasOwn(TROUBLES, model)) return refusal(404, `The model ${model} does not exist`)
+    if (!Object.hasOwn(MODELS, model) && !Object.hasOwn(TROUBLES, model)) return refusal(404, `The model ${model} does not exist`)
+    const fault = faultOf(format, call.headers, body)
+    if (fault) return refusal(400, fault)
+    const { refuses } = MODELS[model] ?? {}
+    if (refuses) return json(refuses)
     const trouble = Object.hasOwn(TROUBLES, model) ? model : /#([a-z]+)/.exec(latest(text))?.[1]
     const { status, message = '' } = TROUBLES[trouble ?? ''] ?? {}
     if (status) return refusal(status, message)
-    if (trouble === 'reasoning' && 'max_tokens' in body) return refusal(400, "Use 'max_completion_tokens' instead of 'max_tokens'")
-    if (trouble === 'thinking' && 'temperature' in body) return refusal(400, 'invalid temperature: only 1 is allowed for this model')
     if (trouble === 'slow') await wait(SLOW_MS)
 
-    const answer: Answer = { text: await answerTo(db, system, text), end: 'stop' }
-    if (trouble === 'broken') answer.text = 'Sorry, {this is no JSON'
-    if (trouble === 'thinking') answer.text = `<think>${answer.text}</think>\n\n${answer.text}`
-    if (trouble === 'long') answer.end = 'length'
-    if (trouble === 'filter') answer.end = 'content_filter'
-    const usage = { input: Math.ceil(call.body.length / 4), output: Math.ceil(Buffer.byteLength(answer.text) / 3) }
-    if (body.stream === true) return { status: 200, headers: STREAM, body: stream(format, answer, usage, trouble === 'cut') }
-    if (trouble === 'cut') return { status: 200, headers: { 'Content-Type': 'application/json' }, body: '{"choices":[{"mess' }
-    return json(whole(format, model, answer, usage))
+    const said = trouble === 'broken' ? 'Sorry, {this is no JSON' : await answerTo(db, system, text)
+    const end: Answer['end'] = trouble === 'long' ? 'length' : trouble === 'filter' ? 'content_filter' : 'stop'
+    const answer = answerOf(body, call.body.length, said, end)
+    const cut = trouble === 'cut'
+    if (body.stream === true) {
+      // Only what somebody reads along is written at a pace.
+      const pause = jsonOf(text)?.kind === 'chat_reply' ? PAUSE_MS : 0
+      return { status: 200, headers: STREAM, body: stream(format, model, answer, { pause, cut }) }
+    }
+    if (cut) return { status: 200, headers: { 'Content-Type': 'application/json' }, body: '{"choices":[{"mess' }
+    return json(whole(format, model, answer))
   }
 }
 
 const STREAM = { 'Content-Type': 'text/event-stream', 'Cache-Control': 'no-store' }
 const refusal = (status: number, message: string) => json({ error: { message, type: 'invalid_request_error' } }, status)
-
-interface Usage {
-  input: number
-  output: number
-}
-
-const ENDS = { stop: 'end_turn', length: 'max_tokens', content_filter: 'refusal' }
-
-function whole(format: Format, model: string, { text, end }: Answer, { input, output }: Usage) {
-  if (format === 'messages') {
-    const content = [{ type: 'text', text }]
-    return {
-      type: 'message',
-      role: 'assistant',
-      model,
-      content,
-      stop_reason: ENDS[end],
-      usage: { input_tokens: input, output_tokens: output },
-    }
-  }
-  const choices = [{ index: 0, message: { role: 'assistant', content: text }, finish_reason: end }]
-  return { object: 'chat.completion', model, choices, usage: { prompt_tokens: input, completion_tokens: output } }
-}
-
-function stream(format: Format, { text, end }: Answer, { input, output }: Usage, cut: boolean): ReadableStream<Uint8Array> {
-  const length = Math.max(1, Math.ceil(text.length / PIECES))
-  const pieces = Array.from({ length: Math.ceil(text.length / length) }, (_, i) => text.slice(i * length, (i + 1) * length))
-  async function* events() {
-    if (format === 'messages') yield { type: 'message_start', message: { usage: { input_tokens: input, output_tokens: 1 } } }
-    for (const [i, piece] of pieces.entries()) {
-      if (cut && i === 5) return
-      yield format === 'messages'
-        ? { type: 'content_block_delta', delta: { type: 'text_delta', text: piece } }
-        : { choices: [{ index: 0, delta: { content: piece } }] }
-      await wait(PAUSE_MS)
-    }
-    if (format === 'messages') {
-      yield { type: 'message_delta', delta: { stop_reason: ENDS[end] }, usage: { output_tokens: output } }
-      yield { type: 'message_stop' }
-    } else {
-      yield { choices: [{ index: 0, delta: {}, finish_reason: end }] }
-      yield { choices: [], usage: { prompt_tokens: input, completion_tokens: output } }
-      yield '[DONE]'
-    }
-  }
-  async function* lines() {
-    for await (const event of events()) {
-      const data = typeof event === 'string' ? event : JSON.stringify(event)
-      yield Buffer.from(`${format === 'messages' ? `event: ${record(event).type}\n` : ''}data: ${data}\n\n`)
-    }
-  }
-  return Readable.toWeb(Readable.from(lines())) as ReadableStream<Uint8Array>
-}
 
 // What it says
 
@@ -173,6 +115,8 @@ interface Asked {
 }
 
 const answers: Record<string, (asked: Asked) => object | string | Promise<object | string>> = {
+  connection_test: () => ({ ok: true }),
+  picture_test: () => ({ colour: 'red' }),
   assistant: ({ input }) => nextStep(list(input.messages).map(record)),
   chat_reply({ input, system }) {
     const text = latest(JSON.stringify({ input }))

@@ -135,8 +135,8 @@ export async function saveAiProviderConfig(draft: AiProviderDraft): Promise<AiPr
   })
 }
 
-/** Asks the relay as it is stored for a short answer. */
-export async function testAiProvider(name: string): Promise<{ provider: string; model: string }> {
+/** Asks the relay as it is stored for short answers. `limits` says what it can't do, in words. */
+export async function testAiProvider(name: string): Promise<{ provider: string; model: string; limits: string[] }> {
   const provider = lower(name)
   if (!isRelay(provider)) throw new AppError('请选择有效的 AI 接口')
   return aiGatewayRequest('test', { provider })

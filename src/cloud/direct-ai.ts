@@ -1,10 +1,9 @@
 import {
   type AiFormat,
   type AiMessage,
-  aiAnswerText,
-  aiBody,
-  aiBodyAnew,
   aiHeaders,
+  aiReader,
+  askInItsManner,
   directAiEndpoint,
 } from '../../supabase/functions/_shared/ai-protocol.ts'
 import type { AndroidHost, DesktopHost } from '../core/host.ts'
@@ -102,7 +101,7 @@ async function pageRequest({ url, headers, body }: HostRequest, { signal, timeou
     const data = parsed(await response.text())
     if (!response.ok) {
       const retryAfterMs = pauseLength(response.headers.get('retry-after'))
-      throw new AppError(refusal(data) || `中转请求失败（${response.status}）`, { status: response.status, data, retryAfterMs })
+      throw new AppError(refusalText(data) || `中转请求失败（${response.status}）`, { status: response.status, data, retryAfterMs })
     }
     return { status: response.status, data }
   } catch (error) {
@@ -114,10 +113,11 @@ async function pageRequest({ url, headers, body }: HostRequest, { signal, timeou
 }
 
 /** What a provider says about its refusal: a text, or a record with one. */
-function refusal(data: unknown): string {
-  const { message, error } = (typeof data === 'object' && data !== null ? data : {}) as Record<string, unknown>
-  if (typeof message === 'string' && message) return message
-  return typeof error === 'string' ? error : error ? refusal(error) : ''
+function refusalText(data: unknown): string {
+  const { error, ...said } = (typeof data === 'object' && data !== null ? data : {}) as Record<string, unknown>
+  const text = said.message || said.msg || said.status_msg
+  if (typeof text === 'string' && text) return text
+  return typeof error === 'string' ? error : error ? refusalText(error) : ''
 }
 
 /** Sends one chat to the learner's own provider. */
@@ -135,17 +135,33 @@ export async function directAiProviderRequest(
   const open = /^https:\/\/api\.anthropic\.com\//i.test(url) && { 'anthropic-dangerous-direct-browser-access': 'true' }
   const headers = { ...aiHeaders(apiFormat, apiKey), ...open }
   const patient = { signal, timeoutMs }
-  const send = async (whole: object) => {
-    const request = { url, headers, body: JSON.stringify(whole) }
-    return (await nativeAiRequest(request, patient)) ?? (await pageRequest(request, patient))
+  const send = async (body: object) => {
+    const request = { url, headers, body: JSON.stringify(body) }
+    try {
+      return { ...((await nativeAiRequest(request, patient)) ?? (await pageRequest(request, patient))), refusal: '' }
+    } catch (error) {
+      const { status = 0, data = null } = error instanceof AppError ? error : {}
+      return { status, data, refusal: JSON.stringify(data), error }
+    }
   }
-  const body = aiBody(apiFormat, { model, messages, temperature, maxTokens, minimal })
-  const { status, data } = await send(body).catch(error => {
-    const anew = error instanceof AppError && aiBodyAnew(apiFormat, body, error.status ?? 0, JSON.stringify(error.data) ?? '')
-    if (!anew) throw error
-    return send(anew)
-  })
-  const content = aiAnswerText(apiFormat, data)
+  const { reply } = await askInItsManner(baseUrl, apiFormat, { model, messages, temperature, maxTokens, minimal }, send)
+  if (reply.refusal) throw reply.error
+  const { status, data } = reply
+  const content = answerText(apiFormat, data)
   if (!content) throw new AppError('中转已响应，但没有返回可用文本')
   return { content, model, provider: 'custom', status, raw: data }
+}
+
+/** What a reply says, also when it has come as a stream. */
+function answerText(format: AiFormat, data: unknown): string {
+  const reader = aiReader(format)
+  try {
+    reader.read(typeof data === 'string' ? data : JSON.stringify(data))
+    const { text, refusal } = reader.finish()
+    if (refusal !== undefined) throw new AppError(refusalText(parsed(refusal)))
+    return text
+  } catch (error) {
+    if (error instanceof AppError && error.message) throw error
+    return ''
+  }
 }

@@ -370,8 +370,9 @@ begin
   return jsonb_build_object('state', 'begun');
 end $$;
 
--- Gives the next relay for an operation, with the greatest cost taken from its budget and the overall one. Without a relay, `reason`
--- tells why: none is ready, or no budget has enough left.
+-- Gives the next relay for an operation, with the greatest cost taken from its budget and the overall one. `max_tokens` is what they have
+-- room for: most answers are far shorter than they may be, so a little is worth asking for. Without a relay, `reason` tells why: none is
+-- ready, or no budget has enough left.
 create function public.take_ai_relay(p_user_id uuid, p_id uuid, p_input_tokens bigint, p_output_tokens bigint, p_tried text[] = '{}',
   p_only text = null) returns jsonb
 language plpgsql security definer set search_path = '' as $$
@@ -379,6 +380,8 @@ declare
   this_month constant date := private.ai_month();
   candidate record;
   cost bigint;
+  room bigint;
+  output bigint;
   spent bigint;
   found_any boolean := false;
 begin
@@ -395,14 +398,16 @@ begin
     where r.provider <> all (p_tried) and (p_only is null or r.provider = p_only) order by r.place
   loop
     found_any := true;
-    cost := ceil((p_input_tokens::numeric * candidate.input_price + p_output_tokens::numeric * candidate.output_price) / 1000000);
-    continue when cost > 0 and (candidate.amount + cost > candidate.monthly_limit
-      or spent + cost > (select monthly_limit from public.ai_budgets where scope = 'total'));
+    room := least(candidate.monthly_limit - candidate.amount, (select monthly_limit from public.ai_budgets where scope = 'total') - spent);
+    output := least(p_output_tokens,
+      floor((room::numeric * 1000000 - p_input_tokens::numeric * candidate.input_price) / nullif(candidate.output_price, 0)));
+    cost := ceil((p_input_tokens::numeric * candidate.input_price + output::numeric * candidate.output_price) / 1000000);
+    continue when cost > 0 and cost > room or output < p_output_tokens / 8;
     update public.ai_operations set relay = candidate.provider, reserved_cost = cost, month = this_month
     where user_id = p_user_id and id = p_id;
     perform private.spend_on_ai(candidate.provider, this_month, cost);
     return jsonb_build_object('provider', candidate.provider, 'api_format', candidate.api_format, 'base_url', candidate.base_url, 'model', candidate.model,
-      'api_key', (select decrypted_secret from vault.decrypted_secrets where id = candidate.secret_id));
+      'max_tokens', output, 'api_key', (select decrypted_secret from vault.decrypted_secrets where id = candidate.secret_id));
   end loop;
   return jsonb_build_object('reason', case when found_any then 'budget' else 'none' end);
 end $$;

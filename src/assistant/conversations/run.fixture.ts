@@ -8,7 +8,7 @@ export function beginConversation(instruction: string, changes: Partial<TaskRun>
     {
       ...{ schemaVersion: 1, revision: '', id: crypto.randomUUID(), ownerId: identity.userId, title: '', folderId: '' },
       ...{ status: 'waiting', error: '', question: '', choices: [], chat: [], messages: [], steps: [], outputs: [] },
-      ...{ receipts: [], pendingIds: [], attachments: [], usageOperations: [], quota: null, quotaUpdatedAt: 0 },
+      ...{ receipts: [], pendingIds: [], attachments: [], usageOperations: [], agreedTokens: 0, quota: null, quotaUpdatedAt: 0 },
       ...{ usage: { inputTokens: 0, outputTokens: 0, totalTokens: 0 }, userTurn: 0, editedTurn: false, planCount: 0, nextPlanLimit: 64 },
       ...{ planOperationId: null, replyOperationId: null, directPlan: null, directReply: false, useAppTools: false },
       ...{ requiresAction: false, verificationPending: false, correctionCount: 0, planningCorrections: 0, completionRechecks: 0 },

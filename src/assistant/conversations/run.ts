@@ -20,6 +20,10 @@ export interface ChatMessage {
   /** The model's own formatted reply: one that was asked for, or one in place of a plan that failed. */
   contentReply?: boolean
   fallbackReply?: boolean
+  /** The application's own line about what it has done. Nothing that a model writes has this mark. */
+  receipt?: boolean
+  /** The model's words, where something was to be done, or is said to be, and nothing was. */
+  onlyWords?: boolean
 }
 
 /** What the planner is told of it. Only `role` and `content` leave the device. */
@@ -67,6 +71,8 @@ export interface CallReceipt {
   failedMutationVersion?: number
   /** The message that shows its result. */
   presentationMessageId?: string
+  /** The line that tells what it has done. */
+  lineId?: string
   /** The edited instruction that took it over. */
   reusedInUserTurn?: number
   directCommand?: boolean
@@ -105,6 +111,8 @@ export interface TaskFields {
   steps: TaskStep[]
   outputs: ResultLink[]
   usage: TokenUsage
+  /** What it had used when the user last let it work. */
+  agreedTokens: number
   quota: AssistantQuota | null
   quotaUpdatedAt: number
   /** Rises with every instruction. */

@@ -9,7 +9,7 @@ import { type Choice, isWaiting, type Tool, type ToolContext, type ToolResult } 
 import { failureCode } from './failures.ts'
 import { PREPARATION_TOOLS } from './patterns.ts'
 import { definitions, SHOW_CONVERSATION } from './planner.ts'
-import { addOutputs, correctable, report, trackOutcome } from './results.ts'
+import { addOutputs, authority, correctable, doneText, receiptsOf, report, trackOutcome } from './results.ts'
 
 /**
  * Every call has a receipt, which is kept before the call begins. Its operation id goes to the tool at each attempt: what was done already is
@@ -19,7 +19,6 @@ import { addOutputs, correctable, report, trackOutcome } from './results.ts'
 const MOST_CORRECTIONS = 3
 
 const conflict = (message: string) => new AppError(message, { code: 'ASSISTANT_CALL_CONFLICT' })
-export const receiptsOf = ({ receipts }: Pick<TaskRun, 'receipts'>) => [...new Set(receipts.values())]
 
 // From proposals to receipts
 
@@ -115,6 +114,14 @@ function presented(run: TaskRun, receipt: CallReceipt, { presentation, ...result
   return { ...result, modelResult: { ...result.modelResult, presentationDelivered, ...(visibleMessageId && { visibleMessageId }) } }
 }
 
+/** Tells the user what was done, once. A direct command has words of its own. */
+function tellDone(run: TaskRun, receipt: CallReceipt, tool: Tool | undefined) {
+  const { result, readOnly, directCommand, name, lineId, presentationMessageId } = receipt
+  if (!tool || !authority(result) || readOnly || directCommand || presentationMessageId || PREPARATION_TOOLS.includes(name)) return
+  if (run.chat.some(({ id }) => id === lineId)) return
+  receipt.lineId = say(run, 'assistant', doneText(tool, result!), { receipt: true })?.id
+}
+
 function failureOf({ error, code, message, recoverable }: ToolResult): AppError {
   return new AppError(error?.message || message || '操作失败，请重试', {
     code: error?.code || String(code ?? 'ASSISTANT_TOOL_FAILED'),
@@ -185,11 +192,12 @@ function handedBack(run: TaskRun, receipt: CallReceipt, step: TaskStep, failure:
 export async function execute(run: TaskRun, receipt: CallReceipt): Promise<'waiting' | 'replan' | 'done'> {
   assertRunning(run)
   checkRepeatedReading(run, receipt)
+  const tool = definitions(run).find(({ name }) => name === receipt.name)
   if (receipt.status === 'completed') {
     appendReceipt(run, receipt, receipt.result ?? {})
+    tellDone(run, receipt, tool)
     return 'done'
   }
-  const tool = definitions(run).find(({ name }) => name === receipt.name)
   const step = stepOf(run, receipt, tool)
   run.status = 'running'
   publish(run)
@@ -221,7 +229,7 @@ export async function execute(run: TaskRun, receipt: CallReceipt): Promise<'wait
     run.choices = choicesOf(result)
     run.pendingCalls = []
     say(run, 'assistant', replyText(run.question))
-  }
+  } else tellDone(run, receipt, tool)
   publish(run)
   await (waiting ? checkpointEnd(run) : checkpoint(run))
   assertRunning(run)

@@ -1,6 +1,7 @@
 import { serverCode } from '../../cloud/errors.ts'
 import { failureText } from '../../core/failure.ts'
 import type { CallReceipt, ChatMessage, TaskRun, TaskStatus } from '../conversations/run.ts'
+import { MUCH_USED } from './allowance.ts'
 import { asksForWordErrors } from './patterns.ts'
 
 /** What a failure means for the conversation: may the model's own words take the place of what failed, and how is it said? */
@@ -83,6 +84,7 @@ export function endOf({ replyOperationId, controller }: Ended, failure: unknown,
   const code = failureCode(failure)
   const message = (failure as Failure | null)?.message
   if (controller.signal.aborted || code === 'ASSISTANT_CANCELLED') return { status: 'cancelled', error: '' }
+  if (code === MUCH_USED) return { status: 'paused', error: message ?? '' }
   if (!business && replyOperationId && !replyBlocked(failure)) {
     return { status: 'paused', error: (TOLD.includes(code) && message) || REPLY_UNAVAILABLE }
   }

@@ -3,12 +3,13 @@ import { checkpoint, checkpointEnd } from '../conversations/checkpoints.ts'
 import { assertRunning, type CallReceipt, isCurrent, publish, say, type TaskRun } from '../conversations/run.ts'
 import { replyText } from '../conversations/texts.ts'
 import { tools } from '../tools/tools.ts'
-import { execute, prepareCalls, receiptsOf } from './calls.ts'
+import { assertAgreed } from './allowance.ts'
+import { execute, prepareCalls } from './calls.ts'
 import { endOf, failureCode, isBusiness, repliesInstead } from './failures.ts'
-import { asksForWordErrors, PREPARATION_TOOLS, shouldReplyDirectly } from './patterns.ts'
+import { asksForWordErrors, claimsChange, PREPARATION_TOOLS, shouldReplyDirectly } from './patterns.ts'
 import { type Proposal, planStep } from './planner.ts'
 import { generateChatReply } from './reply.ts'
-import { authority, report, takeQuota } from './results.ts'
+import { authority, evidenceOf, isOnlyWords, receiptsOf, report, takeQuota } from './results.ts'
 
 /**
  * One pass: asks the planner, runs what it proposes, and so on until the instruction is answered, the user has to say something, or
@@ -35,13 +36,6 @@ function hasOpenWrite(run: TaskRun): boolean {
       ),
   )
 }
-
-/** What was really done for this instruction. */
-const evidenceOf = (run: TaskRun) =>
-  receiptsOf(run).filter(
-    ({ userTurn, reusedInUserTurn, status, result }) =>
-      (userTurn === run.userTurn || reusedInUserTurn === run.userTurn) && status === 'completed' && authority(result),
-  )
 
 const summaries = (receipts: readonly CallReceipt[]) => {
   const texts = receipts.map(({ result }) => replyText(result?.summary || result?.message).trim())
@@ -85,7 +79,9 @@ async function answeredByCalls(run: TaskRun): Promise<boolean> {
     return false
   }
   if (!JSON.parse(proposal!.content).completeAfterTools) return false
-  say(run, 'assistant', proposal!.completionMessage ?? summaries(receipts.filter(({ presentationMessageId }) => !presentationMessageId)))
+  const { completionMessage } = proposal!
+  if (completionMessage) say(run, 'assistant', completionMessage, { receipt: true })
+  else say(run, 'assistant', summaries(receipts.filter(({ presentationMessageId, lineId }) => !presentationMessageId && !lineId)))
   await end(run, 'completed')
   return true
 }
@@ -135,7 +131,8 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   }
 
   const evidence = evidenceOf(run)
-  const unproven = run.requiresAction && (!evidence.length || !isProven(proposal, evidence))
+  const onlyWords = isOnlyWords(run, message)
+  const unproven = run.requiresAction ? !evidence.length || !isProven(proposal, evidence) : onlyWords && claimsChange(message)
   if (done && (run.verificationPending || unproven || hasOpenWrite(run))) {
     if (run.completionRechecks >= MOST_RECHECKS) {
       throw failed('操作尚未核验完成，可继续检查执行结果', 'ASSISTANT_UNVERIFIED_COMPLETION')
@@ -159,7 +156,13 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
     answer = done ? summaries(evidence) : ''
     if (!answer) throw failed('没有收到具体答复，请重试', 'ASSISTANT_ANSWER_MISSING')
   }
-  say(run, 'assistant', answer, contentReply ? { contentReply } : {})
+  // The application has said it already.
+  const told = run.chat.some(({ receipt, content }) => receipt && content === answer)
+  if (!told)
+    say(run, 'assistant', answer, {
+      ...(contentReply && { contentReply }),
+      ...(onlyWords && (done || claimsChange(answer)) && { onlyWords }),
+    })
   await end(run, done ? 'completed' : 'waiting', done ? '' : message || '请补充必要信息')
   return true
 }
@@ -204,6 +207,7 @@ async function work(run: TaskRun, wrongWords: boolean): Promise<void> {
     if (await runCalls(run)) return
     if (await answeredByCalls(run)) return
     if (run.planCount >= run.nextPlanLimit) throw failed('任务步骤较多，点击继续后接着处理', 'ASSISTANT_STEP_LIMIT')
+    assertAgreed(run)
     if (await plan(run, wrongWords)) return
   }
 }

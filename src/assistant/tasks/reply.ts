@@ -17,7 +17,7 @@ import { isRecord } from '../tools/schema.ts'
 import type { Attachment } from '../tools/tool.ts'
 import { failureCode, REPLY_UNAVAILABLE } from './failures.ts'
 import { IGNORE_MATERIALS, MATERIAL_REFERENCE, PREPARATION_TOOLS } from './patterns.ts'
-import { addFailedUsage, addUsage, report } from './results.ts'
+import { addFailedUsage, addUsage, isOnlyWords, report } from './results.ts'
 
 /** Answers in the model's own words, without any tool. */
 
@@ -87,7 +87,10 @@ const asMaterial = (attachment: Attachment): Material =>
 function conversationOf({ chat, receipts }: TaskRun, last: ChatMessage) {
   const shown = new Set([...receipts.values()].map(({ presentationMessageId }) => presentationMessageId))
   const said = chat.slice(0, chat.indexOf(last) + 1).filter(({ id }) => !shown.has(id))
-  return said.slice(-12).map(({ role, content }, i, { length }) => ({ role, content: i < length - 2 ? content.slice(0, 3000) : content }))
+  return said.slice(-12).map(({ role, content, receipt }, i, { length }) => ({
+    role,
+    content: (receipt ? '（应用的记录）' : '') + (i < length - 2 ? content.slice(0, 3000) : content),
+  }))
 }
 
 const sizeOf = (input: object) => new TextEncoder().encode(JSON.stringify(input)).length
@@ -199,7 +202,8 @@ export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> 
     report(run, { id: open.id, name: open.name, operationId: open.operationId, result: { ok: false, status: 'unconfirmed', message } })
   }
   run.messages.push({ role: 'assistant', content: JSON.stringify({ message: text, toolCalls: [], done: true }) })
-  say(run, 'assistant', text, directReply ? { contentReply: true } : { fallbackReply: true })
+  const onlyWords = isOnlyWords(run, text) && { onlyWords: true }
+  say(run, 'assistant', text, { ...(directReply ? { contentReply: true } : { fallbackReply: true }), ...onlyWords })
   Object.assign(run, {
     ...{ pendingCalls: [], replyOperationId: null, planOperationId: null, directReply: false, planningCorrections: 0 },
     ...{ status: 'completed', replyPreview: '', liveStatus: '', question: '' },

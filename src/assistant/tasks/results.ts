@@ -2,9 +2,11 @@ import type { AssistantQuota } from '../../cloud/ai.ts'
 import type { AppError } from '../../cloud/errors.ts'
 import { isUuid } from '../../engine/uuid.ts'
 import type { CallReceipt, TaskRun } from '../conversations/run.ts'
+import { replyText } from '../conversations/texts.ts'
 import { isRecord, safeData } from '../tools/schema.ts'
-import type { ResultLink, ToolResult } from '../tools/tool.ts'
+import type { ResultLink, Tool, ToolResult } from '../tools/tool.ts'
 import { failureCode, replyBlocked } from './failures.ts'
+import { asksForChange, claimsChange } from './patterns.ts'
 
 /** What the result of a call proves, and what of it the conversation keeps. */
 
@@ -16,6 +18,38 @@ export function authority(result: ToolResult | undefined): boolean {
   if (result.verified === true || result.goalCompleted === true) return true
   if (result.submitted === true && result.completed !== true) return false
   return PROOFS.some(name => result[name] === true) || (Array.isArray(result.assignments) && result.assignments.length > 0)
+}
+
+export const receiptsOf = ({ receipts }: Pick<TaskRun, 'receipts'>) => [...new Set(receipts.values())]
+
+/** What was really done for this instruction. */
+export const evidenceOf = (run: Pick<TaskRun, 'receipts' | 'userTurn'>) =>
+  receiptsOf(run).filter(
+    ({ userTurn, reusedInUserTurn, status, result }) =>
+      (userTurn === run.userTurn || reusedInUserTurn === run.userTurn) && status === 'completed' && authority(result),
+  )
+
+/**
+ * Is a text of the model no more than words, though something was to be done, or is said to be? What was done for an earlier instruction
+ * may be spoken of.
+ */
+export function isOnlyWords(run: Pick<TaskRun, 'receipts' | 'userTurn' | 'chat'>, text: string): boolean {
+  if (evidenceOf(run).length) return false
+  const asked = run.chat.findLast(({ role }) => role === 'user')
+  return asksForChange(asked?.content ?? '') || (claimsChange(text) && !receiptsOf(run).some(({ lineId }) => lineId))
+}
+
+const VERBS = {
+  ...{ deleted: '已删除', assigned: '已布置', exported: '已导出', archived: '已归档', cancelled: '已取消', saved: '已保存' },
+}
+
+/** What a call has done, in the application's own words. */
+export function doneText({ title }: Pick<Tool, 'title'>, result: ToolResult): string {
+  const said = replyText(result.summary).trim()
+  if (said) return said
+  const verb = Object.entries(VERBS).find(([name]) => result[name] === true)?.[1] ?? '已完成'
+  const name = String(titleOf(result) ?? '').trim()
+  return `${verb}：${title}${name && !isUuid(name) ? `“${name}”` : ''}`
 }
 
 const CORRECTABLE = `INVALID_TOOL_ARGUMENTS INVALID_INPUT INVALID_ARGUMENT INVALID_ARGUMENTS INVALID_PARAMETER INVALID_DOCUMENT

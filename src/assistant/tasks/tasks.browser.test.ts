@@ -77,12 +77,45 @@ it('does what is asked, and says so only with a result that proves it', async ()
   expect(claimed).toMatchObject({ status: 'error', error: '操作尚未核验完成，可继续检查执行结果' })
 })
 
-it('believes no "done" after a write that failed or waits, even if the planner says that nothing was to be done', async () => {
-  const plan = (...steps: object[]) => {
-    for (const step of steps)
-      vi.mocked(ai.assistantStep).mockResolvedValueOnce({ message: '', toolCalls: [], ...step } as ai.AssistantStepAnswer)
+/** What the planner answers next. */
+const plan = (...steps: object[]) => {
+  for (const step of steps)
+    vi.mocked(ai.assistantStep).mockResolvedValueOnce({ message: '', toolCalls: [], ...step } as ai.AssistantStepAnswer)
+}
+const call = (name: string, args = {}) => ({ toolCalls: [{ id: '1', name, arguments: args }], done: false })
+
+it('shows what was done in lines of its own, and words without them as such', async () => {
+  const { messages } = (await submit(CREATE))!
+  expect(messages.filter(({ receipt }) => receipt)).toMatchObject([{ content: expect.stringContaining('“旅行”') }])
+
+  const claim = { message: '已为你保存并创建词书', done: true }
+  plan(claim, claim, claim)
+  const claimed = await submit('把我的收藏做成词书', { newTask: true })
+  expect(claimed?.messages).toMatchObject([{}, { fallbackReply: true, onlyWords: true }])
+  expect(claimed?.messages[1].content).not.toContain(claim.message)
+  // A question about something is no such claim.
+  plan({ message: '要叫什么名字？' })
+  expect((await submit('把我的收藏做成词书', { newTask: true }))?.messages[1].onlyWords).toBeUndefined()
+})
+
+it('asks before one instruction uses up the day, and nothing is paid until the user has answered', async () => {
+  const read = {
+    ...call('list_notes'),
+    usage: { total_tokens: 60_000 },
+    quota: { remaining_points: 800_000, configured: true, enabled: true },
   }
-  const call = (name: string, args = {}) => ({ toolCalls: [{ id: '1', name, arguments: args }], done: false })
+  plan(read, read)
+  const asked = await submit('查看我的笔记')
+  expect(asked).toMatchObject({ status: 'paused', error: '这条指令又用了 120,000 点，今天还剩 800,000 点。要接着做吗？' })
+  expect(ai.assistantStep).toHaveBeenCalledTimes(2)
+  assistantOf(ann)
+  expect(await ready()).toMatchObject({ status: 'paused', error: asked?.error })
+  plan({ message: '没有笔记', done: true })
+  expect(await resume()).toMatchObject({ status: 'completed', error: '' })
+  expect(ai.assistantStep).toHaveBeenCalledTimes(3)
+})
+
+it('believes no "done" after a write that failed or waits, even if the planner says that nothing was to be done', async () => {
   const said = { message: '已经好了', done: true }
   const unproven = { status: 'error', error: '操作尚未核验完成，可继续检查执行结果' }
   const create = call('manage_favorite_wordbook', { action: 'create', name: '旅行' })

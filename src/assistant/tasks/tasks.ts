@@ -18,10 +18,11 @@ import {
 } from '../conversations/run.ts'
 import { conversationTitle, replyText } from '../conversations/texts.ts'
 import type { Attachment } from '../tools/tool.ts'
-import { appendReceipt, receiptsOf } from './calls.ts'
+import { appendReceipt } from './calls.ts'
 import { loop, MOST_STEPS } from './loop.ts'
 import { AGREEMENT } from './patterns.ts'
 import { addUserMessage } from './reply.ts'
+import { receiptsOf } from './results.ts'
 
 /** What the user can do with the assistant: give an instruction, go on, stop. */
 
@@ -77,7 +78,10 @@ async function work(run: TaskRun, begin: () => boolean): Promise<Snapshot | null
   try {
     if (!isCurrent(run)) throw cancelledError()
     if (!begin()) return current()
-    Object.assign(run, { controller: new AbortController(), status: 'planning', error: '', question: '', choices: [], recovered: false })
+    Object.assign(run, {
+      ...{ controller: new AbortController(), status: 'planning', error: '', question: '', choices: [], recovered: false },
+      agreedTokens: run.usage.totalTokens,
+    })
     run.running = Promise.resolve().then(() => loop(run))
     publish(run)
     await run.running
@@ -127,7 +131,8 @@ function newRun(instruction: string, attachments: Attachment[], folderId: string
     ...{ id: crypto.randomUUID(), ownerId: identity.userId, identity, title: conversationTitle(instruction), folderId },
     ...{ status: 'planning', error: '', question: '', choices: [], liveStatus: '', replyPreview: '', recovered: false },
     ...{ chat: [], messages: [], steps: [], outputs: [], attachments, receipts: new Map(), pendingCalls: [] },
-    ...{ usage: { inputTokens: 0, outputTokens: 0, totalTokens: 0 }, usageOperations: new Set(), quota: null, quotaUpdatedAt: 0 },
+    ...{ usage: { inputTokens: 0, outputTokens: 0, totalTokens: 0 }, usageOperations: new Set() },
+    ...{ agreedTokens: 0, quota: null, quotaUpdatedAt: 0 },
     ...{ userTurn: 0, editedTurn: false, planCount: 0, nextPlanLimit: MOST_STEPS },
     ...{ planOperationId: null, replyOperationId: null, directPlan: null, directReply: false, useAppTools: false },
     ...{ requiresAction: false, verificationPending: false, correctionCount: 0, planningCorrections: 0, completionRechecks: 0 },

@@ -1,6 +1,7 @@
 import { assistantGenerate, type GenerationAnswer, type GenerationInput } from '../../cloud/ai.ts'
 import { AppError } from '../../cloud/errors.ts'
-import { recordUsage } from '../conversations/run.ts'
+import { liveRun, recordUsage } from '../conversations/run.ts'
+import { assertAgreed } from '../tasks/allowance.ts'
 import { stableId } from '../tools/records.ts'
 import { run, type ToolContext } from '../tools/tool.ts'
 
@@ -8,13 +9,16 @@ import { run, type ToolContext } from '../tools/tool.ts'
 export async function generate(context: ToolContext, { operationId, ...request }: Omit<GenerationInput, 'onDelta'>): Promise<unknown> {
   const id = await stableId(operationId ?? context.operationId, 'assistant-content-v1')
   const { identity: sessionIdentity, signal, taskId } = context
-  const ask = () =>
-    assistantGenerate({ ...request, operationId: id }, { sessionIdentity, signal }).catch(error => {
+  const ask = () => {
+    const task = liveRun(taskId)
+    if (task) assertAgreed(task)
+    return assistantGenerate({ ...request, operationId: id }, { sessionIdentity, signal }).catch(error => {
       // An answer that is of no use has cost something as well, each time.
       const { usage, quota } = (error?.data ?? {}) as Partial<GenerationAnswer>
       if (usage) recordUsage(usage, quota, { taskId, operationId: crypto.randomUUID() })
       throw error
     })
+  }
   const { value, usage, quota } = await run(context, ask)
   recordUsage(usage, quota, { taskId, operationId: id })
   if (value === undefined || value === null || value === '')

@@ -298,12 +298,14 @@ async function writeNext(context: ToolContext, generation: Generation, args: Gen
     const code = codeOf(error)
     if (parts.length > before || !code) throw error
     const { attempt, most, quantity } = pending
-    // Too long an answer is asked for in smaller portions, at once.
+    // Too long an answer is asked for in smaller portions, at once; one that never came, when the user goes on.
     const tooLong = code === 'ASSISTANT_OUTPUT_INCOMPLETE' && quantity > FEWEST
+    const late = code === 'PROVIDER_TIMEOUT'
     // The application was updated since the request was sent.
     const outdated = code === 'OPERATION_CONFLICT'
-    if (!tooLong && !outdated && !UNUSABLE.includes(code)) throw error
-    generation.pending = { attempt: attempt + 1, most: tooLong ? Math.ceil(quantity / 2) : most, quantity }
+    if (!tooLong && !late && !outdated && !UNUSABLE.includes(code)) throw error
+    const smaller = Math.max(FEWEST, Math.ceil(quantity / 2))
+    generation.pending = { attempt: attempt + 1, most: tooLong || late ? smaller : most, quantity }
     await save(context, generation)
     if (tooLong || outdated) return true
     throw error

@@ -3,6 +3,7 @@ import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
 import { doors } from '../../app/rooms.ts'
 import type * as ai from '../../cloud/ai.ts'
 import { assistantGenerate } from '../../cloud/ai.ts'
+import { AppError } from '../../cloud/errors.ts'
 import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
@@ -100,6 +101,20 @@ it('goes on with a generated book where it stopped, and pays for no batch twice'
   expect(await done(saveWordbook, { draftId: draft.draftId })).toMatchObject({ saved: true, verified: true, itemCount: 25 })
   expect(await booksOf(me)).toMatchObject([{ title: '生活常用词' }])
   expect(asked).toBe(4)
+})
+
+it('asks for less after an answer that was too long, or never came', async () => {
+  const failures = ['ASSISTANT_OUTPUT_INCOMPLETE', 'PROVIDER_TIMEOUT']
+  const quantities: unknown[] = []
+  vi.mocked(assistantGenerate).mockImplementation((...request) => {
+    quantities.push((request[0].input as { quantity: number }).quantity)
+    const code = failures.shift()
+    return code ? Promise.reject(new AppError('', { code })) : reallyGenerate(...request)
+  })
+  const args = { title: '常用词', instructions: '日常生活', quantity: 10 }
+  expect(await generateWordbookTool.execute(args, newCall())).toMatchObject({ error: { code: 'PROVIDER_TIMEOUT' } })
+  expect(await done(generateWordbookTool, args)).toMatchObject({ itemCount: 10 })
+  expect(quantities).toEqual([10, 5, 3, 3, 3, 1])
 })
 
 it('takes the words of a material from it alone, and asks anew only for what was of no use', async () => {

@@ -76,18 +76,27 @@ function addRelay() {
   ;(form.elements.namedItem('displayName') as HTMLInputElement).focus({ preventScroll: true })
 }
 
-/** Asks a relay, as it is stored, for a word. */
+/** Asks a relay, as it is stored, for what the application will ask it. */
 async function testRelay(button: HTMLElement) {
   if (!isAdmin()) return toast('仅管理员可以测试后台 AI 接口')
   const wanted = button.dataset.provider!
+  // What a notice says is gone before it can be acted on.
+  const note = button.closest('form')!.querySelector<HTMLElement>('.limits')!
+  const keep = (text: string) => {
+    note.textContent = text
+    note.hidden = !text
+  }
+  keep('')
   const release = busyButton(button, '测试中...')
   try {
-    const { provider, model } = await testAiProvider(wanted)
+    const { provider, model, limits } = await testAiProvider(wanted)
     toast(`${aiProviderLabel(provider)} ${model} 连接正常`)
+    keep(limits.join('；'))
   } catch (error) {
     // A gateway may name the relay by its number; here it has its name.
-    const reason = failureText(error, '').replace(/^\s*中转\s*\d+\s*/, '')
-    toast(`${aiProviderLabel(wanted)}：${reason || '连接失败'}`)
+    const reason = failureText(error, '').replace(/^\s*中转\s*\d+\s*/, '') || '连接失败'
+    toast(`${aiProviderLabel(wanted)}：${reason}`)
+    keep(reason)
   } finally {
     release()
   }

@@ -1,8 +1,8 @@
 /** The two interfaces that providers of AI models speak. The page talks to a learner's own provider, the gateway to the relays. */
 export type AiFormat = 'openai_chat_completions' | 'anthropic_messages'
 
-/** A picture is a data address. */
-export type AiPart = { type: 'text'; text: string } | { type: 'image'; url: string }
+/** A picture is a data address. `again`: later requests begin with the same up to here. */
+export type AiPart = { type: 'text'; text: string; again?: boolean } | { type: 'image'; url: string }
 
 export interface AiMessage {
   role: string
@@ -17,6 +17,21 @@ export interface AiRequest {
   stream?: boolean
   /** Only what every provider takes: for a test of the connection. */
   minimal?: boolean
+}
+
+/** What a model takes otherwise than most, as its refusals tell. */
+export interface AiManner {
+  /** It has its own temperature. */
+  temperature?: false
+  /** It answers in one of the two ways only. */
+  stream?: boolean
+  /** Its name for the greatest length. */
+  length?: 'max_completion_tokens'
+  /** It writes no more than that. */
+  most?: number
+  /** It doesn't know the wish for a stream's count of tokens, or the marks of a beginning that comes again. */
+  counts?: false
+  marks?: false
 }
 
 type Fields = Record<string, unknown>
@@ -48,34 +63,110 @@ export const aiHeaders = (format: AiFormat, key: string): Record<string, string>
 const plain = (content: AiMessage['content']) =>
   typeof content === 'string' ? content : content.map(part => (part.type === 'text' ? part.text : '')).join('')
 
+/** Many services read a text only as such, not in parts. */
 function openAiContent(content: AiMessage['content']) {
-  if (typeof content === 'string') return content
-  return content.map(part => (part.type === 'text' ? part : { type: 'image_url', image_url: { url: part.url } }))
+  if (typeof content === 'string' || content.every(({ type }) => type === 'text')) return plain(content)
+  return content.map(part =>
+    part.type === 'text' ? { type: 'text', text: part.text } : { type: 'image_url', image_url: { url: part.url } },
+  )
 }
 
-function anthropicContent(content: AiMessage['content']) {
+function anthropicContent(content: AiMessage['content'], marks: boolean) {
   if (typeof content === 'string') return content
   return content.map(part => {
-    if (part.type === 'text') return part
+    if (part.type === 'text') {
+      return { type: 'text', text: part.text, ...(part.again && marks && { cache_control: { type: 'ephemeral' } }) }
+    }
     const [, media_type = 'image/jpeg', data = ''] = /^data:([^;,]+);base64,(.*)$/s.exec(part.url) ?? []
     return { type: 'image', source: { type: 'base64', media_type, data } }
   })
 }
 
-export function aiBody(format: AiFormat, { model, messages, temperature = 0.7, maxTokens = 6000, stream = false, minimal }: AiRequest) {
+export function aiBody(format: AiFormat, request: AiRequest, manner: AiManner = {}): Fields {
+  const { model, messages, temperature = 0.7, maxTokens = 6000, minimal } = request
   const said = messages.flatMap(({ role, content }) =>
     content.length ? [{ role: role === 'system' || role === 'assistant' ? role : 'user', content }] : [],
   )
-  const limits = { temperature, max_tokens: maxTokens, stream }
+  const stream = manner.stream ?? request.stream ?? false
+  const limits = {
+    ...(manner.temperature !== false && { temperature }),
+    [manner.length ?? 'max_tokens']: Math.min(maxTokens, manner.most ?? maxTokens),
+  }
   if (format === 'openai_chat_completions') {
     const all = said.map(({ role, content }) => ({ role, content: openAiContent(content) }))
-    // Without this the last event of a stream has no count of tokens.
-    return { model, messages: all, ...(!minimal && limits), ...(stream && { stream_options: { include_usage: true } }) }
+    return {
+      ...{ model, messages: all, ...(!minimal && limits), ...((!minimal || stream) && { stream }) },
+      // Without this the last event of a stream has no count of tokens.
+      ...(stream && manner.counts !== false && { stream_options: { include_usage: true } }),
+    }
   }
   const system = said.flatMap(({ role, content }) => (role === 'system' ? [plain(content)] : [])).join('\n\n')
-  const rest = said.flatMap(({ role, content }) => (role === 'system' ? [] : [{ role, content: anthropicContent(content) }]))
-  return { model, ...(system && { system }), messages: rest, ...limits }
+  const rest = said.flatMap(({ role, content }) =>
+    role === 'system' ? [] : [{ role, content: anthropicContent(content, manner.marks !== false) }],
+  )
+  return { model, ...(system && { system }), messages: rest, ...limits, stream }
 }
+
+// What a model takes
+
+/** Shorter answers are of no use. */
+const SHORTEST = 256
+
+/** The greatest length that a refusal speaks of, or half of what was asked for. */
+function lengthIn(refusal: string, asked: number) {
+  const told = Array.from(refusal.replace(/(\d),(?=\d{3}\b)/g, '$1').matchAll(/\d+/g), Number)
+  return Math.max(...told.filter(length => length >= SHORTEST && length < asked), 0) || Math.floor(asked / 2)
+}
+
+/** How to ask the same again after a refusal. Null: it was refused for something else. */
+function mannerAfter(format: AiFormat, body: Fields, manner: AiManner, { status, refusal }: AiReply): AiManner | null {
+  if (status !== 400 && status !== 422) return null
+  const asked = Number(body[manner.length ?? 'max_tokens'])
+  if (format === 'openai_chat_completions' && 'max_tokens' in body && /max_completion_tokens/.test(refusal)) {
+    return { ...manner, length: 'max_completion_tokens' }
+  }
+  if (/max_\w*tokens|(completion|output) tokens/i.test(refusal) && asked >= 2 * SHORTEST)
+    return { ...manner, most: lengthIn(refusal, asked) }
+  if ('temperature' in body && /temperature/i.test(refusal)) return { ...manner, temperature: false }
+  if ('stream_options' in body && /stream_options|include_usage/.test(refusal)) return { ...manner, counts: false }
+  if (manner.marks !== false && /cache_control/.test(refusal)) return { ...manner, marks: false }
+  if (manner.stream === undefined && /stream/i.test(refusal)) return { ...manner, stream: !body.stream }
+  return null
+}
+
+/** What came back: `refusal` is empty when the request was taken. */
+export interface AiReply {
+  status: number
+  refusal: string
+}
+
+/** What each model has told. Short answers may have been a matter of one long question. */
+const manners = new Map<string, AiManner>()
+const MANY = 100
+const SHORT = 2000
+
+/** Sends a request in the way in which the model takes it. A refusal costs nothing, and what it says is known the next time. */
+export async function askInItsManner<Reply extends AiReply>(
+  address: string,
+  format: AiFormat,
+  request: AiRequest,
+  send: (body: Fields) => Promise<Reply>,
+): Promise<{ reply: Reply; manner: AiManner }> {
+  const name = `${address} ${request.model}`
+  for (let manner = manners.get(name) ?? {}; ; ) {
+    const body = aiBody(format, request, manner)
+    const reply = await send(body)
+    const other = reply.refusal ? mannerAfter(format, body, manner, reply) : null
+    if (other) manner = other
+    else {
+      if (manners.size >= MANY) manners.clear()
+      if (!reply.refusal && (manner.most ?? SHORT) >= SHORT) manners.set(name, manner)
+      return { reply, manner }
+    }
+  }
+}
+
+// Answers
 
 const THOUGHT = '<think>'
 const THOUGHT_END = '</think>'
@@ -93,20 +184,6 @@ function withoutThought(piece: string, progress: Pick<AiProgress, 'held'>): stri
   return end < 0 ? '' : held.slice(end + THOUGHT_END.length).trimStart()
 }
 
-/** What a whole answer says. */
-export const aiAnswerText = (format: AiFormat, answer: unknown) => withoutThought(answerText(format, answer), {}).trim()
-
-function answerText(format: AiFormat, answer: unknown): string {
-  if (format === 'anthropic_messages') {
-    const { content } = fields(answer)
-    const blocks = Array.isArray(content) ? content.map(fields) : []
-    return blocks.map(block => (block.type === 'text' ? text(block.text) : '')).join('')
-  }
-  const { choices } = fields(answer)
-  const { content } = fields(fields(Array.isArray(choices) ? choices[0] : null).message)
-  return Array.isArray(content) ? content.map(part => text(fields(part).text)).join('') : text(content)
-}
-
 /** What an answer took. */
 export interface AiTokens {
   input: number
@@ -120,7 +197,11 @@ export interface AiProgress {
   text: string
   /** What came before the text: a thought, or the beginning of one. */
   held?: string
+  /** The size of all that was written, thoughts as well. */
+  size: number
   tokens: AiTokens | null
+  /** Some refuse in an answer that has begun. */
+  refusal?: string
   /** Why it ended: in the usual way, at the greatest length, or because the provider doesn't answer that. Null: it hasn't. */
   end: 'stop' | 'length' | 'filter' | null
 }
@@ -147,37 +228,84 @@ const ENDS: Record<string, AiProgress['end']> = {
 }
 const endOf = (reason: unknown) => (typeof reason === 'string' && reason ? (ENDS[reason] ?? 'stop') : null)
 
-/** Reads a whole answer. */
-export function aiAnswer(format: AiFormat, answer: unknown): AiProgress {
-  const { usage, choices, stop_reason } = fields(answer)
-  const choice = fields(Array.isArray(choices) ? choices[0] : null)
+const bytes = (value: string) => new TextEncoder().encode(value).length
+const joined = (parts: unknown) => (Array.isArray(parts) ? parts.map(part => text(fields(part).text)).join('') : text(parts))
+
+/** What a record of an answer brings: the only one, or an event of a stream. Events that we don't know bring nothing. */
+function broughtBy(format: AiFormat, record: Fields) {
+  if (format === 'openai_chat_completions') {
+    const choice = fields(Array.isArray(record.choices) ? record.choices[0] : null)
+    const { content, reasoning_content, reasoning } = fields(choice.delta ?? choice.message)
+    const thought = text(reasoning_content) + text(reasoning)
+    return { piece: joined(content), thought, reason: choice.finish_reason, usage: record.usage }
+  }
+  const { type = 'message', delta, message, content, usage, stop_reason } = record
+  const written = fields(delta)
   return {
-    text: aiAnswerText(format, answer),
-    tokens: usage ? tokensOf(format, fields(usage), null) : null,
-    end: endOf(format === 'anthropic_messages' ? stop_reason : choice.finish_reason) ?? 'stop',
+    piece: type === 'content_block_delta' ? text(written.text) : type === 'message' ? joined(content) : '',
+    ...{ thought: text(written.thinking), reason: written.stop_reason ?? stop_reason, usage: usage ?? fields(message).usage },
   }
 }
 
-/** Takes an event of a streamed answer into account and returns the piece of text that it brought. */
-export function aiStreamPiece(format: AiFormat, event: unknown, progress: AiProgress): string {
-  const { type, delta, message, choices, usage } = fields(event)
-  const choice = fields(Array.isArray(choices) ? choices[0] : null)
-  const told = usage ?? fields(message).usage
-  if (told) progress.tokens = tokensOf(format, fields(told), progress.tokens)
-  const piece = format === 'anthropic_messages' ? (type === 'content_block_delta' ? fields(delta).text : '') : fields(choice.delta).content
-  progress.end = endOf(format === 'anthropic_messages' ? fields(delta).stop_reason : choice.finish_reason) ?? progress.end
-  const said = progress.text ? text(piece) : withoutThought(text(piece), progress)
+/** Takes a record into account and returns the text that it has added. */
+function take(format: AiFormat, record: Fields, progress: AiProgress): string {
+  const refusal = record.error || (fields(record.base_resp).status_code && record.base_resp)
+  if (refusal) progress.refusal = JSON.stringify(refusal)
+  const { piece, thought, reason, usage } = broughtBy(format, record)
+  if (usage) progress.tokens = tokensOf(format, fields(usage), progress.tokens)
+  progress.end = endOf(reason) ?? progress.end
+  progress.size += bytes(thought + piece)
+  const said = progress.text ? piece : withoutThought(piece, progress)
   progress.text += said
   return said
 }
 
+const isAnswer = ({ choices, content }: Fields) => Array.isArray(choices) || Array.isArray(content)
+
 /**
- * The same request as a refusal wants it: models that reason take no temperature and have another name for the greatest length, others
- * write less than we allow. Null: it was refused for something else.
+ * Reads an answer while it comes, in whatever form: as one record, or as a stream of events. What can't be read is a `SyntaxError`.
  */
-export function aiBodyAnew(format: AiFormat, body: Fields, status: number, refusal: string): Fields | null {
-  if (status !== 400 || !/temperature|max_(completion_)?tokens/.test(refusal)) return null
-  const { temperature: _, max_tokens, ...rest } = body
-  if (format === 'anthropic_messages' || !refusal.includes('max_')) return { ...rest, max_tokens }
-  return refusal.includes('max_completion_tokens') ? { ...rest, max_completion_tokens: max_tokens } : rest
+export function aiReader(format: AiFormat) {
+  const progress: AiProgress = { text: '', size: 0, tokens: null, end: null }
+  let pending = ''
+  let streamed = false
+  let done = false
+
+  function line(text: string): string {
+    const data = /^data:\s*(.*)$/s.exec(text)?.[1]
+    if (!data || done || progress.refusal !== undefined) return ''
+    const event = data === '[DONE]' ? {} : fields(JSON.parse(data))
+    done = data === '[DONE]' || event.type === 'message_stop'
+    return take(format, event, progress)
+  }
+
+  return {
+    progress,
+    /** Nothing more will come that matters. */
+    isDone: () => done || progress.refusal !== undefined,
+    /** Returns the text that the piece has brought. */
+    read(piece: string): string {
+      pending += piece
+      streamed ||= /^\s*(data|event|id|retry)?:/.test(pending)
+      if (!streamed) return ''
+      const lines = pending.split(/\r?\n/)
+      pending = lines.pop()!
+      return lines.map(line).join('')
+    },
+    /** How it has ended, after its last piece. `end` is null when it has broken off. */
+    finish(): AiProgress {
+      if (streamed) line(pending)
+      else {
+        const answer = fields(JSON.parse(pending))
+        if (isAnswer(answer)) take(format, answer, progress)
+        else progress.refusal = pending
+        done = true
+      }
+      if (done) progress.end ??= 'stop'
+      // Where the service has begun the thought, only its end is in the answer.
+      const end = progress.text.indexOf(THOUGHT_END)
+      progress.text = (end < 0 ? progress.text : progress.text.slice(end + THOUGHT_END.length)).trim()
+      return progress
+    },
+  }
 }

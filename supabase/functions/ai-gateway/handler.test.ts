@@ -2,69 +2,26 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { DEMONSTRATION_KEY } from '../../../server/ai-provider.ts'
-import { type RunningServer, startServer } from '../../../server/server.ts'
+import { chat, eventsOf, type GatewayAnswer, startGateway } from './gateway.fixture.ts'
 
-// A system of its own: relays and budgets are everybody's.
-let server: RunningServer
+let gateway: Awaited<ReturnType<typeof startGateway>>
+let server: (typeof gateway)['server']
 let admin: string
 let student: string
 const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
 
-interface Answer {
-  status: number
-  headers: Headers
-  body: Record<string, never>
-}
-
-async function post(token: string | null, path: string, body: object): Promise<Answer> {
-  const headers = { apikey: server.publishableKey, 'Content-Type': 'application/json', ...(token && { Authorization: `Bearer ${token}` }) }
-  const answer = await fetch(server.url + path, { method: 'POST', headers, body: JSON.stringify(body) })
-  const text = await answer.text()
-  const lines = answer.headers.get('content-type')?.includes('ndjson')
-  return { status: answer.status, headers: answer.headers, body: lines ? text : text ? JSON.parse(text) : null }
-}
-const ask = (body: object, token = student) => post(token, '/functions/v1/ai-gateway', body)
-const manage = (name: string, parameters: object, token = admin) => post(token, `/rest/v1/rpc/${name}`, parameters)
-
-async function person(role: string) {
-  const email = `${crypto.randomUUID()}@example.com`
-  const { body } = await post(null, '/auth/v1/signup', { email, password: 'password' })
-  const { access_token, user } = body as unknown as { access_token: string; user: { id: string } }
-  await server.serviceRequest(`/rest/v1/profiles?id=eq.${user.id}`, { method: 'PATCH', body: { role } })
-  return access_token
-}
-
-/** Enters a relay with its prices, as the administrator's page does. */
-async function relay(
-  provider: string,
-  { model = 'demonstration', key = DEMONSTRATION_KEY, url = '', enabled = true, price = 0, limit = 0 } = {},
-) {
+const ask = (body: object, token = student) => gateway.ask(token, body)
+const manage: (typeof gateway)['manage'] = (...call) => gateway.manage(...call)
+const person = (role: string) => gateway.person(role)
+const relay: (typeof gateway)['relay'] = (provider, settings = {}) => {
   // Only who never answers is left soon.
-  process.env.AI_PATIENCE_MS = model === 'slow' || url.endsWith('/endless') ? '1500' : ''
-  const binding = { p_api_format: 'openai_chat_completions', p_base_url: url || `${server.url}/ai-provider/v1`, p_model: model }
-  const priority = provider === 'first' ? 1 : 2
-  const rest = {
-    p_enabled: enabled,
-    p_is_default: false,
-    p_daily_user_limit: 20,
-    p_clear_key: false,
-    p_priority: priority,
-    p_display_name: provider,
-  }
-  const saved = await manage('admin_save_ai_provider_config', { p_provider: provider, ...binding, ...rest, p_api_key: key })
-  await manage('admin_save_ai_money_budget', {
-    p_scope: provider,
-    p_monthly_limit: limit,
-    p_input_price: price,
-    p_output_price: price,
-    ...binding,
-  })
-  return saved
+  process.env.AI_PATIENCE_MS = settings.model === 'slow' || settings.url?.endsWith('/endless') ? '1500' : ''
+  return gateway.relay(provider, settings)
 }
 
 beforeAll(async () => {
-  server = await startServer({ port: 0, dataDir: null })
-  admin = await person('admin')
+  gateway = await startGateway()
+  ;({ server, admin } = gateway)
 })
 afterAll(() => {
   expect(JSON.stringify(logged.mock.calls)).not.toContain(DEMONSTRATION_KEY)
@@ -74,11 +31,6 @@ beforeEach(async () => {
   student = await person('student')
   await relay('first')
   await relay('second', { enabled: false })
-})
-
-const chat = (text: string, more = {}) => ({
-  ...{ action: 'assistant-generate', kind: 'chat_reply', prompt: '直接回答', operation_id: crypto.randomUUID() },
-  ...{ input: { conversation: [{ role: 'user', content: text }] }, ...more },
 })
 
 test('a key goes in and never comes out, and only administrators manage relays', async () => {
@@ -110,7 +62,7 @@ test('every failure of a provider has its sentence, costs no allowance, and a re
     [{ model: 'broke' }, 502, 'PROVIDER_BALANCE_EMPTY', 'AI 服务余额不足，请联系管理员'],
     [{ model: 'refused' }, 502, 'PROVIDER_CONTENT_FILTER', '内容未通过 AI 服务的安全审核，请修改后重试'],
     [{ model: 'filter' }, 502, 'PROVIDER_CONTENT_FILTER', '内容未通过 AI 服务的安全审核，请修改后重试'],
-    [{ model: 'cut' }, 502, 'PROVIDER_INVALID_FORMAT', 'AI 服务返回的内容无法识别，请稍后重试'],
+    [{ model: 'cut' }, 502, 'PROVIDER_STREAM_INTERRUPTED', 'AI 回复中断，请稍后继续'],
     [{ model: 'broken' }, 502, 'ASSISTANT_INVALID_RESPONSE', 'AI 返回的内容格式不正确，请重试'],
     [{ model: 'long' }, 502, 'ASSISTANT_OUTPUT_INCOMPLETE', 'AI 的回答过长，没有写完，请缩小范围后重试'],
     [{ model: 'slow' }, 504, 'PROVIDER_TIMEOUT', 'AI 响应超时，请稍后重试'],
@@ -124,12 +76,6 @@ test('every failure of a provider has its sentence, costs no allowance, and a re
     expect([answer.status, answer.body.code, answer.body.error]).toEqual([status, code, error])
     expect(answer.body.quota).toMatchObject({ used: 0 })
   }
-  for (const [i, model] of ['reasoning', 'thinking'].entries()) {
-    await relay('first', { model })
-    request.operation_id = crypto.randomUUID()
-    expect((await ask(request)).body).toMatchObject({ word: 'adapt', meaning_zh: expect.stringContaining('适应'), quota: { used: i + 1 } })
-  }
-
   // Each of them may have cost money: they end as well.
   await server.serviceRequest('/rest/v1/ai_operations?state=eq.failed', { method: 'PATCH', body: { attempts: 20 } })
   expect((await ask({ ...request, operation_id: crypto.randomUUID() })).body.code).toBe('WORD_TRANSLATION_DAILY_LIMIT')
@@ -139,7 +85,11 @@ test('an overloaded relay gives way to the next, and only when all are, the serv
   await relay('first', { model: 'busy' })
   await relay('second')
   expect((await ask({ action: 'word-translate', word: 'adapt' })).status).toBe(200)
-  expect((await ask({ action: 'test', provider: 'second' }, admin)).body).toEqual({ provider: 'second', model: 'demonstration' })
+  expect((await ask({ action: 'test', provider: 'second' }, admin)).body).toEqual({
+    provider: 'second',
+    model: 'demonstration',
+    limits: [],
+  })
   await relay('second', { model: 'busy' })
   const refused = await ask({ action: 'word-translate', word: 'adapt' })
   expect([refused.status, refused.headers.get('retry-after')]).toEqual([503, '15'])
@@ -151,7 +101,7 @@ test('fifty requests at once exceed neither an allowance nor a budget', async ()
   const spell = (i: number) => `word${String.fromCharCode(97 + (i % 26), 97 + Math.floor(i / 26))}`
   const all = (price: number) =>
     Promise.all(Array.from({ length: 50 }, (_, i) => ask({ action: 'word-translate', word: spell(i) + (price ? 'x' : '') })))
-  const codes = (answers: Answer[]) => answers.map(({ status, body }) => (status === 200 ? 'ok' : String(body.code)))
+  const codes = (answers: GatewayAnswer[]) => answers.map(({ status, body }) => (status === 200 ? 'ok' : String(body.code)))
   const first = codes(await all(0))
   expect(first.filter(code => code === 'ok')).toHaveLength(20)
   expect(first.filter(code => code === 'WORD_TRANSLATION_DAILY_LIMIT')).toHaveLength(30)
@@ -171,14 +121,27 @@ test('fifty requests at once exceed neither an allowance nor a budget', async ()
   expect(total).toBe(used)
 })
 
+test('a small budget pays for as long an answer as it has room for, and for nothing more', async () => {
+  await manage('admin_save_ai_money_budget', { p_scope: 'total', p_monthly_limit: 1_000_000_000 })
+  const spent = async (scope: string) => {
+    const { configs } = (await manage('admin_get_ai_money_budget', {})).body as unknown as { configs: { scope: string; used: number }[] }
+    return configs.find(row => row.scope === scope)!.used
+  }
+  // A millionth for each token. The greatest use would be 4000 for the answer, and some 800 for the question.
+  for (const [model, outcome] of [
+    ['demonstration', { word: 'adapt' }],
+    ['thinks-apart', { code: 'MONTHLY_LIMIT', error: '本月 AI 预算不足，请联系管理员' }],
+  ] as const) {
+    const limit = (await spent('first')) + 2000
+    await relay('first', { model, price: 1_000_000, limit })
+    expect((await ask({ action: 'word-translate', word: 'adapt' })).body).toMatchObject(outcome)
+    expect(await spent('first')).toBeLessThanOrEqual(limit)
+  }
+})
+
 test('a reply is streamed, kept for a repetition, and says when only the application can do it', async () => {
-  const events = ({ body }: Answer) =>
-    String(body)
-      .trim()
-      .split('\n')
-      .map(line => JSON.parse(line))
   const request = chat('你好', { stream: true })
-  const [last, ...deltas] = events(await ask(request)).reverse()
+  const [last, ...deltas] = eventsOf(await ask(request)).reverse()
   expect(deltas.length).toBeGreaterThan(10)
   const written = deltas
     .reverse()
@@ -192,13 +155,11 @@ test('a reply is streamed, kept for a repetition, and says when only the applica
   const routed = { conversation: [{ role: 'user', content: '/open_page {"route":"home"}' }], autoRoute: true }
   expect((await ask(chat('', { stream: true, input: routed }))).body.value).toEqual({ requiresApp: true })
 
-  await relay('first', { model: 'thinking' })
-  expect(events(await ask(chat('你好', { stream: true }))).at(-1)).toMatchObject({ result: { value: { answer: written } } })
   await relay('first', { model: 'long' })
   expect((await ask(chat('你好'))).body.value).toEqual({ answer: expect.stringMatching(/^（演示回答.+没有写完/s) })
 
   await relay('first', { model: 'cut' })
-  expect(events(await ask(chat('你好', { stream: true }))).at(-1)).toMatchObject({
+  expect(eventsOf(await ask(chat('你好', { stream: true }))).at(-1)).toMatchObject({
     type: 'error',
     code: 'PROVIDER_STREAM_INTERRUPTED',
     status: 502,

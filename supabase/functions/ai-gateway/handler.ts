@@ -3,6 +3,7 @@ import { procedure, signedIn } from '../_shared/backend.ts'
 import { articleJob } from './articles.ts'
 import { asText, type Fields, generationJob, isRecord, KINDS, stepJob, withoutMark } from './jobs.ts'
 import { type Allowance, idOf, type Operation, settle } from './operations.ts'
+import { testRelay } from './relay-test.ts'
 import { planStory, writeStory } from './stories.ts'
 import { distinctionJob, translationJob } from './words.ts'
 
@@ -84,18 +85,7 @@ const actions: Record<string, (context: Context) => Promise<object | Response>> 
   test: async ({ env, user, body }) => {
     const only = asText(body.provider)
     if (!only) throw unusable()
-    const { answer } = await settle(
-      env,
-      { user, id: crypto.randomUUID(), content: only, only },
-      {
-        question: { messages: [{ role: 'user', content: 'Reply with OK only.' }], maxTokens: 200 },
-        read(said, { provider, model }) {
-          if (!said.text && said.end === 'stop') throw new Refusal(502, '已响应，但没有返回可用文本', 'PROVIDER_INVALID_FORMAT')
-          return { provider, model }
-        },
-      },
-    )
-    return answer
+    return testRelay(env, user, only)
   },
 }
 

@@ -84,12 +84,28 @@ function toolNames(tools: readonly Fields[]): Set<string> {
   return new Set([...tools.map(({ name }) => String(name)), ...listed.flat()])
 }
 
+/**
+ * The question of a step, as one JSON text in parts. Providers charge less for a beginning that they know: what is the same for every
+ * instruction comes first, then what changes with them, and then the conversation, which grows from step to step.
+ */
+function stepParts(messages: unknown[], tools: Fields[], appContext: unknown = null): AiPart[] {
+  const part = (text: string, again = true): AiPart => ({ type: 'text', text, again })
+  return [
+    part(`{"kind":"assistant","input":{"app_context":${JSON.stringify(appContext)}`),
+    part(`,"tools":${JSON.stringify(tools)},"messages":[`),
+    ...messages.map((message, i) => part((i ? ',' : '') + JSON.stringify(message), i === messages.length - 1)),
+    part(']}}', false),
+  ]
+}
+
 export function stepJob(messages: unknown[], tools: Fields[], appContext: unknown): Job<Fields> {
   const known = toolNames(tools)
   return {
     question: {
-      // What stays the same from step to step comes first: providers charge less for a beginning that they know.
-      messages: asked(PLANNER, { kind: 'assistant', input: { tools, app_context: appContext, messages } }),
+      messages: [
+        { role: 'system', content: `${PLANNER}\n${DATA}` },
+        { role: 'user', content: stepParts(messages, tools, appContext) },
+      ],
       maxTokens: 8000,
       temperature: 0.2,
     },

@@ -16,6 +16,8 @@ export interface Operation {
   mostAttempts?: number
   /** The relay to use; administrators only. */
   only?: string
+  /** How long the answer may take, when that is less than usual. */
+  patience?: number
 }
 
 /** What is asked of a model, and how its answer becomes the one that is kept. A refusal of the answer doesn't count as one. */
@@ -122,9 +124,10 @@ async function begin(env: Env, operation: Operation, amount: number): Promise<Ex
 }
 
 /** The relays in their order, until one answers. */
-async function askRelays(env: Env, { user, id, only }: Operation, question: Question, input: number, onText?: (piece: string) => void) {
+async function askRelays(env: Env, operation: Operation, question: Question, input: number, onText?: (piece: string) => void) {
+  const { user, id, only, patience: most = PATIENCE_MS } = operation
   const which = { p_user_id: user, p_id: id }
-  const patience = Number(env.AI_PATIENCE_MS) || PATIENCE_MS
+  const patience = Math.min(Number(env.AI_PATIENCE_MS) || PATIENCE_MS, most)
   const started = Date.now()
   const tried: string[] = []
   let spoken = false
@@ -140,7 +143,10 @@ async function askRelays(env: Env, { user, id, only }: Operation, question: Ques
     const relay = await procedure<Relay | { reason: 'budget' | 'none' }>(env, 'take_ai_relay', parameters)
     if ('reason' in relay) throw worst ? final(worst, only) : unavailable(relay.reason, only)
     try {
-      return { said: await ask(relay, question, patience, speak), relay }
+      const maxTokens = Math.min(question.maxTokens, relay.max_tokens)
+      const said = await ask(relay, { ...question, maxTokens }, patience - (Date.now() - started), speak)
+      if (said.end === 'length' && maxTokens < question.maxTokens && !spoken) throw overBudget(said.tokens)
+      return { said, relay }
     } catch (fault) {
       if (!(fault instanceof ProviderFault)) throw fault
       console.error('ai-gateway', relay.provider, fault.code)
@@ -156,8 +162,10 @@ async function askRelays(env: Env, { user, id, only }: Operation, question: Ques
 const final = (fault: ProviderFault, only?: string) =>
   fault.code === 'PROVIDER_OVERLOADED' && !only ? new Refusal(503, fault.message, fault.code, { retryAfter: PAUSE }) : fault
 
+const overBudget = (tokens?: AiTokens) => new ProviderFault(429, 'MONTHLY_LIMIT', '本月 AI 预算不足，请联系管理员', { tokens })
+
 function unavailable(reason: 'budget' | 'none', only?: string) {
-  if (reason === 'budget') return new Refusal(429, '本月 AI 预算不足，请联系管理员', 'MONTHLY_LIMIT')
+  if (reason === 'budget') return overBudget()
   if (only) return new Refusal(409, '接口尚未就绪，请启用并保存密钥和单价后再测试', 'AI_NOT_CONFIGURED')
   return new Refusal(503, 'AI 服务尚未配置，请联系管理员', 'AI_NOT_CONFIGURED')
 }

@@ -1,13 +1,12 @@
 import {
   type AiFormat,
+  type AiManner,
   type AiMessage,
   type AiProgress,
   type AiTokens,
-  aiAnswer,
-  aiBody,
-  aiBodyAnew,
   aiHeaders,
-  aiStreamPiece,
+  aiReader,
+  askInItsManner,
   directAiEndpoint,
 } from '../_shared/ai-protocol.ts'
 import { Refusal } from '../_shared/answers.ts'
@@ -19,6 +18,8 @@ export interface Relay {
   base_url: string
   model: string
   api_key: string
+  /** What the budgets have room for: the answer may be that long. */
+  max_tokens: number
 }
 
 export interface Question {
@@ -31,6 +32,7 @@ export interface Said {
   text: string
   end: NonNullable<AiProgress['end']>
   tokens: AiTokens
+  manner: AiManner
 }
 
 /** Why a provider gave no answer. `elsewhere`: another one may do better. `tokens`: what was used all the same; null when nobody knows. */
@@ -67,6 +69,7 @@ const unreadable = () => new ProviderFault(502, 'PROVIDER_INVALID_FORMAT', 'AI �
 
 const WRONG_KEY = [502, 'PROVIDER_AUTH_FAILED', 'AI 接口密钥无效，请联系管理员'] as const
 const WRONG_ADDRESS = [502, 'PROVIDER_NOT_FOUND', 'AI 接口地址或模型名称无效，请联系管理员'] as const
+const BUSY = [503, 'PROVIDER_OVERLOADED', 'AI 服务暂时繁忙，请稍后重试'] as const
 
 /** What a refusal says, whatever its form: only for telling kinds apart, never shown or logged. */
 const KINDS: [sign: RegExp, ...fault: ConstructorParameters<typeof ProviderFault>][] = [
@@ -81,15 +84,16 @@ const KINDS: [sign: RegExp, ...fault: ConstructorParameters<typeof ProviderFault
   // Some answer these with a plain 400.
   [/(invalid|incorrect)[_ ]api[_ ]key|api[_ ]key[_ ](not valid|invalid)/i, ...WRONG_KEY],
   [/model\b.{0,80}\bnot (exist|found)|unknown model/i, ...WRONG_ADDRESS],
+  [/overloaded|rate[_ ]limit|too many requests/i, ...BUSY],
 ]
 
-function refusal(status: number, text: string, pictures: boolean): ProviderFault {
+function refused(status: number, text: string, pictures: boolean): ProviderFault {
   if (status === 401) return new ProviderFault(...WRONG_KEY)
   const kind = status < 500 ? KINDS.find(([sign]) => sign.test(text)) : undefined
   if (kind) return new ProviderFault(...(kind.slice(1) as ConstructorParameters<typeof ProviderFault>))
   if (status === 402) return new ProviderFault(502, 'PROVIDER_BALANCE_EMPTY', 'AI 服务余额不足，请联系管理员')
   if (status === 403) return new ProviderFault(...WRONG_KEY)
-  if (status === 408 || status === 429 || status >= 500) return new ProviderFault(503, 'PROVIDER_OVERLOADED', 'AI 服务暂时繁忙，请稍后重试')
+  if (status === 408 || status === 429 || status >= 500) return new ProviderFault(...BUSY)
   if (status < 400) return new ProviderFault(502, 'PROVIDER_REDIRECTED', 'AI 接口地址发生了跳转，请联系管理员检查地址')
   if (pictures && /image|vision|multi-?modal|图片|图像/i.test(text)) {
     return new ProviderFault(502, 'PROVIDER_IMAGE_UNSUPPORTED', '当前 AI 模型不能识别图片，请改用文字')
@@ -115,21 +119,26 @@ async function whole(response: Response, most: number) {
   return text
 }
 
+const filtered = (tokens: AiTokens) =>
+  new ProviderFault(502, 'PROVIDER_CONTENT_FILTER', '内容未通过 AI 服务的安全审核，请修改后重试', { elsewhere: false, tokens })
+const interrupted = () => new ProviderFault(502, 'PROVIDER_STREAM_INTERRUPTED', 'AI 回复中断，请稍后继续', { tokens: null })
+
 /**
- * Asks a provider. `onText` takes the answer's pieces as they come; once it has begun, such an answer may take twice as long. However it
- * ends, the connection is closed.
+ * Asks a provider, for a stream: some answer in no other way, and long answers get through. `onText` takes the text's pieces as they come;
+ * once it has begun, such an answer may take twice as long. However it ends, the connection is closed.
  */
 export async function ask(relay: Relay, question: Question, patience: number, onText?: (piece: string) => void): Promise<Said> {
   const connection = new AbortController()
-  const [silence, end] = [patience, 2 * patience].map(limit => setTimeout(() => connection.abort(), limit))
-  const tell = (piece: string) => {
-    clearTimeout(silence)
-    onText?.(piece)
-  }
-  const { api_format: format, model } = relay
+  const close = () => connection.abort()
+  let silence = setTimeout(close, patience)
+  const end = setTimeout(close, 2 * patience)
+  const { api_format: format, model, base_url: address } = relay
+  const pictures = question.messages.some(({ content }) => typeof content !== 'string' && content.some(({ type }) => type === 'image'))
+  const reader = aiReader(format)
   let reached = false
+
   const send = async (body: object) => {
-    const response = await fetch(directAiEndpoint(relay.base_url, format), {
+    const response = await fetch(directAiEndpoint(address, format), {
       method: 'POST',
       headers: aiHeaders(format, relay.api_key),
       body: JSON.stringify(body),
@@ -138,72 +147,53 @@ export async function ask(relay: Relay, question: Question, patience: number, on
       signal: connection.signal,
     })
     reached = true
-    return { response, reason: response.status < 400 ? '' : await whole(response, LARGEST_REFUSAL) }
+    if (response.ok) return { response, status: response.status, refusal: '' }
+    const reason = response.status < 400 ? '' : await whole(response, LARGEST_REFUSAL)
+    return { response, status: response.status, refusal: reason || String(response.status) }
   }
+  const said = ({ text, tokens, size, end }: AiProgress, manner: AiManner): Said => {
+    // Of an answer that wasn't finished nobody knows how much was written.
+    const most = {
+      input: tokens?.input || mostTokens(question),
+      cached: 0,
+      output: end ? Math.min(size, question.maxTokens) : question.maxTokens,
+    }
+    return { text, end: end ?? 'length', tokens: (end && tokens) || most, manner }
+  }
+
+  let manner: AiManner = {}
   try {
-    const body = aiBody(format, { ...question, model, stream: onText !== undefined })
-    let { response, reason } = await send(body)
-    const anew = aiBodyAnew(format, body, response.status, reason)
-    if (anew) ({ response, reason } = await send(anew))
-    if (!response.ok) {
-      const pictures = question.messages.some(({ content }) => typeof content !== 'string')
-      throw refusal(response.status, reason, pictures)
+    const asked = await askInItsManner(address, format, { ...question, model, stream: true }, send)
+    manner = asked.manner
+    const { response, status, refusal } = asked.reply
+    if (refusal) throw refused(status, refusal, pictures)
+    for await (const piece of pieces(response, LARGEST_ANSWER)) {
+      const text = reader.read(piece)
+      if (text && onText) {
+        clearTimeout(silence)
+        silence = setTimeout(close, patience)
+        onText(text)
+      }
+      if (reader.isDone()) break
     }
-    const streamed = onText !== undefined && /^text\/event-stream/i.test(response.headers.get('content-type') ?? '')
-    const said = streamed ? await readStream(response, format, tell) : readWhole(await whole(response, LARGEST_ANSWER), format)
-    if (!streamed && said.text) tell(said.text)
-    const tokens = said.tokens ?? { input: mostTokens(question), cached: 0, output: bytes(said.text) }
-    if (said.end === 'filter') {
-      throw new ProviderFault(502, 'PROVIDER_CONTENT_FILTER', '内容未通过 AI 服务的安全审核，请修改后重试', { elsewhere: false, tokens })
-    }
-    return { text: said.text, end: said.end ?? 'stop', tokens }
+    const streamed = reader.progress.text
+    const answer = reader.finish()
+    if (answer.refusal) throw refused(400, answer.refusal, pictures)
+    if (!answer.end) throw interrupted()
+    if (answer.end === 'filter') throw filtered(said(answer, manner).tokens)
+    if (!streamed && answer.text) onText?.(answer.text)
+    return said(answer, manner)
   } catch (fault) {
     if (fault instanceof ProviderFault) throw fault
+    if (fault instanceof SyntaxError) throw unreadable()
+    // It was still writing: what there is has reached the greatest length as well.
+    if (connection.signal.aborted && reader.progress.text) return said({ ...reader.progress, end: null }, manner)
     if (connection.signal.aborted) throw late()
     if (!reached) throw new ProviderFault(502, 'PROVIDER_UNREACHABLE', 'AI 服务暂时无法连接，请稍后重试')
     throw interrupted()
   } finally {
     clearTimeout(silence)
     clearTimeout(end)
-    connection.abort()
-  }
-}
-
-const interrupted = () => new ProviderFault(502, 'PROVIDER_STREAM_INTERRUPTED', 'AI 回复中断，请稍后继续', { tokens: null })
-
-function readWhole(text: string, format: AiFormat): AiProgress {
-  const answer = parsedEvent(text)
-  if (typeof answer !== 'object') throw unreadable()
-  // Some refuse with a status of 200.
-  if (answer.error || answer.base_resp?.status_code) throw refusal(400, text, false)
-  return aiAnswer(format, answer)
-}
-
-async function readStream(response: Response, format: AiFormat, onText: (piece: string) => void): Promise<AiProgress> {
-  const progress: AiProgress = { text: '', tokens: null, end: null }
-  let pending = ''
-  for await (const piece of pieces(response, LARGEST_ANSWER)) {
-    const lines = (pending + piece).split(/\r?\n/)
-    pending = lines.pop()!
-    for (const line of lines) {
-      const data = /^data:\s*(.*)$/s.exec(line)?.[1]
-      if (!data) continue
-      if (data === '[DONE]') return { ...progress, end: progress.end ?? 'stop' }
-      const event = parsedEvent(data)
-      if (event.type === 'message_stop') return { ...progress, end: progress.end ?? 'stop' }
-      if (event.error) throw refusal(event.error.type === 'overloaded_error' ? 529 : 400, JSON.stringify(event.error), false)
-      const text = aiStreamPiece(format, event, progress)
-      if (text) onText(text)
-    }
-  }
-  if (!progress.end) throw interrupted()
-  return progress
-}
-
-function parsedEvent(data: string) {
-  try {
-    return JSON.parse(data) ?? {}
-  } catch {
-    throw unreadable()
+    close()
   }
 }
