@@ -191,7 +191,7 @@ const EVERYDAY: [pattern: RegExp, name: string, parameters?: (match: RegExpExecA
   [/待复习/, 'list_review_words'],
   [/错题统计|常错/, 'get_word_error_history'],
   [/开始复习/, 'start_practice', () => ({ mode: 'review' })],
-  [/(?:打开|去)设置/, 'open_page', () => ({ route: 'settings' })],
+  [/(?:打开|去)设置/, 'open_page', () => ({ route: 'display-settings' })],
 ]
 
 /** Lines such as `/open_page {"route": "home"}` are calls; so are a few everyday sentences. */

@@ -47,7 +47,7 @@ describe('through the gateway', () => {
     const before = await getAssistantQuota()
     const tools = [{ name: 'open_page', description: '打开页面', inputSchema: {} }]
     const step = await assistantStep({ messages: [{ role: 'user', content: '打开设置' }], tools, operationId: crypto.randomUUID() })
-    expect(step.toolCalls).toMatchObject([{ name: 'open_page', arguments: { route: 'settings' } }])
+    expect(step.toolCalls).toMatchObject([{ name: 'open_page', arguments: { route: 'display-settings' } }])
     const unknown = assistantStep({ messages: [{ role: 'user', content: '/fly {}' }], tools })
     await expect(unknown).rejects.toMatchObject({ code: 'ASSISTANT_INVALID_TOOL', data: { usage: { total_tokens: expect.any(Number) } } })
 

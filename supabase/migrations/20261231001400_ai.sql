@@ -402,7 +402,7 @@ begin
     output := least(p_output_tokens,
       floor((room::numeric * 1000000 - p_input_tokens::numeric * candidate.input_price) / nullif(candidate.output_price, 0)));
     cost := ceil((p_input_tokens::numeric * candidate.input_price + output::numeric * candidate.output_price) / 1000000);
-    continue when cost > 0 and cost > room or output < p_output_tokens / 8;
+    continue when cost > 0 and cost > room or output < least(p_output_tokens, 500);
     update public.ai_operations set relay = candidate.provider, reserved_cost = cost, month = this_month
     where user_id = p_user_id and id = p_id;
     perform private.spend_on_ai(candidate.provider, this_month, cost);

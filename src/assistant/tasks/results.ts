@@ -39,9 +39,7 @@ export function isOnlyWords(run: Pick<TaskRun, 'receipts' | 'userTurn' | 'chat'>
   return asksForChange(asked?.content ?? '') || (claimsChange(text) && !receiptsOf(run).some(({ lineId }) => lineId))
 }
 
-const VERBS = {
-  ...{ deleted: '已删除', assigned: '已布置', exported: '已导出', archived: '已归档', cancelled: '已取消', saved: '已保存' },
-}
+const VERBS = { deleted: '已删除', assigned: '已布置', exported: '已导出', archived: '已归档', cancelled: '已取消', saved: '已保存' }
 
 /** What a call has done, in the application's own words. */
 export function doneText({ title }: Pick<Tool, 'title'>, result: ToolResult): string {
@@ -49,7 +47,7 @@ export function doneText({ title }: Pick<Tool, 'title'>, result: ToolResult): st
   if (said) return said
   const verb = Object.entries(VERBS).find(([name]) => result[name] === true)?.[1] ?? '已完成'
   const name = String(titleOf(result) ?? '').trim()
-  return `${verb}：${title}${name && !isUuid(name) ? `“${name}”` : ''}`
+  return `${title}${name && !isUuid(name) ? `“${name}”` : ''}：${verb}`
 }
 
 const CORRECTABLE = `INVALID_TOOL_ARGUMENTS INVALID_INPUT INVALID_ARGUMENT INVALID_ARGUMENTS INVALID_PARAMETER INVALID_DOCUMENT

@@ -57,12 +57,12 @@ export function aiProviderConfigCard(config: AiProviderConfig): Markup {
       placeholder="${hasApiKey && `••••${config.apiKeyLastFour}`}"></label>
     ${hasApiKey && html`<label class="check"><input type="checkbox" name="clearKey">删除密钥</label>`}
     ${budget && pricesMarkup(budget)}
-    <p class="notice limits" role="status" hidden></p>
     <div class="foot">
       <p class="used">${budget && usedMarkup(budget)}</p>
       <button class="button text" type="button" data-action="test-ai-provider" data-provider="${provider}" ${!(enabled && hasApiKey) && html`disabled`}>测试</button>
       <button class="button secondary" type="submit">保存</button>
     </div>
+    <p class="notice limits" role="status" hidden></p>
   </form>`
 }
 

@@ -63,7 +63,7 @@ test.each(ANSWERING)('%s (%s) passes the test, translates, replies, streams, pla
     { role: 'user', content: '打开设置' },
   ]
   const step = await ask({ action: 'assistant', messages, tools, app_context: { role: 'student' } })
-  expect(step.body.toolCalls).toMatchObject([{ name: 'open_page', arguments: { route: 'settings' } }])
+  expect(step.body.toolCalls).toMatchObject([{ name: 'open_page', arguments: { route: 'display-settings' } }])
 
   // As a provider of the learner's own.
   const own = { apiFormat: format, baseUrl: `${gateway.server.url}/ai-provider/v1`, model, apiKey: DEMONSTRATION_KEY }
