@@ -161,6 +161,16 @@ describe('the session', () => {
     await expect(client.rest('a')).rejects.toThrow('Not signed in')
   })
 
+  it('is asked for anew only a little later when too many ask', async () => {
+    const client = browser(session('ann', 10)).open()
+    answer = () => ({ status: 429, body: { error_code: 'over_request_rate_limit', msg: 'Request rate limit reached' } })
+    for (const path of ['a', 'b']) await expect(client.rest(path)).rejects.toThrow('Request rate limit reached')
+    expect(sent).toHaveLength(1)
+    answer = ({ path }) => ({ body: path.includes('refresh_token') ? session('ann', 3600, '2') : ['row'] })
+    vi.advanceTimersByTime(5000)
+    expect(await client.rest('a')).toEqual(['row'])
+  })
+
   it('repeats a request whose token the server finds too new, first with the same token, then with a new one', async () => {
     const client = browser(session('ann')).open()
     answer = ({ path }) => {

@@ -5,6 +5,7 @@ import {
   errorStatus,
   expiredSessionError,
   incompleteAnswerError,
+  isCrowded,
   isJwtTimingError,
   isMissingAuthSession,
   isMissingUser,
@@ -21,6 +22,8 @@ const EXPIRY_MARGIN_MS = 60_000
 const REFRESH_TIMEOUT_MS = 30_000
 /** On a line that has gone dead a request would never end, and what waits for it neither. */
 const REQUEST_TIMEOUT_MS = 90_000
+/** Where too many ask, one refusal serves all who need a new token in this time. */
+const CROWDED_MS = 5000
 /** What the server says of who is signed in serves all who ask in this time: a class that starts together has one address, and the service counts. */
 const USER_LASTS_MS = 30_000
 /** The service's hash reads no further. */
@@ -295,11 +298,11 @@ export class Session {
     if (this.#refresh?.generation === identity.generation && this.#refresh.token === token) return this.#refresh.result
     const refresh = { generation: identity.generation, token, result: this.#renew(identity, token) }
     this.#refresh = refresh
-    try {
-      return await refresh.result
-    } finally {
+    const forget = () => {
       if (this.#refresh === refresh) this.#refresh = null
     }
+    refresh.result.then(forget, error => (isCrowded(error) ? setTimeout(forget, CROWDED_MS) : forget()))
+    return refresh.result
   }
 
   async #renew(identity: SessionIdentity, token: string): Promise<CloudSession> {
