@@ -1,6 +1,7 @@
 import { AppError, errorStatus } from '../cloud/errors.ts'
 import { getUserWordbooks, type UserWordbook } from '../cloud/wordbooks.ts'
 import { failureText } from '../core/failure.ts'
+import { learningCommitSettled } from '../core/idle.ts'
 import { render } from '../core/page/render.ts'
 import { pinAccount } from '../core/pin.ts'
 import { state } from '../core/state.ts'
@@ -32,7 +33,10 @@ function show(content: RevisionContent, source: 'cached' | 'refreshing' | 'fresh
     activeUserWordbookAudience: audience,
   } satisfies Partial<typeof library>)
   const key = revisionKey(content.rows[0].revision_id)
-  if (showUserWordbook(key, JSON.stringify(content), () => userWordbookItems(content), source)) render()
+  if (!showUserWordbook(key, JSON.stringify(content), () => userWordbookItems(content), source)) return
+  // A running session takes over what has changed.
+  state.ui.studyProgressRefreshRevision += 1
+  render()
 }
 
 /** At start: shows the device's copy of the user's word book in study. False without one, or when it may not be studied today. */
@@ -57,6 +61,22 @@ async function refreshAssignment(current: () => boolean) {
   if (!assignment || !wordbookAssignmentState(assignment).canStudy) throw denied('词书布置已取消或尚未开始，请重新选择词书')
   const { localTargetDay, localTarget } = before
   state.library.activeUserAssignment = { ...assignment, localTargetDay, localTarget }
+}
+
+/** An own book is studied as it was saved last, on whatever device. What was begun with the earlier revision goes on. */
+async function takeNewRevision({ wordbook }: RevisionContent, current: () => boolean) {
+  const { activeUserAssignment: assignment, activeUserRevisionId: before } = state.library
+  const { id, owner_id, current_revision_id: next } = wordbook
+  if (!current() || assignment || owner_id !== state.cloudProfile?.id || !next || next === before) return
+  const { record, refresh } = await loadRevision(id, next)
+  const { data } = (await refresh) ?? record
+  // Never while an answer is being stored.
+  await learningCommitSettled()
+  if (!current()) return
+  state.library.activeUserRevisionId = next
+  show(data, 'fresh')
+  saveState()
+  if (before) void forgetRevision(before)
 }
 
 /** For the names of the books that items were learned in. */
@@ -89,6 +109,7 @@ export async function restoreActiveUserWordbookLibrary({ waitForRefresh = false 
     show(record.data, refresh ? 'refreshing' : 'fresh')
     const newer = await refresh
     if (newer && current()) show(newer.data, 'fresh')
+    await takeNewRevision((newer ?? record).data, current)
   }
   const updated = update().catch(error => {
     if (!current()) return

@@ -220,9 +220,13 @@ export function renderUserWordbookDetail() {
 /** Reads the chosen book, after the lists if need be: each step draws the page anew. Without the book the reader goes back to the lists. */
 async function bringSelected() {
   if (state.route !== 'user-wordbook') return
-  const book = selectedUserWordbook()
-  if (book) return loadUserWordbookDetails(book)
   const { selectedUserWordbookId: id, selectedUserWordbookKind: kind } = state.library
+  // An own book may have been saved anew since.
+  const book = selectedUserWordbook() ?? (kind === 'personal' ? userWordbookById(id, kind) : null)
+  if (book) {
+    selectUserWordbook(kind ?? 'personal', book.id, userWordbookRevisionId(book))
+    return loadUserWordbookDetails(book)
+  }
   const { status } = userWordbookCatalog[kind ?? 'personal']
   if (id && status === 'idle') return loadUserWordbookCatalog()
   if (id && status !== 'ready') return

@@ -2,12 +2,13 @@ import { ownStudy, studyPreviewReturnStack, studyRun } from '../core/borrowed.ts
 import { type AppStudySession, type State, type StudyFeedback, type StudyMode, state } from '../core/state.ts'
 import { progressIsWhole } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
-import { itemOfKey, studyItemCacheKey } from '../engine/items.ts'
+import { itemOfKey, sameItem, studyItemCacheKey } from '../engine/items.ts'
+import { representativeMeaning } from '../engine/meaning.ts'
 import { day0Passed } from '../engine/progress.ts'
 import { isDue } from '../engine/schedule.ts'
 import { advanceSession, cloneSession, createSession, sessionRemaining, taskItemsOf } from '../engine/session.ts'
 import type { ItemIdentity, ItemIdentityKey, StudyItem, StudyQuestion, StudyQueueItem } from '../engine/types.ts'
-import { currentStudyContextKey } from '../learning/current-book.ts'
+import { currentStudyContextKey, WORD_ID_MAP } from '../learning/current-book.ts'
 import { dropStudySession } from '../learning/drop-session.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { progressFor } from '../learning/progress.ts'
@@ -223,9 +224,25 @@ export function questionStands(): boolean {
   return question !== null && question.itemId === currentStudyItem()?.itemId
 }
 
+/** Gives the session its items as the own book in study has them now. A question whose word has changed is asked anew, at the same place. */
+function followBook(session: AppStudySession) {
+  const now = (item: StudyItem) => {
+    const found = item.userWordbookId ? WORD_ID_MAP.get(item.contentId) : undefined
+    return found?.contentType === item.contentType && found.userWordbookId === item.userWordbookId ? found : item
+  }
+  const pool = session.contentPool?.map(now)
+  if (pool?.some((item, i) => item !== session.contentPool![i])) forgetPreparedQuestions(session)
+  session.contentPool = pool
+  const { question } = state.study
+  const item = question && pool?.find(item => item.userWordbookId && sameItem(item, question))
+  const shown = item && question.options.find(option => sameItem(option, item))
+  if (shown && (shown.word !== item.word || shown.meaningLabel !== representativeMeaning(item))) askAnew()
+}
+
 /** The session without what was done elsewhere, and with what today's choice has in its place. What stays keeps its order and its question. */
 function withNews(session: AppStudySession): AppStudySession {
   session.validationRevision = revision()
+  followBook(session)
   const { mode, queue, cursor, contentPool = [] } = session
   if (mode !== 'new' && mode !== 'review' && mode !== 'history') return session
   const chosen = mode === 'new' ? new Map(todayNewWords().map(item => [studyItemCacheKey(item), item])) : null

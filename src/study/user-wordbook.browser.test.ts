@@ -17,8 +17,11 @@ import { hydrateLibraryFromCache } from '../library/device-copy.ts'
 import { libraryUnavailableMarkup } from '../library/page-parts.ts'
 import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '../library/user-wordbooks.ts'
 import { correctRevisionCopy, forgetRevision, loadUserWordbookDetails, openedWordbook } from '../library/wordbook-items.ts'
+import { hydrateLocalLearningState } from './local-state.ts'
 import { setGlobalDailyTarget, setTodayTarget, startedToday, todayTarget } from './plan/today.ts'
+import { prepareCurrentQuestion } from './question.ts'
 import { entryCorrectionSubmits, showUserWordbookCorrectionEditor } from './reports/correction.ts'
+import { ensureStudySession } from './session.ts'
 import { activateUserWordbookStudy, requestUserWordbookStudy } from './user-wordbook.ts'
 
 let learner: Account
@@ -81,6 +84,30 @@ test('an own book is studied, corrected and there again without a network, until
   vi.restoreAllMocks()
   await selectStudyBook('word', 'cet4')
   expect([hasActiveUserWordbookStudy(), WORDS[0].bookCode]).toEqual([false, 'cet4'])
+})
+
+test('an own book that was saved anew elsewhere is taken over, and the session of the day goes on with it', async () => {
+  const before = request('论文', 'zyx', 'wvu', 'tsr')
+  const { wordbook_id: wordbookId, revision_id: expectedRevisionId } = await books.createPersonalWordbook(before)
+  await activateUserWordbookStudy(await bookOf(wordbookId))
+  await hydrateLocalLearningState()
+  state.ui.lastFullSyncAt = Date.now()
+  state.settings.dailyNew = 3
+  const session = ensureStudySession('new')!
+  session.cursor = 1
+  prepareCurrentQuestion()
+  const texts = () => state.study.session!.queue.map(({ contentId }) => WORDS.find(word => word.contentId === contentId)?.word)
+  expect(texts().slice(0, 3)).toEqual(['zyx', 'wvu', 'tsr'])
+
+  const after = request('论文', 'zyx', 'wvu', 'qpo')
+  after.items[1].meaning_zh = '改过'
+  await books.publishPersonalWordbookRevision({ ...after, wordbookId, expectedRevisionId })
+  await loadLibrary(true, { waitForRefresh: true })
+  const now = ensureStudySession('new')!
+  expect([now.sessionId, now.cursor, texts().slice(0, 3)]).toEqual([session.sessionId, 1, ['zyx', 'wvu', 'qpo']])
+  expect(now.contentPool![0]).toMatchObject({ word: 'zyx', revisionId: state.library.activeUserRevisionId })
+  expect(prepareCurrentQuestion()!.options.map(({ word, meaningLabel }) => [word, meaningLabel])).toContainEqual(['wvu', '改过'])
+  expect(state.library.activeUserRevisionId).not.toBe(expectedRevisionId)
 })
 
 test('who leaves the page while its book is loading goes on with what they study meanwhile', async () => {

@@ -7,7 +7,7 @@ import { studyDaySpan } from '../../engine/study-day.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyItem } from '../../engine/types.ts'
 import { activeUserWordbookAssignment } from '../../learning/assignment.ts'
 import { isStudiedExcludedFromNew } from '../../learning/counts.ts'
-import { hasActiveUserWordbookStudy, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
+import { hasActiveUserWordbookStudy, userWordbookInStudy, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
 import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
 import { progressFor } from '../../learning/progress.ts'
@@ -48,10 +48,7 @@ function finishedElsewhere(): ItemIdentityKey[] {
 /** Of which book the items are. */
 function scopeOf(): string {
   const { library, settings } = state
-  if (hasActiveUserWordbookStudy()) {
-    const { activeUserWordbookId, activeUserRevisionId, activeUserAssignment } = library
-    return JSON.stringify(['private', activeUserWordbookId ?? '', activeUserRevisionId ?? '', String(activeUserAssignment?.id ?? '')])
-  }
+  if (hasActiveUserWordbookStudy()) return JSON.stringify(['private', ...userWordbookInStudy()])
   const code = library.contentType === 'phrase' ? library.selectedPhraseBookCode : library.selectedBookCode || settings.selectedBookCode
   return JSON.stringify(['official', library.contentType, code || ''])
 }
