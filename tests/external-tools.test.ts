@@ -76,3 +76,46 @@ test('an AI client brings, changes and opens an article with a key made on the p
   await expect(call('get_article', { deviceId, articleId })).rejects.toMatchObject({ code: 403 })
   await client.close()
 })
+
+const PAPER = `attention baseline benchmark bias corpus dataset decoder dropout embedding encoder entropy epoch feature gradient heuristic
+  inference kernel latency layer metric model network optimizer overfitting parameter perplexity pretraining sampling tokenization transformer`
+  .split(/\s+/)
+  .map(text => ({ text, meaning: `${text}的中文释义` }))
+
+test("an AI client makes a word book and notes of a paper's words, and changes it while the learner is studying it", async () => {
+  const page = await site.open({ ...DESKTOP, account: await makeAccount() })
+  await button(page, '我的').click()
+  await button(page, '外部工具').click()
+  await page.getByText('暂无密钥').waitFor()
+  await page.getByLabel('名称').fill('论文助手')
+  await button(page, '创建密钥').click()
+  const { client, call } = await connect(await page.getByLabel('MCP 地址').inputValue(), await page.getByLabel('新建 API Key').inputValue())
+  const operationId = () => crypto.randomUUID()
+  const book = { operationId: operationId(), title: '论文生词', entries: PAPER }
+  const { wordbookId, revisionId } = await call('create_wordbook', book)
+  const note = (word: string) => `In this paper, ${word} matters.\n出处：论文第 3 节`
+  await Promise.all(PAPER.map(({ text }) => call('save_word_note', { operationId: operationId(), word: text, text: note(text) })))
+  expect((await call('get_wordbook', { wordbookId })).items).toEqual(PAPER)
+  expect((await call('find_word_notes', { query: '论文第 3 节' })).items).toHaveLength(30)
+
+  await button(page, '返回上一级').click()
+  await button(page, '词书').click()
+  await page.getByRole('tab', { name: '我的词书' }).click()
+  await page.locator('.row', { hasText: '论文生词' }).click()
+  await page.locator('.row', { hasText: 'tokenization' }).click()
+  await page.getByRole('tab', { name: '笔记' }).click()
+  await expect.poll(() => page.locator('[data-word-note-input]').inputValue()).toBe(note('tokenization'))
+  await button(page, '完成查看').click()
+  await button(page, '开始学习').click()
+  const current = (word: string) => page.locator(`[data-study-phase="QUESTION"] [data-current-word="${word}"]`).waitFor()
+  await current('attention')
+
+  const change = { wordbookId, expectedRevision: revisionId, operationId: operationId(), remove: ['baseline'] }
+  await call('update_wordbook', { ...change, correct: [{ text: 'attention', meaning: '注意力机制' }] })
+  await page.reload()
+  await button(page, '新学').click()
+  await page.locator('[data-study-option]', { hasText: '注意力机制' }).click()
+  await button(page, '下一词').click()
+  await current('benchmark')
+  await client.close()
+})

@@ -90,7 +90,7 @@ export function createPages({ findAccount }: Pick<ToolBackend, 'findAccount'>) {
     })
   }
 
-  /** The latest page of each device: a copied tab has the name of the first. */
+  /** The latest page of each device: all tabs of a browser are one. */
   const pagesOf = (account: string) => new Map([...(accounts.get(account) ?? [])].map(page => [page.deviceId, page]))
 
   function choose(account: string, deviceId: unknown): Page {

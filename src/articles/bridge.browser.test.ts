@@ -82,6 +82,8 @@ test('the page is connected as long as there is a key for articles', async () =>
   expect(Line.all).toEqual([])
   setAuthorizedKeys([...useless, key()], cloud.sessionIdentity())
   expect(line().url.href).toMatch(/^wss:\/\/tools\.example\/article-bridge\?deviceId=[\da-f-]{36}&deviceName=/)
+  // Another tab of this browser is the same device.
+  expect(line().url.searchParams.get('deviceId')).toBe(localStorage.quillora_article_device_v1)
   expect(line().protocols).toEqual(['quillora.article.v1', 'quillora-token.e30.e30.x'])
 
   cloud.session!.access_token = 'e30.e30.y'

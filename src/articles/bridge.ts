@@ -85,14 +85,14 @@ async function readKeys(identity: SessionIdentity): Promise<boolean> {
   return true
 }
 
-/** Every page is a device of its own, as long as it is open. */
+/** All pages of a browser are one device: they have the same articles. */
 function deviceId(): string {
   const key = 'quillora_article_device_v1'
   const made = crypto.randomUUID()
   try {
-    const stored = sessionStorage.getItem(key) ?? ''
+    const stored = localStorage.getItem(key) ?? ''
     if (/^[\da-f-]{36}$/i.test(stored)) return stored
-    sessionStorage.setItem(key, made)
+    localStorage.setItem(key, made)
   } catch {
     // It lasts as long as this script.
   }
@@ -100,14 +100,20 @@ function deviceId(): string {
 }
 let device: string | undefined
 
+/** What AI clients call this device when they ask the learner which one is meant. */
+export function deviceName(): string {
+  device ??= deviceId()
+  const place = isDesktopClient() ? 'Windows 词屿' : isAndroidClient() ? 'Android 词屿' : '网页版词屿'
+  return `${place} · ${device.slice(0, 4)}`
+}
+
 function address(): URL | null {
   const endpoint = QUILLORA_SUPABASE.remoteMcpUrl
   if (!isSecureAddress(endpoint)) return null
   const url = new URL('/article-bridge', endpoint)
   url.protocol = url.protocol.replace('http', 'ws')
-  device ??= deviceId()
-  const place = isDesktopClient() ? 'Windows 词屿' : isAndroidClient() ? 'Android 词屿' : '网页版词屿'
-  url.search = String(new URLSearchParams({ deviceId: device, deviceName: `${place} · ${device.slice(0, 4)}` }))
+  const name = deviceName()
+  url.search = String(new URLSearchParams({ deviceId: device!, deviceName: name }))
   return url
 }
 

@@ -1,4 +1,4 @@
-import { setAuthorizedKeys } from '../../articles/bridge.ts'
+import { deviceName, setAuthorizedKeys } from '../../articles/bridge.ts'
 import { QUILLORA_SUPABASE } from '../../cloud/configuration.ts'
 import { AppError } from '../../cloud/errors.ts'
 import {
@@ -21,7 +21,7 @@ import { patch } from '../../core/patch.ts'
 import { externalToolIdentity, latest, pinAccount, pinPage } from '../../core/pin.ts'
 import { icon } from '../../core/room-icons.ts'
 import { onAccountSwitch } from '../../core/state.ts'
-import { configurations, connectionPrompt, SCOPES, scopeTitles } from './remote-setup.ts'
+import { CLIENTS, configurations, connectionPrompt, SCOPES, scopeTitles } from './remote-setup.ts'
 
 const DAYS = [30, 90, 365]
 const USUAL_DAYS = 90
@@ -74,8 +74,12 @@ function guideMarkup(): Markup {
       <ol class="flow" aria-label="MCP 接入流程"><li>创建密钥，选择权限</li><li>复制提示词到 AI 客户端</li><li>AI 管理词书、笔记和文章</li></ol>
       <p class="muted">选择需要的权限后，把配置添加到支持远程 HTTP MCP 和认证头的 AI 客户端。</p>
       <p class="muted">词书与笔记可跨设备使用；文章仅本机保存，读取和编辑时需保持文章所在设备的词屿打开联网。</p>
+      <p class="muted">AI 询问用哪台设备时，这台是“${deviceName()}”。</p>
       ${prompt && html`<details><summary class="button text compact">查看给 AI 的接入提示词</summary><textarea class="to-copy" rows="10" readonly aria-label="MCP 接入提示词">${prompt}</textarea></details>`}
-      <button class="button secondary" type="button" data-remote-action="copy-prompt">${icon('copy', 'small')}复制接入提示词</button></section>
+      <button class="button secondary" type="button" data-remote-action="copy-prompt">${icon('copy', 'small')}复制接入提示词</button>
+      <details><summary class="button text compact">各客户端的设置方法</summary><dl class="clients">${Object.entries(CLIENTS).map(
+        ([client, what]) => html`<div><dt>${client}</dt><dd>${what}</dd></div>`,
+      )}</dl></details></section>
     <section class="card stack"><h2>远程 MCP</h2>
       <div class="address"><input class="field" readonly aria-label="MCP 地址" value="${QUILLORA_SUPABASE.remoteMcpUrl}">${copyButton('url', '复制 URL', 'secondary')}</div>
       ${!prompt && html`<p class="failed">远程工具地址无效</p>`}

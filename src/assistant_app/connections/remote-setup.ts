@@ -33,6 +33,16 @@ export function configurations(url: string | undefined, key: string) {
   }
 }
 
+/** What differs from client to client, for those that were tried. */
+export const CLIENTS = {
+  'Claude Code、OpenCode、Gemini CLI、fastmcp、MCP Inspector、mcporter': '照原样使用，不用改动',
+  'Kimi Code': '把 Claudian 配置放进 ~/.kimi-code/mcp.json',
+  'Qwen Code': '在 Claudian 配置里用 httpUrl 代替 type 和 url',
+  Cline: '用命令 cline mcp add --transport http 添加，不要粘贴配置',
+  Codex: '不读 JSON，要在 ~/.codex/config.toml 里手写地址和认证头',
+  'mcp-remote（桌面客户端）': '认证头写在参数 --header 里',
+}
+
 /** What the learner hands to an AI client, so that it sets up the connection and uses the tools well. */
 export const connectionPrompt = (url: string | undefined) => `请帮我配置词屿 MCP，按当前 AI 客户端的实际版本操作。
 服务名称：quillora
