@@ -8,9 +8,10 @@ import { followInstallOffers } from '../core/install-offer.ts'
 import { hasPendingCloudChanges } from '../core/outbox.ts'
 import { notePress, syncDesktopToolbar } from '../core/page/dialogs.ts'
 import { handleNavigationBack } from '../core/page/navigate.ts'
+import { followPresses } from '../core/page/press.ts'
 import { followComposition } from '../core/page/render.ts'
 import { installShortcutSorter } from '../core/page/shortcut-sorter.ts'
-import { dropPendingView, followFocus, followGrowingPage, followPress, rememberVisiblePosition } from '../core/page/view-position.ts'
+import { dropPendingView, followFocus, followGrowingPage, rememberVisiblePosition } from '../core/page/view-position.ts'
 import { scheduleStudyWordFit, updateKeyboardLayout } from '../core/page/viewport.ts'
 import { openRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
@@ -28,6 +29,7 @@ const KEYBOARD_MS = 120
 
 /** Every listener of the whole page; they stay as long as it. */
 export function installListeners() {
+  followPresses()
   document.addEventListener('click', handleClick)
   document.addEventListener('input', handleInput)
   document.addEventListener('change', handleChange)
@@ -43,7 +45,6 @@ export function installListeners() {
   document.addEventListener('click', allowSpeech, { capture: true, once: true })
 
   document.addEventListener('pointerdown', notePress)
-  for (const type of ['mousedown', 'mouseup'] as const) document.addEventListener(type, followPress)
 
   installShortcutSorter()
 

@@ -168,9 +168,7 @@ export function updateDictationExportControls() {
     outputMode === 'online' ? Math.min(MOST_ITEMS, length) : length,
   )
   const button = page.querySelector<HTMLButtonElement>('[data-action="export-dictation"]')!
-  const label = outputMode === 'online' ? '创建试卷并导出 PDF' : '导出离线普通 PDF'
-  // Safari drops the click on a button whose text is replaced while it is pressed.
-  if (!button.disabled && button.textContent !== label) button.textContent = label
+  if (!button.disabled) button.textContent = outputMode === 'online' ? '创建试卷并导出 PDF' : '导出离线普通 PDF'
   void showPreview()
 }
 

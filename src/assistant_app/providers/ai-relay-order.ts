@@ -37,11 +37,8 @@ export function reorderAiProviderForms(): boolean {
 }
 
 /** A relay goes to its place when its priority has been typed. */
-export function followPriority({ target, relatedTarget }: FocusEvent) {
+export function followPriority({ target }: FocusEvent) {
   const form = (target as Element).closest<HTMLFormElement>(FORM)
   if (!form || target !== priorityField(form) || !priorityField(form).checkValidity()) return
-  // What is being pressed has to be there still when it is let go. Safari gives no focus to what is pressed.
-  if (relatedTarget instanceof Element && relatedTarget.matches('button, [type="checkbox"]')) return
-  if (document.querySelector(':is(button, [type="checkbox"]):active')) return
   if (reorderAiProviderForms()) form.scrollIntoView({ block: 'nearest' })
 }

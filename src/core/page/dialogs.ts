@@ -150,7 +150,7 @@ export function syncDesktopToolbar() {
   const search = document.getElementById('desktopSearchButton') as HTMLElement
   const known = !authLoading && (state.cloudProfile || isGuestMode())
   back.hidden = !known || isAndroidClient() || Boolean(row(state.route).main) || content().querySelector(OWN_WAY_BACK) !== null
-  search.hidden = authLoading || !state.cloudProfile || !matchMedia('(width >= 900px)').matches
+  search.hidden = authLoading || !state.cloudProfile || !matchMedia('(min-width: 900px)').matches
   toolbar.hidden = back.hidden && search.hidden
   armBrowserBackGuard()
 }

@@ -4,7 +4,7 @@ import { openTestPage } from '../page.fixture.ts'
 import { clearAccountState, state } from '../state.ts'
 import { handleNavigationBack, navigateTo } from './navigate.ts'
 import { followComposition, render } from './render.ts'
-import { dropPendingView, followFocus, followGrowingPage, followPress } from './view-position.ts'
+import { dropPendingView, followFocus, followGrowingPage } from './view-position.ts'
 
 vi.mock('./history.ts', () => ({ armBrowserBackGuard: vi.fn(), noteMove: vi.fn(), deferBack: () => false }))
 
@@ -108,28 +108,4 @@ test('the place from before is reached when the page has grown, unless the reade
     await frames()
     expect(window.scrollY).toBe(scrolls ? 0 : 900)
   }
-})
-
-test('a press reaches the button that was drawn anew under it, unless the page says something else by now', () => {
-  let [word, disabled] = ['wander', false]
-  openTestPage({ home: { draw: () => drawPage(html`<h2>${word}</h2><button data-study-option="0" ${disabled && 'disabled'}>0</button>`) } })
-  const pressed = vi.fn()
-  document.getElementById('app')!.addEventListener('click', pressed)
-  for (const next of [
-    ['wander', false],
-    ['wander', true],
-    ['other', false],
-  ] as const) {
-    const button = document.querySelector('[data-study-option]')!
-    const { left, top } = button.getBoundingClientRect()
-    const follow = (target: Element, type: string) => {
-      target.addEventListener(type, event => followPress(event as MouseEvent), { once: true })
-      target.dispatchEvent(new MouseEvent(type, { bubbles: true, detail: 1, clientX: left + 5, clientY: top + 5 }))
-    }
-    follow(button, 'mousedown')
-    ;[word, disabled] = next
-    render()
-    follow(document.body, 'mouseup')
-  }
-  expect(pressed.mock.calls).toMatchObject([[{ pointerType: 'mouse', detail: 1 }]])
 })

@@ -131,8 +131,12 @@ function keepInputs() {
   }
 }
 
+/** A box that is ticked. */
+export const BOX = '[type="checkbox"], [type="radio"]'
+export const PRESSABLE = `button, a[href], label, summary, ${BOX}, [role="button"], [data-route], [data-action]`
+
 /** What a control is, so that its successor on a page that was drawn anew can be found. */
-function signature(element: Element) {
+export function signature(element: Element) {
   const data = Object.entries((element as HTMLElement).dataset ?? {})
     .map(([name, value]) => `${name}=${value}`)
     .sort()
@@ -170,13 +174,19 @@ export function followFocus() {
   }).observe(document.body, { subtree: true, attributeFilter: ['disabled'] })
 }
 
+/** Returns what finds a control again, or the one that stands in its place by then. */
+export function trace(element: HTMLElement, root: Element = document.body) {
+  const place = placeOf(element, root)
+  return () => (element.isConnected ? element : findPlace(place, root))
+}
+
 /** Returns what gives the focus back to a control, or to the one that stands in its place by then. */
 export function keepFocus(element: Element | null = holder(), root: Element = document.body) {
   if (!(element instanceof HTMLElement) || element === document.body || !root.contains(element)) return () => false
-  const place = placeOf(element, root)
+  const find = trace(element, root)
   const selection = element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement ? selectionOf(element) : null
   return () => {
-    const successor = element.isConnected ? element : findPlace(place, root)
+    const successor = find()
     if (!successor) return false
     if (document.activeElement === successor) return true
     if (successor.matches(':disabled')) {
@@ -186,28 +196,6 @@ export function keepFocus(element: Element | null = holder(), root: Element = do
     successor.focus({ preventScroll: true })
     if (selection) (successor as HTMLInputElement).setSelectionRange(...selection)
     return document.activeElement === successor
-  }
-}
-
-const PRESSABLE = 'button, [role="button"], [data-route], [data-action]'
-let press: { control: Element; page: string | null } | null = null
-
-/**
- * Browsers drop a click whose control was drawn anew between the press and the release of the mouse button: its successor gets it, if
- * the page still says the same.
- */
-export function followPress({ type, target, button, detail, clientX, clientY }: MouseEvent) {
-  const before = press
-  press = null
-  if (type === 'mousedown') {
-    const control = button === 0 && target instanceof Element && target.closest(PRESSABLE)
-    if (control && content().contains(control)) press = { control, page: content().textContent }
-  } else if (before && !before.control.isConnected && content().textContent === before.page) {
-    const now = document.elementFromPoint(clientX, clientY)?.closest(PRESSABLE)
-    if (!now || !content().contains(now) || now.matches(':disabled') || signature(now) !== signature(before.control)) return
-    // Like the browser's own: what tells taps from keys has to know it.
-    const click = { bubbles: true, cancelable: true, composed: true, detail, clientX, clientY, pointerType: 'mouse' }
-    now.dispatchEvent(new PointerEvent('click', click))
   }
 }
 
