@@ -14,6 +14,7 @@ import { installShortcutSorter } from '../core/page/shortcut-sorter.ts'
 import { dropPendingView, followFocus, followGrowingPage, rememberVisiblePosition } from '../core/page/view-position.ts'
 import { scheduleStudyWordFit, updateKeyboardLayout } from '../core/page/viewport.ts'
 import { openRoom } from '../core/rooms.ts'
+import { allowSpeech } from '../core/speech.ts'
 import { state } from '../core/state.ts'
 import { storeBeforeHiding } from '../core/store/save.ts'
 import { cancelStudyDayBoundaryRefresh, refreshStudyDayOnForeground } from '../learning/study-day.ts'
@@ -40,8 +41,6 @@ export function installListeners() {
     if (event.button === 3 && handleNavigationBack('mouse')) event.preventDefault()
   })
 
-  // An iPhone lets a page speak by itself only after it has spoken within a tap.
-  const allowSpeech = () => globalThis.speechSynthesis?.speak(new SpeechSynthesisUtterance(''))
   document.addEventListener('click', allowSpeech, { capture: true, once: true })
 
   document.addEventListener('pointerdown', notePress)

@@ -237,6 +237,8 @@ const answer = <T>(ask: () => T, otherwise: T): T => {
   }
 }
 
+/** An iPhone or iPad, in any of its browsers. */
+export const isAppleDevice = () => 'standalone' in navigator
 export const isAndroidClient = () => answer(() => android()?.platform?.() === 'android', false)
 export const isDesktopClient = () => Boolean(desktop())
 export const hasDesktopUpdater = () => Boolean(desktop()?.updater?.check)

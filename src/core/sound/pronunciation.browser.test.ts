@@ -3,7 +3,7 @@ import { makeAccount } from '../../../tests/accounts.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { QUILLORA_SUPABASE } from '../../cloud/configuration.ts'
 import { deleteAudio } from './audio-cache.ts'
-import { cancel, normalizeText, preloadPronunciations, reset, speak } from './pronunciation.ts'
+import { allowSound, cancel, normalizeText, preloadPronunciations, reset, speak } from './pronunciation.ts'
 
 const service = vi.fn<typeof fetch>()
 const fallback = vi.fn(async () => {})
@@ -48,6 +48,21 @@ test('a word that was heard or fetched before sounds again without a request', a
   expect([service.mock.calls.length, fallback.mock.calls.length]).toEqual([1, 0])
   await speak('pear', { lang: 'zh-CN', fallback })
   expect([service.mock.calls.length, fallback.mock.calls.length]).toEqual([1, 1])
+})
+
+test('a word sounds by itself where only what was started within a tap may play', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const free = new WeakSet<HTMLMediaElement>()
+  let tapped = true
+  vi.spyOn(HTMLMediaElement.prototype, 'play').mockImplementation(async function (this: HTMLMediaElement) {
+    if (tapped) free.add(this)
+    if (!free.has(this)) throw new DOMException('', 'NotAllowedError')
+    if (this.src) queueMicrotask(() => this.dispatchEvent(new Event('ended')))
+  })
+  allowSound()
+  tapped = false
+  for (const word of ['apple', 'pear']) await speak(word, { fallback })
+  expect(fallback).not.toHaveBeenCalled()
 })
 
 test('a service that refuses is left alone for as long as it asks, and the device speaks', async () => {

@@ -187,27 +187,42 @@ async function sayOnline(spoken: Spoken, speaker: Speaker, rate: number, signal:
   }
 }
 
+/** All words sound from one element: an iPhone lets only those begin by themselves that have been started within a tap. */
+let player: HTMLAudioElement | undefined
+
+/** Within a tap: what is said later may begin by itself. */
+export function allowSound() {
+  player ??= new Audio()
+  player.play().catch(() => {})
+  player.pause()
+}
+
 async function play(audio: Blob, text: string, rate: number, signal: AbortSignal, started: () => void) {
+  player ??= new Audio()
+  const voice = player
   const address = URL.createObjectURL(audio)
-  const player = new Audio(address)
-  player.defaultPlaybackRate = player.playbackRate = Math.min(2, Math.max(0.5, rate))
-  const longest = Math.min(240_000, Math.max(30_000, (text.length * 600) / player.playbackRate))
+  voice.src = address
+  voice.defaultPlaybackRate = voice.playbackRate = Math.min(2, Math.max(0.5, rate))
+  const longest = Math.min(240_000, Math.max(30_000, (text.length * 600) / voice.playbackRate))
   let guard: ReturnType<typeof setTimeout> | undefined
   const ended = new Promise<void>((resolve, reject) => {
     guard = setTimeout(reject, longest)
-    player.onended = () => resolve()
-    player.onerror = reject
-    player.onplaying = started
-    player.play().then(started, reject)
+    voice.onended = () => resolve()
+    voice.onerror = reject
+    voice.onplaying = started
+    voice.play().then(started, reject)
   })
   try {
     await until(signal, ended)
   } finally {
     clearTimeout(guard)
-    player.onended = player.onerror = player.onplaying = null
-    player.pause()
-    player.removeAttribute('src')
     URL.revokeObjectURL(address)
+    // A newer text may have it already.
+    if (voice.src === address) {
+      voice.onended = voice.onerror = voice.onplaying = null
+      voice.pause()
+      voice.removeAttribute('src')
+    }
   }
 }
 
