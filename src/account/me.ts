@@ -1,10 +1,10 @@
 import type { Command } from '../core/commands.ts'
 import { avatarMarkup, listSection, toast } from '../core/display.ts'
 import type { Page } from '../core/features.ts'
-import { android, canCheckAppUpdates, currentVersionName, isAndroidClient, isDesktopClient } from '../core/host.ts'
+import { android, canCheckAppUpdates, currentVersionName, isAndroidClient, isAppleDevice, isDesktopClient } from '../core/host.ts'
 import { icon } from '../core/icons.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
-import { canInstall, installsByShare, isInstalled } from '../core/install-offer.ts'
+import { canInstall, isInstallable, isInstalled } from '../core/install-offer.ts'
 import { content, drawPage, element, html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
@@ -126,7 +126,7 @@ function displayMarkup(): Markup {
     <span class="value">${GLOBAL_FONT_LEVELS[studyFontLevel].label} · ${APP_THEMES[themeKey].name}</span>${next}</button>
     ${canConfigureLocalAi() && linkMarkup('local-ai-config', '本机 AI 接口')}
     ${linkMarkup('external-tools', '外部工具')}
-    ${!android() && !isDesktopClient() && installMarkup()}
+    ${!android() && !isDesktopClient() && (isInstalled() || isInstallable()) && installMarkup()}
     <button class="row" type="button" data-room="platform" data-action="install-device">
       <span class="label">安装方式<small>安卓 APK、网页版、电脑 EXE</small></span>${next}</button>
     ${isAndroidClient() && [linkMarkup('learning-surfaces', '桌面学习组件', '轮播单词并快捷复习、查词'), linkMarkup('notification-settings', '通知与后台', '权限、后台运行与电池优化')]}`
@@ -137,7 +137,7 @@ function installMarkup(): Markup {
     ? ['已安装，可从系统应用列表打开', '已安装']
     : canInstall()
       ? ['安装后可独立窗口使用', '安装']
-      : [installsByShare() ? '用“分享”中的“添加到主屏幕”安装' : '可从浏览器菜单安装', '查看']
+      : [isAppleDevice() ? '可添加到主屏幕' : '可从浏览器菜单安装', '查看']
   return html`<button class="row" type="button" data-room="platform" data-action="install-pwa">
     <span class="label">安装词屿<small>${what}</small></span><span class="value">${value}</span>${next}</button>`
 }

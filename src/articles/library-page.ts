@@ -2,6 +2,7 @@ import type { Command } from '../core/commands.ts'
 import { failureMarkup, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { busyButton } from '../core/forms.ts'
+import { weekMarkup } from '../core/install-offer.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { cancelButton, closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { navigateTo } from '../core/page/navigate.ts'
@@ -36,6 +37,7 @@ export function renderLibrary(standalone = true) {
     <div class="segmented wide" role="tablist" aria-label="文章">
       ${tab('classics', '经典书籍')}${tab('all', `自建文章 ${own.length}`)}${tab('favorites', `已收藏 ${favorites.length}`)}
     </div>
+    ${filter !== 'classics' && weekMarkup('文章')}
     ${filter === 'classics' ? shelfMarkup() : cardsMarkup(filter === 'favorites' ? favorites : own)}
   </section>`)
   if (articleList.status === 'idle') void load()

@@ -1,3 +1,5 @@
+import { isAppleDevice } from './host.ts'
+import { html } from './markup.ts'
 import { render } from './page/render.ts'
 import { state } from './state.ts'
 
@@ -26,8 +28,14 @@ export function followInstallOffers() {
 export const isInstalled = () =>
   matchMedia('(display-mode: standalone)').matches || (navigator as { standalone?: boolean }).standalone === true
 
-/** An iPhone or iPad: it never makes an offer, and the way is another one. */
-export const installsByShare = () => 'standalone' in navigator
+/** Chromium offers it or has it in its menu, an iPhone has another way. Elsewhere a page can't be installed. */
+export const isInstallable = () => 'onbeforeinstallprompt' in window || isAppleDevice()
+
+/** Safari deletes what only the device has when its page wasn't opened for a week. The home screen's has a store of its own, which stays. */
+export const weekMarkup = (what: string) =>
+  isAppleDevice() &&
+  !isInstalled() &&
+  html`<p class="notice">${what}仅本机保存，词屿一周没有打开时会被浏览器删除。请点“分享”，再选“添加到主屏幕”，以后从主屏幕打开和保存。</p>`
 
 export const canInstall = () => Boolean(offer) && !isInstalled()
 

@@ -3,8 +3,8 @@ import { getReleaseDownload, type ReleaseDownload } from '../cloud/updates.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
-import { android, desktop, isAndroidClient } from '../core/host.ts'
-import { canInstall, installsByShare, isInstalled, takeInstallOffer } from '../core/install-offer.ts'
+import { android, desktop, isAndroidClient, isAppleDevice } from '../core/host.ts'
+import { canInstall, isInstalled, takeInstallOffer } from '../core/install-offer.ts'
 import { html } from '../core/markup.ts'
 import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { render } from '../core/page/render.ts'
@@ -135,7 +135,7 @@ export async function openPwaSite() {
 async function install() {
   if (isInstalled()) return toast('词屿已经安装')
   const offer = takeInstallOffer()
-  if (!offer) return toast(installsByShare() ? '请点“分享”，再选“添加到主屏幕”' : '请从浏览器菜单选择“安装词屿”')
+  if (!offer) return toast(isAppleDevice() ? '请点“分享”，再选“添加到主屏幕”' : '请从浏览器菜单选择“安装词屿”')
   await offer.prompt()
   const { outcome } = await offer.userChoice
   toast(outcome === 'accepted' ? '正在安装词屿' : '已取消安装')

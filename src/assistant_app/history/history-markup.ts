@@ -1,5 +1,6 @@
 import type { TaskStatus } from '../../assistant/conversations/run.ts'
 import type { Cursor, Folder, HistoryEntry } from '../../assistant/conversations/store.ts'
+import { weekMarkup } from '../../core/install-offer.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { icon } from '../../core/room-icons.ts'
 
@@ -136,7 +137,8 @@ export function historyMarkup(panel: HistoryPanel, { busy, saving, currentId }: 
       ${isEmpty && html`<p class="muted">暂无记录</p>`}
       ${loading && html`<p class="muted" role="status">正在读取…</p>`}
       ${error && html`<p class="failed" role="alert">${error}</p>${action('history-retry', '重试')}`}
-      ${panel.nextCursor && !loading && action('history-more', '更多记录')}`
+      ${panel.nextCursor && !loading && action('history-more', '更多记录')}
+      ${weekMarkup('记录')}`
   }
 
   return html`<header>
