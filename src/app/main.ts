@@ -1,6 +1,7 @@
 import '../core/older-browsers.ts'
 import '../styles/index.css'
 import './features.ts'
+import { styled } from '../core/styled.ts'
 import { start } from './start.ts'
 
-start()
+void styled.then(start)

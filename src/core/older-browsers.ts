@@ -51,10 +51,39 @@ ReadableStream.prototype[Symbol.asyncIterator] ??= async function* (this: Readab
   return undefined
 }
 
+/** A property that is an attribute. */
+function reflect(name: string, attribute: string, isSwitch = false) {
+  if (name in HTMLElement.prototype) return
+  Object.defineProperty(HTMLElement.prototype, name, {
+    configurable: true,
+    get(this: Element) {
+      return isSwitch ? this.hasAttribute(attribute) : this.getAttribute(attribute)
+    },
+    set(this: Element, value: string | boolean | null) {
+      if (value === null || value === false) this.removeAttribute(attribute)
+      else this.setAttribute(attribute, value === true ? '' : value)
+    },
+  })
+}
+
 // Workers have no elements.
 if (typeof Element === 'function') {
   Element.prototype.checkVisibility ??= function () {
     return this.getClientRects().length > 0 && getComputedStyle(this).visibility === 'visible'
+  }
+
+  reflect('inert', 'inert', true)
+  reflect('role', 'role')
+  for (const state of ['Busy', 'Expanded', 'Label', 'Pressed']) reflect(`aria${state}`, `aria-${state.toLowerCase()}`)
+
+  // No Safari before 26.2 tells when scrolling is over.
+  if (!('onscrollend' in window)) {
+    let still: ReturnType<typeof setTimeout> | undefined
+    const end = () => document.dispatchEvent(new Event('scrollend'))
+    document.addEventListener('scroll', () => {
+      clearTimeout(still)
+      still = setTimeout(end, 100)
+    })
   }
 }
 

@@ -161,7 +161,7 @@ function draw() {
 
 /** Where the reader was in the list. */
 let place = 0
-const isWide = () => matchMedia('(width >= 900px)').matches
+const isWide = () => matchMedia('(min-width: 900px)').matches
 
 function open(note: WordNote | null) {
   const root = page()
