@@ -95,3 +95,10 @@ export function busyButton(button: Element | undefined, label?: string) {
     if (focused && document.activeElement === document.body) button.focus()
   }
 }
+
+/** Makes a field as high as its text where `field-sizing` doesn't: in Safari and Firefox. */
+export function fitText(field: HTMLTextAreaElement) {
+  if (CSS.supports('field-sizing: content')) return
+  field.style.blockSize = '0'
+  field.style.blockSize = `${field.scrollHeight}px`
+}

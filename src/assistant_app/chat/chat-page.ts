@@ -3,6 +3,7 @@ import { type ChatMessage, current, type Snapshot, subscribe } from '../../assis
 import { type AssistantQuota, getAssistantQuota } from '../../cloud/ai.ts'
 import { toast } from '../../core/display.ts'
 import { failureText } from '../../core/failure.ts'
+import { fitText } from '../../core/forms.ts'
 import { content, drawPage, element, html, type Markup } from '../../core/markup.ts'
 import { dialogOpen } from '../../core/page/dialogs.ts'
 import { patch } from '../../core/patch.ts'
@@ -202,12 +203,14 @@ function drawComposer(snapshot: Snapshot | null, busy: boolean) {
   )
   const field = instructionField()!
   if (field.value !== text) field.value = text
+  fitText(field)
 }
 
 /** What is typed is kept for the conversation; of the page only the button hangs on it. */
 export function noteTyping(text: string) {
   changeComposer({ text })
   part<HTMLButtonElement>('.send')!.disabled = !canSend()
+  fitText(instructionField()!)
 }
 
 // The end of the conversation
