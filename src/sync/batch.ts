@@ -4,7 +4,7 @@ import type { WordProgressRow } from '../cloud/rows.ts'
 import { clearMark, unsentMark, waitingKeys } from '../core/outbox.ts'
 import { forgetAnswers, waitingAnswers } from './answers.ts'
 import { clearDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
-import { isDataRefusal } from './outbox.ts'
+import { isDataRefusal, isHistoryRewritten } from './outbox.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
 import { storeRebuilt } from './rebuilt.ts'
 import type { SyncRun } from './run.ts'
@@ -42,8 +42,8 @@ export async function syncWordLearningBatch(run: SyncRun): Promise<boolean> {
       try {
         return await applyLearningSyncBatch(rows as WordProgressRow[], events, batch, run.options)
       } catch (error) {
-        // One of them is not accepted. Nothing has been stored; on their own the others will be.
-        if (isDataRefusal(error)) return null
+        // One of them is not accepted, or the history is another one by now. Nothing has been stored; on their own the others will be.
+        if (isDataRefusal(error) || isHistoryRewritten(error)) return null
         throw error
       }
     }),

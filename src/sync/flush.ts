@@ -110,8 +110,8 @@ async function sendAll(run: SyncRun) {
 }
 
 async function sendWaiting(run: SyncRun) {
-  await run.after(reconcileCloudLearningHistoryReset(run.ownerId))
-  await syncWordLearningBatch(run)
+  // The batch is refused when the history was rewritten meanwhile. Whatever goes in another way has to ask first.
+  if (!(await syncWordLearningBatch(run))) await run.after(reconcileCloudLearningHistoryReset(run.ownerId))
   await sendProgress(run)
   await sendStatusEvents(run)
   await sendAnswers(run)

@@ -19,7 +19,7 @@ import { markBucket } from '../learning/marks.ts'
 import { progressKeyOf } from '../learning/progress.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { adoptAnswers, adoptOtherPages } from '../study/local-state.ts'
-import { isDataRefusal } from './outbox.ts'
+import { isDataRefusal, isHistoryRewritten } from './outbox.ts'
 import { answeredAt, knownAnswers } from './own-changes.ts'
 import { mergeHistoryAtOnce, pullHistory, type RemoteHistory } from './pull.ts'
 import { judgeAnswers, noVerdicts, replayAnswer, type Verdicts, visibleIds } from './replay.ts'
@@ -116,7 +116,7 @@ async function confirmDays(run: SyncRun) {
       const answer = await run.after(applyDailyIncrement(batch, run.options))
       acknowledgeBatch(dailyRecord(day), batch, answer)
     } catch (error) {
-      if (errorStatus(error) !== 409 && !isDataRefusal(error)) throw error
+      if (!isHistoryRewritten(error) && !isDataRefusal(error)) throw error
       const sync = dailyRecord(day).syncV1!
       if (sync.batch?.id === batch.id) takeBack(sync)
     }

@@ -34,6 +34,9 @@ export function updateSyncIndicator() {
 export const isDataRefusal = (error: unknown) =>
   (errorStatus(error) ?? 0) >= 400 && (errorStatus(error) ?? 0) < 500 && /^(22|23|P0001)/.test(serverCode(error) ?? '')
 
+/** The backend has rewritten the history since the device took it: the device must take it anew first. */
+export const isHistoryRewritten = (error: unknown) => serverCode(error) === 'PT409'
+
 /** Sends the list whole; when the backend refuses something in it, in ever smaller parts. Gives what it has accepted. */
 export async function sendAccepted<Item>(
   items: readonly Item[],

@@ -273,6 +273,17 @@ describe('progress follows from the answers of all devices', () => {
   })
 })
 
+it('sends an answer in one request', async () => {
+  await signIn(await makeAccount())
+  await answer(words[0])
+  await flushCloudSync()
+  const sent = vi.spyOn(cloud, 'request')
+  await answer(words[1])
+  await flushCloudSync()
+  expect(sent.mock.calls.map(([path]) => path)).toEqual(['/rest/v1/rpc/apply_learning_sync_batch'])
+  expect(state.pendingSync.learningEvents).toEqual([])
+})
+
 it('sends everything else when the backend never takes one answer', async () => {
   const account = await makeAccount()
   await signIn(account)
@@ -457,6 +468,7 @@ describe('after the backend has rewritten the history', () => {
     const account = await makeAccount()
     await signIn(account)
     await answer(words[0])
+    state.pendingSync.marks[`word:${words[1]}`] = 5
     await ask('service', '/rest/v1/learning_history_resets', { body: { user_id: account.id, reset_at: iso(Date.now() + 5000) } })
     const before = structuredClone(state.pendingSync)
     vi.spyOn(IDBDatabase.prototype, 'transaction').mockImplementation(() => {
