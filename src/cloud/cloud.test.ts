@@ -298,12 +298,15 @@ describe('tables', () => {
     answer = ({ path }) => ({ body: Array(path.includes('offset=4') ? 1 : 2).fill(path) })
     expect(await client.pagedRest('t?select=a', 2)).toHaveLength(5)
     expect(sent.map(request => request.path.split('&')[2])).toEqual(['offset=0', 'offset=2', 'offset=4'])
+    // There are more than was told, or less.
+    for (const expected of [3, 9]) expect(await client.pagedRest('t?select=a', 2, { expected })).toHaveLength(5)
+    sent.length = 0
     answer = () => {
       client.saveSession(session('bob'))
       return { body: [1, 2] }
     }
     await expect(client.pagedRest('t', 2)).rejects.toMatchObject({ code: 'SESSION_CHANGED' })
-    expect(sent).toHaveLength(4)
+    expect(sent).toHaveLength(1)
   })
 
   it('keep working when the backend lacks newer columns', async () => {
@@ -337,10 +340,12 @@ describe('a sync run', () => {
   it('asks once who it writes for, until half a minute or the token is over', async () => {
     signInAs('ann')
     answer = whenUser('ann')
-    const syncScope = cloud.beginLearningSync()
+    let syncScope = cloud.beginLearningSync()
     const write = () => upsertLearningEvents([event], { syncScope })
     const questions = () => sent.filter(request => request.path === '/auth/v1/user').length
     await Promise.all([write(), write()])
+    cloud.endLearningSync(syncScope)
+    syncScope = cloud.beginLearningSync()
     vi.advanceTimersByTime(29_000)
     await write()
     expect(questions()).toBe(1)

@@ -59,7 +59,7 @@ async function contentVersion(key: string) {
 
 /** A book's words, in the order of its source or in that of its study sequence. */
 export async function getWordbookEntries(
-  wordbook: { code?: string } | null,
+  wordbook: { code?: string; unique_count?: number } | null,
   sequenceMode = 'smart',
   options: CallOptions = {},
 ): Promise<rows.WordbookEntryRow[]> {
@@ -69,7 +69,7 @@ export async function getWordbookEntries(
       ? select('wordbook_learning_items', rows.wordbookItem) + at`&wordbook_code=eq.${wordbook.code}&order=source_order`
       : select('wordbook_active_sequence_items', rows.wordbookSequenceItem) + at`&wordbook_code=eq.${wordbook.code}&order=sequence_order`,
     1000,
-    options,
+    { ...options, expected: wordbook.unique_count },
   )
 }
 
@@ -79,10 +79,13 @@ export async function getWordbookWordIds(code: string): Promise<string[]> {
   return (await cloud.pagedRest<{ word_id: string }>(path)).map(row => row.word_id)
 }
 
-export async function getPhraseBookEntries(phraseBook: { code?: string } | null, options: CallOptions = {}): Promise<rows.PhraseItemRow[]> {
+export async function getPhraseBookEntries(
+  phraseBook: { code?: string; source_count?: number } | null,
+  options: CallOptions = {},
+): Promise<rows.PhraseItemRow[]> {
   if (!phraseBook?.code) return []
   const path = select('phrase_book_learning_items', rows.phraseItem) + at`&book_code=eq.${phraseBook.code}&order=sequence`
-  return cloud.pagedRest(path, 1000, options)
+  return cloud.pagedRest(path, 1000, { ...options, expected: phraseBook.source_count })
 }
 
 /** A book's first items: enough to study at once, and to make wrong options from. */

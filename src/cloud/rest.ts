@@ -17,6 +17,11 @@ export interface RestOptions extends CallOptions {
   headers?: Record<string, string>
 }
 
+export interface PagedOptions extends RestOptions {
+  /** About how many rows there are: their pages come together. */
+  expected?: number
+}
+
 interface Scope {
   identity: SessionIdentity
   pending: { token: string; result: Promise<Owner['user']> } | null
@@ -31,6 +36,7 @@ interface Owner {
 
 const OWNER_LASTS_MS = 30_000
 const BATCH = 100
+const PAGES_AT_ONCE = 8
 
 export const MERGE = 'resolution=merge-duplicates,return=minimal'
 export const MERGE_AND_TELL = 'resolution=merge-duplicates,return=representation'
@@ -61,6 +67,15 @@ export async function inBatches<T, R>(list: readonly T[], read: (batch: T[]) => 
   const rows: R[] = []
   for (let from = 0; from < list.length; from += BATCH) rows.push(...(await read(list.slice(from, from + BATCH))))
   return rows
+}
+
+/** Pages that are sure to be there: on a slow line each would wait for the one before it. */
+export async function readPages<Page>(offsets: readonly number[], read: (offset: number) => Promise<Page>): Promise<Page[]> {
+  const pages: Page[] = []
+  for (let from = 0; from < offsets.length; from += PAGES_AT_ONCE) {
+    pages.push(...(await Promise.all(offsets.slice(from, from + PAGES_AT_ONCE).map(read))))
+  }
+  return pages
 }
 
 /** The fields that the table has, as far as the row holds them. */
@@ -96,17 +111,23 @@ export class CloudClient extends Session {
   }
 
   /** All rows of a query, which says in its order what comes next. All pages belong to one account. */
-  async pagedRest<Row>(path: string, pageSize = 1000, options: RestOptions = {}): Promise<Row[]> {
+  async pagedRest<Row>(path: string, pageSize = 1000, { expected = 0, ...options }: PagedOptions = {}): Promise<Row[]> {
     const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
-    const rows: Row[] = []
-    for (;;) {
-      const page = `${path}${path.includes('?') ? '&' : '?'}limit=${pageSize}&offset=${rows.length}`
-      const answer = await this.rest<Row[]>(page, { ...options, sessionIdentity })
+    const read = async (offset: number) => {
+      const page = `${path}${path.includes('?') ? '&' : '?'}limit=${pageSize}&offset=${offset}`
+      const answer = await this.rest<Row[] | null>(page, { ...options, sessionIdentity })
       // What was read so far would pass for everything.
       if (answer && !Array.isArray(answer)) throw incompleteAnswerError()
-      if (!answer) return rows
-      rows.push(...answer)
-      if (answer.length < pageSize) return rows
+      return answer ?? []
+    }
+    const rows: Row[] = []
+    let offsets = Array.from({ length: Math.floor(expected / pageSize) + 1 }, (_, page) => page * pageSize)
+    for (;;) {
+      for (const page of await readPages(offsets, read)) {
+        rows.push(...page)
+        if (page.length < pageSize) return rows
+      }
+      offsets = [rows.length]
     }
   }
 

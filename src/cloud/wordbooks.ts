@@ -1,6 +1,6 @@
 import { cloud } from './cloud.ts'
 import { AppError } from './errors.ts'
-import { at, distinct, inBatches, select } from './rest.ts'
+import { at, distinct, inBatches, readPages, select } from './rest.ts'
 import type { CallOptions } from './session.ts'
 
 export type WordbookSourceType = 'pasted_pairs' | 'article' | 'txt' | 'text_pdf' | 'image_ocr' | 'scan_pdf_ocr'
@@ -218,27 +218,27 @@ export async function getUserWordbookItems(
   wordbookId: string,
   options: CallOptions & { revisionId?: string | null; limit?: number; offset?: number; singlePage?: boolean } = {},
 ): Promise<WordbookPage | null> {
-  const { revisionId, limit, offset = 0, singlePage, signal } = options
+  const { revisionId, limit, singlePage, signal } = options
   const pinned = { signal, sessionIdentity: options.sessionIdentity ?? cloud.sessionIdentity() }
-  const items: WordbookItemRow[] = []
-  for (;;) {
-    const page = await cloud.rpc<WordbookPage | null>(
+  const size = Math.min(PAGE, Math.max(1, limit || PAGE))
+  const start = Math.max(0, options.offset ?? 0)
+  const read = (offset: number, revision = revisionId) =>
+    cloud.rpc<WordbookPage | null>(
       'read_user_wordbook_page',
-      {
-        p_wordbook_id: wordbookId,
-        p_revision_id: revisionId || null,
-        p_limit: Math.min(PAGE, Math.max(1, limit || PAGE)),
-        p_offset: Math.max(0, offset) + items.length,
-      },
+      { p_wordbook_id: wordbookId, p_revision_id: revision || null, p_limit: size, p_offset: offset },
       pinned,
     )
-    if (!page) return null
-    const rows = Array.isArray(page.items) ? page.items : []
-    items.push(...rows)
-    if (singlePage || !page.pagination?.has_more) return { ...page, items }
-    // A part of the book would pass for the whole.
-    if (!rows.length) throw new AppError('词书内容不完整，请重试')
-  }
+  const first = await read(start)
+  if (!first) return null
+  const items = Array.isArray(first.items) ? first.items : []
+  if (singlePage || !first.pagination?.has_more) return { ...first, items }
+  // The first page tells how many there are.
+  const total = first.pagination.total_count
+  const offsets = Array.from({ length: Math.ceil((total - start) / size) - 1 }, (_, page) => start + (page + 1) * size)
+  const pages = await readPages(offsets, offset => read(offset, first.revision.id))
+  // A part of the book would pass for the whole.
+  if (!pages.every(page => page?.items?.length)) throw new AppError('词书内容不完整，请重试')
+  return { ...first, items: [...items, ...pages.flatMap(page => page!.items)], pagination: { total_count: total, has_more: false } }
 }
 
 /** The rules by which texts are linked to official content. */

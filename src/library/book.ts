@@ -149,7 +149,7 @@ async function update(current: () => boolean, force: boolean) {
 }
 
 async function fetchBook(contentType: ContentKind, bookCode: string, sequenceMode: string): Promise<BookContent> {
-  const book = { code: bookCode }
+  const book = catalogBooks(contentType).find(({ code }) => code === bookCode) ?? { code: bookCode }
   const rows = await inTime<object[]>(signal =>
     contentType === 'phrase' ? getPhraseBookEntries(book, { signal }) : getWordbookEntries(book, sequenceMode, { signal }),
   )
