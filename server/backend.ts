@@ -16,10 +16,10 @@ export type Backend = (request: IncomingMessage) => Promise<Reply>
 const MAX_OPEN_BODY = 1024 * 1024
 
 /** The interfaces of the hosted service, for the schema and the functions of the folder `supabase`. `url` is where they are reached. */
-export async function createBackend(db: Database, keys: Keys, supabase: string, url: string): Promise<Backend> {
+export async function createBackend(db: Database, keys: Keys, supabase: string, url: string, patience: number): Promise<Backend> {
   const settings = readSettings(supabase)
   const auth = createAuth(db, keys, settings)
-  const rest = createRest(db, await readCatalogue(db), settings)
+  const rest = createRest(db, await readCatalogue(db), settings, patience)
   const storage = createStorage(db)
   const functions = createFunctions(join(supabase, 'functions'), keys, url)
   const inTurn = takeTurns()

@@ -21,8 +21,8 @@ export class DatabaseError extends Error {
 }
 
 export interface Database {
-  /** Runs the statements in one transaction, all or none, and gives the rows of each. */
-  transaction(statements: Statement[], readOnly?: boolean): Promise<Row[][]>
+  /** Runs the statements in one transaction, all or none, and gives the rows of each. `limit`: for so many milliseconds. */
+  transaction(statements: Statement[], readOnly?: boolean, limit?: number): Promise<Row[][]>
   /** Runs a text of several statements as it is. */
   script(text: string): Promise<void>
   close(): Promise<void>
@@ -31,7 +31,7 @@ export interface Database {
 }
 
 interface Request {
-  message: { id: number; kind: string }
+  message: { id: number; kind: string; limit?: number }
   resolve(value: never): void
   reject(error: Error): void
 }
@@ -83,7 +83,7 @@ export async function openDatabase(folder: string, { durable = true, limit = LIM
           timer = setTimeout(() => {
             fault = { message: 'canceling statement due to statement timeout', code: '57014' }
             void started.terminate()
-          }, limit)
+          }, waiting.get(id)?.message.limit ?? limit)
           return
         }
         clearTimeout(timer)
@@ -120,7 +120,7 @@ export async function openDatabase(folder: string, { durable = true, limit = LIM
     })
 
   return {
-    transaction: (statements, readOnly = false) => ask('transaction', { statements, readOnly }),
+    transaction: (statements, readOnly = false, limit) => ask('transaction', { statements, readOnly, limit }),
     script: text => ask('script', { text }),
     lost,
     close: async () => {

@@ -141,6 +141,42 @@ create view vault.decrypted_secrets as
   select id, name, description, extensions.pgp_sym_decrypt(secret, current_setting('vault.key')) as decrypted_secret, created_at, updated_at
   from vault.secrets;
 
+-- The API refuses to change or remove all rows of a table, within procedures as well: no procedure is taken here that would fail there.
+create function extensions.refuse_unbounded_changes() returns event_trigger
+language plpgsql as $$
+declare
+  made record;
+  body text;
+  part text;
+begin
+  for made in
+    select objid::regprocedure as name, prosrc from pg_event_trigger_ddl_commands() join pg_proc on oid = objid
+    where classid = 'pg_proc'::regclass
+  loop
+    -- Without comments, texts and the words of locks and upserts.
+    body := regexp_replace(made.prosrc, $re$--[^\n]*|'[^']*'|\m(do|for|key)\s+update\M$re$, ' ', 'gi');
+    loop
+      -- What stands in brackets first.
+      part := coalesce(substring(body from '\([^()]*\)'), body);
+      if exists (
+        select from regexp_matches(part, '\m(?:update|delete\s+from)\s([^;]*?)(?:;|\mreturning\M|\mloop\M|$)', 'gi') change
+        where change[1] !~* '\mwhere\M'
+      ) then
+        raise exception '% changes all rows of a table, which the API refuses', made.name using errcode = '21000', hint = 'Say `where true`.';
+      end if;
+      exit when part = body;
+      body := replace(body, part, ' ');
+    end loop;
+  end loop;
+end $$;
+create event trigger refuse_unbounded_changes on ddl_command_end when tag in ('CREATE FUNCTION', 'CREATE PROCEDURE')
+  execute function extensions.refuse_unbounded_changes();
+
 create schema supabase_migrations;
 create table supabase_migrations.schema_migrations (version text primary key, name text not null, digest text not null);
 create table supabase_migrations.seed_files (path text primary key, hash text not null);
+
+-- Some projects open to everybody whatever is made in them.
+alter default privileges grant all on tables to anon, authenticated;
+alter default privileges grant all on sequences to anon, authenticated;
+alter default privileges grant all on functions to anon, authenticated;

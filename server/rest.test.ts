@@ -1,5 +1,12 @@
-import { beforeAll, describe, expect, inject, test } from 'vitest'
+import { rmSync } from 'node:fs'
+import { beforeAll, describe, expect, inject, onTestFinished, test } from 'vitest'
 import { type Account, ask, makeAccount } from '../tests/accounts.ts'
+import { copyDatabase } from './data.ts'
+import { openDatabase } from './database.ts'
+import type { Call, Refusal } from './http.ts'
+import { readCatalogue } from './rest/catalogue.ts'
+import { createRest } from './rest/rest.ts'
+import { readSchema } from './schema.ts'
 
 const id = () => crypto.randomUUID()
 const scope = `scope "${id()}"`
@@ -131,4 +138,37 @@ test.each<[what: string, status: number, code: string, path: string, init?: Para
   ['a missing right', 403, '42501', 'words', { method: 'POST', body: '{"lemma":"a"}' }],
 ])('%s is refused', async (_what, status, code, path, init) => {
   expect(await raw(`/rest/v1/${path}`, init)).toMatchObject({ status, body: { code, message: expect.any(String) } })
+})
+
+test('what the hosted service would cut off or refuse fails here as well', async () => {
+  const folder = await copyDatabase({ ...readSchema('/nowhere'), migrations: [], seed: [] })
+  const db = await openDatabase(folder, { durable: false })
+  onTestFinished(() => db.close().finally(() => rmSync(folder, { recursive: true, force: true })))
+  await db.script(`
+    create table books (id int primary key);
+    create table words (id int primary key, book int references books);
+    insert into books values (1);
+    insert into words select n, 1 from generate_series(1, 9) n;
+    create function add_word() returns void language sql as 'insert into words values (10, 1)';
+    create function read_words() returns void language plpgsql stable as 'begin perform add_word(); end';
+    create function wait() returns bigint language sql as 'select count(*) from generate_series(1, 1000000000)'`)
+  const catalogue = await readCatalogue(db)
+  const settings = { maxRows: 5, minimumPasswordLength: 6, openFunctions: new Set<string>() }
+  const call = (method: string, path: string, query = '', patience = 20) => {
+    const request = { method, path: `/rest/v1/${path}`, query: new URLSearchParams(query), headers: {}, body: Buffer.from('{}') }
+    return createRest(
+      db,
+      catalogue,
+      settings,
+      patience,
+    )(request as unknown as Call, { role: 'anon', claims: {} }).then(
+      ({ body }) => JSON.parse(String(body)),
+      ({ status, body }: Refusal) => [status, (body as { code: string }).code],
+    )
+  }
+  expect((await call('GET', 'books', 'select=words(id)'))[0].words).toHaveLength(5)
+  expect(await call('POST', 'rpc/read_words')).toEqual([405, '25006'])
+  expect(await call('POST', 'rpc/wait', '', 1 / 3)).toEqual([500, '57014'])
+  const unbounded = `create function empty() returns void language sql as 'with gone as (delete from words returning id) select from gone where true'`
+  await expect(db.script(unbounded)).rejects.toMatchObject({ code: '21000' })
 })

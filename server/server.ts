@@ -36,12 +36,14 @@ export interface ServerOptions {
   dataDir: string | null
   /** `built` serves dist/, `dev` the sources with hot reload. */
   page?: 'built' | 'dev' | 'none'
+  /** So many times as long as the hosted service a request may keep the database: for tests on a busy machine. */
+  patience?: number
 }
 
 type Answer = (request: IncomingMessage, response: ServerResponse) => Promise<Reply | null>
 
 /** Starts to listen before anything is touched: a port that somebody else has must not cost more than a message. */
-export async function startServer({ port, dataDir, page = 'none' }: ServerOptions): Promise<RunningServer> {
+export async function startServer({ port, dataDir, page = 'none', patience = 1 }: ServerOptions): Promise<RunningServer> {
   let answer: Promise<Answer>
   const server = createServer(async (request, response) => {
     try {
@@ -66,7 +68,7 @@ export async function startServer({ port, dataDir, page = 'none' }: ServerOption
     return new Promise<void>(done => server.close(() => done()))
   }
 
-  const opening = open(server, url, dataDir, page)
+  const opening = open(server, url, dataDir, page, patience)
   answer = opening.then(system => system.answer)
   answer.catch(() => undefined)
   const { db, keys, close } = await opening.catch(error => stopListening().then(() => Promise.reject(error)))
@@ -87,13 +89,13 @@ export async function startServer({ port, dataDir, page = 'none' }: ServerOption
   }
 }
 
-async function open(server: Server, url: string, dataDir: string | null, page: ServerOptions['page']) {
+async function open(server: Server, url: string, dataDir: string | null, page: ServerOptions['page'], patience: number) {
   await buildContent()
   const supabase = join(ROOT, 'supabase')
   const { db, keys, close } = await openData(dataDir, supabase)
   // What the AI was asked for has ended with the process before: nobody waits until it counts as lost.
   await db.script(`update public.ai_operations set started_at = started_at - interval '10 minutes' where state = 'running'`)
-  const backend = await createBackend(db, keys, supabase, url)
+  const backend = await createBackend(db, keys, supabase, url, patience)
   const aiProvider = createAiProvider(db)
   const rooms = createRooms(keys.serviceKey)
   const tools = createTools({ url, serviceKey: keys.serviceKey })

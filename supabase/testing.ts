@@ -15,8 +15,15 @@ export async function openDatabase() {
   const db = await PGlite.create(await copyDatabase({ ...schema, seed: [] }))
 
   /** Runs a statement with the rights of a person, or of a guest; `keep` false takes its changes back. */
-  async function as<T = Record<string, unknown>>(person: string | null, sql: string, values: unknown[] = [], keep = true) {
+  async function as<T = Record<string, unknown>>(
+    person: string | null,
+    sql: string,
+    values: unknown[] = [],
+    keep = true,
+    readOnly = false,
+  ) {
     return db.transaction(async tx => {
+      if (readOnly) await tx.exec('set transaction read only')
       const role = person ? 'authenticated' : 'anon'
       const claims = JSON.stringify(person ? { sub: person, role } : { role })
       await tx.query(`select set_config('role', $1, true), set_config('request.jwt.claims', $2, true)`, [role, claims])
@@ -26,11 +33,12 @@ export async function openDatabase() {
     })
   }
 
-  /** Calls a procedure as the client does and gives its one value. */
+  /** Calls a procedure as the client does and gives its one value. One that says that it only reads is held to it, as the API does. */
   async function call(person: string | null, name: string, parameters: Record<string, unknown> = {}) {
     const names = Object.keys(parameters)
     const list = names.map((parameter, i) => `${parameter} => $${i + 1}`).join(', ')
-    const [row] = await as(person, `select ${name}(${list}) as answer`, Object.values(parameters))
+    const { rows } = await db.query(`select from pg_proc where proname = $1 and provolatile <> 'v'`, [name])
+    const [row] = await as(person, `select ${name}(${list}) as answer`, Object.values(parameters), true, rows.length > 0)
     return row?.answer as Answer
   }
 

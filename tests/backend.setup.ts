@@ -15,7 +15,7 @@ declare module 'vitest' {
 const shared = globalThis as { quilloraBackend?: { server: Promise<RunningServer>; users: number } }
 
 async function start() {
-  const server = await startServer({ port: 0, dataDir: null, page: 'none' })
+  const server = await startServer({ port: 0, dataDir: null, page: 'none', patience: 20 })
   await enterDemonstrationRelay(server.db, server.url)
   process.env.SPEECH_URL = `${server.url}/speech`
   return server

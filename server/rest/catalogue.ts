@@ -25,6 +25,8 @@ export interface Procedure {
   optional: number
   returnsSet: boolean
   returnsNothing: boolean
+  /** It only reads, as it says of itself: whatever it calls may not write either. */
+  readOnly: boolean
   /** The columns of its rows; null for a plain value. */
   columns: Map<string, string> | null
 }
@@ -55,7 +57,8 @@ const FOREIGN_KEYS = `
   where k.contype = 'f' and f.relnamespace = 'public'::regnamespace and t.relnamespace = 'public'::regnamespace`
 
 const PROCEDURES = `
-  select p.proname as name, p.pronargdefaults as optional, p.proretset as returns_set, p.prorettype = 'void'::regtype as returns_nothing, c.relname as row_of,
+  select p.proname as name, p.pronargdefaults as optional, p.proretset as returns_set, p.prorettype = 'void'::regtype as returns_nothing,
+    p.provolatile <> 'v' as read_only, c.relname as row_of,
     (select coalesce(json_agg(json_build_array(p.proargnames[i], format_type(t, null), coalesce(p.proargmodes[i], 'i')) order by i), '[]')
       from unnest(coalesce(p.proallargtypes, p.proargtypes::oid[])) with ordinality u (t, i)) as parameters
   from pg_proc p join pg_type r on r.oid = p.prorettype
@@ -77,6 +80,7 @@ export async function readCatalogue(db: Database): Promise<Catalogue> {
       optional: number
       returns_set: boolean
       returns_nothing: boolean
+      read_only: boolean
       row_of: string | null
       parameters: [name: string | null, type: string, mode: string][]
     }[],
@@ -96,6 +100,7 @@ export async function readCatalogue(db: Database): Promise<Catalogue> {
       optional: row.optional,
       returnsSet: row.returns_set,
       returnsNothing: row.returns_nothing,
+      readOnly: row.read_only,
       columns: out.length ? pairs(out) : row.row_of ? (relations.get(row.row_of)?.columns ?? null) : null,
     })
   }

@@ -17,11 +17,20 @@ export const asCaller = ({ role, claims }: Caller): Statement => ({
   values: [role, JSON.stringify(claims)],
 })
 
+/** How long the hosted service lets one statement work. */
+const LIMIT_MS = 8000
+const GUEST_LIMIT_MS = 3000
+
 const refuse = (status: number, code: string, message: string, hint: string | null = null) =>
   new Refusal(status, { code, message, details: null, hint })
 
 /** Tables, views and procedures, below `/rest/v1`. */
-export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Settings) {
+export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Settings, patience: number) {
+  const run = async (caller: Caller, { values }: StatementBuilder, text: string, readOnly = false) => {
+    const limit = (caller.role === 'anon' ? GUEST_LIMIT_MS : LIMIT_MS) * patience
+    return (await db.transaction([asCaller(caller), { text, values }], readOnly, limit))[1]!
+  }
+
   return async function rest(call: Call, caller: Caller): Promise<Reply> {
     const [, name = '', procedure] = /^\/rest\/v1\/(?:([^/]+)|rpc\/([^/]+))$/.exec(call.path) ?? []
     try {
@@ -30,14 +39,22 @@ export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Sett
       if (!relation) throw refuse(404, 'PGRST205', `Could not find the table 'public.${name}' in the schema cache`)
       const source = { name, text: `public.${quote(name)}`, columns: relation.columns }
       if (call.method === 'GET' || call.method === 'HEAD')
-        return await read(call, caller, source, parseQuery(call.query), new StatementBuilder(catalogue))
+        return await read(call, caller, source, parseQuery(call.query), new StatementBuilder(catalogue, maxRows))
       return await write(call, caller, source, relation.primaryKey)
     } catch (error) {
       throw error instanceof DatabaseError ? refusalOf(error, caller) : error
     }
   }
 
-  async function read(call: Call, caller: Caller, source: Source, query: Query, builder: StatementBuilder, before = ''): Promise<Reply> {
+  /** `before`: what the statement begins with, and whether that only reads. */
+  async function read(
+    call: Call,
+    caller: Caller,
+    source: Source,
+    query: Query,
+    builder: StatementBuilder,
+    { before = '', readOnly = true } = {},
+  ): Promise<Reply> {
     const [, first, last] = /^(\d+)-(\d*)$/.exec(String(call.headers.range ?? '')) ?? []
     if (first && query.limit === null) {
       query.offset += Number(first)
@@ -48,8 +65,8 @@ export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Sett
     const rows = builder.select(source, query)
     const total = counted ? builder.count(source, query) : 'null::bigint'
     const text = `${before} select coalesce(json_agg(r), '[]')::text as body, count(*)::int as length, (${total})::int as total from (${rows}) r`
-    const results = await db.transaction([asCaller(caller), { text, values: builder.values }], call.method !== 'POST')
-    const { body, length, total: all } = results[1]![0] as { body: string; length: number; total: number | null }
+    const [answer] = await run(caller, builder, text, readOnly)
+    const { body, length, total: all } = answer as { body: string; length: number; total: number | null }
     const range = length ? `${query.offset}-${query.offset + length - 1}` : '*'
     return {
       status: all !== null && length < all ? 206 : 200,
@@ -61,7 +78,7 @@ export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Sett
   async function write(call: Call, caller: Caller, source: Source, primaryKey: string[]): Promise<Reply> {
     const prefer = String(call.headers.prefer ?? '')
     const query = parseQuery(call.query)
-    const builder = new StatementBuilder(catalogue)
+    const builder = new StatementBuilder(catalogue, maxRows)
     const returned = prefer.includes('return=representation')
     const change = changeOf(call, source, query, builder, prefer, primaryKey)
     if (!change) return returned ? json([]) : { status: 204 }
@@ -72,11 +89,11 @@ export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Sett
       ? `with written as (${change} returning ${returning(source, asked)})
          select coalesce(json_agg(r), '[]')::text as body from (${builder.select(written, asked)}) r`
       : change
-    const results = await db.transaction([asCaller(caller), { text, values: builder.values }])
+    const [answer] = await run(caller, builder, text)
     const created = call.method === 'POST'
     if (!returned) return { status: created ? 201 : 204 }
     const headers = { 'Content-Type': 'application/json; charset=utf-8' }
-    return { status: created ? 201 : 200, headers, body: results[1]![0]!.body as string }
+    return { status: created ? 201 : 200, headers, body: answer!.body as string }
   }
 
   /** Only the columns that the answer needs: others may be closed to the caller. */
@@ -154,7 +171,7 @@ export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Sett
       throw refuse(404, 'PGRST202', `Could not find the function public.${name}${list && `(${list})`} in the schema cache`)
     }
 
-    const builder = new StatementBuilder(catalogue)
+    const builder = new StatementBuilder(catalogue, maxRows)
     const type = (parameter: string) => procedure.parameters.get(parameter)!
     // In an address a list is written as Postgres writes it; a body is JSON, whose lists the record conversion understands.
     const passed = inQuery
@@ -169,14 +186,15 @@ export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Sett
     if (procedure.returnsSet && procedure.columns) {
       const query = parseQuery(call.query, inQuery ? new Set(names) : undefined)
       // Called once, however often its rows are looked at.
-      const called = `with called as materialized (select f.* from ${record}lateral ${invoked} f)`
-      return read(call, caller, { name, text: 'called', columns: procedure.columns }, query, builder, called)
+      const before = `with called as materialized (select f.* from ${record}lateral ${invoked} f)`
+      const called = { name, text: 'called', columns: procedure.columns }
+      return read(call, caller, called, query, builder, { before, readOnly: inQuery || procedure.readOnly })
     }
     const value = procedure.returnsNothing ? 'null' : procedure.returnsSet ? `coalesce(json_agg(f), '[]')` : 'to_json(f)'
     const text = `select ${value}::text as body from ${record}lateral ${invoked} f`
-    const results = await db.transaction([asCaller(caller), { text, values: builder.values }], inQuery)
+    const [answer] = await run(caller, builder, text, inQuery || procedure.readOnly)
     if (procedure.returnsNothing) return { status: 204 }
-    const found = results[1]![0]?.body as string | null | undefined
+    const found = answer?.body as string | null | undefined
     return { status: 200, headers: { 'Content-Type': 'application/json; charset=utf-8' }, body: found ?? 'null' }
   }
 }

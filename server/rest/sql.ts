@@ -48,11 +48,14 @@ export const quote = (name: string) => `"${name.replaceAll('"', '""')}"`
 export class StatementBuilder {
   readonly values: string[] = []
   readonly catalogue: Catalogue
+  /** No list in an answer is longer, embedded ones included. */
+  readonly maxRows: number
   #aliases = 0
   #conditions = 0
 
-  constructor(catalogue: Catalogue) {
+  constructor(catalogue: Catalogue, maxRows: number) {
     this.catalogue = catalogue
+    this.maxRows = maxRows
   }
 
   /** Binds a value and gives its place. */
@@ -152,7 +155,8 @@ export class StatementBuilder {
       columns: other.columns,
       within,
     }
-    const rows = `lateral (select json_agg(x) as found from (${this.select(related, embed.query, `t${n}`)}) x) e${n}`
+    const query = { ...embed.query, limit: Math.min(embed.query.limit ?? this.maxRows, this.maxRows) }
+    const rows = `lateral (select json_agg(x) as found from (${this.select(related, query, `t${n}`)}) x) e${n}`
     return {
       join: embed.inner ? `join ${rows} on e${n}.found is not null` : `left join ${rows} on true`,
       field: forward || key.unique ? `e${n}.found -> 0` : `coalesce(e${n}.found, '[]')`,

@@ -1,10 +1,17 @@
 -- People: profiles, who teaches whom, invitations, consent, deletion jobs, and the tests of rights that every policy uses.
 
--- Nothing that later migrations make is open to a client unless they say so.
-alter default privileges in schema public revoke all on tables from anon, authenticated;
-alter default privileges in schema public revoke all on sequences from anon, authenticated;
-alter default privileges in schema public revoke execute on functions from anon, authenticated;
-alter default privileges revoke execute on functions from public;
+-- Nothing that later migrations make is open to a client unless they say so, whatever the project opens by itself.
+do $$
+declare
+  place text;
+  kind text;
+begin
+  foreach place in array array['', 'in schema public'] loop
+    foreach kind in array array['tables', 'sequences', 'functions'] loop
+      execute format('alter default privileges %s revoke all on %s from public, anon, authenticated', place, kind);
+    end loop;
+  end loop;
+end $$;
 alter default privileges in schema public grant all on tables to service_role;
 alter default privileges in schema public grant all on sequences to service_role;
 alter default privileges in schema public grant execute on functions to service_role;
