@@ -7,7 +7,15 @@ import { dockCommands } from '../core/dock.ts'
 import { needsAccount } from '../core/page/gate.ts'
 import { drawTraining, endTraining } from './audio/audio-training.ts'
 import { clearCheckpoints, loadCheckpoints } from './audio/checkpoints.ts'
-import { fallSilent, followVisibility, listening, listeningCommands, listeningTraining, stopPlayingBehind } from './audio/listening.ts'
+import {
+  fallSilent,
+  followVisibility,
+  listening,
+  listeningCommands,
+  listeningTraining,
+  playerKey,
+  stopPlayingBehind,
+} from './audio/listening.ts'
 import { listeningSheetCommands, listeningSubmits } from './audio/listening-sheets.ts'
 import {
   currentSpellingItem,
@@ -68,7 +76,7 @@ export const clicks = [
 export const inputs = [...spellingInputs]
 export const changes = [...coachingChanges, ...testChanges]
 export const submits = [...historySubmits, ...listeningSubmits, ...spellingSubmits]
-export const keys = [heldEnter]
+export const keys = [heldEnter, playerKey]
 
 /** Takes up what earlier pages have left unsent, and reads ahead for teachers. */
 export const resume = () => Promise.all([readKeptAnswers(), loadCheckpoints(true), preloadCoaching()])

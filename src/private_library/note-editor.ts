@@ -1,4 +1,3 @@
-import { errorStatus } from '../cloud/errors.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
 import { content, element, html, type Markup } from '../core/markup.ts'
@@ -59,7 +58,7 @@ export async function loadNote(editor: NoteEditor, force = false) {
   } catch (error) {
     if (!isCurrent(editor)) return
     // Without a network a first note can be written all the same. Should the service have one, the learner will choose.
-    editor.loaded ||= isUnanswered(error) || errorStatus(error)! >= 500
+    editor.loaded ||= isUnanswered(error)
     if (editor.loaded) draft.offline = true
     else draft.error = `读取失败：${failureText(error, '请重试')}`
   } finally {

@@ -1,4 +1,4 @@
-import { AppError, errorStatus, isAbortError } from '../cloud/errors.ts'
+import { AppError, isAbortError } from '../cloud/errors.ts'
 import { flush, queueWrite, sendSoon } from './outbox.ts'
 import type { LibraryRecord, NoteListPage, WordNote } from './records.ts'
 import { isUnanswered, type ListOptions, request } from './requests.ts'
@@ -111,8 +111,7 @@ async function readNote(run: LibraryRun, target: Target, before?: LibraryRecord<
     })
     return noteResult(target, await stored(run, id))
   } catch (error) {
-    const lost = isUnanswered(error) || errorStatus(error)! >= 500
-    const here = run.isCurrent() && lost && !isAbortError(error) ? await stored(run, id) : undefined
+    const here = run.isCurrent() && isUnanswered(error) && !isAbortError(error) ? await stored(run, id) : undefined
     if (!here) throw error
     return noteResult(target, here, true)
   }
@@ -160,7 +159,7 @@ export async function saveWordNote(item: Keepable, text: string, { version, back
     await flush()
   } catch (error) {
     run.assertCurrent()
-    if (!isUnanswered(error) && errorStatus(error)! < 500) throw error
+    if (!isUnanswered(error)) throw error
     return result(true)
   }
   return result()

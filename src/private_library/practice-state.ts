@@ -1,7 +1,7 @@
 import { AppError, errorStatus } from '../cloud/errors.ts'
 import { isUuid } from '../engine/uuid.ts'
 import type { FavoritePractice } from './records.ts'
-import { request } from './requests.ts'
+import { isUnanswered, request } from './requests.ts'
 import { change, type LibraryRun, onLibraryReset, ready, recordOf } from './store.ts'
 
 /** How far the practice of a personal word book is. One device goes on at a time: who comes second begins from what the first has left. */
@@ -66,8 +66,7 @@ export async function getFavoritePractice(book: string, { force = false } = {}):
     return await read
   } catch (error) {
     const kept = run.isCurrent() && recordOf(`practice:${book}`)?.data
-    const status = errorStatus(error) ?? 0
-    if (!kept || (status >= 400 && status < 500)) throw error
+    if (!kept || !isUnanswered(error)) throw error
     return { ...kept, offline: true }
   }
 }

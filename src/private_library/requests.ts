@@ -19,8 +19,11 @@ export interface Refusal {
   [field: string]: unknown
 }
 
-/** No answer of the service came: it says nothing about the request. */
-export const isUnanswered = (error: unknown) => (errorStatus(error) ?? 0) < 400
+/** No answer of the service came, or it has failed itself: that says nothing about the request. */
+export function isUnanswered(error: unknown): boolean {
+  const status = errorStatus(error) ?? 0
+  return status < 400 || status >= 500
+}
 
 // A pause that the service has asked for
 

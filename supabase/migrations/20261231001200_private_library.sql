@@ -213,6 +213,14 @@ begin
   return taken;
 end $$;
 
+create function private.library_refuse_taken_name(p_owner uuid, p_book uuid, p_name text) returns void
+language plpgsql set search_path = '' as $$
+begin
+  if exists (select from public.library_books where owner_id = p_owner and id <> p_book and name = p_name and not deleted) then
+    perform private.library_refuse(400, 'INVALID_BOOK', '已存在同名单词本');
+  end if;
+end $$;
+
 create function public.library_create_book(p_request jsonb) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
@@ -228,9 +236,7 @@ begin
   perform private.library_make_system_book(owner);
   select * into book from public.library_books where id = wanted;
   if not found then
-    if exists (select from public.library_books where owner_id = owner and name = title and not deleted) then
-      perform private.library_refuse(400, 'INVALID_BOOK', '已存在同名单词本');
-    end if;
+    perform private.library_refuse_taken_name(owner, wanted, title);
     insert into public.library_books (id, owner_id, name) values (wanted, owner, title) returning * into book;
   elsif book.owner_id <> owner then
     perform private.library_refuse(400, 'INVALID_ID', '收藏本标识无效');
@@ -258,6 +264,7 @@ declare
   owner uuid := private.library_caller(p_request);
   fresh boolean := private.library_begin(owner, p_request);
   book public.library_books := private.library_own_book(owner, p_id);
+  title text;
 begin
   if fresh and not book.deleted and not book.is_system then
     if p_request -> 'deleted' = 'true' then
@@ -269,7 +276,9 @@ begin
         is_favorite = is_favorite and cardinality(array_remove(books, book.id)) > 0
       where owner_id = owner and books @> array[book.id];
     else
-      update public.library_books set name = private.library_take_name(p_request), updated_at = now() where id = book.id;
+      title := private.library_take_name(p_request);
+      perform private.library_refuse_taken_name(owner, book.id, title);
+      update public.library_books set name = title, updated_at = now() where id = book.id;
     end if;
     select * into book from public.library_books where id = book.id;
   end if;

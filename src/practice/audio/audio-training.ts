@@ -24,7 +24,7 @@ import {
   type TrainingCheckpoint,
 } from './checkpoints.ts'
 import { normalizeSettings, type SavedTrainingSettings, SCOPES, scopeFrom, type TrainingScope, type TrainingSettings } from './training.ts'
-import { itemReference, itemsForScope, restoreItems } from './training-items.ts'
+import { itemKey, itemReference, itemsForScope, restoreItems } from './training-items.ts'
 
 /** The one run of listening or spelling: what it covers, where it goes on, and its end. */
 
@@ -42,6 +42,8 @@ export interface TrainingRun {
 export interface Training {
   kind: TrainingKind
   begin(run: TrainingRun): Activity
+  /** Whether anything has been played or spelt. */
+  isBegun(progress: object): boolean
 }
 export interface Activity {
   draw(): void
@@ -91,7 +93,9 @@ export function drawTraining(training: Training) {
   const { kind } = training
   const running = runningTraining(kind)
   const entered = !visited?.()
-  if (running && !(entered && hasConflict(kind))) {
+  // Who comes back to words of which none was played gets the present ones.
+  const stale = running && (hasConflict(kind) || !training.isBegun(running.activity.progress()))
+  if (running && !(entered && stale)) {
     visited = pinPage()
     return running.activity.draw()
   }
@@ -100,6 +104,7 @@ export function drawTraining(training: Training) {
     begin(training, null)
     return current?.activity.draw()
   }
+  if (entered) endTraining()
   drawPage(html`<div class="late">${loadingMarkup('正在恢复训练进度…')}</div>`)
   // A redraw meanwhile doesn't begin again.
   if (!entered) return
@@ -107,16 +112,26 @@ export function drawTraining(training: Training) {
   restoring = restore(training, visited)
 }
 
+const isToday = ({ scope }: TrainingCheckpoint) => scope.startsWith('today-')
 /** Yesterday's words aren't today's. */
-export const isPast = ({ scope, book }: TrainingCheckpoint) => scope.startsWith('today-') && book.day !== currentStudyDay()
+export const isPast = (saved: TrainingCheckpoint) => isToday(saved) && saved.book.day !== currentStudyDay()
+
+/** The words that a saved run goes on with. Without any it begins anew, over those that its scope covers by now. */
+async function itemsOf(saved: TrainingCheckpoint, { isBegun }: Training): Promise<StudyItem[]> {
+  if (isPast(saved) || (saved.scope !== 'custom' && !isBegun(saved.progress))) return []
+  const items = await restoreItems(saved.entries, saved.book.code)
+  if (!isToday(saved) || saved.book.code !== currentBookCode() || items.length === 0) return items
+  // What has been learnt since then comes last.
+  const known = new Set(items.map(itemKey))
+  return [...items, ...itemsForScope(saved.scope).filter(item => !known.has(itemKey(item)))]
+}
 
 async function restore(training: Training, stillHere: () => boolean) {
-  endTraining()
   try {
     await loadCheckpoints()
     if (!stillHere()) return
     const saved = checkpointOf(training.kind)
-    const items = saved && !isPast(saved) ? await restoreItems(saved.entries, saved.book.code) : []
+    const items = saved ? await itemsOf(saved, training) : []
     // Another run may have been begun here meanwhile.
     if (!stillHere() || runningTraining(training.kind)) return
     begin(training, saved, items)

@@ -39,7 +39,7 @@ interface Row {
 
 const KINDS: readonly TrainingKind[] = ['listening', 'dictation']
 let rows = new Map<TrainingKind, Row>()
-let loadedAt = 0
+let loaded = false
 let loading: Promise<void> | null = null
 /** The learner knows that the backend can't be reached. */
 let cutOff = false
@@ -49,7 +49,7 @@ onAccountSwitch(() => {
   unwritten = new Map()
   unlisted = new Set()
   unsent.clear()
-  loadedAt = 0
+  loaded = false
   loading = null
 })
 
@@ -136,14 +136,12 @@ export async function clearCheckpoints(owner: string) {
 
 // Loading
 
-const FRESH_MS = 30_000
 /** Who has waited so long goes on with what the device has. */
 const PATIENCE_MS = 5000
 
-/** Has the checkpoints at hand afterwards, with what other devices have done. Never fails. `quiet`: only once, and nobody is told when they can't be asked. */
+/** Has the checkpoints at hand afterwards, with what other devices have just done. Never fails. `quiet`: only once, and nobody is told when they can't be asked. */
 export function loadCheckpoints(quiet = false): Promise<void> {
-  const fresh = quiet ? loadedAt > 0 : Math.abs(Date.now() - loadedAt) < FRESH_MS && !KINDS.some(hasConflict)
-  if (!signedInId() || fresh) return Promise.resolve()
+  if (!signedInId() || (quiet && loaded)) return Promise.resolve()
   const mine = loading ?? load(quiet)
   loading = mine
   return mine.finally(() => {
@@ -180,7 +178,7 @@ async function load(quiet: boolean) {
       })
       write(kind, true)
     }
-    loadedAt = Date.now()
+    loaded = true
     cutOff = false
   } catch (error) {
     console.warn('Training progress of other devices was not read', error)

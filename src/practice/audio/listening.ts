@@ -6,6 +6,7 @@ import { failureText } from '../../core/failure.ts'
 import { android, desktop, hostTakes } from '../../core/host.ts'
 import { content, drawPage, html, type Markup } from '../../core/markup.ts'
 import { meaningMarkup } from '../../core/meanings.ts'
+import { dialogOpen } from '../../core/page/dialogs.ts'
 import { scheduleStudyWordFit } from '../../core/page/viewport.ts'
 import { patch } from '../../core/patch.ts'
 import { icon } from '../../core/room-icons.ts'
@@ -25,6 +26,8 @@ interface Listening {
   player: Player
   /** The current item with its sentence, once that is at hand. */
   shown: { key: string; item: TrainingItem } | null
+  /** Something of it has been heard. */
+  played: boolean
   /** A record turns in place of the word. */
   minimal: boolean
   /** It stands still for a reason that the learner sees only in the dock. */
@@ -33,10 +36,17 @@ interface Listening {
 }
 export let listening: Listening | null = null
 
+interface ListeningProgress {
+  index?: number
+  currentKey?: string
+  played?: boolean
+}
+
 export const listeningTraining: Training = {
   kind: 'listening',
+  isBegun: ({ index = 0, played = false }: ListeningProgress) => played || index > 0,
   begin(run) {
-    const { currentKey } = (run.progress ?? {}) as { currentKey?: string }
+    const { currentKey, played = false } = (run.progress ?? {}) as ListeningProgress
     const player = createPlayer({
       items: run.items,
       settings: run.settings,
@@ -54,10 +64,10 @@ export const listeningTraining: Training = {
     })
     // The time that is left is told each second.
     const ticker = setInterval(() => player.sleepAt && draw(), 1000)
-    listening = { run, player, shown: null, minimal: false, heldInDock: false, ticker }
+    listening = { run, player, played, shown: null, minimal: false, heldInDock: false, ticker }
     return {
       draw,
-      progress: () => ({ index: player.index, currentKey: player.item ? itemKey(player.item) : '' }),
+      progress: () => ({ index: player.index, currentKey: player.item ? itemKey(player.item) : '', played: listening?.played }),
       end() {
         clearInterval(ticker)
         stopPreview()
@@ -90,6 +100,7 @@ let place = ''
 function follow() {
   if (!listening) return
   const { player } = listening
+  listening.played ||= player.playing
   askToPlayBehind(player.playing)
   if (player.error === SLEEP_OVER) {
     listening.heldInDock = false
@@ -251,6 +262,16 @@ export const listeningCommands: Command[] = [
   { on: '[data-action="dock-toggle-listening"]', run: () => togglePlay(true) },
   { on: '[data-action="dock-close-listening"]', run: endTraining },
 ]
+
+const KEYS: Record<string, string> = { ' ': 'toggle-play', ArrowLeft: 'previous', ArrowRight: 'next' }
+
+/** The space bar plays and pauses, the arrows step. On another control the space bar is that one's. */
+export function playerKey({ key, target, altKey, ctrlKey, metaKey, repeat }: KeyboardEvent): boolean {
+  const button = KEYS[key] && content().querySelector<HTMLElement>(`.listening [data-audio-action="${KEYS[key]}"]`)
+  if (!button || altKey || ctrlKey || metaKey || dialogOpen() || (key === ' ' && !(target as Element).matches('body, main'))) return false
+  if (!repeat) button.click()
+  return true
+}
 
 // Other pages, and none
 

@@ -1,3 +1,4 @@
+import { spokenWord } from '../../core/speech.ts'
 import { shuffle } from './training.ts'
 
 /** A spelling run: every word once in random order, then once more those that were misspelt. Items stand in it by their keys. */
@@ -42,9 +43,11 @@ export function restoreSpelling(saved: Partial<SpellingProgress> | null, keys: r
   const known = new Set(keys)
   if (![...order, ...queue, ...mistakes].every(key => known.has(key))) return null
   const at = Number(index)
-  return Number.isInteger(at) && at >= 0 && at < queue.length && queue[at] === currentKey
-    ? ({ ...saved, mistakes, index: at } as SpellingProgress)
-    : null
+  if (!Number.isInteger(at) || at < 0 || at >= queue.length || queue[at] !== currentKey) return null
+  const run = { ...saved, mistakes, index: at } as SpellingProgress
+  // What has come since is asked at the end of the first pass.
+  const more = run.reviewing || run.finished ? [] : shuffle(keys.filter(key => !order.includes(key)))
+  return more.length > 0 ? { ...run, order: [...order, ...more], queue: [...queue, ...more] } : run
 }
 
 /** A Chinese keyboard gives full-width letters, its own apostrophes and long dashes. */
@@ -57,8 +60,11 @@ const plain = (text: string) =>
     .replace(/\s+/g, ' ')
     .toLocaleLowerCase('en')
 
+/** A phrase as it stands, and as it is heard: nobody hears the gap of “take … into account”, and “one's” sounds like “someone's”. */
+const spellings = (word: string) => [word, spokenWord(word)].flatMap(text => [plain(text), plain(text.replace(/\s*(?:…|\.{3})\s*/g, ' '))])
+
 export function checkSpelling(run: SpellingProgress, word: string, answer: string): SpellingProgress {
-  const correct = plain(answer) !== '' && plain(answer) === plain(word)
+  const correct = plain(answer) !== '' && spellings(word).includes(plain(answer))
   const right = Number(correct)
   const checked = { ...run, answer, result: { correct, answer } }
   if (run.reviewing) return { ...checked, reviewAnswered: run.reviewAnswered + 1, reviewCorrect: run.reviewCorrect + right }

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type Account, makeAccount } from '../../../tests/accounts.ts'
 import { handleClick, handleInput, handleSubmit } from '../../app/commands.ts'
+import { handleDocumentKeydown } from '../../app/keys.ts'
 import { doors } from '../../app/rooms.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { getOwnAudioTrainingProgress } from '../../cloud/training.ts'
@@ -54,6 +55,7 @@ beforeEach(async () => {
   const { pages } = await openRoom('practice')
   Object.assign(features.pages, pages)
   document.addEventListener('click', handleClick)
+  document.addEventListener('keydown', handleDocumentKeydown)
   document.addEventListener('input', handleInput)
   document.addEventListener('submit', handleSubmit)
   ann = await makeAccount()
@@ -63,6 +65,7 @@ beforeEach(async () => {
 })
 afterEach(() => {
   document.removeEventListener('click', handleClick)
+  document.removeEventListener('keydown', handleDocumentKeydown)
   document.removeEventListener('input', handleInput)
   document.removeEventListener('submit', handleSubmit)
   clearAccountState()
@@ -195,10 +198,30 @@ it('plays what is left when a word book was deleted', async () => {
   ] as const) {
     navigateTo('home')
     endTraining()
-    saveCheckpoint('listening', { ...saved, entries: [...entries] })
+    saveCheckpoint('listening', { ...saved, entries: [...entries], progress: { played: true } })
     navigateTo('listening')
     await vi.waitFor(() => expect(text('.count b')).toBe(left))
   }
+})
+
+it('goes on with a run of which something was played, and else begins with the present book', async () => {
+  const open = async () => {
+    navigateTo('home')
+    navigateTo('listening')
+    await vi.waitFor(() => expect(at('.listening .count b')).toBeTruthy())
+    return text('.count b')
+  }
+  expect(await open()).toBe('1/5')
+  setStudyItems(sampleBook(3) as StudyItem[])
+  expect(await open()).toBe('1/3')
+  await press('.player .main')
+  await vi.waitFor(() => expect(said).toHaveLength(1))
+  const key = (name: string) => document.body.dispatchEvent(new KeyboardEvent('keydown', { key: name, bubbles: true }))
+  key(' ')
+  expect(text('.player [role="status"]')).toContain('已暂停')
+  key('ArrowRight')
+  setStudyItems(sampleBook(5) as StudyItem[])
+  expect(await open()).toBe('2/3')
 })
 
 it('makes way for what the learner may press', async () => {

@@ -40,6 +40,9 @@ test('takes what a Chinese keyboard writes, and nothing else that differs', () =
     ['well-known', ['well–known', 'well−known', 'ｗｅｌｌ－known'], ['wellknown', 'well known']],
     ["don't", ['don’t', 'don‘t', 'don＇t'], ['dont']],
     ['look after', ['look  after', 'look　after'], ['lookafter']],
+    // As they are heard.
+    ['take … into account', ['take into account', 'take … into account'], ['take account']],
+    ["make up one's mind", ["make up one's mind", "make up someone's mind"], ['make up my mind']],
   ]
   for (const [word, right, wrong] of cases) {
     for (const answer of [...right, ...wrong]) {
@@ -56,7 +59,8 @@ test('asks every word once, misspelt ones once more, and goes on after a break',
   const first = run.currentKey
   for (const right of [false, true, true]) {
     answer(right)
-    expect(restoreSpelling(JSON.parse(JSON.stringify(run)), ['a', 'b', 'c', 'd'])).toEqual(run)
+    expect(restoreSpelling(JSON.parse(JSON.stringify(run)), ['a', 'b', 'c'])).toEqual(run)
+    expect(restoreSpelling(run, ['a', 'b', 'c', 'd'])?.queue).toEqual([...run.queue, 'd'])
     run = nextSpelling(run)
   }
   expect(run).toMatchObject({ reviewing: true, queue: [first], currentKey: first, answer: '', result: null, correct: 2, answered: 3 })

@@ -176,7 +176,7 @@ async function practise(book: Practising['book']): Promise<boolean> {
   const current = pinPage()
   const earlier = queues.get(bookId)
   const [favorites, record] = await Promise.all([
-    getPersonalWordbookItems(bookId).catch(() => []),
+    getPersonalWordbookItems(bookId),
     Promise.resolve(earlier?.flush()).then(() => getFavoritePractice(bookId, { force: earlier?.conflicted() })),
   ])
   const items = await favoriteStudyItems(favorites, book.name)

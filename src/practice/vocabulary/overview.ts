@@ -36,6 +36,7 @@ function renderOverview() {
         ${testMarkup('reading_vst_tianjin', '天津词汇测试')}
         ${testMarkup('reading_vst_20k', '标准测试')}
       </ul>
+      <p class="muted advice">不认识的词请选“不认识”，猜错会算低词汇量。</p>
     </div>
     <div class="before">
       ${sectionMarkup('词汇变化')}
@@ -61,7 +62,7 @@ function currentMarkup(): Markup {
     latest
       ? html`<b>${sizeLabel(latest.estimated_vocabulary_size)}</b>${chipMarkup(changeLabel(latest, records.tests))}
         <p>${kindOf(latest.test_type).label} · ${shortDate(latest.completed_at)}</p>`
-      : html`<b class="not-yet">尚未测试</b><p>完成快速测试或标准测试后显示词汇量。</p>`
+      : html`<b class="not-yet">尚未测试</b><p>完成基础词汇测试或标准测试后显示词汇量。</p>`
   }</section>`
 }
 

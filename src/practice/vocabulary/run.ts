@@ -48,11 +48,16 @@ async function begin(button: HTMLElement, doing: string, refusal: string, reques
     if (!isWanted()) return
     if (reply.completed && !reply.feedback) return finish(reply)
     take(reply)
-    if (state.route === 'vocabulary-test-run') draw()
+    if (state.route === 'vocabulary-test-run') render()
     else navigateTo('vocabulary-test-run')
   } catch (error) {
     if (!isWanted()) return
     toast(failureText(error, refusal))
+    // Another device has ended it, or begun it anew.
+    if (serverCode(error) === 'SESSION_NOT_FOUND') {
+      state.ui.vocabularyTest = null
+      forgetRecords()
+    }
     render()
   }
 }
@@ -134,7 +139,7 @@ async function answer(choice: Omit<TestAnswer, 'itemId' | 'activeMs'>) {
   const given = test.given ?? { ...choice, itemId: test.item.id, ...(isTimed(test) && { activeMs: activeMs(test) }) }
   const shown = preparedFeedback(test, given)
   setCurrent({ busy: true, chosen: given.responseType === 'unknown' ? 'unknown' : (given.selectedOption ?? null), feedback: shown })
-  draw()
+  render()
   const seen = shown ? holdFeedback() : null
   try {
     const reply = await answerVocabularyTest(test.sessionId, given)
@@ -148,7 +153,7 @@ async function answer(choice: Omit<TestAnswer, 'itemId' | 'activeMs'>) {
     setCurrent({ failed: 'answer' })
     saveState()
     toast(`${given.responseType === 'timeout' ? '进度保存失败：' : '答案保存失败：'}${failureText(error, '请检查网络')}`)
-    draw()
+    render()
   }
 }
 
@@ -156,7 +161,7 @@ async function answer(choice: Omit<TestAnswer, 'itemId' | 'activeMs'>) {
 function askAgain(test: VocabularyTest, told: Partial<VocabularyTestReply> = {}) {
   state.ui.vocabularyPausedClock = null
   take({ ...test, questionActiveMs: 0, ...(told.item && told) })
-  draw()
+  render()
 }
 
 const expire = () => answer({ responseType: 'timeout', ...(running()?.item?.targets && { matches: running()?.item?.matches ?? {} }) })
@@ -172,7 +177,7 @@ async function show(reply: VocabularyTestReply, isWanted: () => boolean, shown: 
     else {
       freeze()
       setCurrent({ busy: true, feedback })
-      draw()
+      render()
       await holdFeedback()
     }
     if (!isWanted()) return
@@ -180,7 +185,7 @@ async function show(reply: VocabularyTestReply, isWanted: () => boolean, shown: 
   endHold()
   if (reply.completed && !reply.feedback) return finish(reply)
   take(reply)
-  if (!reply.feedback?.answers.length) return draw()
+  if (!reply.feedback?.answers.length) return render()
   setCurrent({ feedback: reply.feedback })
   await advance()
 }
@@ -201,7 +206,7 @@ async function advance() {
     if (!isWanted()) return
     setCurrent({ feedback, failed: 'advance' })
     toast(`下一题读取失败：${failureText(error, '请检查网络')}`)
-    draw()
+    render()
   }
 }
 
@@ -214,14 +219,14 @@ async function match(target: string, word: string) {
   item.matches = Object.fromEntries(word ? [...others, [target, word]] : others)
   const isWanted = wanted()
   saveState()
-  draw()
+  render()
   try {
     const reply = await saveVocabularyVltDraft(test.sessionId, item.matches, item.id)
     if (!isWanted()) return
     if (reply.feedback || reply.completed) return await show(reply, isWanted, null, null)
     if (!reply.bankReplaced && reply.position === test.position) return
     take(reply)
-    draw()
+    render()
   } catch (error) {
     if (isWanted()) toast(`匹配进度保存失败：${failureText(error, '请检查网络')}`)
   }

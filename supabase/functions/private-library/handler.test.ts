@@ -36,6 +36,8 @@ test('favourites move between books, and a removed one stays as a removal', asyn
   for (const _ of [1, 2])
     expect(await send(ann, 'POST', 'wordbooks', made)).toMatchObject({ status: 200, item: { id: book, name: '考前' } })
   expect(await send(ann, 'POST', 'wordbooks', { id: id(), name: '考前' })).toMatchObject({ status: 400, message: '已存在同名单词本' })
+  expect(await send(ann, 'PATCH', `wordbooks/${book}`, { name: '收藏单词' })).toMatchObject({ status: 400, message: '已存在同名单词本' })
+  expect(await send(ann, 'PATCH', `wordbooks/${book}`, { name: '考前' })).toMatchObject({ status: 200 })
 
   const change = (action: string, more: object = {}) => send(ann, 'PUT', 'favorites/membership', { ...word('apple'), action, ...more })
   const once = { operation_id: id() }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { correctTestItems } from '../../../content/vocabulary-test.ts'
 import { seededRandom } from '../../../src/engine/question.ts'
 import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
-import { type BankItem, drawTest, runningRange, scoreOf, TESTS, type TestAnswer, type TestItem } from './test.ts'
+import { ALGORITHM, type BankItem, drawTest, runningRange, scoreOf, TESTS, type TestAnswer, type TestItem } from './test.ts'
 
 const bank = correctTestItems() as unknown as (BankItem & { bank: string })[]
 const UNKNOWN: TestAnswer = { type: 'unknown', option: null }
@@ -23,6 +23,27 @@ test.each(Object.entries(TESTS))('%s finds the size of who knows the first thous
     })
     expect(near.filter(Boolean).length, `${thousands} thousand`).toBeGreaterThanOrEqual(thousands % 1 ? 5 : 9)
   }
+})
+
+test('who guesses what they don’t know gets about what they know; a test begun before that counted ends as it began', () => {
+  const random = seededRandom('guess')
+  const sizes = (thousands: number, algorithm?: string) => {
+    const all = Array.from({ length: 60 }, () => {
+      const items = drawTest(
+        TESTS.reading_vst_20k!,
+        bank.filter(item => item.bank === 'frequency'),
+        random,
+      )
+      const answers = items.map(({ level, right, options }): TestAnswer => {
+        const guess = 'abcd'[Math.floor(random() * options.length)]!
+        return { type: 'answered', option: level <= thousands ? right : guess }
+      })
+      return scoreOf({ algorithm, startedAt: '', items, answers, activeMs: 0, elapsedMs: 0 }).size
+    })
+    return all.reduce((sum, size) => sum + size, 0) / all.length
+  }
+  for (const thousands of [0, 2, 3]) expect(Math.abs(sizes(thousands, ALGORITHM) - 1000 * thousands), `${thousands}`).toBeLessThan(600)
+  expect(sizes(2)).toBeGreaterThan(4000)
 })
 
 test('the range narrows while the test goes on', () => {

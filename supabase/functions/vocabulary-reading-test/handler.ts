@@ -2,7 +2,10 @@ import { type Asked, actionsHandler, type Fields, invalid, uuidOf } from '../_sh
 import { type Env, Refusal } from '../_shared/answers.ts'
 import { serviceHeaders } from '../_shared/backend.ts'
 import {
+  ALGORITHM,
+  algorithmOf,
   type BankItem,
+  DATASET,
   drawTest,
   ITEM_MS,
   isRight,
@@ -12,7 +15,6 @@ import {
   TESTS,
   type TestAnswer,
   type TestState,
-  VERSION,
 } from './test.ts'
 
 interface Run {
@@ -44,7 +46,7 @@ export default actionsHandler('vocabulary-reading-test', '词汇量测试暂时�
     const kind = TESTS[type]!
     const items = drawTest(kind, await table<BankItem[]>(env, `vocabulary_test_items?bank=eq.${kind.bank}`))
     if (!items.length) throw new Refusal(503, '题库尚未准备好，请稍后再试', 'NOT_READY')
-    const state: TestState = { startedAt: new Date().toISOString(), items, answers: [], activeMs: 0, elapsedMs: 0 }
+    const state: TestState = { algorithm: ALGORITHM, startedAt: new Date().toISOString(), items, answers: [], activeMs: 0, elapsedMs: 0 }
     const run: Run = { session_id: crypto.randomUUID(), test_type: type, completed: false, version: 1, state }
     const row = { ...run, user_id: caller.id, result: null }
     await table(env, 'vocabulary_test_runs?on_conflict=user_id,test_type', 'POST', row, 'resolution=merge-duplicates,return=minimal')
@@ -134,7 +136,7 @@ const change = async (asked: Asked, apply: Parameters<typeof changedRun>[1]) => 
 
 /** The right option is told with its question, so that the learner sees it at once. */
 function stateOf({ session_id: sessionId, test_type: testType, completed, state }: Run) {
-  const test = { sessionId, testType, testForm: 'curriculum', algorithmVersion: VERSION.algorithmVersion }
+  const test = { sessionId, testType, testForm: 'curriculum', algorithmVersion: algorithmOf(state) }
   const { items, answers, startedAt, activeMs, elapsedMs } = state
   const common = { ...test, total: items.length, startedAt, serverNow: new Date().toISOString(), elapsedActiveMs: elapsedMs }
   const form = { interactionVersion: 'instant-v1', assessmentVersion: 'curriculum-v8.1' }
@@ -170,7 +172,7 @@ function feedbackOf({ items, answers }: TestState, index: number) {
 }
 
 const resultOf = ({ sessionId, testType, state }: { sessionId: string; testType: string; state: TestState }) => ({
-  ...{ sessionId, testType, testForm: 'curriculum', ...VERSION },
+  ...{ sessionId, testType, testForm: 'curriculum', algorithmVersion: algorithmOf(state), datasetVersion: DATASET },
   estimatedVocabularySize: scoreOf(state).size,
   highestMasteredLevel: null,
   durationSeconds: Math.round(state.elapsedMs / 1000),
@@ -182,7 +184,7 @@ function recordOf(user_id: string, { session_id: id, test_type, state }: Run) {
   const { size, levels } = scoreOf(state)
   return {
     ...{ id, user_id, test_type, source: 'quillora', status: 'completed', test_form: 'curriculum' },
-    ...{ algorithm_version: VERSION.algorithmVersion, dataset_version: VERSION.datasetVersion },
+    ...{ algorithm_version: algorithmOf(state), dataset_version: DATASET },
     ...{ started_at: state.startedAt, completed_at: state.completedAt, created_at: state.completedAt },
     duration_seconds: Math.round(state.elapsedMs / 1000),
     item_count: state.items.length,

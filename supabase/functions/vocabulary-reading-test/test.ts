@@ -1,7 +1,11 @@
 // How a test is drawn from the words, and what its answers say.
 
-/** Results of other rules or words are never compared with these. */
-export const VERSION = { algorithmVersion: 'quillora_original_1', datasetVersion: 'quillora_words_1' }
+/** Results of other words are never compared with these. */
+export const DATASET = 'quillora_words_1'
+/** Nor those of other rules. Tests that were begun before guesses were counted end as they began. */
+export const ALGORITHM = 'quillora_original_2'
+const WITHOUT_GUESSES = 'quillora_original_1'
+export const algorithmOf = ({ algorithm = WITHOUT_GUESSES }: TestState) => algorithm
 
 /** What a question may take. */
 export const ITEM_MS = 10_000
@@ -43,6 +47,8 @@ export interface TestAnswer {
 }
 
 export interface TestState {
+  /** The rule by which it is scored. */
+  algorithm?: string
   startedAt: string
   items: TestItem[]
   answers: TestAnswer[]
@@ -88,6 +94,10 @@ export function drawTest(kind: TestKind, bank: readonly BankItem[], random: Rand
   return rounds.flatMap((round, i) => (i === 0 ? round : shuffled(round, random))).map(item => question(item, random))
 }
 
+/** How often a guess finds the right one of four meanings. So many of those that were right stand against each wrong one. */
+const LUCK = (1 - WITHOUT_RIGHT) / 4
+const LUCKY = LUCK / (1 - LUCK)
+
 export const isRight = (item: TestItem, answer: TestAnswer) => answer.type === 'answered' && answer.option === item.right
 
 export interface Score {
@@ -99,15 +109,21 @@ export interface Score {
   doubt: number
 }
 
-export function scoreOf({ items, answers }: TestState): Score {
+export function scoreOf(state: TestState): Score {
+  const { items, answers } = state
+  const cost = algorithmOf(state) === WITHOUT_GUESSES ? 0 : LUCKY
   const levels: Score['levels'] = {}
+  const luck: Record<string, number> = {}
   answers.forEach((answer, i) => {
-    const level = (levels[items[i]!.level] ??= { asked: 0, known: 0 })
+    const item = items[i]!
+    const level = (levels[item.level] ??= { asked: 0, known: 0 })
     level.asked += 1
-    if (isRight(items[i]!, answer)) level.known += 1
+    if (isRight(item, answer)) level.known += 1
+    else if (answer.type === 'answered') luck[item.level] = (luck[item.level] ?? 0) + cost
   })
   const all = Object.values(levels)
-  const size = all.reduce((sum, { asked, known }) => sum + (1000 * known) / asked, 0)
+  const known = Object.entries(levels).reduce((sum, [level, { asked, known }]) => sum + (known - (luck[level] ?? 0)) / asked, 0)
+  const size = Math.max(0, 1000 * known)
   // Few answers prove little, even when they agree.
   const variance = all.reduce((sum, { asked, known }) => {
     const share = (known + 0.5) / (asked + 1)
