@@ -4,6 +4,7 @@ import { errorStatus } from '../cloud/errors.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
+import { inTime } from '../core/failure.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { closeDialog, dialogOpen, openDialog } from '../core/page/dialogs.ts'
 import { afterDrawing } from '../core/page/render.ts'
@@ -32,9 +33,13 @@ interface Run {
   lesson: Lesson | null
 }
 let run: Run | null = null
+/** The end of the last class, as the backend hears of it. */
+let ended = Promise.resolve()
 
 const MOST_STUDENTS = 10
 const BEAT_MS = 45_000
+/** Whether a class still runs is soon known, or the line is still broken. */
+const ASK_MS = 5000
 const LOST = '课堂已结束或连接中断'
 
 /** Opens a sheet of the classroom. Nothing when one is open, or a class. */
@@ -116,7 +121,8 @@ export function choose(students: readonly Student[], launch: (roster: readonly S
     count()
   })
   // The page on which it was begun may have been lost.
-  findClass(mine.identity).then(
+  const ask = () => findClass(mine.identity)
+  ended.then(ask).then(
     ({ classId, students: awaited = [] }) => {
       const roster = students.filter(({ id }) => awaited.includes(id))
       if (!mine.isLive() || !classId || roster.length === 0) return
@@ -174,7 +180,7 @@ async function lose({ identity, teaching, roster }: Run, classId: string, notice
   if (!teaching) return
   const account = pinAccount()
   // Without a line nobody knows; then it is tried.
-  const found = await findClass(identity).catch(() => ({ classId }))
+  const found = await inTime(() => findClass(identity), ASK_MS).catch(() => ({ classId }))
   if (!account() || found.classId !== classId) return
   const mine = begin(
     '课堂还没有结束',
@@ -188,7 +194,7 @@ async function lose({ identity, teaching, roster }: Run, classId: string, notice
   const [end, back] = [...mine.sheet.querySelectorAll<HTMLButtonElement>('.actions button')] as [HTMLButtonElement, HTMLButtonElement]
   end.addEventListener('click', () => {
     close(false)
-    void endFor(identity, classId)
+    ended = endFor(identity, classId)
   })
   back.addEventListener('click', () => {
     end.disabled = back.disabled = true
@@ -291,7 +297,7 @@ export function close(end = true): boolean {
   const ending = end && teaching
   const left = lesson ? leaveLesson(lesson, ending) : Promise.resolve()
   if (sheet) closeDialog(sheet)
-  if (ending && id) void left.then(() => endFor(identity, id))
+  if (ending && id) ended = left.then(() => endFor(identity, id))
   return true
 }
 

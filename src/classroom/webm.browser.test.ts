@@ -41,6 +41,12 @@ test('a film can be searched to any moment; where the device slept, picture and 
   }
 })
 
+/** Players that don't expect them show light colours as white. */
+async function hasWideColours(file: Blob) {
+  const picture = await new Input({ source: new BlobSource(file), formats: ALL_FORMATS }).getPrimaryVideoTrack()
+  return Boolean((await picture!.getColorSpace()).fullRange)
+}
+
 async function playTone() {
   await userEvent.click(document.body)
   const context = new AudioContext({ sampleRate: 48_000 })
@@ -63,10 +69,12 @@ test('what is said while the page is busy is not lost', async () => {
   const begun = context.currentTime
   await new Promise(resolve => setTimeout(resolve, 1000))
   for (const end = Date.now() + 60_000; context.currentTime < begun + 4 && Date.now() < end; );
-  const sound = await context.decodeAudioData(await (await film.finish()).arrayBuffer())
+  const file = await film.finish()
+  const sound = await context.decodeAudioData(await file.arrayBuffer())
   await context.close()
   const loud = sound.getChannelData(0).filter(sample => Math.abs(sample) > 0.1).length
   expect(loud / sound.sampleRate).toBeGreaterThan(3.2)
+  expect(await hasWideColours(file)).toBe(false)
 })
 
 test('a film that the browser records by itself has a length as well', async () => {
@@ -77,8 +85,10 @@ test('a film that the browser records by itself has a length as well', async () 
   const brush = surface.getContext('2d')!
   const film = browserRecorder(surface, stream, () => brush.fillRect(0, 0, 300, 200), vi.fn())
   film.paint()
-  const video = Object.assign(document.createElement('video'), { src: URL.createObjectURL(await film.finish()) })
+  const file = await film.finish()
+  const video = Object.assign(document.createElement('video'), { src: URL.createObjectURL(file) })
   await new Promise(resolve => video.addEventListener('loadedmetadata', resolve))
   await context.close()
   expect(video.duration).toBeLessThan(60)
+  expect(await hasWideColours(file)).toBe(false)
 })
