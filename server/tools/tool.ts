@@ -50,9 +50,10 @@ export const place = { offset: { type: 'integer', minimum: 0, description: '上�
 export const operation = { operationId: text('这次写入的 UUID；重试时它和内容都保持不变', { format: 'uuid' }) }
 
 /** Where in a list or text to begin. */
-export function offsetOf({ offset = 0 }: Given): number {
-  if (!Number.isSafeInteger(offset) || Number(offset) < 0 || Number(offset) > 1e9) throw invalid('offset 必须是非负整数')
-  return Number(offset)
+export function offsetOf({ offset }: Given): number {
+  const from = Number(offset ?? 0)
+  if (!Number.isSafeInteger(from) || from < 0 || from > 1e9) throw invalid('offset 必须是非负整数')
+  return from
 }
 
 // Results

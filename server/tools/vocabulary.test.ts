@@ -30,13 +30,17 @@ const teaching = (title: string) => rpc<Saved>(teacher, 'create_and_publish_teac
 const operationId = () => crypto.randomUUID()
 
 test('a key opens exactly its rights, of the own books and those that are given', async () => {
-  const [own, given, theirs] = await Promise.all([personal(learner, 'Own'), teaching('Given'), personal(stranger, 'Theirs')])
+  const [own, given, theirs, taught] = await Promise.all([
+    ...[personal(learner, 'Own'), teaching('Given'), personal(stranger, 'Theirs'), personal(learner, 'Taught')],
+  ])
+  // As a teacher has it for a class.
+  await ask('service', `/rest/v1/user_wordbooks?id=eq.${taught.wordbook_id}`, { method: 'PATCH', body: { audience: 'teacher' } })
   const assignment = { p_revision_id: given.revision_id, p_student_ids: [learner.id], p_start_date: '2026-01-01' }
   await rpc(teacher, 'assign_teacher_wordbook', assignment)
   await rpc(learner, 'library_save_note', {
     p_request: { operation_id: operationId(), content_type: 'word', target_key: 'apple', text: 'secret', base_version: null },
   })
-  const books = { own, given, theirs }
+  const books = { own, given, theirs, taught }
 
   const read = (book: Saved) => ({ wordbookId: book.wordbook_id })
   const change = (book: Saved) => ({ ...read(book), expectedRevision: book.revision_id, operationId: operationId(), remove: ['wvu'] })
@@ -51,7 +55,11 @@ test('a key opens exactly its rights, of the own books and those that are given'
       () => ({ operationId: operationId(), title: 'New', entries: [{ text: 'zyx', meaning: '意思' }] }),
       { [READ]: no, [WRITE]: 'done', other: no },
     ],
-    ['update_wordbook', change, { [READ]: no, [WRITE]: no, [`${READ} ${WRITE}`]: 'done WORDBOOK_READ_ONLY WORDBOOK_READ_ONLY', other: no }],
+    [
+      'update_wordbook',
+      change,
+      { [READ]: no, [WRITE]: no, [`${READ} ${WRITE}`]: 'done WORDBOOK_READ_ONLY WORDBOOK_READ_ONLY WORDBOOK_READ_ONLY', other: no },
+    ],
     ['find_word_notes', () => ({ query: 'secret' }), { 'notes:read': 'done', 'notes:write': no, [`${READ} ${WRITE}`]: no }],
     ['get_word_note', () => ({ word: 'apple' }), { 'notes:read': 'done', 'notes:write': no, [`${READ} ${WRITE}`]: no }],
     ['save_word_note', note, { 'notes:read': no, 'notes:write': 'NOTE_VERSION_CONFLICT', [`${READ} ${WRITE}`]: no }],
@@ -82,6 +90,14 @@ test('a key opens exactly its rights, of the own books and those that are given'
       expect(listed, `${tool} with ${scopes}`).toBe(expected !== no || (tool === 'save_word_note' && scopes === 'notes:write'))
     }
   }
+
+  const { items } = await keys.get(READ)!.call('quillora_list_wordbooks')
+  const kinds = (items as { title: string; kind: string }[]).filter(({ title }) => title !== 'New').map(({ title, kind }) => [title, kind])
+  expect(kinds.sort()).toEqual([
+    ['Given', 'assigned'],
+    ['Own', 'personal'],
+    ['Taught', 'teacher'],
+  ])
 
   // The backend guards by itself, and answers nobody but the service.
   const { key } = keys.get(WRITE)!
@@ -164,6 +180,8 @@ test('notes belong to the words that the page keeps them of, and nobody writes o
   expect(saved[0]).toMatchObject({ noteId: 'word:ability' })
   expect(new Set(saved.map(({ noteId }) => noteId)).size).toBe(31)
   expect(await write('quillora_save_word_note', save('ability'))).toBe('NOTE_VERSION_CONFLICT')
+  const [phrase] = await ask<{ display: string; phrase_key: string }[]>('service', '/rest/v1/phrases?select=display,phrase_key&limit=1')
+  expect((await write('quillora_save_word_note', save(phrase!.display))).noteId).toBe(`phrase:${phrase!.phrase_key}`)
 
   const { noteId, version, text } = await call('quillora_get_word_note', { word: 'ability' })
   expect([noteId, text]).toEqual(['word:ability', 'abilities 的原句'])

@@ -137,7 +137,7 @@ async function getNote(use: ToolUse, { word }: Given) {
 async function saveNote(use: ToolUse, { operationId, word, text: given, expectedVersion }: Given) {
   const text = textOf(given, 'text', LONGEST_NOTE)
   const item = await itemOf(use, word)
-  return use.backend<object>('save_note', { operationId, word, text, expectedVersion: expectedVersion ?? null, item })
+  return use.backend<object>('save_note', { operationId, word, text, expectedVersion: expectedVersion || null, item })
 }
 
 const named = { word: text('英文单词或词组；已有笔记也可以用它的 noteId') }

@@ -223,6 +223,7 @@ create function public.use_tool_key(p_key_hash text, p_tool text, p_request json
 language plpgsql set search_path = '' as $$
 declare
   key public.tool_keys;
+  writes boolean := p_tool in ('create_wordbook', 'update_wordbook', 'save_note');
   needed text[];
   operation uuid := private.as_uuid(p_request ->> 'operationId');
   digest text;
@@ -231,6 +232,10 @@ declare
   answer jsonb;
 begin
   perform private.limit_arguments(row(p_key_hash, p_tool, p_request), 12000000);
+  -- One write of an account after the other, so that none is done twice.
+  if writes then
+    perform from public.profiles where id = (select user_id from public.tool_keys where key_hash = p_key_hash) for no key update;
+  end if;
   -- Who revokes the key waits until this is done.
   select * into key from public.tool_keys where key_hash = p_key_hash for share;
   if not found or not private.is_valid(key) then
@@ -249,12 +254,10 @@ begin
     raise exception '密钥缺少权限' using errcode = 'PT403', hint = 'SCOPE_REQUIRED', detail = array_to_string(needed, ' ');
   end if;
 
-  if p_tool in ('create_wordbook', 'update_wordbook', 'save_note') then
+  if writes then
     if operation is null then
       perform private.library_refuse(400, 'INVALID_OPERATION_ID', 'operationId 必须是 UUID');
     end if;
-    -- One write of an account after the other, so that none is done twice.
-    perform from public.profiles where id = key.user_id for no key update;
     digest := encode(sha256(convert_to(jsonb_build_array(p_tool, p_request - 'item')::text, 'utf8')), 'hex');
     select * into earlier from public.tool_operations where owner_id = key.user_id and operation_id = operation;
     if found and earlier.fingerprint <> digest then
@@ -278,7 +281,7 @@ begin
   end;
   perform set_config('role', before[1], true), set_config('request.jwt.claims', before[2], true);
 
-  if digest is not null then
+  if writes then
     insert into public.tool_operations values (key.user_id, operation, digest, answer);
   end if;
   return answer;

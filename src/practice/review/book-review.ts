@@ -8,7 +8,13 @@ import { answerTime, freshItem, type ReviewItem, withAnswer } from '../../engine
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import { timestampOf } from '../../engine/study-day.ts'
 import type { ItemIdentity, ItemIdentityKey, LearningEvent, StudyItem } from '../../engine/types.ts'
-import { currentBook, currentBookCode, currentBookTitle, hasActiveUserWordbookStudy } from '../../learning/current-book.ts'
+import {
+  currentBook,
+  currentBookCode,
+  currentBookTitle,
+  hasActiveUserWordbookStudy,
+  userWordbookInStudy,
+} from '../../learning/current-book.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
 import { forgetAnswers, type KeptAnswer, keepAnswers, keepRound, readAnswers, readRound } from './round-store.ts'
 
@@ -37,7 +43,7 @@ onAccountSwitch(() => {
 /** The book in study, as its round names it. */
 export function currentScope(): string {
   const { library } = state
-  if (hasActiveUserWordbookStudy()) return `user:${library.activeUserWordbookId}:${library.activeUserRevisionId ?? ''}`
+  if (hasActiveUserWordbookStudy()) return `user:${userWordbookInStudy().slice(0, 2).join(':')}`
   return `${library.contentType === 'phrase' ? 'phrase' : 'word'}:${currentBook()?.id || currentBookCode()}`
 }
 
