@@ -16,14 +16,16 @@ afterEach(() => {
   cloud.saveSession(null)
 })
 
-it('looks again by itself after a failure, each time later', async () => {
+it('says that a start has failed, and looks again by itself, each time later', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
   const account = await makeAccount()
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
   openTestPage()
   signInAs(account)
+  state.accessMode = 'auth'
   const look = vi.mocked(people.profile).mockRejectedValue(new Error('Not now'))
   await refreshCloudProfileIfNeeded({ forceRequest: true })
+  expect(document.body.textContent).toContain('暂时连不上服务器，正在自动重试')
   await vi.advanceTimersByTimeAsync(15_000)
   expect(look).toHaveBeenCalledTimes(2)
   await vi.advanceTimersByTimeAsync(29_000)

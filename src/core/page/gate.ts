@@ -28,6 +28,7 @@ export function renderAuthGate() {
         : html`<h1 class="copy brand"><i class="logo" aria-hidden="true">屿</i><b>词屿</b></h1>`
     }
     <div class="actions">
+      ${cloud.session && html`<p class="notice" role="status">暂时连不上服务器，正在自动重试</p>`}
       ${
         cloud.configured()
           ? html`<button class="button primary wide" type="button" data-room="account" data-action="login">登录${installed && '\u00A0→'}</button>
