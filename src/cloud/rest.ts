@@ -1,7 +1,7 @@
 import { AppError, incompleteAnswerError, sessionChangedError } from './errors.ts'
 import { type AuthUser, type CallOptions, Session, type SessionIdentity } from './session.ts'
 
-/** An open sync run: its writes share one check of who their owner is. */
+/** An open sync run: nothing is written for it once it has ended. */
 export interface LearningSyncScope {
   readonly learningSync: true
 }
@@ -22,19 +22,6 @@ export interface PagedOptions extends RestOptions {
   expected?: number
 }
 
-interface Scope {
-  identity: SessionIdentity
-  pending: { token: string; result: Promise<Owner['user']> } | null
-}
-
-/** Whose token it is, as the server has said. */
-interface Owner {
-  user: { readonly id: string }
-  token: string
-  checkedAt: number
-}
-
-const OWNER_LASTS_MS = 30_000
 const BATCH = 100
 const PAGES_AT_ONCE = 8
 
@@ -88,13 +75,10 @@ export const complete = <Row extends object>(example: Row, row: object) =>
 
 /** Tables and procedures. */
 export class CloudClient extends Session {
-  #scopes = new Map<LearningSyncScope, Scope>()
-  /** Holds for the next sync runs as well. */
-  #owner: Owner | null = null
+  #scopes = new Map<LearningSyncScope, SessionIdentity>()
 
   override saveSession(...session: Parameters<Session['saveSession']>) {
     this.#scopes = new Map()
-    this.#owner = null
     super.saveSession(...session)
   }
 
@@ -141,7 +125,7 @@ export class CloudClient extends Session {
   beginLearningSync(identity = this.sessionIdentity()): LearningSyncScope {
     this.assertSessionIdentity(identity)
     const scope: LearningSyncScope = Object.freeze({ learningSync: true })
-    this.#scopes.set(scope, { identity, pending: null })
+    this.#scopes.set(scope, identity)
     return scope
   }
 
@@ -160,40 +144,16 @@ export class CloudClient extends Session {
       this.assertSessionIdentity(identity)
       return { user, identity }
     }
-    const scope = this.#scopes.get(syncScope)
-    if (!scope) throw sessionChangedError()
+    const identity = this.#scopes.get(syncScope)
+    if (!identity) throw sessionChangedError()
     try {
-      return { user: await this.#scopeOwner(syncScope, scope), identity: scope.identity }
+      const user = await this.getUser(identity)
+      // The run may have ended meanwhile, or the session with all runs.
+      if (!this.#scopes.has(syncScope) || user?.id !== identity.userId) throw sessionChangedError()
+      return { user, identity }
     } catch (error) {
       this.endLearningSync(syncScope)
       throw error
     }
-  }
-
-  async #scopeOwner(syncScope: LearningSyncScope, scope: Scope) {
-    const assertOpen = () => {
-      this.assertSessionIdentity(scope.identity)
-      if (this.#scopes.get(syncScope) !== scope) throw sessionChangedError()
-    }
-    assertOpen()
-    const token = (await this.ensureSession(scope.identity))?.access_token ?? ''
-    assertOpen()
-    const age = Date.now() - (this.#owner?.checkedAt ?? 0)
-    if (this.#owner?.token === token && age >= 0 && age < OWNER_LASTS_MS) return this.#owner.user
-    if (scope.pending?.token !== token) {
-      const validate = async () => {
-        const user = await this.getUser(scope.identity)
-        assertOpen()
-        if (!user?.id || user.id !== scope.identity.userId) throw sessionChangedError()
-        const owner = Object.freeze({ id: user.id })
-        if (scope.pending === pending) this.#owner = { user: owner, token, checkedAt: Date.now() }
-        return owner
-      }
-      const pending = { token, result: validate().finally(() => scope.pending === pending && (scope.pending = null)) }
-      scope.pending = pending
-    }
-    const owner = await scope.pending!.result
-    assertOpen()
-    return owner
   }
 }
