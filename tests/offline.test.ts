@@ -26,6 +26,11 @@ test('after one visit, with a gap in the line, it opens without a network, and s
   const page = await site.open({ ...KEEPING, account: await makeAccount() })
   await page.locator('.home .book').waitFor()
   await kept(page)
+  // The page of some network in place of a file.
+  site.before = file => (file === '/configuration.js' ? '/' : undefined)
+  await page.reload()
+  await page.locator('.home .book').waitFor()
+  site.before = undefined
   await page.context().setOffline(true)
   await page.reload()
   await page.getByText('构词规律').click()

@@ -68,12 +68,18 @@ async function digestOf(response: Response) {
   return `sha256-${btoa(String.fromCharCode(...new Uint8Array(digest)))}`
 }
 
+/** Some networks answer with a page of their own, whatever was asked for. */
+const isPage = ({ headers }: Response) => Boolean(headers.get('Content-Type')?.startsWith('text/html'))
+
 /** One missing file costs a first visit its whole copy. A line or a server that is gone for some seconds doesn't. */
 const PAUSES_MS = [0, 1000, 5000, 20_000]
 
 async function download(path: string, integrity: string) {
   const options: RequestInit = { credentials: 'omit', integrity, priority: 'low' }
-  const ask = (cache?: RequestCache) => fetch(addressOf(path), { ...options, cache }).catch(() => null)
+  const ask = async (cache?: RequestCache) => {
+    const response = await fetch(addressOf(path), { ...options, cache }).catch(() => null)
+    return response && !integrity && isPage(response) ? null : response
+  }
   // What the page itself has just read comes from the browser's own cache, unless that holds an older one.
   let response = await ask()
   for (const pause of PAUSES_MS) {
@@ -142,6 +148,7 @@ const patienceFor = (path: string) => (path !== CONFIGURATION ? 3000 : LOCAL ? 3
 async function renewedFile(event: FetchEvent, path: string) {
   const copy = await ownCopy(path)
   const renewed = fetch(event.request, { cache: 'no-cache' }).then(async response => {
+    if (response.ok && isPage(response)) throw new Error(`${path}: a page`)
     if (response.ok) await (await caches.open(OWN)).put(addressOf(path), response.clone())
     return response
   })
