@@ -91,6 +91,7 @@ test('a picture is its owner’s to change and everybody’s to see', async () =
   expect(await upload(owner, new Uint8Array([1, 2]))).toMatchObject({ status: 200 })
   expect(await upload(owner, new Uint8Array([3, 4, 255]))).toMatchObject({ status: 200 })
   for (const method of ['POST', 'PUT']) expect((await upload(other, new Uint8Array(3), 'image/jpeg', method)).status).toBe(400)
+  expect(await upload(owner, new Uint8Array(), 'application/json', 'DELETE')).toMatchObject({ status: 400 })
 
   const seen = await fetch(`${url}/storage/v1/object/public/${path}?v=1`)
   expect([seen.headers.get('content-type'), seen.headers.get('cache-control')]).toEqual(['image/jpeg', 'max-age=3600'])
