@@ -45,6 +45,11 @@ test('a key goes in and never comes out, and only administrators manage relays',
   const cleared = { ...binding, p_enabled: false, p_is_default: false, p_daily_user_limit: 20, p_api_key: null, p_clear_key: true }
   expect((await manage('admin_save_ai_provider_config', cleared)).body).toMatchObject({ has_api_key: false, api_key_last_four: '' })
   expect(await server.db.transaction([{ text: "select from vault.secrets where name = 'ai_relay first'" }])).toEqual([[]])
+  // A restored backup names keys that it doesn't hold: one that is entered anew counts.
+  await relay('first')
+  await server.db.transaction([{ text: 'delete from vault.secrets where true' }])
+  await relay('first')
+  expect((await ask({ action: 'word-translate', word: 'adapt' })).status).toBe(200)
   for (const name of ['admin_list_ai_provider_configs', 'admin_get_ai_money_budget', 'admin_get_ai_assistant_config']) {
     expect((await manage(name, {}, student)).status).toBe(403)
   }
