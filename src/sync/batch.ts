@@ -1,7 +1,8 @@
 import { AppError } from '../cloud/errors.ts'
-import { applyLearningSyncBatch } from '../cloud/events.ts'
+import { applyDailyIncrement, applyLearningSyncBatch } from '../cloud/events.ts'
 import type { WordProgressRow } from '../cloud/rows.ts'
 import { clearMark, unsentMark, waitingKeys } from '../core/outbox.ts'
+import { dailyRecord } from '../learning/daily-record.ts'
 import { forgetAnswers, waitingAnswers } from './answers.ts'
 import { clearDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
 import { isDataRefusal, isHistoryRewritten } from './outbox.ts'
@@ -24,12 +25,18 @@ const isPlainWord = (record: object | null): boolean => {
 }
 const fits = (list: readonly unknown[]) => list.length > 0 && list.length <= BATCH
 
-/** What mostly waits, the answers on some words of one day, goes in one request. False when it has to go in several. */
+/**
+ * What mostly waits goes in one request: the answers on some words of one day, or a day's study time. False when it has to go in several.
+ * True also says that the history is still the one that the device knows.
+ */
 export async function syncWordLearningBatch(run: SyncRun): Promise<boolean> {
   await run.after(storeRebuilt(run.ownerId))
   await run.free()
   const [keys, events, days] = [waitingKeys('progress'), waitingAnswers(), waitingKeys('daily')]
-  if (!fits(keys) || !fits(events) || days.length !== 1) return false
+  if (days.length !== 1) return false
+  // An increment that was counted before is accepted whatever has happened to the history since.
+  const onlyTime = keys.length + events.length === 0 && !dailyRecord(days[0]).syncV1?.batch
+  if (!onlyTime && !(fits(keys) && fits(events))) return false
   if (waitingKeys('events').length || waitingKeys('marks').length || waitingKeys('settings').length) return false
   const sent = keys.map(key => ({ key, marker: unsentMark('progress', key)!, row: toCloudProgressRow(key) }))
   const rows = sent.map(({ row }) => row)
@@ -40,6 +47,7 @@ export async function syncWordLearningBatch(run: SyncRun): Promise<boolean> {
   const stored = await run.after(
     syncDailyIncrement(run.ownerId, day, studyDailyRow(day, wordStages()), run.isCurrent, run.options, async batch => {
       try {
+        if (onlyTime) return await applyDailyIncrement(batch, run.options)
         return await applyLearningSyncBatch(rows as WordProgressRow[], events, batch, run.options)
       } catch (error) {
         // One of them is not accepted, or the history is another one by now. Nothing has been stored; on their own the others will be.

@@ -110,7 +110,7 @@ async function sendAll(run: SyncRun) {
 }
 
 async function sendWaiting(run: SyncRun) {
-  // The batch is refused when the history was rewritten meanwhile. Whatever goes in another way has to ask first.
+  // What goes in one request is refused when the history was rewritten meanwhile. Anything else has to ask first.
   if (!(await syncWordLearningBatch(run))) await run.after(reconcileCloudLearningHistoryReset(run.ownerId))
   await sendProgress(run)
   await sendStatusEvents(run)

@@ -273,15 +273,19 @@ describe('progress follows from the answers of all devices', () => {
   })
 })
 
-it('sends an answer in one request', async () => {
+it("sends an answer in one request, and a day's study time", async () => {
   await signIn(await makeAccount())
   await answer(words[0])
   await flushCloudSync()
   const sent = vi.spyOn(cloud, 'request')
   await answer(words[1])
   await flushCloudSync()
-  expect(sent.mock.calls.map(([path]) => path)).toEqual(['/rest/v1/rpc/apply_learning_sync_batch'])
-  expect(state.pendingSync.learningEvents).toEqual([])
+  dailyRecord().studySeconds += 60
+  state.pendingSync.daily[currentStudyDay()] = Date.now()
+  await flushCloudSync()
+  const requests = ['apply_learning_sync_batch', 'apply_study_daily_increment'].map(name => `/rest/v1/rpc/${name}`)
+  expect(sent.mock.calls.map(([path]) => path)).toEqual(requests)
+  expect(state.pendingSync).toMatchObject({ learningEvents: [], daily: NOTHING })
 })
 
 it('sends everything else when the backend never takes one answer', async () => {
