@@ -27,8 +27,8 @@ interface Model {
   options?: false
   /** Where its thoughts stand: in fields of their own, in the text, or there without their beginning. They count as written. */
   thinks?: 'apart' | 'aloud' | 'unopened'
-  /** It refuses everything, in an answer that looks taken. */
-  refuses?: Fields
+  /** It refuses everything, in its own way. */
+  refuses?: [status: number, body: Fields]
   /** It breaks its streams off with this error. */
   fails?: string
 }
@@ -49,8 +49,10 @@ export const MODELS: Record<string, Model> = {
   'typed-events': { format: 'messages', thinks: 'apart', temperature: '`temperature` is deprecated for this model.' },
   'typed-events-short': { format: 'messages', most: 4096 },
   'typed-events-failing': { format: 'messages', fails: 'overloaded_error' },
-  'refuses-politely': { refuses: { choices: null, base_resp: { status_code: 1004, status_msg: 'login fail: invalid api key' } } },
-  'empty-politely': { refuses: { choices: null, base_resp: { status_code: 1008, status_msg: 'insufficient balance' } } },
+  'refuses-politely': { refuses: [200, { choices: null, base_resp: { status_code: 1004, status_msg: 'login fail: invalid api key' } }] },
+  'empty-politely': { refuses: [200, { choices: null, base_resp: { status_code: 1008, status_msg: 'insufficient balance' } }] },
+  'empty-busy': { refuses: [429, { error: { code: '1113', message: '您的账户已欠费，请充值后重试。' } }] },
+  'empty-forbidden': { refuses: [403, { error: { code: 'AccountOverdueError', message: 'Your account has an overdue balance.' } }] },
 }
 
 const record = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {})
@@ -195,13 +197,13 @@ interface Pace {
 /** The answer as a stream of events, with all that services send in between. */
 export function stream(format: Format, model: string, answer: Answer, { pause, cut }: Pace): ReadableStream<Uint8Array> {
   const { text, thought, end, input, output } = answer
-  const { fails, options } = MODELS[model] ?? {}
+  const { fails, options, thinks } = MODELS[model] ?? {}
   const length = Math.max(1, Math.ceil(text.length / PIECES))
   const pieces = Array.from({ length: Math.ceil(text.length / length) }, (_, i) => text.slice(i * length, (i + 1) * length))
 
   async function* chat(): AsyncGenerator<Fields | string> {
-    const chunk = (delta: Fields, finish_reason: string | null = null) => ({
-      ...{ object: 'chat.completion.chunk', model, choices: [{ index: 0, delta, finish_reason }], usage: null },
+    const chunk = (delta: Fields) => ({
+      ...{ object: 'chat.completion.chunk', model, choices: [{ index: 0, delta, finish_reason: null }], usage: null },
     })
     yield ': keep-alive'
     yield chunk({ role: 'assistant', content: '' })
@@ -212,7 +214,9 @@ export function stream(format: Format, model: string, answer: Answer, { pause, c
       if (pause) await wait(pause)
     }
     const usage = { prompt_tokens: input, completion_tokens: output }
-    yield { ...chunk({}, end), usage: options === false ? usage : null }
+    // Some say all of it once more.
+    const last = { index: 0, delta: {}, finish_reason: end, ...(thinks === 'aloud' && { message: { role: 'assistant', content: text } }) }
+    yield { ...chunk({}), choices: [last], usage: options === false ? usage : null }
     if (options !== false) yield { choices: [], usage }
     yield '[DONE]'
   }

@@ -65,7 +65,7 @@ export function createAiProvider(db: Database) {
     const fault = faultOf(format, call.headers, body)
     if (fault) return refusal(400, fault)
     const { refuses } = MODELS[model] ?? {}
-    if (refuses) return json(refuses)
+    if (refuses) return json(refuses[1], refuses[0])
     const trouble = Object.hasOwn(TROUBLES, model) ? model : /#([a-z]+)/.exec(latest(text))?.[1]
     const { status, message = '' } = TROUBLES[trouble ?? ''] ?? {}
     if (status) return refusal(status, message)

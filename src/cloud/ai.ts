@@ -115,7 +115,7 @@ export interface ArticleTranslationOptions extends CallOptions {
 
 const PAUSE_LIMIT_MS = 300_000
 /** Longer than any answer takes; on a line that has gone dead a request would never end. */
-const ANSWER_TIMEOUT_MS = 240_000
+const ANSWER_TIMEOUT_MS = 300_000
 
 /** The service has asked this account to wait. */
 let pause: { identity: SessionIdentity; status: number; until: number } | null = null

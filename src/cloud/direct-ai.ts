@@ -114,6 +114,7 @@ async function pageRequest({ url, headers, body }: HostRequest, { signal, timeou
 
 /** What a provider says about its refusal: a text, or a record with one. */
 function refusalText(data: unknown): string {
+  if (Array.isArray(data)) return refusalText(data[0])
   const { error, ...said } = (typeof data === 'object' && data !== null ? data : {}) as Record<string, unknown>
   const text = said.message || said.msg || said.status_msg
   if (typeof text === 'string' && text) return text

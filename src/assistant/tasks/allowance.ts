@@ -18,5 +18,5 @@ export function assertAgreed({ usage, agreedTokens, quota }: Pick<TaskRun, 'usag
   if (used < Math.max(LITTLE, Math.min(MUCH, (left + used) / 4))) return
   const points = (amount: number) => `${amount.toLocaleString('en-US')} 点`
   const rest = Number.isFinite(left) ? `，今天还剩 ${points(left)}` : ''
-  throw new AppError(`这条指令又用了 ${points(used)}${rest}。要接着做吗？`, { code: MUCH_USED })
+  throw new AppError(`做到这里用了 ${points(used)}${rest}。要接着做吗？`, { code: MUCH_USED })
 }

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { CallReceipt, ChatMessage } from '../conversations/run.ts'
-import { asksForWordErrors, directCommand, harderGrammarCommand, shouldReplyDirectly } from './patterns.ts'
+import { asksForChange, asksForWordErrors, claimsChange, directCommand, harderGrammarCommand, shouldReplyDirectly } from './patterns.ts'
 
 const said = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => ({ id: '1', role: 'user', content, at: 0, ...more })
 const conversation = (content: string, receipts: Partial<CallReceipt>[] = []) => ({
@@ -51,6 +51,23 @@ it('knows conversation from what the application has to do', () => {
   expect(shouldReplyDirectly(conversation('保存成功了吗', [{ name: 'load_tools' }]))).toBe(true)
   expect(asksForWordErrors(said('我最近拼错了哪些单词'))).toBe(true)
   expect(asksForWordErrors(said('我最近拼错了哪些单词', { attachmentIds: ['photo'] }))).toBe(false)
+})
+
+it('knows who wants something changed in the application, and who says that it was', () => {
+  const wishes: [string, boolean][] = [
+    ['把我的收藏做成词书', true],
+    ['帮我创建一本旅行词书', true],
+    ['讲讲 affect 和 effect', false],
+  ]
+  for (const [text, asked] of wishes) expect(asksForChange(text), text).toBe(asked)
+  const answers: [string, boolean][] = [
+    ['已为你保存并创建词书', true],
+    ['《旅行》词书已经创建好了，共 20 个词。', true],
+    ['我已经成功把这些单词加入收藏。', true],
+    ['过去完成时表示已经完成的动作：He had saved the file. 他已经保存了文件。', false],
+    ['还没有收藏任何单词，没法做成词书。', false],
+  ]
+  for (const [text, claimed] of answers) expect(claimsChange(text), text).toBe(claimed)
 })
 
 it('goes on with harder grammar where the last exercises were easy', () => {

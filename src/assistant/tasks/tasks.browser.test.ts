@@ -16,6 +16,7 @@ import { createWordbook } from '../wordbooks/create-wordbook.ts'
 import { cancel, newTask, resume, submit } from './tasks.ts'
 
 vi.mock('../../cloud/ai.ts', { spy: true })
+const { assistantGenerate: generate } = await vi.importActual<typeof ai>('../../cloud/ai.ts')
 
 let ann: Account
 beforeEach(async () => {
@@ -106,13 +107,24 @@ it('asks before one instruction uses up the day, and nothing is paid until the u
   }
   plan(read, read)
   const asked = await submit('查看我的笔记')
-  expect(asked).toMatchObject({ status: 'paused', error: '这条指令又用了 120,000 点，今天还剩 800,000 点。要接着做吗？' })
+  expect(asked).toMatchObject({ status: 'paused', error: '做到这里用了 120,000 点，今天还剩 800,000 点。要接着做吗？' })
   expect(ai.assistantStep).toHaveBeenCalledTimes(2)
   assistantOf(ann)
   expect(await ready()).toMatchObject({ status: 'paused', error: asked?.error })
   plan({ message: '没有笔记', done: true })
   expect(await resume()).toMatchObject({ status: 'completed', error: '' })
   expect(ai.assistantStep).toHaveBeenCalledTimes(3)
+
+  // In the middle of a long piece of work as well, which goes on where it stopped.
+  vi.mocked(ai.assistantGenerate).mockImplementationOnce(async (...request) => {
+    const answer = await generate(...request)
+    return { ...answer, usage: { total_tokens: 150_000 } }
+  })
+  plan(call('generate_wordbook', { title: '常用词', instructions: '日常生活', quantity: 20 }), { message: '草稿已经写好', done: true })
+  expect(await submit('按日常生活生成词书草稿')).toMatchObject({ status: 'paused', error: expect.stringContaining('要接着做吗') })
+  expect(ai.assistantGenerate).toHaveBeenCalledTimes(1)
+  expect(await resume()).toMatchObject({ status: 'completed', steps: [{}, {}, { name: 'generate_wordbook', status: 'completed' }] })
+  expect(ai.assistantGenerate).toHaveBeenCalledTimes(2)
 })
 
 it('believes no "done" after a write that failed or waits, even if the planner says that nothing was to be done', async () => {

@@ -231,27 +231,28 @@ const endOf = (reason: unknown) => (typeof reason === 'string' && reason ? (ENDS
 const bytes = (value: string) => new TextEncoder().encode(value).length
 const joined = (parts: unknown) => (Array.isArray(parts) ? parts.map(part => text(fields(part).text)).join('') : text(parts))
 
-/** What a record of an answer brings: the only one, or an event of a stream. Events that we don't know bring nothing. */
-function broughtBy(format: AiFormat, record: Fields) {
+/** What a record of an answer brings: the `whole`, or an event of a stream. Events that we don't know bring nothing. */
+function broughtBy(format: AiFormat, record: Fields, whole: boolean) {
   if (format === 'openai_chat_completions') {
     const choice = fields(Array.isArray(record.choices) ? record.choices[0] : null)
-    const { content, reasoning_content, reasoning } = fields(choice.delta ?? choice.message)
+    // Some streams end with the whole message once more.
+    const { content, reasoning_content, reasoning } = fields(whole ? choice.message : choice.delta)
     const thought = text(reasoning_content) + text(reasoning)
     return { piece: joined(content), thought, reason: choice.finish_reason, usage: record.usage }
   }
-  const { type = 'message', delta, message, content, usage, stop_reason } = record
+  const { type, delta, message, content, usage, stop_reason } = record
   const written = fields(delta)
   return {
-    piece: type === 'content_block_delta' ? text(written.text) : type === 'message' ? joined(content) : '',
+    piece: whole ? joined(content) : type === 'content_block_delta' ? text(written.text) : '',
     ...{ thought: text(written.thinking), reason: written.stop_reason ?? stop_reason, usage: usage ?? fields(message).usage },
   }
 }
 
 /** Takes a record into account and returns the text that it has added. */
-function take(format: AiFormat, record: Fields, progress: AiProgress): string {
+function take(format: AiFormat, record: Fields, progress: AiProgress, whole = false): string {
   const refusal = record.error || (fields(record.base_resp).status_code && record.base_resp)
   if (refusal) progress.refusal = JSON.stringify(refusal)
-  const { piece, thought, reason, usage } = broughtBy(format, record)
+  const { piece, thought, reason, usage } = broughtBy(format, record, whole)
   if (usage) progress.tokens = tokensOf(format, fields(usage), progress.tokens)
   progress.end = endOf(reason) ?? progress.end
   progress.size += bytes(thought + piece)
@@ -297,7 +298,7 @@ export function aiReader(format: AiFormat) {
       if (streamed) line(pending)
       else {
         const answer = fields(JSON.parse(pending))
-        if (isAnswer(answer)) take(format, answer, progress)
+        if (isAnswer(answer)) take(format, answer, progress, true)
         else progress.refusal = pending
         done = true
       }

@@ -74,7 +74,7 @@ const BUSY = [503, 'PROVIDER_OVERLOADED', 'AI 服务暂时繁忙，请稍后重�
 /** What a refusal says, whatever its form: only for telling kinds apart, never shown or logged. */
 const KINDS: [sign: RegExp, ...fault: ConstructorParameters<typeof ProviderFault>][] = [
   [
-    /insufficient[_ ]?(quota|balance|funds|credit)|credit balance|balance is (too low|insufficient)|arrear|account\b.{0,80}\bsuspended|billing hard limit|payment required|余额|欠费/i,
+    /insufficient[_ ]?(quota|balance|funds|credit)|credit balance|balance is (too low|insufficient)|arrear|account\b.{0,80}\bsuspended|billing hard limit|payment required|overdue|余额|欠费/i,
     ...([502, 'PROVIDER_BALANCE_EMPTY', 'AI 服务余额不足，请联系管理员'] as const),
   ],
   [

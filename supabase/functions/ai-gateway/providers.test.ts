@@ -76,6 +76,8 @@ test.each(ANSWERING)('%s (%s) passes the test, translates, replies, streams, pla
 test.each([
   ['refuses-politely', CHAT, 'AI 接口密钥无效，请联系管理员'],
   ['empty-politely', CHAT, 'AI 服务余额不足，请联系管理员'],
+  ['empty-busy', CHAT, 'AI 服务余额不足，请联系管理员'],
+  ['empty-forbidden', CHAT, 'AI 服务余额不足，请联系管理员'],
   ['typed-events-failing', MESSAGES, 'AI 服务暂时繁忙，请稍后重试'],
   ['typed-events', CHAT, 'AI 服务没有接受这次请求，请稍后重试'],
   ['broken', CHAT, '能连接，但不按要求的格式（JSON）回答，翻译、词书和助手都用不了'],
