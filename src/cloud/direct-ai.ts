@@ -145,17 +145,16 @@ export async function directAiProviderRequest(
       return { status, data, refusal: JSON.stringify(data), error }
     }
   }
-  const { reply } = await askInItsManner(baseUrl, apiFormat, { model, messages, temperature, maxTokens, minimal }, send)
+  const { reply, manner } = await askInItsManner(baseUrl, apiFormat, { model, messages, temperature, maxTokens, minimal }, send)
   if (reply.refusal) throw reply.error
   const { status, data } = reply
-  const content = answerText(apiFormat, data)
+  const content = answerText(aiReader(apiFormat, manner), data)
   if (!content) throw new AppError('中转已响应，但没有返回可用文本')
   return { content, model, provider: 'custom', status, raw: data }
 }
 
 /** What a reply says, also when it has come as a stream. */
-function answerText(format: AiFormat, data: unknown): string {
-  const reader = aiReader(format)
+function answerText(reader: ReturnType<typeof aiReader>, data: unknown): string {
   try {
     reader.read(typeof data === 'string' ? data : JSON.stringify(data))
     const { text, refusal } = reader.finish()

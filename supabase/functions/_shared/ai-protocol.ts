@@ -32,6 +32,8 @@ export interface AiManner {
   /** It doesn't know the wish for a stream's count of tokens, or the marks of a beginning that comes again. */
   counts?: false
   marks?: false
+  /** Its answers have begun with a thought of which only the end was told. */
+  thinks?: true
 }
 
 type Fields = Record<string, unknown>
@@ -179,8 +181,7 @@ function withoutThought(piece: string, progress: Pick<AiProgress, 'held'>): stri
     return THOUGHT.startsWith(held) ? '' : held
   }
   const end = held.indexOf(THOUGHT_END)
-  // Thoughts are long, and only their end matters.
-  progress.held = end < 0 ? THOUGHT + held.slice(THOUGHT.length).slice(-THOUGHT_END.length) : ''
+  progress.held = end < 0 ? held : ''
   return end < 0 ? '' : held.slice(end + THOUGHT_END.length).trimStart()
 }
 
@@ -264,10 +265,11 @@ function take(format: AiFormat, record: Fields, progress: AiProgress, whole = fa
 const isAnswer = ({ choices, content }: Fields) => Array.isArray(choices) || Array.isArray(content)
 
 /**
- * Reads an answer while it comes, in whatever form: as one record, or as a stream of events. What can't be read is a `SyntaxError`.
+ * Reads an answer while it comes, in whatever form: as one record, or as a stream of events. What can't be read is a `SyntaxError`. How the
+ * model tells its thoughts is noted in its manner.
  */
-export function aiReader(format: AiFormat) {
-  const progress: AiProgress = { text: '', size: 0, tokens: null, end: null }
+export function aiReader(format: AiFormat, manner: AiManner = {}) {
+  const progress: AiProgress = { text: '', size: 0, tokens: null, end: null, held: manner.thinks && THOUGHT }
   let pending = ''
   let streamed = false
   let done = false
@@ -303,9 +305,14 @@ export function aiReader(format: AiFormat) {
         done = true
       }
       if (done) progress.end ??= 'stop'
-      // Where the service has begun the thought, only its end is in the answer.
+      // This time it hasn't thought.
+      if (manner.thinks && !progress.text && progress.end === 'stop') progress.text = progress.held!.slice(THOUGHT.length)
       const end = progress.text.indexOf(THOUGHT_END)
-      progress.text = (end < 0 ? progress.text : progress.text.slice(end + THOUGHT_END.length)).trim()
+      if (end >= 0) {
+        manner.thinks = true
+        progress.text = progress.text.slice(end + THOUGHT_END.length)
+      }
+      progress.text = progress.text.trim()
       return progress
     },
   }

@@ -37,7 +37,8 @@ export function articleJob(body: Fields): { content: unknown; job: Job<ArticleTr
   if (!valid) throw new Refusal(400, '翻译内容无效，请重新打开文章', 'INVALID_INPUT')
 
   const kept = { content, target, scope, aligned, lineBreaks }
-  const maxTokens = Math.min(16_000, 1000 + 2 * content.length)
+  // What a model thinks counts as well.
+  const maxTokens = Math.min(16_000, 5000 + 2 * content.length)
   const question = (instruction: string, input: object) => ({
     messages: asked(instruction, { kind: aligned ? 'sentence_translation' : 'translation', input }),
     ...{ maxTokens, temperature: 0.3 },

@@ -134,7 +134,7 @@ export async function ask(relay: Relay, question: Question, patience: number, on
   const end = setTimeout(close, 2 * patience)
   const { api_format: format, model, base_url: address } = relay
   const pictures = question.messages.some(({ content }) => typeof content !== 'string' && content.some(({ type }) => type === 'image'))
-  const reader = aiReader(format)
+  let reader = aiReader(format)
   let reached = false
 
   const send = async (body: object) => {
@@ -165,6 +165,7 @@ export async function ask(relay: Relay, question: Question, patience: number, on
   try {
     const asked = await askInItsManner(address, format, { ...question, model, stream: true }, send)
     manner = asked.manner
+    reader = aiReader(format, manner)
     const { response, status, refusal } = asked.reply
     if (refusal) throw refused(status, refusal, pictures)
     for await (const piece of pieces(response, LARGEST_ANSWER)) {

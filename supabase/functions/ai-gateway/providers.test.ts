@@ -40,6 +40,9 @@ test.each(ANSWERING)('%s (%s) passes the test, translates, replies, streams, pla
   const word = await ask({ action: 'word-translate', word: 'adapt' })
   expect(word.body).toMatchObject({ word: 'adapt', meaning_zh: expect.stringContaining('适应'), quota: { used: 1 } })
 
+  const sentence = await ask({ action: 'article-translate', content: 'He came home.', target_language: 'zh', scope: 'sentence' })
+  expect(sentence.body.content).toContain('He came home.')
+
   const whole = await ask(chat('你好'))
   const { answer } = whole.body.value as { answer: string }
   expect(answer).toMatch(/^（演示回答.*> 管理员可以在“后台 AI 配置”里添加。$/s)
@@ -47,14 +50,13 @@ test.each(ANSWERING)('%s (%s) passes the test, translates, replies, streams, pla
   expect((whole.body.usage as { input_tokens: number }).input_tokens).toBeLessThan(500)
   const streamed = eventsOf(await ask(chat('你好', { stream: true })))
   expect(streamed.at(-1)).toMatchObject({ type: 'result', result: { value: { answer } } })
-  if (model !== 'thinks-unopened')
-    expect(
-      streamed
-        .slice(0, -1)
-        .map(({ text }) => text)
-        .join('')
-        .trim(),
-    ).toBe(answer)
+  expect(
+    streamed
+      .slice(0, -1)
+      .map(({ text }) => text)
+      .join('')
+      .trim(),
+  ).toBe(answer)
 
   const tools = [{ name: 'open_page', description: '打开页面', inputSchema: {} }]
   const messages = [

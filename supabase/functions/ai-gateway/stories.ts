@@ -72,7 +72,7 @@ export async function writeStory(env: Env, user: string, body: Fields) {
   if (!words.every(word => known.includes(word))) throw lost()
 
   const job: Job<{ article: { content: string; words: string[] } }> = {
-    question: { messages: storyMessages(words, batch.level, hintsOf(body.meaning_hints)), maxTokens: 6000, temperature: 0.7 },
+    question: { messages: storyMessages(words, batch.level, hintsOf(body.meaning_hints)), maxTokens: 10_000, temperature: 0.7 },
     read(said) {
       const content = finished(said).trim()
       if (!aiStoryEnglishSection(content)) throw new Refusal(502, 'AI 返回的故事结构不完整，请重试', 'PROVIDER_INVALID_FORMAT')
