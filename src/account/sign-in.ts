@@ -1,5 +1,6 @@
 import { cloud } from '../cloud/cloud.ts'
 import { isCrowded } from '../cloud/errors.ts'
+import { assertNewPassword } from '../cloud/reports.ts'
 import type { CloudSession } from '../cloud/session.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import type { Command } from '../core/commands.ts'
@@ -98,6 +99,7 @@ export const typedName = (form: HTMLFormElement) => typedIn(form, 'displayName')
 /** Nobody stays signed in through a sheet that was closed meanwhile, or without the record of consent being kept. */
 async function authenticate(form: HTMLFormElement, receipt: LegalConsentReceipt, current: () => boolean) {
   const [email, password] = [typedIn(form, 'email'), typedIn(form, 'password')]
+  if (form.dataset.mode === 'register') assertNewPassword(password)
   const answer = await whenThereIsRoom(form, current, () =>
     form.dataset.mode === 'register' ? cloud.signUp(email.trim(), password, typedName(form).trim()) : cloud.signIn(email.trim(), password),
   )

@@ -50,7 +50,11 @@ export async function profile(): Promise<rows.Profile | null> {
     ),
   ])
   cloud.assertSessionIdentity(sessionIdentity)
-  return row ? { ...row, custom_ai_enabled, email: user.email || row.email || '', pending_email: user.new_email || null } : null
+  if (row) return { ...row, custom_ai_enabled, email: user.email || row.email || '', pending_email: user.new_email || null }
+  // Deleted since the server has said whose account it is? Then it says so now, and the session ends.
+  cloud.forgetUser()
+  await cloud.getUser(sessionIdentity)
+  return null
 }
 
 const summaries = select(

@@ -10,7 +10,7 @@ import { getProgressHistory } from './progress.ts'
 import { getWordsByIds } from './records.ts'
 import { at, inBatches, MERGE_AND_TELL, select } from './rest.ts'
 import * as rows from './rows.ts'
-import { type AuthUser, assertNewPassword, type CallOptions, type SessionIdentity } from './session.ts'
+import type { AuthUser, CallOptions, SessionIdentity } from './session.ts'
 import { getSettingsForUser, type SettingsRow } from './training.ts'
 import type { WordbookAssignment } from './wordbooks.ts'
 
@@ -49,6 +49,17 @@ export async function uploadAvatar(file: Blob | null): Promise<string> {
   const body = { avatar_url, updated_at: new Date().toISOString() }
   await cloud.rest(at`profiles?id=eq.${user.id}`, { method: 'PATCH', prefer: 'return=minimal', body, sessionIdentity })
   return avatar_url
+}
+
+/** The sign-in service's hash reads no further. */
+const LONGEST_PASSWORD_BYTES = 72
+
+/** Tells what is wrong with a new password before it is sent. */
+export function assertNewPassword(password: string) {
+  if (password.length < 6) throw new AppError('密码至少需要 6 位')
+  if (new TextEncoder().encode(password).length > LONGEST_PASSWORD_BYTES) {
+    throw new AppError('密码过长：最多 72 个字母或数字，汉字最多 24 个')
+  }
 }
 
 export async function updatePassword(password: string): Promise<AuthUser> {

@@ -26,8 +26,6 @@ const REQUEST_TIMEOUT_MS = 90_000
 const CROWDED_MS = 5000
 /** What the server says of who is signed in serves all who ask in this time: a class that starts together has one address, and the service counts. */
 const USER_LASTS_MS = 30_000
-/** The service's hash reads no further. */
-const LONGEST_PASSWORD_BYTES = 72
 
 /** The auth service's token answer, kept as it came. */
 export interface CloudSession {
@@ -99,14 +97,6 @@ function userIdOf(session: CloudSession | null) {
   const fromToken = String(claims(session?.access_token).sub ?? '').trim()
   const fromRecord = String(session?.user?.id ?? '').trim()
   return fromToken && fromRecord && fromToken !== fromRecord ? '' : fromToken || fromRecord
-}
-
-/** Tells what is wrong with a new password before it is sent. */
-export function assertNewPassword(password: string) {
-  if (password.length < 6) throw new AppError('密码至少需要 6 位')
-  if (new TextEncoder().encode(password).length > LONGEST_PASSWORD_BYTES) {
-    throw new AppError('密码过长：最多 72 个字母或数字，汉字最多 24 个')
-  }
 }
 
 /** The browser's storage, or none: reading the property can fail where the page may not store anything. */
@@ -251,7 +241,6 @@ export class Session {
 
   /** The answer has no tokens when the address must be confirmed first. */
   async signUp(email: string, password: string, displayName = ''): Promise<CloudSession> {
-    assertNewPassword(password)
     const identity = this.#beginAttempt()
     const body = JSON.stringify({ email, password, data: { display_name: displayName } })
     const answer = await this.request<CloudSession>('/auth/v1/signup', { method: 'POST', auth: false, body })
@@ -417,7 +406,12 @@ export class Session {
       return await this.withSessionRetry(() => this.request<AuthUser>('/auth/v1/user', { method: 'PUT', body }), identity)
     } finally {
       // Also when the answer was lost.
-      this.#user = null
+      this.forgetUser()
     }
+  }
+
+  /** Whoever asks next who is signed in hears it from the server. */
+  forgetUser() {
+    this.#user = null
   }
 }
