@@ -61,7 +61,10 @@ function signedIn(): boolean {
 
 const busy = new WeakSet<Element>()
 /** A dialog can be closed meanwhile, except that of a deletion. */
-const CONTROLS = ':is(button, input):not(.close), .sheet:has([data-account-form="delete"]) > .close'
+const controlsOf = (dialog: Element) =>
+  dialog.querySelectorAll<HTMLButtonElement | HTMLInputElement>(
+    dialog.querySelector('[data-account-form="delete"]') ? 'button, input' : ':is(button, input):not(.close)',
+  )
 
 /** Runs a change with the controls of its dialog disabled. What arrives for another account or a closed dialog is dropped. */
 async function change<T>(control: HTMLElement, work: () => Promise<T>, done: (answer: T, dialog: HTMLElement) => unknown) {
@@ -69,7 +72,7 @@ async function change<T>(control: HTMLElement, work: () => Promise<T>, done: (an
   if (!dialog || busy.has(dialog) || !signedIn()) return
   const [account, shown] = [pinAccount(), pinDialog(dialog)]
   const current = () => account() && shown()
-  const controls = [...dialog.querySelectorAll<HTMLButtonElement | HTMLInputElement>(CONTROLS)]
+  const controls = [...controlsOf(dialog)]
   const focused = document.activeElement as HTMLElement | null
   const setBusy = (on: boolean) => {
     if (on) busy.add(dialog)

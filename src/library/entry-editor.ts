@@ -15,7 +15,7 @@ interface FieldOptions {
 
 export function completePreviewFieldMarkup(label: string, path: string, value: string, options: FieldOptions = {}): Markup {
   const { maxLength = 300, required, rows, lang } = options
-  const attributes = html`class="field" data-complete-preview-field="${path}" maxlength="${maxLength}" spellcheck="false" ${required && html`required`} ${lang && html`lang="${lang}"`}`
+  const attributes = html`class="field" data-complete-preview-field="${path}" maxlength="${maxLength}" spellcheck="false" ${required && html`required`} ${lang && html`lang="${lang}" autocapitalize="off" autocorrect="off"`}`
   return html`<label><span>${label}</span>${
     rows ? html`<textarea ${attributes} rows="${rows}">${value}</textarea>` : html`<input ${attributes} value="${value}">`
   }</label>`

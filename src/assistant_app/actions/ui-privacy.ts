@@ -26,8 +26,6 @@ const OWN_DECISION = [
   '[data-action="revoke-dictation-token"], [data-revoke-dictation-paper]',
   '[data-action="remove-personal-word"], [data-action="remove-pack-favorite"]',
   '[data-action="word-note-overwrite"], [data-action="word-note-use-cloud"]',
-  // What the assistant itself asks.
-  '.modal:has([data-assistant-confirm])',
   // A word that is known is asked no more.
   '[data-action="study-toggle-master"], [data-action="quick-toggle-master"]',
   // Rights over accounts, money and teaching.
@@ -48,6 +46,9 @@ const OWN_WORDS = '.note-editor textarea, #reportNoteForm textarea, #correctionA
 /** As with the tools for them, only words of the user get there unasked. */
 export const needsOwnWords = (control: Element, text: string, said: string) =>
   control.matches(OWN_WORDS) && !(text.trim() && said.includes(text.trim()))
+
+/** What the assistant itself asks, with all of its sheet. */
+const isAskedByAssistant = (control: Element) => Boolean(control.closest('.modal')?.querySelector('[data-assistant-confirm]'))
 
 const THEIRS = [...SCORED, ...OWN_DECISION, '#aiAssistantForm'].join(', ')
 
@@ -105,7 +106,7 @@ export function maskFor(controls: readonly Element[]): (text: string | null | un
 }
 
 /** Only the person reads, fills or presses it. */
-export const isProtected = (control: Element) => isPrivate(control) || control.closest(THEIRS) !== null
+export const isProtected = (control: Element) => isPrivate(control) || control.closest(THEIRS) !== null || isAskedByAssistant(control)
 
 /** A form is as private as the most private of its controls. */
 export const isProtectedForm = (form: HTMLFormElement) => [...form.elements].some(isProtected)
