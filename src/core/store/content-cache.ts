@@ -1,3 +1,5 @@
+import { openedInTime } from './database.ts'
+
 /** Books and their catalogue on the device: shown at once, refreshed from the backend when they are stale. */
 
 export const SCHEMA = 1
@@ -34,7 +36,7 @@ let database: Promise<IDBDatabase> | null = null
 export async function openContentDatabase(): Promise<IDBDatabase | null> {
   if (typeof indexedDB === 'undefined') return null
   if (database) return database
-  const opened = new Promise<IDBDatabase>((resolve, reject) => {
+  const opening = new Promise<IDBDatabase>((resolve, reject) => {
     const request = indexedDB.open('quillora_content_v6', 3)
     request.onupgradeneeded = () => {
       for (const [store, keyPath] of Object.entries(STORES)) {
@@ -44,6 +46,7 @@ export async function openContentDatabase(): Promise<IDBDatabase | null> {
     request.onsuccess = () => resolve(request.result)
     request.onerror = () => reject(request.error ?? new Error('本地内容库打开失败'))
   })
+  const opened = openedInTime(opening, '本地内容库打开失败')
   database = opened
   const forget = () => {
     if (database === opened) database = null

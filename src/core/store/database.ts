@@ -1,3 +1,5 @@
+import { inTime } from '../failure.ts'
+
 /** What the learner is told when a database fails. */
 interface Texts {
   /** The browser has none. */
@@ -22,6 +24,33 @@ export const result = <T>(request: IDBRequest<T>, message = '本地记录读取�
     request.onerror = () => reject(new Error(message, { cause: request.error }))
   })
 
+/** A browser that hasn't opened a database by then won't until it is started again. */
+const PATIENCE_MS = 10_000
+/** Once it has kept silent, nobody waits that long again. */
+const SILENT_MS = 1000
+let silent = false
+
+/** The database, or a failure with this message when the browser doesn't answer. */
+export async function openedInTime(opening: Promise<IDBDatabase>, message: string): Promise<IDBDatabase> {
+  let [waits, late] = [true, false]
+  opening.then(
+    database => {
+      waits = silent = false
+      // Whoever wanted it has given up.
+      if (late) database.close()
+    },
+    () => {
+      waits = false
+    },
+  )
+  try {
+    return await inTime(() => opening, silent ? SILENT_MS : PATIENCE_MS, message)
+  } catch (error) {
+    if (waits) late = silent = true
+    throw error
+  }
+}
+
 /** A database of this browser. Its one connection is opened when it is first needed, and again after the browser has closed it. */
 export function browserDatabase<StoreName extends string>({ name, version, upgrade, texts }: Settings) {
   let connection: Promise<IDBDatabase> | null = null
@@ -32,7 +61,7 @@ export function browserDatabase<StoreName extends string>({ name, version, upgra
     const forget = () => {
       if (connection === opened) connection = null
     }
-    const opened: Promise<IDBDatabase> = new Promise<IDBDatabase>((resolve, reject) => {
+    const opening = new Promise<IDBDatabase>((resolve, reject) => {
       const unopened = (cause: unknown) => reject(new Error(texts.unopened, { cause }))
       let request: IDBOpenDBRequest
       try {
@@ -54,6 +83,7 @@ export function browserDatabase<StoreName extends string>({ name, version, upgra
         resolve(database)
       }
     })
+    const opened = openedInTime(opening, texts.unopened)
     connection = opened
     opened.catch(forget)
     return opened
