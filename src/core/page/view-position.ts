@@ -186,12 +186,17 @@ export function keepFocus(element: Element | null = holder(), root: Element = do
   const find = trace(element, root)
   const selection = element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement ? selectionOf(element) : null
   return () => {
-    const successor = find()
+    let successor = find()
     if (!successor) return false
     if (document.activeElement === successor) return true
     if (successor.matches(':disabled')) {
       lastFocused = successor
       return true
+    }
+    if (successor !== element && element instanceof HTMLInputElement && !selection && element.isEqualNode(successor)) {
+      // A number doesn't tell what is marked in it: the field itself comes back, and knows.
+      successor.replaceWith(element)
+      successor = element
     }
     successor.focus({ preventScroll: true })
     if (selection) (successor as HTMLInputElement).setSelectionRange(...selection)
