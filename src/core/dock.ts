@@ -1,5 +1,5 @@
 import type { Command } from './commands.ts'
-import { html, type Markup } from './markup.ts'
+import { content, html, type Markup } from './markup.ts'
 import { afterDrawing } from './page/render.ts'
 import { patch } from './patch.ts'
 import { icon, type RoomIconName } from './room-icons.ts'
@@ -37,6 +37,7 @@ export function syncDock() {
     dock.className = 'dock'
     followDrags(dock)
     document.body.append(dock)
+    watcher.observe(content(), { childList: true, characterData: true, subtree: true })
   }
   const { expanded } = place()
   dock.classList.toggle('expanded', expanded)
@@ -53,6 +54,7 @@ const rowMarkup = ({ route, title, status, before, after }: DockRow) =>
   html`<div class="row"><span class="label">${title}<small role="status">${status}</small></span>${before}<button class="button text compact" type="button" data-route="${route}">打开</button>${after}</div>`
 
 function removeDock() {
+  watcher.disconnect()
   dock?.remove()
   dock = null
 }
@@ -63,34 +65,71 @@ afterDrawing.push(syncDock)
 
 const EDGE = 8
 const STEP = 16
+/** No page has text so near to the window's edge. */
+const MARGIN = 16
 const CONTROLS = 'button, a[href], input, select, textarea, label, summary, [role="button"], [data-route], [data-action]'
+
+interface Box {
+  left: number
+  top: number
+  width: number
+  height: number
+}
 
 const within = (wanted: number, size: number, whole: number) => Math.max(EDGE, Math.min(whole - size - EDGE, wanted))
 
-/** Puts the handle where the learner wants it, or as near to that as nothing lies under it that can be pressed. */
+/** What lies under the box, looked at every few pixels. */
+function* under({ left, top, width, height }: Box, every: number) {
+  for (let across = 0; across <= width; across += every) {
+    for (let down = 0; down <= height; down += every) {
+      const found = document.elementFromPoint(Math.min(left + across, innerWidth - 1), top + down)
+      if (found) yield found
+    }
+  }
+}
+
+function hasTextIn(element: Element, { left, top, width, height }: Box) {
+  const range = document.createRange()
+  return [...element.childNodes].some(node => {
+    if (!(node instanceof Text) || !node.data.trim()) return false
+    range.selectNodeContents(node)
+    return [...range.getClientRects()].some(
+      line => line.right > left && line.left < left + width && line.bottom > top && line.top < top + height,
+    )
+  })
+}
+
+const coversControl = (box: Box) => [...under(box, box.width / 2)].some(element => element.closest(CONTROLS))
+const coversText = (box: Box) => [...new Set(under(box, EDGE))].some(element => hasTextIn(element, box))
+
+/**
+ * Puts the handle where the learner wants it, or as near to that as nothing lies under it that can be pressed. Where nobody has put it,
+ * it covers no text either: it withdraws into the margin.
+ */
 function makeWay() {
   const handle = dock?.querySelector<HTMLElement>('.handle')
   if (!dock || !handle || drag) return
   const { offsetWidth: width, offsetHeight: height } = handle
-  const { x, y } = place()
-  const wanted = { left: within(x ?? innerWidth, width, innerWidth), top: within(y, height, innerHeight) }
+  const { x, y, expanded } = place()
+  const at = (left: number, top: number, shown = width): Box => ({ left, top, width: shown, height })
+  const wanted = at(within(x ?? innerWidth, width, innerWidth), within(y, height, innerHeight))
+  const free = (box: Box) => !coversControl(box) && (x !== null || !coversText(box))
+  /** The free place that is nearest to the wanted one. */
+  function nearest(lefts: Iterable<number>, shown = width) {
+    const others: Box[] = []
+    for (const left of lefts) for (let top = EDGE; top <= innerHeight - height - EDGE; top += STEP) others.push(at(left, top, shown))
+    const far = ({ left, top }: Box) => Math.hypot(left - wanted.left, top - wanted.top)
+    return others.sort((a, b) => far(a) - far(b)).find(free)
+  }
   // The dock itself isn't what it may not cover.
   dock.style.pointerEvents = 'none'
-  const free = ({ left, top }: typeof wanted) =>
-    [left, left + width / 2, left + width].every(across =>
-      [top, top + height / 2, top + height].every(down => !document.elementFromPoint(across, down)?.closest(CONTROLS)),
-    )
-  let best = wanted
-  if (!place().expanded && !free(wanted)) {
-    const others: (typeof wanted & { far: number })[] = []
-    for (const left of new Set([wanted.left, EDGE, innerWidth - width - EDGE])) {
-      for (let top = EDGE; top <= innerHeight - height - EDGE; top += STEP) {
-        others.push({ left, top, far: Math.hypot(left - wanted.left, top - wanted.top) })
-      }
-    }
-    best = others.sort((a, b) => a.far - b.far).find(free) ?? wanted
+  let best: Box | undefined = wanted
+  if (!expanded && !free(wanted)) {
+    best = x === null ? nearest([innerWidth - MARGIN], MARGIN) : undefined
+    best ??= nearest(new Set([wanted.left, EDGE, innerWidth - width - EDGE])) ?? wanted
   }
   dock.style.pointerEvents = ''
+  dock.classList.toggle('withdrawn', best.width < width)
   moveTo(best.left, best.top, width, height)
 }
 
@@ -108,6 +147,13 @@ function moveTo(left: number, top: number, width: number, height: number) {
     atLeft ? px(left) : 'auto',
   ].join(' ')
 }
+
+let frame = 0
+/** Text that comes later can lie under it. */
+const watcher = new MutationObserver(() => {
+  cancelAnimationFrame(frame)
+  frame = requestAnimationFrame(makeWay)
+})
 
 window.addEventListener('resize', makeWay)
 document.addEventListener('scrollend', makeWay)
