@@ -5,9 +5,11 @@ import { toggleFavorite } from '../../articles/store.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { aiStoryCancelledError } from '../../cloud/errors.ts'
 import { type AiStoryResult, generateAiStory, type StoryRequest } from '../../cloud/stories.ts'
+import { syncDock } from '../../core/dock.ts'
 import { render } from '../../core/page/render.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, state } from '../../core/state.ts'
+import { DAY_MS } from '../../engine/study-day.ts'
 import { beginStory, cancelStory, clearStory, session } from './story.ts'
 import { storyPage } from './story-page.ts'
 import { fillAiStoryWordInput, parseWords } from './story-words.ts'
@@ -95,6 +97,18 @@ test('what broke off is told as it is, and goes on from there', async () => {
   // It is done: the next ones are new.
   await beginStory(WORDS, 'beginner')
   expect(request().earlier).toBeUndefined()
+})
+
+test("a finished story's button is gone on the next day, the story isn't", async () => {
+  vi.mocked(generateAiStory).mockResolvedValue(resultOf(WORDS, false))
+  await beginStory(WORDS, 'beginner')
+  state.route = 'home'
+  syncDock()
+  expect(document.querySelector('.dock')).not.toBeNull()
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + DAY_MS)
+  syncDock()
+  expect([document.querySelector('.dock'), session.status]).toEqual([null, 'ready'])
+  clock.mockRestore()
 })
 
 test('words are added to those in the box, which stay', () => {

@@ -14,7 +14,9 @@ import { html } from '../../core/markup.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { icon } from '../../core/room-icons.ts'
 import { onAccountSwitch } from '../../core/state.ts'
+import type { StudyDay } from '../../engine/types.ts'
 import { currentBookTitle } from '../../learning/current-book.ts'
+import { currentStudyDay } from '../../learning/study-day.ts'
 import { forgetUnfinished, keepStory, rememberUnfinished, storiesSince, unfinishedStory } from './story-store.ts'
 import { aiStoryMeaningHints } from './story-words.ts'
 
@@ -51,8 +53,12 @@ export function followStory(draw: () => void) {
   follow = draw
 }
 
+/** The study day on which the generation has come as far as it is. */
+let lastChange: StudyDay = ''
+
 function change(changes: Partial<StorySession>) {
   session = { ...session, ...changes }
+  lastChange = currentStudyDay()
   follow()
   syncDock()
 }
@@ -152,6 +158,8 @@ function statusText({ status, progress, result }: StorySession): string {
 
 dockRows.push((): DockRow | null => {
   if (session.status === 'idle') return null
+  // On the next day nobody looks for yesterday's story there. It stays on its page.
+  if (session.status !== 'generating' && lastChange !== currentStudyDay()) return null
   return {
     route: 'ai-story',
     icon: 'story',
