@@ -193,8 +193,8 @@ export function keepFocus(element: Element | null = holder(), root: Element = do
       lastFocused = successor
       return true
     }
-    if (successor !== element && element instanceof HTMLInputElement && !selection && element.isEqualNode(successor)) {
-      // A number doesn't tell what is marked in it: the field itself comes back, and knows.
+    if (successor !== element && element.matches('[type=number], [type=email]') && element.isEqualNode(successor)) {
+      // Such a field doesn't tell what is marked in it: it comes back itself, and knows.
       successor.replaceWith(element)
       successor = element
     }
