@@ -6,10 +6,10 @@ import { tools } from '../tools/tools.ts'
 import { assertAgreed } from './allowance.ts'
 import { execute, prepareCalls } from './calls.ts'
 import { endOf, failureCode, isBusiness, repliesInstead } from './failures.ts'
-import { asksForWordErrors, claimsChange, PREPARATION_TOOLS, shouldReplyDirectly } from './patterns.ts'
+import { asksForWordErrors, PREPARATION_TOOLS, shouldReplyDirectly } from './patterns.ts'
 import { type Proposal, planStep } from './planner.ts'
 import { generateChatReply } from './reply.ts'
-import { authority, evidenceOf, isOnlyWords, receiptsOf, report, takeQuota } from './results.ts'
+import { authority, claimsTooMuch, evidenceOf, isOnlyWords, receiptsOf, report, takeQuota } from './results.ts'
 
 /**
  * One pass: asks the planner, runs what it proposes, and so on until the instruction is answered, the user has to say something, or
@@ -131,8 +131,7 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   }
 
   const evidence = evidenceOf(run)
-  const onlyWords = isOnlyWords(run, message)
-  const unproven = run.requiresAction ? !evidence.length || !isProven(proposal, evidence) : onlyWords && claimsChange(message)
+  const unproven = run.requiresAction ? !evidence.length || !isProven(proposal, evidence) : claimsTooMuch(run, message)
   if (done && (run.verificationPending || unproven || hasOpenWrite(run))) {
     if (run.completionRechecks >= MOST_RECHECKS) {
       throw failed('操作尚未核验完成，可继续检查执行结果', 'ASSISTANT_UNVERIFIED_COMPLETION')
@@ -158,11 +157,8 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   }
   // The application has said it already.
   const told = run.chat.some(({ receipt, content }) => receipt && content === answer)
-  if (!told)
-    say(run, 'assistant', answer, {
-      ...(contentReply && { contentReply }),
-      ...(onlyWords && (done || claimsChange(answer)) && { onlyWords }),
-    })
+  const onlyWords = (done || claimsTooMuch(run, answer)) && isOnlyWords(run, answer)
+  if (!told) say(run, 'assistant', answer, { ...(contentReply && { contentReply }), ...(onlyWords && { onlyWords }) })
   await end(run, done ? 'completed' : 'waiting', done ? '' : message || '请补充必要信息')
   return true
 }

@@ -6,7 +6,7 @@ import { replyText } from '../conversations/texts.ts'
 import { isRecord, safeData } from '../tools/schema.ts'
 import type { ResultLink, Tool, ToolResult } from '../tools/tool.ts'
 import { failureCode, replyBlocked } from './failures.ts'
-import { asksForChange, claimsChange } from './patterns.ts'
+import { asksForChange, claimsChange, PREPARATION_TOOLS } from './patterns.ts'
 
 /** What the result of a call proves, and what of it the conversation keeps. */
 
@@ -22,21 +22,28 @@ export function authority(result: ToolResult | undefined): boolean {
 
 export const receiptsOf = ({ receipts }: Pick<TaskRun, 'receipts'>) => [...new Set(receipts.values())]
 
+const callsOf = (run: Pick<TaskRun, 'receipts' | 'userTurn'>) =>
+  receiptsOf(run).filter(({ userTurn, reusedInUserTurn }) => userTurn === run.userTurn || reusedInUserTurn === run.userTurn)
+
 /** What was really done for this instruction. */
 export const evidenceOf = (run: Pick<TaskRun, 'receipts' | 'userTurn'>) =>
-  receiptsOf(run).filter(
-    ({ userTurn, reusedInUserTurn, status, result }) =>
-      (userTurn === run.userTurn || reusedInUserTurn === run.userTurn) && status === 'completed' && authority(result),
-  )
+  callsOf(run).filter(({ status, result }) => status === 'completed' && authority(result))
 
-/**
- * Is a text of the model no more than words, though something was to be done, or is said to be? What was done for an earlier instruction
- * may be spoken of.
- */
-export function isOnlyWords(run: Pick<TaskRun, 'receipts' | 'userTurn' | 'chat'>, text: string): boolean {
-  if (evidenceOf(run).length) return false
-  const asked = run.chat.findLast(({ role }) => role === 'user')
-  return asksForChange(asked?.content ?? '') || (claimsChange(text) && !receiptsOf(run).some(({ lineId }) => lineId))
+type Spoken = Pick<TaskRun, 'receipts' | 'userTurn' | 'chat'>
+const wantsChange = ({ chat }: Spoken) => asksForChange(chat.findLast(({ role }) => role === 'user')?.content ?? '')
+
+/** Does the model speak of something as done that wasn't? What was done for an earlier instruction may be spoken of. */
+export function claimsTooMuch(run: Spoken, text: string): boolean {
+  if (!claimsChange(text) || evidenceOf(run).some(({ readOnly }) => !readOnly)) return false
+  return wantsChange(run) || !receiptsOf(run).some(({ lineId }) => lineId)
+}
+
+/** Is the answer no more than words, though something was to be done, or is said to be? */
+export function isOnlyWords(run: Spoken, text: string): boolean {
+  const tried = callsOf(run).some(
+    ({ name, readOnly, attempted, status }) => !readOnly && !PREPARATION_TOOLS.includes(name) && (attempted || status === 'completed'),
+  )
+  return !tried && (wantsChange(run) || claimsTooMuch(run, text))
 }
 
 const VERBS = { deleted: '已删除', assigned: '已布置', exported: '已导出', archived: '已归档', cancelled: '已取消', saved: '已保存' }
