@@ -370,8 +370,8 @@ begin
   return jsonb_build_object('state', 'begun');
 end $$;
 
--- Gives the next relay for an operation, with the greatest cost taken from its budget and the overall one. `max_tokens` is what they have
--- room for: most answers are far shorter than they may be, so a little is worth asking for. Without a relay, `reason` tells why: none is
+-- Gives the next relay for an operation, with the greatest cost taken from its budget and the overall one. `max_tokens` is what they
+-- have room for when that is less: most answers are far shorter than they may be. Without a relay, `reason` tells why: none is
 -- ready, or no budget has enough left.
 create function public.take_ai_relay(p_user_id uuid, p_id uuid, p_input_tokens bigint, p_output_tokens bigint, p_tried text[] = '{}',
   p_only text = null) returns jsonb
@@ -407,7 +407,7 @@ begin
     where user_id = p_user_id and id = p_id;
     perform private.spend_on_ai(candidate.provider, this_month, cost);
     return jsonb_build_object('provider', candidate.provider, 'api_format', candidate.api_format, 'base_url', candidate.base_url, 'model', candidate.model,
-      'max_tokens', output, 'api_key', (select decrypted_secret from vault.decrypted_secrets where id = candidate.secret_id));
+      'max_tokens', nullif(output, p_output_tokens), 'api_key', (select decrypted_secret from vault.decrypted_secrets where id = candidate.secret_id));
   end loop;
   return jsonb_build_object('reason', case when found_any then 'budget' else 'none' end);
 end $$;

@@ -172,6 +172,15 @@ test('says how the conversation stands, and offers what can be done about it', a
   }
 })
 
+test('what was done stands in a line that no reply can look like', async () => {
+  const run = await conversation('做一本词书')
+  say(run, 'assistant', '创建词书“旅行”：已保存', { receipt: true })
+  say(run, 'assistant', '<p class="done">✓ 创建词书“美食”：已保存</p>', { contentReply: true, onlyWords: true })
+  publish(run)
+  expect(Array.from(document.querySelectorAll('.done'), line => line.textContent)).toEqual(['创建词书“旅行”：已保存'])
+  expect(text('.messages')).toContain('没有改动词屿里的内容')
+})
+
 test('a reply grows in its bubble, and moves nobody who reads further up', async () => {
   const run = await conversation('讲讲 wander')
   for (let i = 0; i < 30; i += 1) say(run, 'assistant', `第 ${i} 句`)

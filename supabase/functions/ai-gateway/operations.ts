@@ -143,9 +143,9 @@ async function askRelays(env: Env, operation: Operation, question: Question, inp
     const relay = await procedure<Relay | { reason: 'budget' | 'none' }>(env, 'take_ai_relay', parameters)
     if ('reason' in relay) throw worst ? final(worst, only) : unavailable(relay.reason, only)
     try {
-      const maxTokens = Math.min(question.maxTokens, relay.max_tokens)
+      const maxTokens = relay.max_tokens ?? question.maxTokens
       const said = await ask(relay, { ...question, maxTokens }, patience - (Date.now() - started), speak)
-      if (said.end === 'length' && maxTokens < question.maxTokens && !spoken) throw overBudget(said.tokens)
+      if (said.end === 'length' && relay.max_tokens && !spoken) throw overBudget(said.tokens)
       return { said, relay }
     } catch (fault) {
       if (!(fault instanceof ProviderFault)) throw fault

@@ -18,8 +18,8 @@ export interface Relay {
   base_url: string
   model: string
   api_key: string
-  /** What the budgets have room for: the answer may be that long. */
-  max_tokens: number
+  /** The answer may only be that long, since the budgets have room for no more. */
+  max_tokens?: number | null
 }
 
 export interface Question {
