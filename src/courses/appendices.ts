@@ -104,7 +104,7 @@ function resultsMarkup(): Markup {
   if (!isDetail()) {
     const found = (appendices.value ?? []).filter(category => matchingSections(category, search.text).length > 0)
     if (found.length === 0) return nothingMarkup
-    return html`<div class="list">${found.map(
+    return html`<div class="list catalogue">${found.map(
       ({ id, title }) =>
         html`<button class="row" type="button" data-appendix-category="${id}"><span class="label">${title}</span>${icon('next', 'small')}</button>`,
     )}</div>`

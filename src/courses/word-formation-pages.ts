@@ -47,7 +47,7 @@ function renderKnowledgeClass() {
   const data = dataFor('构词规律')
   if (!data) return
   drawPage(html`<div class="course">${titleMarkup('构词规律')}
-    <div class="list">${data.categories.map(
+    <div class="list catalogue">${data.categories.map(
       ({
         id,
         title,
@@ -77,7 +77,7 @@ function renderKnowledgeClassDetail() {
       const isOpen = !isRoot || view.openGroups.has(key)
       const head = html`<span class="label"><b>${group.title}</b><small>${countText(isRoot, group.items)}</small></span>`
       const count = quizzesAbout(group.items, `group-${group.id}`).length
-      return html`<section class="list">
+      return html`<section class="list catalogue">
         ${
           isRoot
             ? html`<button class="row" type="button" aria-expanded="${String(isOpen)}" data-knowledge-group-toggle="${key}">${head}${icon('down', 'small')}</button>`

@@ -175,7 +175,7 @@ const recordsPage = (line: string, body: Markup) =>
 const recordsMarkup = (rows: readonly LearningRecord[]) =>
   rows.length === 0
     ? emptyMarkup('暂无学习记录')
-    : html`<ul class="list">${rows.map(
+    : html`<ul class="list words">${rows.map(
         ({ word, created_at, first_attempt_correct: right }) =>
           html`<li class="row"><span class="label"><b lang="en">${word || '未知词条'}</b><small>${formatTime(created_at)}</small></span><span class="state ${right ? 'correct' : 'wrong'}">${right ? '正确' : '错误'}</span></li>`,
       )}</ul>`

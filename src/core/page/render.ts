@@ -91,6 +91,7 @@ export function render() {
   if (page) page.draw()
   else void drawWhenOpen(shown)
   showNav(Boolean(row(state.route).main))
+  document.getElementById('app')?.classList.toggle('wide', Boolean(row(state.route).wide))
   settle()
   drawn()
 }
