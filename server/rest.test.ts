@@ -151,7 +151,8 @@ test('what the hosted service would cut off or refuse fails here as well', async
     insert into words select n, 1 from generate_series(1, 9) n;
     create function add_word() returns void language sql as 'insert into words values (10, 1)';
     create function read_words() returns void language plpgsql stable as 'begin perform add_word(); end';
-    create function wait() returns bigint language sql as 'select count(*) from generate_series(1, 1000000000)'`)
+    create function wait() returns bigint language sql as 'select count(*) from generate_series(1, 1000000000)';
+    create function wait_longer() returns bigint language sql set statement_timeout = '2min' as 'select count(*) from generate_series(1, 1000)'`)
   const catalogue = await readCatalogue(db)
   const settings = { maxRows: 5, minimumPasswordLength: 6, openFunctions: new Set<string>() }
   const call = (method: string, path: string, query = '', patience = 20) => {
@@ -169,6 +170,9 @@ test('what the hosted service would cut off or refuse fails here as well', async
   expect((await call('GET', 'books', 'select=words(id)'))[0].words).toHaveLength(5)
   expect(await call('POST', 'rpc/read_words')).toEqual([405, '25006'])
   expect(await call('POST', 'rpc/wait', '', 1 / 3)).toEqual([500, '57014'])
+  expect([...catalogue.procedures.values()].flatMap(({ name, limit }) => (limit ? [[name, limit]] : []))).toEqual([
+    ['wait_longer', 120_000],
+  ])
   const unbounded = `create function empty() returns void language sql as 'with gone as (delete from words returning id) select from gone where true'`
   await expect(db.script(unbounded)).rejects.toMatchObject({ code: '21000' })
 })

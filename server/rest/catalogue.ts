@@ -27,6 +27,8 @@ export interface Procedure {
   returnsNothing: boolean
   /** It only reads, as it says of itself: whatever it calls may not write either. */
   readOnly: boolean
+  /** How many milliseconds it may take, where it says so itself. */
+  limit: number | null
   /** The columns of its rows; null for a plain value. */
   columns: Map<string, string> | null
 }
@@ -59,6 +61,8 @@ const FOREIGN_KEYS = `
 const PROCEDURES = `
   select p.proname as name, p.pronargdefaults as optional, p.proretset as returns_set, p.prorettype = 'void'::regtype as returns_nothing,
     p.provolatile <> 'v' as read_only, c.relname as row_of,
+    (select extract(epoch from substring(setting from 'statement_timeout=(.*)')::interval)::int * 1000
+      from unnest(p.proconfig) setting where setting like 'statement_timeout=%') as most,
     (select coalesce(json_agg(json_build_array(p.proargnames[i], format_type(t, null), coalesce(p.proargmodes[i], 'i')) order by i), '[]')
       from unnest(coalesce(p.proallargtypes, p.proargtypes::oid[])) with ordinality u (t, i)) as parameters
   from pg_proc p join pg_type r on r.oid = p.prorettype
@@ -81,6 +85,7 @@ export async function readCatalogue(db: Database): Promise<Catalogue> {
       returns_set: boolean
       returns_nothing: boolean
       read_only: boolean
+      most: number | null
       row_of: string | null
       parameters: [name: string | null, type: string, mode: string][]
     }[],
@@ -101,6 +106,7 @@ export async function readCatalogue(db: Database): Promise<Catalogue> {
       returnsSet: row.returns_set,
       returnsNothing: row.returns_nothing,
       readOnly: row.read_only,
+      limit: row.most,
       columns: out.length ? pairs(out) : row.row_of ? (relations.get(row.row_of)?.columns ?? null) : null,
     })
   }

@@ -26,9 +26,9 @@ const refuse = (status: number, code: string, message: string, hint: string | nu
 
 /** Tables, views and procedures, below `/rest/v1`. */
 export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Settings, patience: number) {
-  const run = async (caller: Caller, { values }: StatementBuilder, text: string, readOnly = false) => {
-    const limit = (caller.role === 'anon' ? GUEST_LIMIT_MS : LIMIT_MS) * patience
-    return (await db.transaction([asCaller(caller), { text, values }], readOnly, limit))[1]!
+  const run = async (caller: Caller, { values }: StatementBuilder, text: string, readOnly = false, own: number | null = null) => {
+    const limit = own ?? (caller.role === 'anon' ? GUEST_LIMIT_MS : LIMIT_MS)
+    return (await db.transaction([asCaller(caller), { text, values }], readOnly, limit * patience))[1]!
   }
 
   return async function rest(call: Call, caller: Caller): Promise<Reply> {
@@ -192,7 +192,7 @@ export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Sett
     }
     const value = procedure.returnsNothing ? 'null' : procedure.returnsSet ? `coalesce(json_agg(f), '[]')` : 'to_json(f)'
     const text = `select ${value}::text as body from ${record}lateral ${invoked} f`
-    const [answer] = await run(caller, builder, text, inQuery || procedure.readOnly)
+    const [answer] = await run(caller, builder, text, inQuery || procedure.readOnly, procedure.limit)
     if (procedure.returnsNothing) return { status: 204 }
     const found = answer?.body as string | null | undefined
     return { status: 200, headers: { 'Content-Type': 'application/json; charset=utf-8' }, body: found ?? 'null' }

@@ -30,9 +30,10 @@ begin
   return reached;
 end $$;
 
--- Everything about a person hangs on the account, so that all records go with it at once.
+-- Everything about a person hangs on the account, so that all records go with it at once. Years of answers lie all over the disk: that may
+-- take longer than the API gives other procedures.
 create function public.finish_account_deletion(p_user_id uuid) returns void
-language plpgsql security definer set search_path = '' as $$
+language plpgsql security definer set search_path = '' set statement_timeout = '30s' as $$
 begin
   update public.account_deletion_jobs set phase = 'completed', status = 'completed', completed_at = now() where user_id = p_user_id;
   if not found then
