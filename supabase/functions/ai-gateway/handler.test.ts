@@ -182,7 +182,8 @@ test('a provider that leads elsewhere, floods or never ends is left at once', as
     })
     if (kind === 'redirect') return response.writeHead(307, { Location: '/elsewhere' }).end()
     response.writeHead(200, { 'Content-Type': 'application/json' })
-    const block = Buffer.alloc(kind === 'flood' ? 1024 * 1024 : 1, ' ')
+    const word = 'data: {"choices":[{"index":0,"delta":{"content":"more "}}]}\n\n'
+    const block = kind === 'talk' ? word : Buffer.alloc(kind === 'flood' ? 1024 * 1024 : 1, ' ')
     const more = (left: number) => {
       if (response.destroyed || left === 0) return
       response.write(block)
@@ -200,6 +201,13 @@ test('a provider that leads elsewhere, floods or never ends is left at once', as
   expect(codes).toEqual(['PROVIDER_REDIRECTED', 'PROVIDER_ANSWER_TOO_LARGE', 'PROVIDER_TIMEOUT'])
   expect(seen).toEqual(['redirect', 'flood', 'endless'])
   await expect.poll(() => closed).toBe(2)
+
+  // What it has written by then stays, in whatever way it was asked for.
+  await relay('first', { url: `http://127.0.0.1:${(bad.address() as AddressInfo).port}/talk/endless` })
+  const unfinished = { value: { answer: expect.stringMatching(/^more more .*没有写完/s) } }
+  expect((await ask(chat('你好'))).body).toMatchObject(unfinished)
+  expect(eventsOf(await ask(chat('你好', { stream: true }))).at(-1)).toMatchObject({ type: 'result', result: unfinished })
+  await expect.poll(() => closed).toBe(4)
   bad.close()
 })
 
