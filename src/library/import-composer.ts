@@ -127,12 +127,13 @@ export async function previewUserWordbookImport(form: HTMLFormElement) {
       await yieldStudyFeedbackFrame()
       const read = mode === 'complete' ? parseCompleteVocabularyJson : parsePastedVocabularyPairs
       const { items, errors } = read(source, mode === 'complete' ? {} : { maxItems: MOST_PASTED })
-      if (!items.length || errors.length) throw new AppError(issuesText(errors) || '请检查输入格式')
-      return matchOfficialContent(items)
+      const isWhole = mode === 'complete' || errors.some(({ lineNumber }) => lineNumber === 0)
+      if (!items.length || (errors.length && isWhole)) throw new AppError(issuesText(errors) || '请检查输入格式')
+      return { matched: await matchOfficialContent(items), unread: errors }
     },
-    done(matched) {
+    done({ matched, unread }) {
       if (draft.importMode !== mode || rawByMode[mode] !== source) return showStatus(form, CHANGED_MEANWHILE)
-      Object.assign(draft, { items: importEntries(matched), sourceType: 'pasted_pairs' })
+      Object.assign(draft, { items: importEntries(matched), unread, sourceType: 'pasted_pairs' })
       showUserWordbookPreview()
     },
     failed: error => showStatus(form, failureText(error, '匹配失败，请稍后重试'), true),
@@ -144,8 +145,9 @@ function returnToUserWordbookComposer() {
   const draft = importDrafts().wordbook!
   const whole = documentOf(draft.title, draft.items)
   draft.importMode = whole ? 'complete' : 'simple'
-  draft.rawByMode[draft.importMode] = whole ? JSON.stringify(whole, null, 2) : vocabularyText(draft.items)
-  draft.items = []
+  const unread = draft.unread?.map(({ source }) => source) ?? []
+  draft.rawByMode[draft.importMode] = whole ? JSON.stringify(whole, null, 2) : [...unread, vocabularyText(draft.items)].join('\n')
+  Object.assign(draft, { items: [], unread: [] })
   showUserWordbookComposer(draft)
 }
 

@@ -4,7 +4,13 @@ import { ownedKey, withContentStore } from '../core/store/content-cache.ts'
 import { normalizeVocabularyText } from '../engine/spelling.ts'
 import type { StudyItem } from '../engine/types.ts'
 import type { MaterialCandidate } from './material-analysis.ts'
-import { lexicalTypeOf, type VocabularyImportItem, type VocabularyMatch, type VocabularyMatchCandidate } from './vocabulary-rows.ts'
+import {
+  lexicalTypeOf,
+  type VocabularyImportIssue,
+  type VocabularyImportItem,
+  type VocabularyMatch,
+  type VocabularyMatchCandidate,
+} from './vocabulary-rows.ts'
 
 /** What somebody is making a word book of. It lasts until the book is saved or given up, whatever becomes of the sheet that shows it. */
 
@@ -30,6 +36,8 @@ export interface UserWordbookImportDraft {
   rawByMode: Record<ImportMode, string>
   /** Empty until the text has been matched; then they are the book. */
   items: ImportEntry[]
+  /** Lines of the text that couldn't be read. */
+  unread?: VocabularyImportIssue[]
   sourceType: WordbookSourceType
   /** The teacher's book that gets a new revision. */
   targetWordbookId: string | null

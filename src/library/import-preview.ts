@@ -37,14 +37,32 @@ export function showUserWordbookPreview() {
       ${targetWordbookId && revisionNote}
       <div class="body form">
         <label>词书名称<input class="field" name="title" required maxlength="120" value="${title}"></label>
+        <div class="unread"></div>
         <ol></ol>
       </div>
       ${footMarkup({ action: 'edit-user-wordbook-import', label: '返回修改' }, '确认并保存')}
     </form>`,
   )
+  drawUnread(form)
   drawEntries(form)
   // A browser can't point at a field that is hidden in a closed block.
   form.addEventListener('invalid', ({ target }) => (target as Element).closest('details')?.setAttribute('open', ''), true)
+}
+
+/** Lines that couldn't be read stay above the entries until they are mended or dismissed. */
+export function drawUnread(form: HTMLFormElement) {
+  const { unread = [] } = importDrafts().wordbook!
+  put(
+    form.querySelector('.unread')!,
+    html`${unread.length > 0 && html`<p class="note">下面 ${unread.length} 行没有读懂：改好后加入，不需要的可以忽略。</p>`}
+      ${unread.map(
+        ({ source, message }, i) => html`<div data-unread="${i}">
+          <input class="field" aria-label="没有读懂的内容" maxlength="${MAX_HEADWORD + MAX_MEANING}" value="${source}">
+          <small>${message}</small>
+          <button class="button text compact" type="button" data-action="take-unread-line">加入</button>
+          <button class="button text compact" type="button" data-action="dismiss-unread-line">忽略</button></div>`,
+      )}`,
+  )
 }
 
 /** Draws every entry anew. */

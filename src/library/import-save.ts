@@ -102,6 +102,10 @@ export async function saveUserWordbookPreview(form: HTMLFormElement) {
     return
   }
   if (!draft.title.trim()) return toast('请填写词书名称')
+  if (draft.unread?.length) {
+    toast('还有没有读懂的内容，请先加入或忽略')
+    return form.querySelector<HTMLElement>('.unread input')?.focus()
+  }
   const incomplete = draft.items.findIndex(({ inputText, meaningZh }) => !inputText || !meaningZh)
   if (incomplete >= 0) {
     toast('英文和用户释义不能为空')

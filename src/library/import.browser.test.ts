@@ -65,6 +65,24 @@ test('a link belongs to the word for which it was found', async () => {
   expect(importDrafts().wordbook!.items[0].lexicalType).toBe('phrase')
 })
 
+test('lines that could not be read stay above the others until they are mended or dismissed', async () => {
+  vi.mocked(previewUserVocabularyMatches).mockResolvedValue([])
+  await press('[data-action="create-user-wordbook"]')
+  await write('[name="title"]', '生词')
+  await write('[name="source"]', 'apple 苹果\ncafé 咖啡馆\n第三课\npear 梨')
+  await press('[type="submit"]')
+  const entries = () => importDrafts().wordbook!.items.map(({ inputText }) => inputText)
+  await find('.unread')
+  expect([entries(), document.querySelectorAll('[data-unread]').length]).toEqual([['apple', 'pear'], 2])
+  await press('#userWordbookPreviewForm [type="submit"]')
+  expect(notice()).toBe('还有没有读懂的内容，请先加入或忽略')
+  await write('[data-unread="0"] input', 'cafe 咖啡馆')
+  await press('[data-unread="0"] [data-action="take-unread-line"]')
+  await vi.waitFor(() => expect(entries()).toEqual(['apple', 'cafe', 'pear']))
+  await press('[data-unread="0"] [data-action="dismiss-unread-line"]')
+  expect(document.querySelector('.unread')!.textContent!.trim()).toBe('')
+})
+
 test('what is written while a list is being matched is not lost to the answer', async () => {
   let arrive = () => {}
   vi.mocked(previewUserVocabularyMatches).mockImplementation(() => new Promise(done => (arrive = () => done([]))))

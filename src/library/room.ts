@@ -12,6 +12,7 @@ import { materialChanges, materialCommands, materialInputs, materialSubmits } fr
 import { reviewCommands, reviewInputs, reviewSubmits } from './material-review.ts'
 import { promptCommands, promptInputs } from './prompt-sheet.ts'
 import { prepareStudying } from './study-ahead.ts'
+import { unreadCommands, unreadInputs } from './unread-lines.ts'
 import { leaveUserWordbookCatalog, renderUserWordbookDetail, userWordbookCommands } from './user-wordbook-pages.ts'
 
 export { hydrateActiveUserWordbook, restoreActiveUserWordbookLibrary } from './active-wordbook.ts'
@@ -32,11 +33,12 @@ export const clicks = [
   ...userWordbookCommands,
   ...composerCommands,
   ...previewCommands,
+  ...unreadCommands,
   ...promptCommands,
   ...materialCommands,
   ...reviewCommands,
 ]
-export const inputs = [...composerInputs, ...previewInputs, ...promptInputs, ...materialInputs, ...reviewInputs]
+export const inputs = [...composerInputs, ...previewInputs, ...unreadInputs, ...promptInputs, ...materialInputs, ...reviewInputs]
 export const changes = [...composerChanges, ...previewChanges, ...materialChanges]
 export const submits = [...composerSubmits, ...saveSubmits, ...materialSubmits, ...reviewSubmits]
 export const keys = [enterInRow]

@@ -63,6 +63,29 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['apple 苹果\tbanana 香蕉\tcherry n. 樱桃', ['apple', '苹果'], ['banana', '香蕉'], ['cherry', 'n. 樱桃']],
     ['1. apple 苹果   21. give up 放弃', ['apple', '苹果'], ['give up', '放弃']],
     ['record n. 记录  v. 录音', ['record', 'n. 记录 v. 录音']],
+    ['light adj 轻的  n 光', ['light', 'adj 轻的 n 光']],
+    // Textbooks, dictionaries and spreadsheets
+    [
+      'record n. 记录；唱片\nv. 录音\npresent n. 礼物\nv. 赠送\nadj. 现在的\ncalm adj. 平静的\nv. 使镇定',
+      ['record', 'n. 记录；唱片；v. 录音'],
+      ['present', 'n. 礼物；v. 赠送；adj. 现在的'],
+      ['calm', 'adj. 平静的；v. 使镇定'],
+    ],
+    ['abandon\t"v. 放弃\nn. 放任"\nability\t能力', ['abandon', 'v. 放弃；n. 放任'], ['ability', '能力']],
+    [
+      'abandon\nv. 放弃\n\nability [əˈbɪləti]\n能力\nable\n/ˈeɪbl/\nadj. 能够的',
+      ['abandon', 'v. 放弃'],
+      ['ability', '能力'],
+      ['able', 'adj. 能够的'],
+    ],
+    ['6. *flow vi. 流动\n*glow v. 发光', ['flow', 'vi. 流动'], ['glow', 'v. 发光']],
+    ['abandon ［əˈbændən］ v. 放弃', ['abandon', 'v. 放弃']],
+    ['abandon ｖ．放弃\napple ｎ．苹果', ['abandon', 'v.放弃'], ['apple', 'n.苹果']],
+    ['good Adj. 好的', ['good', 'Adj. 好的']],
+    ['two num 二\nseem link v. 似乎\nmuch quant. 许多', ['two', 'num 二'], ['seem', 'link v. 似乎'], ['much', 'quant. 许多']],
+    ['modern art 现代艺术\nvitamin A 维生素A', ['modern art', '现代艺术'], ['vitamin A', '维生素A']],
+    ['abandon + 放弃', ['abandon', '放弃']],
+    ['T-shirt T恤衫\nX-ray X光\nbetween A and B A和B之间', ['T-shirt', 'T恤衫'], ['X-ray', 'X光'], ['between A and B', 'A和B之间']],
     ['abandon 放弃  They abandoned the sinking ship. 他们弃船了。', ['abandon', '放弃 They abandoned the sinking ship. 他们弃船了。']],
   ]
   for (const [pasted, ...entries] of lists) {
