@@ -99,7 +99,8 @@ test('tasks expire when their last study day is over everywhere', async () => {
 
 test('records and weak items of a student are read by those who teach them', async () => {
   await base.db.exec(`
-    insert into user_word_progress (user_id, word_id, weakness_score, review_correct_streak) values ('${student}', '${id(1)}', 3, 2), ('${student}', '${id(2)}', 2, 0);
+    insert into user_word_progress (user_id, word_id, weakness_score, review_correct_streak) values ('${student}', '${id(1)}', 3, 2), ('${student}', '${id(2)}', 0, 0), ('${student}', '${id(3)}', 9, 0);
+    insert into user_word_marks (user_id, word_id, is_mastered_override, updated_at) values ('${student}', '${id(3)}', true, now());
     insert into user_phrase_progress (user_id, phrase_id, weakness_score) values ('${student}', '${id(1)}', 5);
     insert into learning_events (event_id, user_id, word_id, mode, first_attempt_correct, created_at)
       select 'e' || n, '${student}', case when n % 3 = 0 then '${id(2)}'::uuid else '${id(1)}'::uuid end, 'new', n > 5, '2026-01-01'::timestamptz + n * interval '1 minute' from generate_series(1, 40) n;
@@ -110,10 +111,10 @@ test('records and weak items of a student are read by those who teach them', asy
     expect(records[0]).toMatchObject({ user_id: student, word: 'go off', first_attempt_correct: false })
     const weak = await base.call(reader, 'get_student_weak_items', { p_student_id: student })
     expect(weak).toMatchObject([
-      { content_type: 'phrase', content_id: id(1), phrase_id: id(1), display_text: 'go off', student_id: student, owner_id: student },
+      { content_type: 'phrase', content_id: id(1), display_text: 'go off', student_id: student, owner_id: student },
       {
         content_type: 'word',
-        word_id: id(1),
+        content_id: id(1),
         display_text: 'go',
         source_book_codes: ['ielts'],
         weakness_score: 3,

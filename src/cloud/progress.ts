@@ -10,6 +10,8 @@ export interface HistoryOptions extends CallOptions {
 }
 
 // Columns that were added together, newest first.
+const ATTEMPT = ['last_attempt_at']
+const MISTAKE = ['last_weak_event_at', ...ATTEMPT]
 const STATES = ['state_clocks']
 const STREAK = ['review_correct_streak']
 const SOURCE = ['source_user_entry_id', 'source_user_wordbook_id', 'source_revision_id', 'source_revision_item_id']
@@ -31,19 +33,19 @@ const WORDS: Table = {
   name: 'user_word_progress',
   key: 'word_id',
   columns: ['user_id', ...Object.keys(rows.wordProgress)],
-  later: [STATES, STREAK, SOURCE, CLOCK, SCHEDULER, WEAKNESS],
+  later: [ATTEMPT, STATES, STREAK, SOURCE, CLOCK, SCHEDULER, WEAKNESS],
 }
 const PHRASES: Table = {
   name: 'user_phrase_progress',
   key: 'phrase_id',
   columns: ['user_id', ...Object.keys(rows.phraseProgress)],
-  later: [STATES, STREAK, SOURCE, CLOCK],
+  later: [MISTAKE, STATES, STREAK, SOURCE, CLOCK],
 }
 const UNMATCHED: Table = {
   name: 'user_unmatched_word_progress',
   key: 'user_entry_id',
   columns: ['user_id', ...Object.keys(rows.unmatchedProgress)],
-  later: [STATES, STREAK, CLOCK],
+  later: [MISTAKE, STATES, STREAK, CLOCK],
 }
 
 /** Rows changed since a moment, or all. */

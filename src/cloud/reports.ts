@@ -1,6 +1,8 @@
-import { WEAK_NO_LONGER } from '../engine/progress.ts'
-import { addStudyDays } from '../engine/study-day.ts'
-import type { StudyDay } from '../engine/types.ts'
+import { WEAKNESS_THRESHOLD } from '../engine/progress.ts'
+import { type Columns, progressFromRow } from '../engine/progress-rows.ts'
+import { addStudyDays, getCurrentStudyDay } from '../engine/study-day.ts'
+import type { ContentType, ProgressEntry, StudyDay } from '../engine/types.ts'
+import { attentionAt, weakestFirst } from '../engine/weakness.ts'
 import { cloud } from './cloud.ts'
 import type { UnmatchedItemRow } from './content-rows.ts'
 import { AppError, errorStatus, isSamePassword, sessionChangedError } from './errors.ts'
@@ -149,6 +151,7 @@ export interface WeeklyReport extends Report {
   daily: Partial<rows.StudyDailyRow>[]
   /** Of all words that the student has ever studied. */
   progress: Partial<rows.WordProgressRow>[]
+  weakItems: readonly WeakItem[]
 }
 
 export async function loadDailyReport(studentId: string, day: StudyDay): Promise<DailyReport> {
@@ -158,13 +161,14 @@ export async function loadDailyReport(studentId: string, day: StudyDay): Promise
 
 export async function loadWeeklyReport(studentId: string, monday: StudyDay): Promise<WeeklyReport> {
   const sunday = addStudyDays(monday, 6)
-  const stages = select('user_word_progress', ['mastery_stage', 'learning_stage', 'weakness_score'])
-  const [report, daily, progress] = await Promise.all([
+  const stages = select('user_word_progress', ['mastery_stage', 'learning_stage'])
+  const [report, daily, progress, weakItems] = await Promise.all([
     loadReport(studentId, 'weekly', monday, sunday, 8),
     daysBetween(studentId, monday, sunday),
     cloud.pagedRest<Partial<rows.WordProgressRow>>(stages + at`&user_id=eq.${studentId}&order=word_id`),
+    getWeakItems(studentId),
   ])
-  return { ...report, daily, progress }
+  return { ...report, daily, progress, weakItems }
 }
 
 async function loadReport(studentId: string, type: ReportType, first: StudyDay, last: StudyDay, mistakes: number): Promise<Report> {
@@ -242,15 +246,17 @@ export async function saveTeacherNote(
 
 // Students
 
-export interface StudentWeakRow {
-  student_id: string
+/** An item that a learner needs to work on. */
+export interface WeakItem {
   owner_id: string
-  content_type: string
+  content_type: ContentType
   content_id: string
   display_text: string
   meaning_zh: string
+  weakness_score: number
   wrong_count: number
-  review_correct_streak: number
+  correct_count: number
+  progress: ProgressEntry
 }
 
 /** An entry of a word book that was assigned to a student. A book without entries has one row. */
@@ -289,15 +295,26 @@ function insistOn<Row>(rows: readonly Row[], isOfStudent: (row: Row) => boolean,
   if (!Array.isArray(rows) || !rows.every(isOfStudent)) throw new AppError(`${what}作用域校验失败，请返回后重试`, { code })
 }
 
-/** What a student needs to work on, as the backend orders it. Only for those who teach the student. */
-export async function getStudentWeakItems(studentId: string): Promise<StudentWeakRow[]> {
-  const id = idOf(studentId)
+/** What a learner needs to work on, as their own list has it. For the learner, and for those who teach them. */
+export async function getWeakItems(learnerId: string): Promise<WeakItem[]> {
+  const id = idOf(learnerId)
   const sessionIdentity = cloud.sessionIdentity()
-  const rows = await cloud.rpc<StudentWeakRow[]>('get_student_weak_items', { p_student_id: id }, { sessionIdentity })
+  const rows = await cloud.rpc<(Omit<WeakItem, 'progress'> & { student_id: string })[]>(
+    'get_student_weak_items',
+    { p_student_id: id },
+    { sessionIdentity },
+  )
   cloud.assertSessionIdentity(sessionIdentity)
   insistOn(rows, row => row.student_id === id && row.owner_id === id, '学生重点加强数据', 'STUDENT_WEAK_SCOPE_MISMATCH')
-  // The score of a word that often went wrong outlasts the reviews that take it off the student's own list.
-  return rows.filter(row => row.review_correct_streak < WEAK_NO_LONGER)
+  const now = Date.now()
+  const day = getCurrentStudyDay(now)
+  const attention = attentionAt(now, day)
+  const items = rows.map(row => ({ ...row, progress: progressFromRow(row.content_type, row.content_id, row as unknown as Columns) }))
+  return weakestFirst(
+    items.filter(({ progress }) => attention(progress) >= WEAKNESS_THRESHOLD),
+    now,
+    day,
+  )
 }
 
 /** Entries that no official word matches, as a student has learned them. Only for those who teach the student. */

@@ -32,6 +32,9 @@ const scheduling = {
   weakness_score: 0,
   first_studied_at: time,
   last_reviewed_at: time,
+  last_weak_event_at: time,
+  /** Devices of older versions don't tell it. */
+  last_attempt_at: time,
 }
 /** The entry of a user's word book through which an official item was studied. */
 const progressSource = {
@@ -56,7 +59,6 @@ export const wordProgress = {
   book_id: text,
   review_count: 0,
   last_weak_reason: text,
-  last_weak_event_at: time,
   weak_entered_at: time,
   next_review_at: time,
   ...scheduling,

@@ -7,7 +7,7 @@ import {
   statusOfStage,
 } from './progress.ts'
 import { timestampOf } from './study-day.ts'
-import type { ProgressEntry, Time } from './types.ts'
+import type { ContentType, ProgressEntry, Time } from './types.ts'
 
 /** Progress as the backend's tables keep it. */
 
@@ -45,6 +45,7 @@ const SCHEDULING: Fields = [
   ['lastReviewed', 'last_reviewed_at', 'time'],
   ['actualReviewedAt', 'actual_reviewed_at', 'time'],
   ['nextDue', 'next_due_at', 'time'],
+  ['lastWeakEventAt', 'last_weak_event_at', 'time'],
   ['masteryStage', 'mastery_stage', 'text'],
   ['schedulerSchemaVersion', 'scheduler_schema_version', 'number'],
   ['status', 'status', 'text'],
@@ -59,7 +60,6 @@ const OFFICIAL: Fields = [
   ['reviewCount', 'review_count', 'number'],
   ['nextReview', 'next_review_at', 'time'],
   ['lastWeakReason', 'last_weak_reason', 'text'],
-  ['lastWeakEventAt', 'last_weak_event_at', 'time'],
   ['weakEnteredAt', 'weak_entered_at', 'time'],
 ]
 const WORD: Fields = [...OFFICIAL, ['wordKey', 'word_key', 'text'], ['bookId', 'book_id', 'text']]
@@ -90,6 +90,12 @@ function stamped(made: Partial<ProgressEntry>, row: Columns, stateClock: number)
   return entry
 }
 
+/** Only a word's row has a column for all answers. */
+function countAnswers(entry: Partial<ProgressEntry>, row: Columns) {
+  if (row.review_count !== undefined || row.correct_count === undefined) return
+  entry.reviewCount = (entry.correctCount ?? 0) + (entry.wrongCount ?? 0)
+}
+
 const laterOf = (...times: (Time | undefined)[]) => Math.max(...times.map(time => time ?? 0)) || null
 
 /** A word's or phrase's entry from the backend's row. `local` adds what the row lacks. */
@@ -105,17 +111,14 @@ export function officialProgressFromRemote(
   const entry = read({ ...own }, type === 'phrase' ? PHRASE : WORD, row)
   Object.assign(entry, { contentType: type, contentId: id })
   if (type === 'word') entry.wordKey ??= ''
-  // A phrase's row has no column for all of its answers.
-  else if (row.review_count === undefined && row.correct_count !== undefined) {
-    entry.reviewCount = (entry.correctCount ?? 0) + (entry.wrongCount ?? 0)
-  }
+  countAnswers(entry, row)
   if (row.next_due_at === undefined) entry.nextDue = timestampOf(row.next_review_at) || own.nextDue || null
-  // The row has no column for the last attempt. Of the very same state, this device still knows it; and an item that was wrong, or is
-  // asked again since, was wrong when its weakness last grew, which a phrase's row doesn't tell.
+  // A device of an older version doesn't tell of the last attempt. Of the very same state, this device still knows it; and an item that
+  // was wrong, or is asked again since, was wrong when its weakness last grew.
   const attempt = clock > 0 && clock === localProgressStateClock(own) ? own.lastAttemptAt : 0
   const unfinished = entry.lastResult === 'wrong' || Boolean(entry.relearningStep)
   const mistake = unfinished ? timestampOf(row.last_weak_event_at) || clock : 0
-  entry.lastAttemptAt = laterOf(entry.actualReviewedAt, entry.lastReviewed, attempt, mistake)
+  entry.lastAttemptAt = timestampOf(row.last_attempt_at) || laterOf(entry.actualReviewedAt, entry.lastReviewed, attempt, mistake)
   for (const field of ['mergedToWordId', 'mergedToPhraseId', 'mergedAt'] as const) {
     delete entry[field]
   }
@@ -133,12 +136,18 @@ export function unmatchedProgressFromRemote(
   const clock = stateClock || localProgressStateClock(own)
   const entry = read({ ...own }, SCHEDULING, row)
   Object.assign(entry, { contentType: 'unmatched', contentId: id, userEntryId: id })
+  countAnswers(entry, row)
   const reviewed = entry.actualReviewedAt || entry.lastReviewed
-  // Its row tells nothing else of an answer that was wrong, nor of the first right one after it.
+  // Without the column, the row tells nothing else of an answer that was wrong, nor of the first right one after it.
   const unfinished = entry.lastResult === 'wrong' || Boolean(entry.relearningStep)
-  entry.lastAttemptAt = unfinished ? clock || own.lastAttemptAt || reviewed || null : reviewed || own.lastAttemptAt || null
+  const attempt = unfinished ? clock || own.lastAttemptAt || reviewed : reviewed || own.lastAttemptAt
+  entry.lastAttemptAt = timestampOf(row.last_attempt_at) || attempt || null
   return stamped(entry, row, clock)
 }
+
+/** The same of any item, as somebody reads it who has nothing else of it. */
+export const progressFromRow = (type: ContentType, id: string, row: Columns | null): ProgressEntry =>
+  type === 'unmatched' ? unmatchedProgressFromRemote(id, row ?? {}, null, 0) : officialProgressFromRemote(type, id, row ?? {}, null, 0)
 
 // To a row
 
@@ -155,6 +164,8 @@ export const schedulingColumns = (entry: Partial<ProgressEntry>) => ({
   last_reviewed_at: isoTime(entry.lastReviewed),
   actual_reviewed_at: isoTime(entry.actualReviewedAt),
   next_due_at: isoTime(entry.nextDue || entry.nextReview),
+  last_weak_event_at: isoTime(entry.lastWeakEventAt),
+  last_attempt_at: isoTime(entry.lastAttemptAt),
   mastery_stage: entry.masteryStage || deriveMasteryStage(entry),
   scheduler_schema_version: SCHEDULER_SCHEMA_VERSION,
 })
@@ -189,7 +200,6 @@ export const wordProgressRow = (entry: ProgressEntry) => ({
   book_id: entry.bookId || null,
   review_count: entry.reviewCount || 0,
   last_weak_reason: entry.lastWeakReason || null,
-  last_weak_event_at: isoTime(entry.lastWeakEventAt),
   weak_entered_at: isoTime(entry.weakEnteredAt),
   next_review_at: isoTime(entry.nextReview),
   ...officialColumns(entry),

@@ -1,9 +1,10 @@
 import { state } from '../core/state.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
-import { deriveMasteryStage, WEAK_NO_LONGER, WEAKNESS_THRESHOLD } from '../engine/progress.ts'
-import { dueOn, dueRows } from '../engine/schedule.ts'
-import { addStudyDays, DAY_MS, getCurrentStudyDay, studyDaySpan, studyDayStart } from '../engine/study-day.ts'
+import { WEAKNESS_THRESHOLD } from '../engine/progress.ts'
+import { dueRows } from '../engine/schedule.ts'
+import { addStudyDays, getCurrentStudyDay, studyDaySpan, studyDayStart } from '../engine/study-day.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyDay, StudySession } from '../engine/types.ts'
+import { attentionAt } from '../engine/weakness.ts'
 import { isManualMastered } from './mastery.ts'
 import type { ProgressEntryRecord } from './progress.ts'
 import { type ProgressRow, progressRecords } from './roster.ts'
@@ -76,26 +77,8 @@ export function studySessionProgressEntries(session: StudySession | null = state
 
 // Weak words
 
-const RECENT_DAYS = 90
-
-/** How much an item needs attention: how often and how lately it went wrong, and whether it is due. */
-export function weakAttention(now = Date.now(), day: StudyDay = processedStudyDay()): (progress: ProgressEntry) => number {
-  const isDue = dueOn(day)
-  return progress => {
-    const wrong = progress.wrongCount ?? 0
-    if (deriveMasteryStage(progress) === 'mastered' || progress.reviewCorrectStreak >= WEAK_NO_LONGER) return 0
-    const activity = progress.lastWeakEventAt || progress.lastAttemptAt || progress.lastReviewed
-    const ageDays = activity ? Math.max(0, (now - activity) / DAY_MS) : 0
-    const recency = Math.max(0.25, 0.95 ** Math.min(60, ageDays))
-    const errorRate = Math.min(1, wrong / Math.max(1, progress.reviewCount ?? 0))
-    const stubborn = ageDays >= RECENT_DAYS || wrong < 2 ? 0 : wrong === 2 ? 2 : 2.5
-    const due = isDue(progress) ? 0.8 : 0
-    const slipped = progress.lastResult === 'wrong' ? 0.8 : 0
-    const score = progress.weaknessScore * recency + 2 * errorRate + due + slipped + stubborn
-    // What went wrong twice of late is always weak.
-    return stubborn ? Math.max(WEAKNESS_THRESHOLD, score) : score
-  }
-}
+/** How much an item needs attention now. */
+export const weakAttention = (now = Date.now(), day: StudyDay = processedStudyDay()) => attentionAt(now, day)
 
 /** The weak items. */
 export function allWeakProgressEntries(rows: readonly ProgressRow[] = progressRecords()): ProgressEntryRecord[] {

@@ -40,11 +40,8 @@ it('tells of a week', () => {
       day('2026-12-22', { study_seconds: 1740 }),
       day('2026-12-27', { new_words: 15, phrase_total_actions: 3 }),
     ],
-    progress: [
-      { mastery_stage: 'mastered', weakness_score: 3 },
-      { mastery_stage: '', learning_stage: 'day0', weakness_score: 2 },
-      { mastery_stage: 'unseen' },
-    ],
+    progress: [{ mastery_stage: 'mastered' }, { mastery_stage: '', learning_stage: 'day0' }, { mastery_stage: 'unseen' }],
+    weakItems: [{}],
   } as unknown as WeeklyReport
   const report = buildWeekly(bundle, '2026-12-21')
   expect(written(report.core)).toEqual({

@@ -1,6 +1,5 @@
 import type { DailyReport, ReportType, TeacherNote, TopMistake, WeeklyReport } from '../cloud/reports.ts'
 import { state } from '../core/state.ts'
-import { WEAKNESS_THRESHOLD } from '../engine/progress.ts'
 import { addStudyDays } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { type DailyRow, normalizeDailyRows } from './statistics.ts'
@@ -198,12 +197,11 @@ const STAGES: Record<string, keyof ReturnType<typeof vocabularyStates> | undefin
 }
 
 /** Of all words of the student, not only the week's. A weak word also counts at its stage. */
-function vocabularyStates(progress: WeeklyReport['progress']) {
-  const states = { learningCount: 0, consolidatingCount: 0, masteredCount: 0, intensiveCount: 0 }
-  for (const { mastery_stage, learning_stage, weakness_score } of progress) {
+function vocabularyStates({ progress, weakItems }: Pick<WeeklyReport, 'progress' | 'weakItems'>) {
+  const states = { learningCount: 0, consolidatingCount: 0, masteredCount: 0, intensiveCount: weakItems.length }
+  for (const { mastery_stage, learning_stage } of progress) {
     const stage = STAGES[mastery_stage || learning_stage || '']
     if (stage) states[stage] += 1
-    if (count(weakness_score) >= WEAKNESS_THRESHOLD) states.intensiveCount += 1
   }
   return states
 }
@@ -211,7 +209,7 @@ function vocabularyStates(progress: WeeklyReport['progress']) {
 export function buildWeekly(bundle: WeeklyReport, monday: StudyDay): WeeklyReportModel {
   const week = weekOf(bundle, monday)
   const sunday = addStudyDays(monday, 6)
-  const states = vocabularyStates(bundle.progress)
+  const states = vocabularyStates(bundle)
   const topMistakes = bundle.topMistakes.slice(0, 6)
   const phrases = week.phraseNew + week.phraseReviewed + week.phraseCorrect + week.phraseWrong + week.phraseSeconds
   return {

@@ -1,13 +1,13 @@
 import { getWordbookWordIds } from '../cloud/content.ts'
 import type { WordbookRow } from '../cloud/content-rows.ts'
 import { getAllAssignments, getAllProfiles, type ManagedProfile } from '../cloud/people.ts'
-import { type AssignedItemRow, getStudentDashboard, getStudentWeakItems, type StudentData, type StudentWeakRow } from '../cloud/reports.ts'
+import { type AssignedItemRow, getStudentDashboard, getWeakItems, type StudentData, type WeakItem } from '../cloud/reports.ts'
 import type { TeachingLink } from '../cloud/rows.ts'
 import { normalizedBookCode } from '../core/settings/table.ts'
 import { day0Passed, deriveMasteryStage } from '../engine/progress.ts'
-import { type Columns, officialProgressFromRemote, unmatchedProgressFromRemote } from '../engine/progress-rows.ts'
+import { progressFromRow } from '../engine/progress-rows.ts'
 import { dueOn, firstStudiedOnStudyDay } from '../engine/schedule.ts'
-import type { ContentType, MasteryStage, ProgressEntry, StudyDay } from '../engine/types.ts'
+import type { MasteryStage, StudyDay } from '../engine/types.ts'
 import { BOOKS, currentBookCode, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { reviewWindow } from '../learning/lists.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
@@ -40,7 +40,7 @@ export interface StudentDashboard extends StudentData {
   /** Given last, first. */
   assignedWordbooks: StudentAssignedWordbook[]
   /** Null when they could not be read, and for accounts of other roles. */
-  weakItems: StudentWeakRow[] | null
+  weakItems: WeakItem[] | null
   /** For administrators: everybody, and who is taught by whom. */
   accounts: [ManagedProfile[], TeachingLink[]] | null
 }
@@ -50,11 +50,6 @@ const BOOK_FRESH_MS = 3_600_000
 
 const noStages = (): Stages => ({ total: 0, unseen: 0, learning: 0, consolidating: 0, mastered: 0, due: 0, percent: 0 })
 const percentOf = (part: number, total: number) => (total > 0 ? Math.round((part * 100) / total) : 0)
-
-function progressOf(type: ContentType, id: string, row: Columns | null): ProgressEntry {
-  const columns = row ?? {}
-  return type === 'unmatched' ? unmatchedProgressFromRemote(id, columns, null, 0) : officialProgressFromRemote(type, id, columns, null, 0)
-}
 
 /** How far a student is with the words of an official book. */
 export function metrics(
@@ -67,7 +62,7 @@ export function metrics(
   const all = { ...noStages(), total: wordIds.length, learned: 0 }
   for (const id of wordIds) {
     const row = known.get(id)
-    const progress = row ? progressOf('word', id, row) : null
+    const progress = row ? progressFromRow('word', id, row) : null
     all[deriveMasteryStage(progress)] += 1
     if (!progress?.firstStudied) continue
     all.learned += 1
@@ -95,7 +90,7 @@ export function assignedWordbooks(
     }
     if (!content_id) continue
     const all = book.metrics
-    const progress = progressOf(content_type, content_id, row)
+    const progress = progressFromRow(content_type, content_id, row)
     all.total += 1
     all[mastered ? 'mastered' : deriveMasteryStage(progress)] += 1
     if (mastered || day0Passed(progress)) all.completed += 1
@@ -118,8 +113,7 @@ const wordsOf = (code: string) =>
 async function readDashboard(studentId: string): Promise<StudentDashboard> {
   const dashboard = getStudentDashboard(studentId)
   // Teachers see students only; an administrator may have opened anybody, and of others the backend tells no weak words.
-  const readWeakItems = async () =>
-    !isAdmin() || (await dashboard).profile.role === 'student' ? await getStudentWeakItems(studentId) : null
+  const readWeakItems = async () => (!isAdmin() || (await dashboard).profile.role === 'student' ? await getWeakItems(studentId) : null)
   const [data, weakItems, accounts] = await Promise.all([
     dashboard,
     readWeakItems().catch(() => null),

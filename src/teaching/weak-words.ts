@@ -1,5 +1,5 @@
 import { getProfilesByIds } from '../cloud/people.ts'
-import { getStudentWeakItems } from '../cloud/reports.ts'
+import { getWeakItems } from '../cloud/reports.ts'
 import { loadingMarkup } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
@@ -57,13 +57,13 @@ const loading = html`${headMarkup('')}${loadingMarkup('读取重点加强词...'
 
 async function drawStudent(id: string, draw: (markup: Markup) => void) {
   draw(loading)
-  const [[profile], items] = await Promise.all([getProfilesByIds([id]), getStudentWeakItems(id)])
+  const [[profile], items] = await Promise.all([getProfilesByIds([id]), getWeakItems(id)])
   if (profile?.id !== id) throw new Error('学生数据作用域校验失败，请返回后重试')
-  const rows = items.map(({ display_text, meaning_zh, wrong_count, review_correct_streak }) => ({
+  const rows = items.map(({ display_text, meaning_zh, wrong_count, progress }) => ({
     word: display_text,
     meaning: meaning_zh,
     wrong: wrong_count,
-    streak: review_correct_streak,
+    streak: progress.reviewCorrectStreak,
   }))
   draw(
     html`<div class="stack">${headMarkup(`${profile.display_name || '学生'}当前有 ${rows.length} 个词需要加强`)}${

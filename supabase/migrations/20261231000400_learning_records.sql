@@ -61,6 +61,7 @@ begin
   return new;
 end $$;
 
+-- Devices of older versions don't send `last_attempt_at`, nor `last_weak_event_at` of phrases and own entries.
 create table public.user_word_progress (
   user_id uuid not null references public.profiles (id) on delete cascade,
   word_id uuid not null references public.words (id),
@@ -90,6 +91,7 @@ create table public.user_word_progress (
   last_result text,
   last_direction text,
   first_studied_at timestamptz,
+  last_attempt_at timestamptz,
   last_reviewed_at timestamptz,
   actual_reviewed_at timestamptz,
   next_review_at timestamptz,
@@ -123,9 +125,11 @@ create table public.user_phrase_progress (
   correct_count integer not null default 0,
   wrong_count integer not null default 0,
   weakness_score integer not null default 0,
+  last_weak_event_at timestamptz,
   last_result text,
   last_direction text,
   first_studied_at timestamptz,
+  last_attempt_at timestamptz,
   last_reviewed_at timestamptz,
   actual_reviewed_at timestamptz,
   next_due_at timestamptz,
@@ -155,9 +159,11 @@ create table public.user_unmatched_word_progress (
   correct_count integer not null default 0,
   wrong_count integer not null default 0,
   weakness_score integer not null default 0,
+  last_weak_event_at timestamptz,
   last_result text,
   last_direction text,
   first_studied_at timestamptz,
+  last_attempt_at timestamptz,
   last_reviewed_at timestamptz,
   actual_reviewed_at timestamptz,
   next_due_at timestamptz,

@@ -196,49 +196,52 @@ begin
   order by created_at desc limit count;
 end $$;
 
+-- Items that a learner may need to work on: everything with mistakes in its history that isn't marked as known, with its whole
+-- progress. Which of them are weak changes with the hour: the page tells, by the same rule for the learner and for the teacher.
 create function public.get_student_weak_items(p_student_id uuid) returns jsonb
 language plpgsql stable security definer set search_path = '' as $$
+declare
+  left_out constant text[] := array['user_id', 'state_clocks'];
 begin
   perform private.require_reader(p_student_id);
-  if not exists (select from public.profiles where id = p_student_id and role = 'student') then
+  if p_student_id <> auth.uid() and not exists (select from public.profiles where id = p_student_id and role = 'student') then
     raise exception '该账号不是学生' using errcode = '42501';
   end if;
   return (
-    select coalesce(jsonb_agg(to_jsonb(item) || jsonb_build_object('student_id', p_student_id, 'owner_id', p_student_id)
-      order by weakness_score desc, updated_at desc, content_id), '[]')
+    select coalesce(jsonb_agg(progress || to_jsonb(item) - 'progress' || jsonb_build_object('student_id', p_student_id,
+      'owner_id', p_student_id) order by content_type, content_id), '[]')
     from (
-      select 'word' as content_type, p.word_id as content_id, p.word_id, null::uuid as phrase_id, null::uuid as user_entry_id,
-        w.lemma as display_text, w.normalized_lemma as word_key, coalesce(books.meaning, '') as meaning_zh, w.lexical_type,
-        coalesce(books.codes, '{}') as source_book_codes, p.source_revision_id, p.source_user_wordbook_id, p.weakness_score,
-        p.last_weak_reason, p.last_weak_event_at, p.weak_entered_at, p.first_studied_at, p.next_due_at, p.mastery_stage, p.learning_stage,
-        p.last_result, p.review_correct_streak, p.correct_count, p.wrong_count, p.updated_at
+      select 'word' as content_type, p.word_id as content_id, w.lemma as display_text, w.normalized_lemma as word_key,
+        coalesce(books.meaning, '') as meaning_zh, w.lexical_type, coalesce(books.codes, '{}') as source_book_codes,
+        p.source_revision_id, p.source_user_wordbook_id, to_jsonb(p) - left_out as progress
       from public.user_word_progress p
       join public.words w on w.id = p.word_id
+      left join public.user_word_marks mark using (user_id, word_id)
       left join lateral (
         select array_agg(book_code order by is_primary desc, source_order) as codes,
           (array_agg(raw_meaning order by is_primary desc, source_order))[1] as meaning
         from public.wordbook_entries where word_id = p.word_id
       ) books on true
-      where p.user_id = p_student_id and p.weakness_score >= 3
+      where p.user_id = p_student_id and (p.wrong_count > 0 or p.weakness_score > 0) and mark.is_mastered_override is not true
       union all
-      select 'phrase', p.phrase_id, null, p.phrase_id, null, f.display, f.phrase_key, f.meaning_zh, 'phrase',
+      select 'phrase', p.phrase_id, f.display, f.phrase_key, f.meaning_zh, 'phrase',
         array(select book_code from public.phrase_book_items where phrase_id = p.phrase_id order by book_code),
-        p.source_revision_id, p.source_user_wordbook_id, p.weakness_score, null, null, null, p.first_studied_at, p.next_due_at,
-        p.mastery_stage, p.learning_stage, p.last_result, p.review_correct_streak, p.correct_count, p.wrong_count, p.updated_at
+        p.source_revision_id, p.source_user_wordbook_id, to_jsonb(p) - left_out
       from public.user_phrase_progress p
       join public.phrases f on f.id = p.phrase_id
-      where p.user_id = p_student_id and p.weakness_score >= 3
+      left join public.user_phrase_marks mark using (user_id, phrase_id)
+      where p.user_id = p_student_id and (p.wrong_count > 0 or p.weakness_score > 0) and mark.is_mastered_override is not true
       union all
-      select 'unmatched', p.user_entry_id, null, null, p.user_entry_id, coalesce(source.display_text, e.input_text), e.normalized_text,
-        coalesce(source.meaning_zh, ''), e.lexical_type, '{}', source.revision_id, source.user_wordbook_id, p.weakness_score, null, null,
-        null, p.first_studied_at, p.next_due_at, p.mastery_stage, p.learning_stage, p.last_result,
-        p.review_correct_streak, p.correct_count, p.wrong_count, p.updated_at
+      select 'unmatched', p.user_entry_id, coalesce(source.display_text, e.input_text), e.normalized_text,
+        coalesce(source.meaning_zh, ''), e.lexical_type, '{}', source.revision_id, source.user_wordbook_id, to_jsonb(p) - left_out
       from public.user_unmatched_word_progress p
       join public.user_vocabulary_entries e on e.id = p.user_entry_id
+      left join public.user_unmatched_marks mark using (user_id, user_entry_id)
       left join lateral (
         select * from private.wordbook_items where user_entry_id = p.user_entry_id order by version_no desc, revision_id limit 1
       ) source on true
-      where p.user_id = p_student_id and p.weakness_score >= 3 and p.merged_at is null
+      where p.user_id = p_student_id and (p.wrong_count > 0 or p.weakness_score > 0) and p.merged_at is null
+        and mark.is_mastered_override is not true
     ) item
   );
 end $$;

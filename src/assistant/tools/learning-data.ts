@@ -1,5 +1,3 @@
-import { getLearningItemsByIds, getUnmatchedLearningItemsByIds } from '../../cloud/content.ts'
-import { AppError } from '../../cloud/errors.ts'
 import { getLearningTasksForStudent } from '../../cloud/people.ts'
 import {
   type ErrorSummary,
@@ -10,78 +8,14 @@ import {
   type RecentErrors,
   type WordErrors,
 } from '../../cloud/practice.ts'
-import { getOwnUnmatchedProgress, getPhraseProgressHistory, getProgressHistory } from '../../cloud/progress.ts'
-import { getStudentDashboard, getStudentWeakItems, type StudentData } from '../../cloud/reports.ts'
-import { normalizedProfileRole } from '../../core/routes.ts'
-import type { ContentType } from '../../engine/types.ts'
+import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem } from '../../cloud/reports.ts'
 import { boolean, integer, object, text } from './schema.ts'
 import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from './tool.ts'
 
 /** What learners know, and what they get wrong. */
 
-/** An item that its owner needs to work on. */
-export interface WeakItem {
-  content_type: ContentType
-  content_id: string
-  owner_id: string
-  display_text: string
-  meaning_zh: string
-  weakness_score: number
-  wrong_count: number
-  correct_count: number
-}
-
-/** From this score on an item counts as weak. */
-const WEAK = 3
-
-interface Progress {
-  user_id: string
-  weakness_score?: number
-  wrong_count?: number
-  correct_count?: number
-  word_key?: string
-  merged_at?: string | null
-}
-
 /** The weak items of the account itself, or of a student whom it may look after. */
-export async function weakItems(context: ToolContext, ownerId: string): Promise<WeakItem[]> {
-  if (ownerId !== context.identity.userId || normalizedProfileRole() === 'student') {
-    return run(context, () => getStudentWeakItems(ownerId) as Promise<unknown> as Promise<WeakItem[]>)
-  }
-  const [words, phrases, own] = await run(context, () =>
-    Promise.all([getProgressHistory(ownerId), getPhraseProgressHistory(ownerId), getOwnUnmatchedProgress()]),
-  )
-  const typed = (content_type: ContentType, content_id: string | undefined, row: Progress) => ({
-    content_type,
-    content_id: content_id ?? '',
-    row,
-  })
-  const weak = [
-    ...words.map(row => typed('word', row.word_id, row)),
-    ...phrases.map(row => typed('phrase', row.phrase_id, row)),
-    ...own.map(row => typed('unmatched', row.user_entry_id, row)),
-  ].filter(({ row }) => Number(row.weakness_score) >= WEAK && !row.merged_at)
-  if (weak.some(({ row }) => row.user_id !== ownerId)) throw new AppError('薄弱词数据作用域不一致', { code: 'STUDENT_WEAK_SCOPE_MISMATCH' })
-  const ids = (type: ContentType) => weak.filter(({ content_type }) => content_type === type).map(({ content_id }) => content_id)
-  const [official, entries] = await run(context, () =>
-    Promise.all([getLearningItemsByIds(ids('word'), ids('phrase')), getUnmatchedLearningItemsByIds(ids('unmatched'))]),
-  )
-  const content = new Map<string, { text: string; meaning: string }>([
-    ...official.words.map(row => [`word:${row.word_id}`, { text: row.lemma, meaning: row.raw_meaning ?? '' }] as const),
-    ...official.phrases.map(row => [`phrase:${row.phrase_id}`, { text: row.display, meaning: row.meaning_zh ?? '' }] as const),
-    ...entries.map(
-      row => [`unmatched:${row.user_entry_id}`, { text: row.display_text || row.input_text, meaning: row.meaning_zh }] as const,
-    ),
-  ])
-  return weak.map(({ content_type, content_id, row }) => {
-    const known = content.get(`${content_type}:${content_id}`)
-    return {
-      ...{ content_type, content_id, owner_id: ownerId },
-      ...{ display_text: known?.text || row.word_key || '', meaning_zh: known?.meaning ?? '' },
-      ...{ weakness_score: Number(row.weakness_score), wrong_count: row.wrong_count ?? 0, correct_count: row.correct_count ?? 0 },
-    }
-  })
-}
+export const weakItems = (context: ToolContext, ownerId: string): Promise<WeakItem[]> => run(context, () => getWeakItems(ownerId))
 
 export const getWeakWords = tool({
   name: 'get_weak_words',
@@ -111,7 +45,7 @@ const tasksShown = (tasks: StudentData['tasks']) =>
   }))
 
 /** What the model is shown of a student: sums in place of a row for every word. */
-function studentSummary({ profile, progress, daily, tasks, assignedWordbookItems, settings }: StudentData) {
+function studentSummary({ profile, progress, daily, tasks, assignedWordbookItems, settings }: StudentData, weak: number) {
   const stages: Record<string, number> = {}
   for (const { mastery_stage = 'unseen' } of progress) stages[mastery_stage] = (stages[mastery_stage] ?? 0) + 1
   const books = new Map<
@@ -130,7 +64,7 @@ function studentSummary({ profile, progress, daily, tasks, assignedWordbookItems
   return {
     profile: { id: profile.id, name: profile.display_name },
     selectedBook: settings?.selected_book_code ?? null,
-    words: { studied: progress.length, weak: progress.filter(row => Number(row.weakness_score) >= WEAK).length, stages },
+    words: { studied: progress.length, weak, stages },
     days: daily.slice(0, DAYS_SHOWN).map(day => ({
       ...{ date: day.study_date, newWords: day.new_words, reviewed: day.reviewed_words, seconds: day.study_seconds },
       ...{ correct: day.correct_answers, wrong: day.wrong_answers },
@@ -150,7 +84,8 @@ export const getLearningData = tool({
     const own = context.identity.userId
     if (studentId && studentId !== own) {
       const student = await run(context, () => getStudentDashboard(studentId))
-      return { ...student, modelResult: studentSummary(student) }
+      const weak = await weakItems(context, studentId)
+      return { ...student, modelResult: studentSummary(student, weak.length) }
     }
     const diagnosis = await run(context, () => getLearningDiagnosisFacts())
     const assessments = await run(context, getCompletedVocabularyTests)

@@ -1,5 +1,5 @@
-import type { WeakItem } from '../../assistant/tools/learning-data.ts'
 import { actionFailed, run, type ToolContext } from '../../assistant/tools/tool.ts'
+import type { WeakItem } from '../../cloud/reports.ts'
 import { keyOf } from '../../engine/items.ts'
 import type { ContentType, StudyDay, StudyItem } from '../../engine/types.ts'
 import { type HistoryDay, wordsOfStudentsDay, wordsOfStudyDay } from '../../learning/history-day.ts'

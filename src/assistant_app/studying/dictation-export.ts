@@ -4,7 +4,7 @@ import { catalog } from '../../assistant/wordbooks/wordbooks.ts'
 import { getPublishedPhraseBooks, getPublishedWordbooks } from '../../cloud/content.ts'
 import type { AnswerPolicy } from '../../cloud/dictations.ts'
 import { getWordErrorSummary, type WordErrors } from '../../cloud/practice.ts'
-import { getStudentWeakItems } from '../../cloud/reports.ts'
+import { getWeakItems } from '../../cloud/reports.ts'
 import { canManageTeacherContent } from '../../core/routes.ts'
 import { currentDictationDraft, localDateTimeInputValue } from '../../dictation/draft.ts'
 import { executeExportCommand } from '../../dictation/export-command.ts'
@@ -157,7 +157,7 @@ async function wordsFor(args: Wanted, context: ToolContext): Promise<Words | Too
   if (scope === 'error_history' && !student && !book) return pastMistakes(args.quantity, context)
   if (student && !book) {
     if (scope !== 'weak') return question('请选择学生已完成的新学/复习日期，或指定词书；重点加强可直接导出。')
-    const rows = await run(context, () => getStudentWeakItems(student.id))
+    const rows = await run(context, () => getWeakItems(student.id))
     return { items: studentWeakExportItems(rows), title: RANGES.weak, label: currentStudyDay(), scope }
   }
   if (!book) return wordsOfRange(args, context)

@@ -1,8 +1,8 @@
 import { state } from '../../core/state.ts'
-import { dueOn } from '../../engine/schedule.ts'
 import type { ProgressEntry, StudyItem } from '../../engine/types.ts'
+import { weakestFirst } from '../../engine/weakness.ts'
 import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../../learning/item-content.ts'
-import { allDueProgressEntries, allWeakProgressEntries, historicalDueProgressEntries, weakAttention } from '../../learning/lists.ts'
+import { allDueProgressEntries, allWeakProgressEntries, historicalDueProgressEntries } from '../../learning/lists.ts'
 import { processedStudyDay } from '../../learning/study-day.ts'
 import { hydrateProgressStudyItems } from './hydrate.ts'
 
@@ -18,21 +18,11 @@ interface WeakWord {
 
 /** The weak items whose content is at hand: due ones first, then by how much they need attention. */
 export function weakWords(): WeakWord[] {
-  const isDue = dueOn(processedStudyDay())
-  const attention = weakAttention()
-  return allWeakProgressEntries()
-    .flatMap(({ identity, progress }) => {
-      const word = currentStudyContentByIdentity(identity, progress)
-      return word ? { word, progress, due: isDue(progress) ? 1 : 0, score: attention(progress) } : []
-    })
-    .sort(
-      (a, b) =>
-        b.due - a.due ||
-        b.score - a.score ||
-        (b.progress.lastWeakEventAt ?? 0) - (a.progress.lastWeakEventAt ?? 0) ||
-        (a.progress.nextDue || Number.MAX_VALUE) - (b.progress.nextDue || Number.MAX_VALUE),
-    )
-    .map(({ word, progress }) => ({ word, progress }))
+  const rows = allWeakProgressEntries().flatMap(({ identity, progress }) => {
+    const word = currentStudyContentByIdentity(identity, progress)
+    return word ? { word, progress } : []
+  })
+  return weakestFirst(rows, Date.now(), processedStudyDay())
 }
 
 /** The weak items, once their content is loaded; none when another account signs in meanwhile. */
