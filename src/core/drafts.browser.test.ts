@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest'
+import { draftOf, keepDraft } from './drafts.ts'
+import { type CloudProfile, clearAccountState, state } from './state.ts'
+
+test('a text that is being written is there again after a reload, for its account alone', () => {
+  state.cloudProfile = { id: 'ann' } as CloudProfile
+  keepDraft('remark', '写得不错')
+  dispatchEvent(new Event('pagehide'))
+  expect(localStorage.getItem('quillora_drafts_v1:ann')).toBe('{"remark":"写得不错"}')
+  clearAccountState()
+  state.cloudProfile = { id: 'bob' } as CloudProfile
+  expect(draftOf('remark')).toBe('')
+  clearAccountState()
+  state.cloudProfile = { id: 'ann' } as CloudProfile
+  expect(draftOf('remark')).toBe('写得不错')
+  keepDraft('remark', '')
+  clearAccountState()
+  expect(localStorage.getItem('quillora_drafts_v1:ann')).toBeNull()
+})
