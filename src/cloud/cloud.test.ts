@@ -7,6 +7,7 @@ import { getProgressHistory } from './progress.ts'
 import { CloudClient } from './rest.ts'
 import type { CloudSession } from './session.ts'
 import { upsertSettings } from './training.ts'
+import { getUserWordbookItems } from './wordbooks.ts'
 
 const NOW = Date.parse('2026-03-31T10:00:00Z')
 const configuration = { url: 'https://backend.example/', publishableKey: 'a-publishable-key-of-this-test' }
@@ -307,6 +308,25 @@ describe('tables', () => {
     }
     await expect(client.pagedRest('t', 2)).rejects.toMatchObject({ code: 'SESSION_CHANGED' })
     expect(sent).toHaveLength(1)
+  })
+
+  it.each([
+    [undefined, 1200],
+    [1200, 1200],
+    [700, 1200],
+    [1800, 1200],
+    [undefined, 0],
+  ])('give an own word book whole that was said to have %j entries', async (expected, total) => {
+    signInAs('ann')
+    const pageOf = (from: number) => Array.from({ length: Math.max(0, Math.min(500, total - from)) }, (_, i) => from + i)
+    answer = ({ body }) => ({
+      body: { revision: { id: 'r' }, items: pageOf((body as never as { p_offset: number }).p_offset), pagination: { total_count: total } },
+    })
+    const read = () => getUserWordbookItems('b', { expected })
+    expect((await read())?.items).toEqual(Array.from({ length: total }, (_, i) => i))
+    const whole = answer
+    answer = request => ((request.body as never as { p_offset: number }).p_offset === 500 ? { body: {} } : whole(request))
+    if (total) await expect(read()).rejects.toThrow('词书内容不完整，请重试')
   })
 
   it('keep working when the backend lacks newer columns', async () => {

@@ -60,7 +60,7 @@ export async function inBatches<T, R>(list: readonly T[], read: (batch: T[]) => 
 export async function readPages<Page>(offsets: readonly number[], read: (offset: number) => Promise<Page>): Promise<Page[]> {
   const pages: Page[] = []
   for (let from = 0; from < offsets.length; from += PAGES_AT_ONCE) {
-    pages.push(...(await Promise.all(offsets.slice(from, from + PAGES_AT_ONCE).map(read))))
+    pages.push(...(await Promise.all(offsets.slice(from, from + PAGES_AT_ONCE).map(offset => read(offset)))))
   }
   return pages
 }

@@ -213,12 +213,18 @@ export async function getUserWordbooks(
   })
 }
 
+export interface WordbookItemsOptions extends CallOptions {
+  revisionId?: string | null
+  limit?: number
+  offset?: number
+  singlePage?: boolean
+  /** About how many entries the revision has: their pages come together. */
+  expected?: number
+}
+
 /** A revision's entries, from `offset` on; without a revision the current one's. */
-export async function getUserWordbookItems(
-  wordbookId: string,
-  options: CallOptions & { revisionId?: string | null; limit?: number; offset?: number; singlePage?: boolean } = {},
-): Promise<WordbookPage | null> {
-  const { revisionId, limit, singlePage, signal } = options
+export async function getUserWordbookItems(wordbookId: string, options: WordbookItemsOptions = {}): Promise<WordbookPage | null> {
+  const { revisionId, limit, singlePage, expected = 0, signal } = options
   const pinned = { signal, sessionIdentity: options.sessionIdentity ?? cloud.sessionIdentity() }
   const size = Math.min(PAGE, Math.max(1, limit || PAGE))
   const start = Math.max(0, options.offset ?? 0)
@@ -228,17 +234,17 @@ export async function getUserWordbookItems(
       { p_wordbook_id: wordbookId, p_revision_id: revision || null, p_limit: size, p_offset: offset },
       pinned,
     )
-  const first = await read(start)
+  /** Where the pages begin of a revision with so many entries. */
+  const offsets = (count: number) => Array.from({ length: Math.ceil((count - start) / size) }, (_, page) => start + page * size)
+  const pages = await readPages(singlePage || expected <= start ? [start] : offsets(expected), read)
+  const [first] = pages
   if (!first) return null
-  const items = Array.isArray(first.items) ? first.items : []
-  if (singlePage || !first.pagination?.has_more) return { ...first, items }
-  // The first page tells how many there are.
-  const total = first.pagination.total_count
-  const offsets = Array.from({ length: Math.ceil((total - start) / size) - 1 }, (_, page) => start + (page + 1) * size)
-  const pages = await readPages(offsets, offset => read(offset, first.revision.id))
+  const all = singlePage ? [start] : offsets(Math.max(first.pagination?.total_count ?? 0, start))
+  pages.push(...(await readPages(all.slice(pages.length), offset => read(offset, first.revision.id))))
+  const items = pages.map(page => (Array.isArray(page?.items) ? page.items : []))
   // A part of the book would pass for the whole.
-  if (!pages.every(page => page?.items?.length)) throw new AppError('词书内容不完整，请重试')
-  return { ...first, items: [...items, ...pages.flatMap(page => page!.items)], pagination: { total_count: total, has_more: false } }
+  if (all.slice(0, -1).some((_, page) => !items[page].length)) throw new AppError('词书内容不完整，请重试')
+  return { ...first, ...pages.at(-1), items: items.flat() }
 }
 
 /** The rules by which texts are linked to official content. */

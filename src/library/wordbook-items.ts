@@ -32,8 +32,8 @@ export interface RevisionContent {
 
 export const revisionKey = (revisionId: string) => ownedKey(state.cloudProfile?.id ?? '', `revision:${revisionId}`)
 
-async function fetchRevision(wordbookId: string, revisionId: string): Promise<RevisionContent> {
-  const page = await inTime(signal => getUserWordbookItems(wordbookId, { revisionId, signal }))
+async function fetchRevision(wordbookId: string, revisionId: string, expected?: number): Promise<RevisionContent> {
+  const page = await inTime(signal => getUserWordbookItems(wordbookId, { revisionId, expected, signal }))
   // No revision is empty: some network has answered in the backend's place.
   if (!page?.items.length) throw new AppError('词书内容读取失败')
   const { wordbook, items: rows } = page
@@ -43,9 +43,9 @@ async function fetchRevision(wordbookId: string, revisionId: string): Promise<Re
   return { wordbook, rows, completeEntries }
 }
 
-/** The device's copy at once, with the backend's answer behind it; without a copy that answer. */
-export const loadRevision = (wordbookId: string, revisionId: string): Promise<LoadedContent<RevisionContent>> =>
-  load(revisionKey(revisionId), () => fetchRevision(wordbookId, revisionId), { force: true })
+/** The device's copy at once, with the backend's answer behind it; without a copy that answer. `expected`: the entries, if that is known. */
+export const loadRevision = (wordbookId: string, revisionId: string, expected?: number): Promise<LoadedContent<RevisionContent>> =>
+  load(revisionKey(revisionId), () => fetchRevision(wordbookId, revisionId, expected), { force: true })
 
 export const readRevisionCopy = async (revisionId: string): Promise<RevisionContent | null> =>
   (await peek<RevisionContent>(revisionKey(revisionId)))?.data ?? null
@@ -114,7 +114,7 @@ export async function loadUserWordbookDetails(book: UserWordbook, force = false)
   }
   setOpenedWordbook(same && openedWordbook.status === 'ready' ? { error: '' } : { ...closed(), book, revisionId, status: 'loading' })
   try {
-    const { record, refresh } = await loadRevision(book.id, revisionId)
+    const { record, refresh } = await loadRevision(book.id, revisionId, book.revision?.item_count)
     if (!current()) return
     show(record.data)
     const newer = await refresh

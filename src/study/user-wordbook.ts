@@ -32,7 +32,7 @@ export async function activateUserWordbookStudy(book: UserWordbook, wanted = () 
   if (!revisionId) throw new AppError('词书版本不可用')
   const account = pinAccount()
   // The old book stays in use until the new one is here.
-  await loadRevision(book.id, revisionId)
+  await loadRevision(book.id, revisionId, book.revision?.item_count)
   if (!account() || !wanted()) return
   const before = { ...state.library }
   Object.assign(state.library, {
