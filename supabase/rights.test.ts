@@ -280,11 +280,12 @@ test('a student reads what a teacher assigned, and no other student does', async
   expect(await readers()).toEqual(['owner teacher', 'owner teacher', 'owner teacher', 'teacher'])
 })
 
+// The names in a body that isn't a text were looked up when it was written.
 test('procedures are closed to guests and look names up nowhere but where they say', async () => {
   const { rows } = await base.db.query(`
     select oid::regprocedure::text as open from pg_proc
     where pronamespace in ('public'::regnamespace, 'private'::regnamespace)
-      and (has_function_privilege('anon', oid, 'execute') or not coalesce(proconfig::text like '%search_path=%', false))`)
+      and (has_function_privilege('anon', oid, 'execute') or prosqlbody is null and not coalesce(proconfig::text like '%search_path=%', false))`)
   expect(rows).toEqual([])
   const closed = await base.db.query(`
     select proname from pg_proc where pronamespace = 'public'::regnamespace and not has_function_privilege('authenticated', oid, 'execute')

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { ENTRY_LINKS } from '../src/engine/entry-links.fixture.ts'
 import { id } from '../tests/ids.ts'
 import { type Answer, openDatabase } from './testing.ts'
 
@@ -94,7 +95,7 @@ test('a save that arrives twice makes one book; a newer revision is never overwr
   })
   expect(first.items).toMatchObject([
     { matched_word_id: id(1), match_status: 'exact', official_key: 'leaf', source_metadata: { source_line: 4 } },
-    { matched_phrase_id: null, match_status: 'unmatched', current_match_status: 'manual' },
+    { matched_phrase_id: null, match_status: 'manual', current_match_status: 'manual' },
   ])
   await expect(read(classmate, book)).rejects.toMatchObject({ ...refused, message: 'Not allowed to read this wordbook' })
   const wrong: [items: object[], more?: object][] = [[[]], [[item('')]], [[item('a'.repeat(301))]], [[item('a')], { p_title: ' ' }]]
@@ -108,8 +109,21 @@ test('an entry that meant nothing official is linked when content has it, one wh
     insert into content_versions values ('phrases_v6', '2')`)
   expect((await read(classmate, book)).items).toMatchObject([
     { match_status: 'unmatched', current_matched_phrase_id: id(2), current_match_status: 'phrase' },
-    { match_status: 'unmatched', current_matched_word_id: null },
+    { match_status: 'manual', current_matched_word_id: null },
   ])
+})
+
+test.each(ENTRY_LINKS)('what an entry counts for: one %s', async (_, links, contentType, contentId) => {
+  const { rows } = await base.db.query(
+    `select * from private.counts_for(jsonb_populate_record(null::user_wordbook_revision_items, $1), jsonb_populate_record(
+      null::user_vocabulary_entries, $2))`,
+    [
+      links,
+      { id: links.user_entry_id, matched_word_id: links.current_matched_word_id, matched_phrase_id: links.current_matched_phrase_id },
+    ],
+  )
+  const columns = { word: 'word_id', phrase: 'phrase_id', unmatched: 'user_entry_id' }
+  expect(rows).toEqual([{ word_id: null, phrase_id: null, user_entry_id: null, [columns[contentType]]: contentId }])
 })
 
 test('a correction changes the text alone, and only its owner makes one', async () => {

@@ -1,6 +1,7 @@
 import { describe, expect, it } from 'vitest'
+import { ENTRY_LINKS } from './entry-links.fixture.ts'
 import { cleanEnglishDisplayIpa } from './ipa.ts'
-import { identified, privateStudyItemCacheKey, studyItemCacheKey } from './items.ts'
+import { countsFor, identified, privateStudyItemCacheKey, studyItemCacheKey } from './items.ts'
 
 describe('type and id of an item', () => {
   it.each([
@@ -14,6 +15,10 @@ describe('type and id of an item', () => {
     [{}, 'word', ''],
   ])('of %j', (item, contentType, contentId) => {
     expect(identified(item)).toEqual({ ...item, contentType, contentId })
+  })
+
+  it.each(ENTRY_LINKS)('of an entry %s', (_, links, contentType, contentId) => {
+    expect(countsFor(links)).toEqual({ contentType, contentId })
   })
 
   it('makes keys that tell items apart', () => {

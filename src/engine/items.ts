@@ -1,3 +1,4 @@
+import type { WordbookItemRow } from '../cloud/wordbooks.ts'
 import type { ContentType, ItemIdentity, ItemIdentityKey, LearningEvent, UserWordbookSource } from './types.ts'
 
 /** Format name of complete word-book documents. */
@@ -74,6 +75,25 @@ export function studyItemCacheKey({ contentType, contentId }: ItemIdentity): Ite
 }
 
 export const sameItem = (a: ItemIdentity, b: ItemIdentity) => a.contentId === b.contentId && a.contentType === b.contentType
+
+/** What a revision's entry tells of its links: as the revision was saved with them, and what matches the entry today. */
+export type EntryLinks = Pick<
+  WordbookItemRow,
+  'user_entry_id' | 'match_status' | 'matched_word_id' | 'matched_phrase_id' | 'current_matched_word_id' | 'current_matched_phrase_id'
+>
+
+/**
+ * What an entry of a word book counts for, whoever answers, misses or knows it: the official word or phrase that the revision links it to.
+ * What matched nothing then counts for what it matches by now. Without either, and when the link was declined, it counts for itself.
+ * `private.counts_for` says the same in the database.
+ */
+export function countsFor(entry: EntryLinks): ItemIdentity {
+  const unmatched = entry.match_status === 'unmatched'
+  const wordId = unmatched ? entry.current_matched_word_id : entry.matched_word_id
+  if (wordId) return { contentType: 'word', contentId: wordId }
+  const phraseId = unmatched ? entry.current_matched_phrase_id : entry.matched_phrase_id
+  return phraseId ? { contentType: 'phrase', contentId: phraseId } : { contentType: 'unmatched', contentId: entry.user_entry_id }
+}
 
 /** The item that an identity key names. */
 export function itemOfKey(key: ItemIdentityKey): ItemIdentity {

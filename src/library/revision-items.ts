@@ -1,7 +1,7 @@
 import type { WordbookItemRow } from '../cloud/wordbooks.ts'
-import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
+import { COMPLETE_VOCABULARY_SCHEMA, countsFor } from '../engine/items.ts'
 import { normalizeVocabularyText } from '../engine/spelling.ts'
-import type { ItemIdentity, StudyItem } from '../engine/types.ts'
+import type { StudyItem } from '../engine/types.ts'
 import type { CompleteEntry } from './complete-entry.ts'
 
 /** Where rows come from. */
@@ -33,21 +33,12 @@ function completeFields(entry: CompleteEntry): Partial<StudyItem> {
   }
 }
 
-/**
- * The study item of a revision's row. It is the official word or phrase that the row was linked to when it was saved; one that was
- * linked to nothing becomes what its entry matches by now.
- */
+/** The study item of a revision's row. */
 export function toStudyItem(row: WordbookItemRow, { wordbookId, revisionId, completeEntries }: RevisionContext): StudyItem {
   const { display_text: word, meaning_zh: meaning, match_status: snapshot } = row
-  const links = row.matched_word_id || row.matched_phrase_id
-  const relinked = snapshot === 'unmatched' && !links && Boolean(row.current_matched_word_id || row.current_matched_phrase_id)
-  const wordId = relinked ? row.current_matched_word_id : row.matched_word_id
-  const phraseId = relinked ? row.current_matched_phrase_id : row.matched_phrase_id
-  const identity: ItemIdentity = wordId
-    ? { contentType: 'word', contentId: wordId }
-    : phraseId
-      ? { contentType: 'phrase', contentId: phraseId }
-      : { contentType: 'unmatched', contentId: row.user_entry_id }
+  const identity = countsFor(row)
+  const own = identity.contentType === 'unmatched'
+  const relinked = snapshot === 'unmatched' && !own
   const complete = completeEntries?.[row.source_order - 1]
   return {
     ...identity,
@@ -62,7 +53,7 @@ export function toStudyItem(row: WordbookItemRow, { wordbookId, revisionId, comp
     revisionItemId: row.revision_item_id,
     officialKey: row.official_key,
     officialText: row.official_text,
-    matchStatus: identity.contentType === 'unmatched' ? 'unmatched' : relinked ? row.current_match_status : snapshot,
+    matchStatus: own ? 'unmatched' : relinked ? row.current_match_status : snapshot,
     snapshotMatchStatus: snapshot,
     currentMatchStatus: row.current_match_status,
     currentMatchedWordId: row.current_matched_word_id,
@@ -75,7 +66,7 @@ export function toStudyItem(row: WordbookItemRow, { wordbookId, revisionId, comp
     originalWord: row.original_display_text,
     originalMeaningZh: row.original_meaning_zh,
     reassociatedFromUnmatched: relinked,
-    ...(identity.contentType === 'unmatched' && { detailUnavailable: true }),
+    ...(own && { detailUnavailable: true }),
     ...(row.source_metadata.complete_schema && { completeSchema: row.source_metadata.complete_schema }),
     ...(complete && completeFields(complete)),
   }

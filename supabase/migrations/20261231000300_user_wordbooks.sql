@@ -63,9 +63,24 @@ create table public.user_wordbook_revision_items (
   match_status text not null default 'unmatched'
     check (match_status in ('exact', 'inflection', 'variant', 'phrase', 'manual', 'unmatched')),
   source_metadata jsonb not null default '{}',
-  unique (revision_id, source_order)
+  unique (revision_id, source_order),
+  -- Linked to nothing and not unmatched: the link was declined.
+  check (match_status <> 'unmatched' or coalesce(matched_word_id, matched_phrase_id) is null)
 );
 create index user_wordbook_revision_items_entry on public.user_wordbook_revision_items (user_entry_id);
+
+-- What an entry of a revision counts for, whoever answers, misses or knows it: the official word or phrase that it was linked to there. What
+-- matched nothing then counts for what its entry matches by now. Without either, and when the link was declined, it counts for itself.
+-- Without a revision only the entry decides. `countsFor` says the same on devices. (Written so that it becomes a part of each query.)
+create function private.counts_for(p_item public.user_wordbook_revision_items, p_entry public.user_vocabulary_entries)
+returns table (word_id uuid, phrase_id uuid, user_entry_id uuid)
+language sql immutable begin atomic
+  select linked.word_id, linked.phrase_id, case when coalesce(linked.word_id, linked.phrase_id) is null then p_entry.id end
+  from (
+    select case when p_item.match_status <> 'unmatched' then p_item.matched_word_id else p_entry.matched_word_id end as word_id,
+      case when p_item.match_status <> 'unmatched' then p_item.matched_phrase_id else p_entry.matched_phrase_id end as phrase_id
+  ) linked;
+end;
 
 -- What the owner corrected after publishing: the newest counts. The item keeps its id, and with it all that was learned of it.
 create table public.user_wordbook_item_corrections (

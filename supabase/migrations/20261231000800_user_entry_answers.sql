@@ -106,13 +106,69 @@ begin
   return stored;
 end $$;
 
--- Stores one answer. When an official word or phrase matches the entry by now, all that the caller learned of it moves there.
+-- Moves what the caller has learned of an entry to the official word or phrase that it counts for, together with `p_progress`, and gives that
+-- one's progress.
+create function private.move_entry(p_entry_id uuid, p_word_id uuid, p_phrase_id uuid, p_progress jsonb = null,
+  p_book_id uuid = null, p_revision_id uuid = null) returns jsonb
+language plpgsql set search_path = '' as $$
+declare
+  owner uuid := auth.uid();
+  kept public.user_unmatched_word_progress;
+begin
+  update public.user_unmatched_word_progress
+  set merged_to_word_id = p_word_id, merged_to_phrase_id = p_phrase_id, merged_at = now()
+  where user_id = owner and user_entry_id = p_entry_id and merged_at is null
+  returning * into kept;
+  if found then
+    p_progress := private.merge_progress(
+      to_jsonb(kept) || jsonb_build_object('review_count', kept.correct_count + kept.wrong_count), coalesce(p_progress, '{}'));
+  end if;
+  if p_progress is not null then
+    -- The official item has states of its own.
+    p_progress := (p_progress - 'state_clocks') || jsonb_build_object('source_user_entry_id', p_entry_id,
+      'source_user_wordbook_id', p_book_id, 'source_revision_id', p_revision_id);
+  end if;
+  if p_word_id is not null then
+    insert into public.learning_events (event_id, user_id, word_id, session_id, mode, direction, pass_number, correct_option_word_id,
+      first_clicked_option_word_id, first_attempt_correct, question_result, response_time_ms, source_user_wordbook_id, source_revision_id,
+      voided_at, created_at)
+    select event_id, owner, p_word_id, session_id, mode, direction, pass_number, p_word_id::text,
+      case when first_attempt_correct then p_word_id::text else coalesce(selected_word_id::text, selected_user_entry_id::text, '') end,
+      first_attempt_correct, case when first_attempt_correct then 'correct' else 'wrong' end, response_time_ms, revision.wordbook_id,
+      revision_id, voided_at, event.created_at
+    from public.user_unmatched_learning_events event
+    left join public.user_wordbook_revisions revision on revision.id = event.revision_id
+    where user_id = owner and user_entry_id = p_entry_id and merged_word_id is null and merged_phrase_id is null
+    on conflict (event_id) do nothing;
+  else
+    insert into public.phrase_learning_events (event_id, user_id, phrase_id, session_id, mode, direction, pass_number,
+      correct_option_phrase_id, first_clicked_option_phrase_id, first_attempt_correct, question_result, response_time_ms,
+      source_user_wordbook_id, source_revision_id, voided_at, created_at)
+    select event_id, owner, p_phrase_id, session_id, mode, direction, pass_number, p_phrase_id::text,
+      case when first_attempt_correct then p_phrase_id::text else coalesce(selected_word_id::text, selected_user_entry_id::text, '') end,
+      first_attempt_correct, case when first_attempt_correct then 'correct' else 'wrong' end, response_time_ms, revision.wordbook_id,
+      revision_id, voided_at, event.created_at
+    from public.user_unmatched_learning_events event
+    left join public.user_wordbook_revisions revision on revision.id = event.revision_id
+    where user_id = owner and user_entry_id = p_entry_id and merged_word_id is null and merged_phrase_id is null
+    on conflict (event_id) do nothing;
+  end if;
+  update public.user_unmatched_learning_events
+  set merged_word_id = p_word_id, merged_phrase_id = p_phrase_id
+  where user_id = owner and user_entry_id = p_entry_id and merged_word_id is null and merged_phrase_id is null;
+  return case when p_word_id is not null then private.add_progress('public.user_word_progress', 'word_id', p_word_id, p_progress)
+    else private.add_progress('public.user_phrase_progress', 'phrase_id', p_phrase_id, p_progress) end;
+end $$;
+
+-- Stores one answer. When the entry counts for an official word or phrase by now, all that the caller learned of it moves there.
 create function public.submit_user_vocabulary_answer(p_event_id text, p_entry_id uuid, p_session_id text, p_payload jsonb,
   p_revision_id uuid = null) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
   owner uuid := auth.uid();
   entry public.user_vocabulary_entries;
+  item public.user_wordbook_revision_items;
+  target record;
   correct boolean := coalesce((p_payload ->> 'first_attempt_correct')::boolean, false);
   state jsonb := coalesce(p_payload -> 'progress', '{}');
   answered_at timestamptz := coalesce((p_payload ->> 'event_created_at')::timestamptz, date_trunc('milliseconds', now()));
@@ -132,21 +188,24 @@ begin
   if entry.owner_id <> owner and not private.may_read_entry(p_entry_id) then
     raise exception '没有学习这个词条的权限' using errcode = '42501';
   end if;
-  select revision.wordbook_id into book_id
-  from public.user_wordbook_revisions revision
-  join public.user_wordbook_revision_items item on item.revision_id = revision.id and item.user_entry_id = p_entry_id
-  where revision.id = p_revision_id limit 1;
+  select * into item from public.user_wordbook_revision_items
+  where revision_id = p_revision_id and user_entry_id = p_entry_id order by source_order limit 1;
+  book_id := (select wordbook_id from public.user_wordbook_revisions where id = item.revision_id);
+  select * into target from private.counts_for(item, entry);
 
-  -- Built on an older state than is stored: the device takes that one and gives the answer again on top of it.
-  select * into kept from public.user_unmatched_word_progress where user_id = owner and user_entry_id = p_entry_id and merged_at is null;
-  if found and state ? 'state_clocks' and not state -> 'state_clocks' @> to_jsonb(private.milliseconds(kept.client_state_updated_at))
+  select * into kept from public.user_unmatched_word_progress where user_id = owner and user_entry_id = p_entry_id;
+  if kept.merged_at is not null then
+    -- What has moved stays where it is, also when another revision has no link.
+    select kept.merged_to_word_id as word_id, kept.merged_to_phrase_id as phrase_id into target;
+  elsif found and state ? 'state_clocks' and not state -> 'state_clocks' @> to_jsonb(private.milliseconds(kept.client_state_updated_at))
     and not exists (select from public.user_unmatched_learning_events where event_id = p_event_id) then
+    -- Built on an older state than is stored: the device takes that one and gives the answer again on top of it.
     return jsonb_build_object('route', 'stale', 'target_id', p_entry_id, 'progress', to_jsonb(kept));
   end if;
 
   insert into public.user_unmatched_learning_events (event_id, user_id, user_entry_id, revision_id, session_id, mode, direction,
     pass_number, selected_word_id, selected_user_entry_id, first_attempt_correct, response_time_ms, error_type, created_at)
-  values (p_event_id, owner, p_entry_id, case when book_id is not null then p_revision_id end, p_session_id,
+  values (p_event_id, owner, p_entry_id, item.revision_id, p_session_id,
     coalesce(p_payload ->> 'mode', 'new'), coalesce(p_payload ->> 'direction', ''), (p_payload ->> 'pass_number')::integer,
     nullif(p_payload ->> 'selected_word_id', '')::uuid, nullif(p_payload ->> 'selected_user_entry_id', '')::uuid, correct,
     private.counted(p_payload, 'response_time_ms'), p_payload ->> 'error_type', answered_at)
@@ -166,61 +225,13 @@ begin
       'client_state_updated_at', coalesce((state ->> 'updated_at')::timestamptz, answered_at))
   end;
 
-  if entry.matched_word_id is null and entry.matched_phrase_id is null then
+  if coalesce(target.word_id, target.phrase_id) is null then
     return jsonb_build_object('route', 'unmatched', 'target_id', p_entry_id,
       'progress', private.add_progress('public.user_unmatched_word_progress', 'user_entry_id', p_entry_id, progress));
   end if;
-
-  update public.user_unmatched_word_progress
-  set merged_to_word_id = entry.matched_word_id, merged_to_phrase_id = entry.matched_phrase_id, merged_at = now()
-  where user_id = owner and user_entry_id = p_entry_id and merged_at is null
-  returning * into kept;
-  if found then
-    progress := private.merge_progress(
-      to_jsonb(kept) || jsonb_build_object('review_count', kept.correct_count + kept.wrong_count), coalesce(progress, '{}'));
-  end if;
-  if progress is not null then
-    -- The official item has states of its own.
-    progress := (progress - 'state_clocks') || jsonb_build_object('source_user_entry_id', p_entry_id, 'source_user_wordbook_id', book_id,
-      'source_revision_id', case when book_id is not null then p_revision_id end);
-  end if;
-  if entry.matched_word_id is not null then
-    insert into public.learning_events (event_id, user_id, word_id, session_id, mode, direction, pass_number, correct_option_word_id,
-      first_clicked_option_word_id, first_attempt_correct, question_result, response_time_ms, source_user_wordbook_id, source_revision_id,
-      voided_at, created_at)
-    select event_id, owner, entry.matched_word_id, session_id, mode, direction, pass_number, entry.matched_word_id::text,
-      case when first_attempt_correct then entry.matched_word_id::text
-        else coalesce(selected_word_id::text, selected_user_entry_id::text, '') end,
-      first_attempt_correct, case when first_attempt_correct then 'correct' else 'wrong' end, response_time_ms, revision.wordbook_id,
-      revision_id, voided_at, event.created_at
-    from public.user_unmatched_learning_events event
-    left join public.user_wordbook_revisions revision on revision.id = event.revision_id
-    where user_id = owner and user_entry_id = p_entry_id and merged_word_id is null and merged_phrase_id is null
-    on conflict (event_id) do nothing;
-  else
-    insert into public.phrase_learning_events (event_id, user_id, phrase_id, session_id, mode, direction, pass_number,
-      correct_option_phrase_id, first_clicked_option_phrase_id, first_attempt_correct, question_result, response_time_ms,
-      source_user_wordbook_id, source_revision_id, voided_at, created_at)
-    select event_id, owner, entry.matched_phrase_id, session_id, mode, direction, pass_number, entry.matched_phrase_id::text,
-      case when first_attempt_correct then entry.matched_phrase_id::text
-        else coalesce(selected_word_id::text, selected_user_entry_id::text, '') end,
-      first_attempt_correct, case when first_attempt_correct then 'correct' else 'wrong' end, response_time_ms, revision.wordbook_id,
-      revision_id, voided_at, event.created_at
-    from public.user_unmatched_learning_events event
-    left join public.user_wordbook_revisions revision on revision.id = event.revision_id
-    where user_id = owner and user_entry_id = p_entry_id and merged_word_id is null and merged_phrase_id is null
-    on conflict (event_id) do nothing;
-  end if;
-  update public.user_unmatched_learning_events
-  set merged_word_id = entry.matched_word_id, merged_phrase_id = entry.matched_phrase_id
-  where user_id = owner and user_entry_id = p_entry_id and merged_word_id is null and merged_phrase_id is null;
-
-  if entry.matched_word_id is not null then
-    return jsonb_build_object('route', 'official_word', 'target_id', entry.matched_word_id,
-      'progress', private.add_progress('public.user_word_progress', 'word_id', entry.matched_word_id, progress));
-  end if;
-  return jsonb_build_object('route', 'official_phrase', 'target_id', entry.matched_phrase_id,
-    'progress', private.add_progress('public.user_phrase_progress', 'phrase_id', entry.matched_phrase_id, progress));
+  return jsonb_build_object('route', case when target.word_id is not null then 'official_word' else 'official_phrase' end,
+    'target_id', coalesce(target.word_id, target.phrase_id),
+    'progress', private.move_entry(p_entry_id, target.word_id, target.phrase_id, progress, book_id, item.revision_id));
 end $$;
 
 grant execute on function public.get_unmatched_learning_items, public.submit_user_vocabulary_answer to authenticated;

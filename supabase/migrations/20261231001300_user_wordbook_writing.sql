@@ -187,7 +187,8 @@ begin
   insert into public.user_wordbook_revision_items (revision_id, source_order, user_entry_id, display_text, meaning_zh, matched_word_id,
     matched_phrase_id, match_status, source_metadata)
   select revision, source_order, entries.id, display_text, meaning_zh, word_id, case when word_id is null then phrase_id end,
-    case when word_id is null and phrase_id is null then 'unmatched' else coalesce(match_status, 'manual') end, source_metadata
+    case when word_id is null and phrase_id is null and normalized_text not in (select text from declined) then 'unmatched'
+      else coalesce(match_status, 'manual') end, source_metadata
   from given join entries using (lexical_type, normalized_text);
 
   update public.user_wordbooks set current_revision_id = revision where id = book.id;
@@ -402,12 +403,10 @@ begin
       from assigned
       join public.user_wordbook_revision_items item on item.revision_id = assigned.revision_id
       join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
-      left join public.user_word_progress word on word.user_id = student_id
-        and word.word_id = coalesce(item.matched_word_id, case when item.matched_phrase_id is null then entry.matched_word_id end)
-      left join public.user_phrase_progress phrase on phrase.user_id = student_id
-        and phrase.phrase_id = coalesce(item.matched_phrase_id, case when item.matched_word_id is null then entry.matched_phrase_id end)
-      left join public.user_unmatched_word_progress own on own.user_id = student_id and own.user_entry_id = item.user_entry_id
-        and item.match_status = 'unmatched'
+      cross join lateral private.counts_for(item, entry) target
+      left join public.user_word_progress word on word.user_id = student_id and word.word_id = target.word_id
+      left join public.user_phrase_progress phrase on phrase.user_id = student_id and phrase.phrase_id = target.phrase_id
+      left join public.user_unmatched_word_progress own on own.user_id = student_id and own.user_entry_id = target.user_entry_id
       group by assigned.id
     ), rows as (
       select wordbook_id, jsonb_agg(jsonb_build_object('id', assigned.id, 'revision_id', revision_id, 'student_id', student_id,

@@ -1,5 +1,4 @@
--- What a student has learned of the word books that were assigned, entry by entry. An entry is the official word or phrase that it was
--- linked to when it was saved; one that was linked to nothing is what it matches now.
+-- What a student has learned of the word books that were assigned, entry by entry.
 create function public.get_student_assigned_wordbook_progress(p_student_id uuid)
 returns table (student_id uuid, assignment_id uuid, assignment jsonb, wordbook jsonb, revision_item_id uuid, content_type text,
   content_id uuid, progress jsonb, is_mastered_override boolean)
@@ -16,17 +15,11 @@ begin
   join public.user_wordbook_revisions revision on revision.id = given.revision_id
   join public.user_wordbooks book on book.id = revision.wordbook_id
   left join lateral (
-    select entry.id as revision_item_id, coalesce(word_id, phrase_id, entry.user_entry_id) as content_id,
-      case when word_id is not null then 'word' when phrase_id is not null then 'phrase' else 'unmatched' end as content_type
+    select entry.id as revision_item_id, coalesce(target.word_id, target.phrase_id, target.user_entry_id) as content_id,
+      case when target.word_id is not null then 'word' when target.phrase_id is not null then 'phrase' else 'unmatched' end as content_type
     from public.user_wordbook_revision_items entry
     join public.user_vocabulary_entries now on now.id = entry.user_entry_id
-    cross join lateral (
-      select entry.matched_word_id as word_id, entry.matched_phrase_id as phrase_id
-      where entry.match_status <> 'unmatched' or coalesce(entry.matched_word_id, entry.matched_phrase_id) is not null
-      union all
-      select now.matched_word_id, now.matched_phrase_id
-      where entry.match_status = 'unmatched' and coalesce(entry.matched_word_id, entry.matched_phrase_id) is null
-    ) linked
+    cross join lateral private.counts_for(entry, now) target
     where entry.revision_id = given.revision_id
   ) item on true
   left join lateral (

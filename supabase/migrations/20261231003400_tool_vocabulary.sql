@@ -128,11 +128,13 @@ begin
     from private.publish_wordbook(jsonb_build_object('p_request_id', p_request ->> 'operationId', 'p_title', book.title,
       'p_description', book.description, 'p_source_type', book.source_type, 'p_items', (
         select coalesce(jsonb_agg(jsonb_build_object('input_text', entry.input_text, 'display_text', item.display_text,
-          'meaning_zh', item.meaning_zh, 'lexical_type', entry.lexical_type, 'word_id', item.matched_word_id,
-          'phrase_id', item.matched_phrase_id, 'match_status', item.match_status, 'source_metadata', item.source_metadata)
-          order by list.place), '[]')
+          'meaning_zh', item.meaning_zh, 'lexical_type', entry.lexical_type, 'word_id', target.word_id, 'phrase_id', target.phrase_id,
+          'match_status', case when item.match_status = 'unmatched' then entry.match_status else item.match_status end,
+          'source_metadata', item.source_metadata) order by list.place), '[]')
         from unnest(kept) with ordinality as list (id, place)
-        join public.user_wordbook_revision_items item using (id) join public.user_vocabulary_entries entry on entry.id = user_entry_id
+        join public.user_wordbook_revision_items item using (id)
+        join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
+        cross join lateral private.counts_for(item, entry) target
       ) || added), 'personal', book.id, book.current_revision_id) saved;
     insert into public.user_wordbook_item_corrections (revision_item_id, correction_no, display_text, meaning_zh, corrected_at)
     select item.id, correction_no, correction.display_text, correction.meaning_zh, corrected_at
