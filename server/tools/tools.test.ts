@@ -108,12 +108,13 @@ test('calls go to the page of the device that is meant, and never to another acc
 
 test('a long article is read piece by piece, and only who has come to its end can change it', async () => {
   const article = { content: '“Rain”, she said.\n😀'.repeat(900), translation: '😀她说：“下雨了”。\n'.repeat(1500) }
-  await openPage(token(owner), DEVICES[0]!, { answer: () => ({ result: { ...article, title: 'Rain', revision: 7 } }) })
+  let updatedAt = 1
+  await openPage(token(owner), DEVICES[0]!, { answer: () => ({ result: { ...article, title: 'Rain', revision: 7, updatedAt } }) })
   const { call } = await connect((await makeKey(owner, 'articles:read')).key)
   const read = { content: '', translation: '' }
   const revisions: unknown[] = []
   for (let offset: number | undefined = 0; offset !== undefined; ) {
-    const piece = await call('quillora_get_article', { articleId: 'x', offset })
+    const piece = await call('quillora_get_article', { articleId: 'x', offset, updatedAt })
     read.content += piece.content
     read.translation += piece.translation
     revisions.push(piece.revision)
@@ -121,6 +122,9 @@ test('a long article is read piece by piece, and only who has come to its end ca
   }
   expect(read).toEqual(article)
   expect([revisions.length > 2, revisions.findIndex(Boolean)]).toEqual([true, revisions.length - 1])
+  // The learner changes it between two pieces.
+  updatedAt = 2
+  expect(await call('quillora_get_article', { articleId: 'x', offset: 8000, updatedAt: 1 })).toBe('ARTICLE_CHANGED')
 })
 
 test('a call ends with its page, with what the page refuses, and when its client takes it back', async () => {
