@@ -152,6 +152,15 @@ test('a correction changes the text alone, and only its owner makes one', async 
       corrected_at: expect.any(String),
     },
   ])
+
+  // The book was saved anew, and the device doesn't know that yet.
+  await base.call(student, 'publish_personal_wordbook_revision', {
+    p_request: request(21, [item('teh'), item('new')], { p_wordbook_id: book.wordbook_id }),
+    p_complete_import: false,
+    p_expected_revision_id: book.revision_id,
+  })
+  await correct(student, 'the')
+  expect(texts(await read(student, book))).toEqual(['the', 'new'])
 })
 
 test('a teacher gives a revision to the own students, who read it until it is taken back', async () => {

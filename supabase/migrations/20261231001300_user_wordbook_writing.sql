@@ -302,11 +302,13 @@ begin
   return item;
 end $$;
 
--- Sent again after a lost answer, a correction counts once.
+-- Sent again after a lost answer, a correction counts once. If a personal book was saved anew meanwhile, it counts there as well: the
+-- device will soon have only that revision.
 create function public.correct_user_wordbook_item(p_revision_item_id uuid, p_display_text text, p_meaning_zh text) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
   item public.user_wordbook_revision_items;
+  book public.user_wordbooks;
   correction public.user_wordbook_item_corrections;
 begin
   perform private.limit_arguments(row(p_display_text, p_meaning_zh), 10000);
@@ -316,12 +318,18 @@ begin
   if char_length(p_display_text) not between 1 and 300 or char_length(p_meaning_zh) not between 1 and 1000 then
     raise exception '词条须为 1–300 个字符，释义须为 1–1000 个字符' using errcode = '22023';
   end if;
-  perform from public.user_wordbook_revision_items where id = item.id for no key update;
+  select found.* into book from public.user_wordbooks found join public.user_wordbook_revisions revision on wordbook_id = found.id
+  where revision.id = item.revision_id for no key update of found;
+  insert into public.user_wordbook_item_corrections (revision_item_id, correction_no, display_text, meaning_zh)
+  select same.id, coalesce(latest.correction_no, 0) + 1, p_display_text, p_meaning_zh
+  from public.user_wordbook_revision_items same left join lateral (
+    select * from public.user_wordbook_item_corrections where revision_item_id = same.id order by correction_no desc limit 1
+  ) latest on true
+  where (same.id = item.id or same.revision_id = book.current_revision_id and item.revision_id <> same.revision_id
+      and book.audience = 'personal'
+      and (same.user_entry_id, same.display_text, same.meaning_zh) = (item.user_entry_id, item.display_text, item.meaning_zh))
+    and (latest.display_text, latest.meaning_zh) is distinct from (p_display_text, p_meaning_zh);
   select * into correction from public.user_wordbook_item_corrections where revision_item_id = item.id order by correction_no desc limit 1;
-  if (correction.display_text, correction.meaning_zh) is distinct from (p_display_text, p_meaning_zh) then
-    insert into public.user_wordbook_item_corrections (revision_item_id, correction_no, display_text, meaning_zh)
-    values (item.id, coalesce(correction.correction_no, 0) + 1, p_display_text, p_meaning_zh) returning * into correction;
-  end if;
   return to_jsonb(correction) - 'id' - 'revision_item_id' || jsonb_build_object('correction_id', correction.id);
 end $$;
 
