@@ -120,7 +120,10 @@ async function updateWordbook({ backend }: ToolUse, { operationId, wordbookId, e
 // Notes
 
 const shownNote = (note: WordNote) => ({
-  ...{ word: note.display_text, noteId: keyOfTarget(note), text: note.text, version: note.version, updatedAt: note.updated_at },
+  word: note.display_text,
+  // A word is named by its note only when there is one.
+  ...(note.version && { noteId: keyOfTarget(note) }),
+  ...{ text: note.text, version: note.version, updatedAt: note.updated_at },
 })
 
 async function findNotes({ backend }: ToolUse, { query, cursor }: Given) {

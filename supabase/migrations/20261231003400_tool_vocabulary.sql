@@ -83,8 +83,6 @@ declare
   removed text[] := array(select private.vocabulary_text(text) from jsonb_array_elements_text(p_request -> 'remove') text);
   kept uuid[];
   missing text;
-  change jsonb;
-  place integer;
   added jsonb;
   revision uuid;
 begin
@@ -110,12 +108,15 @@ begin
     perform private.library_refuse(404, 'ENTRY_NOT_FOUND', '词书里没有：' || missing);
   end if;
 
-  for change in select value from jsonb_array_elements(p_request -> 'correct') loop
-    place := array_position(texts, private.vocabulary_text(change ->> 'text'));
-    perform public.correct_user_wordbook_item(ids[place], coalesce(change ->> 'newText', display_text),
-      coalesce(change ->> 'meaning', meaning_zh))
-    from private.wordbook_items where revision_item_id = ids[place];
-  end loop;
+  insert into public.user_wordbook_item_corrections (revision_item_id, correction_no, display_text, meaning_zh)
+  select revision_item_id, correction_count + 1, coalesce(new_text, display_text), coalesce(new_meaning, meaning_zh)
+  from private.wordbook_items item join (
+    select ids[array_position(texts, private.vocabulary_text(change ->> 'text'))] as id, max(change ->> 'newText') as new_text,
+      max(change ->> 'meaning') as new_meaning
+    from jsonb_array_elements(p_request -> 'correct') change group by 1
+  ) changed on id = revision_item_id
+  where revision_id = book.current_revision_id
+    and (coalesce(new_text, display_text), coalesce(new_meaning, meaning_zh)) is distinct from (display_text, meaning_zh);
 
   kept := array(select id from unnest(texts, ids) with ordinality as entry (text, id, place) where text <> all (removed) order by entry.place);
   select coalesce(jsonb_agg(item order by ordinality), '[]') into added
@@ -160,6 +161,8 @@ end $$;
 
 -- Notes
 
+create index user_wordbook_item_corrections_text on public.user_wordbook_item_corrections (private.vocabulary_text(display_text));
+
 -- What a note belongs to, as the page reads it from an item: the note that is named, else the word as a book of the learner's has it, the
 -- newest first, else the official one.
 create function private.tool_find_word(p_request jsonb) returns jsonb
@@ -173,11 +176,17 @@ begin
   if word is null then
     select to_jsonb(item) into word from private.wordbook_items item
     join public.user_wordbooks book on book.id = item.user_wordbook_id
-    where (book.current_revision_id = item.revision_id and book.owner_id = auth.uid() and archived_at is null or item.revision_id in (
+    where revision_item_id = any (array(
+        select item.id from public.user_vocabulary_entries entry
+        join public.user_wordbook_revision_items item on user_entry_id = entry.id
+        where normalized_text = wanted and (owner_id = auth.uid()
+          or owner_id in (select teacher_id from public.user_wordbook_assignments where student_id = auth.uid()))
+        union
+        select revision_item_id from public.user_wordbook_item_corrections where private.vocabulary_text(display_text) = wanted
+      ))
+      and (book.current_revision_id = item.revision_id and book.owner_id = auth.uid() and archived_at is null or item.revision_id in (
         select revision_id from public.user_wordbook_assignments where student_id = auth.uid() and status <> 'cancelled'))
-      and wanted = case when correction_id is null
-        then (select normalized_text from public.user_vocabulary_entries where id = user_entry_id)
-        else private.vocabulary_text(display_text) end
+      and wanted = private.vocabulary_text(case when correction_id is null then input_text else display_text end)
     order by book.owner_id = auth.uid() desc, book.updated_at desc, source_order limit 1;
   end if;
   if word is null then
