@@ -164,6 +164,54 @@ test('an assigned paper is assessed once; score, weak words and the figures of t
 
   await base.call(teacher, 'cancel_dictation_assignment', { p_assignment_id: states[classmate]!.id })
   expect(await base.call(classmate, 'read_assigned_dictation_for_assessment', own)).toEqual({ status: 'invalid' })
+
+  // Who gets it again counts once.
+  await base.call(teacher, 'cancel_dictation_assignment', { p_assignment_id: states[student]!.id })
+  await assign(student)
+  const again = (await papers(teacher)).find(({ id }) => id === paper_id)!.assignments as unknown as Answer[]
+  expect(again.map(({ student_id, status }) => [student_id, status]).sort()).toEqual(
+    [
+      [student, 'completed'],
+      [classmate, 'cancelled'],
+    ].sort(),
+  )
+})
+
+test('what is missed counts for the official word or phrase that the entry is linked to, with all that was learned of it', async () => {
+  const learner = await base.person('learner@example.com', 'student')
+  await base.db.exec(`insert into phrases (id, phrase_key, display, normalized, meaning_zh)
+    values ('${id(1)}', 'phr_0123456789abcdef', 'look up', 'look up', '查找')`)
+  const items = [
+    { input_text: 'leaf', meaning_zh: '叶子', word_id: id(1), match_status: 'exact' },
+    { input_text: 'look up', meaning_zh: '查找', phrase_id: id(1), match_status: 'phrase' },
+    { input_text: 'later', meaning_zh: '以后' },
+  ]
+  const p_request = { p_request_id: 'own', p_title: '词书', p_source_type: 'pasted_pairs', p_items: items }
+  const { revision_id } = await base.call(learner, 'create_member_personal_wordbook', { p_request })
+  const { rows } = await base.db.query<{ id: string }>(
+    'select user_entry_id as id from user_wordbook_revision_items where revision_id = $1 order by source_order',
+    [revision_id],
+  )
+  const entries = rows.map(({ id: user_entry_id }) => ({ ...word(1), word_id: undefined, user_entry_id }))
+  await base.db.exec(`
+    insert into words (id, lemma, normalized_lemma) values ('${id(3)}', 'later', 'later');
+    insert into user_unmatched_word_progress (user_id, user_entry_id, wrong_count, first_studied_at) values ('${learner}', '${rows[2]!.id}', 2, now());
+    update user_vocabulary_entries set matched_word_id = '${id(3)}', match_status = 'exact' where id = '${rows[2]!.id}';
+    insert into user_phrase_marks (user_id, phrase_id, is_mastered_override, updated_at) values ('${learner}', '${id(1)}', true, now())`)
+
+  const paper = await create(learner, {
+    items: [...entries, { ...word(1), word_id: undefined, phrase_id: id(1) }],
+    p_source_revision_id: revision_id,
+  })
+  const result = await submit(learner, await scan(learner, paper), ['spelling', 'spelling', 'spelling', null])
+  expect(result).toMatchObject({ wrong_count: 3, weak_count: 2 })
+  const missed = (table: string) => base.as(learner, `select * from ${table} order by wrong_count`)
+  expect([...(await missed('user_word_progress'))]).toMatchObject([
+    { word_id: id(1), wrong_count: 1 },
+    { word_id: id(3), wrong_count: 3 },
+  ])
+  expect([...(await missed('user_phrase_progress'))]).toMatchObject([{ phrase_id: id(1), wrong_count: 1 }])
+  expect([...(await missed('user_unmatched_word_progress'))]).toMatchObject([{ merged_to_word_id: id(3) }])
 })
 
 test('an entry of a word book that was written wrong can be learned, and nobody takes entries that they may not read', async () => {

@@ -16,10 +16,12 @@ test('the new items of a day keep the order of the book while they are learned',
 })
 
 test('items of a paper', () => {
-  const own = word('p', { contentType: 'phrase', userEntryId: 'e', userMeaningZh: '我的\n 释义' })
-  expect(buildPaperItems([word('1'), own], 'zh_to_en')).toEqual([
+  const linked = word('p', { contentType: 'phrase', userEntryId: 'e', userMeaningZh: '我的\n 释义' })
+  const own = word('e', { contentType: 'unmatched', userEntryId: 'e' })
+  expect(buildPaperItems([word('1', { userEntryId: 'e' }), linked, own], 'zh_to_en')).toEqual([
     { word_id: '1', prompt_text: 'n. 1', answer_text: 'w1', meaning_snapshot: 'n. 1', display_text: '' },
-    { user_entry_id: 'e', prompt_text: '我的 释义', answer_text: 'wp', meaning_snapshot: '我的 释义', display_text: '' },
+    { phrase_id: 'p', prompt_text: '我的 释义', answer_text: 'wp', meaning_snapshot: '我的 释义', display_text: '' },
+    { user_entry_id: 'e', prompt_text: 'n. e', answer_text: 'we', meaning_snapshot: 'n. e', display_text: '' },
   ])
   const many = Array.from({ length: 501 }, (_, i) => word(String(i)))
   expect(buildPaperItems(many.slice(1), 'en_to_zh')).toHaveLength(500)

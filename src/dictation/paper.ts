@@ -8,9 +8,10 @@ import { isSafeAccessUrl } from './access-link.ts'
 /** What a paper needs to know of an item. */
 export type PaperItem = Pick<StudyItem, 'contentType' | 'contentId' | 'word' | 'meaning' | 'userMeaningZh' | 'userEntryId'>
 
-/** One item of an online paper, as the backend receives it: with `word_id` or with `user_entry_id`. */
+/** One item of an online paper, as the backend receives it: with the id of what it counts for. */
 export interface DictationPaperItem {
   word_id?: string
+  phrase_id?: string
   user_entry_id?: string
   prompt_text: string
   answer_text: string
@@ -60,27 +61,28 @@ export function buildDailyNewSelection<Item extends PaperItem>(
   return [...taken.values()]
 }
 
-/** What the backend knows the item by; nothing for an official phrase. */
-function sourceOf({ contentType, contentId, userEntryId }: PaperItem) {
-  const entry = userEntryId || (contentType === 'unmatched' ? contentId : '')
-  if (entry) return { user_entry_id: entry }
-  return contentType === 'word' && contentId ? { word_id: contentId } : null
+/** What a mistake on the paper counts for; nothing for an official phrase that isn't from a word book of somebody's own. */
+function targetOf({ contentType, contentId, userEntryId }: PaperItem) {
+  if (!contentId) return null
+  if (contentType === 'word') return { word_id: contentId }
+  if (contentType === 'unmatched') return { user_entry_id: contentId }
+  return userEntryId ? { phrase_id: contentId } : null
 }
 
 /** Can an online paper hold it? */
-export const isPaperItem = (item: PaperItem) => sourceOf(item) !== null
+export const isPaperItem = (item: PaperItem) => targetOf(item) !== null
 
 export function buildPaperItems(items: readonly PaperItem[], direction: string): DictationPaperItem[] {
   if (direction !== 'en_to_zh' && direction !== 'zh_to_en') throw new Error('请选择有效的出题方向')
   if (items.length === 0) throw new Error('当前范围没有可出题的词汇')
   if (items.length > MOST_ITEMS) throw new Error(`单份默写卷最多支持 ${MOST_ITEMS} 题`)
   return items.map((item, i) => {
-    const source = sourceOf(item)
+    const target = targetOf(item)
     const word = compact(item.word, 300)
     const meaning = compact(item.userMeaningZh || item.meaning)
-    if (!source || !word || !meaning) throw new Error(`第 ${i + 1} 项暂不支持生成联网默写卷`)
+    if (!target || !word || !meaning) throw new Error(`第 ${i + 1} 项暂不支持生成联网默写卷`)
     const [prompt_text, answer_text] = direction === 'en_to_zh' ? [word, meaning] : [meaning, word]
-    return { ...source, prompt_text, answer_text, meaning_snapshot: meaning, display_text: '' }
+    return { ...target, prompt_text, answer_text, meaning_snapshot: meaning, display_text: '' }
   })
 }
 

@@ -1,5 +1,9 @@
 -- What is on a dictation paper, who may see its answers, and what students say of their own.
 
+-- Whoever never heard what became of a paper asks for it again, with the same id.
+alter table public.dictation_papers add request_id uuid;
+create unique index dictation_papers_request on public.dictation_papers (owner_id, request_id);
+
 create table public.dictation_paper_items (
   id uuid primary key default gen_random_uuid(),
   paper_id uuid not null references public.dictation_papers (id) on delete cascade,
@@ -7,8 +11,9 @@ create table public.dictation_paper_items (
   prompt_text text not null check (char_length(prompt_text) between 1 and 1000),
   answer_text text not null check (char_length(answer_text) between 1 and 1000),
   meaning_snapshot text not null default '' check (char_length(meaning_snapshot) <= 1000),
-  -- What is asked for: one of the two, until its word book is deleted.
+  -- What is asked for: one of the three, until an entry's word book is deleted.
   word_id uuid references public.words (id),
+  phrase_id uuid references public.phrases (id),
   user_entry_id uuid references public.user_vocabulary_entries (id) on delete set null,
   unique (paper_id, sort_order)
 );
@@ -89,9 +94,9 @@ begin
   end if;
 end $$;
 
--- The token is told only here.
+-- The token is told only here. There is one paper for each `p_request_id`, and each answer brings a code that opens it.
 create function public.create_dictation_package(p_title text, p_direction text, p_answer_policy text, p_scheduled_open_at timestamptz = null,
-  p_items jsonb = '[]', p_source_revision_id uuid = null, p_token_expires_at timestamptz = null) returns jsonb
+  p_items jsonb = '[]', p_source_revision_id uuid = null, p_token_expires_at timestamptz = null, p_request_id uuid = null) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
   paper public.dictation_papers;
@@ -100,32 +105,44 @@ declare
   stored integer;
 begin
   perform private.limit_arguments(row(p_title, p_direction, p_answer_policy, p_items), 4000000);
-  perform private.check_answer_policy(p_answer_policy, p_scheduled_open_at);
-  if coalesce(char_length(btrim(p_title)), 0) not between 1 and 160 or coalesce(p_direction, '') not in ('en_to_zh', 'zh_to_en') then
-    raise exception '请填写试卷标题并选择有效的出题方向' using errcode = '22023';
-  end if;
-  if jsonb_typeof(p_items) is distinct from 'array' or jsonb_array_length(p_items) not between 1 and 500 then
-    raise exception '单份默写卷须有 1–500 题' using errcode = '22023';
-  end if;
+  -- One paper of a person after the other.
+  perform from public.profiles where id = auth.uid() for no key update;
+  select * into paper from public.dictation_papers where owner_id = auth.uid() and request_id = p_request_id;
+  if not found then
+    perform private.check_answer_policy(p_answer_policy, p_scheduled_open_at);
+    if coalesce(char_length(btrim(p_title)), 0) not between 1 and 160 or coalesce(p_direction, '') not in ('en_to_zh', 'zh_to_en') then
+      raise exception '请填写试卷标题并选择有效的出题方向' using errcode = '22023';
+    end if;
+    if jsonb_typeof(p_items) is distinct from 'array' or jsonb_array_length(p_items) not between 1 and 500 then
+      raise exception '单份默写卷须有 1–500 题' using errcode = '22023';
+    end if;
 
-  insert into public.dictation_papers (owner_id, title, direction, answer_policy, scheduled_open_at, opened_at, item_count, source_revision_id)
-  values (auth.uid(), btrim(p_title), p_direction, p_answer_policy, case when p_answer_policy = 'scheduled' then p_scheduled_open_at end,
-    case when p_answer_policy = 'immediate' then now() end, jsonb_array_length(p_items),
-    (select id from public.user_wordbook_revisions where id = p_source_revision_id
-      and (wordbook_id = any (private.own_wordbooks()) or id = any (private.assigned_revisions()))))
-  returning * into paper;
+    insert into public.dictation_papers (owner_id, title, direction, answer_policy, scheduled_open_at, opened_at, item_count, request_id,
+      source_revision_id)
+    values (auth.uid(), btrim(p_title), p_direction, p_answer_policy, case when p_answer_policy = 'scheduled' then p_scheduled_open_at end,
+      case when p_answer_policy = 'immediate' then now() end, jsonb_array_length(p_items), p_request_id,
+      (select id from public.user_wordbook_revisions where id = p_source_revision_id
+        and (wordbook_id = any (private.own_wordbooks()) or id = any (private.assigned_revisions()))))
+    returning * into paper;
 
-  -- Readers learn what they got wrong: nobody gives them an entry that isn't theirs to read.
-  insert into public.dictation_paper_items (paper_id, sort_order, prompt_text, answer_text, meaning_snapshot, word_id, user_entry_id)
-  select paper.id, sort_order, item ->> 'prompt_text', item ->> 'answer_text', coalesce(item ->> 'meaning_snapshot', ''), word.id, entry.id
-  from jsonb_array_elements(p_items) with ordinality given (item, sort_order)
-  left join public.user_vocabulary_entries entry on entry.id = private.as_uuid(item ->> 'user_entry_id')
-    and (entry.owner_id = paper.owner_id or private.may_read_entry(entry.id))
-  left join public.words word on word.id = private.as_uuid(item ->> 'word_id') and not item ? 'user_entry_id'
-  where coalesce(word.id, entry.id) is not null;
-  get diagnostics stored = row_count;
-  if stored < paper.item_count then
-    raise exception '试卷中有无法识别的词条，请刷新后重试' using errcode = '22023';
+    -- Readers learn what they got wrong: nobody gives them an entry that isn't theirs to read. Teachers also ask for what their students have
+    -- learned.
+    insert into public.dictation_paper_items (paper_id, sort_order, prompt_text, answer_text, meaning_snapshot, word_id, phrase_id,
+      user_entry_id)
+    select paper.id, sort_order, item ->> 'prompt_text', item ->> 'answer_text', coalesce(item ->> 'meaning_snapshot', ''), word.id,
+      phrase.id, entry.id
+    from jsonb_array_elements(p_items) with ordinality given (item, sort_order)
+    left join public.user_vocabulary_entries entry on entry.id = private.as_uuid(item ->> 'user_entry_id')
+      and (entry.owner_id = paper.owner_id or private.may_read_entry(entry.id) or exists (
+        select from public.user_unmatched_word_progress learned where user_entry_id = entry.id and private.may_read_learner(learned.user_id)
+      ))
+    left join public.words word on word.id = private.as_uuid(item ->> 'word_id') and not item ? 'user_entry_id'
+    left join public.phrases phrase on phrase.id = private.as_uuid(item ->> 'phrase_id') and not item ?| array['user_entry_id', 'word_id']
+    where coalesce(word.id, phrase.id, entry.id) is not null;
+    get diagnostics stored = row_count;
+    if stored < paper.item_count then
+      raise exception '试卷中有无法识别的词条，请刷新后重试' using errcode = '22023';
+    end if;
   end if;
 
   insert into public.dictation_access_tokens values (private.token_digest(token), paper.id, p_token_expires_at);
@@ -235,6 +252,19 @@ language sql stable set search_path = '' as $$
   select round(100.0 * p_assessment.correct_count / (p_assessment.correct_count + p_assessment.wrong_count), 2)
 $$;
 
+-- What each item of a paper counts for, also when it names an entry that has an official word or phrase by now.
+create view private.dictation_targets as
+  select asked.id as paper_item_id, coalesce(asked.word_id, target.word_id) as word_id, coalesce(asked.phrase_id, target.phrase_id) as phrase_id,
+    asked.user_entry_id
+  from public.dictation_paper_items asked
+  join public.dictation_papers paper on paper.id = asked.paper_id
+  left join public.user_vocabulary_entries entry on entry.id = asked.user_entry_id
+  left join lateral (
+    select * from public.user_wordbook_revision_items where revision_id = paper.source_revision_id and user_entry_id = entry.id
+    order by source_order limit 1
+  ) linked on true
+  left join lateral private.counts_for(linked, entry) target on true;
+
 -- `weak_count`: how many wrong answers are now among the words that need work. What its learner has marked as known never is.
 create function private.assessment_result(p_assessment public.dictation_assessments) returns jsonb
 language sql stable set search_path = '' as $$
@@ -243,14 +273,13 @@ language sql stable set search_path = '' as $$
     'correct_count', p_assessment.correct_count, 'wrong_count', p_assessment.wrong_count,
     'score_percent', private.assessment_score(p_assessment), 'weak_count', (
       select count(*)
-      from public.dictation_mistakes
-      join public.dictation_paper_items item on item.id = paper_item_id
-      left join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
-      left join public.user_word_marks word
-        on word.user_id = p_assessment.user_id and word.word_id = coalesce(item.word_id, entry.matched_word_id)
-      left join public.user_phrase_marks phrase on phrase.user_id = p_assessment.user_id and phrase.phrase_id = entry.matched_phrase_id
-      left join public.user_unmatched_marks own on own.user_id = p_assessment.user_id and own.user_entry_id = entry.id
-      where assessment_id = p_assessment.id and coalesce(item.word_id, entry.id) is not null
+      from public.dictation_mistakes mistake
+      join private.dictation_targets target on target.paper_item_id = mistake.paper_item_id
+      left join public.user_word_marks word on word.user_id = p_assessment.user_id and word.word_id = target.word_id
+      left join public.user_phrase_marks phrase on phrase.user_id = p_assessment.user_id and phrase.phrase_id = target.phrase_id
+      left join public.user_unmatched_marks own on own.user_id = p_assessment.user_id and own.user_entry_id = target.user_entry_id
+        and coalesce(target.word_id, target.phrase_id) is null
+      where assessment_id = p_assessment.id and coalesce(target.word_id, target.phrase_id, target.user_entry_id) is not null
         and not coalesce(word.is_mastered_override, phrase.is_mastered_override, own.is_mastered_override, false)
     ))
 $$;
@@ -398,14 +427,14 @@ begin
   update public.dictation_assignments set status = 'completed'
   where paper_id = paper.id and student_id = auth.uid() and status in ('assigned', 'opened');
 
-  -- An entry that has an official word or phrase by now is learned as that.
   for mistake in
-    select coalesce(item.word_id, entry.matched_word_id) as word_id, entry.matched_phrase_id as phrase_id, user_entry_id
-    from public.dictation_mistakes
-    join public.dictation_paper_items item on item.id = paper_item_id
-    left join public.user_vocabulary_entries entry on entry.id = user_entry_id
+    select target.* from public.dictation_mistakes join private.dictation_targets target using (paper_item_id)
     where assessment_id = assessment.id
   loop
+    if mistake.user_entry_id is not null and coalesce(mistake.word_id, mistake.phrase_id) is not null then
+      -- What was learned of the entry before is the official item's as well.
+      perform private.move_entry(mistake.user_entry_id, mistake.word_id, mistake.phrase_id);
+    end if;
     if mistake.word_id is not null then
       perform private.weaken('public.user_word_progress', 'word_id', mistake.word_id, paper.direction);
     elsif mistake.phrase_id is not null then
@@ -417,7 +446,6 @@ begin
   return private.assessment_result(assessment);
 end $$;
 
-
 -- The caller's papers, with what the caller's students say of their answers, whether they got the paper or only its code.
 create function private.teacher_papers() returns jsonb
 language sql stable set search_path = '' as $$
@@ -425,16 +453,20 @@ language sql stable set search_path = '' as $$
     select assessment.*, private.assessment_score(assessment) as score_percent
     from public.dictation_assessments assessment join public.dictation_papers paper on paper.id = assessment.paper_id
     where paper.owner_id = auth.uid() and assessment.user_id = any ((select private.students())::uuid[])
+  ), given as (
+    -- Somebody who got the paper again counts once.
+    select distinct on (assignment.paper_id, student_id) assignment.*
+    from public.dictation_assignments assignment join public.dictation_papers paper on paper.id = assignment.paper_id
+    where paper.owner_id = auth.uid() and student_id = any ((select private.students())::uuid[])
+    order by assignment.paper_id, student_id, assignment.status = 'cancelled', assigned_at desc
   ), assigned as (
     select assignment.paper_id, jsonb_agg(jsonb_build_object('id', assignment.id, 'student_id', student_id,
       'student_name', student.display_name, 'status', assignment.status, 'assigned_at', assigned_at, 'due_at', due_at,
       'assessment_status', assessed.status, 'correct_count', correct_count, 'wrong_count', wrong_count, 'score_percent', score_percent)
       order by assigned_at desc, assignment.id) as assignments
-    from public.dictation_assignments assignment
-    join public.dictation_papers paper on paper.id = assignment.paper_id and paper.owner_id = auth.uid()
+    from given assignment
     join public.profiles student on student.id = student_id
     left join assessed on assessed.paper_id = assignment.paper_id and assessed.user_id = student_id
-    where student_id = any ((select private.students())::uuid[])
     group by assignment.paper_id
   ), mistakes as (
     select paper_id, paper_item_id, error_type from assessed join public.dictation_mistakes on assessment_id = assessed.id
