@@ -164,6 +164,14 @@ test('a book is read in pages and changed entry by entry, with its corrections, 
   const kept = await rpc<{ document: typeof document }>(learner, 'library_get_document', { p_revision_id: renewed.revisionId })
   expect(kept.document.entries.slice(0, 2)).toEqual([{ lemma: 'zyx aa' }, { lemma: 'zyx ca' }])
   expect(kept.document.entries.slice(599)).toEqual([{ lemma: 'wvu', senses: [{ meaning_zh: '新' }] }])
+
+  // What was learned from an earlier revision is told as the book has it now.
+  const p_entry_id = before[3]!.user_entry_id
+  const p_payload = { first_attempt_correct: false, progress: { review_count: 1 } }
+  const answer = { p_event_id: crypto.randomUUID(), p_entry_id, p_session_id: 's', p_payload, p_revision_id: revisionId }
+  await rpc(learner, 'submit_user_vocabulary_answer', answer)
+  await call('quillora_update_wordbook', change({ expectedRevision: renewed.revisionId, correct: [{ text: 'zyx ca', meaning: '改' }] }))
+  expect(await rpc(learner, 'get_unmatched_learning_items', { p_entry_ids: [p_entry_id] })).toMatchObject([{ meaning_zh: '改' }])
 })
 
 test('notes belong to the words that the page keeps them of, and nobody writes over one that they have not read', async () => {

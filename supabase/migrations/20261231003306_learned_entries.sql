@@ -1,6 +1,6 @@
--- Entries that somebody has learned, each from the revision last answered or else the newest. When learners read for themselves, only
--- revisions count that they may read; those of a paper that they have assessed count as read with it. For others an official word's
--- progress proves nothing: whoever learns writes there which entry it came from.
+-- Entries that somebody has learned, each from the revision last answered or else the newest; of a personal book always from the newest,
+-- as it is studied. When learners read for themselves, only revisions count that they may read; those of a paper that they have assessed
+-- count as read with it. For others an official word's progress proves nothing: whoever learns writes there which entry it came from.
 create function private.learned_items(p_user_id uuid, p_entry_ids uuid[], p_readable boolean) returns jsonb
 language plpgsql stable set search_path = '' as $$
 begin
@@ -14,7 +14,9 @@ begin
       from private.wordbook_items item
       left join lateral (
         select max(created_at) as answered_at from public.user_unmatched_learning_events
-        where user_id = p_user_id and user_entry_id = item.user_entry_id and revision_id = item.revision_id
+        where user_id = p_user_id and user_entry_id = item.user_entry_id and (revision_id = item.revision_id or revision_id in (
+          select revision.id from public.user_wordbook_revisions revision join public.user_wordbooks book on book.id = wordbook_id
+          where book.id = item.user_wordbook_id and audience = 'personal'))
       ) answers on true
       cross join lateral (
         select p_readable and (item.user_wordbook_id = any ((select private.own_wordbooks())::uuid[])
