@@ -14,7 +14,7 @@ import { isManualMastered } from '../learning/mastery.ts'
 import { progressFor } from '../learning/progress.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { progressByStudyItem, studyQueueForMode } from './modes.ts'
-import { finishedToday, keepTodaysChoice, todayNewWords } from './plan/allocation.ts'
+import { countedToday, keepTodaysChoice, todayNewWords } from './plan/allocation.ts'
 import { reconcileDailyRecord } from './plan/today.ts'
 import { beginReviewRound, countReviewed } from './review-round.ts'
 
@@ -182,15 +182,18 @@ function begin(mode: StudyMode, supplied?: readonly StudyItem[]): AppStudySessio
     distinctionExcluded: {},
   }
   if (mode === 'review') beginReviewRound(session)
-  // What was finished today is the first part of the day's task, whatever was studied in between.
-  if (mode === 'new' && !supplied) {
-    session.completedTaskItemIds = finishedToday()
-    session.taskItemIds = [...session.completedTaskItemIds, ...taskItemsOf(session)]
-  }
+  if (mode === 'new' && !supplied) countDay(session)
   dropStudySession()
   Object.assign(state.study, { filter: mode, session } satisfies Partial<Study>)
   saveState()
   return session
+}
+
+/** The task of new words is the day's: what counts as new today and isn't asked any more is its first part, whatever was studied in between. */
+function countDay(session: AppStudySession) {
+  const asked = [...new Set(session.queue.slice(session.cursor).map(studyItemCacheKey))]
+  session.completedTaskItemIds = [...countedToday()].filter(key => !asked.includes(key))
+  session.taskItemIds = [...session.completedTaskItemIds, ...asked]
 }
 
 function keep(session: AppStudySession): AppStudySession {
@@ -257,7 +260,10 @@ function withNews(session: AppStudySession): AppStudySession {
     const own = rest.get(studyItemCacheKey(entry))
     return own?.passNumber === entry.passNumber && own.relearnStep === entry.relearnStep ? own : entry
   })
-  if (entries.length === rest.size && entries.every(entry => rest.get(studyItemCacheKey(entry)) === entry)) return session
+  if (entries.length === rest.size && entries.every(entry => rest.get(studyItemCacheKey(entry)) === entry)) {
+    if (chosen) countDay(session)
+    return session
+  }
 
   const next = cloneSession(session, true)
   next.queue = [...queue.slice(0, cursor), ...entries]
@@ -268,7 +274,10 @@ function withNews(session: AppStudySession): AppStudySession {
   const released = release(next, gone)
   next.taskItemIds = [...next.taskItemIds, ...added.map(item => studyItemCacheKey(item))]
   next.contentPool = [...contentPool.filter(item => !released.has(studyItemCacheKey(item))), ...added]
-  if (chosen) keepTodaysChoice()
+  if (chosen) {
+    keepTodaysChoice()
+    countDay(next)
+  }
   return next
 }
 

@@ -115,6 +115,9 @@ it('goes on at the same question when the page is killed after a word was marked
   toggleManualMaster(studyContentForQueueItem(currentStudyItem()), { desiredActive: true, advanceStudy: true })
   const next = currentStudyItem()
   expect(next).toMatchObject({ contentId: 'word-1', passNumber: 2 })
+  render()
+  // It was one of today's two.
+  expect(count()).toBe('1 / 2')
   await reopen()
   expect(currentStudyItem()).toEqual(next)
   expect(state.progress['id:word-0'].masteryStage).toBe('mastered')

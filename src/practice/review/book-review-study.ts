@@ -19,6 +19,7 @@ import { WORDS } from '../../learning/current-book.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
 import { refreshStudyDayOnForeground } from '../../learning/study-day.ts'
 import { isAmbiguous, optionOf, paintPendingStudyAnswer } from '../../study/answer.ts'
+import { warmCandidates } from '../../study/content/candidates.ts'
 import { studyContentForQueueItem } from '../../study/content/content.ts'
 import { readLearningRecords } from '../../study/local-state.ts'
 import { pressMaster } from '../../study/mastery.ts'
@@ -174,6 +175,8 @@ async function openReview(restart: boolean): Promise<boolean> {
     toast('请先完成当前词书的新学')
     return false
   }
+  // Before the round: it can bring the catalogue, from which the round has its name.
+  await warmCandidates(WORDS)
   try {
     const round = await openRound(WORDS, restart)
     // Another book may have been chosen meanwhile, or a newer copy of this one has arrived.

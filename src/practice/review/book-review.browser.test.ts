@@ -11,7 +11,6 @@ import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import { sampleBook } from '../../engine/book.fixture.ts'
 import { sameItem, studyItemCacheKey } from '../../engine/items.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
-import type { StudyItem } from '../../engine/types.ts'
 import { setLibraryStatus, setStudyItems, WORDS } from '../../learning/current-book.ts'
 import { progressStateKey } from '../../learning/progress.ts'
 import { setLine } from '../../private_library/library.fixture.ts'
@@ -26,7 +25,7 @@ const text = (selector: string) => document.querySelector(selector)?.textContent
 const counted = () => text('.study-toolbar .count')
 
 /** The page on a device, with a book whose every word has been learnt. `knows`: it has been used before. */
-async function openDevice(words: number, { knows = false } = {}) {
+async function openDevice(words: number, { knows = false, book = sampleBook(words) } = {}) {
   if (!knows) await clearRounds(ann.id)
   clearAccountState()
   openTestPage({ study: studyPage })
@@ -36,7 +35,7 @@ async function openDevice(words: number, { knows = false } = {}) {
   setWebLearningHydratedOwner(null)
   await hydrateLocalLearningState()
   state.ui.lastFullSyncAt = Date.now()
-  setStudyItems(sampleBook(words) as StudyItem[])
+  setStudyItems(book)
   setLibraryStatus('ready')
   for (const item of WORDS) {
     const { contentType, contentId } = item
@@ -122,8 +121,8 @@ it('shows other options when one could be right as well', async () => {
   expect(shown()).not.toContain(studyItemCacheKey(wrong))
 })
 
-it('ends when every word is passed, and begins again', async () => {
-  await openDevice(4)
+it('ends when every word and the only phrase are passed, and begins again', async () => {
+  await openDevice(4, { book: [...sampleBook(3), ...sampleBook(1, 'phrase')] })
   await beginBookReviewStudy()
   await tap(false)
   studyRun()?.detail()

@@ -1,4 +1,5 @@
 import { getStudyCandidateItems } from '../../cloud/content.ts'
+import { inTime } from '../../core/failure.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
 import type { ContentType, StudyItem } from '../../engine/types.ts'
@@ -17,22 +18,25 @@ const countOf = (kind: Kind) =>
 /** A question shows so many options. */
 const ENOUGH = 4
 
+/** Nobody waits longer for a better question. */
+const PATIENCE_MS = 10_000
+
 /**
- * Brings official words or phrases for the wrong options, where fewer than `enough` of the items' kind are at hand: from the device, else
- * from the backend. Never fails: whether there are enough then, the question tells.
+ * Brings official words or phrases for the wrong options, where fewer than a question shows are at hand: from the device, else from the
+ * backend. Never fails: whether there are enough then, the question tells.
  */
-export async function warmCandidates(items: readonly StudyItem[], enough = ENOUGH): Promise<void> {
-  const current = pinAccount()
+export async function warmCandidates(items: readonly StudyItem[]): Promise<void> {
   for (const kind of new Set(items.map(kindOf))) {
-    if (countOf(kind) >= enough) continue
-    try {
-      await hydrateCachedStudyCandidates([kind])
-      if (current() && countOf(kind) < enough) await fetchCandidates(kind, items.find(item => kindOf(item) === kind)?.bookCode)
-    } catch (error) {
-      console.warn(`${kind} question candidate warm failed`, error)
-    }
-    if (!current()) return
+    if (countOf(kind) >= ENOUGH) continue
+    const studied = items.find(item => kindOf(item) === kind)?.bookCode
+    await inTime(() => bring(kind, studied), PATIENCE_MS).catch(error => console.warn(`${kind} question candidate warm failed`, error))
   }
+}
+
+async function bring(kind: Kind, studied?: string) {
+  const current = pinAccount()
+  await hydrateCachedStudyCandidates([kind])
+  if (current() && countOf(kind) < ENOUGH) await fetchCandidates(kind, studied)
 }
 
 /** The first items of the book that was studied, or of the first one that there is. */

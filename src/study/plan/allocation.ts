@@ -4,7 +4,7 @@ import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import { day0Passed } from '../../engine/progress.ts'
 import { lastWorkedOn, newItemsForStudyDay, within } from '../../engine/schedule.ts'
 import { studyDaySpan } from '../../engine/study-day.ts'
-import type { ItemIdentityKey, ProgressEntry, StudyItem } from '../../engine/types.ts'
+import type { ItemIdentity, ItemIdentityKey, ProgressEntry, StudyItem } from '../../engine/types.ts'
 import { activeUserWordbookAssignment } from '../../learning/assignment.ts'
 import { isStudiedExcludedFromNew } from '../../learning/counts.ts'
 import { hasActiveUserWordbookStudy, userWordbookInStudy, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
@@ -122,13 +122,6 @@ export function keepTodaysChoice() {
   storeDays(day)
 }
 
-/** Those of today's choice that are finished. Call it when the choice has been kept. */
-export const finishedToday = (): ItemIdentityKey[] =>
-  recorded().chosen.filter(identity => {
-    const item = itemOfKey(identity)
-    return day0Passed(progressFor(item)) && !isManualMastered(item)
-  })
-
 /** Those of today's items that were begun on an earlier day and finished today: they count as new, not as reviewed. */
 export function finishedCarryOver(): ReadonlySet<ItemIdentityKey> {
   if (WORDS.length === 0) return new Set()
@@ -141,4 +134,15 @@ export function finishedCarryOver(): ReadonlySet<ItemIdentityKey> {
       return progress?.firstStudied && !isToday(progress.firstStudied) && day0Passed(progress) && isToday(lastWorkedOn(progress))
     }),
   )
+}
+
+/** Everything that counts as new today: what was begun, and what was finished of earlier days. */
+export function countedToday(): ReadonlySet<ItemIdentityKey> {
+  const day = currentStudyDay()
+  const isToday = within(day)
+  const [assigned, ownBook, phrases] = [activeUserWordbookAssignment(day) !== null, hasActiveUserWordbookStudy(), studiesPhrases()]
+  const counts = ({ contentType, contentId }: ItemIdentity) =>
+    assigned ? WORD_ID_MAP.get(contentId)?.contentType === contentType : ownBook || (contentType === 'phrase') === phrases
+  const begun = progressRecords().flatMap(({ started, identity }) => (isToday(started) && counts(identity) ? identity.cacheKey : []))
+  return new Set([...begun, ...finishedCarryOver()])
 }
