@@ -45,6 +45,9 @@ export function missingScopes({ scopes, any }: Pick<Tool, 'scopes' | 'any'>, hel
 
 // Arguments
 
+/** Texts are long, but few. The protocol's own checks of many more would keep everybody waiting for seconds. */
+export const MOST_VALUES = 20_000
+
 export const text = (description: string, limits = {}) => ({ type: 'string', description, ...limits })
 export const place = { offset: { type: 'integer', minimum: 0, description: '上一页给出的 nextOffset' } }
 export const operation = { operationId: text('这次写入的 UUID；重试时它和内容都保持不变', { format: 'uuid' }) }

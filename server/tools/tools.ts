@@ -16,12 +16,10 @@ import { allowed, json, type Reply, readCall, withoutFlood } from '../http.ts'
 import { ARTICLE_TOOLS } from './articles.ts'
 import { askBackend, scopeRequired, type ToolKey } from './backend.ts'
 import { createPages } from './pages.ts'
-import { invalid, missingScopes, type Tool, ToolFailure } from './tool.ts'
+import { invalid, MOST_VALUES, missingScopes, type Tool, ToolFailure } from './tool.ts'
 import { VOCABULARY_TOOLS } from './vocabulary.ts'
 
 const LARGEST_REQUEST = 16 * 1024 * 1024
-/** Texts are long, but few. The protocol's own checks of many more would keep everybody waiting for seconds. */
-const MOST_VALUES = 20_000
 const KEY_REFUSED = '密钥缺失、已撤销或到期，请在词屿的“外部工具”页面新建密钥'
 /** Large requests of one account that are being received. */
 const MOST_REQUESTS = 10

@@ -181,7 +181,8 @@ test('notes belong to the words that the page keeps them of, and nobody writes o
   expect(await write('quillora_save_word_note', save('qponm'))).toBe('WORD_NOT_FOUND')
   const words = Array.from({ length: 30 }, (_, i) => `qponm ${String.fromCharCode(97 + i / 26, 97 + (i % 26))}`)
   const entries = ['abilities', ...words].map(text => ({ text, meaning: '意思' }))
-  await write('quillora_create_wordbook', { operationId: operationId(), title: '笔记', entries })
+  // Some clients send a list as text.
+  await write('quillora_create_wordbook', { operationId: operationId(), title: '笔记', entries: JSON.stringify(entries) })
 
   // As clients do it that make all calls of one reply at once.
   const saved = await Promise.all(['abilities', ...words].map(word => write('quillora_save_word_note', save(word))))
