@@ -11,6 +11,7 @@ const missing = {
   subgrid: !CSS.supports('grid-template-rows: subgrid'),
   mix: !CSS.supports('color: color-mix(in oklab, red, red)'),
   move: !CSS.supports('translate: 1px'),
+  not: !matchMedia('not (min-width: 99999px)').matches,
 }
 
 /** The part of a text from a bracket to the one that closes it, and the bracket's place. */
@@ -112,7 +113,11 @@ function rewrite(css: string): string {
     for (const [, selector] of text.matchAll(/([^{}]+){[^{}]*container-type:/g)) containers.push(selector)
     text = text.replace(/(\d*\.?\d+)cqi\b/g, 'calc($1*var(--cqi,4px))')
   }
-  if (missing.dvh) text = text.replace(/(\d)dvh\b/g, '$1vh')
+  if (missing.dvh) text = text.replace(/(\d)dvh\b/g, '$1vh').replace(/(\d)vi\b/g, '$1vw')
+  if (missing.not) {
+    const below = (_: string, side: string, least: string) => `(max-${side}:${Number(least) - 0.02}px)`
+    text = text.replace(/\(not \(min-(\w+):(\d+)px\)\)/g, below).replace(/not \(min-(\w+):(\d+)px\)/g, below)
+  }
   if (missing.subgrid) text = text.replace(/columns:subgrid/g, 'columns:max-content 1fr;column-gap:8px')
   if (missing.mix) {
     text = replaceCalls(text, 'color-mix', inside =>
