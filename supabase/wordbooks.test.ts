@@ -28,7 +28,8 @@ beforeAll(async () => {
     insert into word_inflections (word_id, pos, form_type, form_text) values
       ('${id(1)}', 'noun', 'plural', 'leaves'), ('${id(2)}', 'verb', 'third_person_singular', 'leaves');
     insert into word_spellings values ('${id(3)}', 'color');
-    insert into phrases (id, phrase_key, display, normalized, meaning_zh) values ('${id(1)}', 'phr_0123456789abcdef', 'look up', 'look up', '查找')`)
+    insert into phrases (id, phrase_key, display, normalized, meaning_zh) values ('${id(1)}', 'phr_0123456789abcdef', 'look up', 'look up', '查找'),
+      ('${id(9)}', 'phr_0123456789abcdec', 'the same as …', 'the same as ...', '与……一样')`)
 })
 
 const item = (input_text: string, more: object = {}) => ({ input_text, display_text: input_text, meaning_zh: '义', ...more })
@@ -45,7 +46,7 @@ const read = (person: string, book: Answer, more: object = {}) =>
 const texts = (page: Answer) => (page.items as unknown as Answer[]).map(row => row.display_text)
 
 test('texts are matched to official content: as they stand, in another spelling, in one of their forms', async () => {
-  const given = ['Leaf ', 'look–up', 'look  up', 'color', 'leaves', 'zyx', 'leaf'].map(input_text => ({ input_text }))
+  const given = ['Leaf ', 'look–up', 'look  up', 'color', 'leaves', 'zyx', 'leaf', 'the same as'].map(input_text => ({ input_text }))
   const found = (await base.call(student, 'preview_user_vocabulary_matches', { p_items: JSON.stringify(given) })) as unknown as Answer[]
   expect(found.map(row => [row.source_order, row.match_status, row.matched_display])).toEqual([
     [1, 'exact', 'leaf'],
@@ -55,6 +56,7 @@ test('texts are matched to official content: as they stand, in another spelling,
     [5, 'inflection', 'leaf'],
     [6, 'unmatched', ''],
     [7, 'exact', 'leaf'],
+    [8, 'phrase', 'the same as …'],
   ])
   expect(found[4]!.candidates).toMatchObject([
     { matched_word_id: id(1), official_meaning_zh: 'n. 叶子' },

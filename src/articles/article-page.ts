@@ -19,8 +19,7 @@ import { lastRead, rememberPlace, returnToText } from './places.ts'
 import { markup, partsMarkup, reset, shown, shows, watchWords } from './reader.ts'
 import { applyFontScale, closeSize, setSpeechArticle, speechButtonMarkup } from './reader-controls.ts'
 import { languageOf, paragraphs } from './sentences.ts'
-import { translateArticle } from './translation.ts'
-import { openTranslation, translationActions, translationHeaderButton, translationHeading } from './translation-picker.ts'
+import { openTranslation, translateOpen, translationActions, translationHeaderButton, translationHeading } from './translation-picker.ts'
 import { hasLineParagraphs } from './translation-text.ts'
 import { articleWork, bookWork, chapterIdOf, openChapterId, openSection, type Section, type Work } from './works.ts'
 
@@ -221,7 +220,7 @@ export const detailCommands: Command[] = [
     run() {
       const work = openWork()
       const section = work && openSection(work)
-      return section && translateArticle(work, [section])
+      return section && translateOpen(work, section)
     },
   },
 ]

@@ -5,6 +5,8 @@ test('a chapter is called by its name, not by its number', () => {
   const cases: [string, number, string][] = [
     ['CHAPTER I. Down the Rabbit-Hole', 0, 'Down the Rabbit-Hole'],
     ['Chapter 12', 11, '正文 12'],
+    ['Chapter 1', 1, '正文 1'],
+    ['CHAPTER IV.', 0, '正文 4'],
     ['XII. The Garden', 0, 'The Garden'],
     ['II Down the Hill', 1, 'Down the Hill'],
     ['I Had a Dream', 0, 'I Had a Dream'],

@@ -76,9 +76,12 @@ function cleanTitle(heading: string, position: number): string {
   return mark || (isOwn && (numeral !== 'I' || !rest)) ? rest : title
 }
 
+/** The number that a heading without a name consists of. */
+const numberIn = (heading: string) => readNumeral(/(\w+)\W*$/.exec(heading)?.[1] ?? '')
+
 /** What a chapter is called in lists and above its text; `index` counts from 0. */
 export const displayTitle = ({ displayTitle, title }: { displayTitle?: string; title?: string }, index = 0): string =>
-  oneLine(displayTitle) || cleanTitle(title ?? '', index + 1) || `正文 ${index + 1}`
+  oneLine(displayTitle) || cleanTitle(title ?? '', index + 1) || `正文 ${numberIn(title ?? '') || index + 1}`
 
 /** A chapter's text without the heading that a book may begin it with. */
 export function readingContent({ content, bodyHeading }: { content: string; bodyHeading?: string }): string {

@@ -175,7 +175,8 @@ function sectionsOf(text: string, name: TextName): Section[] {
   for (const [i, start] of starts.entries()) {
     const { title, number } = all.get(start)!
     const content = body(start + 1, starts[i + 1])
-    if (!content) throw emptyChapterError(name, title)
+    // A chapter may still be without a translation.
+    if (!content && name !== '译文') throw emptyChapterError(name, title)
     sections.push({ title, number, content })
   }
   checkNumbers(sections, name)
@@ -215,6 +216,10 @@ export function parse(content: string, translation = ''): ImportedChapter[] {
   const originals = sectionsOf(content, '原文')
   if (originals.length === 0) return []
   const translations = translation.trim() ? sectionsOf(translation, '译文') : null
+  // So may what stands before the first one: often that is only the book's title.
+  if (translations?.length && originals[0].title === PREFACE && translations[0].title !== PREFACE) {
+    translations.unshift({ title: PREFACE, number: null, content: '' })
+  }
   if (translations && translations.length !== originals.length) {
     throw new AppError(`原文分为 ${originals.length} 章，译文分为 ${translations.length} 章，请让两者章节数量一致（含前言）`, {
       code: 'ARTICLE_CHAPTER_COUNT_MISMATCH',

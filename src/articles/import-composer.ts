@@ -2,6 +2,7 @@ import { AppError } from '../cloud/errors.ts'
 import { copyText } from '../core/clipboard.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
+import { draftOf, keepDraft } from '../core/drafts.ts'
 import { failureText } from '../core/failure.ts'
 import { busyButton, pinForm, refuseForm, runForm, typedIn } from '../core/forms.ts'
 import { android } from '../core/host.ts'
@@ -27,8 +28,8 @@ const megabytes = (bytes: number) => Math.round(bytes / 1024 / 1024)
 
 const FIELDS = ['title', 'author', 'source', 'translation']
 
-/** By account, what a sheet held that was closed without a word: by the reader's slip, or because the session had ended. */
-const left = new Map<string, { texts: string[]; file?: Draft }>()
+/** By account, the file from which the texts of a closed sheet came. */
+const files = new Map<string, Draft | undefined>()
 
 export function showArticleImportComposer() {
   const { maxPdfBytes, maxTxtBytes } = importLimits
@@ -54,21 +55,31 @@ export function showArticleImportComposer() {
       <button class="button primary" type="submit">保存文章</button></div></form>`,
     {
       closed() {
-        left.set(owner, { texts: FIELDS.map(name => field(form, name).value), file: drafts.get(form) })
+        files.set(owner, drafts.get(form))
       },
     },
   )
   root.querySelector('.sheet')?.classList.add('framed')
   const form = root.querySelector('form')!
-  const { texts = [], file } = left.get(owner) ?? {}
-  for (const [i, text] of texts.entries()) field(form, FIELDS[i]).value = text
+  for (const name of FIELDS) field(form, name).value = draftOf(`article-${name}`)
+  const file = files.get(owner)
   if (file) drafts.set(form, file)
+}
+
+/** A text that is being pasted and corrected outlives its sheet and the page. */
+const keepTyped = (typed: HTMLElement) => {
+  const { name, value } = typed as HTMLInputElement
+  keepDraft(`article-${name}`, value)
 }
 
 /** The text is saved, or nobody wants it any more. */
 function closeSheet(form: HTMLFormElement) {
   closeDialog(form)
-  left.delete(signedInId())
+  forgetTyped()
+}
+function forgetTyped() {
+  files.delete(signedInId())
+  for (const name of FIELDS) keepDraft(`article-${name}`, '')
 }
 
 function toggleRules(button: HTMLElement) {
@@ -164,6 +175,7 @@ function applyFileText(form: HTMLFormElement, { text, sourceName, sourceType }: 
   drafts.set(form, { source: typedIn(form, 'source'), translation: typedIn(form, 'translation'), sourceName, parsed })
   const title = field(form, 'title')
   if (!title.value.trim()) title.value = sourceName.replace(/\.(?:pdf|txt)$/i, '').slice(0, 80)
+  for (const name of FIELDS) keepTyped(field(form, name))
   showStatus(form, refusal || (translation ? '中英对照已分别填入，可修改后保存' : '文字已提取，可修改后保存'), Boolean(refusal))
 }
 
@@ -192,7 +204,7 @@ function saveImportedArticle(form: HTMLFormElement) {
       assertCurrent()
       keep(saved)
       // Also when the sheet was closed meanwhile.
-      left.delete(signedInId())
+      forgetTyped()
       return saved
     },
     done({ id }) {
@@ -211,6 +223,7 @@ export const importCommands: Command[] = [
   { on: '[data-action="copy-article-import-rules"]', run: copyRules },
   { on: '[data-action="choose-article-file"]', run: chooseFile },
 ]
+export const importInputs: Command[] = [{ on: '#articleImportForm [name]', run: keepTyped }]
 export const importChanges: Command[] = [{ on: '[data-article-file]', run: input => readChosen(input as HTMLInputElement) }]
 export const importSubmits: Command<SubmitEvent>[] = [
   { on: '#articleImportForm', run: form => saveImportedArticle(form as HTMLFormElement) },

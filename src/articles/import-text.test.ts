@@ -122,6 +122,28 @@ test('a Chinese sentence on a page goes on without a gap', () => {
   expect(pagesText([page])).toBe('第二章 他终于在天黑以前到了\n他终于在天黑以前回到了家，可是门口没有人。\nNobody was there.')
 })
 
+test('a Chinese text with a stray foreign line stays one', () => {
+  const story = [
+    '昨天我们去了海边。',
+    '风很大，浪也很高。',
+    'https://example.com/sea',
+    'Hello!',
+    'A. 苹果',
+    '大家都很高兴，天黑才回家，第二天还想再去一次。',
+  ]
+  expect(parseImport(lines(...story))).toMatchObject({ content: lines(...story), translation: '' })
+})
+
+test('a text that was taken apart and then corrected can be taken in again', () => {
+  const book = ['The Long Winter', 'Chapter 1: Snow', 'The snow fell.', '雪下了。', 'Chapter 2: Thaw', 'The ice brok.']
+  const { content, translation } = parseImport(lines(...book))
+  expect(parseImport(content.replace('brok', 'broke'), translation).chapters).toMatchObject([
+    { content: 'The Long Winter', translation: '' },
+    { content: 'The snow fell.', translation: '雪下了。' },
+    { content: 'The ice broke.', translation: '' },
+  ])
+})
+
 test('a text in both languages is taken apart', () => {
   const mixed = parseImport(lines('英文原文：', 'She arrived.', '她到了。', 'It was late.  天晚了。'))
   expect(mixed).toMatchObject({ content: 'She arrived.\n\nIt was late.', translation: '她到了。\n\n天晚了。', chapters: [] })

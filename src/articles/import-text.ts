@@ -159,8 +159,15 @@ interface Row {
   language: Language | 'und'
 }
 
+/** A translation has about three words for every five characters. Much less are names, addresses and single lines in a Chinese text. */
+function isChinese(text: string): boolean {
+  const count = (sign: RegExp) => text.replace(/https?:\S+/g, '').match(sign)?.length ?? 0
+  return count(/[A-Za-z]{2,}/g) * 6 < count(/[\u3400-\u9fff]/g)
+}
+
 /** Null for a text in one language. */
 function splitLanguages(content: string, softWraps: boolean): ParsedArticleImport | null {
+  if (isChinese(content)) return null
   const groups = groupsOf(content)
   const parts = groups.map(group => partOf(group, softWraps))
   if (!parts.some(({ bilingual }) => bilingual)) return null
@@ -209,7 +216,7 @@ function rowsOf(raw: string): Row[] {
   const chinese = text.search(/[\u3400-\u9fff]/)
   const before = text.slice(0, Math.max(chinese, 0))
   const english = before.trimEnd()
-  if (/[A-Za-z]/.test(english) && (/[.!?]["'”’)]?$/.test(english.slice(-2)) || before.length - english.length > 1)) {
+  if (/[A-Za-z]{2}/.test(english) && (/[.!?]["'”’)]?$/.test(english.slice(-2)) || before.length - english.length > 1)) {
     return [
       { text: english, language: 'en' },
       { text: text.slice(chinese), language: 'zh' },

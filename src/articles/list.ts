@@ -64,8 +64,11 @@ export const articleById = (id: string | null) => articleList.articles.find(arti
 export function keep(article: LocalArticle) {
   // Of a list that could not be read, one article isn't the whole.
   if (articleList.status !== 'ready') return void load(true)
-  const others = articleList.articles.filter(({ id }) => id !== article.id)
-  articleList = { ...articleList, articles: [...others, article].sort(store.inOrder) }
+  const { articles } = articleList
+  // One that is there already keeps its place under the finger, until the list is read again.
+  const isThere = articles.some(({ id }) => id === article.id)
+  const now = isThere ? articles.map(one => (one.id === article.id ? article : one)) : [...articles, article].sort(store.inOrder)
+  articleList = { ...articleList, articles: now }
 }
 
 export async function remove(id: string) {

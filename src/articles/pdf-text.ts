@@ -26,7 +26,8 @@ export function linesOf(pieces: Iterable<PdfPiece>): PdfLine[] {
   let line: PdfLine | null = null
   for (const { str, hasEOL, transform, height } of pieces) {
     line ??= { text: '', x: transform[4], y: transform[5], height }
-    line.text += str
+    // Some fonts give Chinese radicals for the characters that look like them.
+    line.text += str.replace(/[\u2e80-\u2fdf]/g, sign => sign.normalize('NFKC'))
     line.height = Math.max(line.height, height)
     if (!hasEOL) continue
     lines.push(line)

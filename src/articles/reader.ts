@@ -105,11 +105,41 @@ export function markup(section: Section): Markup {
 // Words
 
 const SENTENCE = '[data-reader-sentence]'
+const WORD = '[data-reader-word]'
 const REST_MS = 120
 
 function fillWords(text: Element | null) {
   const sentences = text?.matches(SENTENCE) ? [text] : (text?.querySelectorAll(SENTENCE) ?? [])
-  for (const sentence of sentences) if (!sentence.firstElementChild) put(sentence, wordMarkup(sentence.textContent ?? ''))
+  for (const sentence of sentences) {
+    if (sentence.firstElementChild) continue
+    put(sentence, wordMarkup(sentence.textContent ?? ''))
+    for (const word of sentence.querySelectorAll<HTMLElement>(WORD)) word.tabIndex = -1
+  }
+  // The Tab key stops at the text once; the arrow keys go through its words.
+  const prose = text?.closest('.prose')
+  if (prose && !prose.querySelector(`${WORD}[tabindex="0"]`)) prose.querySelector(WORD)?.setAttribute('tabindex', '0')
+}
+
+/** Left and right lead to the next word, up and down to the next sentence. */
+export function moveInText({ key, target }: KeyboardEvent): boolean {
+  const word = target instanceof Element ? target.closest<HTMLElement>(`.reading ${WORD}`) : null
+  const [across, down] = { ArrowRight: [1, 0], ArrowLeft: [-1, 0], ArrowDown: [0, 1], ArrowUp: [0, -1] }[key] ?? [0, 0]
+  const prose = word?.closest('.prose')
+  if (!word || !prose || across === down) return false
+  const sentences = [...prose.querySelectorAll(SENTENCE)]
+  const at = sentences.indexOf(word.closest(SENTENCE)!)
+  const wordsOf = (sentence: Element | undefined) => {
+    fillWords(sentence ?? null)
+    return [...(sentence?.querySelectorAll<HTMLElement>(WORD) ?? [])]
+  }
+  const own = wordsOf(sentences[at])
+  const next = own[own.indexOf(word) + across]
+  const found = across && next ? next : wordsOf(sentences[at + (across || down)]).at(across < 0 ? -1 : 0)
+  if (!found) return true
+  word.tabIndex = -1
+  found.tabIndex = 0
+  found.focus()
+  return true
 }
 
 function isSeen(element: Element) {
@@ -210,6 +240,8 @@ const cancelTap = () => clearTimeout(tapTimer)
 /** One tap asks for the word, two for the sentence. The word is marked at once. */
 function tapWord(word: HTMLElement, event: Event) {
   event.preventDefault()
+  // Somebody marks a few words, to copy them.
+  if ((event as MouseEvent).detail === 1 && getSelection()?.isCollapsed === false) return
   const at = event.timeStamp
   cancelTap()
   const sentence = word.closest<HTMLElement>(SENTENCE)

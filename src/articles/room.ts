@@ -3,10 +3,10 @@ import './articles.css'
 import { needsAccount } from '../core/page/gate.ts'
 import { detailCommands, handleBack, leaveDetail, renderDetail } from './article-page.ts'
 import { completionCommands } from './completion.ts'
-import { importChanges, importCommands, importSubmits } from './import-composer.ts'
+import { importChanges, importCommands, importInputs, importSubmits } from './import-composer.ts'
 import { libraryPageCommands, renderLibrary } from './library-page.ts'
 import { followReading } from './places.ts'
-import { followPresses, pressGuards, readerCommands } from './reader.ts'
+import { followPresses, moveInText, pressGuards, readerCommands } from './reader.ts'
 import { controlChanges, controlCommands, controlGuards, controlInputs, followControls, putSizeAway } from './reader-controls.ts'
 import { clearMarks } from './reading-marks.ts'
 import { sentenceCommands } from './sentence-sheet.ts'
@@ -38,10 +38,10 @@ export const clicks = [
   ...completionCommands,
   ...importCommands,
 ]
-export const inputs = controlInputs
+export const inputs = [...controlInputs, ...importInputs]
 export const changes = [...controlChanges, ...pickerChanges, ...importChanges]
 export const submits = importSubmits
-export const keys = [putSizeAway]
+export const keys = [putSizeAway, moveInText]
 
 export function opened() {
   followPresses()

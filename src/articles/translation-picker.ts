@@ -3,7 +3,7 @@ import { html, type Markup, put } from '../core/markup.ts'
 import { cancelButton, closeDialog, openDialog } from '../core/page/dialogs.ts'
 import { languageOf } from './sentences.ts'
 import { translateArticle, translationJob } from './translation.ts'
-import { translationSource, translationWordEstimate } from './translation-text.ts'
+import { hasOwnTranslation, translationSource, translationWordEstimate } from './translation-text.ts'
 import { chapterIdOf, openSection, type Section, type Work } from './works.ts'
 
 /** Where a translation is asked for: for the open text, or for the chapters that the learner chooses. */
@@ -30,6 +30,18 @@ export function translationActions({ id }: Work, section: Section): Markup | fal
 export const translationHeading = ({ translatedFromLanguage }: Section, translation: string): string =>
   translatedFromLanguage === 'zh' ? '中文原文' : languageOf(translation) === 'en' ? '英文译文' : '中文译文'
 
+/** Translates the open text. A translation that somebody has written is replaced only when they say so. */
+export function translateOpen(work: Work, section: Section) {
+  if (!hasOwnTranslation(section)) return translateArticle(work, [section])
+  openDialog(
+    '替换译文？',
+    html`<p class="note">“${section.title}”已有译文，AI翻译会替换它。</p>
+      <div class="actions">${cancelButton}<button class="button primary" type="button" data-replace-translation="${section.id}">替换</button></div>`,
+  )
+  asked = { work, section }
+}
+let asked: { work: Work; section: Section } | null = null
+
 // The chapters
 
 interface Picker {
@@ -44,9 +56,9 @@ export function openTranslation(work: Work) {
   const rows = work.sections.map(section => {
     const { title, translation } = section
     const target = translationSource(section).target === 'en' ? '译成英文' : '译成中文'
-    const chosen = !open || open.id === section.id
+    const chosen = (!open || open.id === section.id) && !hasOwnTranslation(section)
     return html`<label class="row"><input type="checkbox" value="${chapterIdOf(section)}" data-translation-chapter ${chosen && html`checked`}>
-      <span class="label"><span lang="${languageOf(title)}">${title}</span><small>${translation && '已有翻译，可重新翻译 · '}${target}</small></span></label>`
+      <span class="label"><span lang="${languageOf(title)}">${title}</span><small>${hasOwnTranslation(section) ? '会替换已有的译文 · ' : translation && '已有翻译，可重新翻译 · '}${target}</small></span></label>`
   })
   const root = openDialog(
     '选择翻译章节',
@@ -78,6 +90,13 @@ function count() {
 }
 
 export const pickerCommands: Command[] = [
+  {
+    on: '[data-replace-translation]',
+    run(button) {
+      closeDialog(button)
+      return asked && translateArticle(asked.work, [asked.section])
+    },
+  },
   {
     on: '[data-translation-select-all]',
     run() {

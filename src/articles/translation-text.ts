@@ -19,6 +19,10 @@ export const hasLineParagraphs = (article: Pick<LocalArticle, 'sourceType' | 'so
 
 const other = (language: Language): Language => (language === 'en' ? 'zh' : 'en')
 
+/** Somebody has typed or imported the translation: no model made it. */
+export const hasOwnTranslation = ({ translation, translatedFromLanguage }: Partial<Translatable>): boolean =>
+  Boolean(translation?.trim()) && !translatedFromLanguage
+
 /** What is sent. A text that was Chinese first is always translated from that. */
 export function translationSource({ content, translation, translatedFromLanguage }: Partial<Translatable>): {
   source: string

@@ -5,6 +5,8 @@ import type { VocabularyImportIssue } from './vocabulary-rows.ts'
 
 /** The sheets in which a word book is made, one after the other. */
 
+const TYPING_PAUSE_MS = 300
+
 /** Opens one with its form. However it is closed, what was typed stays; while a book is being saved it doesn't close. */
 export function openImportSheet(title: string, form: Markup): HTMLFormElement {
   const root = openDialog(title, form, {
@@ -13,7 +15,16 @@ export function openImportSheet(title: string, form: Markup): HTMLFormElement {
       return !root.querySelector('.body[inert]')
     },
   })
-  return root.querySelector<HTMLFormElement>('.import')!
+  const sheet = root.querySelector<HTMLFormElement>('.import')!
+  // A page that is thrown away has no time to store it any more.
+  let waits: ReturnType<typeof setTimeout> | undefined
+  for (const type of ['input', 'click']) {
+    sheet.addEventListener(type, () => {
+      clearTimeout(waits)
+      waits = setTimeout(keepImportDrafts, TYPING_PAUSE_MS)
+    })
+  }
+  return sheet
 }
 
 /** Nothing can be changed any more; the result gives it back. */

@@ -47,6 +47,7 @@ test('a form leads to its word, or to all that it can be', () => {
 
 test('a text becomes words, whatever its layout did to it', () => {
   const words = (text: string) => tokenize(cleanExtractedText(text)).map(({ raw }) => raw)
+  expect(words('The new phone—Apple’s thinnest—went on sale')).toEqual(['The', 'new', 'phone', "Apple's", 'thinnest', 'went', 'on', 'sale'])
   expect(words('An exam-\r\n  ple of well–known U.S. poli\u00adcy; I don’t. Exam-\nPle café 3D')).toEqual([
     'An',
     'example',
@@ -110,14 +111,16 @@ test('a photographed list keeps its own meanings; one broken row makes it a text
     { english: '(give up)', chinese: ' 放弃 ' },
     { english: 'Apple', chinese: '苹果树' },
     { english: 'went', chinese: '' },
+    { english: 'abandon v.', chinese: '放弃' },
   ]
   const { candidates, stats } = analyzeVocabularyRows(rows, matcher)!
   expect(candidates).toMatchObject([
     { inputText: 'apple', meaningZh: '苹果；苹果树', frequency: 2, selected: true },
     { inputText: 'give up', lexicalType: 'phrase', meaningZh: '放弃' },
     { inputText: 'went', meaningZh: 'v. 去', localMatchType: 'inflection' },
+    { inputText: 'abandon', meaningZh: 'v. 放弃' },
   ])
-  expect(stats).toMatchObject({ tokenCount: 4, phraseOccurrences: 1, collapsedOccurrenceCount: 1 })
+  expect(stats).toMatchObject({ tokenCount: 5, phraseOccurrences: 1, collapsedOccurrenceCount: 1 })
   for (const broken of [{ english: 'a\tb', chinese: '' }, { english: 'a', chinese: 'b' }, null])
     expect(analyzeVocabularyRows([...rows, broken as never], matcher)).toBeNull()
   expect(analyzeVocabularyRows([], matcher)).toBeNull()

@@ -1,3 +1,4 @@
+import { PART_OF_SPEECH } from '../engine/rare-meanings.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../engine/spelling.ts'
 import type { Association, LocalMatchType, MaterialMatcher, Token } from './material-match.ts'
 import { CHINESE, HEADWORD, type LexicalType, lexicalTypeOf, MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
@@ -67,7 +68,8 @@ export function cleanExtractedText(value: string): string {
   return withoutAccents(value.replace(/^\ufeff/, ''))
     .replaceAll('\u00ad', '')
     .replace(/[‘’]/g, "'")
-    .replace(/[‐‑‒–—−]/g, '-')
+    .replace(/[‐‑‒–−]/g, '-')
+    .replace(/\s*[—―]+\s*/g, ' - ')
     .replace(/([A-Za-z]{2})-[^\S\n]*\n\s*([a-z]{2})/g, '$1$2')
     .replace(/\r\n?/g, '\n')
     .replace(/[\t\f\v ]+/g, ' ')
@@ -194,13 +196,18 @@ export interface MaterialVocabularyRow {
 
 const CONTROL = /[\u0000-\u001f\u007f]/
 
+/** Some lists have the part of speech in the English column. */
+const PART_BEHIND = new RegExp(`^(.+?)\\s+((?:(?:${PART_OF_SPEECH})\\.[\\s/&,]*)+)$`, 'i')
+
 /** The row's halves as they were meant; null when it is no entry. */
 function cleanRow(row: MaterialVocabularyRow | null): MaterialVocabularyRow | null {
   const { english, chinese } = row ?? {}
   if (typeof english !== 'string' || typeof chinese !== 'string' || CONTROL.test(english + chinese)) return null
   if (english.length > MAX_HEADWORD || chinese.length > MAX_MEANING) return null
-  const text = normalizeVocabularyDisplay(normalizeVocabularyDisplay(english).replace(/^\(([^()]*)\)$/, '$1'))
-  const meaning = chinese.trim().replace(/\s+/g, ' ')
+  const display = normalizeVocabularyDisplay(english)
+  const [, bare = display, part = ''] = PART_BEHIND.exec(display) ?? []
+  const text = normalizeVocabularyDisplay(bare.replace(/^\(([^()]*)\)$/, '$1'))
+  const meaning = `${part} ${chinese}`.trim().replace(/\s+/g, ' ')
   return HEADWORD.test(text) && (!meaning || CHINESE.test(meaning)) ? { english: text, chinese: meaning } : null
 }
 

@@ -36,7 +36,7 @@ export function showMaterialImportComposer() {
     '从材料提取生词',
     html`<form class="import" id="materialImportForm">
       <div class="body form">
-        <label>词书名称<input class="field" name="title" maxlength="120" placeholder="可留空，将使用通用名称（不上传文件名）" value="${title}" autofocus></label>
+        <label>词书名称<input class="field" name="title" maxlength="120" placeholder="可留空，文件名不会上传" value="${title}" autofocus></label>
         <label class="source">粘贴英文文章<textarea class="field" name="source" rows="7" spellcheck="false" lang="en"
           placeholder="Paste an English article here...">
 ${text}</textarea></label>

@@ -33,12 +33,9 @@ onLearningReset(() => {
 
 const redraw = () => row(state.route).room === 'library' && render()
 
-/** The own books and those of a teacher's classes. One of the two is enough. */
+/** The own books and those of a teacher's classes. Half of them would look as if the others were gone. */
 async function readOwn(): Promise<UserWordbook[]> {
-  const answers = await Promise.allSettled([getUserWordbooks('mine'), getUserWordbooks('teacher')])
-  const books = answers.flatMap(answer => (answer.status === 'fulfilled' ? answer.value : []))
-  const failed = answers.find(answer => answer.status === 'rejected')
-  if (!books.length && failed && answers.every(answer => answer.status === 'rejected')) throw failed.reason
+  const books = (await Promise.all([getUserWordbooks('mine'), getUserWordbooks('teacher')])).flat()
   return [...new Map(books.map(book => [book.id, book])).values()]
 }
 

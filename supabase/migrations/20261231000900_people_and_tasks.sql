@@ -189,8 +189,9 @@ begin
     from public.phrase_learning_events e join public.phrases p on p.id = e.phrase_id
     where e.user_id = p_student_id and e.voided_at is null order by e.created_at desc limit count)
   union all
-  (select e.user_id, e.created_at, entry.input_text, e.first_attempt_correct
+  (select e.user_id, e.created_at, coalesce(item.display_text, entry.input_text), e.first_attempt_correct
     from public.user_unmatched_learning_events e join public.user_vocabulary_entries entry on entry.id = e.user_entry_id
+    left join private.wordbook_items item on item.revision_id = e.revision_id and item.user_entry_id = e.user_entry_id
     where e.user_id = p_student_id and e.voided_at is null and e.merged_word_id is null and e.merged_phrase_id is null
     order by e.created_at desc limit count)
   order by created_at desc limit count;

@@ -8,6 +8,8 @@ language sql immutable set search_path = '' as $$
   select lower(btrim(regexp_replace(translate(normalize(left(p_text, 300), nfkc), '‘’‐‑‒–—−', '''''------'), '\s+', ' ', 'g')))
 $$;
 
+create index phrases_without_gap on public.phrases (btrim(normalized, ' .…')) where normalized like any (array['%…', '%...']);
+
 -- The official words and phrases that the texts mean, the best first: the same text, another spelling, an inflected form.
 create function private.match_vocabulary(p_texts text[])
 returns table (text text, place integer, word_id uuid, phrase_id uuid, match_status text, confidence numeric, display text, meaning_zh text)
@@ -19,6 +21,10 @@ language sql stable set search_path = '' as $$
     from texts join public.words on normalized_lemma = texts.text
     union all
     select texts.text, 2, null, id, 'phrase', 1 from texts join public.phrases on normalized = texts.text
+    union all
+    -- Nobody types the gap at the end of “the same as …”.
+    select texts.text, 2, null, id, 'phrase', 1 from texts join public.phrases on btrim(normalized, ' .…') = texts.text
+    where normalized like any (array['%…', '%...'])
     union all
     select texts.text, 3, word_id, null, 'variant', 0.95 from texts join public.word_spellings on spelling = texts.text
     union all

@@ -3,11 +3,12 @@ import { load } from '../../articles/list.ts'
 import { resultOf } from '../../articles/outside-tools.ts'
 import * as store from '../../articles/store.ts'
 import { translateAlone } from '../../articles/translation.ts'
-import { hasLineParagraphs, translationChunks, translationSource } from '../../articles/translation-text.ts'
+import { hasLineParagraphs, hasOwnTranslation, translationChunks, translationSource } from '../../articles/translation-text.ts'
 import { joinedChapters, textAt } from '../../articles/works.ts'
 import { get, put, recordKey, remove, stableId } from '../../assistant/tools/records.ts'
 import { assertCurrent, question, run, type ToolContext, type ToolResult } from '../../assistant/tools/tool.ts'
 import { sha256Hex } from '../../core/digest.ts'
+import { unlessConfirmed } from '../actions/confirm.ts'
 import { articlesOf, revisionConflict, savedArticle, unusable, written } from './own-articles.ts'
 
 /**
@@ -69,6 +70,9 @@ export async function translateArticle(request: Request, context: ToolContext): 
     return isIn(source, direction) ? [] : [{ chapterId, source, target: direction }]
   })
   if (sections.length === 0) return question(direction === 'en' ? '原文已经是英文，要译成中文吗？' : '原文已经是中文，要译成英文吗？')
+  const replaces = sections.some(({ chapterId }) => hasOwnTranslation(textAt(article, chapterId)!))
+  const refusal = replaces && (await unlessConfirmed('translate_article', `用 AI 译文替换“${article.title}”已有的译文`, context))
+  if (refusal) return refusal
   return run(context, () => translateAlone(articleId, () => translate(article, sections, context)))
 }
 

@@ -41,6 +41,15 @@ it('shows what the device has, then what has changed since', async () => {
   await vi.waitFor(() => expect(line()).toBe('美 /ˈwɑːtər/英 /ˈwɔːtə/'))
 })
 
+it('says nothing of how a form sounds when only its word is known', async () => {
+  const { item } = showWord()
+  await seed(`pronunciation:${item.contentId}`, [row('us', 'siː')])
+  const saw = { ...item, word: 'saw', userWordbookId: 'own', matchStatus: 'inflection' }
+  await ensurePronunciations(item)
+  drawPage(pronunciationMarkup(saw))
+  expect(document.querySelector('.ipa')?.textContent).not.toContain('siː')
+})
+
 it('asks again a minute after a failure, and never again for a word that has none', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { item } = showWord()

@@ -15,9 +15,13 @@ const loads = new Map<string, Promise<void>>()
 /** After a failure, when to try again. */
 const retryAt = new Map<string, number>()
 
+/** An entry of the learner's own that is a form of its official word: “saw” doesn't sound like “see”. */
+const isForm = ({ userWordbookId, matchStatus }: StudyItem) => Boolean(userWordbookId) && matchStatus === 'inflection'
+
 /** Whether a word's pronunciations are still to be loaded. Most books bring them along. */
-function lacksPronunciations({ contentType, contentId: wordId, ipaUs, ipaUk }: StudyItem): boolean {
-  if (contentType !== 'word' || !wordId || wordId.startsWith('pack:') || ipaUs || ipaUk) return false
+function lacksPronunciations(item: StudyItem): boolean {
+  const { contentType, contentId: wordId, ipaUs, ipaUk } = item
+  if (contentType !== 'word' || !wordId || wordId.startsWith('pack:') || ipaUs || ipaUk || isForm(item)) return false
   return !pronunciationCache.has(wordId) && (retryAt.get(wordId) ?? 0) <= Date.now()
 }
 
@@ -76,7 +80,7 @@ const ACCENTS = [
 /** How an item is pronounced in American or British English, as it is shown; empty when that isn't known. */
 export function shownIpa(item: StudyItem, field: 'ipaUs' | 'ipaUk'): string {
   const accent = ACCENTS.find(row => row.field === field)?.accent
-  const rows = pronunciationCache.get(item.contentId)
+  const rows = isForm(item) ? undefined : pronunciationCache.get(item.contentId)
   const row = rows?.find(found => found.accent.toUpperCase() === accent)
   return cleanEnglishDisplayIpa(row?.ipa || item[field] || localPhonetics.get(spellingOf(item))?.[field])
 }
