@@ -108,6 +108,7 @@ begin
     perform private.library_refuse(404, 'ENTRY_NOT_FOUND', '词书里没有：' || missing);
   end if;
 
+  -- An entry may be named twice, for its text and for its meaning.
   insert into public.user_wordbook_item_corrections (revision_item_id, correction_no, display_text, meaning_zh)
   select revision_item_id, correction_count + 1, coalesce(new_text, display_text), coalesce(new_meaning, meaning_zh)
   from private.wordbook_items item join (
