@@ -1,3 +1,4 @@
+import { isNew, workOn } from './day-work.ts'
 import { studyItemCacheKey } from './items.ts'
 import {
   day0Passed,
@@ -10,7 +11,7 @@ import {
   WEAKNESS_THRESHOLD,
 } from './progress.ts'
 import { cloneSession, completedItemsOf, type ItemReferences, insertLater, makeQueueItem, randomText, taskItemsOf } from './session.ts'
-import { addIntervalDays, DAY_MS, localDateKey, nextNaturalDay } from './study-day.ts'
+import { addIntervalDays, DAY_MS, getCurrentStudyDay, localDateKey, nextNaturalDay } from './study-day.ts'
 import type {
   AnswerResult,
   ContentType,
@@ -233,7 +234,7 @@ export function applyAnswer(options: AnswerOptions): AnswerResult {
     previousProgress,
     event: learningEvent(options, item, id, references, now),
     weakness,
-    dailyDelta: dailyDelta(item, type, id, correct, !previousProgress.firstStudied),
+    dailyDelta: dailyDelta(type, correct, previousProgress, progress, now),
   }
 }
 
@@ -284,11 +285,13 @@ function learningEvent(options: AnswerOptions, item: StudyQueueItem, id: string,
   }
 }
 
-function dailyDelta(item: StudyQueueItem, type: ContentType, id: string, correct: boolean, isNew: boolean): DailyDelta {
+function dailyDelta(contentType: ContentType, correct: boolean, before: ProgressEntry, after: ProgressEntry, now: number): DailyDelta {
+  const work = workOn(getCurrentStudyDay(now))
+  const [had, has] = [work(before), work(after)]
   return {
-    contentType: type,
-    newItems: isNew ? 1 : 0,
-    reviewedItemId: item.mode === 'review' || item.mode === 'weak' ? id : null,
+    contentType,
+    newItems: isNew(has) && !isNew(had) ? 1 : 0,
+    reviewedItemId: has === 'reviewed' && had !== 'reviewed' ? after.contentId : null,
     totalActions: 1,
     correctAnswers: correct ? 1 : 0,
     wrongAnswers: correct ? 0 : 1,

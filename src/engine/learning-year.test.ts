@@ -107,7 +107,8 @@ it('a year of learning loses no item and asks none twice', () => {
       counted.answers += result.dailyDelta.totalActions
       counted.right += result.dailyDelta.correctAnswers
       counted.wrong += result.dailyDelta.wrongAnswers
-      counted.new += result.dailyDelta.newItems
+      // What was left over is new once more on the day on which it is finished.
+      if (!before?.firstStudied) counted.new += result.dailyDelta.newItems
       if (result.dailyDelta.reviewedItemId) counted.reviewed.add(result.dailyDelta.reviewedItemId)
       session = advanceSession(result.session, { reuseContentPool: true })
     }

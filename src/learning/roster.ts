@@ -1,5 +1,6 @@
 import { unsentMark } from '../core/outbox.ts'
 import { onLearningReset, state } from '../core/state.ts'
+import { workedAt } from '../engine/day-work.ts'
 import type { ScheduleRow } from '../engine/schedule.ts'
 import type { ItemIdentityKey, ProgressEntry } from '../engine/types.ts'
 import { holdProgressStill, type ProgressEntryRecord, progressIdentity, progressStateKey } from './progress.ts'
@@ -57,13 +58,13 @@ export async function progressRecordsInSteps(pause: () => Promise<boolean>): Pro
 function rowOf(key: string, progress: ProgressEntry): ProgressRow | null {
   const identity = progressIdentity(key, progress)
   if (!identity) return null
-  const { firstStudied, lastAttemptAt, actualReviewedAt, lastReviewed, nextDue, wrongCount, weaknessScore } = progress
+  const { firstStudied, nextDue, wrongCount, weaknessScore } = progress
   return {
     key,
     progress,
     identity,
     started: firstStudied ?? 0,
-    worked: Math.max(lastAttemptAt ?? 0, actualReviewedAt ?? 0, lastReviewed ?? 0),
+    worked: workedAt(progress),
     due: nextDue ?? 0,
     dueDay: null,
     slipped: Boolean(wrongCount || weaknessScore),

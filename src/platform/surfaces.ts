@@ -4,19 +4,15 @@ import { learningCommitSettled, yieldBackgroundWork } from '../core/idle.ts'
 import { startupPending } from '../core/page/startup.ts'
 import { onAccountSwitch, onLearningReset, signedInId, state } from '../core/state.ts'
 import { progressIsWhole } from '../core/store/persist.ts'
-import { studyItemCacheKey } from '../engine/items.ts'
-import { within } from '../engine/schedule.ts'
-import type { ItemIdentity, ItemIdentityKey, StudyItem } from '../engine/types.ts'
-import { activeUserWordbookAssignment } from '../learning/assignment.ts'
+import type { ItemIdentityKey, StudyItem } from '../engine/types.ts'
 import { contentVersionOf, currentBookCode, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../learning/item-content.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'
-import { type ProgressEntryRecord, progressFor, progressStateKey } from '../learning/progress.ts'
-import { countingOnce, type ProgressRow, progressRecords, progressRecordsInSteps } from '../learning/roster.ts'
-import { currentStudyDay, processedStudyDay } from '../learning/study-day.ts'
+import type { ProgressEntryRecord } from '../learning/progress.ts'
+import { countingOnce, progressRecordsInSteps } from '../learning/roster.ts'
+import { processedStudyDay } from '../learning/study-day.ts'
 import { hydrateProgressStudyItems } from '../study/content/hydrate.ts'
-import { finishedCarryOver } from '../study/plan/allocation.ts'
-import { studiesPhrases, todayTaskMetrics } from '../study/plan/today.ts'
+import { newToday } from '../study/plan/today.ts'
 import { fingerprintFrom, fingerprintText, type LearningSurfaceRow, learningSurfaceQueue, NO_ROWS } from './surface-rows.ts'
 
 /**
@@ -176,34 +172,7 @@ const MOST_REVIEWS = 80
 /** What isn't at hand by then is left out. */
 const PATIENCE_MS = 10_000
 
-interface Today {
-  due: ProgressRow[]
-  newCount: number
-  /** What `newCount` counts, in the order in which it was begun. */
-  learned: ProgressEntryRecord[]
-}
-
-const countToday = (): Today =>
-  countingOnce(() => {
-    const due = allDueProgressEntries()
-    const { newCount } = todayTaskMetrics({ due })
-    const isToday = within(currentStudyDay())
-    const carriedOver = finishedCarryOver()
-    const ofKind = ({ contentType }: ItemIdentity) => hasActiveUserWordbookStudy() || (contentType === 'phrase') === studiesPhrases()
-    // A teacher's task counts its own book alone.
-    const learned = (activeUserWordbookAssignment() ? studiedInBook() : progressRecords().filter(({ identity }) => ofKind(identity)))
-      .filter(({ identity, progress }) => isToday(progress.firstStudied) || carriedOver.has(identity.cacheKey))
-      .sort((a, b) => (a.progress.firstStudied ?? 0) - (b.progress.firstStudied ?? 0))
-    return { due, newCount, learned: learned.slice(0, newCount) }
-  })
-
-const studiedInBook = (): ProgressEntryRecord[] =>
-  WORDS.flatMap(item => {
-    const { contentType, contentId } = item
-    const progress = progressFor(item)
-    const identity = { contentType, contentId, cacheKey: studyItemCacheKey(item) }
-    return progress ? { key: progressStateKey(item), identity, progress } : []
-  })
+const countToday = () => countingOnce(() => ({ due: allDueProgressEntries(), learned: newToday() }))
 
 /** Nobody has their content: it isn't looked for again. */
 const sought = new Set<ItemIdentityKey>()
@@ -226,21 +195,21 @@ async function bringContent(entries: readonly ProgressEntryRecord[]) {
 async function todaysQueues(quiet: () => Promise<boolean>) {
   await progressRecordsInSteps(quiet)
   if (!(await quiet())) return null
-  const { due, newCount, learned } = countToday()
+  const { due, learned } = countToday()
   const reviews = due.slice(0, MOST_REVIEWS)
-  await bringContent([...reviews, ...learned])
+  await bringContent([...reviews, ...learned.items])
   if (!(await quiet())) return null
   const rowsOf = (entries: readonly ProgressEntryRecord[]) => learningSurfaceQueue(studyItemsForProgressEntries(entries), entries)
   const items = rowsOf(reviews)
-  const today_learned = rowsOf(learned)
-  if (today_learned.length !== newCount) return null
+  const today_learned = rowsOf(learned.items)
+  if (today_learned.length !== learned.count) return null
   return {
     schemaVersion: 1,
     userId: signedInId(),
     studyDay: processedStudyDay(),
     generatedAt: Date.now(),
     dueCount: due.length,
-    todayLearnedCount: newCount,
+    todayLearnedCount: learned.count,
     queueLabel: '今日待复习',
     items,
     queues: { today_learned, today_review: items },

@@ -14,8 +14,8 @@ import { isManualMastered } from '../learning/mastery.ts'
 import { progressFor } from '../learning/progress.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { progressByStudyItem, studyQueueForMode } from './modes.ts'
-import { countedToday, keepTodaysChoice, todayNewWords } from './plan/allocation.ts'
-import { reconcileDailyRecord } from './plan/today.ts'
+import { keepTodaysChoice, todayNewWords } from './plan/allocation.ts'
+import { newToday, reconcileDailyRecord } from './plan/today.ts'
 import { beginReviewRound, countReviewed } from './review-round.ts'
 
 /** The study session with its question and answer: everything that begins, changes or drops it. */
@@ -192,7 +192,7 @@ function begin(mode: StudyMode, supplied?: readonly StudyItem[]): AppStudySessio
 /** The task of new words is the day's: what counts as new today and isn't asked any more is its first part, whatever was studied in between. */
 function countDay(session: AppStudySession) {
   const asked = [...new Set(session.queue.slice(session.cursor).map(studyItemCacheKey))]
-  session.completedTaskItemIds = [...countedToday()].filter(key => !asked.includes(key))
+  session.completedTaskItemIds = newToday().items.flatMap(({ identity }) => (asked.includes(identity.cacheKey) ? [] : identity.cacheKey))
   session.taskItemIds = [...session.completedTaskItemIds, ...asked]
 }
 

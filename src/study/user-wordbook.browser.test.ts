@@ -18,7 +18,7 @@ import { libraryUnavailableMarkup } from '../library/page-parts.ts'
 import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '../library/user-wordbooks.ts'
 import { correctRevisionCopy, forgetRevision, loadUserWordbookDetails, openedWordbook } from '../library/wordbook-items.ts'
 import { hydrateLocalLearningState } from './local-state.ts'
-import { setGlobalDailyTarget, setTodayTarget, startedToday, todayTarget } from './plan/today.ts'
+import { newToday, setGlobalDailyTarget, setTodayTarget, todayTarget } from './plan/today.ts'
 import { prepareCurrentQuestion } from './question.ts'
 import { entryCorrectionSubmits, showUserWordbookCorrectionEditor } from './reports/correction.ts'
 import { ensureStudySession } from './session.ts'
@@ -151,7 +151,7 @@ test('an assigned book decides the day while its task runs, and goes when the te
   state.progress['id:elsewhere'] = { contentType: 'word', contentId: 'elsewhere', firstStudied: Date.now() } as never
   await activateUserWordbookStudy(userWordbookCatalog.assigned.books[0])
   setGlobalDailyTarget(50)
-  expect([words(), todayTarget(), startedToday(), state.dailyPlans]).toEqual([['zyx', 'wvu'], 2, 0, {}])
+  expect([words(), todayTarget(), newToday().count, state.dailyPlans]).toEqual([['zyx', 'wvu'], 2, 0, {}])
   setTodayTarget(12)
   expect([todayTarget(), state.dailyPlans]).toEqual([12, {}])
 

@@ -5,7 +5,7 @@ import { clearMark, markUnsent, unsentMark } from '../core/outbox.ts'
 import { type DailyActivityRecord, onLearningReset, state } from '../core/state.ts'
 import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
 import { saveDaily } from '../core/store/learning-store.ts'
-import { queueWebLearningWrite } from '../core/store/persist.ts'
+import { progressIsWhole, queueWebLearningWrite } from '../core/store/persist.ts'
 import { clone } from '../engine/clone.ts'
 import {
   acknowledgeBatch,
@@ -19,7 +19,7 @@ import {
   takeBack,
 } from '../engine/daily-sync.ts'
 import { isoTime } from '../engine/progress-rows.ts'
-import { timestampOf } from '../engine/study-day.ts'
+import { addStudyDays, timestampOf } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { progressSummary, type StageCounts } from '../learning/counts.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
@@ -62,6 +62,17 @@ function takePlan(day: StudyDay, record: DailyActivityRecord, row: Partial<PastD
   if (remote) Object.assign(record, { plannedAt: remote, plannedTarget: state.dailyPlans[day] })
 }
 
+/** So long the progress mostly still tells of a day, and another device may still report it. */
+const RECOUNTED_DAYS = 7
+
+/** Whether the day is counted anew: the present one, and one on which this device was not the only one, each knowing its own items. */
+function isRecounted(day: StudyDay, local: DailyActivityRecord | null): boolean {
+  const today = currentStudyDay()
+  if (day === today) return true
+  const learnt = local && [...local.newWordIds, ...local.newPhraseIds, ...local.reviewWordIds, ...local.reviewPhraseIds].length > 0
+  return Boolean(learnt) && progressIsWhole() && day < today && day >= addStudyDays(today, -RECOUNTED_DAYS)
+}
+
 /** Brings rows of `study_daily` into the record. Gives the days that have changed. */
 export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []): StudyDay[] {
   const { activity } = state
@@ -77,10 +88,10 @@ export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []
     activity[day] = record
     for (const [field, column] of DISTINCT) record[field] = Math.max(record[field], row[column] ?? 0)
     takePlan(day, record, row, !local || remoteClock > localClock)
+    if (isRecounted(day, local)) reconcileDailyRecord(day, record)
     // What this device has counted from the progress of all of them is news to the others.
     const counted = DISTINCT.some(([field, column]) => record[field] > (row[column] ?? 0))
     if (local && (localClock > remoteClock || counted)) markUnsent('daily', day, localClock)
-    if (day === currentStudyDay()) reconcileDailyRecord(day, record)
     if (JSON.stringify(record) !== before) changed.push(day)
   }
   return changed

@@ -93,8 +93,8 @@ export function replayAnswer(
   const now = answeredAt(event)
   const day = getCurrentStudyDay(now)
   const record = dailyRecord(day)
-  // Also when that answer was wrong, or came later.
-  const last = Math.max(prior?.actualReviewedAt ?? 0, prior?.lastAttemptAt ?? 0)
+  // Also when that answer came later.
+  const last = prior?.actualReviewedAt ?? 0
   const reviewedToday = last > 0 && (applied ? last < now : last !== now) && getCurrentStudyDay(last) === day
   // Another device may have counted the item from its progress: then the backend's day is no shorter than this one's was.
   const { learned, reviewed } = COUNTERS[item.contentType === 'phrase' ? 'phrase' : 'word']

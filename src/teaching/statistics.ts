@@ -2,6 +2,7 @@ import { state } from '../core/state.ts'
 import { addStudyDays } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
+import { todaysRecord } from '../study/plan/today.ts'
 import { remoteDailyHistory } from '../sync/daily.ts'
 
 /** What a learner's days add up to. Every page that tells of it counts here. */
@@ -50,6 +51,9 @@ export const normalizeDailyRows = <Row extends DailyRow>(rows: readonly Row[] | 
 export function ownDailyRows(): (DailyRow & { study_date: StudyDay })[] {
   const days = new Map<StudyDay, DailyRow>(normalizeDailyRows(remoteDailyHistory))
   for (const [day, record] of Object.entries(state.activity)) days.set(day, record as DailyRow)
+  // The home page counts it anew as well.
+  const today = currentStudyDay()
+  if (Object.hasOwn(state.activity, today)) days.set(today, todaysRecord() as DailyRow)
   return [...days].map(([study_date, row]) => ({ ...row, study_date })).sort((a, b) => (a.study_date < b.study_date ? 1 : -1))
 }
 

@@ -3,8 +3,7 @@ import { storeDays } from '../../core/store/persist.ts'
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import { day0Passed } from '../../engine/progress.ts'
 import { lastWorkedOn, newItemsForStudyDay, within } from '../../engine/schedule.ts'
-import { studyDaySpan } from '../../engine/study-day.ts'
-import type { ItemIdentity, ItemIdentityKey, ProgressEntry, StudyItem } from '../../engine/types.ts'
+import type { ItemIdentityKey, ProgressEntry, StudyItem } from '../../engine/types.ts'
 import { activeUserWordbookAssignment } from '../../learning/assignment.ts'
 import { isStudiedExcludedFromNew } from '../../learning/counts.ts'
 import { hasActiveUserWordbookStudy, userWordbookInStudy, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
@@ -13,7 +12,7 @@ import { isManualMastered } from '../../learning/mastery.ts'
 import { progressFor } from '../../learning/progress.ts'
 import { progressRecords } from '../../learning/roster.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
-import { startedToday, studiesPhrases, todayTarget } from './today.ts'
+import { type NewToday, newToday, studiesPhrases, todayTarget } from './today.ts'
 
 /** Where the day's record keeps the chosen items, and where it lists what was counted. */
 const FIELDS = {
@@ -22,27 +21,15 @@ const FIELDS = {
 } as const satisfies Record<string, Record<string, keyof DailyActivityRecord>>
 
 /** What the day's record tells of its new items. Words and phrases are chosen apart. */
-function recorded() {
+function recorded({ finished }: NewToday = newToday()) {
   const record = readDailyRecord()
   const kind = studiesPhrases() ? 'phrase' : 'word'
   const { ids, scope, counted, reviewed } = FIELDS[kind]
   const keys = (list: readonly string[] = []): ItemIdentityKey[] =>
     list.filter(Boolean).map(id => (id.includes(':') ? id : `${kind}:${id}`))
-  const chosen = [...new Set([...keys(record[ids]), ...finishedElsewhere()])]
+  // Those that were finished on another device, whose choice isn't known here, have their place as well.
+  const chosen = [...new Set([...keys(record[ids]), ...finished.map(({ identity }) => identity.cacheKey)])]
   return { chosen, scope: record[scope] ?? '', learnt: keys(record[counted]), reviewed: new Set(keys(record[reviewed])) }
-}
-
-/** Items of earlier days that were finished today, maybe on another device, whose choice isn't known here: they have their place in today's as well. */
-function finishedElsewhere(): ItemIdentityKey[] {
-  const day = currentStudyDay()
-  if (activeUserWordbookAssignment(day)) return []
-  const [start, end] = studyDaySpan(day)
-  const phrases = studiesPhrases()
-  return progressRecords().flatMap(({ started, worked, due, progress, identity }) => {
-    const finished = worked >= start && worked < end && started > 0 && started < start && due >= end && day0Passed(progress)
-    if (!finished || progress.actualReviewedAt || progress.reviewStage || progress.relearningStep) return []
-    return (identity.contentType === 'phrase') === phrases && !isManualMastered(identity) ? identity.cacheKey : []
-  })
 }
 
 /** Of which book the items are. */
@@ -65,10 +52,10 @@ function* unseen() {
 }
 
 /** Today's choice as it is now: that of the day's record, with what has happened since. */
-function choose(started: number): ItemIdentityKey[] {
+function choose(today: NewToday): ItemIdentityKey[] {
   const day = currentStudyDay()
   const isToday = within(day)
-  const stored = recorded()
+  const stored = recorded(today)
   const sameBook = scopeOf() === stored.scope
   const ownBook = hasActiveUserWordbookStudy()
 
@@ -91,8 +78,8 @@ function choose(started: number): ItemIdentityKey[] {
   return newItemsForStudyDay({
     ...stored,
     day,
-    target: todayTarget(started),
-    started,
+    target: todayTarget(today.count),
+    started: today.started,
     begun: begun.filter(inBook),
     unseen: unseen(),
     progressOf(identity): ProgressEntry | null | undefined {
@@ -103,10 +90,10 @@ function choose(started: number): ItemIdentityKey[] {
   })
 }
 
-/** Today's new items that aren't finished yet. `started`: how many items were begun today, when that is counted already. */
-export function todayNewWords(started = startedToday()): StudyItem[] {
+/** Today's new items that aren't finished yet. `today`: what was learnt of them, when that is counted already. */
+export function todayNewWords(today = newToday()): StudyItem[] {
   if (WORDS.length === 0) return []
-  return choose(started).flatMap(identity => {
+  return choose(today).flatMap(identity => {
     const item = inBook(identity)
     return item && !day0Passed(progressFor(item)) ? item : []
   })
@@ -115,34 +102,9 @@ export function todayNewWords(started = startedToday()): StudyItem[] {
 /** Keeps today's choice in the day's record. Call it when its items are begun; the state is saved afterwards. */
 export function keepTodaysChoice() {
   if (WORDS.length === 0) return
-  const chosen = choose(startedToday())
+  const chosen = choose(newToday())
   const { ids, scope } = FIELDS[studiesPhrases() ? 'phrase' : 'word']
   const day = currentStudyDay()
   Object.assign(dailyRecord(day), { [ids]: chosen, [scope]: scopeOf() })
   storeDays(day)
-}
-
-/** Those of today's items that were begun on an earlier day and finished today: they count as new, not as reviewed. */
-export function finishedCarryOver(): ReadonlySet<ItemIdentityKey> {
-  if (WORDS.length === 0) return new Set()
-  const isToday = within(currentStudyDay())
-  const { chosen, learnt, reviewed } = recorded()
-  const counted = new Set([...learnt, ...reviewed])
-  return new Set(
-    chosen.filter(identity => {
-      const progress = counted.has(identity) ? null : progressFor(itemOfKey(identity))
-      return progress?.firstStudied && !isToday(progress.firstStudied) && day0Passed(progress) && isToday(lastWorkedOn(progress))
-    }),
-  )
-}
-
-/** Everything that counts as new today: what was begun, and what was finished of earlier days. */
-export function countedToday(): ReadonlySet<ItemIdentityKey> {
-  const day = currentStudyDay()
-  const isToday = within(day)
-  const [assigned, ownBook, phrases] = [activeUserWordbookAssignment(day) !== null, hasActiveUserWordbookStudy(), studiesPhrases()]
-  const counts = ({ contentType, contentId }: ItemIdentity) =>
-    assigned ? WORD_ID_MAP.get(contentId)?.contentType === contentType : ownBook || (contentType === 'phrase') === phrases
-  const begun = progressRecords().flatMap(({ started, identity }) => (isToday(started) && counts(identity) ? identity.cacheKey : []))
-  return new Set([...begun, ...finishedCarryOver()])
 }

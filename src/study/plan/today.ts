@@ -5,121 +5,110 @@ import { type DailyActivityRecord, state } from '../../core/state.ts'
 import { progressIsWhole, storeDays } from '../../core/store/persist.ts'
 import { saveState } from '../../core/store/save.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
-import { day0Passed } from '../../engine/progress.ts'
-import { within } from '../../engine/schedule.ts'
-import { clockAfter, studyDaySpan } from '../../engine/study-day.ts'
-import type { ItemIdentityKey, StudyDay } from '../../engine/types.ts'
+import { clockAfter } from '../../engine/study-day.ts'
+import type { StudyDay } from '../../engine/types.ts'
 import { activeUserWordbookAssignment } from '../../learning/assignment.ts'
 import { currentBookCompletionMetrics } from '../../learning/counts.ts'
 import { hasActiveUserWordbookStudy, WORDS } from '../../learning/current-book.ts'
 import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
+import { type DayItems, dayItems } from '../../learning/day-items.ts'
 import { allDueProgressEntries } from '../../learning/lists.ts'
-import { isManualMastered } from '../../learning/mastery.ts'
-import { type ProgressIdentity, progressFor } from '../../learning/progress.ts'
-import { countingOnce, type ProgressRow, progressRecords } from '../../learning/roster.ts'
+import { type ProgressEntryRecord, type ProgressIdentity, progressFor, progressStateKey } from '../../learning/progress.ts'
+import { countingOnce, type ProgressRow } from '../../learning/roster.ts'
 import { currentStudyDay, processedStudyDay } from '../../learning/study-day.ts'
 import { activeLearningTask } from '../learning-task.ts'
-import { finishedCarryOver, todayNewWords } from './allocation.ts'
+import { todayNewWords } from './allocation.ts'
 
 const MAX_TARGET = 1000
 
 export const studiesPhrases = () => !hasActiveUserWordbookStudy() && state.library.contentType === 'phrase'
 
-// New items
+// What was done
+
+/** The items that the day's task counts: those of a teacher's book alone, else of the kind that is studied, in whatever book. */
+function taskItems(day: StudyDay): DayItems {
+  if (activeUserWordbookAssignment(day)) return dayItems(day, studiedInBook())
+  const all = dayItems(day)
+  if (hasActiveUserWordbookStudy()) return all
+  const phrases = studiesPhrases()
+  const ofKind = (items: ProgressEntryRecord[]) => items.filter(({ identity }) => (identity.contentType === 'phrase') === phrases)
+  return { ...all, begun: ofKind(all.begun), finished: ofKind(all.finished) }
+}
+
+const studiedInBook = (): ProgressEntryRecord[] =>
+  WORDS.flatMap(item => {
+    const { contentType, contentId } = item
+    const progress = progressFor(item)
+    const identity = { contentType, contentId, cacheKey: studyItemCacheKey(item) }
+    return progress ? { key: progressStateKey(item), identity, progress } : []
+  })
+
+export interface NewToday {
+  /** How many were begun on the day. */
+  started: number
+  /** Begun earlier, and finished on the day: they have their place in it as well. */
+  finished: readonly ProgressEntryRecord[]
+  /** Both, as far as this device knows them, in the order in which they were begun. */
+  items: readonly ProgressEntryRecord[]
+  /** How many there are in all. */
+  count: number
+}
+
+/** The new items that the day's task counts. */
+export function newToday(day: StudyDay = currentStudyDay()): NewToday {
+  const { begun, finished } = taskItems(day)
+  const items = [...begun, ...finished].sort((a, b) => (a.progress.firstStudied ?? 0) - (b.progress.firstStudied ?? 0))
+  let count = items.length
+  // Until everything that other devices did is here, the day's record can know of more.
+  if (!progressIsWhole() && !activeUserWordbookAssignment(day)) {
+    const { newLearned, newPhrases } = readDailyRecord(day)
+    count = Math.max(count, hasActiveUserWordbookStudy() ? newLearned + newPhrases : studiesPhrases() ? newPhrases : newLearned)
+  }
+  return { started: count - finished.length, finished, items, count }
+}
 
 /** An item as the day's record lists it: user entries stand among the words, with their type. */
 const listedId = ({ contentType, contentId, cacheKey }: ProgressIdentity) => (contentType === 'unmatched' ? cacheKey : contentId)
 
-/** The items first studied on a day, as its record lists them. */
-function firstStudiedOn(day: StudyDay): { words: Set<string>; phrases: Set<string> } {
-  const isThen = within(day)
-  const words = new Set<string>()
-  const phrases = new Set<string>()
-  for (const { started, identity } of progressRecords()) {
-    if (isThen(started)) (identity.contentType === 'phrase' ? phrases : words).add(listedId(identity))
-  }
-  return { words, phrases }
+/** How many items were reviewed on a day, in whatever book. One that was only tried is still to do. */
+export function reviewedToday(day: StudyDay = currentStudyDay()): number {
+  const { reviewed } = dayItems(day)
+  const { reviewActions, phraseReviewActions } = readDailyRecord(day)
+  return progressIsWhole() ? reviewed.length : Math.max(reviewed.length, reviewActions + phraseReviewActions)
 }
 
-/** How many new items a day has had, of the kind that is studied now. */
-export function startedToday(day: StudyDay = currentStudyDay()): number {
-  // A teacher's task counts its own book alone.
-  if (activeUserWordbookAssignment(day)) {
-    const isThen = within(day)
-    return new Set(WORDS.filter(item => isThen(progressFor(item)?.firstStudied ?? 0)).map(studyItemCacheKey)).size
-  }
-  const ofKind = (words: number, phrases: number) => (hasActiveUserWordbookStudy() ? words + phrases : studiesPhrases() ? phrases : words)
-  const { words, phrases } = firstStudiedOn(day)
-  const counted = ofKind(words.size, phrases.size)
-  // Until everything that other devices did is here, the day's record can know of more.
-  if (progressIsWhole()) return counted
-  const { newLearned, newPhrases } = readDailyRecord(day)
-  return Math.max(counted, ofKind(newLearned, newPhrases))
-}
-
-// Reviews
-
-export interface ReviewActivity {
-  cacheKeys: Set<ItemIdentityKey>
-  /** As the day's record lists them. */
-  wordIds: Set<string>
-  phraseIds: Set<string>
-  total: number
-}
-
-/** The items reviewed on a day. What belongs to an item's first day is no review, also when it is made up for later. */
-export function reviewedProgressActivityForStudyDay(day: StudyDay = currentStudyDay()): ReviewActivity {
-  const [start, end] = studyDaySpan(day)
-  const activity: ReviewActivity = { cacheKeys: new Set(), wordIds: new Set(), phraseIds: new Set(), total: 0 }
-  for (const row of progressRecords()) {
-    if (row.worked < start || row.worked >= end) continue
-    const { progress, identity, started, due } = row
-    if (started === 0 || (started >= start && started < end)) continue
-    if (isManualMastered(identity)) {
-      // The mark has changed the entry, and is no review itself.
-      const last = progress.actualReviewedAt ?? 0
-      if (last < start || last >= end) continue
-    } else {
-      const reviewed = progress.actualReviewedAt || progress.reviewStage > 0 || progress.relearningStep > 0
-      if (!reviewed && (!day0Passed(progress) || due >= end)) continue
-    }
-    activity.cacheKeys.add(identity.cacheKey)
-    if (identity.contentType === 'phrase') activity.phraseIds.add(identity.contentId)
-    else activity.wordIds.add(listedId(identity))
-  }
-  activity.total = activity.wordIds.size + activity.phraseIds.size
-  return activity
-}
+const LISTS = [
+  ['newWordIds', 'newLearned', 'new', false],
+  ['newPhraseIds', 'newPhrases', 'new', true],
+  ['reviewWordIds', 'reviewActions', 'reviewed', false],
+  ['reviewPhraseIds', 'phraseReviewActions', 'reviewed', true],
+] as const
 
 /**
- * Makes a day's record say what the progress tells. For events: an answer counts itself afterwards. An old day that the progress no
- * longer tells of keeps its counts, and so do the new items of a day while other devices' answers can be missing.
+ * Makes a day's record say what the progress tells of all books. For events: an answer counts itself afterwards. An earlier day keeps what
+ * the progress no longer tells of, and so does every day while other devices' answers can be missing.
  */
 export function reconcileDailyRecord(day: StudyDay = currentStudyDay(), record: DailyActivityRecord = dailyRecord(day)) {
-  const today = day === currentStudyDay()
-  const { total, wordIds, phraseIds } = reviewedProgressActivityForStudyDay(day)
-  if (total > 0 || today) {
-    record.reviewWordIds = [...wordIds]
-    record.reviewPhraseIds = [...phraseIds]
-    record.reviewActions = wordIds.size
-    record.phraseReviewActions = phraseIds.size
+  const { begun, finished, reviewed } = dayItems(day)
+  const told = { new: [...begun, ...finished], reviewed }
+  for (const [list, count, work, phrases] of LISTS) {
+    const ids = told[work].flatMap(({ identity }) => ((identity.contentType === 'phrase') === phrases ? listedId(identity) : []))
+    if (day === currentStudyDay() && progressIsWhole()) {
+      record[list] = ids
+      record[count] = ids.length
+    } else {
+      record[list] = [...new Set([...record[list], ...ids])]
+      record[count] = Math.max(record[count], record[list].length)
+    }
   }
-  if (!today || !progressIsWhole()) return
-  const { words, phrases } = firstStudiedOn(day)
-  record.newWordIds = [...words]
-  record.newPhraseIds = [...phrases]
-  record.newLearned = words.size
-  record.newPhrases = phrases.size
 }
 
-/** An old day that the progress no longer tells of has its record. */
-function reviewCount({ total }: ReviewActivity, day: StudyDay): number {
-  if (total > 0 || day === currentStudyDay()) return total
-  const { reviewActions, phraseReviewActions } = readDailyRecord(day)
-  return reviewActions + phraseReviewActions
+/** The present day's record, as it is once all that is known here has been counted. For those who only read it. */
+export function todaysRecord(): Readonly<DailyActivityRecord> {
+  const record = { ...readDailyRecord() }
+  reconcileDailyRecord(currentStudyDay(), record)
+  return record
 }
-
-export const dailyReviewCount = (day: StudyDay = currentStudyDay()): number => reviewCount(reviewedProgressActivityForStudyDay(day), day)
 
 // The target
 
@@ -136,7 +125,7 @@ export function plannedTarget(day: StudyDay = currentStudyDay()): number {
 }
 
 /** Today's new items: as planned, and never fewer than were learnt already. */
-export const todayTarget = (started: number = startedToday()): number => Math.max(plannedTarget(), started)
+export const todayTarget = (learnt: number = newToday().count): number => Math.max(plannedTarget(), learnt)
 
 const targetFrom = (value: unknown, least = 1) => Math.min(MAX_TARGET, Math.max(least, Number(value) || SETTINGS.dailyNew.default))
 
@@ -182,9 +171,8 @@ export function touchDailyRecord(day: StudyDay) {
 export interface TodayTaskMetrics {
   target: number
   due: number
-  /** New items learnt, at most `target`. */
+  /** New items learnt. */
   newCount: number
-  reviewedCount: number
   dueToday: number
   overdue: number
   newLabel: '新词' | '新词组'
@@ -211,21 +199,13 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
     const entries = dueEntries ?? allDueProgressEntries(day)
     const due = entries.length
 
-    const started = startedToday(day)
-    const target = todayTarget(started)
-    const pendingNewQueue = WORDS.length > 0 ? todayNewWords(started).length : 0
-    const newCount = Math.min(target, started + finishedCarryOver().size)
-
-    const activity = reviewedProgressActivityForStudyDay(day)
-    const reviewedCount = reviewCount(activity, day)
-    const reviewedKeys = activity.total > 0 ? activity.cacheKeys : reviewedKeysOf(readDailyRecord())
-    const [start, end] = studyDaySpan(day)
-    const again = entries.filter(({ identity, progress: { lastAttemptAt } }) => {
-      return reviewedKeys.has(identity.cacheKey) || (lastAttemptAt && lastAttemptAt >= start && lastAttemptAt < end)
-    }).length
-    // A failed review was done once and is due again: one item.
-    const reviewTarget = reviewedCount + due - Math.min(reviewedCount, again)
-    const reviewCompletedCount = Math.max(0, reviewTarget - due)
+    const today = newToday(day)
+    const newCount = today.count
+    const target = todayTarget(newCount)
+    const pendingNewQueue = WORDS.length > 0 ? todayNewWords(today).length : 0
+    const reviewCompletedCount = reviewedToday(day)
+    // A failed review is still due: one item.
+    const reviewTarget = reviewCompletedCount + due
     const dueToday = entries.filter(({ dueDay }) => dueDay === day).length
 
     const { complete: bookComplete } = book ?? currentBookCompletionMetrics()
@@ -237,7 +217,6 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
       target,
       due,
       newCount,
-      reviewedCount,
       dueToday,
       overdue: due - dueToday,
       newLabel: state.library.contentType === 'phrase' ? '新词组' : '新词',
@@ -251,9 +230,6 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
     }
   })
 }
-
-const reviewedKeysOf = ({ reviewWordIds, reviewPhraseIds }: DailyActivityRecord): Set<ItemIdentityKey> =>
-  new Set([...reviewWordIds.map(id => (id.startsWith('unmatched:') ? id : `word:${id}`)), ...reviewPhraseIds.map(id => `phrase:${id}`)])
 
 /** How long the rest of today's task takes. */
 export function remainingEstimate({ remainingNew, due, complete }: Pick<TodayTaskMetrics, 'remainingNew' | 'due' | 'complete'>): string {

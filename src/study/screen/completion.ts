@@ -5,9 +5,8 @@ import { sessionRemaining, sessionTaskProgress } from '../../engine/session.ts'
 import type { StudySession } from '../../engine/types.ts'
 import { currentBookCompletionMetrics } from '../../learning/counts.ts'
 import { currentBookTitle, currentStudyContextKey } from '../../learning/current-book.ts'
-import { readDailyRecord } from '../../learning/daily-record.ts'
 import { globalDueCount, historicalDueProgressEntries } from '../../learning/lists.ts'
-import { dailyReviewCount, studiesPhrases, todayTaskMetrics } from '../plan/today.ts'
+import { reviewedToday, studiesPhrases, todayTaskMetrics } from '../plan/today.ts'
 
 // The answer that completed a book
 
@@ -79,10 +78,7 @@ export function completionMarkup(session: StudySession | null): Markup {
     )
   }
   const phrases = studiesPhrases()
-  const { newLearned, newPhrases } = readDailyRecord()
-  // Items that were begun earlier and finished today are in the task's count alone.
-  const learned = filter === 'new' ? newCount : Math.max(newCount, newLearned + newPhrases)
-  const summary = `今日新学 ${learned}词 · 已复习 ${dailyReviewCount()}词`
+  const summary = `今日新学 ${newCount}词 · 已复习 ${reviewedToday()}词`
   const done = icon('check')
   const otherBook = openButton('books', '选择其他词书', true)
 

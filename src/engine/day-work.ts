@@ -1,0 +1,34 @@
+import { day0Passed } from './progress.ts'
+import { dueOn } from './schedule.ts'
+import { studyDaySpan } from './study-day.ts'
+import type { ProgressEntry, StudyDay } from './types.ts'
+
+/**
+ * What an item was to a study day. New are those that were begun on it, and those of earlier days whose first day was finished on it.
+ * Reviewed are those that the day no longer asks for; one that was only tried is still to do.
+ */
+export type DayWork = 'begun' | 'finished' | 'reviewed' | 'tried'
+
+/** When an item was last worked on in any way. */
+export const workedAt = ({ lastAttemptAt, actualReviewedAt, lastReviewed }: ProgressEntry) =>
+  Math.max(lastAttemptAt ?? 0, actualReviewedAt ?? 0, lastReviewed ?? 0)
+
+/** Tells of an entry what its item was to the day; null for nothing. Of earlier days it tells until the item is worked on again. */
+export function workOn(day: StudyDay): (progress: ProgressEntry) => DayWork | null {
+  const [start, end] = studyDaySpan(day)
+  const isDue = dueOn(day)
+  return progress => {
+    const began = progress.firstStudied ?? 0
+    if (began >= start && began < end) return 'begun'
+    const worked = workedAt(progress)
+    if (!began || began >= end || worked < start || worked >= end) return null
+    if (!progress.actualReviewedAt && progress.reviewStage === 0 && progress.relearningStep === 0) {
+      if (!day0Passed(progress)) return null
+      // Only the last pass of the first day puts it off.
+      return (progress.nextDue ?? 0) >= end ? 'finished' : 'tried'
+    }
+    return isDue(progress) || progress.relearningStep > 0 ? 'tried' : 'reviewed'
+  }
+}
+
+export const isNew = (work: DayWork | null): boolean => work === 'begun' || work === 'finished'

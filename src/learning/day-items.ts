@@ -1,0 +1,32 @@
+import { type DayWork, workOn } from '../engine/day-work.ts'
+import { normalizeProgress } from '../engine/progress.ts'
+import { studyDaySpan } from '../engine/study-day.ts'
+import type { ProgressEntry, StudyDay } from '../engine/types.ts'
+import { markFor } from './marks.ts'
+import type { ProgressEntryRecord } from './progress.ts'
+import { progressRecords } from './roster.ts'
+
+/** A mark as known changes the entry, and is no work: what counts is how the item stood before. */
+function beforeMark({ identity, progress }: ProgressEntryRecord): ProgressEntry {
+  const mark = markFor(identity)
+  const kept = mark?.isMasteredOverride ? mark.previousProgress : null
+  return kept ? normalizeProgress(kept, Date.now(), false) : progress
+}
+
+export type DayItems = Record<DayWork, ProgressEntryRecord[]>
+
+/** What a study day has brought, as far as the progress still tells: of all the learner's items, or of some. */
+export function dayItems(day: StudyDay, items: readonly ProgressEntryRecord[] = workedOn(day)): DayItems {
+  const work = workOn(day)
+  const found: DayItems = { begun: [], finished: [], reviewed: [], tried: [] }
+  for (const item of items) {
+    const kind = work(beforeMark(item))
+    if (kind) found[kind].push(item)
+  }
+  return found
+}
+
+function workedOn(day: StudyDay) {
+  const [start, end] = studyDaySpan(day)
+  return progressRecords().filter(({ started, worked }) => (started >= start && started < end) || (worked >= start && worked < end))
+}
