@@ -162,14 +162,17 @@ end $$;
 
 -- Notes
 
-create index user_wordbook_item_corrections_text on public.user_wordbook_item_corrections (private.vocabulary_text(display_text));
-
 -- What a note belongs to, as the page reads it from an item: the note that is named, else the word as a book of the learner's has it, the
 -- newest first, else the official one.
 create function private.tool_find_word(p_request jsonb) returns jsonb
 language plpgsql stable security definer set search_path = '' as $$
 declare
   wanted text := private.vocabulary_text(p_request ->> 'word');
+  readable uuid[] := array(
+    select current_revision_id from public.user_wordbooks where owner_id = auth.uid() and archived_at is null
+    union
+    select revision_id from public.user_wordbook_assignments where student_id = auth.uid() and status <> 'cancelled'
+  );
   word jsonb;
 begin
   select to_jsonb(note) - 'text' - 'version' into word from public.library_notes note
@@ -178,15 +181,14 @@ begin
     select to_jsonb(item) into word from private.wordbook_items item
     join public.user_wordbooks book on book.id = item.user_wordbook_id
     where revision_item_id = any (array(
-        select item.id from public.user_vocabulary_entries entry
-        join public.user_wordbook_revision_items item on user_entry_id = entry.id
-        where normalized_text = wanted and (owner_id = auth.uid()
-          or owner_id in (select teacher_id from public.user_wordbook_assignments where student_id = auth.uid()))
+        select entered.id from public.user_wordbook_revision_items entered
+        join public.user_vocabulary_entries entry on entry.id = user_entry_id
+        where revision_id = any (readable) and normalized_text = wanted
         union
-        select revision_item_id from public.user_wordbook_item_corrections where private.vocabulary_text(display_text) = wanted
+        select entered.id from public.user_wordbook_revision_items entered
+        join public.user_wordbook_item_corrections correction on revision_item_id = entered.id
+        where revision_id = any (readable) and private.vocabulary_text(correction.display_text) = wanted
       ))
-      and (book.current_revision_id = item.revision_id and book.owner_id = auth.uid() and archived_at is null or item.revision_id in (
-        select revision_id from public.user_wordbook_assignments where student_id = auth.uid() and status <> 'cancelled'))
       and wanted = private.vocabulary_text(case when correction_id is null then input_text else display_text end)
     order by book.owner_id = auth.uid() desc, book.updated_at desc, source_order limit 1;
   end if;
