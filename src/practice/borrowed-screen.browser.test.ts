@@ -119,6 +119,14 @@ function knowAll() {
   for (const item of WORDS) toggleManualMaster(item, { desiredActive: true })
 }
 
+function makeWeak() {
+  const [{ contentId }] = DUE
+  const progress = state.progress[`id:${contentId}`]
+  state.progress[`id:${contentId}`] = { ...progress, reviewCount: 6, wrongCount: 3, weaknessScore: 5, lastAttemptAt: yesterday() }
+}
+/** They are the learner's own study: its session takes the place of the one before. */
+const trainWeak = () => beginStudySession('weak')
+
 /** Who borrows the screen: the learner's own mode beside it, what opens it, and what it shows or says. */
 const borrowers: [string, Mode, (() => unknown)[], string][] = [
   ['a review of the book', 'review', [beginBookReviewStudy], '全书复习 0 / 4'],
@@ -141,6 +149,9 @@ const borrowers: [string, Mode, (() => unknown)[], string][] = [
   ['a coaching that is over', 'new', [() => coach('COMPLETE')], '本次带背完成'],
   ['a class', 'review', [() => demonstrate(WORDS)], '小班课 · 雅思'],
   ['a class without words', 'review', [() => demonstrate([])], '本次带背完成'],
+  ['weak words', 'new', [makeWeak, trainWeak], '0 / 1'],
+  ['weak words that are done', 'new', [makeWeak, trainWeak, answerAll], '当前队列已完成'],
+  ['no weak words', 'new', [trainWeak], '当前队列已完成'],
   ['a word that is looked at', 'new', [() => openQuickStudy(WORDS[3])], '完成查看'],
 ]
 
@@ -157,10 +168,11 @@ it.each(borrowers)('gives the study screen to %s, and back as it was', async (_,
     for (const step of steps) await step()
     expect(`${text('.study-screen')} ${notice()}`, own).toContain(shown)
     leave()
-    expect([state.route, studyRun(), JSON.stringify(state.study)], own).toEqual(['home', null, mine])
+    const isOwn = steps.includes(trainWeak)
+    expect([state.route, studyRun(), isOwn || JSON.stringify(state.study)], own).toEqual(['home', null, isOwn || mine])
     const after = await study(mode)
     expect(after.shown, own).toEqual(before.shown)
-    if (own === 'a question')
+    if (own === 'a question' && !isOwn)
       expect(after.question?.options.map(studyItemCacheKey)).toEqual(before.question?.options.map(studyItemCacheKey))
   }
 })

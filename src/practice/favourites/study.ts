@@ -1,4 +1,4 @@
-import { getLearningItemsByIds, getStudyCandidateItems } from '../../cloud/content.ts'
+import { getLearningItemsByIds } from '../../cloud/content.ts'
 import type { StudyRun } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import { toast } from '../../core/display.ts'
@@ -12,10 +12,10 @@ import { pinAccount, pinPage } from '../../core/pin.ts'
 import { isGuestMode } from '../../core/routes.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
-import type { ContentType, StudyItem } from '../../engine/types.ts'
+import type { StudyItem } from '../../engine/types.ts'
 import { isUuid } from '../../engine/uuid.ts'
-import { BOOKS, PHRASE_BOOKS, WORDS } from '../../learning/current-book.ts'
-import { cacheStudyItems, hydrateStudyItemCache } from '../../learning/item-cache.ts'
+import { WORDS } from '../../learning/current-book.ts'
+import { cacheStudyItems, hydrateStudyItemCache, studyItemCache } from '../../learning/item-cache.ts'
 import { currentStudyContentByIdentity } from '../../learning/item-content.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
 import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
@@ -23,6 +23,7 @@ import { personalWordbooks } from '../../private_library/books.ts'
 import { getPersonalWordbookItems } from '../../private_library/favourite-lists.ts'
 import { getFavoritePractice, saveFavoritePractice, saveLocalFavoritePractice } from '../../private_library/practice-state.ts'
 import type { Favorite } from '../../private_library/records.ts'
+import { warmCandidates } from '../../study/content/candidates.ts'
 import { pressMaster } from '../../study/mastery.ts'
 import { leaveStudyRun, showStudyRun } from '../../study/run.ts'
 import { completionCard } from '../../study/screen/completion.ts'
@@ -132,26 +133,18 @@ export async function favoriteStudyItems(favorites: readonly Favorite[], name: s
   return favorites.map(favorite => itemOf(favorite, name)).filter(({ meaning, word }) => meaning && word)
 }
 
+/** So many options has a question. */
 const ENOUGH = 4
-const CANDIDATES = 32
-
-/** More items of a kind, where those at hand leave no choice of wrong options. */
-async function candidates(type: ContentType): Promise<StudyItem[]> {
-  const phrases = type === 'phrase'
-  const code = phrases ? PHRASE_BOOKS[0]?.code : (BOOKS.find(book => book.code === 'zhongkao') ?? BOOKS[0])?.code
-  if (!code) return []
-  if (phrases) return (await getStudyCandidateItems('phrase', code, CANDIDATES)).map(phraseStudyItemFromRow)
-  return (await getStudyCandidateItems('word', code, CANDIDATES)).map(wordStudyItemFromRow)
-}
 
 async function poolFor(items: readonly StudyItem[], shown: readonly string[]): Promise<StudyItem[]> {
   const pool = new Map([...WORDS, ...items].map(item => [studyItemCacheKey(item), item]))
   const add = (more: readonly StudyItem[]) => {
     for (const item of more) if (!pool.has(studyItemCacheKey(item))) pool.set(studyItemCacheKey(item), item)
   }
-  for (const type of new Set(items.map(item => (item.contentType === 'phrase' ? 'phrase' : 'word')))) {
-    const own = [...pool.values()].filter(({ contentType }) => contentType === type)
-    if (own.length < ENOUGH) add(await candidates(type).catch(() => []))
+  await warmCandidates(items)
+  for (const type of ['word', 'phrase'] as const) {
+    const ofType = (all: Iterable<StudyItem>) => [...all].filter(({ contentType }) => contentType === type)
+    if (ofType(pool.values()).length < ENOUGH) add(ofType(studyItemCache.values()))
   }
   const ids = new Set([...pool.values()].map(({ contentId }) => contentId))
   const missing = shown.filter(id => isUuid(id) && !ids.has(id))
