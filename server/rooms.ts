@@ -7,8 +7,9 @@ import { ELSEWHERE, type Member, OVER, type PageMessage, type ServerMessage } fr
 import { json, Refusal, type Reply, readCall } from './http.ts'
 import { watchLine } from './line.ts'
 
-/** Where pages reach the rooms, and where functions close one or show somebody out, as a media service would be asked to. */
+/** Where pages reach the rooms, and where functions open or close one or show somebody out, as a media service would be asked to. */
 export const ROOMS = '/rooms/v1'
+const CREATE_ROOM = '/twirp/livekit.RoomService/CreateRoom'
 const DELETE_ROOM = '/twirp/livekit.RoomService/DeleteRoom'
 const REMOVE_PARTICIPANT = '/twirp/livekit.RoomService/RemoveParticipant'
 
@@ -30,8 +31,8 @@ interface Room {
 }
 
 /**
- * The live classroom's rooms on one machine: pages connect directly, and learn here of each other. As at a media service, a token opens its room
- * as long as it holds, also after the room was closed or somebody was shown out.
+ * The live classroom's rooms on one machine: pages connect directly, and learn here of each other. As at a media service, a token lets
+ * into its room as long as it holds, also who was shown out; but rooms are opened by functions alone.
  */
 export function createRooms(key: string) {
   const rooms = new Map<string, Room>()
@@ -58,8 +59,8 @@ export function createRooms(key: string) {
     if (expired && !rooms.get(id)?.known.has(sub)) throw new Error('The token has expired')
     if (socket.readyState !== socket.OPEN) return
 
-    const room: Room = rooms.get(id) ?? { places: new Map(), known: new Set() }
-    rooms.set(id, room)
+    const room = rooms.get(id)
+    if (!room) throw new Error('The room is not open')
     room.known.add(sub)
     const place: Place = { sid: randomUUID(), identity: sub, name, metadata, socket }
     // One page for each person: the latest.
@@ -93,15 +94,19 @@ export function createRooms(key: string) {
 
   return {
     connect: (request: IncomingMessage, socket: Duplex, head: Buffer) => sockets.handleUpgrade(request, socket, head, greet),
-    handles: (path: string) => path === DELETE_ROOM || path === REMOVE_PARTICIPANT,
+    handles: (path: string) => [CREATE_ROOM, DELETE_ROOM, REMOVE_PARTICIPANT].includes(path),
 
     /** What a function asks for: everybody has to go, or one of them. */
     async answer(request: IncomingMessage): Promise<Reply> {
       const call = await readCall(request, 1024)
       const token = /^Bearer (.+)$/.exec(call.headers.authorization ?? '')?.[1] ?? ''
       const { video } = await tokens.verify(token).catch(() => ({ video: undefined }))
-      if (!(call.path === DELETE_ROOM ? video?.roomCreate : video?.roomAdmin)) throw new Refusal(401, { msg: 'permissions denied' })
-      const { room: id, identity } = JSON.parse(String(call.body)) as Record<string, string>
+      if (!(call.path === REMOVE_PARTICIPANT ? video?.roomAdmin : video?.roomCreate)) throw new Refusal(401, { msg: 'permissions denied' })
+      const { name, room: id, identity } = JSON.parse(String(call.body)) as Record<string, string>
+      if (call.path === CREATE_ROOM) {
+        if (!rooms.has(name!)) rooms.set(name!, { places: new Map(), known: new Set() })
+        return json({ name })
+      }
       const room = rooms.get(id!)
       if (call.path === REMOVE_PARTICIPANT) {
         for (const place of room?.places.values() ?? []) if (place.identity === identity) remove(room!, place)

@@ -78,8 +78,7 @@ test('only the students of a class get in, and only its teacher ends it', async 
   await expect(call(lin!, 'end', { classId })).rejects.toThrow('403')
   await call(teacher, 'end', { classId })
   expect(await student.closed).toBe(4000)
-  // A media service knows no classes: pages that find themselves in such a room ask the backend.
-  expect((await enter(learning.token)).names).toEqual([])
+  await expect(enter(learning.token)).rejects.toThrow('4000')
   await expect(call(lin!, 'check', { classId })).rejects.toThrow('403')
 
   expect(await call<Past[]>(teacher, 'history', { offset: 0 })).toMatchObject([

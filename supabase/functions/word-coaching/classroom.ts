@@ -63,6 +63,7 @@ async function connect(asked: Asked, data: Fields) {
   const place = ids(asked, data)
   const { url, key, secret } = mediaService(env)
   const { teaching, name } = await procedure<{ teaching: boolean; name: string }>(env, 'enter_class', place)
+  await openRoom(env, place.p_class)
   const metadata = teaching ? JSON.stringify({ teacher: true }) : undefined
   const token = new AccessToken(key, secret, { identity: caller.id, name, metadata, ttl: '10m' })
   token.addGrant({ roomJoin: true, room: place.p_class, canUpdateOwnMetadata: false })
@@ -88,6 +89,16 @@ async function end(asked: Asked, data: Fields) {
 function roomService(env: Env) {
   const { host, key, secret } = mediaService(env)
   return new RoomServiceClient(host, key, secret)
+}
+
+/** So long an empty room waits for people whose line has broken, in seconds. */
+const ROOM_WAITS = 300
+
+/** Only here is a room opened, for whoever may enter its class: a token that is left from a class that is over opens none. */
+async function openRoom(env: Env, id: string) {
+  await roomService(env)
+    .createRoom({ name: id, emptyTimeout: ROOM_WAITS, departureTimeout: ROOM_WAITS })
+    .catch(fault => console.warn('A room was not opened:', fault.message))
 }
 
 /** Whoever is still in the room has to go. A room that nobody has entered doesn't exist. */
