@@ -1,5 +1,6 @@
 import { type Command, isFirstTap } from '../core/commands.ts'
 import { favouriteStar, titleMarkup } from '../core/display.ts'
+import { weekMarkup } from '../core/install-offer.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
@@ -72,6 +73,7 @@ function renderGrammarLearning() {
       <div class="filters" role="group" aria-label="语法学段筛选">${Object.entries(STAGES).map(
         ([id, label]) => html`<button type="button" data-grammar-stage="${id}" aria-pressed="${String(id === stage)}">${label}</button>`,
       )}</div>
+      ${weekMarkup('学习进度')}
     </section>
     ${isFavorites ? favoritesMarkup(rows) : catalogueMarkup(points)}
   </div>`)

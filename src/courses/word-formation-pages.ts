@@ -1,6 +1,7 @@
 import { reopenStudyPreviews, studyPreviewReturnStack } from '../core/borrowed.ts'
 import { type Command, isFirstTap } from '../core/commands.ts'
 import { titleMarkup, toast } from '../core/display.ts'
+import { weekMarkup } from '../core/install-offer.ts'
 import { content, drawPage, html, type Markup } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
@@ -46,7 +47,8 @@ const countText = (isRoot: boolean, items: readonly KnowledgeItem[]) =>
 function renderKnowledgeClass() {
   const data = dataFor('构词规律')
   if (!data) return
-  drawPage(html`<div class="course">${titleMarkup('构词规律')}
+  drawPage(html`<div class="course stack">${titleMarkup('构词规律')}
+    ${weekMarkup('学习进度')}
     <div class="list catalogue">${data.categories.map(
       ({
         id,

@@ -38,6 +38,7 @@ export default async function run(only?: string): Promise<boolean> {
   if (wanted.length === 0) throw new Error(`There is no engine "${only}", only ${Object.keys(engines).join(', ')}`)
   mkdirSync(PACKAGES, { recursive: true })
   const ready = prepare(wanted)
+  if (ready.length === 0) return false
   await build({ logLevel: 'error' })
   const server = await startServer({ port: 0, dataDir: null, page: 'built' })
   try {
