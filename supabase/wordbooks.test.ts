@@ -165,6 +165,35 @@ test('a correction changes the text alone, and only its owner makes one', async 
   expect(texts(await read(student, book))).toEqual(['the', 'new'])
 })
 
+test('a given word book is completed when all of it is learned or known, whatever day that is', async () => {
+  const book = await createForClass(teacher, 30, [item('leave', { word_id: id(2) }), item('qwx')])
+  const dates = { p_start_date: '2026-01-01', p_due_date: '2026-01-02' }
+  await base.call(teacher, 'assign_teacher_wordbook', {
+    p_revision_id: book.revision_id,
+    p_student_ids: [student],
+    ...dates,
+    p_daily_new_words: 9,
+  })
+  const state = async () => {
+    const { wordbooks } = (await base.call(teacher, 'get_teacher_content_dashboard')) as unknown as { wordbooks: Answer[] }
+    const [given] = wordbooks.find(({ id }) => id === book.wordbook_id)!.assignments as unknown as Answer[]
+    return [given!.status, given!.mastered_count]
+  }
+  const passes = 'day0_pass1_completed, day0_pass2_completed, day0_pass3_completed'
+  await base.as(student, `insert into user_word_progress (user_id, word_id, ${passes}) values ($1, $2, true, true, false)`, [
+    student,
+    id(2),
+  ])
+  const entry = `select id from user_vocabulary_entries where normalized_text = 'qwx'`
+  const mark = `insert into user_unmatched_marks (user_id, user_entry_id, is_mastered_override, updated_at) select $1, id, true, now() from (${entry}) e`
+  await base.as(student, mark, [student])
+  expect(await state()).toEqual(['active', 1])
+  await base.db.exec(`update user_word_progress set day0_pass3_completed = true where user_id = '${student}' and word_id = '${id(2)}'`)
+  expect(await state()).toEqual(['completed', 1])
+  await base.db.exec(`delete from user_word_progress where user_id = '${student}'`)
+  await base.call(teacher, 'library_delete_wordbook', { p_wordbook_id: book.wordbook_id })
+})
+
 test('a teacher gives a revision to the own students, who read it until it is taken back', async () => {
   await expect(createForClass(student, 1, [item('zyx')])).rejects.toMatchObject(refused)
   const book = await createForClass(teacher, 1, [item('leaf', { word_id: id(1) }), item('zyx')])

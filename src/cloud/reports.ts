@@ -1,14 +1,14 @@
 import { WEAKNESS_THRESHOLD } from '../engine/progress.ts'
 import { type Columns, progressFromRow } from '../engine/progress-rows.ts'
 import { addStudyDays, getCurrentStudyDay } from '../engine/study-day.ts'
-import type { ContentType, ProgressEntry, StudyDay } from '../engine/types.ts'
+import type { ContentType, MasteryStage, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { attentionAt, weakestFirst } from '../engine/weakness.ts'
 import { cloud } from './cloud.ts'
 import type { UnmatchedItemRow } from './content-rows.ts'
 import { AppError, errorStatus, isSamePassword, sessionChangedError } from './errors.ts'
 import { getDailyHistory } from './events.ts'
 import { getLearningTasksForStudent, getProfilesByIds, type ProfileSummary } from './people.ts'
-import { getProgressHistory } from './progress.ts'
+import { getPhraseProgressHistory, getProgressHistory, getUnmatchedProgressHistory } from './progress.ts'
 import { getWordsByIds } from './records.ts'
 import { at, inBatches, MERGE_AND_TELL, select } from './rest.ts'
 import * as rows from './rows.ts'
@@ -146,11 +146,15 @@ interface Report {
 export interface DailyReport extends Report {
   daily: Partial<rows.StudyDailyRow> | null
 }
+/** An item that its learner has marked as known: whatever its progress says, it is mastered, and never due or weak. */
+export type KnownItem = Pick<WeakItem, 'content_type' | 'content_id'>
+
 export interface WeeklyReport extends Report {
   /** Oldest first. */
   daily: Partial<rows.StudyDailyRow>[]
   /** Of all words that the student has ever studied. */
   progress: Partial<rows.WordProgressRow>[]
+  known: readonly KnownItem[]
   weakItems: readonly WeakItem[]
 }
 
@@ -161,14 +165,15 @@ export async function loadDailyReport(studentId: string, day: StudyDay): Promise
 
 export async function loadWeeklyReport(studentId: string, monday: StudyDay): Promise<WeeklyReport> {
   const sunday = addStudyDays(monday, 6)
-  const stages = select('user_word_progress', ['mastery_stage', 'learning_stage'])
-  const [report, daily, progress, weakItems] = await Promise.all([
+  const stages = select('user_word_progress', ['word_id', 'mastery_stage'])
+  const [report, daily, progress, known, weakItems] = await Promise.all([
     loadReport(studentId, 'weekly', monday, sunday, 8),
     daysBetween(studentId, monday, sunday),
     cloud.pagedRest<Partial<rows.WordProgressRow>>(stages + at`&user_id=eq.${studentId}&order=word_id`),
+    getKnownItems(studentId),
     getWeakItems(studentId),
   ])
-  return { ...report, daily, progress, weakItems }
+  return { ...report, daily, progress, known, weakItems }
 }
 
 async function loadReport(studentId: string, type: ReportType, first: StudyDay, last: StudyDay, mistakes: number): Promise<Report> {
@@ -276,6 +281,10 @@ export interface AssignedItemRow {
 export interface StudentData {
   profile: ProfileSummary
   progress: rows.Remote<rows.WordProgressRow>[]
+  phrases: rows.Remote<rows.PhraseProgressRow>[]
+  /** Entries that no official word or phrase matches. */
+  ownEntries: rows.Remote<rows.UnmatchedProgressRow>[]
+  known: KnownItem[]
   /** Newest first. */
   daily: rows.Remote<rows.PastDayRow>[]
   settings: SettingsRow | null
@@ -294,6 +303,19 @@ const idOf = (studentId: string) => {
 function insistOn<Row>(rows: readonly Row[], isOfStudent: (row: Row) => boolean, what = '学生数据', code = 'STUDENT_SCOPE_MISMATCH') {
   if (!Array.isArray(rows) || !rows.every(isOfStudent)) throw new AppError(`${what}作用域校验失败，请返回后重试`, { code })
 }
+
+/** How many words a learner has at each stage. */
+export function wordStages({ progress, known }: Pick<WeeklyReport, 'progress' | 'known'>): Record<MasteryStage, number> {
+  const mastered = new Set(known.flatMap(({ content_type, content_id }) => (content_type === 'word' ? content_id : [])))
+  const stages = { unseen: 0, learning: 0, consolidating: 0, mastered: mastered.size }
+  for (const { word_id = '', mastery_stage } of progress) {
+    if (!mastered.has(word_id)) stages[(mastery_stage || 'unseen') as MasteryStage] += 1
+  }
+  return stages
+}
+
+const getKnownItems = (learnerId: string, options?: CallOptions): Promise<KnownItem[]> =>
+  cloud.pagedRest(at`rpc/get_known_items?p_learner_id=${learnerId}&order=content_type,content_id`, 1000, options)
 
 /** What a learner needs to work on, as their own list has it. For the learner, and for those who teach them. */
 export async function getWeakItems(learnerId: string): Promise<WeakItem[]> {
@@ -338,9 +360,12 @@ async function getStudentAssignedWordbookProgress(id: string, sessionIdentity: S
 export async function getStudentDashboard(studentId: string): Promise<StudentData> {
   const id = idOf(studentId)
   const sessionIdentity = cloud.sessionIdentity()
-  const [[profile], progress, daily, settings, tasks, assignedWordbookItems] = await Promise.all([
+  const [[profile], progress, phrases, ownEntries, known, daily, settings, tasks, assignedWordbookItems] = await Promise.all([
     getProfilesByIds([id]),
     getProgressHistory(id, null, { sessionIdentity }),
+    getPhraseProgressHistory(id, null, { sessionIdentity }),
+    getUnmatchedProgressHistory(id, null, { sessionIdentity }),
+    getKnownItems(id, { sessionIdentity }),
     getDailyHistory(id, null, { sessionIdentity }),
     getSettingsForUser(id, { sessionIdentity }),
     getLearningTasksForStudent(id),
@@ -348,8 +373,12 @@ export async function getStudentDashboard(studentId: string): Promise<StudentDat
   ])
   cloud.assertSessionIdentity(sessionIdentity)
   insistOn(
-    [profile?.id, ...[...progress, ...daily, settings ?? { user_id: id }].map(row => row.user_id), ...tasks.map(task => task.student_id)],
+    [
+      profile?.id,
+      ...[...progress, ...phrases, ...ownEntries, ...daily, settings ?? { user_id: id }].map(row => row.user_id),
+      ...tasks.map(task => task.student_id),
+    ],
     owner => owner === id,
   )
-  return { profile, progress, daily, settings, tasks, assignedWordbookItems }
+  return { profile, progress, phrases, ownEntries, known, daily, settings, tasks, assignedWordbookItems }
 }

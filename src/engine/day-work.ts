@@ -32,3 +32,17 @@ export function workOn(day: StudyDay): (progress: ProgressEntry) => DayWork | nu
 }
 
 export const isNew = (work: DayWork | null): boolean => work === 'begun' || work === 'finished'
+
+interface DayTask {
+  /** New items. */
+  learnt: number
+  target: number
+  reviewed: number
+  due: number
+}
+
+/** How much of a day's task is done, in whole percent; 100 only when nothing of it is left. */
+export function taskPercent({ learnt, target, reviewed, due }: DayTask, complete = learnt >= target && due === 0): number {
+  const total = target + reviewed + due
+  return complete ? 100 : Math.min(99, total > 0 ? Math.round(((Math.min(learnt, target) + reviewed) * 100) / total) : 0)
+}

@@ -40,7 +40,12 @@ it('tells of a week', () => {
       day('2026-12-22', { study_seconds: 1740 }),
       day('2026-12-27', { new_words: 15, phrase_total_actions: 3 }),
     ],
-    progress: [{ mastery_stage: 'mastered' }, { mastery_stage: '', learning_stage: 'day0' }, { mastery_stage: 'unseen' }],
+    progress: [
+      { word_id: 'a', mastery_stage: 'mastered' },
+      { word_id: 'b', mastery_stage: 'learning' },
+      { word_id: 'known', mastery_stage: 'learning' },
+    ],
+    known: [{ content_type: 'word', content_id: 'known' }],
     weakItems: [{}],
   } as unknown as WeeklyReport
   const report = buildWeekly(bundle, '2026-12-21')
@@ -56,6 +61,6 @@ it('tells of a week', () => {
     ['12/21', '10', '0', '50%', '1小时01分钟', '10/10'],
     ['12/27', '15', '0', '—', '0秒', '—'],
   ])
-  expect(written(report.vocabularyStates)).toEqual({ 学习中: '1', 巩固中: '0', 已掌握: '1', 重点加强: '1' })
+  expect(written(report.vocabularyStates)).toEqual({ 学习中: '1', 巩固中: '0', 已掌握: '2', 重点加强: '1' })
   expect(report).toMatchObject({ studentName: 'lin', phraseStats: [], period: { end: '2026-12-27' }, pdf: { endDate: '2026-12-27' } })
 })

@@ -1,4 +1,4 @@
-import type { DailyReport, ReportType, TeacherNote, TopMistake, WeeklyReport } from '../cloud/reports.ts'
+import { type DailyReport, type ReportType, type TeacherNote, type TopMistake, type WeeklyReport, wordStages } from '../cloud/reports.ts'
 import { state } from '../core/state.ts'
 import { addStudyDays } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
@@ -189,21 +189,10 @@ function weekOf(bundle: WeeklyReport, monday: StudyDay) {
   }
 }
 
-const STAGES: Record<string, keyof ReturnType<typeof vocabularyStates> | undefined> = {
-  learning: 'learningCount',
-  day0: 'learningCount',
-  consolidating: 'consolidatingCount',
-  mastered: 'masteredCount',
-}
-
-/** Of all words of the student, not only the week's. A weak word also counts at its stage. */
-function vocabularyStates({ progress, weakItems }: Pick<WeeklyReport, 'progress' | 'weakItems'>) {
-  const states = { learningCount: 0, consolidatingCount: 0, masteredCount: 0, intensiveCount: weakItems.length }
-  for (const { mastery_stage, learning_stage } of progress) {
-    const stage = STAGES[mastery_stage || learning_stage || '']
-    if (stage) states[stage] += 1
-  }
-  return states
+/** Of all words of the student, not only the week's. What needs work is of every kind, and counts at its stage as well. */
+function vocabularyStates(bundle: WeeklyReport) {
+  const { learning, consolidating, mastered } = wordStages(bundle)
+  return { learningCount: learning, consolidatingCount: consolidating, masteredCount: mastered, intensiveCount: bundle.weakItems.length }
 }
 
 export function buildWeekly(bundle: WeeklyReport, monday: StudyDay): WeeklyReportModel {

@@ -45,7 +45,7 @@ beforeEach(() => {
   openTestPage(room.pages)
   state.cloudProfile = { id: 'teacher', role: 'teacher' } as CloudProfile
   vi.mocked(loadDailyReport).mockResolvedValue(report(1))
-  vi.mocked(loadWeeklyReport).mockResolvedValue({ ...report(1), daily: [], progress: [], weakItems: [] } as WeeklyReport)
+  vi.mocked(loadWeeklyReport).mockResolvedValue({ ...report(1), daily: [], progress: [], known: [], weakItems: [] } as WeeklyReport)
 })
 afterEach(() => {
   vi.useRealTimers()

@@ -1,8 +1,9 @@
-import { expect, it } from 'vitest'
-import type { AssignedItemRow } from '../cloud/reports.ts'
-import { assignedWordbooks, metrics } from './student-data.ts'
+import { expect, it, vi } from 'vitest'
+import type { AssignedItemRow, StudentData } from '../cloud/reports.ts'
+import type { ItemIdentityKey } from '../engine/types.ts'
+import { assignedWordbooks, dueToday, metrics } from './student-data.ts'
 
-const DAY = '2026-03-08'
+const asking = { day: '2026-03-08', reviewDays: 0, known: new Set<ItemIdentityKey>() }
 const at = (day: number, hour = 12) => new Date(2026, 2, day, hour).toISOString()
 const passed = { scheduler_schema_version: 6, day0_pass1_completed: true, day0_pass2_completed: true, day0_pass3_completed: true }
 /** Mastered but for the last answer, which was wrong. */
@@ -15,10 +16,10 @@ it('puts a word at the same stage in an official book and in an assigned one', (
       { ...slipped, word_id: 'b', last_result: 'correct', next_due_at: at(9, 5) },
     ],
     ['a', 'b', 'c'],
-    DAY,
+    asking,
   )
   expect(official).toMatchObject({ total: 3, learned: 2, unseen: 1, consolidating: 1, mastered: 1, due: 1, percent: 67 })
-  const [book] = assignedWordbooks([row({ content_id: 'a', progress: slipped })], 0, DAY)
+  const [book] = assignedWordbooks([row({ content_id: 'a', progress: slipped })], asking)
   expect(book.metrics).toMatchObject({ total: 1, started: 1, completed: 1, consolidating: 1, due: 1, percent: 100 })
 })
 
@@ -37,17 +38,45 @@ it('counts what was begun today, and what the review window holds', () => {
     row({ content_id: 'd', progress: slipped }),
     row({ assignment_id: '2', assignment: { id: '2', created_at: at(2) } as AssignedItemRow['assignment'], content_id: null }),
   ]
-  const [empty, book] = assignedWordbooks(rows, 7, DAY)
+  const [empty, book] = assignedWordbooks(rows, { ...asking, reviewDays: 7 })
   expect(empty.metrics).toMatchObject({ total: 0, percent: 0 })
   expect(book.metrics).toMatchObject({
     total: 4,
     started: 4,
-    todayStarted: 1,
+    newToday: 1,
     learning: 2,
     mastered: 1,
     consolidating: 1,
     completed: 2,
     due: 0,
   })
-  expect(assignedWordbooks(rows, 8, DAY)[1].metrics.due).toBe(1)
+  expect(assignedWordbooks(rows, { ...asking, reviewDays: 8 })[1].metrics.due).toBe(1)
+})
+
+it("counts what the student's own lists ask for: of every kind, inside the review window, and without what is known", () => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 8, 12) })
+  const due = { ...slipped, last_reviewed_at: at(7), next_due_at: at(8) }
+  const old = { ...due, last_reviewed_at: at(1) }
+  const data = {
+    ...{ settings: { review_history_days: 7 }, known: [{ content_type: 'word', content_id: 'c' }] },
+    progress: [
+      { ...due, word_id: 'a' },
+      { ...old, word_id: 'b' },
+      { ...due, word_id: 'c' },
+    ],
+    phrases: [{ ...due, phrase_id: 'p' }],
+    ownEntries: [
+      { ...due, user_entry_id: 'e' },
+      { ...due, user_entry_id: 'f', merged_at: at(8) },
+    ],
+  } as unknown as StudentData
+  expect(dueToday(data)).toBe(3)
+  expect(dueToday({ ...data, settings: null })).toBe(4)
+  const known = new Set<ItemIdentityKey>(['word:c', 'word:d'])
+  expect(metrics(data.progress, ['a', 'b', 'c', 'd'], { ...asking, reviewDays: 7, known })).toMatchObject({
+    mastered: 2,
+    unseen: 0,
+    due: 1,
+  })
+  vi.useRealTimers()
 })

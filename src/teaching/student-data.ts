@@ -3,11 +3,12 @@ import type { WordbookRow } from '../cloud/content-rows.ts'
 import { getAllAssignments, getAllProfiles, type ManagedProfile } from '../cloud/people.ts'
 import { type AssignedItemRow, getStudentDashboard, getWeakItems, type StudentData, type WeakItem } from '../cloud/reports.ts'
 import type { TeachingLink } from '../cloud/rows.ts'
-import { normalizedBookCode } from '../core/settings/table.ts'
+import { normalizedBookCode, SETTINGS } from '../core/settings/table.ts'
+import { isNew, workOn } from '../engine/day-work.ts'
 import { day0Passed, deriveMasteryStage } from '../engine/progress.ts'
-import { progressFromRow } from '../engine/progress-rows.ts'
-import { dueOn, firstStudiedOnStudyDay } from '../engine/schedule.ts'
-import type { MasteryStage, StudyDay } from '../engine/types.ts'
+import { type Columns, progressFromRow } from '../engine/progress-rows.ts'
+import { dueOn } from '../engine/schedule.ts'
+import type { ContentType, ItemIdentityKey, MasteryStage, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { BOOKS, currentBookCode, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { reviewWindow } from '../learning/lists.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
@@ -31,12 +32,14 @@ export interface StudentAssignedWordbook {
   title: string
   versionNo: number
   assignment: AssignedItemRow['assignment']
-  metrics: Stages & { started: number; completed: number; todayStarted: number }
+  metrics: Stages & { started: number; completed: number; newToday: number }
 }
 export interface StudentDashboard extends StudentData {
   /** The official book that the student has chosen. */
   book: WordbookRow | null
   metrics: StudentBookMetrics
+  /** Items of whatever book that the student is still asked for today. */
+  dueToday: number
   /** Given last, first. */
   assignedWordbooks: StudentAssignedWordbook[]
   /** Null when they could not be read, and for accounts of other roles. */
@@ -51,41 +54,68 @@ const BOOK_FRESH_MS = 3_600_000
 const noStages = (): Stages => ({ total: 0, unseen: 0, learning: 0, consolidating: 0, mastered: 0, due: 0, percent: 0 })
 const percentOf = (part: number, total: number) => (total > 0 ? Math.round((part * 100) / total) : 0)
 
-/** How far a student is with the words of an official book. */
-export function metrics(
-  rows: StudentData['progress'],
-  wordIds: readonly string[],
-  day: StudyDay = processedStudyDay(),
-): StudentBookMetrics {
-  const known = new Map(rows.map(row => [row.word_id, row]))
+/** What decides whether a student is asked for an item. */
+export interface Asking {
+  day: StudyDay
+  /** What was last studied earlier isn't asked for; 0 for no such limit. */
+  reviewDays: number
+  /** The items that the student has marked as known. */
+  known: ReadonlySet<ItemIdentityKey>
+}
+
+const NONE_KNOWN: ReadonlySet<ItemIdentityKey> = new Set()
+export const askingOf = ({ settings, known }: Pick<StudentData, 'settings' | 'known'>): Asking => ({
+  day: processedStudyDay(),
+  // The backend has none before the student has changed a setting.
+  reviewDays: settings ? Number(settings.review_history_days) || 0 : SETTINGS.reviewHistoryDays.default,
+  known: new Set(known.map(({ content_type, content_id }): ItemIdentityKey => `${content_type}:${content_id}`)),
+})
+
+/** The test whether an item is due on the day, as the student's own lists have it. */
+function asks({ day, reviewDays, known }: Asking): (key: ItemIdentityKey, progress: ProgressEntry) => boolean {
   const isDue = dueOn(day)
+  const inWindow = reviewWindow(day, reviewDays)
+  return (key, progress) => Boolean(progress.firstStudied) && !known.has(key) && isDue(progress) && inWindow(progress)
+}
+
+/** How many items of whatever book the student is still asked for. */
+export function dueToday({ progress, phrases, ownEntries, ...data }: StudentData): number {
+  const isAsked = asks(askingOf(data))
+  const due = (type: ContentType, id = '', row: object) => isAsked(`${type}:${id}`, progressFromRow(type, id, row as Columns))
+  return [
+    ...progress.filter(row => due('word', row.word_id, row)),
+    ...phrases.filter(row => due('phrase', row.phrase_id, row)),
+    ...ownEntries.filter(row => !row.merged_at && due('unmatched', row.user_entry_id, row)),
+  ].length
+}
+
+/** How far a student is with the words of an official book. */
+export function metrics(rows: StudentData['progress'], wordIds: readonly string[], asking: Asking): StudentBookMetrics {
+  const studied = new Map(rows.map(row => [row.word_id, row]))
+  const isAsked = asks(asking)
   const all = { ...noStages(), total: wordIds.length, learned: 0 }
   for (const id of wordIds) {
-    const row = known.get(id)
+    const row = studied.get(id)
     const progress = row ? progressFromRow('word', id, row) : null
-    all[deriveMasteryStage(progress)] += 1
+    all[asking.known.has(`word:${id}`) ? 'mastered' : deriveMasteryStage(progress)] += 1
     if (!progress?.firstStudied) continue
     all.learned += 1
-    if (isDue(progress)) all.due += 1
+    if (isAsked(`word:${id}`, progress)) all.due += 1
   }
   all.percent = percentOf(all.learned, all.total)
   return all
 }
 
-/** How far a student is with each assigned word book. `reviewDays`: what was last studied earlier isn't asked for; 0 for no such limit. */
-export function assignedWordbooks(
-  rows: readonly AssignedItemRow[],
-  reviewDays: number,
-  day: StudyDay = processedStudyDay(),
-): StudentAssignedWordbook[] {
-  const isDue = dueOn(day)
-  const inWindow = reviewWindow(day, reviewDays)
+/** How far a student is with each assigned word book. */
+export function assignedWordbooks(rows: readonly AssignedItemRow[], asking: Asking): StudentAssignedWordbook[] {
+  const isAsked = asks({ ...asking, known: NONE_KNOWN })
+  const work = workOn(asking.day)
   const books = new Map<string, StudentAssignedWordbook>()
   for (const { assignment, wordbook, content_type, content_id, progress: row, is_mastered_override: mastered } of rows) {
     let book = books.get(assignment.id)
     if (!book) {
       const { title, version_no: versionNo } = wordbook
-      book = { title, versionNo, assignment, metrics: { ...noStages(), started: 0, completed: 0, todayStarted: 0 } }
+      book = { title, versionNo, assignment, metrics: { ...noStages(), started: 0, completed: 0, newToday: 0 } }
       books.set(assignment.id, book)
     }
     if (!content_id) continue
@@ -96,8 +126,8 @@ export function assignedWordbooks(
     if (mastered || day0Passed(progress)) all.completed += 1
     if (!progress.firstStudied) continue
     all.started += 1
-    if (firstStudiedOnStudyDay(progress, day)) all.todayStarted += 1
-    if (!mastered && isDue(progress) && inWindow(progress)) all.due += 1
+    if (isNew(work(progress))) all.newToday += 1
+    if (!mastered && isAsked(`${content_type}:${content_id}`, progress)) all.due += 1
   }
   for (const { metrics: all } of books.values()) all.percent = percentOf(all.completed, all.total)
   return [...books.values()].sort(
@@ -123,11 +153,13 @@ async function readDashboard(studentId: string): Promise<StudentDashboard> {
   const code = normalizedBookCode(data.settings?.selected_book_code) || 'ielts'
   const book = BOOKS.find(published => published.code === code) ?? BOOKS[0] ?? null
   const words = book && (await wordsOf(book.code))
+  const asking = askingOf(data)
   return {
     ...data,
     book,
-    metrics: metrics(data.progress, words ?? []),
-    assignedWordbooks: assignedWordbooks(data.assignedWordbookItems, Number(data.settings?.review_history_days) || 0),
+    metrics: metrics(data.progress, words ?? [], asking),
+    dueToday: dueToday(data),
+    assignedWordbooks: assignedWordbooks(data.assignedWordbookItems, asking),
     weakItems,
     accounts,
   }

@@ -7,14 +7,14 @@ import { navigateTo } from '../core/page/navigate.ts'
 import { icon } from '../core/room-icons.ts'
 import { normalizedProfileRole, ROLE } from '../core/routes.ts'
 import { state } from '../core/state.ts'
+import { taskPercent } from '../engine/day-work.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
 import { BOOKS } from '../learning/current-book.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { effectiveTaskStatus, taskStatusLabel } from '../study/learning-task.ts'
 import { controlsMarkup } from './admin-accounts.ts'
 import { emptyMarkup, factsMarkup, sectionMarkup, stateMarkup } from './parts.ts'
-import { dailyStats } from './report-models.ts'
-import { activeStudyDays, normalizeDailyRows } from './statistics.ts'
+import { activeStudyDays, dailyValue, normalizeDailyRows } from './statistics.ts'
 import { type StudentAssignedWordbook, type StudentBookMetrics, type StudentDashboard, showDashboard } from './student-data.ts'
 import { dailySeries, dailyTrendMarkup } from './trend.ts'
 import { cachedView, unreadMarkup } from './views.ts'
@@ -74,12 +74,12 @@ const assignedMarkup = (books: readonly StudentAssignedWordbook[]) =>
 
 function assignedBookMarkup({ title, versionNo, assignment, metrics }: StudentAssignedWordbook) {
   const { label, taskActive, dailyNewWords } = wordbookAssignmentState(assignment)
-  const { total, started, completed, due, todayStarted } = metrics
+  const { total, started, completed, due, newToday } = metrics
   const end = assignment.due_date ? `截止 ${assignment.due_date}` : '长期有效'
   return html`<article class="card task"><p class="head"><b>${title || '老师词书'}</b>${stateMarkup(label)}</p>
     <p class="facts">${factsMarkup(`${total} 词`, `v${versionNo}`, `每日 ${dailyNewWords} 词`, end)}</p>
     <p class="facts">${factsMarkup(`已开始 ${started}`, `初学完成 ${completed}/${total}`, `待复习 ${due}`)}</p>
-    ${taskActive && html`<p class="today-done">今日开始 ${todayStarted}/${dailyNewWords}</p>`}
+    ${taskActive && html`<p class="today-done">今日新学 ${newToday}/${dailyNewWords}</p>`}
     ${stagesMarkup(metrics)}</article>`
 }
 
@@ -108,7 +108,7 @@ function linksMarkup({ profile, weakItems }: StudentDashboard) {
 /** So many of the latest are shown, and every one that still runs. */
 const SHOWN_TASKS = 6
 
-export function tasksMarkup(data: Pick<StudentDashboard, 'tasks' | 'assignedWordbooks' | 'daily' | 'metrics'>): Markup | false {
+export function tasksMarkup(data: Pick<StudentDashboard, 'tasks' | 'assignedWordbooks' | 'daily' | 'dueToday'>): Markup | false {
   const { tasks, assignedWordbooks } = data
   if (tasks.length === 0 && assignedWordbooks.length > 0) return false
   const running = (task: LearningTaskRow) => effectiveTaskStatus(task) === 'active'
@@ -146,12 +146,11 @@ export function tasksMarkup(data: Pick<StudentDashboard, 'tasks' | 'assignedWord
 }
 
 /** How much of the day's work is done, in whatever book. */
-function todayMarkup({ daily_new_words: target }: LearningTaskRow, { daily, metrics }: Pick<StudentDashboard, 'daily' | 'metrics'>) {
-  const { wordNew, wordReviewed } = dailyStats(normalizeDailyRows(daily).get(currentStudyDay()))
-  const reviews = wordReviewed + metrics.due
-  const done = Math.min(wordNew, target) + wordReviewed
-  const percent = Math.min(100, Math.round((done * 100) / Math.max(1, target + reviews)))
-  return html`${barMarkup(percent)}<p class="head"><b>今日完成 ${percent}%</b><span>新词 ${wordNew}/${target} · 复习 ${wordReviewed}/${reviews}</span></p>`
+function todayMarkup({ daily_new_words: target }: LearningTaskRow, { daily, dueToday: due }: Pick<StudentDashboard, 'daily' | 'dueToday'>) {
+  const today = normalizeDailyRows(daily).get(currentStudyDay())
+  const [learnt, reviewed] = [dailyValue(today, 'newWords'), dailyValue(today, 'reviewWords')]
+  const percent = taskPercent({ learnt, target, reviewed, due })
+  return html`${barMarkup(percent)}<p class="head"><b>今日完成 ${percent}%</b><span>全部词书：新词 ${learnt}/${target} · 复习 ${reviewed}/${reviewed + due}</span></p>`
 }
 
 // Answers

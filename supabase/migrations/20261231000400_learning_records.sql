@@ -479,6 +479,16 @@ begin
 end $$;
 create trigger skip_deleted_entry before insert on public.user_unmatched_marks for each row execute function private.skip_deleted_entry();
 
+-- Whether a learner has marked as known what an entry counts for. Whatever its progress says, it is mastered then, and never due or weak.
+create function private.is_known(p_owner uuid, p_word_id uuid, p_phrase_id uuid, p_entry_id uuid) returns boolean
+language sql stable return case
+  when p_word_id is not null then exists (
+    select from public.user_word_marks where user_id = p_owner and word_id = p_word_id and is_mastered_override)
+  when p_phrase_id is not null then exists (
+    select from public.user_phrase_marks where user_id = p_owner and phrase_id = p_phrase_id and is_mastered_override)
+  else exists (select from public.user_unmatched_marks where user_id = p_owner and user_entry_id = p_entry_id and is_mastered_override)
+end;
+
 -- Several devices change settings: `changes` has a clock for each, under its column's name.
 create table public.user_settings (
   user_id uuid primary key references public.profiles (id) on delete cascade,

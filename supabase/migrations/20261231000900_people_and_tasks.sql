@@ -247,7 +247,20 @@ begin
   );
 end $$;
 
+-- What a learner has marked as known.
+create function public.get_known_items(p_learner_id uuid) returns table (content_type text, content_id uuid)
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  perform private.require_reader(p_learner_id);
+  return query
+  select 'word', word_id from public.user_word_marks where user_id = p_learner_id and is_mastered_override
+  union all
+  select 'phrase', phrase_id from public.user_phrase_marks where user_id = p_learner_id and is_mastered_override
+  union all
+  select 'unmatched', user_entry_id from public.user_unmatched_marks where user_id = p_learner_id and is_mastered_override;
+end $$;
+
 grant execute on function public.get_teaching_relationship_rows, public.invite_student, public.respond_to_teacher_invitation,
   public.unlink_teacher_student, public.set_my_role, public.accept_legal_terms, public.admin_list_account_deletions,
   public.admin_set_local_ai_access, public.get_local_ai_access, public.expire_learning_tasks, public.get_student_recent_learning_records,
-  public.get_student_weak_items to authenticated;
+  public.get_student_weak_items, public.get_known_items to authenticated;

@@ -413,7 +413,8 @@ begin
     ), learned as (
       select assigned.id, count(*) filter (where coalesce(word.first_studied_at, phrase.first_studied_at, own.first_studied_at) is not null)
           as learned_count,
-        count(*) filter (where 'mastered' in (word.mastery_stage, phrase.mastery_stage, own.mastery_stage)) as mastered_count
+        count(*) filter (where 'mastered' in (word.mastery_stage, phrase.mastery_stage, own.mastery_stage)
+          or private.is_known(student_id, target.word_id, target.phrase_id, target.user_entry_id)) as mastered_count
       from assigned
       join public.user_wordbook_revision_items item on item.revision_id = assigned.revision_id
       join public.user_vocabulary_entries entry on entry.id = item.user_entry_id

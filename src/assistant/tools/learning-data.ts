@@ -8,7 +8,7 @@ import {
   type RecentErrors,
   type WordErrors,
 } from '../../cloud/practice.ts'
-import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem } from '../../cloud/reports.ts'
+import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wordStages } from '../../cloud/reports.ts'
 import { boolean, integer, object, text } from './schema.ts'
 import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from './tool.ts'
 
@@ -45,9 +45,7 @@ const tasksShown = (tasks: StudentData['tasks']) =>
   }))
 
 /** What the model is shown of a student: sums in place of a row for every word. */
-function studentSummary({ profile, progress, daily, tasks, assignedWordbookItems, settings }: StudentData, weak: number) {
-  const stages: Record<string, number> = {}
-  for (const { mastery_stage = 'unseen' } of progress) stages[mastery_stage] = (stages[mastery_stage] ?? 0) + 1
+function studentSummary({ profile, progress, known, daily, tasks, assignedWordbookItems, settings }: StudentData, weak: number) {
   const books = new Map<
     string,
     { title: string; status: string; startDate: string; dueDate: string | null; items: number; learned: number }
@@ -64,9 +62,10 @@ function studentSummary({ profile, progress, daily, tasks, assignedWordbookItems
   return {
     profile: { id: profile.id, name: profile.display_name },
     selectedBook: settings?.selected_book_code ?? null,
-    words: { studied: progress.length, weak, stages },
+    words: { studied: progress.length, weak, stages: wordStages({ progress, known }) },
     days: daily.slice(0, DAYS_SHOWN).map(day => ({
       ...{ date: day.study_date, newWords: day.new_words, reviewed: day.reviewed_words, seconds: day.study_seconds },
+      ...{ newPhrases: day.new_phrases, reviewedPhrases: day.reviewed_phrases },
       ...{ correct: day.correct_answers, wrong: day.wrong_answers },
     })),
     tasks: tasksShown(tasks),

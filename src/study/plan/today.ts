@@ -4,6 +4,7 @@ import { saveStudyPreferenceChanges } from '../../core/settings.ts'
 import { type DailyActivityRecord, state } from '../../core/state.ts'
 import { progressIsWhole, storeDays } from '../../core/store/persist.ts'
 import { saveState } from '../../core/store/save.ts'
+import { taskPercent } from '../../engine/day-work.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
 import { clockAfter } from '../../engine/study-day.ts'
 import type { StudyDay } from '../../engine/types.ts'
@@ -210,9 +211,7 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
 
     const { complete: bookComplete } = book ?? currentBookCompletionMetrics()
     const requiredNew = bookComplete ? newCount : target
-    const total = requiredNew + reviewTarget
     const complete = newCount >= requiredNew && due === 0 && (bookComplete || pendingNewQueue === 0)
-    const share = total > 0 ? (Math.min(requiredNew, newCount) + reviewCompletedCount) / total : 0
     return {
       target,
       due,
@@ -223,7 +222,7 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
       reviewTarget,
       reviewCompletedCount,
       remainingNew: bookComplete ? 0 : target - newCount,
-      percent: complete ? 100 : Math.min(99, Math.round(share * 100)),
+      percent: taskPercent({ learnt: newCount, target: requiredNew, reviewed: reviewCompletedCount, due }, complete),
       complete,
       bookComplete,
       pendingNewQueue,
