@@ -28,6 +28,15 @@ export default defineConfig({
         },
       },
       {
+        // What the backend does on the hosted service, where many ask at once.
+        test: {
+          name: 'postgres',
+          include: ['supabase/*.test.ts'],
+          globalSetup: ['supabase/postgres.setup.ts'],
+          ...patient,
+        },
+      },
+      {
         // Only a worklet imports it, where it is found too late: the tests that run then could be reloaded.
         optimizeDeps: { include: ['@jitsi/rnnoise-wasm/dist/rnnoise.js'] },
         test: {

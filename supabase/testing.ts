@@ -3,16 +3,21 @@ import { PGlite } from '@electric-sql/pglite'
 import { copyDatabase } from '../server/data.ts'
 import { readSchema } from '../server/schema.ts'
 import { id } from '../tests/ids.ts'
+import { newDatabase, type TestDatabase, timeLimit } from './postgres.ts'
 
 /** What a procedure answers: looked into freely, compared as it is. */
 export interface Answer {
   [name: string]: Answer
 }
 
-/** A database with the migrations applied but without content, and a way to ask it as somebody. */
-export async function openDatabase() {
-  const schema = readSchema(fileURLToPath(new URL('./', import.meta.url)))
-  const db = await PGlite.create(await copyDatabase({ ...schema, seed: [] }))
+/**
+ * A database with the migrations applied but without content, and a way to ask it as somebody. It is the local server's, or where
+ * `POSTGRES` tells an address, one as the hosted service has it, with so many `connections` at once.
+ */
+export async function openDatabase(connections = 1) {
+  const hosted = process.env.POSTGRES ? await newDatabase(process.env.POSTGRES, connections) : null
+  const db = hosted ?? (await openLocal())
+  const clients = hosted?.clients ?? db
 
   /** Runs a statement with the rights of a person, or of a guest; `keep` false takes its changes back. */
   async function as<T = Record<string, unknown>>(
@@ -22,11 +27,14 @@ export async function openDatabase() {
     keep = true,
     readOnly = false,
   ) {
-    return db.transaction(async tx => {
+    return clients.transaction(async tx => {
       if (readOnly) await tx.exec('set transaction read only')
       const role = person ? 'authenticated' : 'anon'
       const claims = JSON.stringify(person ? { sub: person, role } : { role })
-      await tx.query(`select set_config('role', $1, true), set_config('request.jwt.claims', $2, true)`, [role, claims])
+      await tx.query(
+        `select set_config('role', $1, true), set_config('request.jwt.claims', $2, true), set_config('statement_timeout', $3, true)`,
+        [role, claims, hosted ? timeLimit(role) : '0'],
+      )
       const { rows, affectedRows } = await tx.query<T>(sql, values)
       if (!keep) await tx.rollback()
       return Object.assign(rows, { affected: Math.max(rows.length, affectedRows ?? 0) })
@@ -61,4 +69,18 @@ export async function openDatabase() {
   }
 
   return { db, as, call, person, words }
+}
+
+async function openLocal(): Promise<TestDatabase> {
+  const schema = readSchema(fileURLToPath(new URL('./', import.meta.url)))
+  const db = await PGlite.create(await copyDatabase({ ...schema, seed: [] }))
+  return {
+    query: (text, values) => db.query(text, values),
+    exec: text => db.exec(text),
+    transaction: work =>
+      db.transaction(tx =>
+        work({ query: (text, values) => tx.query(text, values), exec: text => tx.exec(text), rollback: () => tx.rollback() }),
+      ),
+    close: () => db.close(),
+  }
 }
