@@ -19,6 +19,8 @@ interface Model {
   renamed?: true
   /** Its longest answer. */
   most?: number
+  /** What question and answer may have together. */
+  window?: number
   /** It answers only in streams, or never. */
   stream?: 'only' | 'never'
   /** It reads nothing but plain texts. */
@@ -44,11 +46,13 @@ export const MODELS: Record<string, Model> = {
   'own-temperature': { thinks: 'apart', temperature: 'invalid temperature: only 1 is allowed for this model' },
   'renamed-length': { renamed: true, temperature: OWN_TEMPERATURE },
   'short-answers': { most: 8192 },
+  'small-window': { window: 8192 },
   'streams-only': { stream: 'only', thinks: 'apart' },
   'never-streams': { stream: 'never', renamed: true, temperature: OWN_TEMPERATURE },
   'typed-events': { format: 'messages', thinks: 'apart', temperature: '`temperature` is deprecated for this model.' },
   'typed-events-short': { format: 'messages', most: 4096 },
   'typed-events-failing': { format: 'messages', fails: 'overloaded_error' },
+  'fails-in-stream': { format: 'chat', fails: 'server_error' },
   'refuses-politely': { refuses: [200, { choices: null, base_resp: { status_code: 1004, status_msg: 'login fail: invalid api key' } }] },
   'empty-politely': { refuses: [200, { choices: null, base_resp: { status_code: 1008, status_msg: 'insufficient balance' } }] },
   'empty-busy': { refuses: [429, { error: { code: '1113', message: '您的账户已欠费，请充值后重试。' } }] },
@@ -133,6 +137,11 @@ export function faultOf(format: Format, headers: NodeJS.Dict<string | string[]>,
       ? `Range of max_tokens should be [1, ${model.most}]`
       : `max_tokens: ${length} > ${model.most}, which is the maximum allowed number of output tokens`
   }
+  const asked = Math.ceil(JSON.stringify(body.messages ?? '').length / 4)
+  if (model.window && asked + Number(length) > model.window) {
+    const parts = `(${asked} in the messages, ${length} in the completion)`
+    return `This model's maximum context length is ${model.window} tokens. However, you requested ${asked + Number(length)} tokens ${parts}.`
+  }
   if (temperature !== undefined) {
     if (model.temperature) return model.temperature
     const most = format === 'chat' ? 2 : 1
@@ -207,6 +216,10 @@ export function stream(format: Format, model: string, answer: Answer, { pause, c
     })
     yield ': keep-alive'
     yield chunk({ role: 'assistant', content: '' })
+    if (fails) {
+      yield { object: 'error', type: fails, message: 'The engine is overloaded', code: 503 }
+      return yield '[DONE]'
+    }
     if (thought) yield chunk({ content: null, reasoning_content: thought })
     for (const [i, piece] of pieces.entries()) {
       if (cut && i === BREAKS_AFTER) return

@@ -114,10 +114,10 @@ export function aiBody(format: AiFormat, request: AiRequest, manner: AiManner = 
 /** Shorter answers are of no use. */
 const SHORTEST = 256
 
-/** The greatest length that a refusal speaks of, or half of what was asked for. */
+/** The greatest length that a refusal speaks of, or half of what was asked for: a smaller number may be the question's. */
 function lengthIn(refusal: string, asked: number) {
   const told = Array.from(refusal.replace(/(\d),(?=\d{3}\b)/g, '$1').matchAll(/\d+/g), Number)
-  return Math.max(...told.filter(length => length >= SHORTEST && length < asked), 0) || Math.floor(asked / 2)
+  return Math.max(...told.filter(length => length < asked), Math.floor(asked / 2))
 }
 
 /** How to ask the same again after a refusal. Null: it was refused for something else. */
@@ -127,7 +127,8 @@ function mannerAfter(format: AiFormat, body: Fields, manner: AiManner, { status,
   if (format === 'openai_chat_completions' && 'max_tokens' in body && /max_completion_tokens/.test(refusal)) {
     return { ...manner, length: 'max_completion_tokens' }
   }
-  if (/max_\w*tokens|(completion|output) tokens/i.test(refusal) && asked >= 2 * SHORTEST)
+  // With some, question and answer have one limit.
+  if (/max_\w*tokens|(completion|output) tokens|token limit|context length/i.test(refusal) && asked >= 2 * SHORTEST)
     return { ...manner, most: lengthIn(refusal, asked) }
   if ('temperature' in body && /temperature/i.test(refusal)) return { ...manner, temperature: false }
   if ('stream_options' in body && /stream_options|include_usage/.test(refusal)) return { ...manner, counts: false }
@@ -154,7 +155,7 @@ export async function askInItsManner<Reply extends AiReply>(
   request: AiRequest,
   send: (body: Fields) => Promise<Reply>,
 ): Promise<{ reply: Reply; manner: AiManner }> {
-  const name = `${address} ${request.model}`
+  const name = `${format} ${address} ${request.model}`
   for (let manner = manners.get(name) ?? {}; ; ) {
     const body = aiBody(format, request, manner)
     const reply = await send(body)
@@ -249,9 +250,12 @@ function broughtBy(format: AiFormat, record: Fields, whole: boolean) {
   }
 }
 
+const isAnswer = ({ choices, content }: Fields) => Array.isArray(choices) || Array.isArray(content)
+
 /** Takes a record into account and returns the text that it has added. */
 function take(format: AiFormat, record: Fields, progress: AiProgress, whole = false): string {
-  const refusal = record.error || (fields(record.base_resp).status_code && record.base_resp)
+  const { error, base_resp, message } = record
+  const refusal = error || (fields(base_resp).status_code && base_resp) || (!isAnswer(record) && text(message) && record)
   if (refusal) progress.refusal = JSON.stringify(refusal)
   const { piece, thought, reason, usage } = broughtBy(format, record, whole)
   if (usage) progress.tokens = tokensOf(format, fields(usage), progress.tokens)
@@ -261,8 +265,6 @@ function take(format: AiFormat, record: Fields, progress: AiProgress, whole = fa
   progress.text += said
   return said
 }
-
-const isAnswer = ({ choices, content }: Fields) => Array.isArray(choices) || Array.isArray(content)
 
 /**
  * Reads an answer while it comes, in whatever form: as one record, or as a stream of events. What can't be read is a `SyntaxError`. How the

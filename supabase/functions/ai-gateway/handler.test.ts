@@ -183,6 +183,7 @@ test('a provider that leads elsewhere, floods or never ends is left at once', as
     if (kind === 'redirect') return response.writeHead(307, { Location: '/elsewhere' }).end()
     response.writeHead(200, { 'Content-Type': 'application/json' })
     const word = 'data: {"choices":[{"index":0,"delta":{"content":"more "}}]}\n\n'
+    if (kind === 'held') return response.write(word.replace('"delta"', '"finish_reason":"stop","delta"'))
     const block = kind === 'talk' ? word : Buffer.alloc(kind === 'flood' ? 1024 * 1024 : 1, ' ')
     const more = (left: number) => {
       if (response.destroyed || left === 0) return
@@ -208,6 +209,10 @@ test('a provider that leads elsewhere, floods or never ends is left at once', as
   expect((await ask(chat('你好'))).body).toMatchObject(unfinished)
   expect(eventsOf(await ask(chat('你好', { stream: true }))).at(-1)).toMatchObject({ type: 'result', result: unfinished })
   await expect.poll(() => closed).toBe(4)
+
+  // It had said all, and only left the connection open.
+  await relay('first', { url: `http://127.0.0.1:${(bad.address() as AddressInfo).port}/held/endless` })
+  expect((await ask(chat('你好'))).body).toMatchObject({ value: { answer: 'more' } })
   bad.close()
 })
 

@@ -151,8 +151,8 @@ async function askRelays(env: Env, operation: Operation, question: Question, inp
       if (!(fault instanceof ProviderFault)) throw fault
       console.error('ai-gateway', relay.provider, fault.code)
       if (worst?.code !== 'PROVIDER_OVERLOADED') worst = fault
-      if (!fault.elsewhere || spoken || Date.now() - started > patience / 2) throw final(fault, only)
       await procedure(env, 'settle_ai_relay', { ...which, ...tokenParameters(fault.tokens) })
+      if (!fault.elsewhere || spoken || Date.now() - started > patience / 2) throw final(fault, only)
       tried.push(relay.provider)
     }
   }

@@ -38,7 +38,7 @@ export interface Said {
 /** Why a provider gave no answer. `elsewhere`: another one may do better. `tokens`: what was used all the same; null when nobody knows. */
 export class ProviderFault extends Refusal {
   readonly elsewhere: boolean
-  readonly tokens: AiTokens | null
+  tokens: AiTokens | null
   constructor(status: number, code: string, message: string, { elsewhere = true, tokens = NO_TOKENS as AiTokens | null } = {}) {
     super(status, message, code)
     this.elsewhere = elsewhere
@@ -52,6 +52,9 @@ const LARGEST_ANSWER = 4 * 1024 * 1024
 const LARGEST_REFUSAL = 64 * 1024
 /** The hosted service ends a request that has sent nothing after 150 seconds. */
 export const PATIENCE_MS = 120_000
+
+/** Some leave the connection open after an answer's end. */
+const LAST_WORD_MS = 3000
 
 const bytes = (text: string) => new TextEncoder().encode(text).length
 /** More than any model makes of a picture. */
@@ -168,25 +171,37 @@ export async function ask(relay: Relay, question: Question, patience: number, on
     reader = aiReader(format, manner)
     const { response, status, refusal } = asked.reply
     if (refusal) throw refused(status, refusal, pictures)
-    for await (const piece of pieces(response, LARGEST_ANSWER)) {
-      const text = reader.read(piece)
-      if (text && onText) {
-        clearTimeout(silence)
-        silence = setTimeout(close, patience)
-        onText(text)
+    try {
+      for await (const piece of pieces(response, LARGEST_ANSWER)) {
+        const text = reader.read(piece)
+        const ended = reader.progress.end
+        if ((text && onText) || ended) {
+          clearTimeout(silence)
+          silence = setTimeout(close, ended ? LAST_WORD_MS : patience)
+        }
+        if (text) onText?.(text)
+        if (reader.isDone()) break
       }
-      if (reader.isDone()) break
+    } catch (fault) {
+      // Only the count of tokens can be missing.
+      if (!reader.progress.end) throw fault
     }
     const streamed = reader.progress.text
     const answer = reader.finish()
-    if (answer.refusal) throw refused(400, answer.refusal, pictures)
+    if (answer.refusal) {
+      const fault = refused(400, answer.refusal, pictures)
+      // What it had written by then may have its price.
+      if (answer.size) fault.tokens = null
+      throw fault
+    }
     if (!answer.end) throw interrupted()
     if (answer.end === 'filter') throw filtered(said(answer, manner).tokens)
     if (!streamed && answer.text) onText?.(answer.text)
     return said(answer, manner)
   } catch (fault) {
     if (fault instanceof ProviderFault) throw fault
-    if (fault instanceof SyntaxError) throw unreadable()
+    // An answer that has begun breaks off at any sign.
+    if (fault instanceof SyntaxError) throw reader.progress.size ? interrupted() : unreadable()
     // It was still writing: what there is has reached the greatest length as well.
     if (connection.signal.aborted && reader.progress.text) return said({ ...reader.progress, end: null }, manner)
     if (connection.signal.aborted) throw late()

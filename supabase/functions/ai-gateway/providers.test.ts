@@ -25,6 +25,7 @@ const ANSWERING: [model: string, format: typeof CHAT | typeof MESSAGES, limits?:
   ['own-temperature', CHAT],
   ['renamed-length', CHAT],
   ['short-answers', CHAT, [SHORT(8192)]],
+  ['small-window', CHAT, [SHORT(4096)]],
   ['streams-only', CHAT],
   ['never-streams', CHAT, ['回答写完才能显示，不能边写边看']],
   ['typed-events', MESSAGES],
@@ -81,6 +82,7 @@ test.each([
   ['empty-busy', CHAT, 'AI 服务余额不足，请联系管理员'],
   ['empty-forbidden', CHAT, 'AI 服务余额不足，请联系管理员'],
   ['typed-events-failing', MESSAGES, 'AI 服务暂时繁忙，请稍后重试'],
+  ['fails-in-stream', CHAT, 'AI 服务暂时繁忙，请稍后重试'],
   ['typed-events', CHAT, 'AI 服务没有接受这次请求，请稍后重试'],
   ['broken', CHAT, '能连接，但不按要求的格式（JSON）回答，翻译、词书和助手都用不了'],
 ])('%s (%s) says why it does not answer, costs nothing, and another one does', async (model, format, error) => {
