@@ -196,10 +196,9 @@ const EVERYDAY: [pattern: RegExp, name: string, parameters?: (match: RegExpExecA
 
 /** Lines such as `/open_page {"route": "home"}` are calls; so are a few everyday sentences. */
 function callsFor(text: string): ToolCall[] {
-  const written = Array.from(text.matchAll(/^\/([a-z_]+)[ \t]*(\{.*\})?[ \t]*$/gm), ([, name, parameters]) => ({
-    name: name!,
-    arguments: jsonOf(parameters ?? '{}') ?? {},
-  }))
+  const written = Array.from(text.matchAll(/^\/([a-z_]+)(.*)$/gm), ([, name, rest]) => ({ name: name!, rest: rest!.trim() }))
+    .filter(({ rest }) => rest === '' || (rest.startsWith('{') && rest.endsWith('}')))
+    .map(({ name, rest }) => ({ name, arguments: jsonOf(rest || '{}') ?? {} }))
   if (written.length) return written
   for (const [pattern, name, parameters] of EVERYDAY) {
     const match = pattern.exec(text)

@@ -14,6 +14,9 @@ export type Backend = (request: IncomingMessage) => Promise<Reply>
 
 /** What anybody may send who isn't signed in. */
 const MAX_OPEN_BODY = 1024 * 1024
+/** Of larger ones an account sends only some at once. */
+const SMALL_BODY = 256 * 1024
+const MOST_LARGE = 10
 
 /** The interfaces of the hosted service, for the schema and the functions of the folder `supabase`. `url` is where they are reached. */
 export async function createBackend(db: Database, keys: Keys, supabase: string, url: string, patience: number): Promise<Backend> {
@@ -23,6 +26,7 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
   const storage = createStorage(db)
   const functions = createFunctions(join(supabase, 'functions'), keys, url)
   const inTurn = takeTurns()
+  const receive = limitReceiving()
 
   // Who asks is settled before the body is read.
   return async request => {
@@ -41,7 +45,7 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
     const credential = tokenOf(headers) ?? key
     const role = credential === keys.serviceKey ? 'service_role' : credential === keys.publishableKey ? 'anon' : 'authenticated'
     const claims = role === 'authenticated' ? claimsOf(credential, service, keys) : null
-    const call = await readCall(request, role === 'anon' ? MAX_OPEN_BODY : undefined)
+    const call = await receive(claims?.sub, request, role === 'anon' ? MAX_OPEN_BODY : undefined)
     if (role !== 'service_role' && service !== 'storage') withoutFlood(call)
     const caller: Caller = { role, claims: claims ?? { role } }
     const answers: Record<string, () => Promise<Reply>> = {
@@ -56,14 +60,35 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
   }
 }
 
+const LONG_MS = 1000
+
+/** What an account sends at once lies in memory until its turn. */
+function limitReceiving() {
+  const open = new Map<string, number>()
+  return async (account: string | undefined, request: IncomingMessage, most?: number) => {
+    if (!account || Number(request.headers['content-length'] ?? Number.NaN) <= SMALL_BODY) return readCall(request, most)
+    const others = open.get(account) ?? 0
+    if (others >= MOST_LARGE) throw new Refusal(429, { message: 'Too many large requests at once' })
+    open.set(account, others + 1)
+    return readCall(request, most).finally(() => open.set(account, open.get(account)! - 1))
+  }
+}
+
 /** The database does one thing after the other. Of each account it has one to do at a time: many long ones hold up nobody else. */
 function takeTurns() {
   const last = new Map<string, Promise<unknown>>()
   return function inTurn<T>(account: string, work: () => Promise<T>): Promise<T> {
-    const result = (last.get(account) ?? Promise.resolve()).then(work)
+    let began = 0
+    const result = (last.get(account) ?? Promise.resolve()).then(() => {
+      began = Date.now()
+      return work()
+    })
     const ended = result
       .catch(() => undefined)
-      .then(() => {
+      .then(async () => {
+        // Whoever took long leaves as much to the others.
+        const took = Date.now() - began
+        if (took > LONG_MS) await new Promise(resolve => setTimeout(resolve, took).unref())
         if (last.get(account) === ended) last.delete(account)
       })
     last.set(account, ended)

@@ -30,7 +30,8 @@ export async function openDatabase(connections = 1) {
     return clients.transaction(async tx => {
       if (readOnly) await tx.exec('set transaction read only')
       const role = person ? 'authenticated' : 'anon'
-      const claims = JSON.stringify(person ? { sub: person, role } : { role })
+      // Each account has one session, with its own id.
+      const claims = JSON.stringify(person ? { sub: person, role, session_id: person } : { role })
       await tx.query(
         `select set_config('role', $1, true), set_config('request.jwt.claims', $2, true), set_config('statement_timeout', $3, true)`,
         [role, claims, hosted ? timeLimit(role) : '0'],
@@ -55,6 +56,7 @@ export async function openDatabase(connections = 1) {
     const { rows } = await db.query<{ id: string }>('insert into auth.users (email) values ($1) returning id', [email])
     const id = rows[0]!.id
     await db.query('update profiles set role = $2 where id = $1', [id, role])
+    await db.query('insert into auth.sessions (id, user_id) values ($1, $1)', [id])
     return id
   }
 

@@ -45,6 +45,12 @@ test('a key opens what it names for its own account, until it is revoked or expi
   expect(await find(2)).toBeNull()
 })
 
+test('a token whose session has ended makes no key', async () => {
+  const left = await base.person('left@example.com')
+  await base.db.query('delete from auth.sessions where user_id = $1', [left])
+  await expect(make(left, 50)).rejects.toMatchObject({ code: '42501' })
+})
+
 test('keys are refused that say too much, too little or are too many', async () => {
   const wrong = [{ p_label: '' }, { p_label: 'x'.repeat(81) }, { p_key_hash: 'ql_1' }, { p_scopes: [] }, { p_scopes: ['articles:delete'] }]
   for (const changes of wrong) await expect(make(stranger, 99, changes)).rejects.toMatchObject({ code: '23514' })

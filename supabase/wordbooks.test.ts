@@ -283,3 +283,31 @@ test('a deleted book takes what was learned from it alone', async () => {
   expect(await left('select user_id as value from learning_history_resets')).toEqual([student])
   expect(texts(await read(student, kept))).toEqual(['both'])
 })
+
+test('what a teacher writes of a word elsewhere never reaches the students who learn it', async () => {
+  const teacher = await base.person('writer@example.com', 'teacher')
+  const student = await base.person('reader@example.com', 'student')
+  await base.db.query('insert into teacher_student_assignments (student_id, teacher_id) values ($1, $2)', [student, teacher])
+  const book = await createForClass(teacher, 70, [item('zyxo', { meaning_zh: '班级的' })])
+  await base.call(teacher, 'assign_teacher_wordbook', {
+    ...{ p_revision_id: book.revision_id, p_student_ids: [student], p_start_date: '2026-01-01', p_due_date: null, p_daily_new_words: 9 },
+  })
+  for (const n of [71, 72]) await create(teacher, n, [item('zyxo', { meaning_zh: '私人的' })])
+  const { rows } = await base.db.query<Answer>('select user_entry_id from user_wordbook_revision_items where revision_id = $1', [
+    book.revision_id,
+  ])
+  const [entry] = rows
+  await base.db.exec(`
+    insert into user_unmatched_word_progress (user_id, user_entry_id, wrong_count, weakness_score, first_studied_at)
+      values ('${student}', '${entry!.user_entry_id}', 2, 4, now());
+    insert into user_unmatched_learning_events (user_id, user_entry_id, event_id, mode, first_attempt_correct, created_at)
+      values ('${student}', '${entry!.user_entry_id}', gen_random_uuid(), 'new', false, now())`)
+  for (const [name, parameters] of [
+    ['get_student_weak_items', { p_student_id: student }],
+    ['get_student_unmatched_items', { p_student_id: student, p_entry_ids: `{${entry!.user_entry_id}}` }],
+    ['get_word_error_summary', {}],
+  ] as const) {
+    const answer = JSON.stringify(await base.call(student, name, parameters))
+    expect([answer.includes('班级的'), answer.includes('私人的')], name).toEqual([true, false])
+  }
+})

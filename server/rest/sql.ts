@@ -131,6 +131,10 @@ export class StatementBuilder {
     if (operator === 'in') return negate(`${column} = any(${this.bind(arrayText(list), `${type}[]`)})`)
     if (operator === 'is' && Object.hasOwn(STATES, value.toLowerCase())) return negate(`${column} is ${STATES[value.toLowerCase()]}`)
     if (Object.hasOwn(PATTERNS, operator)) {
+      // Of numbers and documents there is no pattern; each would be written out to be compared.
+      if (!/^(?:text|character varying|citext|name|bpchar)/.test(type)) {
+        throw new Refusal(404, { code: '42883', message: `operator does not exist: ${type} ~~ unknown`, details: null, hint: null })
+      }
       // In addresses a star is the easier wildcard.
       return negate(`${column}::text ${PATTERNS[operator]} ${this.bind(value.replaceAll('*', '%'))}`)
     }

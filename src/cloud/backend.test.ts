@@ -237,6 +237,10 @@ describe('learning', () => {
       theme_key: 'paper-green',
       changes: { daily_new_words: 5, home_shortcut_order: 5, theme_key: 4 },
     })
+    // A clock that is ahead wins against nothing that comes later.
+    const { extra_batch_size: kept } = await upsertSettings({ extra_batch_size: 11, changes: { extra_batch_size: Date.now() + 900_000 } })
+    await upsertSettings({ extra_batch_size: 22, changes: { extra_batch_size: kept + 1 } })
+    expect(await getOwnSettings()).toMatchObject({ extra_batch_size: 22 })
 
     await insertEvents(
       [

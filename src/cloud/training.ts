@@ -2,7 +2,7 @@ import type { ReviewItem } from '../engine/book-review.ts'
 import type { ItemIdentityKey } from '../engine/types.ts'
 import { cloud } from './cloud.ts'
 import { AppError, sessionChangedError } from './errors.ts'
-import { at, distinct, inBatches, KEEP_FIRST, known, MERGE, select, type WriteOptions } from './rest.ts'
+import { at, distinct, inBatches, KEEP_FIRST, known, select, type WriteOptions } from './rest.ts'
 import { withKnownColumns } from './schema.ts'
 import type { CallOptions } from './session.ts'
 
@@ -29,15 +29,21 @@ export async function getOwnSettings() {
 }
 
 /** Changes the columns that the row has. An older backend takes those that it knows. */
-export async function upsertSettings(row: SettingsRow, options?: WriteOptions): Promise<void> {
+/** Gives the clocks that the backend has kept: it believes none that is ahead. */
+export async function upsertSettings(row: SettingsRow, options?: WriteOptions): Promise<Record<string, number>> {
   const { user, identity: sessionIdentity } = await cloud.learningWriteContext(options)
-  if (!user) return
+  let clocks: Record<string, number> = {}
+  if (!user) return clocks
   const names = Object.keys(row)
   const each = names.map(name => [name])
-  await withKnownColumns(names, each, columns => {
+  await withKnownColumns(names, each, async columns => {
     const body = [{ ...known(columns, row), user_id: user.id }]
-    return cloud.rest('user_settings?on_conflict=user_id', { method: 'POST', prefer: MERGE, body, sessionIdentity })
+    const prefer = 'resolution=merge-duplicates,return=representation'
+    const [stored] =
+      (await cloud.rest<SettingsRow[]>('user_settings?on_conflict=user_id', { method: 'POST', prefer, body, sessionIdentity })) ?? []
+    clocks = (stored?.changes ?? {}) as Record<string, number>
   })
+  return clocks
 }
 
 /** Which of these texts have been read to their end. */

@@ -21,7 +21,7 @@ import { contentMarkCloudRow, tellsMastery } from './marks.ts'
 import { hasSyncableCloudChanges, isDataRefusal, sendAccepted, updateSyncIndicator } from './outbox.ts'
 import { sendProgress } from './progress-upload.ts'
 import { beginRun, type SyncRun } from './run.ts'
-import { settingsRow } from './settings.ts'
+import { setClocksBack, settingsRow } from './settings.ts'
 
 const BATCH = 100
 const RETRY_MS = 2000
@@ -190,7 +190,10 @@ async function sendDays(run: SyncRun) {
 
 async function sendSettings(run: SyncRun) {
   const waiting = waitingKeys('settings').map(name => ({ name: name as SettingName, mark: unsentMark('settings', name)! }))
-  const send = (changed: typeof waiting) => run.after(upsertSettings(settingsRow(changed.map(({ name }) => name)), run.options))
+  const send = async (changed: typeof waiting) => {
+    const names = changed.map(({ name }) => name)
+    setClocksBack(names, await run.after(upsertSettings(settingsRow(names), run.options)))
+  }
   const sent = await sendAccepted(
     waiting,
     part => send([...part]),

@@ -21,6 +21,15 @@ export function settingsRow(names: readonly SettingName[]): SettingsRow {
   return { ...row, changes, updated_at: isoTime(Math.max(0, ...Object.values(changes))) ?? new Date().toISOString() }
 }
 
+/** This device's clock is ahead of the backend's: what another one changes after this counts. */
+export function setClocksBack(names: readonly SettingName[], kept: Record<string, number>) {
+  const { changedAt } = state.settings
+  for (const name of names) {
+    const clock = kept[rowOf(name)?.column ?? '']
+    if (clock && clock < (changedAt[name] ?? 0)) changedAt[name] = clock
+  }
+}
+
 /** Takes over the settings that were changed elsewhere. Those that were changed here later are sent. */
 export function mergeRemoteSettings(row: SettingsRow): void {
   const { settings, library } = state

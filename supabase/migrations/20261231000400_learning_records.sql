@@ -528,6 +528,18 @@ begin
 end $$;
 create trigger keep_newest before update on public.user_settings for each row execute function private.keep_newest_settings();
 
+-- A device whose clock is ahead would win against all changes that come after its own, until that time.
+create function private.cut_future_clocks() returns trigger
+language plpgsql set search_path = '' as $$
+begin
+  if jsonb_typeof(new.changes) = 'object' then
+    new.changes := (select coalesce(jsonb_object_agg(name, least(clock::numeric, floor(extract(epoch from clock_timestamp()) * 1000))), '{}')
+      from jsonb_each_text(new.changes) change(name, clock));
+  end if;
+  return new;
+end $$;
+create trigger cut_future_clocks before insert or update on public.user_settings for each row execute function private.cut_future_clocks();
+
 create table public.book_review_rounds (
   id uuid primary key,
   user_id uuid not null references public.profiles (id) on delete cascade,

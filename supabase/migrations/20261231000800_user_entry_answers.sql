@@ -20,6 +20,24 @@ create view private.wordbook_items as
   left join public.words word on word.id = coalesce(item.matched_word_id, entry.matched_word_id)
   left join public.phrases phrase on phrase.id = coalesce(item.matched_phrase_id, entry.matched_phrase_id) and word.id is null;
 
+-- An entry as a learner knows it: from the newest revision of an own book, of one that they were given, or of any when they have assessed
+-- a paper with it. What a teacher writes of the same word in other books is nothing to them.
+create function private.learned_item(p_user_id uuid, p_entry_id uuid) returns setof private.wordbook_items
+language plpgsql stable set search_path = '' as $$
+begin
+  return query
+    select item.* from private.wordbook_items item
+    where item.user_entry_id = p_entry_id and (
+      exists (select from public.user_wordbooks book where book.id = item.user_wordbook_id and book.owner_id = p_user_id)
+      or exists (select from public.user_wordbook_assignments given where given.student_id = p_user_id and given.revision_id = item.revision_id)
+      or exists (
+        select from public.dictation_paper_items asked join public.dictation_assessments assessment on assessment.paper_id = asked.paper_id
+        where asked.user_entry_id = p_entry_id and assessment.user_id = p_user_id and assessment.status = 'submitted'
+      )
+    )
+    order by item.version_no desc, item.revision_id limit 1;
+end $$;
+
 -- Entries that the caller has learned, from the revision last answered or else the newest that the caller may read. Those of a paper
 -- that the caller has assessed count as read with it.
 create function public.get_unmatched_learning_items(p_entry_ids uuid[]) returns jsonb

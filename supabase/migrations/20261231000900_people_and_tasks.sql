@@ -238,9 +238,7 @@ begin
       from public.user_unmatched_word_progress p
       join public.user_vocabulary_entries e on e.id = p.user_entry_id
       left join public.user_unmatched_marks mark using (user_id, user_entry_id)
-      left join lateral (
-        select * from private.wordbook_items where user_entry_id = p.user_entry_id order by version_no desc, revision_id limit 1
-      ) source on true
+      left join lateral private.learned_item(p_student_id, p.user_entry_id) source on true
       where p.user_id = p_student_id and (p.wrong_count > 0 or p.weakness_score > 0) and p.merged_at is null
         and mark.is_mastered_override is not true
     ) item

@@ -113,7 +113,7 @@ begin
           'display_text', coalesce(word.lemma, phrase.display, entry.input_text),
           'meaning_zh', coalesce(phrase.meaning_zh,
             (select raw_meaning from public.wordbook_entries where word_id = word.id order by is_primary desc, source_order limit 1),
-            (select meaning_zh from private.wordbook_items where user_entry_id = entry.id order by version_no desc limit 1), ''))
+            (select item.meaning_zh from private.learned_item(auth.uid(), entry.id) item), ''))
         order by wrong_count desc, last_wrong_at desc, content_type, content_id)
       from page
       left join public.words word on content_type = 'word' and word.id = content_id

@@ -715,6 +715,14 @@ begin
   if coalesce(jsonb_typeof(p_request -> 'document'), 'null') = 'null' then
     perform private.library_refuse(400, 'INVALID_DOCUMENT', '词书内容无效');
   end if;
+  -- Some forty of the largest books.
+  if (
+    select sum(pg_column_size(document)) from public.library_documents kept
+    join public.user_wordbook_revisions of on of.id = kept.revision_id
+    join public.user_wordbooks book on book.id = of.wordbook_id where book.owner_id = writer
+  ) > 200000000 then
+    perform private.library_refuse(413, 'LIBRARY_FULL', '词书资料已占满空间，请先删除不用的词书');
+  end if;
   if private.library_begin(writer, p_request) then
     insert into public.library_documents (revision_id, item, document)
     values (revision, left(coalesce(p_item, ''), 80), p_request -> 'document')

@@ -66,7 +66,7 @@ begin
         'match_confidence', 0, 'matched_display', '', 'official_meaning_zh', ''))
       || jsonb_build_object('source_order', ordinality, 'input_text', input_text, 'candidates', coalesce(candidates, '[]'),
         'user_entry_id', (select id from public.user_vocabulary_entries
-          where owner_id = auth.uid() and normalized_text = items.text order by lexical_type desc limit 1))
+          where owner_id = (select auth.uid()) and normalized_text = items.text order by lexical_type desc limit 1))
       order by ordinality), '[]')
     from items left join matches using (text)
   );
@@ -410,7 +410,7 @@ begin
       join public.user_wordbook_revisions revision on revision.id = assignment.revision_id
       join public.user_wordbooks book on book.id = revision.wordbook_id
       where book.owner_id = auth.uid() and book.audience = 'teacher' and student_id = any (private.students())
-    ), learned as (
+    ), learned as materialized ( -- Else it is worked out anew for each of them.
       select assigned.id, count(*) filter (where coalesce(word.first_studied_at, phrase.first_studied_at, own.first_studied_at) is not null)
           as learned_count,
         count(*) filter (where 'mastered' in (word.mastery_stage, phrase.mastery_stage, own.mastery_stage)

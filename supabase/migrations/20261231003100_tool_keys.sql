@@ -36,6 +36,10 @@ declare
   key public.tool_keys;
 begin
   perform private.limit_arguments(row(p_label, p_key_hash, p_scopes), 2000);
+  -- A token outlives its session by up to an hour; a key would outlive both.
+  if not exists (select from auth.sessions where id = (auth.jwt() ->> 'session_id')::uuid and user_id = auth.uid()) then
+    raise exception '登录已失效，请重新登录' using errcode = '42501';
+  end if;
   -- Two at once follow each other.
   perform from public.profiles where id = auth.uid() for update;
   select * into key from public.tool_keys where user_id = auth.uid() and key_hash = p_key_hash;

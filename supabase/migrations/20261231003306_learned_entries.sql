@@ -46,5 +46,5 @@ create or replace function public.get_student_unmatched_items(p_student_id uuid,
 language plpgsql stable security definer set search_path = '' as $$
 begin
   perform private.require_reader(p_student_id);
-  return private.learned_items(p_student_id, p_entry_ids, false);
+  return private.learned_items(p_student_id, p_entry_ids, p_student_id = auth.uid());
 end $$;
