@@ -113,3 +113,36 @@ test('a teacher coaches a student on the own screen, and the own study stays as 
   expect(await word()).toBe(own)
   await page.context().close()
 })
+
+test('what could not be read is read again, and a student who joins is there at once', async () => {
+  const teacher = await makeAccount('teacher')
+  for (const displayName of ['高一（3）班 赵思源', '高一（3）班 司马相如兰']) await makeAccount('student', { teacher, displayName })
+  const page = await site.open({ ...PHONE, account: teacher })
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const students = () => page.getByLabel('选择学生').locator('option').allTextContents()
+  await button('带背').click()
+  await page.locator('[data-coaching-word]').first().waitFor()
+  expect(await students()).toEqual(['高一（3）班 司马相如兰', '高一（3）班 赵思源'])
+
+  let broken = true
+  await page.route('**/functions/v1/word-coaching', route =>
+    broken && route.request().postDataJSON().action === 'book' ? route.abort() : route.fallback(),
+  )
+  await page.getByLabel('选择学生').selectOption('高一（3）班 赵思源')
+  await page.getByText('词书读取失败').waitFor()
+  broken = false
+  await button('重新读取').click()
+  await page.locator('[data-coaching-word]').first().waitFor()
+
+  await makeAccount('student', { teacher, displayName: '高一（3）班 白芷' })
+  await button('首页').click()
+  await button('带背').click()
+  await expect.poll(students).toHaveLength(3)
+
+  // One press begins with the number that was just typed.
+  await page.getByLabel('单词数量').focus()
+  await page.keyboard.type('2')
+  await button('开始带背').click()
+  await page.getByText(/^高一（3）班 赵思源 · /).waitFor()
+  await page.context().close()
+})

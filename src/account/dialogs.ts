@@ -21,6 +21,7 @@ import { pinAccount } from '../core/pin.ts'
 import { openedRoom } from '../core/rooms.ts'
 import { normalizedProfileRole, ROLE } from '../core/routes.ts'
 import { onAccountSwitch, signedInId, state } from '../core/state.ts'
+import { byPinyin } from '../engine/names.ts'
 import { readLearningTask, refreshTaskContext } from '../study/learning-task.ts'
 import { forgetConsent } from './consent.ts'
 import { type LegalKind, legalTitles, render as renderLegalDocument } from './legal-documents.ts'
@@ -41,8 +42,10 @@ function open(title: string, body: Markup, closesWhileBusy = true): HTMLElement 
   return dialog
 }
 
-function tell(dialog: HTMLElement, message: string, failed = false) {
-  const line = dialog.querySelector<HTMLElement>('.status')
+/** In a form that has a line for it, else at the end of the sheet, which stays in sight. */
+function tell(place: HTMLElement, message: string, failed = false) {
+  const line =
+    place.querySelector<HTMLElement>(':scope > .status') ?? place.closest('.modal')?.querySelector<HTMLElement>('.sheet > .status')
   if (!line) return
   line.classList.toggle('failed', failed)
   line.textContent = message
@@ -84,7 +87,7 @@ async function change<T>(control: HTMLElement, work: () => Promise<T>, done: (an
     const answer = await work()
     if (current()) await done(answer, dialog)
   } catch (error) {
-    if (current()) tell(dialog, authErrorMessage(error, '操作失败，请重试'), true)
+    if (current()) tell(control, authErrorMessage(error, '操作失败，请重试'), true)
   } finally {
     setBusy(false)
     if (shown()) focused?.focus()
@@ -144,10 +147,13 @@ const teacherMarkup = ({ students }: TeachingRelationships): Markup => html`<h3>
   <form class="form" data-account-form="invite">
     <label>学生邮箱<input class="field" name="email" type="email" required autocomplete="off" placeholder="学生注册邮箱"></label>
     <button class="button primary" type="submit">邀请</button>
+    <p class="note status" role="status"></p>
   </form>
   ${list(
     '我的学生',
-    students.map(({ id, display_name: name, email }) => person(name || email || '学生', Boolean(name) && email, unlinkButton(id))),
+    byPinyin(students, ({ display_name, email }) => display_name || email).map(({ id, display_name: name, email }) =>
+      person(name || email || '学生', Boolean(name) && email, unlinkButton(id)),
+    ),
     '暂无学生',
   )}`
 
@@ -209,9 +215,9 @@ function invite(form: HTMLFormElement) {
   return change(
     form,
     () => inviteStudent(email),
-    (_, dialog) => {
+    () => {
       form.reset()
-      tell(dialog, '如该邮箱可接收邀请，学生确认后将建立关系。')
+      tell(form, '如该邮箱可接收邀请，学生确认后将建立关系。')
     },
   )
 }

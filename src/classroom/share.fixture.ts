@@ -25,7 +25,7 @@ export async function openClass() {
   openTestPage({ study: studyPage })
   features.doors = doors
   const book = sampleBook(20) as StudyItem[]
-  beginDemonstration({ items: book.slice(0, 3), pool: book, bookName: '四级核心词汇', exit() {} })
+  beginDemonstration({ items: book.slice(0, 3), pool: book, bookName: '四级核心词汇', roster: crypto.randomUUID() })
   document.body.addEventListener('click', event => {
     const found = match([...studyAnswerCommands, ...studyCardCommands], event)
     void found?.command.run(found.element, event)

@@ -1,3 +1,4 @@
+import { byPinyin } from '../engine/names.ts'
 import { cloud } from './cloud.ts'
 import { AppError } from './errors.ts'
 import { at, distinct, inBatches, readPages, select } from './rest.ts'
@@ -419,5 +420,12 @@ export interface TeacherContentDashboard {
 
 export async function getTeacherContentDashboard(): Promise<TeacherContentDashboard> {
   const found = await cloud.rpc<Partial<TeacherContentDashboard> | null>('get_teacher_content_dashboard')
-  return { students: found?.students ?? [], wordbooks: found?.wordbooks ?? [], papers: found?.papers ?? [] }
+  /** The newest of a student comes first. */
+  const inOrder = <Given extends { assignments: { student_name: string | null }[] }>(given: Given[] = []): Given[] =>
+    given.map(one => ({ ...one, assignments: byPinyin(one.assignments, ({ student_name }) => student_name) }))
+  return {
+    students: byPinyin(found?.students ?? [], ({ display_name }) => display_name),
+    wordbooks: inOrder(found?.wordbooks),
+    papers: inOrder(found?.papers),
+  }
 }

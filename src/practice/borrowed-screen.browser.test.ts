@@ -105,14 +105,14 @@ const favourites = () => personalWordbooks()[0].id
 const keep = async (words: number) => {
   for (const item of sampleBook(40).slice(30, 30 + words)) await toggleFavorite({ ...item, contentId: crypto.randomUUID() })
 }
-const demonstrate = (items: readonly StudyItem[]) => beginDemonstration({ items, pool: WORDS, bookName: '雅思', exit() {} })
+const demonstrate = (items: readonly StudyItem[]) => beginDemonstration({ items, pool: WORDS, bookName: '雅思' })
 function coach(phase: 'QUESTION' | 'COMPLETE') {
   const { state: run, question } = startPractice(WORDS, WORDS)
   const context = { id: 'run', studentId: 'bob', bookId: 'book', items: [], progress: [], masteredIds: [] }
   const asked = phase === 'QUESTION' && question ? { ...question, id: 'q', eventId: 'e' } : null
   beginCoaching({
     context: { ...context, state: { session: run.session, question: asked, phase: 'QUESTION' } },
-    ...{ student: { id: 'bob', name: 'Bob' }, bookName: '雅思', items: WORDS, exit() {} },
+    ...{ student: { id: 'bob', name: 'Bob' }, bookName: '雅思', items: WORDS },
   })
 }
 function knowAll() {
@@ -175,4 +175,16 @@ it.each(borrowers)('gives the study screen to %s, and back as it was', async (_,
     if (own === 'a question' && !isOwn)
       expect(after.question?.options.map(studyItemCacheKey)).toEqual(before.question?.options.map(studyItemCacheKey))
   }
+})
+
+it('goes on with a class where its teacher has left it', async () => {
+  await openLearner(false)
+  const teach = (roster: string) => {
+    beginDemonstration({ items: WORDS, pool: WORDS, bookName: '雅思', roster })
+    const { cursor } = state.study.session!
+    studyRun()!.skip()
+    leave()
+    return cursor
+  }
+  expect(['ann,ben', 'ann,ben', 'ann,cleo'].map(teach)).toEqual([0, 1, 0])
 })

@@ -28,7 +28,7 @@ import {
 } from './audio/spelling-page.ts'
 import { favoriteCommands } from './audio/training-page.ts'
 import { preloadCoaching } from './coaching/data.ts'
-import { coachingChanges, coachingCommands, coachingPage } from './coaching/page.ts'
+import { coachingChanges, coachingCommands, coachingInputs, coachingPage } from './coaching/page.ts'
 import { favoritePracticeCommands } from './favourites/study.ts'
 import { historyCommands, historySubmits } from './history-picker.ts'
 import { readKeptAnswers } from './review/book-review.ts'
@@ -73,7 +73,7 @@ export const clicks = [
   ...favoriteCommands('.listening', () => listening?.player.item, fallSilent),
   ...favoriteCommands('.spelling', currentSpellingItem, stopSpeech),
 ]
-export const inputs = [...spellingInputs]
+export const inputs = [...coachingInputs, ...spellingInputs]
 export const changes = [...coachingChanges, ...testChanges]
 export const submits = [...historySubmits, ...listeningSubmits, ...spellingSubmits]
 export const keys = [heldEnter, playerKey]

@@ -13,7 +13,6 @@ import { DAY_MS, localDateKey } from '../engine/study-day.ts'
 import { isUuid } from '../engine/uuid.ts'
 import { isDay } from '../learning/assignment.ts'
 import { loadTeacherContentDashboard, refreshTeacherContentAfterMutation } from './content.ts'
-import { byName } from './views.ts'
 
 /** Giving students a word book or a dictation paper, and taking it back. */
 
@@ -90,7 +89,7 @@ export async function showTeacherAssignmentForm(kind: AssignmentKind, targetId: 
     const found = await loadTeacherContentDashboard()
     if (!found || !page() || !last() || !noSheet()) return
     if (found.students.length === 0) toast('暂无可布置的已关联学生')
-    else openForm(kind, targetId, byName(found.students))
+    else openForm(kind, targetId, found.students)
   } catch (error) {
     if (account()) toast(`学生列表读取失败：${failureText(error, '请稍后重试')}`)
   }

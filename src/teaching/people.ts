@@ -13,12 +13,13 @@ import { navigateTo } from '../core/page/navigate.ts'
 import { render as redraw } from '../core/page/render.ts'
 import { normalizedProfileRole } from '../core/routes.ts'
 import { signedInId, state } from '../core/state.ts'
+import { byPinyin } from '../engine/names.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { selectUserWordbook, userWordbookRevisionId } from '../library/user-wordbooks.ts'
 import { loadUserWordbookDetails } from '../library/wordbook-items.ts'
 import { loadWordFeedbackRecords } from '../private_library/reports.ts'
 import { adminMarkup, failedMarkup, loadingMarkup, studentMarkup, teacherMarkup } from './people-pages.ts'
-import { byName, cachedView, dropEveryView } from './views.ts'
+import { cachedView, dropEveryView } from './views.ts'
 
 /** The home of everybody who teaches or is taught. Each role sees another page. */
 
@@ -40,7 +41,7 @@ export type TeacherView = Awaited<ReturnType<typeof readTeacher>>
 async function readTeacher() {
   // A teacher sees no other students.
   const [students, latest] = await Promise.all([getRoleProfiles('student'), latestDays()])
-  return { students: byName(students), latest }
+  return { students: byPinyin(students, ({ display_name }) => display_name), latest }
 }
 
 export type AdminView = Awaited<ReturnType<typeof readAdmin>>

@@ -17,10 +17,6 @@ export interface ViewPage<T> {
   current?: () => boolean
 }
 
-/** As a class list has it. */
-export const byName = <Person extends { display_name: string }>(people: readonly Person[]) =>
-  people.toSorted((a, b) => a.display_name.localeCompare(b.display_name, 'zh-CN'))
-
 const drops: (() => void)[] = []
 /** After a change of who somebody is, or whom they teach. */
 export function dropEveryView() {

@@ -4,6 +4,7 @@ import { type CoachingBook, type CoachingFacts, type CoachingOverview, type Coac
 import { canManageTeacherContent } from '../../core/routes.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
+import { byPinyin } from '../../engine/names.ts'
 import { officialProgressFromRemote } from '../../engine/progress-rows.ts'
 import { timestampOf } from '../../engine/study-day.ts'
 import type { ProgressEntry, StudyItem } from '../../engine/types.ts'
@@ -64,13 +65,15 @@ export function change<T>(action: string, data: object): Promise<T> {
 
 /** `fresh`: a student may have been added just now. */
 export async function readOverview(fresh = false): Promise<CoachingOverview> {
-  if (fresh) reads.delete(keyOf('overview', {}))
-  const overview = await read<CoachingOverview>('overview')
+  const key = keyOf('overview', {})
+  if (fresh && !reads.get(key)?.pending) reads.delete(key)
+  const { students, books } = await read<CoachingOverview>('overview')
+  const overview = { students: byPinyin(students, ({ name }) => name), books }
   state.ui.wordCoachingCatalog = overview
   saveState()
   return overview
 }
-export const knownOverview = () => known<CoachingOverview>('overview') ?? state.ui.wordCoachingCatalog
+export const knownOverview = () => state.ui.wordCoachingCatalog
 
 export interface Place {
   studentId: string
@@ -113,8 +116,10 @@ export const progressOfRows = (rows: readonly CoachingProgress[]): Map<string, P
   )
 
 /** What was chosen last, as far as it is still there; else the first of each. */
-export function chosenPlace({ students, books }: CoachingOverview): { studentId: string; book: CoachingBook } | null {
-  const last = state.ui.wordCoachingSelection
+export function chosenPlace(
+  { students, books }: CoachingOverview,
+  last: Place | null = state.ui.wordCoachingSelection,
+): { studentId: string; book: CoachingBook } | null {
   const student = students.find(({ id }) => id === last?.studentId) ?? students[0]
   const book = books.find(({ id }) => id === last?.bookId) ?? books[0]
   return student && book ? { studentId: student.id, book } : null

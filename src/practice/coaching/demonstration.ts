@@ -1,5 +1,6 @@
 import type { StudyRun } from '../../core/borrowed.ts'
 import { toast } from '../../core/display.ts'
+import { onAccountSwitch } from '../../core/state.ts'
 import { itemOfKey } from '../../engine/items.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { leaveStudyRun, showStudyRun } from '../../study/run.ts'
@@ -8,6 +9,7 @@ import {
   answerPractice,
   openDetail,
   type Practice,
+  type PracticeState,
   skipInPractice,
   startPractice,
   stepOf,
@@ -18,13 +20,24 @@ interface Demonstration {
   /** Where wrong options come from. */
   pool: readonly StudyItem[]
   bookName: string
-  /** What follows the end. */
-  exit(): unknown
+  /** Who takes part. */
+  roster?: string
 }
 
+/** What the teacher has left before its end: with the same words and the same class it goes on. */
+let left: { state: PracticeState; roster: string } | null = null
+onAccountSwitch(() => {
+  left = null
+})
+
+const leftBy = (roster: string) => (left?.roster === roster ? left.state : null)
+/** Does a lesson with these words go on where it was left? */
+export const goesOn = (items: readonly StudyItem[], roster: string) =>
+  String(leftBy(roster)?.ids) === String(items.map(({ contentId }) => contentId))
+
 /** A teacher goes through words with a whole class. Nothing of it is recorded for anybody. */
-export function beginDemonstration({ items, pool, bookName, exit }: Demonstration) {
-  let practice = startPractice(items, pool)
+export function beginDemonstration({ items, pool, bookName, roster = '' }: Demonstration) {
+  let practice = startPractice(items, pool, leftBy(roster))
   const run: StudyRun = {
     source: `小班课 · ${bookName}`,
     coaches: 'class',
@@ -35,14 +48,13 @@ export function beginDemonstration({ items, pool, bookName, exit }: Demonstratio
     detail: () => go(openDetail(practice)),
     advance: () => practice.state.session.pendingAdvance && go(advancePractice(practice, items, pool)),
     skip: () => go(skipInPractice(practice, items, pool)),
-    exit() {
-      leaveStudyRun()
-      exit()
-    },
+    exit: leaveStudyRun,
   }
   function go(next: Practice) {
     practice = next
-    if (practice.state.phase !== 'COMPLETE') return showStudyRun(run, stepOf(practice, items, pool))
+    const over = practice.state.phase === 'COMPLETE'
+    left = over ? null : { state: practice.state, roster }
+    if (!over) return showStudyRun(run, stepOf(practice, items, pool))
     toast('本次带背完成')
     run.exit()
   }

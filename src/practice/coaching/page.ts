@@ -3,7 +3,7 @@ import type { CoachingBook, CoachingContext, CoachingFacts, CoachingOverview, Co
 import { lendQuickPage, type QuickList, quickList } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureMarkup, loadingMarkup, toast } from '../../core/display.ts'
-import { failureText } from '../../core/failure.ts'
+import { failureText, inTime } from '../../core/failure.ts'
 import type { Page } from '../../core/features.ts'
 import { content, drawPage, html, type Markup, put } from '../../core/markup.ts'
 import { meaningLines } from '../../core/meanings.ts'
@@ -28,13 +28,14 @@ import {
   readOverview,
   readRun,
 } from './data.ts'
-import { beginDemonstration } from './demonstration.ts'
+import { beginDemonstration, goesOn } from './demonstration.ts'
 import { beginCoaching, dropLeftRun, markKnown } from './run.ts'
 
 // The page on which a teacher chooses whom to coach, and through which words
 
 /** So many words are listed at once. */
 const LISTED = 120
+const LATE_MS = 2000
 
 interface Setup extends CoachingOverview {
   studentId: string
@@ -52,6 +53,8 @@ interface Setup extends CoachingOverview {
   excludeLearned: boolean
   listed: number
   loading: boolean
+  /** The last attempt to read has failed. */
+  unread: boolean
   busy: boolean
   error: string
   /** Ids of the request for this selection: sent again, it counts once. */
@@ -62,7 +65,12 @@ let failure = ''
 onAccountSwitch(() => {
   setup = null
   failure = ''
+  roster = ''
 })
+/** Since it was opened, the page has been drawn. */
+let opened = false
+/** Who takes part in the last class. */
+let roster = ''
 const newest = latest()
 const NOTHING: CoachingFacts = { progress: [], masteredIds: [] }
 
@@ -75,13 +83,13 @@ async function open() {
   if (!known) drawPage(loadingMarkup('正在读取单词带背…'))
   const current = pinPage()
   try {
-    const reading = readOverview()
-    reading.catch(() => {})
+    const reading = readOverview(true)
     const overview = known ?? (await reading)
     if (!current()) return
     const place = chosenPlace(overview)
     if (!place) return drawPage(html`<div class="empty" role="status">${icon('people')}<b>暂无可带背的学生或词书</b></div>`)
     setup = newSetup(overview, place, state.ui.wordCoachingSelection?.amount)
+    if (known) void follow(setup, reading)
     await load(setup)
   } catch (error) {
     if (!current()) return
@@ -90,11 +98,30 @@ async function open() {
   }
 }
 
+/** What has been read of students and books takes the place of the copy. False when there is nobody or nothing left to choose. */
+function takeOverview(now: Setup, overview: CoachingOverview): boolean {
+  const place = chosenPlace(overview, { studentId: now.studentId, bookId: now.book.id })
+  Object.assign(now, overview, place)
+  if (!place) setup = null
+  return place !== null
+}
+
+/** Students may have joined or left since the copy was made. */
+async function follow(now: Setup, reading: Promise<CoachingOverview>) {
+  const overview = await reading.catch(() => null)
+  await amountTyped()
+  if (!overview || setup !== now || now.busy) return
+  const { students, books, studentId, book } = now
+  if (JSON.stringify([students, books]) === JSON.stringify([overview.students, overview.books])) return
+  if (takeOverview(now, overview) && (now.studentId !== studentId || now.book.id !== book.id)) await load(now)
+  else if (state.route === 'word-coaching') render()
+}
+
 const newSetup = (overview: CoachingOverview, place: Pick<Setup, 'studentId' | 'book'>, amount = ''): Setup => ({
   ...overview,
   ...place,
   ...{ amount, rows: [], facts: NOTHING, selected: new Set(), ticked: false, resumable: null, excludeLearned: true, listed: LISTED },
-  ...{ loading: true, busy: false, error: '', request: null },
+  ...{ loading: true, unread: false, busy: false, error: '', request: null },
 })
 
 const excludedOf = ({ facts }: Setup) =>
@@ -126,7 +153,7 @@ async function load(now: Setup, keep?: ReadonlySet<string>) {
   const { studentId, book } = now
   const place = { studentId, bookId: book.id }
   const [rows, facts] = [knownBook(book), knownFacts(place)]
-  Object.assign(now, { loading: !rows || !facts, error: '', request: null, rows: rows ?? [], facts: facts ?? NOTHING })
+  Object.assign(now, { loading: !rows || !facts, unread: false, error: '', request: null, rows: rows ?? [], facts: facts ?? NOTHING })
   if (keep) Object.assign(now, { selected: new Set(keep), ticked: true })
   else chooseByAmount(now)
   draw()
@@ -150,11 +177,11 @@ async function load(now: Setup, keep?: ReadonlySet<string>) {
     } else chooseByAmount(now)
   } catch (error) {
     if (!isWanted()) return
-    now.error = failureText(error, '词书读取失败')
+    Object.assign(now, { unread: true, error: failureText(error, '词书读取失败') })
   }
   now.loading = false
   keepSelection(now)
-  draw()
+  if (state.route === 'word-coaching') render()
 }
 
 function keepSelection({ studentId, book, amount }: Setup) {
@@ -169,46 +196,55 @@ function draw() {
   if (setup && state.route === 'word-coaching') drawSetup(setup)
 }
 
+const readAgain = html`<button class="button secondary compact" type="button" data-action="retry-word-coaching">重新读取</button>`
+
 function drawPageOfCoaching() {
-  if (failure) {
-    const retry = html`<button class="button secondary compact" type="button" data-action="retry-word-coaching">重新读取</button>`
-    return drawPage(failureMarkup('单词带背读取失败', failure, retry))
-  }
+  if (failure) return drawPage(failureMarkup('单词带背读取失败', failure, readAgain))
+  const returns = !opened
+  opened = true
   if (!setup) return void open()
   drawSetup(setup)
-  // The study screen was left for another page: what was done until then is news here.
-  if (dropLeftRun()) void load(setup, setup.selected)
+  if (returns) refresh(setup)
 }
 
+/** Shows what has happened since the page was left, maybe on the study screen. The chosen words stay chosen. */
+function refresh(now: Setup) {
+  dropLeftRun()
+  void follow(now, readOverview(true))
+  void load(now, now.selected.size > 0 ? now.selected : undefined)
+}
+
+/** The book or the student's record has never been read. */
+const knowsNothing = ({ unread, rows, facts }: Setup) => unread && (rows.length === 0 || facts === NOTHING)
+
 function drawSetup(now: Setup) {
-  const { students, books, studentId, book, amount, excludeLearned, loading, busy, error } = now
-  const off = (loading || busy) && html`disabled`
+  const { students, books, studentId, book, amount, excludeLearned, loading, busy, unread, error } = now
+  const nothing = knowsNothing(now)
+  const off = (loading || busy || nothing) && html`disabled`
   const choice = (id: string, name: string, chosen: string) =>
     html`<option value="${id}" ${id === chosen && html`selected`}>${name}</option>`
   drawPage(html`<div class="split sides coaching" aria-busy="${String(busy)}">
     <section aria-label="带背设置">
       <h1 class="page-title">带背设置</h1>
       <form class="form card">
-        <div class="pair">
           <label>学生<select class="field" aria-label="选择学生" data-coaching-student>${students.map(({ id, name }) => choice(id, name, studentId))}</select></label>
           <label>词书<select class="field" aria-label="选择词书" data-coaching-book>${books.map(({ id, name }) => choice(id, name, book.id))}</select></label>
-        </div>
         <div class="pair">
-          <label>单词数量<input class="field" type="number" inputmode="numeric" min="1" step="1" placeholder="输入数量" value="${amount}" data-coaching-amount ${error && html`aria-invalid="true"`} ${off}></label>
+          <label>单词数量<input class="field" type="number" inputmode="numeric" min="1" step="1" placeholder="输入数量" value="${amount}" data-coaching-amount ${error && !unread && html`aria-invalid="true"`} ${off}></label>
           <label class="exclude"><input type="checkbox" data-coaching-exclude ${excludeLearned && html`checked`} ${off}><span>排除已学和已掌握词 <b>${
-            loading ? '' : `${excludedOf(now).size} 词`
+            loading || nothing ? '' : `${excludedOf(now).size} 词`
           }</b></span></label>
         </div>
-        ${error && html`<p class="coaching-error failed" role="alert">${error}</p>`}
+        ${error && !nothing && html`<p class="coaching-error failed" role="alert">${error}</p>${unread && readAgain}`}
       </form>
     </section>
     <section class="stack" aria-label="选择单词">
       <header class="section-head"><div><h2>选择单词</h2><span data-coaching-count></span></div>
         <button class="button text compact" type="button" title="上课记录" data-coaching="classes">记录</button>
         <button class="button secondary compact" type="button" data-coaching="class">视频上课</button></header>
-      ${loading ? loadingMarkup('正在读取词书…') : wordsMarkup(now)}
+      ${loading ? loadingMarkup('正在读取词书…') : nothing ? failureMarkup('词书读取失败', error, readAgain) : wordsMarkup(now)}
       <footer class="action-bar">
-        <button class="button text compact" type="button" data-coaching="quick" ${loading && html`disabled`}>快速筛词</button>
+        <button class="button text compact" type="button" data-coaching="quick" ${(loading || nothing) && html`disabled`}>快速筛词</button>
         <button class="button text compact" type="button" data-coaching="paper">标记已学</button>
         <button class="button text compact" type="button" data-coaching="print">打印材料</button>
         <button class="button primary" type="button" data-coaching="start"></button>
@@ -231,7 +267,8 @@ function wordsMarkup(now: Setup): Markup {
 }
 
 /** What depends on the ticked words, without drawing them all anew. */
-function showSelection({ selected, loading, busy, resumable }: Setup) {
+function showSelection(now: Setup) {
+  const { selected, loading, busy, resumable } = now
   const page = content()
   const count = page.querySelector('[data-coaching-count]')
   if (count) put(count, html`已选 ${selected.size} 词`)
@@ -239,9 +276,12 @@ function showSelection({ selected, loading, busy, resumable }: Setup) {
     const button = page.querySelector<HTMLButtonElement>(`[data-coaching="${action}"]`)
     if (!button) continue
     button.disabled = loading || busy || (selected.size === 0 && !(action === 'start' && resumable))
-    if (action === 'start') button.textContent = resumable ? '继续带背' : '开始带背'
+    if (action === 'start') button.textContent = canGoOn(now) ? '继续带背' : '开始带背'
   }
 }
+
+const chosenItems = ({ rows, selected }: Setup) => rows.filter(({ contentId }) => selected.has(contentId))
+const canGoOn = (now: Setup) => (openedRoom('classroom')?.groupActive() ? goesOn(chosenItems(now), roster) : now.resumable !== null)
 
 // Choosing
 
@@ -255,15 +295,29 @@ function choosePlace(now: Setup, changes: Partial<Setup>) {
   return load(now)
 }
 
-function chooseAmount(now: Setup, field: HTMLElement) {
+const isAmount = (now: Setup, value: string) => {
+  const amount = Number(value)
+  return Number.isSafeInteger(amount) && amount >= 1 && amount <= candidates(now).length
+}
+
+/** Chooses while the number is being typed: who then presses the main button presses it once, and the page isn't drawn anew under the finger. */
+function typeAmount(now: Setup, field: HTMLElement) {
   const { value } = field as HTMLInputElement
-  const [amount, most] = [Number(value), candidates(now).length]
-  if (!Number.isSafeInteger(amount) || amount < 1 || amount > most) now.error = `请输入 1—${most} 的整数`
-  else {
-    Object.assign(now, { amount: value, error: '' })
-    chooseByAmount(now)
-    keepSelection(now)
+  if (!isAmount(now, value)) return
+  Object.assign(now, { amount: value, error: '' })
+  chooseByAmount(now)
+  keepSelection(now)
+  field.removeAttribute('aria-invalid')
+  content().querySelector('.coaching-error')?.remove()
+  for (const box of content().querySelectorAll<HTMLInputElement>('[data-coaching-word]')) {
+    box.checked = now.selected.has(box.dataset.coachingWord ?? '')
   }
+  showSelection(now)
+}
+
+function checkAmount(now: Setup, field: HTMLElement) {
+  if (isAmount(now, (field as HTMLInputElement).value)) return
+  now.error = `请输入 1—${candidates(now).length} 的整数`
   draw()
 }
 
@@ -277,13 +331,14 @@ function chooseWord(now: Setup, box: HTMLElement) {
 
 const chosenIn = (field: HTMLElement) => (field as HTMLSelectElement).value
 
+export const coachingInputs: Command[] = [{ on: '[data-coaching-amount]', run: withSetup(typeAmount) }]
 export const coachingChanges: Command[] = [
   { on: '[data-coaching-student]', run: withSetup((now, field) => choosePlace(now, { studentId: chosenIn(field) })) },
   {
     on: '[data-coaching-book]',
     run: withSetup((now, field) => choosePlace(now, { book: now.books.find(({ id }) => id === chosenIn(field)) ?? now.book })),
   },
-  { on: '[data-coaching-amount]', run: withSetup(chooseAmount) },
+  { on: '[data-coaching-amount]', run: withSetup(checkAmount) },
   {
     on: '[data-coaching-exclude]',
     run: withSetup((now, box) => {
@@ -336,7 +391,7 @@ const start = (now: Setup) =>
     const context = resumable ? await readRun<CoachingContext>(resumable) : await change<CoachingContext>('prepare', requestOf(now, false))
     if (!isWanted()) return
     now.resumable = context.id
-    beginCoaching({ context, student: studentOf(now), bookName: book.name, items: rows, exit: () => load(now, now.selected) })
+    beginCoaching({ context, student: studentOf(now), bookName: book.name, items: rows })
   })
 
 const USUAL_AMOUNT = 30
@@ -372,23 +427,29 @@ export async function coachStudent({ studentId, bookId }: { studentId: string; b
 
 /** Before a class of several, nobody's answers are recorded. */
 function demonstrate(now: Setup) {
-  const { rows, selected, book } = now
-  const items = rows.filter(({ contentId }) => selected.has(contentId))
+  const items = chosenItems(now)
   if (items.length === 0) return toast('请先选择带背单词')
-  beginDemonstration({ items, pool: rows, bookName: book.name, exit: () => load(now, now.selected) })
+  beginDemonstration({ items, pool: now.rows, bookName: now.book.name, roster })
 }
 
 const openClass = (now: Setup) =>
   work(now, async isWanted => {
-    const { choose } = await openRoom('classroom')
-    if (isWanted()) choose(now.students, roster => teach(now, roster))
+    const [{ choose }, overview] = await Promise.all([
+      openRoom('classroom'),
+      // A student may have joined since the page was opened. Nobody waits long for that.
+      inTime(() => readOverview(true), LATE_MS).catch(() => null),
+    ])
+    if (!isWanted()) return
+    if (overview && !takeOverview(now, overview)) return render()
+    choose(now.students, roster => teach(now, roster))
   })
 
 /** The teacher is in the room: the lesson begins with what was chosen. */
-async function teach(now: Setup, roster: readonly { id: string }[]) {
-  const [student] = roster
+async function teach(now: Setup, students: readonly { id: string }[]) {
+  const [student] = students
+  roster = String(students.map(({ id }) => id).sort())
   if (setup !== now || !student) return
-  if (roster.length === 1 && now.studentId !== student.id) {
+  if (students.length === 1 && now.studentId !== student.id) {
     Object.assign(now, { studentId: student.id, resumable: null })
     keepSelection(now)
     await load(now, now.selected)
@@ -427,7 +488,7 @@ const print = (now: Setup) =>
   work(now, async isWanted => {
     const { setTeacherDictationSource } = await openRoom('dictation')
     if (!isWanted()) return
-    const { book, rows, selected } = now
+    const { book } = now
     setTeacherDictationSource({
       ownerId: signedInId(),
       coaching: true,
@@ -437,7 +498,7 @@ const print = (now: Setup) =>
       code: book.code,
       title: book.name,
       studentName: studentOf(now).name,
-      items: rows.filter(({ contentId }) => selected.has(contentId)),
+      items: chosenItems(now),
     })
     navigateTo('export')
   })
@@ -464,10 +525,7 @@ function filterQuickly(now: Setup) {
         if (account()) toast(failureText(error, '操作失败，请重试'))
       }
     },
-    exit() {
-      navigateTo('word-coaching', { recordParent: false })
-      void load(now, now.selected)
-    },
+    exit: () => navigateTo('word-coaching', { recordParent: false }),
   }
   lendQuickPage(list)
   state.route = 'quick'
@@ -477,12 +535,16 @@ function filterQuickly(now: Setup) {
 
 function retry() {
   failure = ''
-  setup = null
-  render()
+  if (setup) refresh(setup)
+  else render()
 }
 
 export const coachingPage: Page = {
   draw: drawPageOfCoaching,
+  leave() {
+    opened = false
+    failure = ''
+  },
   // Nothing on it comes with the learner's own records.
   refresh: () => content().querySelector('.coaching') !== null,
 }

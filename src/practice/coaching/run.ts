@@ -20,8 +20,6 @@ interface Coaching {
   /** The book's words, with those of the run that it has lost since. */
   items: readonly StudyItem[]
   progress: Map<string, ProgressEntry>
-  /** What follows the end. */
-  exit(): unknown
 }
 let coaching: Coaching | null = null
 onAccountSwitch(() => {
@@ -157,10 +155,8 @@ const run: StudyRun = {
   skip: () => toast('请重新读取本次带背后继续'),
 
   exit() {
-    const over = coaching
     coaching = null
     leaveStudyRun()
-    over?.exit()
   },
 }
 
