@@ -1,5 +1,5 @@
 import { readFile } from 'node:fs/promises'
-import type { Page } from 'playwright'
+import type { Page, Route } from 'playwright'
 import decodeQR from 'qr/decode.js'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
 import { makeAccount } from './accounts.ts'
@@ -119,17 +119,29 @@ test('who leaves the page while a paper is being made leaves no code that works'
   await expect.poll(state).toBe('invalid')
 })
 
-test('a paper whose making was answered too late is made once, and its code works', async () => {
+test('a paper is made once, whether its answer is lost or its page dies, and its code works', async () => {
   const page = await site.open({ ...PHONE, account: await makeAccount('teacher') })
   await openExport(page)
-  await page.route('**/rpc/create_dictation_package', async route => {
-    await route.fetch()
-    await route.abort()
-    await page.unroute('**/rpc/create_dictation_package')
-  })
-  await button(page, '创建试卷并导出 PDF').click()
+  const make = () => button(page, '创建试卷并导出 PDF').click()
+  const loseAnswer = (lose: (route: Route) => unknown) =>
+    page.route('**/rpc/create_dictation_package', async route => {
+      await route.fetch()
+      await lose(route)
+      await page.unroute('**/rpc/create_dictation_package')
+    })
+  await loseAnswer(route => route.abort())
+  await make()
   await notice(page, /^试卷导出失败/)
-  await button(page, '创建试卷并导出 PDF').click()
+  let died = () => {}
+  const dies = new Promise<void>(resolve => {
+    died = resolve
+  })
+  await loseAnswer(() => died())
+  await make()
+  await dies
+  await page.reload()
+  await openExport(page)
+  await make()
   await notice(page, /^试卷已创建/)
   const answers = await fetch(await page.locator('#dictationAnswerUrl').inputValue(), { headers: { Accept: 'application/json' } })
   expect((await answers.json()).status).toBe('not_open')

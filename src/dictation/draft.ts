@@ -1,12 +1,19 @@
 import type { AnswerPolicy } from '../cloud/dictations.ts'
 import { pinPage } from '../core/pin.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
-import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import type { QuestionDirection } from '../engine/types.ts'
 import { MOST_ITEMS } from './paper.ts'
 import type { RangeKind } from './selection.ts'
-import { coachingSource, currentTeacherDictationSource, dictationBookCode, dictationBookTitle, favoriteSelection } from './source.ts'
+import {
+  coachingSource,
+  currentTeacherDictationSource,
+  dictationBookCode,
+  dictationBookTitle,
+  favoriteSelection,
+  keepDraft,
+  keptDraft,
+} from './source.ts'
 
 /** The settings of the next paper. They are kept as long as it is made from the same book. */
 export interface DictationDraft {
@@ -50,7 +57,7 @@ function newDraft(): DictationDraft {
 
 /** The draft as it counts now: what is printed of a lesson decides some of it, and only teachers keep answers back. */
 export function currentDictationDraft(): DictationDraft {
-  const { dictationDraft: kept } = state.ui
+  const kept = keptDraft()
   const draft = kept?.bookCode === dictationBookCode() ? { ...kept } : newDraft()
   const lesson = coachingSource()
   const type = lesson?.printType ?? 'en_to_zh'
@@ -63,7 +70,7 @@ export function currentDictationDraft(): DictationDraft {
 
 /** Changes the draft. */
 export function changeDictationDraft(change: Partial<DictationDraft>) {
-  state.ui.dictationDraft = { ...currentDictationDraft(), ...change }
+  keepDraft({ ...currentDictationDraft(), ...change })
   saveState()
 }
 

@@ -98,6 +98,10 @@ test('a table keeps texts whole, and none of them becomes a formula', async () =
 
 test('a teacher’s book brings its own settings, and takes them away again', () => {
   state.cloudProfile = { id: 'ann', role: 'teacher' } as CloudProfile
+  render()
+  choose('dictationTitle', '自己的周测')
+  const own = currentDictationDraft()
+  exportPage.leave!()
   setTeacherDictationSource({
     ownerId: 'ann',
     wordbookId: 'b',
@@ -110,7 +114,14 @@ test('a teacher’s book brings its own settings, and takes them away again', ()
   expect(currentDictationDraft()).toMatchObject({ title: '第三单元默写', range: 'all', rangeEnd: 2, answerPolicy: 'manual' })
   expect(text('.page-head')).toBe('默写试卷第三单元 · v2')
   exportPage.leave!()
-  expect(currentDictationDraft()).toMatchObject({ range: 'weak', answerPolicy: 'immediate' })
+  // Also the words of a lesson from the book that the teacher studies.
+  const lesson = { ownerId: 'ann', coaching: true, wordbookId: 'b', revisionId: null, code: own.bookCode, title: '雅思', items: [item(7)] }
+  setTeacherDictationSource(lesson)
+  render()
+  choose('dictationTitle', '小雨第一课')
+  expect(currentDictationDraft()).toMatchObject({ title: '小雨第一课', range: 'all' })
+  exportPage.leave!()
+  expect(currentDictationDraft()).toEqual(own)
 })
 
 test('a paper has the name of what it is made from, unless it was given another', () => {

@@ -8,7 +8,7 @@ import { closeDialog, pinDialog } from '../core/page/dialogs.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { pinAccount } from '../core/pin.ts'
 import { openRoom } from '../core/rooms.ts'
-import { signedInId, state } from '../core/state.ts'
+import { signedInId } from '../core/state.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../engine/spelling.ts'
 import type { ItemIdentity } from '../engine/types.ts'
@@ -29,7 +29,7 @@ import type { PersonalWordbook } from '../private_library/books.ts'
 import { getPersonalWordbookItems } from '../private_library/favourite-lists.ts'
 import type { Favorite } from '../private_library/records.ts'
 import { personalWordbookById } from '../private_library/wordbook-view.ts'
-import { currentDictationDraft } from './draft.ts'
+import { changeDictationDraft, currentDictationDraft } from './draft.ts'
 import type { PaperItem } from './paper.ts'
 import { setCustomSelection, setTeacherDictationSource } from './source.ts'
 
@@ -173,10 +173,7 @@ export const prepareDictationFromPersonalWordbook = (button: HTMLElement) =>
     const bookCode = `favorite_${book.id.replace(/[^\w-]/g, '').slice(0, 12)}`
     setTeacherDictationSource(null)
     setCustomSelection({ ownerId: signedInId(), items, day: processedStudyDay(), source: 'favorite', label, bookCode })
-    state.ui.dictationDraft = {
-      ...{ bookCode, title: `${label}默写`, range: 'custom', rangeStart: 1, rangeEnd: null },
-      ...{ outputMode, direction, answerPolicy, openAt },
-    }
+    changeDictationDraft({ outputMode, direction, answerPolicy, openAt })
     navigateTo('export')
   })
 

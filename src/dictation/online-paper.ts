@@ -11,7 +11,8 @@ import { latest, pinAccount } from '../core/pin.ts'
 import { icon } from '../core/room-icons.ts'
 import { openedRoom } from '../core/rooms.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
-import { state } from '../core/state.ts'
+import { signedInId, state } from '../core/state.ts'
+import { ownerKey } from '../core/store/persist.ts'
 import { localDateKey } from '../engine/study-day.ts'
 import { hasActiveUserWordbookStudy } from '../learning/current-book.ts'
 import { answerEndpoint, buildAccessUrl } from './access-link.ts'
@@ -79,8 +80,30 @@ function refuse(reason: string) {
 type Paper = Omit<Parameters<typeof nativePayload>[0], 'themeKey'> &
   Pick<Parameters<typeof createDictationPackage>[0], 'answerPolicy' | 'scheduledOpenAt'> & { items: DictationPaperItem[] }
 
-/** The last paper that nobody got in the end: the backend may have it all the same. Asked for again, it is the same one. */
-let unprinted: { requestId: string; text: string } | null = null
+/** A paper that is being made. Nobody may get it in the end, while the backend has it all the same: asked for again, it is the same one. */
+interface Request {
+  requestId: string
+  text: string
+}
+const requestKey = () => ownerKey('quillora_paper_request_v1', signedInId())
+
+/** The last one without an end, also when its page was closed meanwhile. */
+function unprinted(): Request | null {
+  try {
+    return JSON.parse(localStorage.getItem(requestKey()) ?? 'null')
+  } catch {
+    return null
+  }
+}
+
+function keepRequest(request: Request | null) {
+  try {
+    if (request) localStorage.setItem(requestKey(), JSON.stringify(request))
+    else localStorage.removeItem(requestKey())
+  } catch (error) {
+    console.warn('The request for a paper was not kept', error)
+  }
+}
 
 async function createAndPrint(
   paper: Paper,
@@ -90,9 +113,9 @@ async function createAndPrint(
 ): Promise<PaperExport | null> {
   const account = pinAccount()
   const text = JSON.stringify([paper, sourceRevisionId])
-  const request = unprinted?.text === text ? unprinted : { requestId: await requestIdOf(text), text }
-  unprinted = null
-  let printed = false
+  const last = unprinted()
+  const request = last?.text === text ? last : { requestId: await requestIdOf(text), text }
+  keepRequest(request)
   const { title, items } = paper
   let paperId = ''
   let accessUrl = ''
@@ -120,7 +143,7 @@ async function createAndPrint(
       await revoke()
       return null
     }
-    printed = true
+    if (account()) keepRequest(null)
   } catch (error) {
     const revoked = paperId !== '' && (await revoke())
     if (!isCurrent()) return null
@@ -130,8 +153,6 @@ async function createAndPrint(
       render()
     }
     return refuse(`试卷导出失败：${failureText(error, '请稍后重试')}${rest}`)
-  } finally {
-    if (!printed) unprinted = request
   }
   rememberPaper(paperId, title, accessUrl)
   papersChanged()

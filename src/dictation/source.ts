@@ -1,6 +1,7 @@
 import { onAccountSwitch, onLearningReset, signedInId, state } from '../core/state.ts'
 import type { QuestionDirection, StudyDay, StudyItem } from '../engine/types.ts'
 import { currentBookCode, currentBookTitle } from '../learning/current-book.ts'
+import type { DictationDraft } from './draft.ts'
 import type { PaperItem } from './paper.ts'
 
 /** What a paper is made from: the learner's own words, unless somebody has brought others along. */
@@ -38,19 +39,27 @@ export interface CustomSelection {
 }
 
 let teacherSource: TeacherDictationSource | null = null
+let favorites: CustomSelection | null = null
 let custom: CustomSelection | null = null
+/** The settings for what was brought along. Those for the learner's own words wait in the record. */
+let passingDraft: DictationDraft | null = null
 
 onAccountSwitch(() => {
   custom = null
 })
-onLearningReset(() => {
-  teacherSource = null
-})
+onLearningReset(() => dropDictationSource())
 
-/** What the export page works on when it opens next, with a new draft. Null: the learner's own words. */
+const isPassing = () => Boolean(currentTeacherDictationSource() ?? ownedBy(favorites))
+export const keptDraft = () => (isPassing() ? passingDraft : state.ui.dictationDraft)
+export function keepDraft(draft: DictationDraft) {
+  if (isPassing()) passingDraft = draft
+  else state.ui.dictationDraft = draft
+}
+
+/** What the export page works on when it opens next, with settings of its own. Null: the learner's own words. */
 export function setTeacherDictationSource(source: TeacherDictationSource | null) {
   teacherSource = source
-  state.ui.dictationDraft = null
+  passingDraft = null
 }
 
 const ownedBy = <Source extends { ownerId: string }>(source: Source | null) =>
@@ -64,16 +73,16 @@ export const coachingSource = () => {
 }
 
 export function setCustomSelection(selection: CustomSelection) {
-  custom = selection
+  const brought = selection.source === 'favorite'
+  favorites = brought ? selection : null
+  passingDraft = null
+  if (!brought) custom = selection
 }
-export const customSelection = () => ownedBy(custom)
-export function favoriteSelection(): CustomSelection | null {
-  const chosen = customSelection()
-  return chosen?.source === 'favorite' && chosen.items.length > 0 && !currentTeacherDictationSource() ? chosen : null
-}
+export const customSelection = () => ownedBy(favorites) ?? ownedBy(custom)
+export const favoriteSelection = () => (currentTeacherDictationSource() ? null : ownedBy(favorites))
 
 export function dictationBookTitle(): string {
-  const favorites = (state.ui.dictationDraft?.range ?? 'custom') === 'custom' ? favoriteSelection() : null
+  const favorites = (keptDraft()?.range ?? 'custom') === 'custom' ? favoriteSelection() : null
   return currentTeacherDictationSource()?.title || (favorites && (favorites.label || '收藏单词')) || currentBookTitle()
 }
 
@@ -83,11 +92,9 @@ export function dictationBookCode(): string {
   return favoriteSelection()?.bookCode || currentBookCode()
 }
 
-/** Leaving the export page: what was brought along is gone, and the learner's own words are back. */
+/** Leaving the export page: what was brought along is gone, and the learner's own words are back, with their settings. */
 export function dropDictationSource() {
   teacherSource = null
-  if (favoriteSelection()) {
-    custom = null
-    state.ui.dictationDraft = null
-  }
+  favorites = null
+  passingDraft = null
 }
