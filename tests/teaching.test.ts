@@ -33,8 +33,14 @@ test("a student's day follows the task that the teacher has set, until it is end
   await button(desk, '教学').click()
   await desk.getByText('周子涵').click()
   await button(desk, '布置任务').click()
-  await desk.getByLabel('每日新词').fill('42')
   await desk.getByLabel('备注').fill('先复习，再学新词。')
+  // The browser throws the page away before the task is made.
+  await desk.reload()
+  await button(desk, '教学').click()
+  await desk.getByText('周子涵').click()
+  await button(desk, '布置任务').click()
+  expect(await desk.getByLabel('备注').inputValue()).toBe('先复习，再学新词。')
+  await desk.getByLabel('每日新词').fill('42')
   await button(desk, '创建任务').click()
   await notice(desk, '学习任务已创建')
 
@@ -48,6 +54,17 @@ test("a student's day follows the task that the teacher has set, until it is end
   await notice(desk, '任务已结束')
   await phone.reload()
   await expect.poll(() => phone.locator('.today .figure').first().textContent()).toBe('今日新学0/30')
+
+  // A day is chosen as it is typed, digit by digit.
+  await desk.getByText('学习报告').click()
+  const date = desk.getByLabel('日期', { exact: true })
+  await date.click({ position: { x: 20, y: 20 } })
+  // The browser's own language is English.
+  await desk.keyboard.type('03152026')
+  await desk.getByRole('tab', { name: '周报' }).click()
+  await desk.getByRole('tab', { name: '日报' }).click()
+  expect(await date.inputValue()).toBe('2026-03-15')
+  await button(desk, '返回上一级').click()
 
   // It ends at once when the student leaves the teacher.
   await button(desk, '布置任务').click()

@@ -83,6 +83,9 @@ it('keeps what the teacher is writing while newer figures come, and what was not
   const notice = () => document.getElementById('toast')?.textContent
   void save()
   await expect.poll(notice).toBe('保存失败：网络连接失败，请检查网络后重试')
+  // It is there as well when the browser has thrown the page away.
+  dispatchEvent(new Event('pagehide'))
+  expect(localStorage.getItem('quillora_drafts_v1:teacher')).toContain('继续')
   render()
   expect(comment().value).toBe('很稳。\n继续')
   void save()

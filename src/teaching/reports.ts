@@ -2,6 +2,7 @@ import { AppError } from '../cloud/errors.ts'
 import { loadDailyReport, loadTeacherNote, loadWeeklyReport, type ReportType, saveTeacherNote } from '../cloud/reports.ts'
 import type { Command } from '../core/commands.ts'
 import { loadingMarkup, toast } from '../core/display.ts'
+import { draftOf, keepDraft } from '../core/drafts.ts'
 import { failureText } from '../core/failure.ts'
 import { runForm } from '../core/forms.ts'
 import { android, hostTakes } from '../core/host.ts'
@@ -11,7 +12,7 @@ import { render as renderPage } from '../core/page/render.ts'
 import { keepPlace } from '../core/page/view-position.ts'
 import { latest, pinPage } from '../core/pin.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
-import { onAccountSwitch, signedInId, state } from '../core/state.ts'
+import { signedInId, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { openPrintWindow, reserveWindow } from '../dictation/print-window.ts'
 import { addStudyDays, localDateKey, weekBounds } from '../engine/study-day.ts'
@@ -75,9 +76,9 @@ const reports = cachedView(
   answersToday,
 )
 
-/** What was typed and isn't saved, by report: only the fields that the teacher has changed. */
-const drafts = new Map<string, Partial<Notes>>()
-onAccountSwitch(() => drafts.clear())
+const draftName = (key: string) => `report:${key}`
+/** What was typed for a report and isn't saved: only the fields that the teacher has changed. */
+const typedNotes = (key: string): Partial<Notes> => JSON.parse(draftOf(draftName(key)) || '{}')
 
 // The page
 
@@ -109,7 +110,7 @@ export async function render(): Promise<void> {
 const loading = loadingMarkup('读取报告...')
 const failed = (error: unknown) => unreadMarkup('报告读取失败', error)
 
-const written = ({ note }: LearningReportModel, key: string): Notes => ({ ...note, ...drafts.get(key) })
+const written = ({ note }: LearningReportModel, key: string): Notes => ({ ...note, ...typedNotes(key) })
 const reportMarkup = (report: LearningReportModel, key: string) =>
   pageMarkup(report, periodShown(), canManageTeacherContent() ? written(report, key) : null)
 
@@ -123,7 +124,7 @@ function redraw(markup: Markup) {
 function drawNewer(report: LearningReportModel, key: string) {
   const facts = content().querySelector('.report > .facts')
   const form = content().querySelector<HTMLFormElement>('#reportNoteForm')
-  if (!facts || !form || !(drafts.has(key) || form.contains(document.activeElement))) return redraw(reportMarkup(report, key))
+  if (!facts || !form || !(draftOf(draftName(key)) || form.contains(document.activeElement))) return redraw(reportMarkup(report, key))
   put(facts, factsMarkup(report))
   fill(form, written(report, key))
 }
@@ -142,12 +143,42 @@ function choose(changes: Partial<Pick<typeof state.ui, 'reportType' | 'reportDat
   renderPage()
 }
 
-function chooseDay(day: StudyDay) {
+function periodOf(day: StudyDay) {
   const { type, latest: last } = periodShown()
   const start = type === 'weekly' ? weekBounds(day).start : day
   // A date can be typed that can't be picked.
   const [selected] = [start, last].sort()
-  choose(type === 'weekly' ? { reportWeekStart: selected } : { reportDate: selected })
+  return type === 'weekly' ? { reportWeekStart: selected } : { reportDate: selected }
+}
+const chooseDay = (day: StudyDay) => choose(periodOf(day))
+
+/** The field in which a date is being typed. Browsers tell of every digit that makes one: it counts when the field is left, or with Enter. */
+let typing: HTMLInputElement | null = null
+
+function followTyping({ key, target }: KeyboardEvent) {
+  if (!(target instanceof HTMLInputElement) || !target.matches('[data-report-date]')) return false
+  if (key === 'Enter') {
+    target.blur()
+    return true
+  }
+  if (typing !== target && /^(\d|Arrow(Up|Down)|Backspace|Delete)$/.test(key)) {
+    typing = target
+    target.addEventListener('blur', () => takeTyped(target), { once: true })
+    // From now on the date is picked.
+    target.addEventListener('pointerdown', () => (typing = null), { once: true })
+  }
+  return false
+}
+
+function takeTyped(field: HTMLInputElement) {
+  if (typing !== field) return
+  typing = null
+  if (!field.value || !field.isConnected) return
+  // What was pressed to leave the field works with the new date, and stays until it has heard its click.
+  Object.assign(state.ui, periodOf(field.value))
+  if (document.querySelector(':active'))
+    document.addEventListener('mouseup', () => setTimeout(() => choose({})), { once: true, capture: true })
+  else choose({})
 }
 
 export function openReports(studentId: string, reportType: ReportType = 'daily') {
@@ -163,15 +194,14 @@ export function renderWeekly() {
 
 // Notes
 
-function keepDraft(key: string, typed: Partial<Notes>, saved = reports.peek(key)?.note) {
+function keepNotes(key: string, typed: Partial<Notes>, saved = reports.peek(key)?.note) {
   const left = Object.entries(typed).filter(([name, text]) => text !== saved?.[name as keyof Notes])
-  if (left.length > 0) drafts.set(key, Object.fromEntries(left))
-  else drafts.delete(key)
+  keepDraft(draftName(key), left.length > 0 ? JSON.stringify(Object.fromEntries(left)) : '')
 }
 
 function noteTyped({ name, value }: HTMLTextAreaElement) {
   const key = keyShown()
-  keepDraft(key, { ...drafts.get(key), [name]: value })
+  keepNotes(key, { ...typedNotes(key), [name]: value })
 }
 
 async function saveNotes(form: HTMLFormElement) {
@@ -180,7 +210,7 @@ async function saveNotes(form: HTMLFormElement) {
   const report = reports.peek(key)
   if (!report) return
   const { studentId, reportType, period } = report
-  const changed = drafts.get(key)
+  const changed = typedNotes(key)
   await runForm(form, {
     busy: '保存中...',
     async work() {
@@ -196,7 +226,7 @@ async function saveNotes(form: HTMLFormElement) {
     done(note) {
       const shown = reports.peek(key) ?? report
       shown.note = note
-      keepDraft(key, drafts.get(key) ?? {}, note)
+      keepNotes(key, typedNotes(key), note)
       fill(form, written(shown, key))
       toast('教师内容已保存')
       reports.load(key, true).catch(error => console.warn('Report refresh failed', error))
@@ -249,9 +279,10 @@ export const changes: Command[] = [
     on: '[data-report-date]',
     run(field) {
       const { value } = field as HTMLInputElement
-      if (value) chooseDay(value)
+      if (value && typing !== field) chooseDay(value)
     },
   },
 ]
 export const inputs: Command[] = [{ on: '#reportNoteForm textarea', run: field => noteTyped(field as HTMLTextAreaElement) }]
+export const keys = [followTyping]
 export const submits: Command<SubmitEvent>[] = [{ on: '#reportNoteForm', run: form => saveNotes(form as HTMLFormElement) }]

@@ -12,7 +12,7 @@ import * as people from './people.ts'
 import * as reports from './reports.ts'
 import { statisticsCommands, statsPage } from './statistics-page.ts'
 import * as detail from './student-detail.ts'
-import { taskCommands, taskSubmits } from './task-form.ts'
+import { taskCommands, taskInputs, taskSubmits } from './task-form.ts'
 import { renderWeakWords } from './weak-words.ts'
 import { wordbookCommands } from './wordbook-card.ts'
 
@@ -47,5 +47,6 @@ export const clicks = [
   ...statisticsCommands,
   ...diagnosis.diagnosisCommands,
 ]
-export const { inputs, changes } = reports
+export const { changes, keys } = reports
+export const inputs = [...reports.inputs, ...taskInputs]
 export const submits = [...deletionSubmits, ...assignSubmits, ...paperSubmits, ...taskSubmits, ...reports.submits]

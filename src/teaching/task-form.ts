@@ -1,6 +1,7 @@
 import { createLearningTask, updateLearningTaskStatus } from '../cloud/people.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
+import { draftOf, keepDraft } from '../core/drafts.ts'
 import { failureText } from '../core/failure.ts'
 import { busyButton, runForm, typedIn } from '../core/forms.ts'
 import { html } from '../core/markup.ts'
@@ -14,6 +15,9 @@ import { BOOKS } from '../learning/current-book.ts'
 import { invalidate, loadDashboard, peekDashboard } from './student-data.ts'
 
 /** Giving a student so many new words of an official book every day, and taking that back. */
+
+/** The remark outlives the page until the task is made. */
+const draftName = (studentId = '') => `task:${studentId}`
 
 export function showTaskForm(studentId: string | null) {
   if (!studentId || !canManageTeacherContent()) return toast('当前账号无权布置任务')
@@ -33,7 +37,8 @@ export function showTaskForm(studentId: string | null) {
         <div class="fixed">复习方式<output>按系统到期复习</output></div>
       </div>
       <div class="pair">${date('开始日期', 'startDate', today)}${date('截止日期', 'dueDate', addStudyDays(today, 7))}</div>
-      <label>备注<textarea class="field" name="note" rows="3" maxlength="500" placeholder="可选：给学生的学习提醒"></textarea></label>
+      <label>备注<textarea class="field" name="note" rows="3" maxlength="500" placeholder="可选：给学生的学习提醒">
+${draftOf(draftName(studentId))}</textarea></label>
       <p class="actions">${cancelButton}
         <button class="button primary" type="submit">创建任务</button></p>
     </form>`,
@@ -60,6 +65,7 @@ async function createTask(form: HTMLFormElement) {
     work: () => createLearningTask(task),
     current: pinAccount(),
     done() {
+      keepDraft(draftName(studentId), '')
       closeDialog(form)
       return showChange(studentId, '学习任务已创建')
     },
@@ -84,5 +90,11 @@ async function endTask(button: HTMLElement) {
 export const taskCommands: Command[] = [
   { on: '[data-action="assign-task"]', run: () => showTaskForm(state.ui.studentId) },
   { on: '[data-action="cancel-task"]', run: endTask },
+]
+export const taskInputs: Command[] = [
+  {
+    on: '#taskForm [name="note"]',
+    run: field => keepDraft(draftName(field.closest<HTMLElement>('form')?.dataset.studentId), (field as HTMLTextAreaElement).value),
+  },
 ]
 export const taskSubmits: Command<SubmitEvent>[] = [{ on: '#taskForm', run: form => createTask(form as HTMLFormElement) }]
