@@ -4,17 +4,22 @@ import { content } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { state } from '../core/state.ts'
+import { normalizeProgress } from '../engine/progress.ts'
+import { wordProgressRow } from '../engine/progress-rows.ts'
 import { DAY_MS, nextNaturalDay } from '../engine/study-day.ts'
 import type { StudyItem } from '../engine/types.ts'
-import { WORDS } from '../learning/current-book.ts'
+import { setStudyItems, WORDS } from '../learning/current-book.ts'
 import { historicalDueProgressEntries } from '../learning/lists.ts'
 import { refreshStudyDayOnForeground } from '../learning/study-day.ts'
 import { advanceStudyQuestion, enterItemStudy } from '../study/advance.ts'
 import { beginStudySession } from '../study/begin.ts'
 import { readUnreadRecords } from '../study/local-state.ts'
 import { toggleManualMaster } from '../study/mastery.ts'
+import { setTodayTarget } from '../study/plan/today.ts'
 import { currentStudyItem } from '../study/session.ts'
 import { openLearner, reopen, tap } from '../study/study.fixture.ts'
+import { mergeRemoteMarks } from '../sync/marks.ts'
+import { mergeRemoteProgress } from '../sync/merge.ts'
 import { cachedHomeFirstFrame, keepFirstFrame, renderHome } from './home.ts'
 import { studyWord } from './learner.fixture.ts'
 import { renderReviewBacklog, setReviewHistoryDays } from './review-history.ts'
@@ -99,6 +104,55 @@ it('follows answers, marks, a reload and a new study day', async () => {
   keepFirstFrame()
   expect(cachedHomeFirstFrame()?.task.reviewCompletedCount).toBe(2)
   expect(home().figures).toEqual(['今日新学0/2', '今日复习2/2', '剩余任务2'])
+})
+
+it('tells after every kind of change what a full recount tells', async () => {
+  await open({ words: 30, dailyNew: 4 })
+  const ago = (days: number) => Date.now() - days * DAY_MS
+  const reviewed = (days: number, more: object = {}) => {
+    const last = { lastAttemptAt: ago(days), actualReviewedAt: ago(days), lastReviewed: ago(days), reviewStage: 2, reviewCorrectStreak: 1 }
+    return { firstStudied: ago(90), ...last, nextDue: ago(days - 3), reviewCount: 4, ...more }
+  }
+  const row = (id: string, changed: object) => ({
+    ...wordProgressRow(normalizeProgress({ ...state.progress[`id:${id}`], ...changed, clientStateUpdatedAt: Date.now() + 1000 })),
+    word_id: id,
+    updated_at: new Date().toISOString(),
+  })
+  const mark = { word_id: 'word-14', is_mastered_override: true, updated_at: new Date().toISOString() }
+  const book = WORDS as readonly StudyItem[]
+  const changes: Record<string, () => unknown> = {
+    'words of other books': () => {
+      for (let i = 0; i < 20; i++) studyWord(`other-${i}`, reviewed(i * 4, { wrongCount: i % 4, weaknessScore: i % 4 }))
+    },
+    'words of this one': () => {
+      for (let i = 10; i < 20; i++) studyWord(`word-${i}`, reviewed(i - 8))
+    },
+    'new words': () => study('new', ['word-1'], 7),
+    reviews: () => study('review', ['word-12'], 5),
+    'a mark': () => toggleManualMaster(book[15]),
+    'a mark that is taken back': () => toggleManualMaster(book[15]),
+    'a smaller review range': () => setReviewHistoryDays('7'),
+    'a target': () => setTodayTarget(9),
+    'answers of another device': () => mergeRemoteProgress([row('word-13', reviewed(0)), row('word-25', { firstStudied: Date.now() })]),
+    'a mark of another device': () => mergeRemoteMarks({ words: [mark] } as never),
+    'an entry that is gone': () => delete state.progress['id:word-11'],
+    'another book': () => setStudyItems(book.slice(12)),
+    'four in the morning': () => {
+      const tomorrow = nextNaturalDay()
+      vi.spyOn(Date, 'now').mockImplementation(() => tomorrow)
+      refreshStudyDayOnForeground()
+    },
+  }
+  let before = ''
+  for (const [what, change] of Object.entries(changes)) {
+    await change()
+    const told = home()
+    expect(JSON.stringify(told), what).not.toBe(before)
+    before = JSON.stringify(told)
+    // Nothing that was remembered of an entry fits its copy.
+    state.progress = Object.fromEntries(Object.entries(state.progress).map(([key, entry]) => [key, { ...entry }]))
+    expect(home(), what).toEqual(told)
+  }
 })
 
 it('says that the records cannot be read, and shows them as soon as they can', async () => {

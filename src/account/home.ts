@@ -71,7 +71,7 @@ function countFigures(): Figures {
   const book = bookProgressMetrics()
   const allDue = unfilteredDueProgressEntries()
   const inWindow = reviewWindow()
-  const due = allDue.filter(({ progress }) => inWindow(progress))
+  const due = allDue.filter(({ active }) => inWindow(active))
   return {
     book,
     task: todayTaskMetrics({ due, book }),

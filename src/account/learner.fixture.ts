@@ -7,7 +7,7 @@ import { setBooks, setLibraryStatus, setStudyItems } from '../learning/current-b
 import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { wordStudyItemFromRow } from '../learning/study-items.ts'
-import { renderHome } from './home.ts'
+import { type HomeFirstFrame, keepFirstFrame, renderHome } from './home.ts'
 
 /** For tests and measurements: a signed-in learner whose book holds `words`, with `studied` words of all books in the progress. */
 export function signInLearner({ words = 0, studied = 0 } = {}) {
@@ -50,6 +50,23 @@ export function studyWord(id: string, fields: Partial<ProgressEntry>) {
   state.progress[`id:${id}`] = normalizeProgress({ contentType: 'word', contentId: id, ...passed, ...fields })
 }
 
+/** What the next start draws first. */
+export function firstFrame(): HomeFirstFrame | null {
+  keepFirstFrame()
+  return state.ui.homeFirstFrame
+}
+
+/** Milliseconds of the first drawing after a start, which has shown what was told last and read the records behind it. */
+export async function timeStart(frame: HomeFirstFrame): Promise<number[]> {
+  renderHome(frame)
+  document.body.getBoundingClientRect()
+  await readRecords()
+  const began = performance.now()
+  renderHome()
+  document.body.getBoundingClientRect()
+  return [performance.now() - began]
+}
+
 /** Milliseconds of each of so many drawings, with an answer before each. */
 export function timeDrawings(count: number): number[] {
   const keys = Object.keys(state.progress)
@@ -64,8 +81,13 @@ export function timeDrawings(count: number): number[] {
 }
 
 /** For how long each step of reading all progress holds the page, when nothing was read before. */
-export async function timeReadingSteps(): Promise<number[]> {
+export function timeReadingSteps(): Promise<number[]> {
   runLearningResets()
+  return readRecords()
+}
+
+/** Reads all progress. Gives the milliseconds of each step. */
+async function readRecords(): Promise<number[]> {
   const steps: number[] = []
   let began = performance.now()
   await progressRecordsInSteps(async () => {

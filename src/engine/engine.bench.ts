@@ -3,7 +3,7 @@ import { sampleBook } from './book.fixture.ts'
 import { optionPool } from './pool.ts'
 import { normalizeProgress } from './progress.ts'
 import { generateQuestion, seededRandom } from './question.ts'
-import { dueRows } from './schedule.ts'
+import { dueRows, scheduleRow } from './schedule.ts'
 import { advanceSession, createSession } from './session.ts'
 import { getCurrentStudyDay } from './study-day.ts'
 import type { ProgressEntry, StudySession } from './types.ts'
@@ -69,7 +69,7 @@ export const benches: { name: string; run(): Promise<{ label: string; value: num
       })
       const times: number[] = []
       for (let run = 0; run < 50; run += 1) {
-        const rows = entries.map(progress => ({ progress, dueDay: null }))
+        const rows = entries.map(scheduleRow)
         timed(times, () => dueRows(rows, getCurrentStudyDay(now)))
       }
       return figures('the due list', times, 30, 100)

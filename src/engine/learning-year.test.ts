@@ -4,7 +4,7 @@ import { sampleBook } from './book.fixture.ts'
 import { studyItemCacheKey } from './items.ts'
 import { day0Passed } from './progress.ts'
 import { seededRandom } from './question.ts'
-import { dueRows, isDue, newItemsForStudyDay, within } from './schedule.ts'
+import { dueRows, isDue, newItemsForStudyDay, scheduleRow, within } from './schedule.ts'
 import { advanceSession, createSession, sessionRemaining, sessionTaskProgress } from './session.ts'
 import { addStudyDays, getCurrentStudyDay, studyDayStart } from './study-day.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyItem } from './types.ts'
@@ -36,7 +36,7 @@ it('a year of learning loses no item and asks none twice', () => {
   let answers = 0
 
   const dueAt = (time: number) => {
-    const rows = Object.entries(progress).map(([key, entry]) => ({ key, progress: entry, dueDay: null }))
+    const rows = Object.entries(progress).map(([key, entry]) => ({ key, ...scheduleRow(entry) }))
     return itemsOf(dueRows(rows, getCurrentStudyDay(time)).map(({ key }) => key))
   }
 

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { normalizeProgress } from './progress.ts'
-import { dueRows, firstStudiedOnStudyDay, isDue, newItemsForStudyDay } from './schedule.ts'
+import { dueRows, firstStudiedOnStudyDay, isDue, newItemsForStudyDay, scheduleRow } from './schedule.ts'
 import type { ProgressEntry } from './types.ts'
 
 const at = (day: number, hour = 12) => new Date(2026, 8, day, hour).getTime()
@@ -40,7 +40,7 @@ describe('an item is due', () => {
   it('in the order of days, times and places', () => {
     const due = (nextDue: number) => normalizeProgress({ ...studied, firstStudied: at(1), reviewStage: 1, nextDue })
     const progress = { A: due(at(9, 9)), B: due(at(8)), C: due(at(9, 5)), D: due(at(9, 5)), E: due(at(11)) }
-    const rows = Object.entries(progress).map(([key, entry]) => ({ key, progress: entry, dueDay: null }))
+    const rows = Object.entries(progress).map(([key, entry]) => ({ key, ...scheduleRow(entry) }))
     expect(
       dueRows(rows, '2026-09-10')
         .map(({ key }) => key)

@@ -1,5 +1,5 @@
 import { day0Passed, normalizeProgress } from './progress.ts'
-import { addStudyDays, getCurrentStudyDay, studyDayOf, studyDaySpan } from './study-day.ts'
+import { addStudyDays, getCurrentStudyDay, studyDayOf, studyDaySpan, studyDayStart } from './study-day.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyDay } from './types.ts'
 
 /** What a study day asks: the reviews that are due, and its new items. */
@@ -10,12 +10,16 @@ import type { ItemIdentityKey, ProgressEntry, StudyDay } from './types.ts'
 const awaitsFirstReview = (progress: ProgressEntry) =>
   Boolean(progress.firstStudied) && day0Passed(progress) && progress.reviewStage === 0 && !progress.actualReviewedAt
 
+/** The moment from which a normalised entry is due; 0 when it never is. */
+export function dueSince(progress: ProgressEntry): number {
+  const scheduled = progress.nextDue ?? 0
+  return awaitsFirstReview(progress) ? Math.max(scheduled, studyDayStart(addStudyDays(progress.firstStudied, 1))) : scheduled
+}
+
 /** The study day on which a normalised entry is due; none when it never is. */
 export function reviewDueStudyDay(progress: ProgressEntry): StudyDay | null {
-  const scheduled = progress.nextDue ? getCurrentStudyDay(progress.nextDue) : null
-  if (!awaitsFirstReview(progress)) return scheduled
-  const earliest = addStudyDays(progress.firstStudied, 1)
-  return scheduled && scheduled > earliest ? scheduled : earliest
+  const since = dueSince(progress)
+  return since ? getCurrentStudyDay(since) : null
 }
 
 /** The test whether a normalised entry is due on a study day. For whole lists: it works out the day once. */
@@ -32,20 +36,33 @@ export function isDue(progress: Partial<ProgressEntry> | null | undefined, asOf:
   return dueOn(studyDayOf(asOf))(normalizeProgress(progress, typeof asOf === 'number' ? asOf : Date.now(), false))
 }
 
+/** When an item was last learnt or reviewed. */
+export const reviewActivityAt = ({ actualReviewedAt, lastReviewed, firstStudied }: ProgressEntry) =>
+  Math.max(actualReviewedAt ?? 0, lastReviewed ?? 0, firstStudied ?? 0)
+
 export interface ScheduleRow {
   progress: ProgressEntry
-  /** The study day on which the item is due, empty when it never is; null until somebody has asked. */
-  dueDay: StudyDay | '' | null
+  /** First studied; 0 when never. */
+  started: number
+  /** As `dueSince` tells. */
+  due: number
+}
+
+export const scheduleRow = (progress: ProgressEntry): ScheduleRow => ({
+  progress,
+  started: progress.firstStudied ?? 0,
+  due: dueSince(progress),
+})
+
+/** The test whether a row's item is due on a study day. */
+export function rowDueOn(day: StudyDay): (row: ScheduleRow) => boolean {
+  const [start, end] = studyDaySpan(day)
+  return ({ started, due }) => started > 0 && started < start && due > 0 && due < end
 }
 
 /** What is due on a study day, earliest first. */
 export function dueRows<Row extends ScheduleRow>(rows: readonly Row[], day: StudyDay): Row[] {
-  const isDueThen = dueOn(day)
-  const due = rows.filter(({ progress }) => progress.firstStudied && isDueThen(progress))
-  for (const row of due) row.dueDay ??= reviewDueStudyDay(row.progress) ?? ''
-  return due.sort((a, b) =>
-    a.dueDay === b.dueDay ? (a.progress.nextDue ?? 0) - (b.progress.nextDue ?? 0) : a.dueDay! < b.dueDay! ? -1 : 1,
-  )
+  return rows.filter(rowDueOn(day)).sort((a, b) => a.due - b.due || (a.progress.nextDue ?? 0) - (b.progress.nextDue ?? 0))
 }
 
 // New items

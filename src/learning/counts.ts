@@ -1,12 +1,13 @@
 import { state } from '../core/state.ts'
 import { day0Passed, deriveMasteryStage, excludeFromNew } from '../engine/progress.ts'
-import { dueOn } from '../engine/schedule.ts'
+import { dueOn, rowDueOn } from '../engine/schedule.ts'
 import type { MasteryStage, ProgressEntry } from '../engine/types.ts'
-import { WORDS } from './current-book.ts'
+import { WORD_ID_MAP, WORDS } from './current-book.ts'
 import { reviewWindow } from './lists.ts'
+import { markBucket } from './marks.ts'
 import { isManualMastered } from './mastery.ts'
 import { type KnownItem, progressFor } from './progress.ts'
-import { type ProgressRow, progressRecords } from './roster.ts'
+import { bookRecords, type ProgressRow, progressRecords } from './roster.ts'
 import { processedStudyDay } from './study-day.ts'
 
 /** How many items stand at each stage, were studied at all, and are due. */
@@ -28,19 +29,33 @@ export const hasCompletedInitialLearning = (item: KnownItem): boolean => isCompl
 /** The current book's counts. */
 export function counts(): StageCounts & { completed: number } {
   const all = { ...noCounts(), completed: 0 }
-  const isDue = dueOn(processedStudyDay())
+  const { rows } = bookRecords()
+  const isDue = rowDueOn(processedStudyDay())
   const inWindow = reviewWindow()
-  for (const item of WORDS) {
-    const progress = progressFor(item)
-    const mastered = isManualMastered(item)
-    all[mastered ? 'mastered' : deriveMasteryStage(progress)] += 1
-    if (isCompleted(progress, mastered)) all.completed += 1
-    if (!progress?.firstStudied) continue
+  for (const row of rows) {
+    const { progress, identity, stage, passed, started } = row
+    const mastered = isManualMastered(identity)
+    all[mastered ? 'mastered' : stage] += 1
+    if (mastered || passed || isExcluded(progress)) all.completed += 1
+    if (started === 0) continue
     all.learned += 1
-    if (!mastered && isDue(progress) && inWindow(progress)) all.due += 1
+    if (!mastered && isDue(row) && inWindow(row.active)) all.due += 1
   }
+  // A mark can come from another device before the progress.
+  const known = knownWithoutProgress()
+  all.mastered += known
+  all.completed += known
+  all.unseen += WORDS.length - rows.length - known
   return all
 }
+
+const knownWithoutProgress = () =>
+  (['word', 'phrase', 'unmatched'] as const).flatMap(type =>
+    Object.entries(markBucket(type)).filter(([id, { isMasteredOverride }]) => {
+      const item = isMasteredOverride ? WORD_ID_MAP.get(id) : undefined
+      return item?.contentType === type && !progressFor(item)
+    }),
+  ).length
 
 export interface BookMetrics extends StageCounts {
   total: number
@@ -65,10 +80,9 @@ export function bookProgressMetrics(): BookMetrics {
   }
 }
 
-export function currentBookCompletionMetrics(): { total: number; completed: number; complete: boolean } {
-  const total = WORDS.length
-  const completed = WORDS.filter(hasCompletedInitialLearning).length
-  return { total, completed, complete: total > 0 && completed === total }
+export function currentBookCompletionMetrics(): Pick<BookMetrics, 'total' | 'completed' | 'complete'> {
+  const { total, completed, complete } = bookProgressMetrics()
+  return { total, completed, complete }
 }
 
 /** Counts over all books, whatever the review-history window. */

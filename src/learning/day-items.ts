@@ -4,7 +4,7 @@ import { studyDaySpan } from '../engine/study-day.ts'
 import type { ProgressEntry, StudyDay } from '../engine/types.ts'
 import { markFor } from './marks.ts'
 import type { ProgressEntryRecord } from './progress.ts'
-import { progressRecords } from './roster.ts'
+import { currentRecords } from './roster.ts'
 
 /** A mark as known changes the entry, and is no work: what counts is how the item stood before. */
 function beforeMark({ identity, progress }: ProgressEntryRecord): ProgressEntry {
@@ -28,5 +28,5 @@ export function dayItems(day: StudyDay, items: readonly ProgressEntryRecord[] = 
 
 function workedOn(day: StudyDay) {
   const [start, end] = studyDaySpan(day)
-  return progressRecords().filter(({ started, worked }) => (started >= start && started < end) || (worked >= start && worked < end))
+  return currentRecords(day).filter(({ started, worked }) => (started >= start && started < end) || (worked >= start && worked < end))
 }

@@ -1,54 +1,51 @@
 import { state } from '../core/state.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { WEAKNESS_THRESHOLD } from '../engine/progress.ts'
-import { dueRows } from '../engine/schedule.ts'
+import { dueRows, reviewActivityAt } from '../engine/schedule.ts'
 import { addStudyDays, getCurrentStudyDay, studyDaySpan, studyDayStart } from '../engine/study-day.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyDay, StudySession } from '../engine/types.ts'
 import { attentionAt } from '../engine/weakness.ts'
 import { isManualMastered } from './mastery.ts'
 import type { ProgressEntryRecord } from './progress.ts'
-import { type ProgressRow, progressRecords } from './roster.ts'
+import { currentRecords, type ProgressRow, progressRecords } from './roster.ts'
 import { processedStudyDay } from './study-day.ts'
 
 // The review-history window
 
 export const reviewHistoryRangeLabel = (days = state.settings.reviewHistoryDays) => (days === 0 ? '不限制' : `最近${days}天`)
 
-const latestActivity = ({ actualReviewedAt, lastReviewed, firstStudied }: ProgressEntry) =>
-  Math.max(actualReviewedAt ?? 0, lastReviewed ?? 0, firstStudied ?? 0)
-
 /** The study day on which an entry was last worked on; empty when never. */
 export function reviewActivityStudyDay(progress: ProgressEntry): StudyDay | '' {
-  const time = latestActivity(progress)
+  const time = reviewActivityAt(progress)
   return time ? getCurrentStudyDay(time) : ''
 }
 
-/** A test whether an entry was last worked on in the window that ends with the day. */
+/** A test whether an entry's last activity lies in the window that ends with the day. */
 export function reviewWindow(
   day: StudyDay = processedStudyDay(),
   days: number = state.settings.reviewHistoryDays,
-): (progress: ProgressEntry) => boolean {
+): (activity: number) => boolean {
   if (days === 0) return () => true
   const start = studyDayStart(addStudyDays(day, 1 - days))
-  return progress => latestActivity(progress) >= start
+  return activity => activity >= start
 }
 
 // Due items
 
 /** Everything that is due, earliest first, whatever the window. */
 export const unfilteredDueProgressEntries = (day: StudyDay = processedStudyDay()): ProgressRow[] =>
-  dueRows(progressRecords(), day).filter(({ identity }) => !isManualMastered(identity))
+  dueRows(currentRecords(day), day).filter(({ identity }) => !isManualMastered(identity))
 
 /** Today's review: what is due and lies in the window. */
 export function allDueProgressEntries(day: StudyDay = processedStudyDay()): ProgressRow[] {
   const inWindow = reviewWindow(day)
-  return unfilteredDueProgressEntries(day).filter(({ progress }) => inWindow(progress))
+  return unfilteredDueProgressEntries(day).filter(({ active }) => inWindow(active))
 }
 
 /** The backlog: what is due and lies outside the window. */
 export function historicalDueProgressEntries(day: StudyDay = processedStudyDay()): ProgressRow[] {
   const inWindow = reviewWindow(day)
-  return unfilteredDueProgressEntries(day).filter(({ progress }) => !inWindow(progress))
+  return unfilteredDueProgressEntries(day).filter(({ active }) => !inWindow(active))
 }
 
 export const globalDueCount = (day: StudyDay = processedStudyDay()): number => allDueProgressEntries(day).length
@@ -81,10 +78,9 @@ export function studySessionProgressEntries(session: StudySession | null = state
 export const weakAttention = (now = Date.now(), day: StudyDay = processedStudyDay()) => attentionAt(now, day)
 
 /** The weak items. */
-export function allWeakProgressEntries(rows: readonly ProgressRow[] = progressRecords()): ProgressEntryRecord[] {
+export function allWeakProgressEntries(): ProgressEntryRecord[] {
   const attention = weakAttention()
-  // Without a mistake in its history nothing reaches the threshold.
-  return rows.filter(
+  return currentRecords(processedStudyDay()).filter(
     ({ slipped, progress, identity }) => slipped && attention(progress) >= WEAKNESS_THRESHOLD && !isManualMastered(identity),
   )
 }

@@ -1,21 +1,38 @@
 import { unsentMark } from '../core/outbox.ts'
 import { onLearningReset, state } from '../core/state.ts'
 import { workedAt } from '../engine/day-work.ts'
-import type { ScheduleRow } from '../engine/schedule.ts'
-import type { ItemIdentityKey, ProgressEntry } from '../engine/types.ts'
-import { holdProgressStill, type ProgressEntryRecord, progressIdentity, progressStateKey } from './progress.ts'
+import { studyItemCacheKey } from '../engine/items.ts'
+import { day0Passed, deriveMasteryStage, WEAK_NO_LONGER } from '../engine/progress.ts'
+import { reviewActivityAt, type ScheduleRow, scheduleRow } from '../engine/schedule.ts'
+import { studyDaySpan } from '../engine/study-day.ts'
+import type { ItemIdentityKey, MasteryStage, ProgressEntry, StudyDay, StudyItem } from '../engine/types.ts'
+import { WORD_ID_MAP, WORDS } from './current-book.ts'
+import {
+  holdProgressStill,
+  type ProgressEntryRecord,
+  type ProgressIdentity,
+  progressFor,
+  progressIdentity,
+  progressStateKey,
+} from './progress.ts'
+import { processedStudyDay } from './study-day.ts'
 
 /** A record with what decides in which lists it can stand, so that a list costs little however long the map is. */
 export interface ProgressRow extends ProgressEntryRecord, ScheduleRow {
-  /** First studied; 0 when never. */
-  started: number
   /** Last attempt or review. */
   worked: number
-  due: number
-  /** Has mistakes in its history. */
+  /** By this the review-history window takes or leaves it. */
+  active: number
+  stage: MasteryStage
+  /** The first day is behind it. */
+  passed: boolean
+  /** Went wrong, and not for long enough right since: nothing else can be weak. */
   slipped: boolean
   /** Kept under an older key: the map can hold the item a second time. */
   stray: boolean
+  /** In which book the item was sought last, and whether it was found. */
+  sought: typeof WORD_ID_MAP | null
+  found: boolean
 }
 
 /** Every entry that names an item, in the map's order. An entry that stays the same object keeps its row. */
@@ -28,12 +45,57 @@ let fixed = false
 onLearningReset(() => {
   entries = []
   items = []
+  current = null
 })
 
 /** The progress map as a list, each item once: what every list and count is made from. */
 export function progressRecords(): readonly ProgressRow[] {
   if (!fixed) for (const _ of reading());
   return items
+}
+
+let current: { of: readonly ProgressRow[]; day: StudyDay; rows: readonly ProgressRow[] } | null = null
+
+/** Those that a day can have to do with: due by then, worked on since it began, unfinished, or gone wrong. Of a long history that is little. */
+export function currentRecords(day: StudyDay): readonly ProgressRow[] {
+  const all = progressRecords()
+  if (current?.of !== all || current.day !== day) {
+    const [start, end] = studyDaySpan(day)
+    const rows = all.filter(
+      row => (row.due > 0 && row.due < end) || row.worked >= start || row.started >= start || !row.passed || row.slipped,
+    )
+    current = { of: all, day, rows }
+  }
+  return current.rows
+}
+
+let ofBook: { of: readonly ProgressRow[]; words: typeof WORDS; rows: readonly ProgressRow[]; studied: ReadonlySet<string> } | null = null
+
+/** Those of the current book's items, and the ids of the items that were studied. */
+export function bookRecords() {
+  const all = progressRecords()
+  if (ofBook?.of !== all || ofBook.words !== WORDS) {
+    // What an own entry has become, and what older copies keep under a text, only a look for each item finds.
+    const rows = plain ? all.filter(isInBook) : WORDS.flatMap(recordsOf)
+    const studied = new Set(rows.flatMap(({ started, identity }) => (started > 0 ? identity.contentId : [])))
+    ofBook = { of: all, words: WORDS, rows, studied }
+  }
+  return ofBook
+}
+
+function isInBook(row: ProgressRow): boolean {
+  if (row.sought !== WORD_ID_MAP) {
+    row.sought = WORD_ID_MAP
+    row.found = WORD_ID_MAP.get(row.identity.contentId)?.contentType === row.identity.contentType
+  }
+  return row.found
+}
+
+function recordsOf(item: StudyItem): ProgressRow[] {
+  const progress = progressFor(item)
+  const { contentType, contentId } = item
+  const identity = { contentType, contentId, cacheKey: studyItemCacheKey(item) }
+  return progress ? [rowOf(progressStateKey(item), progress, identity)] : []
 }
 
 /** Reads the map once for all that `work` counts; `work` changes no progress. */
@@ -50,29 +112,56 @@ export function countingOnce<Result>(work: () => Result): Result {
   }
 }
 
-/** Reads the map in small steps, until `pause` says to stop: the next count finds most of it read. */
+/** Reads the map in small steps, until `pause` says to stop: the next count finds most of its work done. */
 export async function progressRecordsInSteps(pause: () => Promise<boolean>): Promise<void> {
   for (const _ of reading()) if (!(await pause())) return
+  for (const work of [progressRecords, () => currentRecords(processedStudyDay()), bookRecords]) {
+    if (!(await pause())) return
+    work()
+  }
 }
 
-function rowOf(key: string, progress: ProgressEntry): ProgressRow | null {
-  const identity = progressIdentity(key, progress)
-  if (!identity) return null
-  const { firstStudied, nextDue, wrongCount, weaknessScore } = progress
+function rowOf(key: string, progress: ProgressEntry, identity: ProgressIdentity): ProgressRow {
+  const { wrongCount, weaknessScore, reviewCorrectStreak } = progress
+  const stage = deriveMasteryStage(progress)
   return {
     key,
-    progress,
     identity,
-    started: firstStudied ?? 0,
+    ...scheduleRow(progress),
     worked: workedAt(progress),
-    due: nextDue ?? 0,
-    dueDay: null,
-    slipped: Boolean(wrongCount || weaknessScore),
+    active: reviewActivityAt(progress),
+    stage,
+    passed: day0Passed(progress),
+    slipped: Boolean(wrongCount || weaknessScore) && reviewCorrectStreak < WEAK_NO_LONGER && stage !== 'mastered',
     stray: key !== progressStateKey(identity),
+    sought: null,
+    found: false,
   }
 }
 
 const STEP = 500
+
+/** What every answer asks for: all keys are known, and a few entries have changed. False when there is more to do. */
+function replaceRows(keys: readonly string[]): boolean {
+  if (keys.length !== entries.length) return false
+  const { progress } = state
+  const changed: [number, ProgressRow][] = []
+  for (let i = 0; i < keys.length; i++) {
+    const { key, progress: known } = entries[i]
+    if (key !== keys[i]) return false
+    const entry = progress[key]
+    if (entry === known) continue
+    const identity = progressIdentity(key, entry)
+    const row = identity && rowOf(key, entry, identity)
+    if (!row || row.stray || changed.length === STEP) return false
+    changed.push([i, row])
+  }
+  if (changed.length === 0) return true
+  entries = entries.slice()
+  for (const [i, row] of changed) entries[i] = row
+  items = entries
+  return true
+}
 
 function* reading() {
   const { progress } = state
@@ -82,6 +171,7 @@ function* reading() {
   let at = 0
   let fresh = 0
   const keys = Object.keys(progress)
+  if (plain && replaceRows(keys)) return
   yield
   for (const key of keys) {
     // Both are in the map's order: the known row comes next, behind those whose entries are gone.
@@ -89,16 +179,18 @@ function* reading() {
     let row: ProgressRow | null = known[at]?.key === key ? known[at++] : null
     const entry = progress[key]
     if (row?.progress !== entry) {
-      row = entry && rowOf(key, entry)
-      fresh += 1
-      if (fresh % STEP === 0) yield
+      const identity = entry && progressIdentity(key, entry)
+      row = identity ? rowOf(key, entry, identity) : null
+      if (row && ++fresh % STEP === 0) yield
     }
     if (!row) continue
     read.push(row)
     if (row.stray) strays.push(row)
   }
-  entries = read
   plain = strays.length === 0 && read.length === keys.length
+  // Whoever remembers something of the list sees by it that nothing has changed.
+  if (fresh === 0 && read.length === known.length && strays.length === 0) return
+  entries = read
   items = strays.length > 0 ? withoutDoubles(read, strays) : read
 }
 

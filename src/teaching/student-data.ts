@@ -7,7 +7,7 @@ import { normalizedBookCode, SETTINGS } from '../core/settings/table.ts'
 import { isNew, workOn } from '../engine/day-work.ts'
 import { day0Passed, deriveMasteryStage } from '../engine/progress.ts'
 import { type Columns, progressFromRow } from '../engine/progress-rows.ts'
-import { dueOn } from '../engine/schedule.ts'
+import { dueOn, reviewActivityAt } from '../engine/schedule.ts'
 import type { ContentType, ItemIdentityKey, MasteryStage, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { BOOKS, currentBookCode, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { reviewWindow } from '../learning/lists.ts'
@@ -75,7 +75,7 @@ export const askingOf = ({ settings, known }: Pick<StudentData, 'settings' | 'kn
 function asks({ day, reviewDays, known }: Asking): (key: ItemIdentityKey, progress: ProgressEntry) => boolean {
   const isDue = dueOn(day)
   const inWindow = reviewWindow(day, reviewDays)
-  return (key, progress) => Boolean(progress.firstStudied) && !known.has(key) && isDue(progress) && inWindow(progress)
+  return (key, progress) => Boolean(progress.firstStudied) && !known.has(key) && isDue(progress) && inWindow(reviewActivityAt(progress))
 }
 
 /** How many items of whatever book the student is still asked for. */

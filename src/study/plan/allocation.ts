@@ -10,7 +10,7 @@ import { hasActiveUserWordbookStudy, userWordbookInStudy, WORD_ID_MAP, WORDS } f
 import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
 import { progressFor } from '../../learning/progress.ts'
-import { progressRecords } from '../../learning/roster.ts'
+import { bookRecords, currentRecords } from '../../learning/roster.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
 import { type NewToday, newToday, studiesPhrases, todayTarget } from './today.ts'
 
@@ -48,7 +48,8 @@ function inBook(identity: ItemIdentityKey): StudyItem | null {
 }
 
 function* unseen() {
-  for (const item of WORDS) if (!progressFor(item)?.firstStudied) yield studyItemCacheKey(item)
+  const { studied } = bookRecords()
+  for (const item of WORDS) if (!studied.has(item.contentId)) yield studyItemCacheKey(item)
 }
 
 /** Today's choice as it is now: that of the day's record, with what has happened since. */
@@ -71,7 +72,7 @@ function choose(today: NewToday): ItemIdentityKey[] {
     return sameBook || (!stored.scope && isToday(progress.firstStudied))
   }
 
-  const begun = progressRecords()
+  const begun = currentRecords(day)
     .filter(({ started: first, progress }) => first > 0 && (isToday(first) || !day0Passed(progress)))
     .sort((a, b) => a.started - b.started)
     .map(({ identity }) => identity.cacheKey)

@@ -5,8 +5,7 @@ import { type DailyActivityRecord, state } from '../../core/state.ts'
 import { progressIsWhole, storeDays } from '../../core/store/persist.ts'
 import { saveState } from '../../core/store/save.ts'
 import { taskPercent } from '../../engine/day-work.ts'
-import { studyItemCacheKey } from '../../engine/items.ts'
-import { clockAfter } from '../../engine/study-day.ts'
+import { clockAfter, studyDaySpan } from '../../engine/study-day.ts'
 import type { StudyDay } from '../../engine/types.ts'
 import { activeUserWordbookAssignment } from '../../learning/assignment.ts'
 import { currentBookCompletionMetrics } from '../../learning/counts.ts'
@@ -14,8 +13,8 @@ import { hasActiveUserWordbookStudy, WORDS } from '../../learning/current-book.t
 import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
 import { type DayItems, dayItems } from '../../learning/day-items.ts'
 import { allDueProgressEntries } from '../../learning/lists.ts'
-import { type ProgressEntryRecord, type ProgressIdentity, progressFor, progressStateKey } from '../../learning/progress.ts'
-import { countingOnce, type ProgressRow } from '../../learning/roster.ts'
+import type { ProgressEntryRecord, ProgressIdentity } from '../../learning/progress.ts'
+import { bookRecords, countingOnce, type ProgressRow } from '../../learning/roster.ts'
 import { currentStudyDay, processedStudyDay } from '../../learning/study-day.ts'
 import { activeLearningTask } from '../learning-task.ts'
 import { todayNewWords } from './allocation.ts'
@@ -28,21 +27,13 @@ export const studiesPhrases = () => !hasActiveUserWordbookStudy() && state.libra
 
 /** The items that the day's task counts: those of a teacher's book alone, else of the kind that is studied, in whatever book. */
 function taskItems(day: StudyDay): DayItems {
-  if (activeUserWordbookAssignment(day)) return dayItems(day, studiedInBook())
+  if (activeUserWordbookAssignment(day)) return dayItems(day, bookRecords().rows)
   const all = dayItems(day)
   if (hasActiveUserWordbookStudy()) return all
   const phrases = studiesPhrases()
   const ofKind = (items: ProgressEntryRecord[]) => items.filter(({ identity }) => (identity.contentType === 'phrase') === phrases)
   return { ...all, begun: ofKind(all.begun), finished: ofKind(all.finished) }
 }
-
-const studiedInBook = (): ProgressEntryRecord[] =>
-  WORDS.flatMap(item => {
-    const { contentType, contentId } = item
-    const progress = progressFor(item)
-    const identity = { contentType, contentId, cacheKey: studyItemCacheKey(item) }
-    return progress ? { key: progressStateKey(item), identity, progress } : []
-  })
 
 export interface NewToday {
   /** How many were begun on the day. */
@@ -207,7 +198,8 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
     const reviewCompletedCount = reviewedToday(day)
     // A failed review is still due: one item.
     const reviewTarget = reviewCompletedCount + due
-    const dueToday = entries.filter(({ dueDay }) => dueDay === day).length
+    const [start] = studyDaySpan(day)
+    const dueToday = entries.filter(entry => entry.due >= start).length
 
     const { complete: bookComplete } = book ?? currentBookCompletionMetrics()
     const requiredNew = bookComplete ? newCount : target
