@@ -65,27 +65,37 @@ const byAttribute = (condition: string) => {
   return `:is(:where([has~="${numberOf(condition)}"]),${weight})`
 }
 
-/** Those that an element makes have the condition that it ends. */
-function* holders(found: Element, part: string): Iterable<Element> {
-  if (part.startsWith('+')) {
-    if (found.previousElementSibling) yield found.previousElementSibling
-  } else if (part.startsWith('~')) {
-    for (let other = found.previousElementSibling; other; other = other.previousElementSibling) yield other
-  } else {
-    const isSimple = /^[^\s>+~]+$/.test(part)
-    for (let other = found.parentElement; other; other = other.parentElement) {
-      if (isSimple || other.querySelector(`:scope ${part}`)) yield other
+const SIMPLE = /^[^\s>+~]+$/
+
+/** Those that have what a part of a condition says. */
+function holdersOf(part: string): Set<Element> {
+  const holders = new Set<Element>()
+  const passed = new Set<Element>()
+  const [way, rest] = /^[>+~]/.test(part) ? [part[0], part.slice(1).trim()] : ['', part]
+  const isSimple = SIMPLE.test(rest)
+  for (const found of document.querySelectorAll(rest)) {
+    const { parentElement, previousElementSibling } = found
+    if (way === '+') {
+      if (previousElementSibling) holders.add(previousElementSibling)
+    } else if (way === '~') {
+      for (let other = previousElementSibling; other && !holders.has(other); other = other.previousElementSibling) holders.add(other)
+    } else if (way && isSimple) {
+      if (parentElement) holders.add(parentElement)
+    } else {
+      for (let other = parentElement; other && !passed.has(other); other = other.parentElement) {
+        passed.add(other)
+        if (isSimple || other.querySelector(`:scope ${part}`)) holders.add(other)
+      }
     }
   }
+  return holders
 }
 
 function markHolders() {
   const marks = new Map<Element, Set<number>>()
   for (const [number, condition] of conditions.entries()) {
     for (const part of split(condition, ',')) {
-      for (const found of document.querySelectorAll(part.replace(/^[>+~]/, ''))) {
-        for (const holder of holders(found, part)) marks.set(holder, (marks.get(holder) ?? new Set()).add(number))
-      }
+      for (const holder of holdersOf(part)) marks.set(holder, (marks.get(holder) ?? new Set()).add(number))
     }
   }
   for (const old of document.querySelectorAll('[has]')) if (!marks.has(old)) old.removeAttribute('has')
@@ -142,9 +152,11 @@ function rewrite(css: string): string {
 const known = new WeakSet<Element>()
 async function adapt(link: HTMLLinkElement) {
   known.add(link)
-  const css = await (await fetch(link.href)).text()
+  const answer = await fetch(link.href).catch(() => null)
+  // The next room that opens tries it again.
+  if (!answer?.ok) return known.delete(link)
   const style = document.createElement('style')
-  style.textContent = rewrite(css)
+  style.textContent = rewrite(await answer.text())
   link.after(style)
   link.disabled = true
   follow()
