@@ -22,7 +22,7 @@ export default defineConfig({
         test: {
           name: 'node',
           include: ['{src,server,supabase,content}/**/*.test.ts'],
-          exclude: ['**/*.browser.test.ts'],
+          exclude: ['**/*.browser.test.ts', '**/*.postgres.test.ts'],
           globalSetup,
           ...patient,
         },

@@ -41,13 +41,16 @@ export function seedSql(tables: Tables): string {
   return `-- Written by \`npm run content\` from the lists in content/.\n\n${[...clear, '', ...write].join('\n')}`
 }
 
+/** What an id is made of. Setting it anew, though to the same, would lock out every answer that names the row. */
+const fixed = new Set(['normalized_lemma', 'phrase_key', 'code'])
+
 /** In characters: `supabase db push` takes no statement of more than 256 KB. */
 const STATEMENT = 100_000
 
 function insert(table: string, rows: Row[], key?: string): string {
   if (!rows.length) return ''
   const columns = [...new Set(rows.flatMap(row => Object.keys(row)))]
-  const changed = columns.filter(column => column !== key).map(column => `${column} = excluded.${column}`)
+  const changed = columns.filter(column => column !== key && !fixed.has(column)).map(column => `${column} = excluded.${column}`)
   const update = key ? `\non conflict (${key}) do update set ${changed.join(', ')}` : ''
   const parts: string[][] = []
   let length = STATEMENT

@@ -46,7 +46,7 @@ export async function openDatabase(connections = 1) {
   async function call(person: string | null, name: string, parameters: Record<string, unknown> = {}) {
     const names = Object.keys(parameters)
     const list = names.map((parameter, i) => `${parameter} => $${i + 1}`).join(', ')
-    const { rows } = await db.query(`select from pg_proc where proname = $1 and provolatile <> 'v'`, [name])
+    const { rows } = await clients.query(`select from pg_proc where proname = $1 and provolatile <> 'v'`, [name])
     const [row] = await as(person, `select ${name}(${list}) as answer`, Object.values(parameters), true, rows.length > 0)
     return row?.answer as Answer
   }

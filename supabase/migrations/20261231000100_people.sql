@@ -68,6 +68,22 @@ create index profiles_created_at on public.profiles (created_at, id);
 create index profiles_role on public.profiles (role, created_at, id);
 create index profiles_email on public.profiles (lower(email));
 
+-- Many connections work at once. Whoever writes what a person has waits here for others that do, before reading anything or locking what else
+-- is needed: so nothing is worked out from what is just being changed, and nobody waits in a circle. Of several people in one order.
+create function private.take_turns(variadic p_people uuid[]) returns void
+language plpgsql security definer set search_path = '' as $$
+begin
+  perform from public.profiles where id = any (p_people) order by id for no key update;
+end $$;
+
+-- For tables that devices write directly.
+create function private.take_own_turn() returns trigger
+language plpgsql security definer set search_path = '' as $$
+begin
+  perform private.take_turns(auth.uid());
+  return null;
+end $$;
+
 create table public.user_custom_ai_access (
   user_id uuid primary key references public.profiles (id) on delete cascade,
   granted_by uuid references public.profiles (id) on delete set null,

@@ -183,6 +183,18 @@ begin
   );
 end $$;
 
+-- Whose records go with the word books of somebody, when these are deleted.
+create function private.learners_from(p_owner uuid) returns uuid[]
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return array(
+    select distinct assignment.student_id from public.user_wordbooks book
+    join public.user_wordbook_revisions revision on revision.wordbook_id = book.id
+    join public.user_wordbook_assignments assignment on assignment.revision_id = revision.id
+    where book.owner_id = p_owner
+  );
+end $$;
+
 create function private.assigned_papers() returns uuid[]
 language plpgsql stable security definer set search_path = '' as $$
 begin

@@ -419,7 +419,7 @@ create function private.move_reset_clock() returns trigger
 language plpgsql security definer set search_path = '' as $$
 begin
   insert into public.learning_history_resets (user_id, reset_at)
-  select id, clock_timestamp() from public.profiles where id in (select user_id from removed)
+  select id, clock_timestamp() from public.profiles where id in (select user_id from removed) order by id
   on conflict (user_id) do update set reset_at = excluded.reset_at;
   return null;
 end $$;
@@ -626,6 +626,8 @@ begin
   loop
     execute format('create policy "add own" on public.%I for insert to authenticated with check (user_id = (select auth.uid()))', name);
     execute format('grant insert on public.%I to authenticated', name);
+    execute format('create trigger take_own_turn before insert or update on public.%I for each statement
+      execute function private.take_own_turn()', name);
   end loop;
   -- Replaced by them.
   foreach name in array array['user_word_progress', 'user_phrase_progress', 'study_daily', 'user_word_marks', 'user_phrase_marks',

@@ -22,6 +22,7 @@ begin
   if coalesce(p_batch_id, '') = '' or p_study_date is null then
     raise exception '学习统计缺少批次或日期' using errcode = '22023';
   end if;
+  perform private.take_turns(owner);
   -- Counts from before a reset hold what the reset removed: the device must first take the new history.
   perform from public.learning_history_resets where user_id = owner and reset_at > coalesce(p_reset_at, '-infinity') for share;
   if found then
@@ -126,6 +127,7 @@ declare
       "presented_distractor_word_ids": [], "explored_wrong_option_ids": [], "response_time_ms": 0, "viewed_correct_detail": false}');
   stored integer;
 begin
+  perform private.take_turns((owner ->> 'user_id')::uuid);
   insert into public.user_word_progress
   select distinct on (word_id) sent.*
   from jsonb_array_elements(p_progress) item, jsonb_populate_record(null::public.user_word_progress, item || owner) sent

@@ -197,7 +197,7 @@ declare
 begin
   perform private.limit_arguments(row(p_event_id, p_session_id, p_payload), 100000);
   -- One answer of a person after the other: what a new row holds is worked out from what was there.
-  perform from public.profiles where id = owner for no key update;
+  perform private.take_turns(owner);
   select * into entry from public.user_vocabulary_entries where id = p_entry_id;
   if not found then
     -- Deleted meanwhile. The answer has no place any more, and a refusal would hold up all that the device sends after it.

@@ -39,6 +39,7 @@ begin
   if not private.is_teacher() then
     raise exception '只有教师可以邀请学生' using errcode = '42501';
   end if;
+  perform private.take_turns(auth.uid());
   if (select count(*) from public.teacher_invitation_attempts
     where teacher_id = auth.uid() and attempted_at > now() - interval '1 hour') >= 60 then
     raise exception '邀请次数过多，请一小时后再试' using errcode = 'PT429';
@@ -60,7 +61,8 @@ declare
   answer text := case when p_accept then 'accepted' else 'declined' end;
   invitation public.teacher_invitations;
 begin
-  select * into invitation from public.teacher_invitations where id = p_invitation_id and student_id = auth.uid() for update;
+  perform private.take_turns(auth.uid());
+  select * into invitation from public.teacher_invitations where id = p_invitation_id and student_id = auth.uid();
   if not found or p_accept is null then
     raise exception '邀请不存在或已失效' using errcode = '42501';
   end if;
@@ -85,6 +87,7 @@ end $$;
 create function public.unlink_teacher_student(p_student_id uuid) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 begin
+  perform private.take_turns(p_student_id);
   delete from public.teacher_student_assignments where student_id = p_student_id and auth.uid() in (student_id, teacher_id);
   return jsonb_build_object('unlinked', true);
 end $$;
@@ -158,7 +161,11 @@ create function public.expire_learning_tasks() returns jsonb
 language sql security definer set search_path = '' as $$
   with expired as (
     update public.learning_tasks set status = 'expired'
-    where status = 'active' and due_date <= ((now() at time zone 'utc') - interval '40 hours')::date
+    where id in (
+      -- Those of somebody who does the same just now are passed over.
+      select id from public.learning_tasks where status = 'active' and due_date <= ((now() at time zone 'utc') - interval '40 hours')::date
+      for update skip locked
+    )
     returning id
   )
   select jsonb_build_object('expired', count(*)) from expired

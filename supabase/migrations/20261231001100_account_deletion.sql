@@ -35,6 +35,7 @@ end $$;
 create function public.finish_account_deletion(p_user_id uuid) returns void
 language plpgsql security definer set search_path = '' set statement_timeout = '30s' as $$
 begin
+  perform private.take_turns(variadic private.learners_from(p_user_id) || p_user_id);
   update public.account_deletion_jobs set phase = 'completed', status = 'completed', completed_at = now() where user_id = p_user_id;
   if not found then
     raise exception '没有这个账号的注销任务' using errcode = '22023';

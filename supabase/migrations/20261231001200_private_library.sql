@@ -144,7 +144,7 @@ begin
   if operation is null then
     perform private.library_refuse(400, 'INVALID_OPERATION', '操作标识无效');
   end if;
-  perform from public.profiles where id = p_owner for no key update;
+  perform private.take_turns(p_owner);
   insert into public.library_operations (owner_id, operation_id) values (p_owner, operation) on conflict do nothing;
   return found;
 end $$;
@@ -171,7 +171,7 @@ language sql security definer set search_path = '' as $$
   insert into public.library_books (id, owner_id, name, is_system, is_default)
   values (private.library_system_book(p_owner), p_owner, '收藏单词', true,
     not exists (select from public.library_books where owner_id = p_owner and is_default))
-  on conflict (id) do nothing;
+  on conflict do nothing;
   select private.library_system_book(p_owner)
 $$;
 
@@ -410,7 +410,7 @@ declare
   owner uuid := private.library_caller(p_request, 262144);
   entry jsonb;
 begin
-  perform from public.profiles where id = owner for no key update;
+  perform private.take_turns(owner);
   perform private.library_make_system_book(owner);
   for entry in select value from jsonb_array_elements(coalesce(p_request -> 'books', '[]')) limit 50 loop
     insert into public.library_books (id, owner_id, name)

@@ -115,7 +115,7 @@ begin
   end if;
   digest := encode(sha256(convert_to(jsonb_build_array(p_audience, p_wordbook_id, p_request)::text, 'utf8')), 'hex');
   -- One save of a person after the other, so that none is carried out twice.
-  perform from public.profiles where id = owner for no key update;
+  perform private.take_turns(owner);
   select * into receipt from public.user_wordbook_receipts where owner_id = owner and request_id = request;
   if found then
     if receipt.fingerprint <> digest then
@@ -318,6 +318,7 @@ declare
   correction public.user_wordbook_item_corrections;
 begin
   perform private.limit_arguments(row(p_display_text, p_meaning_zh), 10000);
+  perform private.take_turns(auth.uid());
   item := private.own_revision_item(p_revision_item_id);
   p_display_text := btrim(coalesce(p_display_text, ''));
   p_meaning_zh := btrim(coalesce(p_meaning_zh, ''));
@@ -325,7 +326,7 @@ begin
     raise exception '词条须为 1–300 个字符，释义须为 1–1000 个字符' using errcode = '22023';
   end if;
   select found.* into book from public.user_wordbooks found join public.user_wordbook_revisions revision on wordbook_id = found.id
-  where revision.id = item.revision_id for no key update of found;
+  where revision.id = item.revision_id;
   insert into public.user_wordbook_item_corrections (revision_item_id, correction_no, display_text, meaning_zh)
   select same.id, coalesce(latest.correction_no, 0) + 1, p_display_text, p_meaning_zh
   from public.user_wordbook_revision_items same left join lateral (
@@ -370,6 +371,7 @@ begin
     or coalesce(p_daily_new_words, 0) not between 1 and 1000 then
     raise exception '请选择 1–200 名学生，每日 1–1000 个新词，截止日期不早于开始日期' using errcode = '22023';
   end if;
+  perform private.take_turns(auth.uid());
   if not p_student_ids <@ private.students() then
     raise exception '只能布置给自己的学生' using errcode = '42501';
   end if;
@@ -454,8 +456,8 @@ declare
   entries uuid[];
   done public.deleted_user_wordbooks;
 begin
-  perform from public.profiles where id = owner for no key update;
-  select * into book from public.user_wordbooks where id = private.as_uuid(p_wordbook_id) and owner_id = owner for update;
+  perform private.take_turns(variadic private.learners_from(owner) || owner);
+  select * into book from public.user_wordbooks where id = private.as_uuid(p_wordbook_id) and owner_id = owner;
   if found then
     select book.id, owner, coalesce(array_agg(id), '{}') into done from public.user_wordbook_revisions where wordbook_id = book.id;
     select array_agg(distinct user_entry_id) into entries from public.user_wordbook_revision_items where revision_id = any (done.revision_ids);

@@ -331,7 +331,7 @@ begin
   delete from public.ai_operations where started_at < now() - interval '24 hours';
   delete from public.ai_usage where user_id = p_user_id and day < today - 7;
   -- Requests of one account take turns here, so that together they can't use more than is left.
-  perform from public.profiles where id = p_user_id for no key update;
+  perform private.take_turns(p_user_id);
   -- What a broken process held back. The cost stays: the provider may have done the work.
   for lost in
     update public.ai_operations set state = 'failed' where user_id = p_user_id and state = 'running' and started_at < now() - interval '10 minutes'

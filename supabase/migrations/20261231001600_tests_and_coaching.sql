@@ -145,6 +145,7 @@ declare
   day jsonb;
 begin
   perform private.limit_arguments(row(p_changes), 3000000);
+  perform private.take_turns(p_student);
   perform private.require_coach(p_teacher, p_student);
   run := jsonb_populate_record(null::public.coaching_runs, p_changes -> 'run');
   mark := jsonb_populate_record(null::public.user_word_marks, p_changes -> 'mark');

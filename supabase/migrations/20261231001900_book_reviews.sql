@@ -40,6 +40,7 @@ end $$;
 create function private.add_review_answers(p_owner uuid, p_answers jsonb) returns void
 language plpgsql security definer set search_path = '' as $$
 begin
+  perform private.take_turns(p_owner);
   with given as (
     select distinct on (sent.round_id, sent.content_key, sent.event_id, sent.source) sent.*
     from jsonb_to_recordset(p_answers)
@@ -84,7 +85,7 @@ begin
   if cardinality(p_items) > 20000 then
     raise exception '词书的词条过多' using errcode = '22023';
   end if;
-  perform pg_advisory_xact_lock(hashtextextended(owner::text || p_scope_key, 0));
+  perform private.take_turns(owner);
   select * into round from public.book_review_rounds where user_id = owner and scope_key = p_scope_key and is_current;
   if round is null or p_restart and not exists (select from public.book_review_rounds where id = p_round_id) then
     update public.book_review_rounds set is_current = false where id = round.id;

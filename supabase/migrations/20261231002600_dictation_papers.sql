@@ -69,7 +69,7 @@ language plpgsql set search_path = '' as $$
 declare
   paper public.dictation_papers;
 begin
-  select * into paper from public.dictation_papers where id = p_paper_id and owner_id = auth.uid() for update;
+  select * into paper from public.dictation_papers where id = p_paper_id and owner_id = auth.uid() for no key update;
   if not found then
     raise exception '没有权限管理这份试卷' using errcode = '42501';
   end if;
@@ -106,7 +106,7 @@ declare
 begin
   perform private.limit_arguments(row(p_title, p_direction, p_answer_policy, p_items), 4000000);
   -- One paper of a person after the other.
-  perform from public.profiles where id = auth.uid() for no key update;
+  perform private.take_turns(auth.uid());
   select * into paper from public.dictation_papers where owner_id = auth.uid() and request_id = p_request_id;
   if not found then
     perform private.check_answer_policy(p_answer_policy, p_scheduled_open_at);
@@ -353,7 +353,7 @@ declare
   paper public.dictation_papers;
 begin
   -- One assessment of a person after the other.
-  perform from public.profiles where id = auth.uid() for no key update;
+  perform private.take_turns(auth.uid());
   select * into paper from public.dictation_papers where id = p_paper_id and (id = any (private.assigned_papers())
     or exists (select from public.dictation_readers where paper_id = p_paper_id and user_id = auth.uid()));
   if not found or not private.answers_open(paper) then

@@ -59,7 +59,7 @@ begin
     raise exception '只能给自己的学生上课，每班最多 10 人' using errcode = '42501';
   end if;
   -- Two starts at once follow each other.
-  perform from public.profiles where id = p_teacher for update;
+  perform private.take_turns(p_teacher);
   with ended as (
     update public.classes class set ended_at = coalesce(private.class_end(class), now()) where teacher_id = p_teacher and ended_at is null
     returning id

@@ -41,7 +41,7 @@ begin
     raise exception '登录已失效，请重新登录' using errcode = '42501';
   end if;
   -- Two at once follow each other.
-  perform from public.profiles where id = auth.uid() for update;
+  perform private.take_turns(auth.uid());
   select * into key from public.tool_keys where user_id = auth.uid() and key_hash = p_key_hash;
   if found then
     return private.shown(key);

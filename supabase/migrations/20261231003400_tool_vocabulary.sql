@@ -87,7 +87,7 @@ declare
   revision uuid;
 begin
   select * into book from public.user_wordbooks
-  where id = private.as_uuid(p_request ->> 'wordbookId') and owner_id = auth.uid() and audience = 'personal' for no key update;
+  where id = private.as_uuid(p_request ->> 'wordbookId') and owner_id = auth.uid() and audience = 'personal';
   if not found then
     perform private.library_refuse(403, 'WORDBOOK_READ_ONLY', '只能修改自己的个人词书');
   elsif book.archived_at is not null then
@@ -248,7 +248,7 @@ begin
   perform private.limit_arguments(row(p_key_hash, p_tool, p_request), 12000000);
   -- One write of an account after the other, so that none is done twice.
   if writes then
-    perform from public.profiles where id = (select user_id from public.tool_keys where key_hash = p_key_hash) for no key update;
+    perform private.take_turns((select user_id from public.tool_keys where key_hash = p_key_hash));
   end if;
   -- Who revokes the key waits until this is done.
   select * into key from public.tool_keys where key_hash = p_key_hash for share;
