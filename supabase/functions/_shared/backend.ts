@@ -21,15 +21,18 @@ export const serviceHeaders = ({ SUPABASE_SERVICE_ROLE_KEY: key }: Env) => ({
   'Content-Type': 'application/json',
 })
 
+/** Asks for a procedure. Of two requests that block each other the database ends one, with nothing done: it has its way the second time. */
+export async function ask(env: Env, name: string, parameters: object, headers: HeadersInit, again = true): Promise<[Response, unknown]> {
+  const body = JSON.stringify(parameters)
+  const answer = await fetch(`${env.SUPABASE_URL}/rest/v1/rpc/${name}`, { method: 'POST', headers, body })
+  const value = await answer.json().catch(() => null)
+  return again && value?.code === '40P01' ? ask(env, name, parameters, headers, false) : [answer, value]
+}
+
 /** Calls a procedure as the service. */
 export async function procedure<T = unknown>(env: Env, name: string, parameters: object): Promise<T> {
-  const answer = await fetch(`${env.SUPABASE_URL}/rest/v1/rpc/${name}`, {
-    method: 'POST',
-    headers: serviceHeaders(env),
-    body: JSON.stringify(parameters),
-  })
-  const text = await answer.text()
-  const value = text ? JSON.parse(text) : null
+  const [answer, given] = await ask(env, name, parameters, serviceHeaders(env))
+  const value = given as T & { code?: string; message: string }
   // These two are refusals in words for the caller; anything else is a fault of ours.
   if (value?.code === '42501' || value?.code === '22023') throw new Refusal(value.code === '42501' ? 403 : 400, value.message)
   if (!answer.ok) throw new Error(`${name}: ${answer.status}`)

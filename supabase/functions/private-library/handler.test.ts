@@ -1,5 +1,6 @@
-import { beforeAll, expect, inject, test } from 'vitest'
+import { beforeAll, expect, inject, test, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
+import privateLibrary from './handler.ts'
 
 type Row = Record<string, never>
 interface Reply {
@@ -150,4 +151,16 @@ test('an English text is read aloud for whoever is signed in', async () => {
   expect((await say(null, { text: 'abandon', accent: 'en-GB' })).status).toBe(401)
   for (const fault of [{ text: 'a'.repeat(601) }, { text: ' ' }, { text: 'a\u0000' }, { accent: 'zh-CN' }, { text: 1 }])
     expect((await say(ann, { text: 'abandon', accent: 'en-GB', ...fault })).status).toBe(400)
+})
+
+test('a request that another one has blocked is made again, once', async () => {
+  const blocked = () => Response.json({ code: '40P01' }, { status: 500 })
+  const look = async (...answers: Response[]) => {
+    const fetch = vi.spyOn(globalThis, 'fetch').mockImplementation(async () => answers.shift()!)
+    const request = new Request('http://x/private-library/v1/settings', { headers: { Authorization: 'Bearer x' } })
+    const { status } = await privateLibrary(request, {} as never).finally(() => fetch.mockRestore())
+    return status
+  }
+  expect(await look(blocked(), Response.json({}))).toBe(200)
+  expect(await look(blocked(), blocked(), Response.json({}))).toBe(500)
 })

@@ -1,4 +1,5 @@
 import { type Env, openHeaders, Refusal, readText, storable } from '../_shared/answers.ts'
+import { ask } from '../_shared/backend.ts'
 import { speak } from './speech.ts'
 
 /** A procedure and its parameters, for what stands in the address, the query and the body. */
@@ -92,12 +93,9 @@ async function answer(request: Request, env: Env) {
   // Hardly any body holds what can't be stored, and documents are large.
   const body = parsed(text, /\\u(0000|d[89a-f])/i.test(text) ? storablePart : undefined)
   const [procedure, parameters] = call({ path: path.map(decode), query, body })
-  const found = await fetch(`${env.SUPABASE_URL}/rest/v1/rpc/${procedure}`, {
-    method: 'POST',
-    headers: { apikey: env.SUPABASE_ANON_KEY, Authorization, 'Content-Type': 'application/json' },
-    body: JSON.stringify(parameters),
-  })
-  const value = (await found.json().catch(() => null)) as Record<string, unknown> | null
+  const caller = { apikey: env.SUPABASE_ANON_KEY, Authorization, 'Content-Type': 'application/json' }
+  const [found, given] = await ask(env, procedure, parameters, caller)
+  const value = given as Record<string, unknown> | null
   if (found.status === 401) throw new Refusal(401, '请重新登录', 'UNAUTHORIZED')
   if (String(value?.code).startsWith('PT')) throw new Refusal(found.status, String(value?.message), String(value?.hint))
   // What the database can't hold today it can't hold tomorrow.
