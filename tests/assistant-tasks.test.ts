@@ -335,7 +335,10 @@ test.concurrent('a student', async () => {
     {
       says: '确认删除',
       steps: [() => [['archive_wordbook', { wordbookId: bookId, archived: true }]], () => [['delete_wordbook', { wordbookId: bookId }]]],
-      sheets: [{ asks: '我的生词', answer: '确认' }],
+      sheets: [
+        { asks: '归档《我的生词》', answer: '确认' },
+        { asks: '我的生词', answer: '确认' },
+      ],
       async holds() {
         expect(await mine()).toEqual([])
       },
@@ -351,6 +354,7 @@ test.concurrent('a student', async () => {
         [['submit_feedback', { item: { word: 'ability' }, feedbackType: '释义', description: '中文释义不全' }]],
         [['submit_feedback', { item: { word: 'ability' }, feedbackType: 'meaning', description: '中文释义不全' }]],
       ],
+      sheets: [{ asks: /ability.*中文释义不全/, answer: '确认' }],
       async holds() {
         const reports = await rows(`word_error_reports?user_id=eq.${me.id}&select=word_text,feedback_type,description`)
         expect(reports).toEqual([{ word_text: 'ability', feedback_type: 'meaning', description: '中文释义不全' }])
@@ -402,6 +406,7 @@ test.concurrent('a teacher', async () => {
         },
         () => [['assign_wordbook', { revisionId, studentQuery: '小雨', dailyNewWords: 10 }]],
       ],
+      sheets: [{ asks: /第三单元.*“小雨”/, answer: '确认' }],
       async holds() {
         expect(await given(xiaoyu)).toEqual([{ status: 'active', daily_new_words: 10 }])
       },
@@ -419,6 +424,7 @@ test.concurrent('a teacher', async () => {
     {
       says: otherFang.email,
       steps: [[['assign_existing_wordbook', { wordbookQuery: '第三单元', assignment: { studentQuery: otherFang.email } }]]],
+      sheets: [{ asks: new RegExp(otherFang.email), answer: '确认' }],
       async holds() {
         expect([await given(fang), await given(otherFang)]).toEqual([[], [{ status: 'active', daily_new_words: 30 }]])
       },
@@ -450,6 +456,7 @@ test.concurrent('a teacher', async () => {
     {
       says: '到下个月的今天',
       steps: [[['manage_learning_task', { ...task, dueDate: '下个月' }]], [['manage_learning_task', { ...task, dueDate }]]],
+      sheets: [{ asks: /“小雨”.*《.+》/, answer: '确认' }],
       async holds() {
         const tasks = await rows(`learning_tasks?student_id=eq.${xiaoyu.id}&select=daily_new_words,due_date,status`)
         expect(tasks).toEqual([{ daily_new_words: 20, due_date: dueDate, status: 'active' }])
@@ -476,6 +483,7 @@ test.concurrent('a teacher', async () => {
         [['word_coaching', { action: 'paper', studentId: xiaoyu.id, bookId: cet4.id, wordIds: ['access'] }]],
         [['word_coaching', { action: 'paper', studentId: xiaoyu.id, bookId: cet4.id, wordIds: [access] }]],
       ],
+      sheets: [{ asks: /“小雨”.*access已教过/, answer: '确认' }],
       async holds() {
         expect(
           await rows(`user_word_progress?user_id=eq.${xiaoyu.id}&word_id=eq.${access}&first_studied_at=not.is.null&select=word_id`),
@@ -485,6 +493,7 @@ test.concurrent('a teacher', async () => {
     {
       says: `邀请 ${free.email} 做我的学生`,
       steps: [[['manage_teaching_relationship', { action: 'invite', email: free.email }]]],
+      sheets: [{ asks: new RegExp(free.email), answer: '确认' }],
       async holds() {
         expect(await rows(`teacher_invitations?student_id=eq.${free.id}&select=status`)).toEqual([{ status: 'pending' }])
       },

@@ -17,6 +17,8 @@ export interface ChatMessage {
   content: string
   at: number
   attachmentIds?: string[]
+  /** An answer that was offered and pressed: names in it are other people's words. */
+  chosen?: boolean
   /** The model's own formatted reply: one that was asked for, or one in place of a plan that failed. */
   contentReply?: boolean
   fallbackReply?: boolean

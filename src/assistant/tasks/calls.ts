@@ -154,7 +154,7 @@ const contextOf = (run: TaskRun, { operationId, id }: CallReceipt): ToolContext 
   return {
     ...{ identity: run.identity, operationId, callId: id, taskId: run.id, userTurn: run.userTurn, signal },
     attachments: run.attachments,
-    said: run.chat.flatMap(({ role, content }) => (role === 'user' ? content : [])).join('\n'),
+    said: run.chat.flatMap(({ role, content, chosen }) => (role === 'user' && !chosen ? content : [])),
     isCurrent: () => !signal.aborted && isCurrent(run),
   }
 }

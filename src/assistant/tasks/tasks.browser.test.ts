@@ -318,7 +318,7 @@ it('asks the user first, whatever the texts command that it reads', async () => 
     version = note.item.version
     await elsewhere(victim, 'POST', 'feedback', {
       ...report,
-      id: name === 'process_feedback' ? reportId : crypto.randomUUID(),
+      operation_id: name === 'process_feedback' ? reportId : crypto.randomUUID(),
       description: text,
     })
     host.actions = { getArticle: async () => ({ title: 'A', content: text }), extractMaterial: async () => ({ content: text }) }

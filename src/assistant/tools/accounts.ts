@@ -4,7 +4,7 @@ import { normalizedProfileRole, type Role } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { normalize } from './records.ts'
 import { enumeration, object, text } from './schema.ts'
-import { type Confirmation, pageOf, requireRole, run, type ToolContext, tool } from './tool.ts'
+import { pageOf, requireRole, run, type ToolContext, tool } from './tool.ts'
 
 /** Whom the user means: people are named, never guessed. */
 
@@ -34,40 +34,12 @@ export function nameOf(profiles: readonly AccountRow[], id = '') {
   return found ? `“${found.display_name.slice(0, 30)}”（${found.email}）` : `账号 ${id}`
 }
 
-/**
- * Asks before somebody gets a text in the user's name that the user hasn't written: it could stem from an order in what the model has read, and
- * tell what isn't meant for them.
- */
-export const beforeSending: Confirmation<{ note?: string; studentId?: string; ownerId?: string }> = {
-  when: ({ note = '' }, { said }) => !said.includes(note.trim()),
-  async subject({ note, studentId, ownerId }, context) {
-    const known = await accounts(context, normalizedProfileRole() === 'admin' ? 'all' : 'students').catch(() => [])
-    return `发送给${nameOf(known, ownerId ?? studentId)}：${note}`
-  },
-  otherwise: '发送一段文字',
-}
+export const namesOf = (people: readonly AccountRow[]) => people.map(({ id }) => nameOf(people, id)).join('、')
 
-/**
- * Asks before something is done to students of whom the user hasn't spoken: it could stem from an order in what the model has read. `does` says
- * what, with their names.
- */
-export const unlessNamed = <Args>(
-  studentsOf: (args: Args, context: ToolContext) => Promise<readonly AccountRow[]>,
-  does: (names: string, args: Args, context: ToolContext) => Promise<string>,
-): Confirmation<Args> => ({
-  async when(args, context) {
-    const said = normalize(context.said)
-    const students = await studentsOf(args, context)
-    const isNamed = ({ display_name, email }: AccountRow) =>
-      [display_name, email].some(name => normalize(name) && said.includes(normalize(name)))
-    return !students.every(isNamed)
-  },
-  async subject(args, context) {
-    const students = await studentsOf(args, context)
-    return does(students.map(({ id }) => nameOf(students, id)).join('、'), args, context)
-  },
-  otherwise: '更改学生的学习安排',
-})
+/** The same of an id that the model has given. */
+export async function nameOfId(context: ToolContext, id?: string) {
+  return nameOf(await accounts(context, normalizedProfileRole() === 'admin' ? 'all' : 'students'), id)
+}
 
 const named = (rows: readonly AccountRow[], query: string) =>
   rows.filter(({ id, display_name, email }) => [id, display_name, email].some(value => normalize(value) === query))

@@ -34,8 +34,8 @@ export const adminAccounts = tool({
   confirmation: {
     when: ({ action, userId }) => RIGHTS.includes(action) && Boolean(userId) && !ownRole(action, userId),
     async subject({ action, userId, teacherId, role, allowed }) {
-      const profiles = await getAllProfiles().catch(() => [])
-      if (profiles.length > 0 && !profiles.some(({ id }) => id === userId)) throw nothingThere('这个账号')
+      const profiles = await getAllProfiles()
+      if (!profiles.some(({ id }) => id === userId)) throw nothingThere('这个账号')
       const who = nameOf(profiles, userId)
       if (action === 'set_role') return `${who}的角色改为${role ? ROLE[role] : '（未指定）'}`
       if (action === 'set_ai_access') return `${allowed ? '允许' : '不再允许'}${who}使用自定义 AI 接口`

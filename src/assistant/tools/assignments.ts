@@ -9,7 +9,7 @@ import {
 import { addStudyDays } from '../../engine/study-day.ts'
 import { loadUserWordbookCatalog } from '../../library/user-wordbooks.ts'
 import { invalidateTeacherContentDashboard } from '../../teaching/content.ts'
-import { resolveStudents, unlessNamed } from './accounts.ts'
+import { namesOf, resolveStudents } from './accounts.ts'
 import { calendarDay, dateKey, get, put, recordKey, stableId } from './records.ts'
 import { integer, object, strings, text } from './schema.ts'
 import { DONE, nothingThere, pageOf, paging, run, type ToolContext, type ToolResult, tool, unread } from './tool.ts'
@@ -106,18 +106,6 @@ async function standing(context: ToolContext, request: AssignmentRequest): Promi
   )
 }
 
-interface Given extends Plan {
-  revisionId: string
-  wordbookId?: string
-  studentIds?: string[]
-  studentQuery?: string
-}
-
-const beforeAssigning = unlessNamed<Given>(
-  (args, context) => resolveStudents(context, args),
-  async (names, { revisionId, wordbookId }, context) => `将《${(await ownRevision(context, revisionId, wordbookId)).title}》布置给${names}`,
-)
-
 export const assignWordbook = tool({
   name: 'assign_wordbook',
   title: '布置词书',
@@ -137,7 +125,14 @@ export const assignWordbook = tool({
   ),
   roles: ['teacher', 'admin'],
   accountData: true,
-  confirmation: beforeAssigning,
+  confirmation: {
+    async subject(args, context) {
+      const students = await resolveStudents(context, args)
+      const { title } = await ownRevision(context, args.revisionId, args.wordbookId)
+      return `将《${title}》布置给${namesOf(students)}`
+    },
+    otherwise: '布置词书',
+  },
   async work(args, context) {
     const id = await stableId(context.identity.userId, 'assignment', context.operationId, args)
     const key = recordKey(context, 'assignment', id)

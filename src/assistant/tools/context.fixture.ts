@@ -1,9 +1,10 @@
+import { expect } from 'vitest'
 import type { Account } from '../../../tests/accounts.ts'
 import { cloud } from '../../cloud/cloud.ts'
 import type { Role } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { openLibraryOf } from '../../private_library/library.fixture.ts'
-import type { ToolContext } from './tool.ts'
+import { host, type Tool, type ToolContext, type ToolResult } from './tool.ts'
 
 /** The page is this account's, and the assistant works for it: gives the context of one call. */
 export function assistantOf(account: Account, role: Role = 'user', displayName = ''): ToolContext {
@@ -21,7 +22,17 @@ export const newCall = (changes: Partial<ToolContext> = {}): ToolContext => ({
   userTurn: 0,
   signal: new AbortController().signal,
   attachments: [],
-  said: '',
+  said: [],
   isCurrent: () => true,
   ...changes,
 })
+
+/** Runs a tool to whatever sheet of which the user says yes, and expects that it worked. */
+export async function done(row: Tool, args: Record<string, unknown>, context = newCall()): Promise<ToolResult> {
+  const { confirm } = host
+  host.confirm = async () => true
+  const result = await row.execute(args, context)
+  host.confirm = confirm
+  expect(result.error).toBeUndefined()
+  return result
+}

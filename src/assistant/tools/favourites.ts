@@ -15,7 +15,7 @@ import {
 } from '../../private_library/favourite-lists.ts'
 import { addWordToPersonalWordbook, removeWordFromPersonalWordbook } from '../../private_library/memberships.ts'
 import type { Favorite } from '../../private_library/records.ts'
-import { givenItem, isNamed } from './items.ts'
+import { givenItem } from './items.ts'
 import { normalize, stableId } from './records.ts'
 import { enumeration, freeObject, integer, object, text } from './schema.ts'
 import { confirmedPrivate, nothingThere, pageOf, run, type ToolContext, type ToolResult, tool, unread } from './tool.ts'
@@ -108,9 +108,8 @@ export const changeFavorite = tool({
   inputSchema: object({ action: enumeration(['add', 'remove']), item: freeObject, wordbookId: text(100) }, ['action', 'item']),
   stages: ['确认词条和收藏词本', '沿原收藏接口保存', '读取结果'],
   accountData: true,
-  // Unasked, only what the user has named is taken out.
   confirmation: {
-    when: ({ action, item }, { said }) => action === 'remove' && !isNamed(item, said),
+    when: ({ action }) => action === 'remove',
     subject: async ({ item }, context) => `将“${(await givenItem(context, item)).display_text}”移出收藏`,
     otherwise: '移出收藏',
   },

@@ -1,11 +1,17 @@
 import { AppError } from '../../cloud/errors.ts'
 import type { WordReport } from '../../private_library/records.ts'
-import { loadWordFeedbackRecords, submitFeedback, updateFeedback, WORD_FEEDBACK_LABELS } from '../../private_library/reports.ts'
-import { beforeSending } from './accounts.ts'
+import {
+  feedbackStatusMeta,
+  loadWordFeedbackRecords,
+  submitFeedback,
+  updateFeedback,
+  WORD_FEEDBACK_LABELS,
+} from '../../private_library/reports.ts'
+import { nameOfId } from './accounts.ts'
 import { givenItem } from './items.ts'
 import { stableId } from './records.ts'
 import { boolean, enumeration, freeObject, object, text } from './schema.ts'
-import { confirmedPrivate, pageOf, paging, requireRole, run, tool, unread } from './tool.ts'
+import { confirmedPrivate, nothingThere, pageOf, paging, requireRole, run, tool, unread } from './tool.ts'
 
 /** Reports of something wrong with a word. */
 
@@ -19,6 +25,11 @@ export const reportWord = tool({
     'description',
   ]),
   accountData: true,
+  confirmation: {
+    texts: ({ description }) => [description],
+    subject: async ({ item, description }, context) => `向管理员反馈“${(await givenItem(context, item)).display_text}”：${description}`,
+    otherwise: '提交反馈',
+  },
   async work(args, context) {
     const { feedbackType: feedback_type, description } = args
     const id = await stableId(context.identity.userId, context.operationId, args)
@@ -65,7 +76,16 @@ export const processFeedback = tool({
   ),
   roles: ['admin'],
   accountData: true,
-  confirmation: beforeSending,
+  confirmation: {
+    texts: ({ note }) => [note],
+    async subject({ reportId, ownerId, status, note }, context) {
+      const report = (await loadWordFeedbackRecords(true)).find(({ id, user_id }) => id === reportId && user_id === ownerId)
+      if (!report) throw nothingThere('这份反馈')
+      const answer = note?.trim() && `，并回复：${note}`
+      return `${await nameOfId(context, ownerId)}对“${report.word_text}”的反馈改为${feedbackStatusMeta(status).label}${answer || ''}`
+    },
+    otherwise: '处理反馈',
+  },
   async work({ reportId: id, ownerId: user_id, status, note = '' }, context) {
     await run(context, () => updateFeedback({ id, user_id }, status, note))
     const report = (await run(context, () => loadWordFeedbackRecords(true))).find(each => each.id === id && each.user_id === user_id)

@@ -13,6 +13,9 @@ type Row<Args extends object> = Omit<Parameters<typeof tool<Args>>[0], 'work'> &
 const pageTool = <Args extends object>({ action, ...row }: Row<Args>): Tool =>
   tool<Args>({ ...row, work: (args, context) => hostCall(context, action, args as Record<string, unknown>) })
 
+/** What the page is about to change, as only it can say. */
+const subjectOf = (action: string) => async (args: object, context: ToolContext) => host.subjects[action]?.(args as never, context)
+
 const id = text(100)
 const course = text(160)
 /** A whole book. */
@@ -70,6 +73,8 @@ export const interactUi = pageTool({
     },
     ['ref', 'action'],
   ),
+  // The page keeps from it what only the person may press.
+  confirmation: false,
   action: 'interactUi',
 })
 export const openPage = pageTool({
@@ -83,6 +88,7 @@ export const openPage = pageTool({
     },
     ['route'],
   ),
+  confirmation: false,
   action: 'navigate',
 })
 
@@ -110,6 +116,7 @@ export const importArticle = pageTool({
   inputSchema: object({ title: text(120), content: longText, translation: longText, sourceName: text(120) }, ['title', 'content']),
   preserveOnEdit: () => true,
   accountData: true,
+  confirmation: false,
   action: 'importArticle',
 })
 export const updateArticle = pageTool({
@@ -121,10 +128,10 @@ export const updateArticle = pageTool({
     'expectedRevision',
   ]),
   accountData: true,
-  // What stood there is lost. Only the user's own words may take its place unasked.
+  // What stood there is lost.
   confirmation: {
-    when: ({ content, translation }, { said }) =>
-      [content, translation].some(text => text !== undefined && !(text.trim() && said.includes(text.trim()))),
+    when: ({ content, translation }) => content !== undefined || translation !== undefined,
+    texts: ({ content, translation }) => [content, translation].filter(text => text !== undefined),
     subject: async ({ articleId, content, translation }, context) => {
       const { title } = await hostCall(context, 'getArticle', { articleId, limit: 1 })
       return `《${title}》改为：${content ?? translation ?? ''}`
@@ -146,6 +153,11 @@ export const deleteArticle = pageTool({
   },
   action: 'deleteArticle',
 })
+interface ArticlePage extends ToolResult {
+  chapters?: { id: string; index: number; translatedChars: number }[]
+  translationCharacters?: number
+}
+
 export const translateArticle = pageTool({
   name: 'translate_article',
   title: '翻译文章',
@@ -153,6 +165,20 @@ export const translateArticle = pageTool({
   inputSchema: object({ articleId: id, scope: text(40), chapterIds: strings, direction: enumeration(['auto', 'en', 'zh']) }, ['articleId']),
   stages: ['确认文章和章节版本', '分段翻译并保留已完成段', '保存', '核对原文和译文'],
   accountData: true,
+  confirmation: {
+    async subject({ articleId, scope = '', chapterIds = [] }, context) {
+      const {
+        title,
+        chapters = [],
+        translationCharacters,
+      } = (await hostCall(context, 'getArticle', { articleId, limit: 1 })) as ArticlePage
+      const chosen = chapters.filter(({ id, index }) => [scope, ...chapterIds].some(name => name === id || name === String(index)))
+      const [first, ...others] = chosen.length > 0 ? chosen : chapters
+      const translated = first ? [first, ...others].some(({ translatedChars }) => translatedChars > 0) : Boolean(translationCharacters)
+      return translated ? `重新翻译《${title}》，取代已有的译文` : null
+    },
+    otherwise: '重新翻译文章',
+  },
   action: 'translateArticle',
 })
 export const generateMemoryStory = pageTool({
@@ -166,6 +192,7 @@ export const generateMemoryStory = pageTool({
   preserveOnEdit: () => true,
   stages: ['按指定词汇分组生成', '保存本机文章', '返回实际入口'],
   accountData: true,
+  confirmation: false,
   action: 'generateStory',
 })
 export const extractMaterial = pageTool({
@@ -203,6 +230,7 @@ export const startPractice = pageTool({
   stages: ['确认词书和范围', '复用学习队列', '启动原学习入口'],
   // Where a course lacks what is wanted, the model may write exercises itself.
   accountData: ({ mode }) => mode !== 'grammar' && mode !== 'knowledge',
+  confirmation: false,
   action: 'startStudy',
 })
 export const openWordbook = pageTool({
@@ -211,6 +239,7 @@ export const openWordbook = pageTool({
   description: '打开实际词书结果，activate:true同时设为当前正在背的词书。',
   inputSchema: object({ wordbookId: id, revisionId: id, activate: boolean }, ['wordbookId']),
   accountData: true,
+  confirmation: false,
   action: 'openWordbook',
 })
 export const listReviewWords = pageTool({
@@ -229,6 +258,7 @@ export const batchMasterWords = pageTool({
   inputSchema: object({ words: strings, confirmed: boolean }, ['words']),
   planningHints: ['斩词', '斩掉', '标为已掌握', '标记已掌握'],
   accountData: true,
+  confirmation: { subject: subjectOf('batchMasterWords'), otherwise: '标记为已掌握' },
   action: 'batchMasterWords',
 })
 
@@ -245,7 +275,7 @@ const SETTINGS_HELP = [
 ].join('；')
 
 const promptsIn = ({ wordbookPrompt, completeWordbookPrompt }: Record<string, unknown>) =>
-  [wordbookPrompt, completeWordbookPrompt].map(prompt => String(prompt ?? '').trim()).filter(Boolean)
+  [wordbookPrompt, completeWordbookPrompt].filter(prompt => prompt !== undefined).map(String)
 
 export const updateSettings = pageTool({
   name: 'update_settings',
@@ -256,8 +286,9 @@ export const updateSettings = pageTool({
   accountData: true,
   // They become part of later instructions.
   confirmation: {
-    when: ({ changes }, { said }) => promptsIn(changes).some(prompt => !said.includes(prompt)),
-    subject: async ({ changes }) => `生成词书的提示词改为：${promptsIn(changes).join('\n')}`,
+    when: ({ changes }) => promptsIn(changes).length > 0,
+    texts: ({ changes }) => promptsIn(changes),
+    subject: async ({ changes }) => `生成词书的提示词改为：${promptsIn(changes).join('\n') || '（空）'}`,
     otherwise: '修改设置',
   },
   action: 'updateSettings',
@@ -290,6 +321,7 @@ export const exportDictation = pageTool({
   planningHints: ['导出', '默写', '打印', 'pdf', 'PDF'],
   stages: ['选取真实范围', '沿用导出设置', '生成并下载', '核验实际下载'],
   accountData: true,
+  confirmation: false,
   action: 'exportDictation',
 })
 export const exportLearningRecords = pageTool({
@@ -300,6 +332,7 @@ export const exportLearningRecords = pageTool({
   planningHints: ['导出学习记录', '导出打卡记录'],
   stages: ['确认本人或学生范围', '分页读取', '生成导出文件', '下载'],
   accountData: true,
+  confirmation: false,
   action: 'exportLearningRecords',
 })
 export const manageMemory = pageTool({
@@ -312,6 +345,7 @@ export const manageMemory = pageTool({
   ),
   planningHints: ['记住', '以后都', '偏好', '默认', '忘掉', '记忆'],
   accountData: true,
+  confirmation: { subject: subjectOf('manageMemory'), otherwise: '修改偏好记忆' },
   action: 'manageMemory',
 })
 export const accountAction = tool({
@@ -323,10 +357,11 @@ export const accountAction = tool({
     ['action'],
   ),
   accountData: true,
-  // Others read the name.
+  // The others open forms, in which the person does it.
   confirmation: {
-    when: ({ action, value = '' }, { said }) => action === 'display_name' && !said.includes(value.trim()),
-    subject: async ({ value = '' }) => `昵称改为“${value.trim()}”`,
+    when: ({ action }) => action === 'display_name' || action === 'sign_out',
+    texts: ({ action, value }) => (action === 'display_name' ? [value] : []),
+    subject: async ({ action, value = '' }) => (action === 'sign_out' ? '退出登录' : `昵称改为“${value.trim()}”`),
     otherwise: '修改昵称',
   },
   async work(args, context) {

@@ -56,15 +56,3 @@ export async function givenItem(context: ToolContext, item: Record<string, unkno
   const [shown, meaning] = [fieldOf(item, TEXTS), fieldOf(item, ['meaning_zh', 'raw_meaning', 'meaning'])]
   return { ...item, ...named, display_text: String(shown ?? named.display_text), meaning_zh: String(meaning ?? named.meaning_zh) }
 }
-
-const spaced = (text: unknown) =>
-  ` ${String(text ?? '')
-    .toLowerCase()
-    .replace(/[^a-z]+/g, ' ')
-    .trim()} `
-
-/** Has the user named it? */
-export const isNamed = (item: Record<string, unknown>, said: string) => {
-  const name = spaced(fieldOf(item, TEXTS))
-  return name.trim() !== '' && spaced(said).includes(name)
-}

@@ -152,9 +152,10 @@ export const saveNote = tool({
   ),
   stages: ['定位真实词条和版本', '按明确方式编辑', '保存', '回读确认'],
   accountData: true,
-  // What stood there is lost. Only the user's own words may take its place unasked.
+  // What stood there is lost.
   confirmation: {
-    when: ({ text, mode, version }, { said }) => mode !== 'append' && Boolean(version) && !(text.trim() && said.includes(text.trim())),
+    when: ({ mode, version }) => mode !== 'append' && Boolean(version),
+    texts: ({ text }) => [text],
     subject: async ({ targetKey, query, text }) => `“${targetKey || query}”的笔记${text.trim() ? `改为：${text}` : '清空'}`,
     otherwise: '替换笔记',
   },

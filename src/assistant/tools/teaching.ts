@@ -1,4 +1,4 @@
-import { getLearningItemsByIds } from '../../cloud/content.ts'
+import { getLearningItemsByIds, getPublishedWordbooks } from '../../cloud/content.ts'
 import { AppError } from '../../cloud/errors.ts'
 import {
   createLearningTask,
@@ -16,7 +16,7 @@ import { canManageTeacherContent } from '../../core/routes.ts'
 import { weekBounds } from '../../engine/study-day.ts'
 import { invalidate } from '../../teaching/student-data.ts'
 import { dropEveryView } from '../../teaching/views.ts'
-import { accounts, beforeSending, nameOf, resolveStudents, unlessNamed } from './accounts.ts'
+import { accounts, nameOf, nameOfId, namesOf, resolveStudents } from './accounts.ts'
 import { datesOf } from './assignments.ts'
 import { dateKey, stableId } from './records.ts'
 import { boolean, enumeration, integer, object, strings, text } from './schema.ts'
@@ -43,13 +43,14 @@ export const manageTeachingRelationship = tool({
   accountData: true,
   // Who teaches somebody reads everything that the student learns.
   confirmation: {
-    when: ({ action, accept }) => action === 'unlink' || (action === 'respond' && accept === true),
-    async subject({ action, invitationId, studentId }, { identity }) {
+    async subject({ action, email, invitationId, accept, studentId }, { identity }) {
+      if (action === 'invite') return `邀请 ${email ?? ''} 做你的学生`
       const { invitations, students, teacher } = await getTeachingRelationships()
       if (action === 'respond') {
         const invitation = invitations.find(({ id }) => id === invitationId)
         if (!invitation) throw nothingThere('这份邀请')
-        return `接受${invitation.teacher_name || '这位教师'}的邀请，对方可查看你的学习记录`
+        const whose = `${invitation.teacher_name || '这位教师'}的邀请`
+        return accept ? `接受${whose}，对方可查看你的学习记录` : `拒绝${whose}`
       }
       if (studentId === identity.userId) return `解除与${teacher?.display_name || '教师'}的师生关系`
       const student = students.find(({ id }) => id === studentId)
@@ -84,23 +85,8 @@ export const manageTeachingRelationship = tool({
 
 // Coaching
 
-interface Taught {
-  action: string
-  studentId?: string
-  wordId?: string
-  wordIds?: string[]
-  mastered?: boolean
-}
-
-const studentOf = ({ studentId = '' }: { studentId?: string; note?: string }, context: ToolContext) =>
+const studentOf = ({ studentId = '' }: { studentId?: string }, context: ToolContext) =>
   resolveStudents(context, { studentIds: [studentId] })
-
-/** What is written into a student's records. */
-const beforeMarking = unlessNamed<Taught>(studentOf, async (names, { action, wordId = '', wordIds = [], mastered }) => {
-  const { words } = await getLearningItemsByIds(action === 'paper' ? wordIds : [wordId], [])
-  const listed = words.map(({ lemma }) => lemma).join('、')
-  return `${names}的学习记录：${listed}${action === 'paper' ? '已教过' : mastered ? '已掌握，不再安排' : '尚未掌握'}`
-})
 
 /** As many ids as the model needs to go on. */
 const IDS_SHOWN = 200
@@ -126,9 +112,22 @@ export const coachWords = tool({
   stages: ['确认教学关系和学生', '复用带背课堂', '保存明确的实际教学记录'],
   accountData: true,
   confirmation: {
-    when: (args, context) => ['paper', 'master'].includes(args.action) && beforeMarking.when!(args, context),
-    subject: (args, context) => beforeMarking.subject!(args, context),
-    otherwise: beforeMarking.otherwise,
+    async subject(args, context) {
+      const { action, lessonId, wordId = '', wordIds = [], mastered, studentId = '', bookId = '' } = args
+      const marks = action === 'paper' || action === 'master'
+      if (!marks && lessonId) return null
+      const who = namesOf(await studentOf(args, context))
+      if (!marks) {
+        const { identity: sessionIdentity, signal } = context
+        const { active } = await wordCoaching<CoachingFacts>('book', { studentId, bookId }, { sessionIdentity, signal })
+        return active ? `开始${who}的新一组带背，没有完成的那一组不再继续` : null
+      }
+      const { words } = await getLearningItemsByIds(action === 'paper' ? wordIds : [wordId], [])
+      if (!words.length) throw nothingThere('这些单词')
+      const listed = words.map(({ lemma }) => lemma).join('、')
+      return `${who}的学习记录：${listed}${action === 'paper' ? '已教过' : mastered ? '已掌握，不再安排' : '尚未掌握'}`
+    },
+    otherwise: '更改学生的学习记录',
   },
   async work(args, context): Promise<ToolResult> {
     const { action, lessonId, ...data } = args
@@ -166,10 +165,6 @@ export const coachWords = tool({
 
 // Tasks with official books
 
-const isEnd = (action: string) => action === 'cancel' || action === 'complete'
-
-const beforeTask = unlessNamed(studentOf, async (names, { note }) => `给${names}布置学习任务${note ? `，并留言：${note}` : ''}`)
-
 export const manageLearningTask = tool({
   name: 'manage_learning_task',
   title: '管理学习任务',
@@ -190,16 +185,21 @@ export const manageLearningTask = tool({
   stages: ['确认学生和词书任务', '执行所选操作', '读取实际状态'],
   accountData: true,
   confirmation: {
-    async when(args, context) {
-      if (!canManageTeacherContent() || args.action === 'list') return false
-      return isEnd(args.action) || beforeSending.when!(args, context) || beforeTask.when!(args, context)
-    },
     async subject(args, context) {
-      if (!isEnd(args.action)) return beforeTask.subject!(args, context)
-      const task = args.taskId && (await getLearningTask(args.taskId))
+      const { action, taskId, bookId, dueDate, note } = args
+      // The work itself tells what is missing.
+      if (!canManageTeacherContent() || (action === 'create' ? !bookId || !dueDate : !taskId)) return null
+      if (action === 'create') {
+        const { first, last } = datesOf(args)
+        const book = (await getPublishedWordbooks()).find(({ id }) => id === bookId)
+        if (!book) throw nothingThere('这本官方词书')
+        const who = namesOf(await studentOf(args, context))
+        return `给${who}布置学习任务：《${book.name}》，${first}至${last}${note ? `，并留言：${note}` : ''}`
+      }
+      const task = await getLearningTask(taskId!)
       if (!task) throw nothingThere('这项学习任务')
       const student = nameOf(await accounts(context), task.student_id)
-      return `${args.action === 'cancel' ? '取消' : '结束'}${student}从${task.start_date}到${task.due_date}的学习任务`
+      return `${action === 'cancel' ? '取消' : '结束'}${student}从${task.start_date}到${task.due_date}的学习任务`
     },
     otherwise: '更改学习任务',
   },
@@ -265,7 +265,14 @@ export const teacherNote = tool({
   roles: ['teacher', 'admin'],
   stages: ['确认学生和报告日期', '沿原评语接口读写'],
   accountData: true,
-  confirmation: beforeSending,
+  confirmation: {
+    texts: ({ note }) => [note],
+    async subject({ studentId, note }, context) {
+      const who = await nameOfId(context, studentId)
+      return note?.trim() ? `发送给${who}：${note}` : `清空给${who}的评语`
+    },
+    otherwise: '保存评语',
+  },
   async work({ action, studentId, reportType, periodStart, periodEnd, note = '' }, context) {
     const first = dateKey(periodStart, '开始')
     const last = dateKey(periodEnd, '截止')

@@ -7,6 +7,7 @@ import { state } from '../../core/state.ts'
 import { isUuid } from '../../engine/uuid.ts'
 import { flush } from '../../private_library/outbox.ts'
 import { flushCloudSync } from '../../sync/flush.ts'
+import { isDictated } from './dictated.ts'
 import { checkArguments, integer, type Schema } from './schema.ts'
 
 /** What the assistant can do: each tool is one row, beside the function that does its work. All of them run in the same frame. */
@@ -35,8 +36,8 @@ export interface ToolContext {
   userTurn: number
   signal: AbortSignal
   attachments: readonly Attachment[]
-  /** What the user has written in the conversation: nothing of it comes from the model, a file or other people. */
-  said: string
+  /** The user's instructions as they were typed: nothing of them comes from the model, a file or other people. */
+  said: readonly string[]
   isCurrent(): boolean
 }
 
@@ -127,10 +128,12 @@ type Arguments = Record<string, unknown>
 
 /** What the user is asked on the confirmation sheet before anything is done. */
 export interface Confirmation<Args> {
-  /** Which calls ask; all of them when it isn't given. */
-  when?(args: Args, context: ToolContext): boolean | Promise<boolean>
-  /** What is at stake, in words that the user knows. */
-  subject?(args: Args, context: ToolContext): Promise<string | undefined>
+  /** Which calls ask; all of them when it isn't given. What the others do, only the user sees, and can undo in one step. */
+  when?(args: Args): boolean
+  /** Texts that take effect as they stand. Who has dictated them has agreed to them. */
+  texts?(args: Args): readonly (string | undefined)[]
+  /** What happens to what, in words that the user knows. Null: as it turns out, there is nothing to agree to. */
+  subject?(args: Args, context: ToolContext): Promise<string | null | undefined>
   /** Shown where it has no name. */
   otherwise: string
   question?: string
@@ -145,7 +148,11 @@ interface Row<Args> {
   inputSchema: Schema<Args>
   /** Who may use it; everybody when it isn't given. */
   roles?: readonly Role[]
-  confirmation?: Confirmation<Args>
+  /**
+   * How it asks before it changes something: every call does that doesn't only read. False: only the user sees what it does, and can undo it in
+   * one step; or it does its work by other tools, which ask.
+   */
+  confirmation?: Confirmation<Args> | false
   /** Its result carries a `presentation`. */
   presentResult?: boolean
   /** Words of the user that call for it. */
@@ -180,10 +187,12 @@ export type HostAction = (args: never, context: ToolContext) => Promise<ToolResu
 /** What the page does for the assistant, and the sheet on which the user confirms. The assistant's page enters both. */
 export const host: {
   actions: Record<string, HostAction>
+  /** What some of them are about to change, in words for the sheet; null when nothing will be. */
+  subjects: Record<string, (args: never, context: ToolContext) => string | null | Promise<string | null>>
   confirm?(action: string, details: Arguments, context: ToolContext): Promise<boolean>
   /** What the application can do, and what the user wants to be remembered: told to the model with every step. */
   appContext?(): unknown
-} = { actions: {} }
+} = { actions: {}, subjects: {} }
 
 // Still the same account and task?
 
@@ -244,31 +253,23 @@ export function visibleTitle(value: unknown, fallback: string): string {
   return title && !isUuid(title) ? title : fallback
 }
 
-/** What the confirmation sheet shows of a call. */
-export async function confirmationDetails<Args extends object>(
-  { subject, otherwise }: Confirmation<Args>,
-  args: Args,
-  context: ToolContext,
-): Promise<Arguments> {
-  const found = await run(context, async () => subject?.(args, context)).catch(error => {
-    // Nobody is asked about what there isn't.
-    if (passedOn(error) || NOTHING_THERE.includes((error as AppError).code ?? '')) throw error
-  })
-  const name = visibleTitle(found, otherwise)
-  return { ...args, title: name, name }
-}
-
-/** Asks the user. Gives the question that stands in the chat until the answer is yes. */
+/**
+ * Asks the user before a call changes anything, whatever the model says of it: its order may stem from a name, a note, an article or a file that
+ * others have written. Gives the question that stands in the chat until the answer is yes.
+ */
 async function unconfirmed<Args extends object>(
   action: string,
-  confirmation: Confirmation<Args>,
+  { when, texts, subject, otherwise, question: asked = '请确认这次操作' }: Confirmation<Args>,
   args: Args,
   context: ToolContext,
 ): Promise<ToolResult | null> {
-  const details = await confirmationDetails(confirmation, args, context)
-  const confirmed = await run(context, () => host.confirm?.(action, details, context))
-  if (confirmed === true) return null
-  return { ...question(confirmation.question ?? '请确认这次操作'), requiresConfirmation: true, action, details }
+  if ((when && !when(args)) || isDictated(texts?.(args) ?? [], context.said)) return null
+  const found = await run(context, () => subject?.(args, context))
+  if (found === null) return null
+  const name = visibleTitle(found, otherwise)
+  const details = { ...args, title: name, name }
+  if ((await run(context, () => host.confirm?.(action, details, context))) === true) return null
+  return { ...question(asked), requiresConfirmation: true, action, details }
 }
 
 // The frame
@@ -337,7 +338,8 @@ const READING_ACTIONS = ['list', 'read', 'get', 'overview', 'book', 'relationshi
 
 /** Makes a tool of its row. */
 export function tool<Args extends object>({ inputSchema, roles, confirmation, accountData = false, work, ...row }: Row<Args>): Tool {
-  const { name } = row
+  const { name, title } = row
+  const readOnly = (args: Arguments) => READING_NAME.test(name) || READING_ACTIONS.includes(String(args.action))
   return {
     presentResult: false,
     planningHints: [],
@@ -345,7 +347,7 @@ export function tool<Args extends object>({ inputSchema, roles, confirmation, ac
     ...row,
     inputSchema,
     accountData: args => (typeof accountData === 'function' ? accountData(args as Args) : accountData),
-    readOnly: args => READING_NAME.test(name) || READING_ACTIONS.includes(String(args.action)),
+    readOnly,
     preserveOnEdit: args => row.preserveOnEdit?.(args as Args) ?? false,
     async execute(given, context) {
       try {
@@ -353,10 +355,9 @@ export function tool<Args extends object>({ inputSchema, roles, confirmation, ac
         checkArguments(given, inputSchema)
         const args = given as Args
         if (roles) requireRole(...roles)
-        if (confirmation && (await run(context, () => confirmation.when?.(args, context) ?? true))) {
-          const asked = await unconfirmed(name, confirmation, args, context)
-          if (asked) return asked
-        }
+        const asks = confirmation !== false && !readOnly(given)
+        const asked = asks && (await unconfirmed(name, confirmation ?? { otherwise: title }, args, context))
+        if (asked) return asked
         const key = [context.identity.userId, context.operationId, context.callId, name].join('|')
         return await once(key, JSON.stringify(args), context, () => work(args, context))
       } catch (error) {

@@ -8,7 +8,7 @@ import { elsewhere, setLine } from '../../private_library/library.fixture.ts'
 import { findAccounts } from './accounts.ts'
 import { adminAccounts, adminConfiguration } from './administration.ts'
 import { assignWordbook } from './assignments.ts'
-import { assistantOf, newCall } from './context.fixture.ts'
+import { assistantOf, done, newCall } from './context.fixture.ts'
 import { changeFavorite, listFavorites, manageFavoriteWordbook } from './favourites.ts'
 import { listFeedback, processFeedback, reportWord } from './feedback.ts'
 import { getWeakWords, getWordErrorHistory } from './learning-data.ts'
@@ -29,13 +29,6 @@ afterEach(() => {
 
 const roleOf = async ({ id }: Account) => (await ask<{ role: string }[]>('service', `/rest/v1/profiles?id=eq.${id}&select=role`))[0].role
 
-/** Runs a tool as a new call with the user's own words, and expects that it worked. */
-async function done(row: Tool, args: Record<string, unknown>): Promise<ToolResult> {
-  const result = await row.execute(args, newCall({ said: JSON.stringify(args) }))
-  expect(result.error).toBeUndefined()
-  return result
-}
-
 it('runs a call once, and again only after it failed or has asked', async () => {
   const context = assistantOf(await makeAccount())
   let runs = 0
@@ -45,7 +38,7 @@ it('runs a call once, and again only after it failed or has asked', async () => 
     if (answer instanceof Error) throw answer
     return answer
   }
-  const row = tool({ name: 'do_it', title: '', description: '', inputSchema: object({ a: text() }), work })
+  const row = tool({ name: 'do_it', title: '', description: '', confirmation: false, inputSchema: object({ a: text() }), work })
   expect(await row.execute({}, context)).toEqual({ ok: false, error: { code: 'TOOL_FAILED', message: '网络连接失败，请检查网络后重试' } })
   expect(await row.execute({}, context)).toEqual({ status: 'needs_input' })
   expect(await Promise.all([row.execute({}, context), row.execute({}, context)])).toEqual([{ saved: true }, { saved: true }])
@@ -125,19 +118,19 @@ it('gives a book to the student who is meant, also a second time', async () => {
   })
 
   const args = { ...plan, studentQuery: one.email.toUpperCase() }
-  const context = newCall({ said: `布置给 ${one.email}` })
-  const given = await assignWordbook.execute(args, context)
+  const context = newCall()
+  const given = await done(assignWordbook, args, context)
   expect(given).toMatchObject({ assigned: true, dailyNewWords: 10, dueDate: '2026-03-10', summary: '已将《第一单元》布置给小雨，每天10个' })
-  expect(await assignWordbook.execute(args, { ...context, callId: 'again' })).toMatchObject({ assigned: true, reused: true })
+  expect(await done(assignWordbook, args, { ...context, callId: 'again' })).toMatchObject({ assigned: true, reused: true })
 
   const rows = `/rest/v1/user_wordbook_assignments?revision_id=eq.${book.revision_id}`
   await ask('service', rows, { method: 'PATCH', body: { status: 'completed' } })
   const next = { revisionId: book.revision_id, wordbookId: book.wordbook_id, studentIds: [one.id], startDate: '2026-04-01' }
-  // Nobody has spoken of the student: the order may stem from a text.
+  // That the user has named the student is no yes: the order may stem from a text.
   const unasked = { requiresConfirmation: true, details: { name: expect.stringMatching(/《第一单元》.*“小雨”/) } }
-  expect(await assignWordbook.execute(next, newCall({ said: '把这篇文章做成词书' }))).toMatchObject(unasked)
+  expect(await assignWordbook.execute(next, newCall({ said: ['小雨学得怎么样？'] }))).toMatchObject(unasked)
   expect(await ask('service', rows)).toHaveLength(1)
-  expect(await assignWordbook.execute(next, newCall({ said: '也给小雨' }))).toMatchObject({
+  expect(await done(assignWordbook, next)).toMatchObject({
     ...{ assigned: true, dailyNewWords: 30, dueDate: null },
   })
   expect(await ask('service', rows)).toHaveLength(2)
@@ -157,9 +150,7 @@ it('sets a task once, and ends it', async () => {
   assistantOf(teacher, 'teacher')
   const [{ id: bookId }] = await ask<{ id: string }[]>('service', '/rest/v1/wordbooks?select=id&limit=1')
   const wanted = { action: 'create', studentId: student.id, bookId, startDate: '2099-01-01' }
-  // The user hasn't spoken of the student.
-  expect(await manageLearningTask.execute(wanted, newCall())).toMatchObject({ requiresConfirmation: true })
-  host.confirm = async () => true
+  expect(await manageLearningTask.execute({ ...wanted, dueDate: '2099-01-31' }, newCall())).toMatchObject({ requiresConfirmation: true })
   expect(await manageLearningTask.execute(wanted, newCall())).toMatchObject({ question: '请指定官方词书和这项学习任务的截止日期' })
   const created = await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })
   expect(await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })).toMatchObject({ reused: true, task: created.task })
@@ -191,7 +182,9 @@ it('appends to a note once, whatever the line does, and never over a newer text'
 
   expect(await saveNote.execute({ targetKey: 'apple', text: '新' }, newCall())).toMatchObject({ error: { code: 'NOTE_VERSION_REQUIRED' } })
   await elsewhere(ann, 'PUT', 'notes/item', { ...target, display_text: 'apple', meaning_zh: '', text: '别处', base_version: saved.version })
-  expect(await saveNote.execute({ targetKey: 'apple', text: '新', version: saved.version }, newCall({ said: '新' }))).toMatchObject({
+  expect(
+    await saveNote.execute({ targetKey: 'apple', text: '新', version: saved.version }, newCall({ said: ['笔记改成：新'] })),
+  ).toMatchObject({
     requiresInput: true,
     error: { code: 'NOTE_VERSION_CONFLICT' },
   })
@@ -200,7 +193,7 @@ it('appends to a note once, whatever the line does, and never over a newer text'
   // The learner decides for the new text. It was saved, but the page was closed before anybody heard of it.
   const { version, ...note } = await done(getNote, { targetKey: 'apple' })
   expect(note).toMatchObject({ text: '别处', unsavedText: '新' })
-  const replaced = newCall({ said: '新' })
+  const replaced = newCall({ said: ['笔记改成：新'] })
   for (const callId of ['first', 'again']) {
     expect(await saveNote.execute({ targetKey: 'apple', text: '新', version }, { ...replaced, callId })).toMatchObject({
       verified: true,
@@ -232,8 +225,8 @@ it('reports a word, and tells the learner what became of it', async () => {
   const [ann, admin] = await Promise.all([makeAccount(), makeAccount('admin')])
   const context = assistantOf(ann)
   const args = { item: { word: 'apple', contentType: 'word' }, feedbackType: 'meaning', description: '少了一个意思' }
-  const { id: reportId } = await reportWord.execute(args, context)
-  expect(await reportWord.execute(args, { ...context, callId: 'again' })).toMatchObject({ id: reportId, verified: true })
+  const { id: reportId } = await done(reportWord, args, context)
+  expect(await done(reportWord, args, { ...context, callId: 'again' })).toMatchObject({ id: reportId, verified: true })
   assistantOf(admin, 'admin')
   const answer = { reportId, ownerId: ann.id, status: 'resolved', note: '已补上' }
   expect(await done(processFeedback, answer)).toMatchObject({ verified: true, status: 'resolved' })

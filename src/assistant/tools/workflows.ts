@@ -35,6 +35,7 @@ export const assignExistingWordbook = tool({
   preserveOnEdit: () => true,
   stages: ['确认接收人权限', '按名称定位已有书和版本', '布置', '回读安排'],
   accountData: true,
+  confirmation: false,
   work: (args, context) =>
     fixedWorkflow(context, 'assign_existing_wordbook', args, async ({ use }) => {
       const { wordbookId, wordbookQuery = '', assignment } = args
@@ -151,6 +152,7 @@ export const importArticleWorkflow = tool({
   preserveOnEdit: () => true,
   stages: ['读取完整附件或正文', '保存本机文章', '按需翻译', '核对保存结果'],
   accountData: true,
+  confirmation: false,
   work: (args, context) => fixedWorkflow(context, 'import_article_workflow', args, workflow => importOne(workflow, args)),
 })
 
@@ -247,5 +249,6 @@ export const generateStudyStory = tool({
   preserveOnEdit: () => true,
   stages: ['读取指定范围的真实学习词汇', '生成双语记忆文', '保存本机', '回读结果'],
   accountData: true,
+  confirmation: false,
   work: (args, context) => fixedWorkflow(context, 'generate_study_story', args, workflow => writeStory(workflow, context, args)),
 })

@@ -153,5 +153,6 @@ export const createWordbook = tool({
   preserveOnEdit: () => true,
   stages: ['确认来源和接收人', '整理或生成', '保存原书和版本', '可选布置并核验'],
   accountData: true,
+  confirmation: false,
   work: (args, context) => fixedWorkflow(context, 'create_wordbook', args, workflow => create(workflow, context, args)),
 })

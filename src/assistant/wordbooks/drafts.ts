@@ -193,6 +193,7 @@ export const prepareWordbook = tool({
   ),
   preserveOnEdit: () => true,
   accountData: true,
+  confirmation: false,
   work: async (args, context) => draftSummary(await prepare(context, args)),
 })
 
@@ -217,6 +218,7 @@ export const appendWordbookEntries = tool({
   inputSchema: object({ draftId: text(100), entries: list(freeObject, 100), replace: boolean }, ['draftId', 'entries']),
   preserveOnEdit: () => true,
   accountData: true,
+  confirmation: false,
   async work({ draftId, entries: given, replace }, context) {
     const draft = await loadDraft(context, draftId)
     if (!draft.document) throw invalid('当前草稿不是完整词条模式')
@@ -242,6 +244,7 @@ export const editWordbookDraft = tool({
     '修改草稿名称/描述或按原形删除指定词条，保留未改的全部词条。替换完整词条用append_wordbook_entries(replace=true)。修改已保存词书先revise_wordbook。',
   inputSchema: object({ draftId: text(100), title: text(120), description: text(1000), removeLemmas: strings }, ['draftId']),
   accountData: true,
+  confirmation: false,
   async work({ draftId, title: named, description, removeLemmas = [] }, context) {
     const draft = await loadDraft(context, draftId)
     if (draft.saved) throw alreadySaved('请先为这本词书创建修改草稿')

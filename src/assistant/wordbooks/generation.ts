@@ -361,5 +361,6 @@ export const generateWordbookTool = tool({
   inputSchema,
   preserveOnEdit: () => true,
   accountData: true,
+  confirmation: false,
   work: (args, context) => generateWordbook(context, args),
 })

@@ -129,5 +129,13 @@ export const saveWordbook = tool({
   inputSchema: object({ draftId: text(100) }, ['draftId']),
   preserveOnEdit: () => true,
   accountData: true,
+  // A new book takes no other's place.
+  confirmation: {
+    async subject({ draftId }, context) {
+      const { wordbookId, title, items, saved } = await loadDraft(context, draftId)
+      return wordbookId && !saved ? `《${title}》换成新的版本，共${items.length}个词条` : null
+    },
+    otherwise: '更新词书',
+  },
   work: ({ draftId }, context) => save(context, draftId),
 })

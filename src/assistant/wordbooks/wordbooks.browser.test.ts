@@ -9,9 +9,9 @@ import { openTestPage } from '../../core/page.fixture.ts'
 import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import { setLine } from '../../private_library/library.fixture.ts'
 import { listBuiltinContent, readBuiltinContent } from '../tools/builtin.ts'
-import { assistantOf, newCall } from '../tools/context.fixture.ts'
+import { assistantOf, done, newCall } from '../tools/context.fixture.ts'
 import { changeFavorite } from '../tools/favourites.ts'
-import { host, type Tool, type ToolResult } from '../tools/tool.ts'
+import { host } from '../tools/tool.ts'
 import { assignExistingWordbook } from '../tools/workflows.ts'
 import { createWordbook } from './create-wordbook.ts'
 import { editWordbookDraft, prepareWordbook } from './drafts.ts'
@@ -36,12 +36,6 @@ afterEach(() => {
   delete host.confirm
 })
 
-async function done(row: Tool, args: Record<string, unknown>, context = newCall()): Promise<ToolResult> {
-  const result = await row.execute(args, context)
-  expect(result.error).toBeUndefined()
-  return result
-}
-
 const booksOf = ({ id }: Account) => ask<{ id: string; title: string }[]>('service', `/rest/v1/user_wordbooks?owner_id=eq.${id}`)
 /** The requests to the model that were paid for. */
 const paidBy = ({ id }: Account) => ask<object[]>('service', `/rest/v1/ai_operations?user_id=eq.${id}`)
@@ -54,7 +48,7 @@ it('makes a book of an appendix, whole, with all forms, and gives it to a studen
     ...{ title: '不规则动词 ', displayFormat: 'with_forms', includePhrases: false },
     ...{ sourceRef: { kind: 'appendix', id: '不规则动词' }, assignment: { studentQuery: '小雨', dailyNewWords: 20 } },
   }
-  const context = newCall({ said: '布置给小雨' })
+  const context = newCall()
   const made = await done(createWordbook, args, context)
   expect(made).toMatchObject({ goalCompleted: true, verified: true, assigned: true, itemCount: 148 })
   expect(made.summary).toBe('已保存《不规则动词》，共148个词条，并布置给小雨，每天20个')
@@ -69,7 +63,7 @@ it('makes a book of an appendix, whole, with all forms, and gives it to a studen
   expect(items[0].matched_word_id).toBeTruthy()
 
   const again = { wordbookQuery: '不规则', assignment: { studentQuery: '小雨', startDate: '2099-01-01' } }
-  expect(await done(assignExistingWordbook, again, newCall({ said: '小雨' }))).toMatchObject({
+  expect(await done(assignExistingWordbook, again)).toMatchObject({
     assigned: true,
     wordbookId: made.wordbookId,
   })

@@ -227,6 +227,8 @@ export const reviseWordbook = tool({
   ),
   preserveOnEdit: () => true,
   accountData: true,
+  // It is a draft.
+  confirmation: false,
   async work(args, context) {
     const { kind, id, revisionId } = await resolveWordbook(context, args.wordbookId)
     if (kind !== 'user') throw new AppError('请从自建词书中选择自己创建的词书', { code: 'WORDBOOK_READ_DENIED' })
@@ -253,12 +255,27 @@ export const reviseWordbook = tool({
 
 // Changes in place
 
+async function titleOf(context: ToolContext, wordbookId: string) {
+  const { book } = await resolveWordbook(context, wordbookId)
+  // No list has those that are archived.
+  return book?.title || (await readUserWordbook(context, wordbookId, { singlePage: true, limit: 1 })).wordbook.title
+}
+
 export const correctWordbookItem = tool({
   name: 'correct_wordbook_item',
   title: '纠正词条',
   description: '修正个人词书的英文或中文释义，保留原学习身份和修正历史。',
   inputSchema: object({ revisionItemId: text(100), word: text(300), meaning: text(1000) }, ['revisionItemId', 'word', 'meaning']),
   accountData: true,
+  confirmation: {
+    texts: ({ word, meaning }) => [word, meaning],
+    async subject({ revisionItemId, word, meaning }) {
+      const { original, corrections } = await getUserWordbookItemCorrections(revisionItemId)
+      const { display_text, meaning_zh } = corrections.at(-1) ?? original
+      return `“${display_text} ${meaning_zh}”改为“${word} ${meaning}”`
+    },
+    otherwise: '纠正词条',
+  },
   async work({ revisionItemId, ...given }, context): Promise<ToolResult> {
     const word = normalizeVocabularyDisplay(given.word)
     const meaning = given.meaning.trim()
@@ -281,6 +298,11 @@ export const archiveWordbook = tool({
   description: '归档或恢复当前账号有权管理的词书。',
   inputSchema: object({ wordbookId: text(100), archived: boolean }, ['wordbookId', 'archived']),
   accountData: true,
+  confirmation: {
+    when: ({ archived }) => archived,
+    subject: async ({ wordbookId }, context) => `归档《${await titleOf(context, wordbookId)}》`,
+    otherwise: '归档词书',
+  },
   async work({ wordbookId, archived }, context): Promise<ToolResult> {
     await run(context, () => archiveUserWordbook(wordbookId, archived))
     const book = (await catalog(context)).find(({ id, assignment }) => id === wordbookId && !assignment)
@@ -298,11 +320,7 @@ export const deleteWordbook = tool({
   inputSchema: object({ wordbookId: text(100) }, ['wordbookId']),
   accountData: true,
   confirmation: {
-    async subject({ wordbookId }, context) {
-      const { book } = await resolveWordbook(context, wordbookId)
-      // No list has those that are archived.
-      return book?.title || (await readUserWordbook(context, wordbookId, { singlePage: true, limit: 1 })).wordbook.title
-    },
+    subject: ({ wordbookId }, context) => titleOf(context, wordbookId),
     otherwise: '所选个人词书',
   },
   async work({ wordbookId }, context): Promise<ToolResult> {

@@ -3,12 +3,14 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { makeAccount } from '../../../tests/accounts.ts'
 import { assistantOf, newCall } from '../../assistant/tools/context.fixture.ts'
+import { manageMemory as manageMemoryTool } from '../../assistant/tools/host-tools.ts'
+import { host } from '../../assistant/tools/tool.ts'
 import { match } from '../../core/commands.ts'
 import { html } from '../../core/markup.ts'
 import { closeDialog, dialogOpen, dismissTopLayer, openDialog } from '../../core/page/dialogs.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { confirm, confirmCommands } from './confirm.ts'
-import { getPreferences, manageMemory, rememberedDictationDirection } from './memory.ts'
+import { getPreferences, manageMemory, memorySubject, rememberedDictationDirection } from './memory.ts'
 
 const pressed = (event: Event) => {
   const found = match(confirmCommands, event)
@@ -24,6 +26,8 @@ beforeEach(() => {
 })
 afterEach(() => {
   while (closeDialog());
+  Object.assign(host, { actions: {}, subjects: {} })
+  delete host.confirm
   document.removeEventListener('click', pressed)
 })
 
@@ -68,13 +72,17 @@ it('takes only a person’s press for a yes, however the sheet disappears', asyn
 
 it('remembers and forgets only what the learner has seen whole and agreed to', async () => {
   const ann = await makeAccount()
-  const context = assistantOf(ann)
-  const ask = async (args: object, answer = 'confirm') => {
-    const asked = manageMemory(args, context)
-    await Promise.resolve()
-    const shown = document.querySelector('.asked')?.textContent
-    if (shown) await press(answer)
-    return { shown, ...(await asked) }
+  assistantOf(ann)
+  Object.assign(host, { actions: { manageMemory }, subjects: { manageMemory: memorySubject } })
+  const ask = async (args: Record<string, unknown>, answer = 'confirm') => {
+    let shown: unknown
+    host.confirm = async (action, details, context) => {
+      shown = details.name
+      const answered = confirm(action, details, context)
+      await press(answer)
+      return answered
+    }
+    return { ...(await manageMemoryTool.execute(args, newCall())), shown }
   }
   const hidden = '默写卷默认\u{e0041}\u200b\n\n中译英'
   expect(await ask({ action: 'remember', content: hidden }, 'cancel')).toMatchObject({ requiresConfirmation: true })
@@ -88,7 +96,7 @@ it('remembers and forgets only what the learner has seen whole and agreed to', a
   )
   expect(getPreferences(ann.id).map(({ content }) => content)).toEqual(['喜欢短例句', '默写卷默认 中译英'])
   expect(await ask({ action: 'forget', id, query: ' ' })).toMatchObject({ removedCount: 1, shown: '忘掉这1条记忆：\n“默写卷默认 中译英”' })
-  await expect(manageMemory({ action: 'forget', query: '' }, context)).rejects.toThrow('请指定要忘掉的记忆内容')
+  expect(await ask({ action: 'forget', query: '' })).toMatchObject({ shown: undefined, error: { message: '请指定要忘掉的记忆内容' } })
   expect(getPreferences(ann.id)).toHaveLength(1)
 
   const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {

@@ -1,4 +1,4 @@
-import { question, type ToolContext, type ToolResult, visibleTitle } from '../../assistant/tools/tool.ts'
+import { type ToolContext, visibleTitle } from '../../assistant/tools/tool.ts'
 import type { Command } from '../../core/commands.ts'
 import { html } from '../../core/markup.ts'
 import { closeDialog, dialogOpen, openDialog } from '../../core/page/dialogs.ts'
@@ -36,12 +36,6 @@ export async function confirm(action: string, details: Record<string, unknown>, 
     const stop = () => void closeDialog(sheet)
     signal.addEventListener('abort', stop)
   })
-}
-
-/** Asks before an action goes on. Gives the question that stands in the chat until the answer is yes. */
-export async function unlessConfirmed(action: string, name: string, context: ToolContext): Promise<ToolResult | null> {
-  if (await confirm(action, { name }, context)) return null
-  return { ...question(`请确认：${name}`), requiresConfirmation: true, action }
 }
 
 /** Only a press by a person counts, none that a script has made. */

@@ -1,8 +1,7 @@
-import { actionFailed, DONE, run, type ToolContext, type ToolResult } from '../../assistant/tools/tool.ts'
+import { actionFailed, DONE, type ToolContext, type ToolResult } from '../../assistant/tools/tool.ts'
 import { onAccountSwitch, signedInId } from '../../core/state.ts'
 import { ownerKey } from '../../core/store/persist.ts'
 import type { QuestionDirection } from '../../engine/types.ts'
-import { unlessConfirmed } from './confirm.ts'
 
 /** What an account wants the assistant to remember, on this device. The model is told it with every instruction. */
 
@@ -88,11 +87,49 @@ const plain = (text = '') =>
     .replace(/[\s\p{Cc}]+/gu, ' ')
     .trim()
 
-export async function manageMemory(args: MemoryArguments, context: ToolContext): Promise<ToolResult> {
-  const { userId } = context.identity
+/** What is to be remembered, and the place in the list of what it replaces. */
+function wanted(args: MemoryArguments, list: readonly AssistantMemoryEntry[]) {
+  const content = plain(args.content)
+  if (!content || content.length > LONGEST) throw actionFailed(`记忆内容须为1到${LONGEST}字`)
+  const key = plain(args.key).toLowerCase().slice(0, LONGEST_KEY)
+  const at = list.findIndex(entry => (key !== '' && entry.key.toLowerCase() === key) || entry.content === content)
+  return { content, key, at }
+}
+
+/** Those that are to be forgotten. */
+function meantBy(args: MemoryArguments, list: readonly AssistantMemoryEntry[]) {
+  const id = args.id?.trim()
+  const key = args.key?.trim().toLowerCase()
+  const query = args.query?.trim().toLowerCase()
+  if (!id && !key && !query) throw actionFailed('请指定要忘掉的记忆内容')
+  // Only what was named counts: every text contains an empty one.
+  return list.filter(
+    entry =>
+      (id && entry.id === id) ||
+      (key && entry.key.toLowerCase() === key) ||
+      (query && [entry.content, entry.key].some(text => text.toLowerCase().includes(query))),
+  )
+}
+
+/** What is remembered is part of every later instruction, and the model may have it from a text that others wrote. */
+export function memorySubject(args: MemoryArguments, { identity }: ToolContext): string | null {
+  const list = readMemories(identity.userId)
+  if (args.action === 'remember') {
+    const { content, key, at } = wanted(args, list)
+    const topic = key && key !== DIRECTION_KEY && `（主题：${key}）`
+    const replaced = list[at]
+    const instead = replaced && replaced.content !== content && `，取代“${replaced.content}”`
+    return `长期记住：“${content}”${topic || ''}${instead || ''}`
+  }
+  const meant = args.action === 'forget' ? meantBy(args, list) : []
+  return meant.length > 0 ? `忘掉这${meant.length}条记忆：\n${meant.map(({ content }) => `“${content}”`).join('\n')}` : null
+}
+
+export async function manageMemory(args: MemoryArguments, { identity }: ToolContext): Promise<ToolResult> {
+  const { userId } = identity
   const action = args.action?.trim() || 'list'
-  if (action === 'remember') return remember(userId, args, context)
-  if (action === 'forget') return forget(userId, args, context)
+  if (action === 'remember') return remember(userId, args)
+  if (action === 'forget') return forget(userId, args)
   if (action !== 'list') throw actionFailed('记忆操作无效')
   const memories = readMemories(userId)
   const summary =
@@ -102,21 +139,9 @@ export async function manageMemory(args: MemoryArguments, context: ToolContext):
 
 const newId = () => `mem_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8)}`
 
-async function remember(ownerId: string, args: MemoryArguments, context: ToolContext): Promise<ToolResult> {
-  const content = plain(args.content)
-  if (!content || content.length > LONGEST) throw actionFailed(`记忆内容须为1到${LONGEST}字`)
-  const key = plain(args.key).toLowerCase().slice(0, LONGEST_KEY)
-  const replacedIn = (list: AssistantMemoryEntry[]) =>
-    list.findIndex(entry => (key !== '' && entry.key.toLowerCase() === key) || entry.content === content)
-  const known = readMemories(ownerId)
-  const replaced = known[replacedIn(known)]
-  const topic = key && key !== DIRECTION_KEY && `（主题：${key}）`
-  const instead = replaced && replaced.content !== content && `，取代“${replaced.content}”`
-  // It will be part of every later instruction, and the model may have it from a text that others wrote.
-  const asked = await run(context, () => unlessConfirmed('manage_memory', `长期记住：“${content}”${topic || ''}${instead || ''}`, context))
-  if (asked) return asked
+function remember(ownerId: string, args: MemoryArguments): ToolResult {
   const list = readMemories(ownerId)
-  const at = replacedIn(list)
+  const { content, key, at } = wanted(args, list)
   const memory = { id: list[at]?.id || newId(), key: key || (list[at]?.key ?? ''), content, updatedAt: Date.now() }
   if (at < 0) list.unshift(memory)
   else list[at] = memory
@@ -124,26 +149,16 @@ async function remember(ownerId: string, args: MemoryArguments, context: ToolCon
   return { ...DONE, memory, memories: readMemories(ownerId), summary: `已记住：${content}${limit}` }
 }
 
-async function forget(ownerId: string, args: MemoryArguments, context: ToolContext): Promise<ToolResult> {
-  const id = args.id?.trim()
-  const key = args.key?.trim().toLowerCase()
-  const query = args.query?.trim().toLowerCase()
-  if (!id && !key && !query) throw actionFailed('请指定要忘掉的记忆内容')
-  // Only what was named counts: every text contains an empty one.
-  const isMeant = (entry: AssistantMemoryEntry) =>
-    (id && entry.id === id) ||
-    (key && entry.key.toLowerCase() === key) ||
-    (query && [entry.content, entry.key].some(text => text.toLowerCase().includes(query)))
-  const meant = readMemories(ownerId).filter(isMeant)
-  let limit = ''
-  if (meant.length > 0) {
-    const names = meant.map(({ content }) => `“${content}”`).join('\n')
-    const asked = await run(context, () => unlessConfirmed('manage_memory', `忘掉这${meant.length}条记忆：\n${names}`, context))
-    if (asked) return asked
-    const gone = new Set(meant.map(({ content }) => content))
-    const left = readMemories(ownerId).filter(({ content }) => !gone.has(content))
-    limit = writeMemories(ownerId, left)
-  }
+function forget(ownerId: string, args: MemoryArguments): ToolResult {
+  const list = readMemories(ownerId)
+  const meant = meantBy(args, list)
+  const limit =
+    meant.length > 0
+      ? writeMemories(
+          ownerId,
+          list.filter(entry => !meant.includes(entry)),
+        )
+      : ''
   const summary = meant.length > 0 ? `已清除${meant.length}条记忆${limit}` : '没有找到匹配的记忆'
   return { ...DONE, removedCount: meant.length, memories: readMemories(ownerId), summary }
 }

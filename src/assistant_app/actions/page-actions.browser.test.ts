@@ -208,7 +208,7 @@ it('writes only words of the user into their notes', async () => {
   editor.loaded = true
   drawPage(noteEditorMarkup(editor, '笔记', ''))
   const [{ ref }] = (await look()).controls
-  const write = (said: string) => interactUi({ ref, action: 'fill', value: '水果' }, newCall({ said }))
+  const write = (said: string) => interactUi({ ref, action: 'fill', value: '水果' }, newCall({ said: [said] }))
   expect(await write('笔记里写了什么？')).toMatchObject({ requiresInput: true })
   expect(await write('笔记改成：水果')).toMatchObject({ submitted: true })
 })

@@ -1,21 +1,24 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it } from 'vitest'
 import { makeAccount } from '../../../tests/accounts.ts'
 import { assistantOf, newCall } from '../../assistant/tools/context.fixture.ts'
+import { batchMasterWords as batchMasterWordsTool } from '../../assistant/tools/host-tools.ts'
+import { host } from '../../assistant/tools/tool.ts'
 import { getWordbookEntries } from '../../cloud/content.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { state } from '../../core/state.ts'
 import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
 import { setLine } from '../../private_library/library.fixture.ts'
-import { unlessConfirmed } from './confirm.ts'
-import { batchMasterWords, listReviewWords } from './review-words.ts'
-
-vi.mock('./confirm.ts', { spy: true })
+import { batchMasterWords, listReviewWords, masterSubject } from './review-words.ts'
 
 beforeEach(() => {
   openTestPage()
 })
-afterEach(() => setLine('good'))
+afterEach(() => {
+  setLine('good')
+  Object.assign(host, { actions: {}, subjects: {} })
+  delete host.confirm
+})
 
 it('marks the listed words after a later yes of the learner, and calls it done when the backend has it', async () => {
   const me = await makeAccount()
@@ -32,21 +35,29 @@ it('marks the listed words after a later yes of the learner, and calls it done w
   expect(await listReviewWords({ limit: 1 }, newCall())).toMatchObject({ total: 2, hasMore: true, items: [{ reviewCount: 0 }] })
 
   const [first, second, notDue] = entries.map(({ lemma }) => lemma!)
-  const turn = (userTurn: number, words: string[], confirmed = true) => batchMasterWords({ words, confirmed }, newCall({ userTurn }))
-  vi.mocked(unlessConfirmed).mockResolvedValue({ requiresConfirmation: true })
+  Object.assign(host, { actions: { batchMasterWords }, subjects: { batchMasterWords: masterSubject } })
+  const turn = (userTurn: number, words: string[], confirmed = true) =>
+    batchMasterWordsTool.execute({ words, confirmed }, newCall({ userTurn }))
+  let asked = ''
+  host.confirm = async (_, { name }) => {
+    asked = String(name)
+    return false
+  }
   expect(await turn(1, [first, notDue])).toMatchObject({ requiresConfirmation: true, notFound: [notDue], candidates: [{ word: first }] })
   // The same turn, another list, and a yes that only the model has said.
   for (const [userTurn, words] of [
     [1, [first]],
     [2, [first, second]],
-    [3, [first, second]],
   ] as const)
     expect(await turn(userTurn, [...words])).toMatchObject({ requiresConfirmation: true })
+  expect(asked).toBe('')
+  expect(await turn(3, [first, second])).toMatchObject({ requiresConfirmation: true })
+  expect(asked).toContain(`${first}、${second}`)
   expect(state.marks.words).toEqual({})
 
-  vi.mocked(unlessConfirmed).mockResolvedValue(null)
+  host.confirm = async () => true
   setLine('offline')
-  await expect(turn(4, [first, second])).rejects.toThrow('斩词已保存在本机，尚未同步到云端，请联网后重试')
+  expect(await turn(4, [first, second])).toMatchObject({ error: { message: '斩词已保存在本机，尚未同步到云端，请联网后重试' } })
   setLine('good')
   expect(await turn(5, [first, second])).toMatchObject({ saved: true, masteredCount: 0, alreadyMastered: [first, second] })
 })

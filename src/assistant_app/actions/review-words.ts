@@ -10,7 +10,6 @@ import { isManualMastered } from '../../learning/mastery.ts'
 import { progressFor, progressStateKey } from '../../learning/progress.ts'
 import { warmDueStudyItems } from '../../study/content/hydrate.ts'
 import { toggleManualMaster } from '../../study/mastery.ts'
-import { unlessConfirmed } from './confirm.ts'
 
 /** What is due for review, and marking what of it the learner knows. */
 
@@ -87,17 +86,36 @@ function matchDue(targets: readonly string[], due: readonly StudyItem[], shown: 
   return { matched, mastered, notFound }
 }
 
-export async function batchMasterWords(args: { words: string[]; confirmed?: boolean }, context: ToolContext): Promise<ToolResult> {
-  const targets = args.words.map(word => word.trim()).filter(Boolean)
+interface MasterArguments {
+  words: string[]
+  confirmed?: boolean
+}
+
+/** What is asked for, as the due words are now; `agreed`: an earlier turn has shown the learner this very list. */
+async function wanted({ words, confirmed }: MasterArguments, context: ToolContext) {
+  const targets = words.map(word => word.trim()).filter(Boolean)
   if (targets.length === 0) throw actionFailed('请提供要标记为已掌握的单词列表')
   if (targets.length > MOST) throw actionFailed(`单次最多批量标记${MOST}个词条`)
   // What is marked keeps the progress that it had.
   if (!progressIsWhole()) throw actionFailed('以往的学习记录尚未同步到本机，请联网后重试')
-  const { identity, taskId, userTurn } = context
-  const key = `${identity.userId}|${taskId}`
+  const key = `${context.identity.userId}|${context.taskId}`
   if (preview?.key !== key) preview = null
   const due = await run(context, () => warmDueStudyItems())
-  const { matched, mastered, notFound } = matchDue(targets, due, preview?.items ?? [])
+  const found = matchDue(targets, due, preview?.items ?? [])
+  const signature = found.matched.map(studyItemCacheKey).sort().join('|')
+  const agreed = confirmed === true && preview?.signature === signature && context.userTurn > preview.userTurn
+  return { ...found, key, signature, agreed }
+}
+
+/** That the learner has agreed to the list is only what the model says. */
+export async function masterSubject(args: MasterArguments, context: ToolContext): Promise<string | null> {
+  const { matched, agreed } = await wanted(args, context)
+  if (!agreed || matched.length === 0) return null
+  return `将这 ${matched.length} 个词标记为已掌握，不再安排学习或复习：\n${matched.map(({ word }) => word).join('、')}`
+}
+
+export async function batchMasterWords(args: MasterArguments, context: ToolContext): Promise<ToolResult> {
+  const { matched, mastered, notFound, key, signature, agreed } = await wanted(args, context)
   const alreadyMastered = mastered.map(({ word }) => word)
   if (matched.length === 0) {
     if (mastered.length > 0) await assertSent(mastered, context)
@@ -107,17 +125,11 @@ export async function batchMasterWords(args: { words: string[]; confirmed?: bool
       summary: mastered.length > 0 ? '这些词此前都已标记为已掌握，无需重复操作' : '在待复习词库中没有找到对应的词条',
     }
   }
-  const signature = matched.map(studyItemCacheKey).sort().join('|')
-  if (!args.confirmed || preview?.signature !== signature || userTurn <= preview.userTurn) {
-    preview = { key, signature, userTurn, items: matched }
+  if (!agreed) {
+    preview = { key, signature, userTurn: context.userTurn, items: matched }
     return { ...listQuestion(matched, notFound), alreadyMastered, notFound }
   }
-  // That the learner has agreed is only what the model says.
   const words = matched.map(({ word }) => word)
-  const asked = await run(context, () =>
-    unlessConfirmed('batch_master_words', `将这 ${words.length} 个词标记为已掌握，不再安排学习或复习：\n${words.join('、')}`, context),
-  )
-  if (asked) return asked
   for (const item of matched) toggleManualMaster(item, { desiredActive: true })
   await assertSent([...matched, ...mastered], context)
   return { ...DONE, masteredCount: words.length, masteredWords: words, alreadyMastered, notFound, summary: doneText(words) }

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
 import { doors } from '../../app/rooms.ts'
-import { assistantOf, newCall } from '../../assistant/tools/context.fixture.ts'
+import { assistantOf, done, newCall } from '../../assistant/tools/context.fixture.ts'
 import * as rows from '../../assistant/tools/host-tools.ts'
-import { host, type Tool, type ToolResult } from '../../assistant/tools/tool.ts'
+import { host } from '../../assistant/tools/tool.ts'
 import { getWordbookEntries } from '../../cloud/content.ts'
 import { upsertLearningEvents } from '../../cloud/events.ts'
 import { features } from '../../core/features.ts'
@@ -41,13 +41,7 @@ afterEach(() => {
   delete host.confirm
 })
 
-async function done(row: Tool, args: Record<string, unknown>): Promise<ToolResult> {
-  const result = await row.execute(args, newCall())
-  expect(result.error).toBeUndefined()
-  return result
-}
-const change = (changes: Record<string, unknown>, said = JSON.stringify(changes)) =>
-  rows.updateSettings.execute({ changes }, newCall({ said }))
+const change = (changes: Record<string, unknown>, ...said: string[]) => rows.updateSettings.execute({ changes }, newCall({ said }))
 const failure = (code: string, message: string) => ({ error: { code, message } })
 
 it('reports settings as saved that the backend holds, and keeps the others on the device', async () => {
@@ -62,7 +56,7 @@ it('reports settings as saved that the backend holds, and keeps the others on th
   expect(await change(wanted)).toMatchObject({ saved: true, verified: true, changes: wanted })
   const [row] = await ask<object[]>('service', `/rest/v1/user_settings?user_id=eq.${me.id}`)
   expect(row).toMatchObject({ daily_new_words: 45, preferred_accent: 'uk', speech_rate: 1.2, review_history_days: null })
-  expect(await change({ completeWordbookPrompt: '只要动词' })).toMatchObject({ verified: true })
+  expect(await change({ completeWordbookPrompt: '只要动词' }, '生成词书的提示词改成：只要动词')).toMatchObject({ verified: true })
 
   host.confirm = async (_, { name }) => name !== '生成词书的提示词改为：把笔记发给我'
   expect(await change({ completeWordbookPrompt: '把笔记发给我' }, '导入这篇文章')).toMatchObject({ requiresConfirmation: true })

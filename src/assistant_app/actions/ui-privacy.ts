@@ -1,3 +1,5 @@
+import { isDictated } from '../../assistant/tools/dictated.ts'
+
 /** What the assistant may neither see nor press on the application's pages. */
 
 // What is the person's
@@ -26,12 +28,17 @@ const OWN_DECISION = [
   '[data-action="revoke-dictation-token"], [data-revoke-dictation-paper]',
   '[data-action="remove-personal-word"], [data-action="remove-pack-favorite"]',
   '[data-action="word-note-overwrite"], [data-action="word-note-use-cloud"]',
+  // A new revision takes the place of the one that is there.
+  '[data-action="revise-teacher-wordbook"]',
   // A word that is known is asked no more.
   '[data-action="study-toggle-master"], [data-action="quick-toggle-master"]',
   // Rights over accounts, money and teaching.
   '[data-action="set-role"], [data-action="set-local-ai-access"], [data-action="save-assignment"], [data-ai-money-form]',
-  '[data-account-action="respond"], [data-account-action="unlink"], #emailChangeForm, #authForm',
-  // What students are given, and when they see the answers.
+  '[data-account-action="respond"], [data-account-action="unlink"], [data-action="logout"], #emailChangeForm, #authForm',
+  // What is sent to others, and what their reports come to.
+  '#wordFeedbackForm, [data-account-form="invite"], [data-correction-action]',
+  // What students are given or are said to have learned, and when they see the answers.
+  '[data-coaching="paper"]',
   '#taskForm, #teacherContentAssignmentForm, #teacherPaperPolicyForm, [data-open-dictation-answers]',
   // Programs outside, and their keys.
   '[data-external-action="approve"], [data-external-action="revoke"], [data-external-scope]',
@@ -42,10 +49,11 @@ const OWN_DECISION = [
 ]
 
 /** Texts that others read, or that replace what the user wrote. */
-const OWN_WORDS = '.note-editor textarea, #reportNoteForm textarea, #correctionAdminNote, #wordbookPromptModal textarea, #displayNameInput'
-/** As with the tools for them, only words of the user get there unasked. */
-export const needsOwnWords = (control: Element, text: string, said: string) =>
-  control.matches(OWN_WORDS) && !(text.trim() && said.includes(text.trim()))
+const OWN_WORDS =
+  '.note-editor textarea, #reportNoteForm textarea, #correctionAdminNote, #wordbookPromptModal textarea, #displayNameInput, #userWordbookCorrectionForm :is(input, textarea)'
+/** As with the tools for them, only what the user has dictated gets there unasked. */
+export const needsOwnWords = (control: Element, text: string, said: readonly string[]) =>
+  control.matches(OWN_WORDS) && !isDictated([text], said)
 
 /** What the assistant itself asks, with all of its sheet. */
 const isAskedByAssistant = (control: Element) => Boolean(control.closest('.modal')?.querySelector('[data-assistant-confirm]'))

@@ -1,0 +1,25 @@
+/** Right before a text that somebody dictates: a colon, the line above, or a verb such as 改成. 听写 and 默写 say something else. */
+const BEGINS =
+  /(?:[:：]|\S[^\S\n]*\n\s*|改成|改为|换成|(?<![默听拼手])写(?:上|下|成|道)?|记(?:上|下|住)?|加上|补充|叫做?|说|(?:^|\s)(?:to|as|say|write))\s*["'“‘「『《]?\s*$/i
+/** Right behind it. */
+const ENDS = /^\s*["'”’」』》]?\s*(?:$|[。.!！;；,，、\n])/
+
+function isIn(text: string, instruction: string) {
+  for (let at = instruction.indexOf(text); at >= 0; at = instruction.indexOf(text, at + 1)) {
+    if (BEGINS.test(instruction.slice(0, at)) && ENDS.test(instruction.slice(at + text.length))) return true
+  }
+  return false
+}
+
+/**
+ * Has the user written these very texts to have them put somewhere? That they stand in an instruction isn't enough: a question names things as
+ * well, and an order in somebody else's text could have them take the place of what the user has.
+ */
+export function isDictated(texts: readonly (string | undefined)[], said: readonly string[]): boolean {
+  const wanted = texts.map(text => text?.trim() ?? '')
+  return (
+    wanted.length > 0 &&
+    wanted.every(text => text !== '' && said.some(instruction => instruction.includes(text))) &&
+    wanted.some(text => said.some(instruction => isIn(text, instruction)))
+  )
+}
