@@ -153,11 +153,6 @@ export const deleteArticle = pageTool({
   },
   action: 'deleteArticle',
 })
-interface ArticlePage extends ToolResult {
-  chapters?: { id: string; index: number; translatedChars: number }[]
-  translationCharacters?: number
-}
-
 export const translateArticle = pageTool({
   name: 'translate_article',
   title: '翻译文章',
@@ -165,20 +160,7 @@ export const translateArticle = pageTool({
   inputSchema: object({ articleId: id, scope: text(40), chapterIds: strings, direction: enumeration(['auto', 'en', 'zh']) }, ['articleId']),
   stages: ['确认文章和章节版本', '分段翻译并保留已完成段', '保存', '核对原文和译文'],
   accountData: true,
-  confirmation: {
-    async subject({ articleId, scope = '', chapterIds = [] }, context) {
-      const {
-        title,
-        chapters = [],
-        translationCharacters,
-      } = (await hostCall(context, 'getArticle', { articleId, limit: 1 })) as ArticlePage
-      const chosen = chapters.filter(({ id, index }) => [scope, ...chapterIds].some(name => name === id || name === String(index)))
-      const [first, ...others] = chosen.length > 0 ? chosen : chapters
-      const translated = first ? [first, ...others].some(({ translatedChars }) => translatedChars > 0) : Boolean(translationCharacters)
-      return translated ? `重新翻译《${title}》，取代已有的译文` : null
-    },
-    otherwise: '重新翻译文章',
-  },
+  confirmation: { subject: subjectOf('translateArticle'), otherwise: '重新翻译文章' },
   action: 'translateArticle',
 })
 export const generateMemoryStory = pageTool({

@@ -23,15 +23,16 @@ beforeEach(async () => {
   openTestPage()
   assistantOf(await makeAccount())
   asked = []
+  host.subjects = { translateArticle: () => null }
 })
 afterEach(() => {
-  host.actions = {}
+  Object.assign(host, { actions: {}, subjects: {} })
 })
 
 it('imports a long file once, though its translation failed halfway', async () => {
   const text = 'word '.repeat(25_000)
   let line = false
-  const article = { articleId: 'a', title: 'My Book', contentCharacters: text.length, translationCharacters: 0, revision: 2 }
+  const article = { articleId: 'a', title: 'My Book', contentCharacters: text.length, translationCharacters: 9, revision: 2 }
   answer({
     extractMaterial({ offset, limit }) {
       const end = Math.min(text.length, Number(offset) + Number(limit))
@@ -42,7 +43,6 @@ it('imports a long file once, though its translation failed halfway', async () =
     importArticle: ({ content, title }) => ({ saved: content === text && title === 'My Book', articleId: 'a', revision: 1 }),
     translateArticle() {
       if (!line) throw new TypeError('Failed to fetch')
-      article.translationCharacters = 9
       return { saved: true, articleId: 'a', revision: 2 }
     },
     getArticle: () => article,
@@ -57,7 +57,7 @@ it('imports a long file once, though its translation failed halfway', async () =
     summary: '已导入《My Book》并保存全文翻译',
   })
   const reading = ['extractMaterial', 'extractMaterial', 'extractMaterial', 'importArticle']
-  expect(asked).toEqual([...reading, 'getArticle', 'translateArticle', 'getArticle', 'translateArticle', 'getArticle'])
+  expect(asked).toEqual([...reading, 'translateArticle', 'translateArticle', 'getArticle'])
   expect(await importArticleWorkflow.execute({ ...args, title: 'B' }, { ...context, callId: 'b' })).toMatchObject({
     error: { code: 'OPERATION_CONFLICT' },
   })

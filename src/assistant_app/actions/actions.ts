@@ -1,5 +1,6 @@
 import { host } from '../../assistant/tools/tool.ts'
 import { articleActions } from '../articles/article-actions.ts'
+import { translationSubject } from '../articles/article-translation.ts'
 import { studyActions } from '../studying/study-actions.ts'
 import { accountActions } from './account-actions.ts'
 import { confirm } from './confirm.ts'
@@ -12,7 +13,7 @@ import { settingsActions } from './settings-actions.ts'
 /** Lends the assistant what the page can do. */
 export function connectActions() {
   host.actions = { ...pageActions, ...articleActions, ...studyActions, ...settingsActions, ...accountActions }
-  host.subjects = { manageMemory: memorySubject, batchMasterWords: masterSubject }
+  host.subjects = { manageMemory: memorySubject, batchMasterWords: masterSubject, translateArticle: translationSubject }
   host.confirm = confirm
   host.appContext = getAppContext
 }

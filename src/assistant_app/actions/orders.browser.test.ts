@@ -48,6 +48,7 @@ beforeEach(() => {
     translationCharacters: 9,
     content: text,
   })
+  host.subjects.translateArticle = () => '替换《我的文章》的译文'
   host.confirm = async (_, { name }) => {
     asked = String(name)
     return false

@@ -8,7 +8,6 @@ import { joinedChapters, textAt } from '../../articles/works.ts'
 import { get, put, recordKey, remove, stableId } from '../../assistant/tools/records.ts'
 import { assertCurrent, question, run, type ToolContext, type ToolResult } from '../../assistant/tools/tool.ts'
 import { sha256Hex } from '../../core/digest.ts'
-import { unlessConfirmed } from '../actions/confirm.ts'
 import { articlesOf, revisionConflict, savedArticle, unusable, written } from './own-articles.ts'
 
 /**
@@ -50,7 +49,13 @@ function isIn(text: string, language: Language): boolean {
   return count(/\p{Script=Han}/gu) > count(/[a-z]+/gi) === (language === 'zh')
 }
 
-export async function translateArticle(request: Request, context: ToolContext): Promise<ToolResult> {
+interface Plan {
+  article: LocalArticle
+  sections: Section[]
+}
+
+/** What is to be translated; or what there is to say instead. */
+async function planned(request: Request, context: ToolContext): Promise<Plan | ToolResult> {
   const articles = articlesOf(context)
   const { articleId } = await run(context, () => articles.get(request))
   const done = await run(context, () => articles.getOperation(context.operationId))
@@ -70,10 +75,25 @@ export async function translateArticle(request: Request, context: ToolContext): 
     return isIn(source, direction) ? [] : [{ chapterId, source, target: direction }]
   })
   if (sections.length === 0) return question(direction === 'en' ? '原文已经是英文，要译成中文吗？' : '原文已经是中文，要译成英文吗？')
+  return { article, sections }
+}
+
+const isPlan = (found: Plan | ToolResult): found is Plan => 'sections' in found
+
+/** A translation that the learner has brought along is lost when the model's takes its place. */
+export async function translationSubject(request: Request, context: ToolContext): Promise<string | null> {
+  const plan = await planned(request, context)
+  if (!isPlan(plan)) return null
+  const { article, sections } = plan
   const replaces = sections.some(({ chapterId }) => hasOwnTranslation(textAt(article, chapterId)!))
-  const refusal = replaces && (await unlessConfirmed('translate_article', `用 AI 译文替换“${article.title}”已有的译文`, context))
-  if (refusal) return refusal
-  return run(context, () => translateAlone(articleId, () => translate(article, sections, context)))
+  return replaces ? `用 AI 译文替换“${article.title}”已有的译文` : null
+}
+
+export async function translateArticle(request: Request, context: ToolContext): Promise<ToolResult> {
+  const plan = await planned(request, context)
+  if (!isPlan(plan)) return plan
+  const { article, sections } = plan
+  return run(context, () => translateAlone(article.id, () => translate(article, sections, context)))
 }
 
 async function translate(article: LocalArticle, sections: readonly Section[], context: ToolContext): Promise<ToolResult> {
