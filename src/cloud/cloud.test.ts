@@ -209,9 +209,9 @@ describe('the session', () => {
     expect(await client.rest('a')).toEqual(['row'])
   })
 
-  it('stays as it was when the network answers with a page of its own', async () => {
+  it.each([200, 400, 401])('stays as it was when the network answers with a page of its own (%i)', async status => {
     const client = browser(session('ann', 10)).open()
-    answer = () => ({ body: '<html>' })
+    answer = () => ({ status, body: '<html>' })
     await expect(client.rest('a')).rejects.toThrow('服务器的回答不完整，请重试')
     expect(client.session).toEqual(session('ann', 10))
     await expect(client.signUp('ann@example.com', 'secret')).rejects.toThrow('服务器的回答不完整，请重试')

@@ -75,7 +75,11 @@ export function parsed(text: string): unknown {
   }
 }
 
+/** How the backend refuses a token or a request: always with a record that says why. */
+const REFUSALS = [400, 401, 403]
+
 function failure(response: Response, data: unknown) {
+  if (REFUSALS.includes(response.status) && typeof data === 'string') return incompleteAnswerError()
   const body = (typeof data === 'object' && data !== null ? data : {}) as Record<string, unknown>
   const message = body.msg || body.message || body.error_description || body.error || `${response.status} ${response.statusText}`
   return new AppError(String(message), { status: response.status, data })
