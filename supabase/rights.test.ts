@@ -56,7 +56,7 @@ insert into user_unmatched_learning_events (event_id, user_id, user_entry_id, mo
 insert into study_events (client_event_id, user_id, word_id, to_status, event_type, occurred_at) values ('e', '$owner', '$1', 'mastered', 'status_change', now());
 insert into study_daily (user_id, study_date) values ('$owner', '2026-01-01');
 insert into user_wordbook_study_time (user_id, wordbook_id, study_date) values ('$owner', '$1', '2026-01-01');
-insert into study_daily_batches (user_id, batch_id, study_date) values ('$owner', 'b', '2026-01-01');
+insert into study_daily_batches values ('$owner', '2026-01-01', '{1}');
 insert into learning_history_resets values ('$owner', now());
 insert into user_word_marks (user_id, word_id, updated_at) values ('$owner', '$1', now());
 insert into user_phrase_marks (user_id, phrase_id, updated_at) values ('$owner', '$1', now());

@@ -387,14 +387,16 @@ create index user_wordbook_study_time_day on public.user_wordbook_study_time (us
 create trigger stamp_change before insert or update on public.user_wordbook_study_time
   for each row execute function private.stamp_change();
 
--- Daily increments that were applied: a device sends one again when its answer was lost.
+-- Increments of a day that were applied: a device sends one again until it has the answer, were it a year later. There is one with nearly
+-- every answer, so that of each id only eight bytes are kept.
 create table public.study_daily_batches (
   user_id uuid not null references public.profiles (id) on delete cascade,
-  batch_id text not null,
   study_date date not null,
-  applied_at timestamptz not null default now(),
-  primary key (user_id, batch_id)
+  batches bigint[] not null check (pg_column_size(batches) <= 100000),
+  primary key (user_id, study_date)
 );
+create function private.batch_mark(p_batch_id text) returns bigint
+language sql immutable set search_path = '' as $$ select ('x' || left(md5(p_batch_id), 16))::bit(64)::bigint $$;
 
 -- When an account's history was last rewritten here, in whole milliseconds, as devices keep it. It never moves back.
 create table public.learning_history_resets (

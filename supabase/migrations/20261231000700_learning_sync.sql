@@ -31,7 +31,8 @@ begin
 
   insert into public.study_daily (user_id, study_date) values (owner, p_study_date) on conflict do nothing;
   select * into day from public.study_daily where user_id = owner and study_date = p_study_date for update;
-  insert into public.study_daily_batches (user_id, batch_id, study_date) values (owner, p_batch_id, p_study_date) on conflict do nothing;
+  insert into public.study_daily_batches as applied values (owner, p_study_date, array[private.batch_mark(p_batch_id)])
+  on conflict (user_id, study_date) do update set batches = applied.batches || excluded.batches where not applied.batches @> excluded.batches;
   if found then
     -- Counted before the statement: within it, Postgres would plan it anew for each device's counts.
     day.study_seconds := greatest(day.study_seconds, private.counted(p_floor, 'study_seconds')) + private.counted(p_delta, 'study_seconds');
@@ -102,9 +103,12 @@ begin
   );
 end $$;
 
-create function private.is_counted(p_batch_id text) returns boolean
+create function private.is_counted(p_study_date date, p_batch_id text) returns boolean
 language sql stable security definer set search_path = '' as $$
-  select exists (select from public.study_daily_batches where user_id = auth.uid() and batch_id = p_batch_id)
+  select exists (
+    select from public.study_daily_batches
+    where user_id = auth.uid() and study_date = p_study_date and private.batch_mark(p_batch_id) = any (batches)
+  )
 $$;
 
 -- After a reset of the history a device must learn whether its last increment had been counted before: one that had is answered as
@@ -113,7 +117,7 @@ create function public.apply_study_daily_increment(p_batch_id text, p_study_date
   p_snapshot jsonb = null, p_book_delta jsonb = null, p_book_floor jsonb = null, p_reset_at timestamptz = null) returns jsonb
 language sql set search_path = '' as $$
   select private.add_to_day(p_batch_id, p_study_date, p_delta, p_floor, p_snapshot, p_book_delta, p_book_floor,
-    case when private.is_counted(p_batch_id) then 'infinity' else p_reset_at end)
+    case when private.is_counted(p_study_date, p_batch_id) then 'infinity' else p_reset_at end)
 $$;
 
 -- Stores progress and answers of words, with the caller's own rights. Progress that doesn't know the stored state refuses all.

@@ -81,11 +81,11 @@ create table public.library_documents (
   primary key (revision_id, item)
 );
 
--- Writes that are done. A device that lost the answer sends them again.
+-- Writes that are done. A device that lost the answer sends them again, were it a year later. Most are known by what they wrote, which has
+-- their ids; here are the others, and those whose work a later one has replaced.
 create table public.library_operations (
   owner_id uuid not null references public.profiles (id) on delete cascade,
   operation_id uuid not null,
-  done_at timestamptz not null default now(),
   primary key (owner_id, operation_id)
 );
 
@@ -135,8 +135,8 @@ begin
   return auth.uid();
 end $$;
 
--- True when the operation is new. Two of one account wait for each other, so that none is done twice.
-create function private.library_begin(p_owner uuid, p_request jsonb) returns boolean
+-- The operation that a request is. Two of one account wait for each other, so that none is done twice.
+create function private.library_operation(p_owner uuid, p_request jsonb) returns uuid
 language plpgsql security definer set search_path = '' as $$
 declare
   operation uuid := private.as_uuid(p_request ->> 'operation_id');
@@ -145,9 +145,27 @@ begin
     perform private.library_refuse(400, 'INVALID_OPERATION', '操作标识无效');
   end if;
   perform private.take_turns(p_owner);
-  insert into public.library_operations (owner_id, operation_id) values (p_owner, operation) on conflict do nothing;
+  return operation;
+end $$;
+
+-- Notes operations as done; false when one was.
+create function private.library_note_done(p_owner uuid, variadic p_operations uuid[]) returns boolean
+language plpgsql security definer set search_path = '' as $$
+begin
+  insert into public.library_operations select p_owner, unnest(p_operations) on conflict do nothing;
   return found;
 end $$;
+
+create function private.library_was_done(p_owner uuid, p_operation uuid) returns boolean
+language sql stable security definer set search_path = '' as $$
+  select exists (select from public.library_operations where owner_id = p_owner and operation_id = p_operation)
+$$;
+
+-- For operations that leave no id in what they write. True when it is new.
+create function private.library_begin(p_owner uuid, p_request jsonb) returns boolean
+language sql security definer set search_path = '' as $$
+  select private.library_note_done(p_owner, private.library_operation(p_owner, p_request))
+$$;
 
 create function private.library_check_target(p_request jsonb) returns void
 language plpgsql immutable set search_path = '' as $$
@@ -232,7 +250,7 @@ begin
   if wanted is null then
     perform private.library_refuse(400, 'INVALID_ID', '收藏本标识无效');
   end if;
-  perform private.library_begin(owner, p_request);
+  perform private.library_operation(owner, p_request);
   perform private.library_make_system_book(owner);
   select * into book from public.library_books where id = wanted;
   if not found then
@@ -333,12 +351,24 @@ begin
   return answer;
 end $$;
 
+-- The operations whose work a favourite still has.
+create function private.library_operations_of(p_item public.library_favorites) returns uuid[]
+language sql immutable set search_path = '' as $$
+  select array(
+    select split_part(placed, '|', 2)::uuid
+    from (select value ->> 'order' as placed from jsonb_each(p_item.membership_ops) union select p_item.clear_order) orders
+    where placed is not null
+  )
+$$;
+
 create function public.library_set_membership(p_request jsonb) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
   owner uuid := private.library_caller(p_request);
   action text := p_request ->> 'action';
+  operation uuid;
   item public.library_favorites;
+  before uuid[];
   held uuid[];
   order_time timestamptz;
   order_text text;
@@ -349,7 +379,11 @@ begin
   if coalesce(action, '') not in ('add', 'remove', 'remove_all') then
     perform private.library_refuse(400, 'INVALID_ACTION', '收藏操作无效');
   end if;
-  if private.library_begin(owner, p_request) then
+  operation := private.library_operation(owner, p_request);
+  select * into item from public.library_favorites
+  where owner_id = owner and content_type = p_request ->> 'content_type' and target_key = p_request ->> 'target_key';
+  before := private.library_operations_of(item);
+  if operation <> all (before) and not private.library_was_done(owner, operation) then
     perform private.library_make_system_book(owner);
     select id into standard from public.library_books where owner_id = owner and is_default;
     target := coalesce(private.as_uuid(p_request ->> 'book_id'), standard);
@@ -359,10 +393,10 @@ begin
     insert into public.library_favorites (owner_id, content_type, target_key, is_favorite)
     values (owner, p_request ->> 'content_type', p_request ->> 'target_key', false) on conflict do nothing;
     select * into item from public.library_favorites
-    where owner_id = owner and content_type = p_request ->> 'content_type' and target_key = p_request ->> 'target_key' for update;
+    where owner_id = owner and content_type = p_request ->> 'content_type' and target_key = p_request ->> 'target_key';
 
     order_time := greatest(clock_timestamp(), item.ordered_at + interval '1 microsecond');
-    order_text := private.as_time(order_time) || '|' || lower(p_request ->> 'operation_id');
+    order_text := private.as_time(order_time) || '|' || operation;
     held := item.books;
     if action = 'remove_all' then
       held := '{}';
@@ -397,6 +431,9 @@ begin
       revision_id = coalesce(private.as_uuid(p_request ->> 'revision_id'), favorite.revision_id),
       revision_item_id = coalesce(private.as_uuid(p_request ->> 'revision_item_id'), favorite.revision_item_id)
     where owner_id = owner and content_type = item.content_type and target_key = item.target_key;
+    perform private.library_note_done(owner, variadic array(
+      select unnest(before) except select unnest(private.library_operations_of(item))
+    ));
   end if;
   select * into item from public.library_favorites
   where owner_id = owner and content_type = p_request ->> 'content_type' and target_key = p_request ->> 'target_key';
@@ -486,18 +523,18 @@ create function public.library_save_note(p_request jsonb) returns jsonb
 language plpgsql security definer set search_path = '' as $$
 declare
   owner uuid := private.library_caller(p_request);
+  operation uuid;
   note public.library_notes;
 begin
   perform private.library_check_target(p_request);
   if char_length(coalesce(p_request ->> 'text', '')) > 1000 then
     perform private.library_refuse(400, 'NOTE_TOO_LONG', '笔记不能超过 1000 个字符');
   end if;
-  if private.library_begin(owner, p_request) then
-    select * into note from public.library_notes
-    where owner_id = owner and content_type = p_request ->> 'content_type' and target_key = p_request ->> 'target_key';
+  operation := private.library_operation(owner, p_request);
+  select * into note from public.library_notes
+  where owner_id = owner and content_type = p_request ->> 'content_type' and target_key = p_request ->> 'target_key';
+  if note.version is distinct from operation and not private.library_was_done(owner, operation) then
     if note.version is distinct from private.as_uuid(p_request ->> 'base_version') then
-      -- Not done: the same save may come again on another base.
-      delete from public.library_operations where owner_id = owner and operation_id = private.as_uuid(p_request ->> 'operation_id');
       return jsonb_build_object('conflict', true, 'remote', case when note.version is null then
         jsonb_build_object('text', '', 'version', null, 'updated_at', null) else private.library_note_row(note) end);
     end if;
@@ -505,10 +542,11 @@ begin
     values (owner, p_request ->> 'content_type', p_request ->> 'target_key', private.as_uuid(p_request ->> 'word_id'),
       private.as_uuid(p_request ->> 'phrase_id'), private.as_uuid(p_request ->> 'user_entry_id'),
       left(coalesce(p_request ->> 'display_text', ''), 300), left(coalesce(p_request ->> 'meaning_zh', ''), 2000),
-      coalesce(p_request ->> 'text', ''), private.as_uuid(p_request ->> 'operation_id'))
+      coalesce(p_request ->> 'text', ''), operation)
     on conflict (owner_id, content_type, target_key) do update set word_id = excluded.word_id, phrase_id = excluded.phrase_id,
       user_entry_id = excluded.user_entry_id, display_text = excluded.display_text, meaning_zh = excluded.meaning_zh,
       text = excluded.text, version = excluded.version, updated_at = now();
+    perform private.library_note_done(owner, note.version) where note.version is not null;
   end if;
   return public.library_get_note(p_request ->> 'content_type', p_request ->> 'target_key');
 end $$;
@@ -562,21 +600,20 @@ declare
   owner uuid := private.library_caller(p_request, 262144);
   report public.word_error_reports;
   kind text := p_request ->> 'content_type';
+  operation uuid := private.library_operation(owner, p_request);
 begin
-  if private.library_begin(owner, p_request) then
-    insert into public.word_error_reports (id, user_id, word_id, word_text, source_id, source_name, feedback_type, description, word_snapshot,
-      app_version, build, platform, locale, content_type, target_key, phrase_id, user_entry_id, search_pack_version)
-    values (private.as_uuid(p_request ->> 'operation_id'), owner, private.as_uuid(p_request ->> 'word_id'),
-      left(coalesce(p_request ->> 'word_text', ''), 300), left(p_request ->> 'source_id', 300), left(p_request ->> 'source_name', 300),
-      left(coalesce(nullif(p_request ->> 'feedback_type', ''), 'other'), 80), left(coalesce(p_request ->> 'description', ''), 500),
-      coalesce(p_request -> 'word_snapshot', '{}'), left(p_request ->> 'app_version', 80), left(p_request ->> 'build', 80),
-      left(p_request ->> 'platform', 80), left(coalesce(p_request ->> 'locale', 'zh-CN'), 40),
-      case when kind in ('word', 'phrase', 'unmatched') then kind end, left(p_request ->> 'target_key', 300),
-      private.as_uuid(p_request ->> 'phrase_id'), private.as_uuid(p_request ->> 'user_entry_id'),
-      left(p_request ->> 'search_pack_version', 80))
-    on conflict (id) do nothing;
-  end if;
-  select * into report from public.word_error_reports where id = private.as_uuid(p_request ->> 'operation_id') and user_id = owner;
+  insert into public.word_error_reports (id, user_id, word_id, word_text, source_id, source_name, feedback_type, description, word_snapshot,
+    app_version, build, platform, locale, content_type, target_key, phrase_id, user_entry_id, search_pack_version)
+  values (operation, owner, private.as_uuid(p_request ->> 'word_id'),
+    left(coalesce(p_request ->> 'word_text', ''), 300), left(p_request ->> 'source_id', 300), left(p_request ->> 'source_name', 300),
+    left(coalesce(nullif(p_request ->> 'feedback_type', ''), 'other'), 80), left(coalesce(p_request ->> 'description', ''), 500),
+    coalesce(p_request -> 'word_snapshot', '{}'), left(p_request ->> 'app_version', 80), left(p_request ->> 'build', 80),
+    left(p_request ->> 'platform', 80), left(coalesce(p_request ->> 'locale', 'zh-CN'), 40),
+    case when kind in ('word', 'phrase', 'unmatched') then kind end, left(p_request ->> 'target_key', 300),
+    private.as_uuid(p_request ->> 'phrase_id'), private.as_uuid(p_request ->> 'user_entry_id'),
+    left(p_request ->> 'search_pack_version', 80))
+  on conflict (id) do nothing;
+  select * into report from public.word_error_reports where id = operation and user_id = owner;
   if not found then
     perform private.library_refuse(400, 'INVALID_OPERATION', '操作标识无效');
   end if;
