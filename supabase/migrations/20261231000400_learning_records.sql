@@ -273,8 +273,8 @@ create table public.learning_events (
   created_at timestamptz not null,
   updated_at timestamptz not null default now()
 );
-create index learning_events_changes on public.learning_events (user_id, updated_at, event_id);
-create index learning_events_created on public.learning_events (user_id, created_at, event_id);
+create index learning_events_changes on public.learning_events (user_id, updated_at);
+create index learning_events_created on public.learning_events (user_id, created_at);
 
 create table public.phrase_learning_events (
   event_id text primary key,
@@ -298,8 +298,8 @@ create table public.phrase_learning_events (
   created_at timestamptz not null,
   updated_at timestamptz not null default now()
 );
-create index phrase_learning_events_changes on public.phrase_learning_events (user_id, updated_at, event_id);
-create index phrase_learning_events_created on public.phrase_learning_events (user_id, created_at, event_id);
+create index phrase_learning_events_changes on public.phrase_learning_events (user_id, updated_at);
+create index phrase_learning_events_created on public.phrase_learning_events (user_id, created_at);
 
 create table public.user_unmatched_learning_events (
   event_id text primary key,
@@ -322,8 +322,8 @@ create table public.user_unmatched_learning_events (
   created_at timestamptz not null,
   updated_at timestamptz not null default now()
 );
-create index user_unmatched_learning_events_changes on public.user_unmatched_learning_events (user_id, updated_at, event_id);
-create index user_unmatched_learning_events_created on public.user_unmatched_learning_events (user_id, created_at, event_id);
+create index user_unmatched_learning_events_changes on public.user_unmatched_learning_events (user_id, updated_at);
+create index user_unmatched_learning_events_created on public.user_unmatched_learning_events (user_id, created_at);
 create index user_unmatched_learning_events_entry on public.user_unmatched_learning_events (user_entry_id);
 
 create trigger stamp_change before insert or update on public.learning_events for each row execute function private.stamp_change();
