@@ -302,12 +302,12 @@ test('an account is deleted while its devices send', () =>
   often(async () => {
     const leaving = await newStudent()
     await sync(leaving, numbers(10))
-    await base.db.query('select begin_account_deletion($1, $1)', [leaving])
+    await atOnce(twice(() => call('service', 'begin_account_deletion', { p_user_id: leaving, p_requested_by: leaving })))
     await atOnce(
       [
         ...numbers(6).map(n => () => sync(leaving, numbers(WORDS).slice(n))),
         () => call(leaving, 'library_list_books'),
-        () => base.db.query('select finish_account_deletion($1)', [leaving]),
+        ...twice(() => call('service', 'finish_account_deletion', { p_user_id: leaving })),
         ...numbers(6).map(() => () => sync(leaving, numbers(10), {}, [])),
       ],
       // Another device was faster, or nobody is there any more.
@@ -350,6 +350,85 @@ test('who teaches whom, and what people decide of themselves', () =>
     expect(await value('select count(*) from teacher_student_assignments where student_id = $1', student)).toBe(0)
   }))
 
+test('nobody uses more AI than there is, and what was used counts once', async () => {
+  const provider = { p_provider: 'one', p_api_format: 'anthropic_messages', p_base_url: 'https://x.example', p_model: 'x' }
+  const { p_provider: p_scope, ...priced } = provider
+  const settings = { p_enabled: true, p_is_default: true, p_daily_user_limit: 20, p_api_key: 'secret', p_clear_key: false }
+  // A million for a million tokens: a token costs one.
+  const price = { ...priced, p_scope, p_monthly_limit: 1e9, p_input_price: 0, p_output_price: 1_000_000 }
+  await atOnce([
+    ...twice(() => call(admin, 'admin_save_ai_provider_config', { ...provider, ...settings })),
+    ...twice(() => call(admin, 'admin_save_ai_assistant_config', { p_enabled: true, p_daily_token_limit: 1e9 })),
+  ])
+  await call(admin, 'admin_save_ai_money_budget', price)
+  await often(async attempt => {
+    // Enough for ten more.
+    await call(admin, 'admin_save_ai_money_budget', { p_scope: 'total', p_monthly_limit: (attempt - 1) * 500 + 10_000 })
+    const learner = await newStudent()
+    const tokens = { p_input_tokens: 0, p_output_tokens: 1000 }
+    const one = async (p_id: string) => {
+      const operation = { p_user_id: learner, p_id }
+      const fingerprint = { p_fingerprint: 'x'.repeat(64), p_allowance: 'translations', p_amount: 1 }
+      const { state } = await call('service', 'begin_ai_operation', { ...operation, ...fingerprint })
+      if ((state as unknown) !== 'begun') return state
+      const relay = await call('service', 'take_ai_relay', { ...operation, ...tokens })
+      return relay.provider ?? relay.reason
+    }
+    const ids = numbers(24).map(uuid)
+    const states: unknown[] = []
+    await atOnce(ids.flatMap(id => twice(async () => states.push(await one(id)))))
+    const count = (state: string) => states.filter(found => found === state).length
+    expect([count('one'), count('budget'), count('limit')]).toEqual([10, 10, 8])
+    const used = { p_input_tokens: 0, p_cached_tokens: 0, p_output_tokens: 50 }
+    await atOnce(
+      ids.flatMap(p_id => [
+        () => call('service', 'settle_ai_relay', { p_user_id: learner, p_id, ...used }),
+        ...twice(() => call('service', 'finish_ai_operation', { p_user_id: learner, p_id, p_answer: {}, ...used })),
+      ]),
+    )
+    expect(await value(`select amount from ai_spending where scope = 'total'`)).toBe(attempt * 500)
+    expect(await value('select used from ai_usage where user_id = $1', learner)).toBe(20)
+    await atOnce(twice(() => call('service', 'begin_ai_story', { p_user_id: learner, p_level: 'beginner', p_groups: [] })))
+  })
+})
+
+test('lessons, coaching, passwords and what AI clients write', () =>
+  often(async () => {
+    const student = await newStudent()
+    const classes: unknown[] = []
+    await atOnce(
+      numbers(3).map(() => async () => {
+        classes.push((await call('service', 'start_class', { p_teacher: teacher, p_students: [student] })).classId)
+      }),
+    )
+    const running = await value('select id from classes where teacher_id = $1 and ended_at is null', teacher)
+    expect(classes).toContain(running)
+    const lesson = { p_class: running }
+    await atOnce([
+      ...twice(() => call('service', 'attend_class', { ...lesson, p_user: student, p_joined: true })),
+      ...twice(() => call('service', 'attend_class', { ...lesson, p_user: teacher, p_joined: true })),
+    ])
+    await atOnce(twice(() => call('service', 'end_class', { ...lesson, p_teacher: teacher })))
+
+    const answered = (receipt: string) => ({
+      ...{ receipt, progress: [progress(1)], answers: [event(1)] },
+      day: { id: receipt, date: day.p_study_date, from: '2026-03-01', to: '2026-03-02', delta: { total_actions: 1 } },
+    })
+    const coach = (p_changes: object) => () => call('service', 'save_coaching', { p_teacher: teacher, p_student: student, p_changes })
+    await atOnce(twice(coach(answered(uuid()))))
+    expect(await value('select total_actions from study_daily where user_id = $1', student)).toBe(1)
+
+    const tries: unknown[] = []
+    await atOnce(numbers(8).map(() => async () => tries.push(await call('service', 'take_password_try', { p_user_id: student }))))
+    expect(tries.filter(Boolean)).toHaveLength(5)
+
+    const p_key_hash = uuid().replaceAll('-', '').repeat(2)
+    await call(student, 'create_external_api_key', { p_label: 'x', p_key_hash, p_scopes: ['wordbooks:write'], p_expires_at: null })
+    const p_request = { operationId: uuid(), title: 'Mine', entries: [{ text: 'zyx', meaning: '义' }] }
+    await atOnce(numbers(4).map(() => () => call('service', 'use_tool_key', { p_key_hash, p_tool: 'create_wordbook', p_request })))
+    expect(await value('select count(*) from user_wordbooks where owner_id = $1', student)).toBe(1)
+  }))
+
 test('new content comes in while a class learns', async () => {
   const books = readLists().books.map(book => ({ ...book, entries: book.entries.slice(0, 100) }))
   const content = seedSql(contentTables(books))
@@ -378,8 +457,6 @@ test('new content comes in while a class learns', async () => {
 
 test('no procedure that writes was left out', async () => {
   const { rows } = await base.db.query<{ name: string }>(`select proname as name from pg_proc
-    where pronamespace = 'public'::regnamespace and provolatile = 'v' and prorettype <> 'trigger'::regtype
-      and has_function_privilege('authenticated', oid, 'execute') order by 1`)
-  // The administrator's settings of AI.
-  expect(rows.map(row => row.name).filter(name => !called.has(name) && !name.startsWith('admin_save_ai_'))).toEqual([])
+    where pronamespace = 'public'::regnamespace and provolatile = 'v' order by 1`)
+  expect(rows.map(row => row.name).filter(name => !called.has(name))).toEqual([])
 })

@@ -31,7 +31,7 @@ export interface TestDatabase extends Queries {
 }
 
 /** How long the hosted service lets a statement of somebody run. */
-const LIMITS: Record<string, string> = { anon: '3s', authenticated: '8s' }
+const LIMITS: Record<string, string> = { anon: '3s', authenticated: '8s', service_role: '8s' }
 
 /**
  * Starts PostgreSQL as the hosted service has it, with the migrations applied: `postgres`, who ran them, is no superuser, and clients come

@@ -19,7 +19,7 @@ export async function openDatabase(connections = 1) {
   const db = hosted ?? (await openLocal())
   const clients = hosted?.clients ?? db
 
-  /** Runs a statement with the rights of a person, or of a guest; `keep` false takes its changes back. */
+  /** Runs a statement with the rights of a person, of a guest (null) or of the `service` itself; `keep` false takes its changes back. */
   async function as<T = Record<string, unknown>>(
     person: string | null,
     sql: string,
@@ -29,9 +29,9 @@ export async function openDatabase(connections = 1) {
   ) {
     return clients.transaction(async tx => {
       if (readOnly) await tx.exec('set transaction read only')
-      const role = person ? 'authenticated' : 'anon'
+      const role = person === 'service' ? 'service_role' : person ? 'authenticated' : 'anon'
       // Each account has one session, with its own id.
-      const claims = JSON.stringify(person ? { sub: person, role, session_id: person } : { role })
+      const claims = JSON.stringify(role === 'authenticated' ? { sub: person, role, session_id: person } : { role })
       await tx.query(
         `select set_config('role', $1, true), set_config('request.jwt.claims', $2, true), set_config('statement_timeout', $3, true)`,
         [role, claims, hosted ? timeLimit(role) : '0'],

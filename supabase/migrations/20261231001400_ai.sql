@@ -214,7 +214,9 @@ begin
     raise exception '%', fault using errcode = '22023';
   end if;
 
-  select * into before from public.ai_relays where provider = p_provider for update;
+  -- One change after the other, also when the provider is new.
+  perform from public.ai_settings where one for update;
+  select * into before from public.ai_relays where provider = p_provider;
   -- A restored backup names secrets that it doesn't hold.
   key_id := (select id from vault.secrets where id = before.secret_id);
   last_four := coalesce(before.key_last_four, '');
