@@ -86,6 +86,70 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['modern art 现代艺术\nvitamin A 维生素A', ['modern art', '现代艺术'], ['vitamin A', '维生素A']],
     ['abandon + 放弃', ['abandon', '放弃']],
     ['T-shirt T恤衫\nX-ray X光\nbetween A and B A和B之间', ['T-shirt', 'T恤衫'], ['X-ray', 'X光'], ['between A and B', 'A和B之间']],
+    [
+      'begin (began, begun) v. 开始\ngrey (=gray) 灰色\nmum（=mom）妈妈\na lot of = lots of 许多\nlook forward to +doing 盼望',
+      ['begin', '(began, begun) v. 开始'],
+      ['grey', '(=gray) 灰色'],
+      ['mum', '（=mom）妈妈'],
+      ['a lot of', '= lots of 许多'],
+      ['look forward to', '+doing 盼望'],
+    ],
+    [
+      'abandon VT. 放弃\nability noun 能力\nable (adjective) 能够的\nproper noun 专有名词',
+      ['abandon', 'VT. 放弃'],
+      ['ability', 'n. 能力'],
+      ['able', 'adj. 能够的'],
+      ['proper noun', '专有名词'],
+    ],
+    ['set 1. v. 放置 2. n. 一套\nrun (1) 跑 (2) 经营', ['set', '1. v. 放置 2. n. 一套'], ['run', '(1) 跑 (2) 经营']],
+    [
+      'VIP VIP客户\nUSB U盘\npH value pH值\nwatch TV看电视',
+      ['VIP', 'VIP客户'],
+      ['USB', 'U盘'],
+      ['pH value', 'pH值'],
+      ['watch TV', '看电视'],
+    ],
+    ['add up 合计   P12\nupset★ adj. 不安的\nable adj. 能够的 ★★', ['add up', '合计'], ['upset', 'adj. 不安的'], ['able', 'adj. 能够的']],
+    ['"give up",放弃\nability,"能力，才能"', ['give up', '放弃'], ['ability', '能力，才能']],
+    // One line of a dictionary, or one cell, after the other
+    [
+      'abandon\n英 [əˈbændən]\n美 [əˈbændən]\nvt. 放弃\nability\nn.\n能力\nrecord /ˈrekɔːd/ n. 记录\n/rɪˈkɔːd/ v. 录音\nart\n艺术',
+      ['abandon', 'vt. 放弃'],
+      ['ability', 'n. 能力'],
+      ['record', 'n. 记录；/rɪˈkɔːd/ v. 录音'],
+      ['art', '艺术'],
+    ],
+    // Messages
+    [
+      '1️⃣ abandon 放弃\n✅ able 能够的\n> about 关于\nA. above 在上面',
+      ['abandon', '放弃'],
+      ['able', '能够的'],
+      ['about', '关于'],
+      ['above', '在上面'],
+    ],
+    [
+      'apple 苹果，green tea 绿茶；pen（钢笔）、cat 猫 dog 狗',
+      ['apple', '苹果'],
+      ['green tea', '绿茶'],
+      ['pen', '钢笔'],
+      ['cat', '猫'],
+      ['dog', '狗'],
+    ],
+    ['①give up放弃②ability n.能力(3)able 能够的', ['give up', '放弃'], ['ability', 'n.能力'], ['able', '能够的']],
+    [
+      'card 卡，IC卡，U盘\nword 话语 keep one’s word 守信\ngood 好的 (better 更好的, best 最好的)\nwent 去，go 的过去式',
+      ['card', '卡，IC卡，U盘'],
+      ['word', '话语 keep one’s word 守信'],
+      ['good', '好的 (better 更好的, best 最好的)'],
+      ['went', '去，go 的过去式'],
+    ],
+    // Page numbers and ruled lines
+    [
+      '101 abandon 放弃\n102 ability 能力\n- 13 -\n|---|---|\n103 able 能够的',
+      ['abandon', '放弃'],
+      ['ability', '能力'],
+      ['able', '能够的'],
+    ],
     ['abandon 放弃  They abandoned the sinking ship. 他们弃船了。', ['abandon', '放弃 They abandoned the sinking ship. 他们弃船了。']],
   ]
   for (const [pasted, ...entries] of lists) {
@@ -95,6 +159,15 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
   }
   // A dictionary's meaning has a line for each part of speech.
   expect(rows(vocabularyText([{ inputText: 'book', meaningZh: 'n. 书\nv. 预订' }]))).toEqual([['book', 'n. 书；v. 预订']])
+})
+
+test('a heading is no entry and takes none', () => {
+  const headings = ['Unit 3', 'Unit 4 旅行日记', 'Part One 第一部分', 'II. 短语', '第二课 食物', 'Page 12 词汇表']
+  for (const heading of headings) {
+    const { items, errors } = parsePastedVocabularyPairs(`able 能够的\n${heading}\n1 abandon\nv. 放弃\n2 book two tickets 订两张票`)
+    const read = items.map(({ inputText, meaningZh }) => `${inputText} ${meaningZh}`)
+    expect([read, errors.map(({ source }) => source)]).toEqual([['able 能够的', 'abandon v. 放弃', 'book two tickets 订两张票'], [heading]])
+  }
 })
 
 test('what is no entry is told with its line; an entry counts once', () => {
@@ -125,7 +198,9 @@ test('what is no entry is told with its line; an entry counts once', () => {
   const many = parsePastedVocabularyPairs('a 一\nb 二\nc 三', { maxItems: 2 })
   expect([many.items.length, many.errors]).toEqual([2, [{ lineNumber: 0, message: '一次最多导入 2 个词条', source: '' }]])
   // Each of these could be read in more ways than there is time for.
-  for (const line of [`part${'.'.repeat(60)}3 页`, `word (${'adv'.repeat(40)}! 词`]) expect(rows(line), line).toHaveLength(1)
+  for (const line of [`part${'.'.repeat(60)}3 页`, `word (${'adv'.repeat(40)}! 词`, `word (${'modal v '.repeat(40)}! 词`]) {
+    expect(rows(line), line).toHaveLength(1)
+  }
   expect(normalizeVocabularyDisplay(' Ｌook‑up‘s  ')).toBe("Look-up's")
 })
 

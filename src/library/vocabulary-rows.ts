@@ -63,47 +63,86 @@ export const lexicalTypeOf = (normalizedText: string): LexicalType => (normalize
 
 // Pasted lists
 
-const LABEL = `(?:v\\.t|v\\.i|link\\s?v|linkv|${PART_OF_SPEECH}|interj|excl|modal v|quant|phr|pl|ad|a)`
+const LABEL = `(?:v\\.t|v\\.i|link(?:ing)?\\s?v|${PART_OF_SPEECH}|interj|excl|modal v|quant|phr|pl|ad|a)`
 /** Some write them with a capital, others without the dot; no headword ends in one of these. */
-const PLAIN_LABEL = '(?:link v|linkv|aux v|n|vt|vi|v|adj|adv|prep|conj|pron|num|aux|interj|quant|abbr)'
-const CAPITAL_LABEL = '(?:N|V|Vt|Vi|Adj|Adv|Prep|Conj|Pron|Num|Int|Interj|Phr)'
+const PLAIN_LABEL = '(?:link(?:ing)? ?v|aux v|n|vt|vi|v|adj|adv|prep|conj|pron|num|aux|interj|quant|abbr)'
+const CAPITALISED = 'N|V|Vt|Vi|Adj|Adv|Prep|Conj|Pron|Num|Int|Interj|Phr'
+const CAPITAL_LABEL = `(?:${CAPITALISED}|${CAPITALISED.toUpperCase()})`
+const LETTER = new RegExp(`[A-Za-z${HAN}]`)
+/** Parts of speech, each with what may separate it from the next. */
+const LABELS = new RegExp(`(?<![A-Za-z])(?:(?:${LABEL}|${CAPITAL_LABEL})\\.|${PLAIN_LABEL}(?![A-Za-z]))[\\s/&,]*`, 'g')
+const isLabel = (text: string) => /[A-Za-z]/.test(text) && !LETTER.test(text.replace(LABELS, ''))
+const WRITTEN_OUT: Record<string, string> = {
+  noun: 'n.',
+  verb: 'v.',
+  adjective: 'adj.',
+  adverb: 'adv.',
+  preposition: 'prep.',
+  conjunction: 'conj.',
+  pronoun: 'pron.',
+}
 /**
- * Where the meaning begins, though its first Chinese character stands later: at a part of speech, the number of its first sense, a
- * bracket that stays open, or the next column of a table.
+ * Where the meaning begins, though its first Chinese character stands later: at a part of speech, the number of its first sense, the next
+ * column of a table, a bracket that stays open or holds other forms, or what is used like the headword or together with it.
  */
 const MEANING_BEGINS = new RegExp(
   [
     `[\\s(:：,，;；](?:${LABEL}|${CAPITAL_LABEL})\\.(?:(?![A-Za-z])|(?=${LABEL}\\.))`,
-    `(?:\\s|\\()${PLAIN_LABEL}(?:\\s*[/&,]\\s*${PLAIN_LABEL})*\\s*\\)?\\s*$`,
-    '[\u2460-\u249b\\t|]|\\s1[.、)]\\s*$',
-    '[({<〔〈《「“][^)]*$|[[【]',
+    `(?:\\s|\\()${PLAIN_LABEL}(?:\\s*[/&,]\\s*${PLAIN_LABEL}){0,3}[\\s),，:：]*$`,
+    '[\u2460-\u249b\\t|]|[\\s(]1[.、)](?!\\d)',
+    '\\((?=[^()]{0,80}[,，=])|[=+](?=\\s?[A-Za-z])',
+    '[({<〔〈《「“][^)({<〔〈《「“]*$|[[【]',
   ].join('|'),
 )
-/** The bracketed part of speech that a meaning begins with. Each label ends: `adv` read as `ad` and `v` as well would double the time. */
-const BRACKETED_LABEL = new RegExp(`^[(（[【]\\s*((?:${LABEL}(?![a-z])\\.?[\\s/&,]*)+)[)）\\]】]\\s*`)
 
 const IPA = `[^\\x00-\\x7f${HAN}]`
 const SOUND = [
-  `\\[[^\\]${HAN}]*${IPA}[^\\]${HAN}]*\\]`,
-  `/[^/${HAN}]*${IPA}[^/${HAN}]*/`,
+  `\\[[^\\][\\x80-\\uffff]*${IPA}[^\\][${HAN}]*\\]`,
+  `/[^/\\x80-\\uffff]*${IPA}[^/${HAN}]*/`,
   `\\[(?!${LABEL}\\b)[a-z:']+\\]`,
-  `(?<=\\s)/[a-z:']+/`,
+  `(?<=^|\\s)/[a-z:']+/`,
 ]
-/** A headword, and behind it how it sounds in one or several countries. */
-const PRONOUNCED = new RegExp(`^([^[${HAN}]+?)(?:[\\s,，;；]*(?:(?:英|美|UK|US)式?[:：]?\\s*)?(?:${SOUND.join('|')}))+`)
+/** How a headword sounds, in one or several countries. */
+const SOUNDS = new RegExp(`(?:(?:(?:英|美|UK|US)式?[:：]?\\s*)?(?:${SOUND.join('|')})[\\s,，;；]*)+`)
+/** An entry without the sound that stands before its meaning. */
+function unpronounced(entry: string): string {
+  const sounds = SOUNDS.exec(entry)
+  if (!sounds || CHINESE.test(entry.slice(0, sounds.index))) return entry
+  return `${entry.slice(0, sounds.index)} ${entry.slice(sounds.index + sounds[0].length)}`
+}
 
 /** What belongs to the entry above: a part of speech with its meaning. A textbook gives each a line of its own. */
-const GOES_ON = new RegExp(
-  `^(?:[(（[【]\\s*)?(?:(?:${LABEL}|${CAPITAL_LABEL})\\.|${PLAIN_LABEL}(?=[\\s/&,)）\\]】${HAN}]))[^A-Za-z]*(?:${LABEL}\\.?[^A-Za-z]*)*[${HAN}]`,
+function goesOn(line: string): boolean {
+  const text = unpronounced(line)
+  const chinese = text.search(CHINESE)
+  return chinese > 0 && isLabel(text.slice(0, chinese))
+}
+
+/** A line in the usual signs: without markup and the quotes of a cell, in the letters of an English keyboard. Chinese punctuation belongs to meanings. */
+function plain(line: string): string {
+  const text = line
+    .replace(/[Ａ-Ｚａ-ｚ０-９．［］＊＋]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
+    .replace(/^["“]([^"”]+)["”]/, '$1')
+    .replace(/\*\*|`|(?<=^|[\t,])"|"(?=[\t,]|$)/g, '')
+  // A "proper noun 专有名词" is no entry of "proper".
+  return text.endsWith('词') ? text : text.replace(LONG_LABEL, label => WRITTEN_OUT[label])
+}
+const LONG_LABEL = new RegExp(
+  `^(?:${Object.keys(WRITTEN_OUT).join('|')})$|(?<=[a-z] \\(?)(?:${Object.keys(WRITTEN_OUT).join('|')})(?=\\)? ?[${HAN}])`,
 )
 
-/** Letters, digits and signs of a Chinese keyboard that stand for the usual ones. Its punctuation belongs to meanings. */
-const halfWidth = (text: string) => text.replace(/[Ａ-Ｚａ-ｚ０-９．［］＊＋]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
-
-const BULLET = /^(?:[-–—]\s+|[*★☆▲△◆◇■•·●▪◦►▶→☐□√✓|\u2460-\u2473]\s*)+/
-const NUMBER = new RegExp(`^[([（]?(\\d{1,4})(?:\\s*[.．、,:：)）\\]]\\s*|\\t\\s*|( +))(?=[*★☆A-Za-z${HAN}])`)
+const BULLET =
+  /^(?:[-–—]\s+|(?:[*★☆▲△◆◇■·•●▪◦►▶→☐□√✓|>\u2460-\u2473]|\p{Extended_Pictographic}|\d?\ufe0f?\u20e3|\ufe0f|[([（][ x]?[)\]）]|[A-Za-z][)）]|[A-Z][.、] (?=[a-z]))\s*)+/u
+const NUMBER = new RegExp(`^[([（【「]?(\\d{1,4})(?:\\s*[.．、,:：)）\\]】」]\\s*|\\t\\s*|( +))(?=[*★☆A-Za-z${HAN}])`)
+/** What stands above a part of a list or on the edge of its page: "Unit 3 旅行", "II. 短语", "Page 12". */
+const HEADING = new RegExp(
+  `^(?:(?:starter |welcome )?(?:unit|lesson|module|chapter|part|section|list|day|week|book|text|topic|test|page)s? ?(?:\\d|(?:one|two|three|four|five|six|seven|eight|nine|ten)(?! ?[a-z]))|(?:[ivx]{1,4}|[a-z])[.、] ?[${HAN}])`,
+  'i',
+)
 /** The end of one entry and the beginning of the next, where a list stands in columns. */
-const NEXT_COLUMN = new RegExp(`(?<=[${HAN})）】。；;…])(?:\\t+| {2,}|\\u3000{2,}|\\s*\\|\\s*)(?=(?:\\d{1,4}[.、)）]\\s*)?[A-Za-z])`)
+const NEXT_COLUMN = new RegExp(
+  `(?<=[${HAN})）】。；;…])(?:\\t+| {2,}|\\u3000{2,}|\\s*\\|\\s*|\\s*(?=[(（\\d\\u2460-\\u2473]))(?=(?:(?:[\\u2460-\\u2473]|[(（]?\\d{1,4}[.、)）])\\s*)?[A-Za-z])`,
+)
 
 const BRACKETS: Record<string, string> = {
   '(': ')',
@@ -122,21 +161,30 @@ function unwrapped(meaning: string): string {
   const last = BRACKETS[meaning[0]]
   const inner = meaning.slice(1, -1)
   if (last && meaning.endsWith(last) && !inner.includes(meaning[0]) && !inner.includes(last)) return inner.trim()
-  return meaning.replace(BRACKETED_LABEL, (_, label: string) => `${label.trim()} `)
+  const [bracketed, label] = /^[(（[【]([^)）\]】]{1,40})[)）\]】]\s*/.exec(meaning) ?? []
+  return bracketed && isLabel(label.trim()) ? `${label.trim()} ${meaning.slice(bracketed.length)}` : meaning
 }
 
-/** Where the first Chinese word begins. One like T恤 or A和B has a letter before it that the English has as well: T-shirt, between A and B. */
+/** Where the first Chinese word begins. One like T恤 or VIP客户 begins with letters that the English has as well: T-shirt, VIP. */
 function beginOfChinese(text: string): number {
   const chinese = text.search(CHINESE)
-  const [, letter] = /(?:^|\s)([A-Z])$/.exec(text.slice(0, Math.max(0, chinese))) ?? []
-  return letter && new RegExp(`\\b${letter}\\b`).test(text.slice(0, chinese - 1)) ? chinese - 1 : chinese
+  const [, letters = ''] = /\s([A-Za-z]{1,9})$/.exec(text.slice(Math.max(0, chinese - 10), Math.max(0, chinese))) ?? []
+  const begins = chinese - letters.length
+  return /[A-Z]/.test(letters) && new RegExp(`\\b${letters}`).test(text.slice(0, begins)) ? begins : chinese
 }
+
+/** What stands between headword and meaning, though a single dot belongs to the headword. */
+const SEPARATES = /[\s:：\-‐‑‒–—−,，、;；=+|/>→*★☆~～…]/
+const DOTS = /^\.\.|^.\.\./
+
+/** The page of a textbook, or how important a word is. */
+const PAGE = /\s(?:[Pp]\.?\s?\d{1,3}|[★☆*]{1,5})$/
 
 /** The English and the Chinese half of an entry, as they were written; null when it has only one. */
 function halvesOf(entry: string): { english: string; meaning: string } | null {
   // A paragraph is no entry, and the patterns below would take their time over it.
   if (entry.length > 4 * MAX_MEANING || !CHINESE.test(entry)) return null
-  const text = entry.replace(PRONOUNCED, '$1 ').trim()
+  const text = unpronounced(entry).replace(PAGE, '').trim()
   const chinese = beginOfChinese(text)
   if (chinese <= 0) return null
   const before = text.slice(0, chinese).replace(/（/g, '(').replace(/）/g, ')')
@@ -146,26 +194,40 @@ function halvesOf(entry: string): { english: string; meaning: string } | null {
     .slice(begins)
     .replace(/[\s|]+/g, ' ')
     .replace(/^[\s:：,，;；]+/, '')
-  // Each sign can be read in one way only, or a row of dots would take for ever.
-  const english = text.slice(0, begins).replace(/(?:[\s:：\-‐‑‒–—−,，、;；=+|/>→*…]|\.(?=\.)|(?<=\.)\.(?!\.))+$/, '')
+  let end = begins
+  while (SEPARATES.test(text.charAt(end - 1)) || DOTS.test(text.slice(Math.max(0, end - 2), end + 1))) end -= 1
+  const english = text.slice(0, end)
   return { english, meaning: unwrapped(meaning.trim()) }
 }
 
+/** The same in a message: "apple 苹果，banana 香蕉". Letters like those of X光 and other forms of the word belong to the meaning. */
+const NEXT_IN_ROW = new RegExp(
+  `(?<=[${HAN})）])(?:[，,、；;]\\s*| )(?=[a-z][a-z' .-]*[(（]?[${HAN}])(?!to |[a-z' .-]*(?:的|过去|现在分词|复数|单数|比较级|最高级))`,
+)
+
 /** A line's entries: several when it has columns, each a short headword with its meaning. */
 function entriesOf(line: string): string[] {
-  const columns = line.split(NEXT_COLUMN).map((column, i) => (i ? column.replace(NUMBER, '') : column))
+  const unnumbered = (column: string, i: number) => (i ? column.replace(BULLET, '').replace(NUMBER, '') : column)
+  let columns = line.split(NEXT_COLUMN).map(unnumbered)
+  if (columns.length === 1) {
+    columns = line.split(NEXT_IN_ROW)
+    const first = halvesOf(columns[0])?.english.toLowerCase()
+    // What is used together with a word stands behind its meaning, what belongs to that in brackets.
+    const belongs = (column: string) => ` ${column} `.includes(` ${first} `) || /^[^(（]*[)）]/.test(column)
+    if (columns.slice(1).some(belongs)) return [line]
+  }
   if (columns.length === 1) return columns
   const isEntry = (column: string) => {
     const english = halvesOf(column)?.english ?? ''
-    return HEADWORD.test(english) && !english.endsWith('.') && english.split(/\s+/).length <= 5 && !GOES_ON.test(column)
+    return HEADWORD.test(english) && !english.endsWith('.') && english.split(/\s+/).length <= 5 && !goesOn(column)
   }
   return columns.every(isEntry) ? columns : [line]
 }
 
 const ORDER = '请按“英文 中文释义”填写'
 const TOO_LONG = '词条或释义过长'
-/** How a word sounds, on a line of its own. */
-const SOUND_LINE = new RegExp(`^[[/][^${HAN}]*[\\]/]$`)
+/** How a word sounds, or its part of speech, on a line of its own. */
+const isBetween = (text: string) => text.replace(SOUNDS, '') === '' || isLabel(text)
 
 /** Reads pasted lines, each an English headword with its Chinese meaning, which may go on in the next lines or begin there. */
 export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: { maxItems?: number } = {}) {
@@ -223,40 +285,47 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
     if (message) refuse(message, line)
   }
 
+  // A book that was pasted by mistake isn't read to its end.
+  const isTooMuch = () => Math.max(items.length, errors.length, duplicateCount) > maxItems
+
   for (const [index, given] of lines.entries()) {
+    if (isTooMuch()) break
     const source = given.trim()
-    if (!source) continue
-    // A cell of a spreadsheet with several lines stands between quotes.
-    let text = halfWidth(source).replace(/\*\*|`|(?<=^|\t)"|"(?=\t|$)/g, '')
+    // A page number or a ruled line holds nothing that could be lost.
+    if (!/\p{L}/u.test(source)) continue
+    let text = plain(source)
     const first = headword
-    const goesOn = GOES_ON.test(text)
     headword = null
-    if (first && (goesOn || CHINESE.test(text.charAt(0)))) {
-      take({ ...first, text: `${first.text}\t${text}` })
-      continue
-    }
-    if (first && SOUND_LINE.test(text)) {
+    if (first && isBetween(text)) {
       headword = { ...first, text: `${first.text} ${text}` }
       continue
     }
+    if (first && (goesOn(text) || CHINESE.test(text.charAt(0)))) {
+      const whole = { ...first, text: `${first.text}\t${text}` }
+      if (goesOn(whole.text)) goOn(whole)
+      else take(whole)
+      continue
+    }
     if (first) refuse(ORDER, first)
-    if (goesOn) {
+    if (goesOn(text)) {
       goOn({ text, lineNumber: index + 1, source })
       continue
     }
     text = text.replace(BULLET, '')
-    // Without a sign behind it, a number belongs to the list only when it goes on counting.
+    // Without a sign behind it, a number belongs to the list only when that counts.
     const [numbering, number, blank] = NUMBER.exec(text) ?? []
-    if (numbering && (!blank || Number(number) === lastNumber + 1)) {
+    const counts = () => Number(number) === lastNumber + 1 || lines[index + 1]?.trim().startsWith(`${Number(number) + 1} `)
+    if (numbering && (!blank || counts())) {
       text = text.slice(numbering.length).replace(BULLET, '')
       lastNumber = Number(number)
     }
     const line = { text, lineNumber: index + 1, source }
-    if (!CHINESE.test(text) && /^[A-Za-z]/.test(text)) headword = line
+    if (HEADING.test(text)) refuse(ORDER, line)
+    else if (!CHINESE.test(text) && /^[A-Za-z]/.test(text)) headword = line
     else take(line)
   }
   if (headword) refuse(ORDER, headword)
-  if (items.length > maxItems) errors.push({ lineNumber: 0, message: `一次最多导入 ${maxItems} 个词条`, source: '' })
+  if (isTooMuch()) errors.push({ lineNumber: 0, message: `一次最多导入 ${maxItems} 个词条`, source: '' })
   return { items: items.slice(0, maxItems), errors, duplicateCount, sourceLineCount: lines.length }
 }
 
