@@ -141,6 +141,11 @@ test('what could not be read is read again, and a student who joins is there at 
 
   // One press begins with the number that was just typed.
   await page.getByLabel('单词数量').focus()
+  await page.keyboard.type('99999')
+  await page.getByText('选择单词').click()
+  await page.getByText(/^请输入 1—\d+ 的整数$/).waitFor()
+  expect(await button('开始带背').isDisabled()).toBe(true)
+  await page.getByLabel('单词数量').focus()
   await page.keyboard.type('2')
   await button('开始带背').click()
   await page.getByText(/^高一（3）班 赵思源 · /).waitFor()

@@ -303,8 +303,8 @@ const isAmount = (now: Setup, value: string) => {
 /** Chooses while the number is being typed: who then presses the main button presses it once, and the page isn't drawn anew under the finger. */
 function typeAmount(now: Setup, field: HTMLElement) {
   const { value } = field as HTMLInputElement
-  if (!isAmount(now, value)) return
-  Object.assign(now, { amount: value, error: '' })
+  // With a number that isn't possible nothing can begin.
+  Object.assign(now, { amount: isAmount(now, value) ? value : '', error: '' })
   chooseByAmount(now)
   keepSelection(now)
   field.removeAttribute('aria-invalid')
