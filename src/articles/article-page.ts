@@ -19,7 +19,13 @@ import { lastRead, rememberPlace, returnToText } from './places.ts'
 import { markup, partsMarkup, reset, shown, shows, watchWords } from './reader.ts'
 import { applyFontScale, closeSize, setSpeechArticle, speechButtonMarkup } from './reader-controls.ts'
 import { languageOf, paragraphs } from './sentences.ts'
-import { openTranslation, translateOpen, translationActions, translationHeaderButton, translationHeading } from './translation-picker.ts'
+import {
+  openTranslation,
+  translateSections,
+  translationActions,
+  translationHeaderButton,
+  translationHeading,
+} from './translation-picker.ts'
 import { hasLineParagraphs } from './translation-text.ts'
 import { articleWork, bookWork, chapterIdOf, openChapterId, openSection, type Section, type Work } from './works.ts'
 
@@ -220,7 +226,7 @@ export const detailCommands: Command[] = [
     run() {
       const work = openWork()
       const section = work && openSection(work)
-      return section && translateOpen(work, section)
+      return section && translateSections(work, [section])
     },
   },
 ]

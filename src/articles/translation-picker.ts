@@ -30,17 +30,19 @@ export function translationActions({ id }: Work, section: Section): Markup | fal
 export const translationHeading = ({ translatedFromLanguage }: Section, translation: string): string =>
   translatedFromLanguage === 'zh' ? '中文原文' : languageOf(translation) === 'en' ? '英文译文' : '中文译文'
 
-/** Translates the open text. A translation that somebody has written is replaced only when they say so. */
-export function translateOpen(work: Work, section: Section) {
-  if (!hasOwnTranslation(section)) return translateArticle(work, [section])
+/** Translates some of a work's texts. Translations that somebody has written are replaced only when they say so. */
+export function translateSections(work: Work, sections: readonly Section[]) {
+  const own = sections.filter(hasOwnTranslation).map(({ title }) => `“${title}”`)
+  if (own.length === 0) return translateArticle(work, sections)
+  const named = own.slice(0, 5).join('、') + (own.length > 5 ? `等 ${own.length} 章` : '')
   openDialog(
     '替换译文？',
-    html`<p class="note">“${section.title}”已有译文，AI翻译会替换它。</p>
-      <div class="actions">${cancelButton}<button class="button primary" type="button" data-replace-translation="${section.id}">替换</button></div>`,
+    html`<p class="note">${named}已有译文，AI翻译会替换它。</p>
+      <div class="actions">${cancelButton}<button class="button primary" type="button" data-replace-translation>替换</button></div>`,
   )
-  asked = { work, section }
+  asked = { work, sections }
 }
-let asked: { work: Work; section: Section } | null = null
+let asked: { work: Work; sections: readonly Section[] } | null = null
 
 // The chapters
 
@@ -94,7 +96,7 @@ export const pickerCommands: Command[] = [
     on: '[data-replace-translation]',
     run(button) {
       closeDialog(button)
-      return asked && translateArticle(asked.work, [asked.section])
+      return asked && translateArticle(asked.work, asked.sections)
     },
   },
   {
@@ -112,7 +114,7 @@ export const pickerCommands: Command[] = [
       const sections = chosen()
       if (!picker || sections.length === 0) return
       closeDialog(picker.root)
-      return translateArticle(picker.work, sections)
+      return translateSections(picker.work, sections)
     },
   },
 ]

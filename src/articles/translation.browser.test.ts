@@ -84,6 +84,15 @@ test('what was edited, deleted or stopped meanwhile is left alone', async () => 
   expect(await translate(edited)).toBe(false)
   expect(await stored(edited)).toMatchObject({ content: 'Another one.', translation: '' })
 
+  // In another tab the learner has typed a translation before this one was asked for.
+  const typed = await open({ content: 'One.' })
+  await store.save(ann.id, { ...(await stored(typed)), translation: '一。' })
+  expect(await translate(typed)).toBe(false)
+  expect(await stored(typed)).toMatchObject({ translation: '一。' })
+  // Now it is on the page, with the question.
+  expect(articleById(typed)).toMatchObject({ translation: '一。' })
+  expect(asked).toHaveLength(1)
+
   const deleted = await open({ content: 'One.' })
   meanwhile = { 2: () => store.remove(ann.id, deleted) }
   expect(await translate(deleted)).toBe(false)

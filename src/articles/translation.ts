@@ -5,8 +5,9 @@ import { failureText } from '../core/failure.ts'
 import { render } from '../core/page/render.ts'
 import { onAccountSwitch, signedInId, state } from '../core/state.ts'
 import type { Translatable, TranslationBatch } from './article.ts'
+import { load } from './list.ts'
 import { get } from './store.ts'
-import { alignedPairs, hasLineParagraphs, translationBatches, translationSource } from './translation-text.ts'
+import { alignedPairs, hasLineParagraphs, hasOwnTranslation, translationBatches, translationSource } from './translation-text.ts'
 import { changeSection, type Section, textAt, type Work } from './works.ts'
 
 /**
@@ -75,6 +76,11 @@ async function translateSection(section: Section, job: Job) {
   const { at } = section
   const stored = await get(signedInId(), at.articleId)
   const begun = (stored && textAt(stored, at.chapterId)) ?? section
+  // The learner has seen and agreed to replace another one, or none.
+  if (hasOwnTranslation(begun) && begun.translation !== section.translation) {
+    await load(true)
+    throw new AppError(CHANGED)
+  }
   const lineBreaks = hasLineParagraphs(section)
   const { source, target } = translationSource(begun)
   const batches = translationBatches(begun, lineBreaks)
@@ -83,7 +89,7 @@ async function translateSection(section: Section, job: Job) {
     signal.throwIfAborted()
     await changeSection(at, text => {
       signal.throwIfAborted()
-      if (!isSameText(text, begun)) throw new AppError('文章内容已修改，请重新选择翻译')
+      if (!isSameText(text, begun)) throw new AppError(CHANGED)
       return change
     })
     signal.throwIfAborted()
@@ -137,6 +143,7 @@ async function translatePiece(batch: TranslationBatch, signal: AbortSignal): Pro
   return answer
 }
 
+const CHANGED = '文章内容已修改，请重新选择翻译'
 const TEXTS = ['content', 'translation', 'translatedFromLanguage'] as const
 const isSameText = (text: Translatable, other: Translatable) =>
   TEXTS.every(name => (text[name] || '').trim() === (other[name] || '').trim())

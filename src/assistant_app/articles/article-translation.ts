@@ -99,19 +99,21 @@ export async function translateArticle(request: Request, context: ToolContext): 
 async function translate(article: LocalArticle, sections: readonly Section[], context: ToolContext): Promise<ToolResult> {
   const changes = new Map<string, Partial<Translatable>>()
   for (const section of sections) changes.set(section.chapterId, await translateSection(article, section, context))
-  const saved = await save(article.id, sections, changes, context)
+  const saved = await save(article, sections, changes, context)
   for (const section of sections) await run(context, () => remove(progressKey(article, section, context)))
   await run(context, () => load(true))
   return { ...saved, verified: true, translatedChapterIds: sections.map(({ chapterId }) => chapterId).filter(Boolean) }
 }
 
 /** Stores the translations with the article as it is by now: a new name or a star that it was given meanwhile stays. */
-async function save(id: string, sections: readonly Section[], changes: Map<string, Partial<Translatable>>, context: ToolContext) {
+async function save(before: LocalArticle, sections: readonly Section[], changes: Map<string, Partial<Translatable>>, context: ToolContext) {
   const owner = context.identity.userId!
+  const { id } = before
   const article = await run(context, () => store.get(owner, id))
   const isSame = ({ chapterId, source }: Section) => {
     const text = article && textAt(article, chapterId)
-    return text && translationSource(text).source === source
+    // A translation that the learner has typed meanwhile is nothing that they agreed to lose.
+    return text && translationSource(text).source === source && text.translation === textAt(before, chapterId)!.translation
   }
   if (!article || !sections.every(isSame)) throw revisionConflict(CHANGED)
   const chapters = article.chapters.map(chapter => ({ ...chapter, ...changes.get(chapter.id) }))
