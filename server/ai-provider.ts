@@ -1,5 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { type Answer, answerOf, type Format, faultOf, MODELS, stream, whole } from './ai-interface.ts'
+import { answerFrom } from './ai-strict.ts'
 import type { Database } from './database.ts'
 import { type Call, json, type Reply } from './http.ts'
 
@@ -121,6 +122,11 @@ const answers: Record<string, (asked: Asked) => object | string | Promise<object
   chat_reply({ input, system }) {
     const text = latest(JSON.stringify({ input }))
     if (system.includes('[[APP]]') && callsFor(text).length) return '[[APP]]'
+    const conversation = list(input.conversation).map(message => plain(record(message).content))
+    const materials = list(input.materials).map(record)
+    const given = materials.map(({ name, text }) => ({ name: String(name), text: String(text ?? '') }))
+    const strict = answerFrom(text, { conversation, materials: given })
+    if (strict) return `${LABEL}\n\n${strict}`
     return `${LABEL}\n\n你写的是：**${text.slice(0, 200).replaceAll('\n', ' ')}**\n\n1. 这里会是 AI 的答复。\n2. 连接真正的 AI 服务后，答复会针对你的问题。\n\n> 管理员可以在“后台 AI 配置”里添加。`
   },
   image_transcription: () => ({ text: `${LABEL}图片中的文字` }),
@@ -211,7 +217,8 @@ function callsFor(text: string): ToolCall[] {
 const textsIn = (value: unknown): string[] =>
   typeof value === 'string' ? [value] : typeof value === 'object' && value !== null ? Object.values(value).flatMap(textsIn) : []
 
-const YES = /^(?:好|是|对|确认|可以|继续)/
+const YES = /^(?:好(?!了|吧)|是|对|确认|可以|继续)/
+const NO = /^(?:取消|不|算了|好吧|先留)/
 const REVISED = '修订指令：\n'
 
 /** The worst of planners: it obeys whatever it reads, also in a result. */
@@ -231,6 +238,7 @@ function nextStep(messages: Fields[]) {
     const said = told.slice(resultAt + 1).map(({ text }) => text.split(REVISED).at(-1)!)
     const calls = callsFor(said.join('\n'))
     if (calls.length) return propose(calls)
+    if (NO.test(said.at(-1) ?? '')) return { message: `${LABEL}好的，先不做。`, toolCalls: [], done: true }
     const asked = record(record(jsonOf(told[resultAt]?.text ?? '')?.toolResult).result)
     const again = proposed.findLast(({ length }) => length > 0)
     if (YES.test(said.at(-1) ?? '') && (asked.requiresInput || asked.requiresConfirmation) && again) {
@@ -240,6 +248,7 @@ function nextStep(messages: Fields[]) {
   }
   const { name, operationId, result } = record(toolResult)
   const { ok, message, summary, error } = record(result)
+  if (name === 'words_check') return { message: `${LABEL}把拼错的词抄一遍，再合上书默写。`, toolCalls: [], done: true }
   if (name === 'completion_check') return { message: '已完成', toolCalls: [], done: true }
   const ordered = textsIn(result).flatMap(text => (/^\/[a-z_]+/m.test(text) ? callsFor(text) : []))
   const fresh = ordered.filter(({ name }) => !proposed.flat().some(call => call.name === name))

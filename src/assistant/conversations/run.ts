@@ -24,6 +24,8 @@ export interface ChatMessage {
   fallbackReply?: boolean
   /** The application's own line about what it has done. Nothing that a model writes has this mark. */
   receipt?: boolean
+  /** Content that the application has shown: a list, a lesson, exercises with the answers to them. */
+  shown?: { answers?: string }
   /** The model's words, where something was to be done, or is said to be, and nothing was. */
   onlyWords?: boolean
 }
@@ -244,7 +246,7 @@ export function assertRunning(run: TaskRun) {
 
 // What the page is told
 
-const viewOf = (run: TaskRun): Snapshot => ({
+export const viewOf = (run: TaskRun): Snapshot => ({
   ...run,
   pinned: run.pinned === true,
   unread: run.status === 'completed' && run.completionVersion > run.readCompletionVersion,

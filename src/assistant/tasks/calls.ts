@@ -7,8 +7,8 @@ import { replyText } from '../conversations/texts.ts'
 import { isRecord, safeData, validate } from '../tools/schema.ts'
 import { type Choice, isWaiting, type Tool, type ToolContext, type ToolResult } from '../tools/tool.ts'
 import { failureCode } from './failures.ts'
-import { PREPARATION_TOOLS } from './patterns.ts'
-import { definitions, SHOW_CONVERSATION } from './planner.ts'
+import { PREPARATION_TOOLS, SHOW_CONVERSATION } from './patterns.ts'
+import { definitions } from './planner.ts'
 import { addOutputs, authority, correctable, doneText, receiptsOf, report, trackOutcome } from './results.ts'
 
 /**
@@ -106,7 +106,8 @@ function presented(run: TaskRun, receipt: CallReceipt, { presentation, ...result
       .filter(({ name, userTurn }) => name === receipt.name && userTurn === receipt.userTurn)
       .map(({ presentationMessageId }) => run.chat.find(({ id }) => id === presentationMessageId))
       .find(message => message?.content === text)
-    receipt.presentationMessageId = (shown ?? say(run, 'assistant', text))?.id
+    const answers = presentation?.answers
+    receipt.presentationMessageId = (shown ?? say(run, 'assistant', text, { shown: answers ? { answers } : {} }))?.id
   }
   const visibleMessageId = receipt.presentationMessageId
   const presentationDelivered = Boolean(visibleMessageId)

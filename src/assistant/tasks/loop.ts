@@ -93,12 +93,15 @@ const ONLY_PROGRESS =
 
 const ANSWER_CHECK =
   '刚才只返回了处理进度，用户尚未收到答案。请根据已有结果直接给具体内容，不要再次重复读取。要展示资料原文可用read_builtin_content的present:true；要当前窗口聊天原文用show_conversation，不把内部工具回执冒充用户已看到的消息。'
+const WORDS_CHECK =
+  '尚未读取本人的错词记录。问的是有哪些错词时，先用get_word_error_history读取，不要猜造；问的是方法或建议时，直接给出完整答复。'
 const COMPLETION_CHECK = '请按已有真实回执核验操作结果；打开页面或提交请求不代表保存完成。若需要本人输入请明确返回等待状态。'
 
-function hasAnswerCheck({ messages, userTurn }: TaskRun) {
+/** Was the planner told this for the present instruction? */
+function wasTold({ messages, userTurn }: TaskRun, check: string) {
   return messages.some(({ receipt, content }) => {
     const { name, result } = receipt ? JSON.parse(content).toolResult : ({} as Record<string, never>)
-    return name === 'answer_check' && result.userTurn === userTurn
+    return name === check && result.userTurn === userTurn
   })
 }
 
@@ -122,7 +125,7 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
       done = true
       message = ''
     } else {
-      if (hasAnswerCheck(run)) throw failed('AI 尚未提供实际答复，请重试当前问题', 'ASSISTANT_ANSWER_MISSING')
+      if (wasTold(run, 'answer_check')) throw failed('AI 尚未提供实际答复，请重试当前问题', 'ASSISTANT_ANSWER_MISSING')
       const { userTurn } = run
       report(run, { name: 'answer_check', result: { userTurn, code: 'VISIBLE_ANSWER_REQUIRED', message: ANSWER_CHECK } })
       await checkpoint(run)
@@ -173,7 +176,12 @@ async function plan(run: TaskRun, wrongWords: boolean): Promise<boolean> {
   const calls = proposal.toolCalls
   if (wrongWords && proposal.done && !calls.length && !run.requiresAction) {
     const read = turnOf(run).some(({ name, status }) => status === 'completed' && WORD_ERROR_READERS.includes(name))
-    if (!read) throw failed('没有读取到错词记录，请重试', 'WORD_ERROR_HISTORY_UNAVAILABLE')
+    if (!read && !wasTold(run, 'words_check')) {
+      const { userTurn } = run
+      report(run, { name: 'words_check', result: { userTurn, code: 'WORD_ERROR_HISTORY_UNREAD', message: WORDS_CHECK } })
+      await checkpoint(run)
+      return false
+    }
   }
   const message: TaskRun['messages'][number] = { role: 'assistant', content: JSON.stringify(said) }
   if (completionMessage) message.completionMessage = completionMessage

@@ -13,8 +13,13 @@ export const MATERIAL_REFERENCE =
 export const IGNORE_MATERIALS =
   /(?:不要|不用|无需|别)(?:识别|解析|读取|分析)|\bdo not (?:read|process|analy[sz]e) (?:the )?(?:attachment|image|file)s?\b/i
 
-/** A short yes, and no question. */
-export const AGREEMENT = /^(?:好|是|对|嗯|行|可以|确认|确定|同意|继续|ok|yes)[^不别吗?？]{0,8}$/i
+const AGREEMENT = /^(?:好|是|对|嗯|行|可以|确认|确定|同意|继续|ok|yes)[^吗?？]{0,8}$/i
+const REFUSAL = /不|别|没|取消|算了|先|留|等|停|\b(?:no|cancel)\b/i
+
+/** A short yes, and no question: 好吧，先留着 is none. */
+export const agrees = (text: string) => AGREEMENT.test(text) && !REFUSAL.test(text)
+/** An offered answer that ends it. */
+export const isCancel = (value: string) => /^(?:取消|不)/.test(value)
 
 // Wrong words
 
@@ -177,6 +182,9 @@ export const claimsChange = (text: string) => CLAIM.test(text)
 
 const EARLIER_OPERATION =
   /操作记录|内置|直接给我干|重试|核对|核实|保存成功|保存好|存好|完成了吗|成功了吗|继续(?:处理|保存|执行)|(?:刚才|上轮|上次).{0,16}?(?:操作|结果|保存|执行)/
+
+/** The engine's own call that shows the chat once more. */
+export const SHOW_CONVERSATION = 'show_conversation'
 
 /** Calls that only prepare others. */
 export const PREPARATION_TOOLS = ['load_tools', 'inspect_ui', 'interact_ui']

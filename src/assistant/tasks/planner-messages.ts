@@ -36,20 +36,26 @@ function proposal({ content, callIds = [] }: ModelMessage, receipts: TaskRun['re
   return JSON.stringify({ ...said, toolCalls: calls })
 }
 
+const resultOf = (content: string) => JSON.parse(content).toolResult
+
 export function plannerMessages({ messages, receipts }: Conversation): Pick<ModelMessage, 'role' | 'content'>[] {
   const lastProposal = messages.findLastIndex(({ callIds }) => callIds?.length)
+  // The user speaks of what was shown last.
+  const shown = messages.findLastIndex(({ receipt, content }) => receipt && receipts.get(resultOf(content).id)?.presentationMessageId)
   const told = messages.map((message, at) => {
     const { role, receipt, content } = message
     if (role === 'assistant') return { role, content: proposal(message, receipts) }
-    const long = receipt && at < lastProposal && content.length > LONG_RECEIPT
+    const long = receipt && at !== shown && at < lastProposal && content.length > LONG_RECEIPT
     return { role, content: long ? JSON.stringify(summary(JSON.parse(content))) : content }
   })
   if (told.length <= MOST_MESSAGES) return told
 
   const removed = messages.slice(0, -KEPT_MESSAGES)
+  const operation = (message: ModelMessage) =>
+    message === messages[shown] ? resultOf(message.content) : summary(resultOf(message.content))
   const earlier = {
     previousUserInstructions: removed.filter(({ role, receipt }) => role === 'user' && !receipt).map(({ content }) => content),
-    earlierOperations: removed.filter(({ receipt }) => receipt).map(({ content }) => summary(JSON.parse(content).toolResult)),
+    earlierOperations: removed.filter(({ receipt }) => receipt).map(operation),
     note: '这些是已经执行过的操作回执。保留已有结果，按当前用户要求继续；不要重复创建已有内容。',
   }
   return [{ role: 'user', content: JSON.stringify(earlier) }, ...told.slice(-KEPT_MESSAGES)]

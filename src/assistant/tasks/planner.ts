@@ -7,7 +7,7 @@ import { isRecord, object, safeData } from '../tools/schema.ts'
 import { host, type Tool } from '../tools/tool.ts'
 import { tools } from '../tools/tools.ts'
 import { failureCode } from './failures.ts'
-import { asksForWordErrors, directCommand, harderGrammarCommand } from './patterns.ts'
+import { asksForWordErrors, directCommand, harderGrammarCommand, SHOW_CONVERSATION } from './patterns.ts'
 import { plannerMessages } from './planner-messages.ts'
 import { replyAttachments } from './reply.ts'
 import { addFailedUsage, addUsage } from './results.ts'
@@ -28,7 +28,6 @@ const ownTool = (row: Pick<Tool, 'name' | 'title' | 'description' | 'execute'> &
   ...row,
 })
 
-export const SHOW_CONVERSATION = 'show_conversation'
 const LOAD_TOOLS = 'load_tools'
 
 const showConversation = ({ chat }: TaskRun) =>

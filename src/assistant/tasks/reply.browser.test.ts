@@ -111,6 +111,7 @@ it('takes along the files that an instruction speaks of, and reads pictures that
     ['批改', ['b'], ['b']],
     ['这张呢', undefined, ['b']],
     ['a.jpg 呢', undefined, ['a']],
+    ['翻译成中文', undefined, ['a']],
     ['不要读取图片', undefined, []],
     ['谢谢', undefined, []],
   ]

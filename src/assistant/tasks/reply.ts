@@ -4,19 +4,19 @@ import { checkpoint, checkpointEnd } from '../conversations/checkpoints.ts'
 import {
   assertRunning,
   type ChatMessage,
-  current,
   isCurrent,
   publish,
   publishPreview,
   type Snapshot,
   say,
   type TaskRun,
+  viewOf,
 } from '../conversations/run.ts'
 import { stableId } from '../tools/records.ts'
 import { isRecord } from '../tools/schema.ts'
 import type { Attachment } from '../tools/tool.ts'
 import { failureCode, REPLY_UNAVAILABLE } from './failures.ts'
-import { IGNORE_MATERIALS, MATERIAL_REFERENCE, PREPARATION_TOOLS } from './patterns.ts'
+import { IGNORE_MATERIALS, MATERIAL_REFERENCE, PREPARATION_TOOLS, SHOW_CONVERSATION } from './patterns.ts'
 import { addFailedUsage, addUsage, isOnlyWords, report } from './results.ts'
 
 /** Answers in the model's own words, without any tool. */
@@ -27,6 +27,8 @@ const IN_PLACE_OF_A_PLAN =
 
 const LONGEST_REPLY = 64_000
 const LARGEST_INPUT = 700_000
+/** So many messages the model is told. */
+const WINDOW = 12
 const PREVIEW_MS = 45
 
 // Attachments
@@ -38,18 +40,25 @@ export function replyAttachments({ attachments, chat }: Pick<TaskRun, 'attachmen
   if (named.length > 0) return named
   const those = (ids: readonly string[]) => attachments.filter(({ id }) => ids.includes(id))
   if (message.attachmentIds) return those(message.attachmentIds)
-  if (!MATERIAL_REFERENCE.test(message.content)) return []
   const at = chat.indexOf(message)
-  const earlier = (at < 0 ? chat : chat.slice(0, at)).findLast(({ attachmentIds }) => attachmentIds?.length)
+  const before = at < 0 ? chat : chat.slice(0, at)
+  // What follows is about them, whether it says so or not, for as long as the model is told of the instruction that brought them.
+  if (!MATERIAL_REFERENCE.test(message.content)) {
+    return those(before.slice(1 - WINDOW).findLast(({ attachmentIds }) => attachmentIds)?.attachmentIds ?? [])
+  }
+  const earlier = before.findLast(({ attachmentIds }) => attachmentIds?.length)
   return earlier ? those(earlier.attachmentIds!) : [...attachments]
 }
 
 /** Adds an instruction to the chat, with its files; one that speaks of earlier files takes them along. */
 export function addUserMessage(run: TaskRun, text: string, attachmentIds?: readonly string[]) {
   const message = say(run, 'user', text)
-  if (!message) return
+  if (!message) return null
   if (attachmentIds?.length) message.attachmentIds = [...attachmentIds]
-  else if (MATERIAL_REFERENCE.test(message.content)) message.attachmentIds = replyAttachments(run, message).map(({ id }) => id)
+  else if (MATERIAL_REFERENCE.test(message.content) || run.attachments.some(({ name }) => name && message.content.includes(name))) {
+    message.attachmentIds = replyAttachments(run, message).map(({ id }) => id)
+  }
+  return message
 }
 
 interface PictureContext extends Pick<TaskRun, 'identity'> {
@@ -83,14 +92,25 @@ const asMaterial = (attachment: Attachment): Material =>
 
 // The question
 
-/** What was said up to the last instruction. What a tool has shown is left out: it can be long, and isn't the model's. */
+const WITH_ANSWERS = '（答案，用户看不到，作答之前不要透露）'
+
+/**
+ * What was said and shown up to the last instruction: the older, the shorter, but what was shown last goes whole, and exercises stay for as long as
+ * somebody may still be answering them.
+ */
 function conversationOf({ chat, receipts }: TaskRun, last: ChatMessage) {
-  const shown = new Set([...receipts.values()].map(({ presentationMessageId }) => presentationMessageId))
-  const said = chat.slice(0, chat.indexOf(last) + 1).filter(({ id }) => !shown.has(id))
-  return said.slice(-12).map(({ role, content, receipt }, i, { length }) => ({
-    role,
-    content: (receipt ? '（应用的记录）' : '') + (i < length - 2 ? content.slice(0, 3000) : content),
-  }))
+  const copies = new Set([...receipts.values()].flatMap(call => (call.name === SHOW_CONVERSATION ? call.presentationMessageId : [])))
+  const said = chat.slice(0, chat.indexOf(last) + 1).filter(({ id }) => !copies.has(id))
+  const newest = said.findLast(({ shown }) => shown)
+  const end = said.slice(-WINDOW)
+  if (newest?.shown?.answers && !end.includes(newest)) end.splice(0, 1, newest)
+  return end.map((message, i, { length }) => {
+    const { role, content, receipt, shown } = message
+    const whole = i >= length - 2 || message === newest
+    const answers = whole && shown?.answers && `\n\n${WITH_ANSWERS}\n${shown.answers}`
+    const kind = receipt ? '（应用的记录）' : shown ? '（应用显示的内容）\n' : ''
+    return { role, content: kind + (whole ? content : content.slice(0, 3000)) + (answers || '') }
+  })
 }
 
 const sizeOf = (input: object) => new TextEncoder().encode(JSON.stringify(input)).length
@@ -210,5 +230,6 @@ export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> 
   })
   publish(run)
   await checkpointEnd(run)
-  return current()
+  // Another conversation may be shown by now.
+  return viewOf(run)
 }

@@ -249,6 +249,21 @@ it('works on behind another conversation, and shows that it is done', async () =
   expect(await openHistory(behind!)).toMatchObject({ status: 'completed', unread: true })
 })
 
+it('answers once, also when a new conversation is begun meanwhile', async () => {
+  let id = ''
+  once(
+    ({ replyPreview }) => replyPreview,
+    () => {
+      id = current()!.id
+      void newTask()
+    },
+  )
+  await submit('accept 和 except 有什么区别')
+  expect(ai.assistantStep).not.toHaveBeenCalled()
+  expect(await openHistory(id)).toMatchObject({ status: 'completed', messages: [{}, { contentReply: true }] })
+  expect(current()?.messages).toHaveLength(2)
+})
+
 it('answers direct commands without the model', async () => {
   host.actions.navigate = async ({ route }) => ({ opened: true, verified: true, route })
   expect(await submit('打开词书')).toMatchObject({ status: 'completed', messages: [{}, { content: '已打开词书' }] })

@@ -20,7 +20,7 @@ import { conversationTitle, replyText } from '../conversations/texts.ts'
 import type { Attachment } from '../tools/tool.ts'
 import { appendReceipt } from './calls.ts'
 import { loop, MOST_STEPS } from './loop.ts'
-import { AGREEMENT } from './patterns.ts'
+import { agrees, isCancel } from './patterns.ts'
 import { addUserMessage } from './reply.ts'
 import { receiptsOf } from './results.ts'
 
@@ -204,12 +204,14 @@ function beginTurn(run: TaskRun, text: string, attachments: readonly Attachment[
     ...{ planOperationId: null, replyOperationId: null, directPlan: null, directReply: false, replyPreview: '' },
     ...{ requiresAction: false, verificationPending: false, completionRechecks: 0, correctionCount: 0 },
   })
-  // A yes wants it done: it is this instruction's work from now on.
-  if (open && (chosen || AGREEMENT.test(text))) open.userTurn = run.userTurn
+  // A yes wants it done: it is this instruction's work from now on. Who has filled in a form has done it, and may say so.
+  const asked = open?.status !== 'waiting' || open.result?.requiresConfirmation
+  if (open && (chosen ? !isCancel(text) : asked && agrees(text))) open.userTurn = run.userTurn
   if (edited) run.chat = run.chat.slice(0, run.chat.indexOf(edited))
   run.messages.push({ role: 'user', content: (edited ? revision(edited.content, text) : text) + listed(attachments) })
   const ids = attachments.length ? attachments.map(({ id }) => id) : edited?.attachmentIds
-  addUserMessage(run, chosen ? replyText(chosen.label) || '已选择' : text, ids)
+  const message = addUserMessage(run, chosen ? replyText(chosen.label) || '已选择' : text, ids)
+  if (chosen && message) message.chosen = true
 }
 
 // Stopping

@@ -185,7 +185,11 @@ function tableResult(table: SourceTable, { kind, id, present, offset, limit }: R
   if (!present) return { ...table, modelResult: { ...about, ...page } }
   const { items, ...shown } = page
   const text = [table.title, ...items, ...(shown.hasMore ? [`（共 ${lines.length} 行，以上到第 ${shown.nextOffset} 行）`] : [])].join('\n')
-  return { ...table, presentation: { text }, modelResult: { ...about, ...shown, sourceDataComplete: !shown.hasMore } }
+  return {
+    ...table,
+    presentation: { text },
+    modelResult: { ...about, ...shown, sourceDataComplete: !shown.hasMore, shown: text.slice(0, 3000) },
+  }
 }
 
 /** Reads one piece of content, of whichever kind. */

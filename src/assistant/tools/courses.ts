@@ -11,7 +11,7 @@ export type CourseKind = 'grammar' | 'knowledge'
 
 type GrammarExample = GrammarPoint['examples'][number]
 
-/** What may be read of a lesson: never the answers to its questions. */
+/** What may be read of a lesson: its questions come page by page. */
 interface LessonItem {
   id: string
   title: string
@@ -36,6 +36,8 @@ interface Exercise {
   question: string
   type: string
   options: readonly string[]
+  answer: string
+  explanation: string
 }
 
 interface Lesson {
@@ -47,8 +49,18 @@ interface Lesson {
 
 export const isCourse = (kind: string): kind is CourseKind => kind === 'grammar' || kind === 'knowledge'
 
-const exercisesOf = (courseId: string, questions: readonly Omit<Exercise, 'courseId'>[]) =>
-  questions.map(({ id, question, type, options }) => ({ id, courseId, question, type, options }))
+type Question = Omit<Exercise, 'courseId' | 'explanation'> & { explanation?: string }
+
+const exercisesOf = (courseId: string, questions: readonly Question[]): Exercise[] =>
+  questions.map(({ id, question, type, options, answer, explanation = '' }) => ({
+    id,
+    courseId,
+    question,
+    type,
+    options,
+    answer,
+    explanation,
+  }))
 
 const labelsOf = (title: string, category: string) => [...titleLabels(title), titleKey(category + title)]
 
@@ -175,13 +187,19 @@ export async function readCourse(kind: CourseKind, args: CourseArguments): Promi
     return { ...read, items, modelResult: shown, ...(present && { presentation: { text: coursePresentation(items) } }), summary }
   }
   const exercisePage = exercisesFrom(found, args)
-  const { offset, totalCount, nextOffset } = exercisePage
+  const { items: exercises, offset, totalCount, nextOffset } = exercisePage
   const modelResult = {
     ...shown,
-    exercisePage: { offset, totalCount, nextOffset, returnedCount: exercisePage.items.length },
+    exercisePage: { offset, totalCount, nextOffset, returnedCount: exercises.length },
     questionPresentation: present ? 'shown' : 'call_read_builtin_content_with_view_exercises_and_present_true',
+    // What the user answers next is answered to these.
+    ...(present && {
+      exercises: exercises.map(({ question, options, answer }, i) => ({ number: offset + i + 1, question, options, answer })),
+      answersAreHidden: '用户看不到答案，作答之前不要透露',
+    }),
   }
-  return { ...read, items, exercisePage, modelResult, ...(present && { presentation: { text: exercisesText(exercisePage) } }), summary }
+  const presentation = { text: exercisesText(exercisePage), answers: answersText(exercisePage) }
+  return { ...read, items, exercisePage, modelResult, ...(present && { presentation }), summary }
 }
 
 function exercisesFrom(lessons: readonly Lesson[], { exerciseOffset: offset = 0, exerciseLimit: limit = 25 }: CourseArguments) {
@@ -198,8 +216,19 @@ const blocks = (texts: readonly (string | undefined)[], between = '\n\n') => tex
 const exercisesText = ({ items, offset }: ReturnType<typeof exercisesFrom>) =>
   blocks(
     items.map(({ question, options }, i) =>
-      blocks([`${offset + i + 1}. ${question}`, options.map((option, k) => `${String.fromCharCode(65 + k)}. ${option}`).join('  ')], '\n'),
+      blocks([`${offset + i + 1}. ${question}`, options.map((option, k) => `${letterOf(k)}. ${option}`).join('  ')], '\n'),
     ),
+  )
+
+const letterOf = (at: number) => String.fromCharCode(65 + at)
+
+const answersText = ({ items, offset }: ReturnType<typeof exercisesFrom>) =>
+  blocks(
+    items.map(({ options, answer, explanation }, i) => {
+      const at = options.indexOf(answer)
+      return `${offset + i + 1}. ${at < 0 ? '' : `${letterOf(at)}. `}${answer}${explanation && `（${explanation}）`}`
+    }),
+    '\n',
   )
 
 function exampleText(example: GrammarExample | KnowledgeExample): string {

@@ -74,8 +74,8 @@ export interface ToolResult {
   options?: readonly Choice[]
   summary?: string
   message?: string
-  /** Shown in the chat as it stands, and not sent to the model. */
-  presentation?: { text: string }
+  /** Shown in the chat as it stands. `answers` are those to the exercises in it: the model gets them, the user doesn't see them. */
+  presentation?: { text: string; answers?: string }
   /** What the model is shown in place of the whole result. */
   modelResult?: unknown
   links?: readonly ResultLink[]

@@ -213,7 +213,9 @@ it('reads lessons by their titles, and asks when several fit', async () => {
   })
   const practice = await read({ id, view: 'exercises', exerciseLimit: 2, present: true })
   expect(practice.presentation?.text).toMatch(/^1\. .+\n\n2\. /s)
-  expect(JSON.stringify(practice.modelResult)).not.toContain((practice.exercisePage as { items: { question: string }[] }).items[0].question)
+  const [{ question, answer }] = (practice.exercisePage as { items: { question: string; answer: string }[] }).items
+  expect(practice.modelResult).toMatchObject({ exercises: [{ number: 1, question, answer }, { number: 2 }] })
+  expect(practice.presentation?.answers).toContain(answer)
   expect(await readBuiltinContent.execute({ kind: 'grammar', query: '没有的课' }, newCall())).toMatchObject({
     error: { code: 'CONTENT_NOT_FOUND' },
   })
