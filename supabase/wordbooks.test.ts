@@ -107,12 +107,23 @@ test('a save that arrives twice makes one book; a newer revision is never overwr
 test('an entry that meant nothing official is linked when content has it, one whose link was declined is not', async () => {
   const book = await create(classmate, 1, [item('newcomer'), item('leaf')])
   await base.db.exec(`
+    insert into user_unmatched_word_progress (user_id, user_entry_id, first_studied_at, mastery_stage, correct_count)
+      select owner_id, id, now(), 'learning', 3 from user_vocabulary_entries where owner_id = '${classmate}';
+    insert into user_unmatched_marks (user_id, user_entry_id, is_mastered_override, updated_at)
+      select owner_id, id, true, now() from user_vocabulary_entries where owner_id = '${classmate}'`)
+  await base.db.exec(`
     insert into phrases (id, phrase_key, display, normalized, meaning_zh) values ('${id(2)}', 'phr_0123456789abcdee', 'newcomer', 'newcomer', '新来的人');
     insert into content_versions values ('phrases_v6', '2')`)
   expect((await read(classmate, book)).items).toMatchObject([
     { match_status: 'unmatched', current_matched_phrase_id: id(2), current_match_status: 'phrase' },
     { match_status: 'manual', current_matched_word_id: null },
   ])
+  // What was learned and marked goes along.
+  const own = async (table: string) => [...(await base.as(classmate, `select * from ${table}`))]
+  expect(await own('user_phrase_progress')).toMatchObject([{ phrase_id: id(2), correct_count: 3, mastery_stage: 'learning' }])
+  expect(await own('user_phrase_marks')).toMatchObject([{ phrase_id: id(2), is_mastered_override: true }])
+  expect([await own('user_word_progress'), await own('user_word_marks')]).toEqual([[], []])
+  await base.db.exec('delete from user_unmatched_word_progress')
 })
 
 test.each(ENTRY_LINKS)('what an entry counts for: one %s', async (_, links, contentType, contentId) => {

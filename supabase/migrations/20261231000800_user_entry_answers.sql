@@ -93,9 +93,9 @@ language sql immutable set search_path = '' as $$
   end
 $$;
 
--- Joins progress, if there is any, into the caller's row of one item and gives the row as it then is. The row follows from both. Of a user
+-- Joins progress, if there is any, into a learner's row of one item and gives the row as it then is. The row follows from both. Of a user
 -- entry only the answer counts when it doesn't tell what it was built on.
-create function private.add_progress(p_table regclass, p_item text, p_item_id uuid, p_added jsonb) returns jsonb
+create function private.add_progress(p_table regclass, p_item text, p_item_id uuid, p_added jsonb, p_user_id uuid = auth.uid()) returns jsonb
 language plpgsql set search_path = '' as $$
 declare
   present jsonb;
@@ -103,14 +103,14 @@ declare
   columns text;
 begin
   execute format('select to_jsonb(p) from %s p where user_id = $1 and %I = $2 for update', p_table, p_item)
-    into present using auth.uid(), p_item_id;
+    into present using p_user_id, p_item_id;
   if p_added is null then
     return present;
   end if;
   if present is not null and p_item = 'user_entry_id' and not p_added ? 'state_clocks' then
     p_added := p_added || '{"client_state_updated_at": "-infinity"}';
   end if;
-  stored := private.merge_progress(present, p_added || jsonb_build_object('user_id', auth.uid(), p_item, p_item_id));
+  stored := private.merge_progress(present, p_added || jsonb_build_object('user_id', p_user_id, p_item, p_item_id));
   if stored -> 'state_clocks' = present -> 'state_clocks'
     and stored ->> 'client_state_updated_at' <> present ->> 'client_state_updated_at' then
     stored := stored || jsonb_build_object('state_clocks',
@@ -124,13 +124,13 @@ begin
   return stored;
 end $$;
 
--- Moves what the caller has learned of an entry to the official word or phrase that it counts for, together with `p_progress`, and gives that
+-- Moves what a learner has learned of an entry to the official word or phrase that it counts for, together with `p_progress`, and gives that
 -- one's progress.
 create function private.move_entry(p_entry_id uuid, p_word_id uuid, p_phrase_id uuid, p_progress jsonb = null,
-  p_book_id uuid = null, p_revision_id uuid = null) returns jsonb
+  p_book_id uuid = null, p_revision_id uuid = null, p_user_id uuid = auth.uid()) returns jsonb
 language plpgsql set search_path = '' as $$
 declare
-  owner uuid := auth.uid();
+  owner uuid := p_user_id;
   kept public.user_unmatched_word_progress;
 begin
   update public.user_unmatched_word_progress
@@ -174,8 +174,8 @@ begin
   update public.user_unmatched_learning_events
   set merged_word_id = p_word_id, merged_phrase_id = p_phrase_id
   where user_id = owner and user_entry_id = p_entry_id and merged_word_id is null and merged_phrase_id is null;
-  return case when p_word_id is not null then private.add_progress('public.user_word_progress', 'word_id', p_word_id, p_progress)
-    else private.add_progress('public.user_phrase_progress', 'phrase_id', p_phrase_id, p_progress) end;
+  return case when p_word_id is not null then private.add_progress('public.user_word_progress', 'word_id', p_word_id, p_progress, owner)
+    else private.add_progress('public.user_phrase_progress', 'phrase_id', p_phrase_id, p_progress, owner) end;
 end $$;
 
 -- Stores one answer. When the entry counts for an official word or phrase by now, all that the caller learned of it moves there.

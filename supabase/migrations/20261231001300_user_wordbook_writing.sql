@@ -72,19 +72,49 @@ begin
   );
 end $$;
 
--- Entries that meant nothing official when they were saved are linked as soon as new content has them.
+-- Entries that meant nothing official when they were saved are linked as soon as new content has them, and what learners have achieved with
+-- them goes along. One whose link was declined is nobody's to link later.
 create function private.link_entries() returns trigger
 language plpgsql security definer set search_path = '' as $$
+declare
+  linked uuid[];
+  learner record;
 begin
-  update public.user_vocabulary_entries entry
-  set matched_word_id = match.word_id, matched_phrase_id = match.phrase_id, match_status = match.match_status,
-    association_version = 'sql-foundation-v2', matched_at = now()
-  from (
-    select distinct on (text) *
-    from private.match_vocabulary((select array_agg(normalized_text) from public.user_vocabulary_entries where match_status = 'unmatched'))
-    where place <= 2 order by text, place
-  ) match
-  where entry.match_status = 'unmatched' and entry.normalized_text = match.text;
+  with changed as (
+    update public.user_vocabulary_entries entry
+    set matched_word_id = match.word_id, matched_phrase_id = match.phrase_id, match_status = match.match_status,
+      association_version = 'sql-foundation-v2', matched_at = now()
+    from (
+      select distinct on (text) *
+      from private.match_vocabulary((select array_agg(normalized_text) from public.user_vocabulary_entries where match_status = 'unmatched'))
+      where place <= 2 order by text, place
+    ) match
+    where entry.match_status = 'unmatched' and entry.normalized_text = match.text and not exists (
+      select from public.user_wordbook_revision_items item
+      where item.user_entry_id = entry.id and item.match_status <> 'unmatched' and coalesce(item.matched_word_id, item.matched_phrase_id) is null
+    )
+    returning entry.id
+  )
+  select array_agg(id) into linked from changed;
+
+  for learner in
+    select user_id, entry.id, matched_word_id, matched_phrase_id
+    from public.user_unmatched_word_progress join public.user_vocabulary_entries entry on entry.id = user_entry_id
+    where entry.id = any (linked) and merged_at is null order by user_id, entry.id
+  loop
+    perform from public.profiles where id = learner.user_id for no key update;
+    perform private.move_entry(learner.id, learner.matched_word_id, learner.matched_phrase_id, p_user_id => learner.user_id);
+  end loop;
+  insert into public.user_word_marks (user_id, word_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
+  select distinct on (user_id, matched_word_id) user_id, matched_word_id, true, previous_progress, display_text, meaning_zh, clock_timestamp()
+  from public.user_unmatched_marks join public.user_vocabulary_entries entry on entry.id = user_entry_id
+  where entry.id = any (linked) and is_mastered_override and matched_word_id is not null
+  on conflict do nothing;
+  insert into public.user_phrase_marks (user_id, phrase_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
+  select distinct on (user_id, matched_phrase_id) user_id, matched_phrase_id, true, previous_progress, display_text, meaning_zh, clock_timestamp()
+  from public.user_unmatched_marks join public.user_vocabulary_entries entry on entry.id = user_entry_id
+  where entry.id = any (linked) and is_mastered_override and matched_phrase_id is not null
+  on conflict do nothing;
   return null;
 end $$;
 create trigger link_entries after insert or update on public.content_versions for each statement execute function private.link_entries();
