@@ -65,6 +65,8 @@ export interface DailyActivityRecord {
   plannedAt?: number
   /** The target that was planned then. */
   plannedTarget?: number
+  /** How many new words a teacher's book asked for, while the day has had no others. */
+  taskTarget?: number
   wordbookStudySeconds?: Record<string, { studySeconds: number; phraseStudySeconds: number }>
   newQueueWordIds?: string[]
   newQueueWordScope?: string
