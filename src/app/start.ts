@@ -17,10 +17,12 @@ import { openContentDatabase } from '../core/store/content-cache.ts'
 import { loadState } from '../core/store/load.ts'
 import { saveState } from '../core/store/save.ts'
 import { bookArrived, libraryStatus, setBooks, setPhraseBooks } from '../learning/current-book.ts'
+import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processCurrentStudyDay, scheduleStudyDayBoundaryRefresh } from '../learning/study-day.ts'
 import { hydrateLibraryFromCache } from '../library/device-copy.ts'
 import { loadGuestLibrary } from '../library/guest.ts'
 import { hydrateLocalLearningState, readUnreadRecords } from '../study/local-state.ts'
+import { breather } from '../sync/run.ts'
 import { followDictationLinks } from './dictation-link.ts'
 import { installListeners } from './listeners.ts'
 import { followMailLink } from './mail-link.ts'
@@ -80,6 +82,9 @@ async function openPage(activation: Activation) {
   }
   if (state.cloudProfile) await hydrateLibraryFromCache()
   else if (isGuestMode()) void loadGuestLibrary()
+  // The first drawing finds them counted.
+  const breathe = breather()
+  await progressRecordsInSteps(() => breathe().then(() => true))
   if (!startupNavigationChosen()) land()
   // A click that has waited goes on after this drawing.
   activation.complete()
