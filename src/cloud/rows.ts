@@ -138,6 +138,8 @@ export const statusEvent = {
 export const studyDaily = {
   study_date: '',
   target_new: 0,
+  /** What a teacher's word book asked for, on a day that had no other new words; 0 on any other. */
+  task_new: 0,
   new_words: 0,
   reviewed_words: 0,
   mastered_words: 0,

@@ -25,7 +25,7 @@ import { progressSummary, type StageCounts } from '../learning/counts.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
-import { plannedTarget, reconcileDailyRecord } from '../study/plan/today.ts'
+import { ownTarget, reconcileDailyRecord } from '../study/plan/today.ts'
 
 /** The account's days as the backend had them last, for the statistics. */
 export let remoteDailyHistory: readonly Remote<PastDayRow>[] = []
@@ -83,11 +83,15 @@ export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []
     const local = Object.hasOwn(activity, day) ? dailyRecord(day) : null
     const sent = withDeviceClock(row)
     const [remoteClock, localClock] = [timestampOf(sent.updated_at), local?.updatedAt || 0]
+    const taskTarget = local?.taskTarget
     const before = JSON.stringify(local)
     const record = mergeRemoteRecord(local, sent as RemoteDailyRow, unsentMark('daily', day) !== undefined)
     activity[day] = record
     for (const [field, column] of DISTINCT) record[field] = Math.max(record[field], row[column] ?? 0)
     takePlan(day, record, row, !local || remoteClock > localClock)
+    const task = (remoteClock > localClock ? row.task_new : undefined) ?? taskTarget
+    if (task) record.taskTarget = task
+    else delete record.taskTarget
     if (isRecounted(day, local)) reconcileDailyRecord(day, record)
     // What this device has counted from the progress of all of them is news to the others.
     const counted = DISTINCT.some(([field, column]) => record[field] > (row[column] ?? 0))
@@ -111,7 +115,8 @@ export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow
   if (day === currentStudyDay()) reconcileDailyRecord(day, record)
   return {
     study_date: day,
-    target_new: state.dailyPlans[day] || plannedTarget(day),
+    target_new: state.dailyPlans[day] || ownTarget(day),
+    task_new: record.taskTarget ?? 0,
     new_words: record.newLearned,
     reviewed_words: record.reviewActions,
     mastered_words: stages.mastered,

@@ -19,6 +19,7 @@ const COUNTERS = {
   phraseWrong: ['phrase_wrong_answers', 'phraseWrongAnswers'],
   phraseSeconds: ['phrase_study_seconds', 'phraseStudySeconds'],
   targetNew: ['target_new', 'targetNew'],
+  taskNew: ['task_new', 'taskTarget'],
   totalActions: ['total_actions', 'totalActions'],
   phraseActions: ['phrase_total_actions', 'phraseTotalActions'],
 } as const
@@ -97,7 +98,16 @@ function duration(time: number) {
   return `${Math.floor(minutes / 60)}小时${minutes % 60 ? `${String(minutes % 60).padStart(2, '0')}分钟` : ''}`
 }
 
-const targetOf = ({ wordNew, targetNew }: ReportDailyStats) => (targetNew > 0 ? `${wordNew}/${targetNew}` : '')
+/** The new words and phrases of all books, and how many the day asked for; as on the home page, never fewer than were learnt. */
+function goalOf({ wordNew, phraseNew, targetNew, taskNew }: ReportDailyStats) {
+  const learnt = wordNew + phraseNew
+  const asked = taskNew || targetNew
+  return { learnt, target: asked && Math.max(asked, learnt) }
+}
+function targetOf(day: ReportDailyStats) {
+  const { learnt, target } = goalOf(day)
+  return target > 0 ? `${learnt}/${target}` : ''
+}
 
 type Bundle = Pick<DailyReport, 'profile' | 'note'>
 const nameOf = ({ profile }: Bundle) => profile?.display_name || profile?.email?.split('@')[0] || '学生'
@@ -148,7 +158,8 @@ export function buildDaily(bundle: DailyReport, date: StudyDay): DailyReportMode
 }
 
 function dailyPdf(bundle: DailyReport, date: StudyDay, day: ReportDailyStats, topMistakes: TopMistake[]) {
-  const { wordNew, wordReviewed, wordCorrect, wordWrong, targetNew } = day
+  const { wordNew, wordReviewed, wordCorrect, wordWrong } = day
+  const { learnt, target } = goalOf(day)
   const { teacherComment, nextPeriodPlan } = noteOf(bundle)
   return {
     title: `${nameOf(bundle)}学习日报`,
@@ -157,8 +168,8 @@ function dailyPdf(bundle: DailyReport, date: StudyDay, day: ReportDailyStats, to
     reviewWords: wordReviewed,
     firstAttemptAccuracy: accuracy(wordCorrect, wordWrong),
     studyDuration: duration(day.totalSeconds),
-    dailyNewWordGoal: targetNew,
-    newWordCompletionPercent: targetNew > 0 ? Math.min(100, Math.round((wordNew * 100) / targetNew)) : 0,
+    dailyNewWordGoal: target,
+    newWordCompletionPercent: target > 0 ? Math.round((learnt * 100) / target) : 0,
     effectiveAnswers: wordCorrect + wordWrong,
     correctAnswers: wordCorrect,
     wrongAnswers: wordWrong,

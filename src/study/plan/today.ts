@@ -106,14 +106,24 @@ export function todaysRecord(): Readonly<DailyActivityRecord> {
 
 /** How many new items a day asks for: as the teacher has set, and as the learner has planned beyond that. */
 export function plannedTarget(day: StudyDay = currentStudyDay()): number {
-  const plan = state.dailyPlans[day]
   const assignment = activeUserWordbookAssignment(day)
-  if (!assignment) {
-    const task = activeLearningTask(day)
-    return task ? Math.max(task.daily_new_words, plan || 0) : plan || state.settings.dailyNew
-  }
+  if (!assignment) return ownTarget(day)
   const { daily_new_words, localTargetDay, localTarget = 0 } = assignment
   return Math.max(daily_new_words, localTargetDay === day ? localTarget : 0)
+}
+
+/** The same for all but a teacher's word book. */
+export function ownTarget(day: StudyDay): number {
+  const plan = state.dailyPlans[day]
+  const task = activeLearningTask(day)
+  return task ? Math.max(task.daily_new_words, plan || 0) : plan || state.settings.dailyNew
+}
+
+/** Before a new item is counted: while a teacher's book is the only one that has brought any, what it asks for is the day's target. */
+export function noteTaskTarget(record: DailyActivityRecord, day: StudyDay) {
+  const isOnly = record.newLearned + record.newPhrases === 0 || Boolean(record.taskTarget)
+  if (isOnly && activeUserWordbookAssignment(day)) record.taskTarget = plannedTarget(day)
+  else delete record.taskTarget
 }
 
 /** Today's new items: as planned, and never fewer than were learnt already. */
