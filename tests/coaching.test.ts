@@ -138,6 +138,11 @@ test('what could not be read is read again, and a student who joins is there at 
   await button('首页').click()
   await button('带背').click()
   await expect.poll(students).toHaveLength(3)
+  // Also when the page has been open for a while.
+  await makeAccount('student', { teacher, displayName: '高一（3）班 陈一诺' })
+  await button('视频上课').click()
+  await page.getByLabel('高一（3）班 陈一诺').waitFor()
+  await page.keyboard.press('Escape')
 
   // One press begins with the number that was just typed.
   await page.getByLabel('单词数量').focus()
