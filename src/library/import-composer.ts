@@ -145,8 +145,9 @@ function returnToUserWordbookComposer() {
   const draft = importDrafts().wordbook!
   const whole = documentOf(draft.title, draft.items)
   draft.importMode = whole ? 'complete' : 'simple'
-  const unread = draft.unread?.map(({ source }) => source) ?? []
-  draft.rawByMode[draft.importMode] = whole ? JSON.stringify(whole, null, 2) : [...unread, vocabularyText(draft.items)].join('\n')
+  const written = draft.items.map(item => ({ lineNumber: item.lineNumber, source: vocabularyText([item]) }))
+  const lines = [...written, ...(draft.unread ?? [])].sort((a, b) => a.lineNumber - b.lineNumber)
+  draft.rawByMode[draft.importMode] = whole ? JSON.stringify(whole, null, 2) : lines.map(({ source }) => source).join('\n')
   Object.assign(draft, { items: [], unread: [] })
   showUserWordbookComposer(draft)
 }

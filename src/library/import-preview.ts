@@ -54,7 +54,11 @@ export function drawUnread(form: HTMLFormElement) {
   const { unread = [] } = importDrafts().wordbook!
   put(
     form.querySelector('.unread')!,
-    html`${unread.length > 0 && html`<p class="note">下面 ${unread.length} 行没有读懂：改好后加入，不需要的可以忽略。</p>`}
+    html`${
+      unread.length > 0 &&
+      html`<p class="note">${unread.length} 行没有读懂：改好后加入，或忽略。
+        ${unread.length > 1 && html`<button class="button text compact" type="button" data-action="dismiss-unread-lines">全部忽略</button>`}</p>`
+    }
       ${unread.map(
         ({ source, message }, i) => html`<div data-unread="${i}">
           <input class="field" aria-label="没有读懂的内容" maxlength="${MAX_HEADWORD + MAX_MEANING}" value="${source}">

@@ -27,6 +27,11 @@ function dismiss(button: HTMLElement) {
   goOn(form, at)
 }
 
+function dismissAll(button: HTMLElement) {
+  lines().length = 0
+  goOn(formOf(button), 0)
+}
+
 /** Puts a mended line in its place among the entries. */
 async function take(button: HTMLButtonElement) {
   const [at, form] = [placeOf(button), formOf(button)]
@@ -59,6 +64,7 @@ async function take(button: HTMLButtonElement) {
 export const unreadCommands: Command[] = [
   { on: '[data-action="take-unread-line"]', run: button => take(button as HTMLButtonElement) },
   { on: '[data-action="dismiss-unread-line"]', run: dismiss },
+  { on: '[data-action="dismiss-unread-lines"]', run: dismissAll },
 ]
 export const unreadInputs: Command[] = [
   {

@@ -195,6 +195,11 @@ test('what is no entry is told with its line; an entry counts once', () => {
     ],
     duplicateCount: 1,
   })
+  expect(rows('record n. 记录\nbank n. 银行\nrecord v. 录音\nadj. 创纪录的')).toEqual([
+    ['record', 'n. 记录；v. 录音；adj. 创纪录的'],
+    ['bank', 'n. 银行'],
+  ])
+  expect(parsePastedVocabularyPairs('café\nn.\n咖啡馆').errors).toMatchObject([{ source: 'café n. 咖啡馆' }])
   const many = parsePastedVocabularyPairs('a 一\nb 二\nc 三', { maxItems: 2 })
   expect([many.items.length, many.errors]).toEqual([2, [{ lineNumber: 0, message: '一次最多导入 2 个词条', source: '' }]])
   // Each of these could be read in more ways than there is time for.

@@ -234,13 +234,13 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
   const lines = value.replace(/^\ufeff/, '').split(/\r?\n/)
   const items: VocabularyImportItem[] = []
   const errors: VocabularyImportIssue[] = []
-  const seen = new Set<string>()
+  const known = new Map<string, VocabularyImportItem>()
   let duplicateCount = 0
   let lastNumber = 0
   /** A line's text with its number, from 1. */
   type Line = { text: string; lineNumber: number; source: string }
-  /** The entry above, whose meaning may go on; one that was left out takes what follows along. */
-  let above: VocabularyImportItem | 'left out' | null = null
+  /** The entry above, whose meaning may go on. */
+  let above: VocabularyImportItem | null = null
   /** A headword whose meaning is still to come. */
   let headword = null as Line | null
 
@@ -257,25 +257,30 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
     if (!HEADWORD.test(inputText)) return '英文词或词组格式不正确'
     if (inputText.length > MAX_HEADWORD || halves.meaning.length > MAX_MEANING) return TOO_LONG
     const normalizedText = normalizeVocabularyText(inputText)
-    if (seen.has(normalizedText)) {
+    above = known.get(normalizedText) ?? null
+    if (above) {
       duplicateCount += 1
-      above = 'left out'
-    } else {
-      seen.add(normalizedText)
-      const [sourceOrder, lexicalType] = [items.length + 1, lexicalTypeOf(normalizedText)]
-      above = { sourceOrder, lineNumber, inputText, normalizedText, lexicalType, meaningZh: halves.meaning }
-      items.push(above)
+      return add(halves.meaning, above)
     }
+    const [sourceOrder, lexicalType] = [items.length + 1, lexicalTypeOf(normalizedText)]
+    above = { sourceOrder, lineNumber, inputText, normalizedText, lexicalType, meaningZh: halves.meaning }
+    known.set(normalizedText, above)
+    items.push(above)
     return ''
   }
 
-  /** The meaning of the entry above has another line. */
+  /** An entry has another meaning, in the next line or further down. */
+  function add(meaning: string, entry: VocabularyImportItem): string {
+    if (entry.meaningZh.includes(meaning)) return ''
+    const both = `${entry.meaningZh}；${meaning}`
+    if (both.length > MAX_MEANING) return TOO_LONG
+    entry.meaningZh = both
+    return ''
+  }
+
   function goOn(line: Line) {
-    if (above === null) return refuse(ORDER, line)
-    if (above === 'left out') return
-    const meaning = `${above.meaningZh}；${line.text.replace(/[\s|]+/g, ' ')}`
-    if (meaning.length > MAX_MEANING) return refuse(TOO_LONG, line)
-    above.meaningZh = meaning
+    const message = above ? add(line.text.replace(/[\s|]+/g, ' '), above) : ORDER
+    if (message) refuse(message, line)
   }
 
   function take(line: Line) {
@@ -297,11 +302,11 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
     const first = headword
     headword = null
     if (first && isBetween(text)) {
-      headword = { ...first, text: `${first.text} ${text}` }
+      headword = { ...first, text: `${first.text} ${text}`, source: `${first.source} ${source}` }
       continue
     }
     if (first && (goesOn(text) || CHINESE.test(text.charAt(0)))) {
-      const whole = { ...first, text: `${first.text}\t${text}` }
+      const whole = { ...first, text: `${first.text}\t${text}`, source: `${first.source} ${source}` }
       if (goesOn(whole.text)) goOn(whole)
       else take(whole)
       continue
