@@ -2,7 +2,7 @@ import { isAbortError } from '../cloud/errors.ts'
 import { withoutRadicals } from '../engine/meaning.ts'
 import { toast } from './display.ts'
 import { failureText } from './failure.ts'
-import { android, hostTakes, isAppleDevice } from './host.ts'
+import { android, hostTakes } from './host.ts'
 import * as pronunciation from './sound/pronunciation.ts'
 import { state } from './state.ts'
 
@@ -29,12 +29,6 @@ export function speakText(text: string, options: SpeechOptions): Promise<void> {
   }
   pronunciation.cancel()
   return speakOnDevice(text, options)
-}
-
-/** For the first tap: an iPhone lets a page speak by itself only after it has spoken within one. */
-export function allowSpeech() {
-  pronunciation.allowSound()
-  if (isAppleDevice()) globalThis.speechSynthesis?.speak(new SpeechSynthesisUtterance(''))
 }
 
 /** A voice that hasn't ended after a long time doesn't answer any more. */

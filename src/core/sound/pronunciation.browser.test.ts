@@ -3,7 +3,8 @@ import { makeAccount } from '../../../tests/accounts.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { QUILLORA_SUPABASE } from '../../cloud/configuration.ts'
 import { deleteAudio } from './audio-cache.ts'
-import { allowSound, cancel, normalizeText, preloadPronunciations, reset, speak } from './pronunciation.ts'
+import { cancel, normalizeText, preloadPronunciations, reset, speak } from './pronunciation.ts'
+import { allowSpeech } from './voice.ts'
 
 const service = vi.fn<typeof fetch>()
 const fallback = vi.fn(async () => {})
@@ -59,7 +60,7 @@ test('a word sounds by itself where only what was started within a tap may play'
     if (!free.has(this)) throw new DOMException('', 'NotAllowedError')
     if (this.src) queueMicrotask(() => this.dispatchEvent(new Event('ended')))
   })
-  allowSound()
+  allowSpeech()
   tapped = false
   for (const word of ['apple', 'pear']) await speak(word, { fallback })
   expect(fallback).not.toHaveBeenCalled()

@@ -5,6 +5,7 @@ import type { SessionIdentity } from '../../cloud/session.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { onAccountSwitch } from '../state.ts'
 import { forgetHeard, hearAgain, isAudio, isHeard, keepAudio, MAX_AUDIO_BYTES, type Spoken, spokenKey, storedAudio } from './audio-cache.ts'
+import { voice } from './voice.ts'
 
 // English read by the speech service. It has to begin at once, or the device's own voice speaks in its place.
 
@@ -187,30 +188,19 @@ async function sayOnline(spoken: Spoken, speaker: Speaker, rate: number, signal:
   }
 }
 
-/** All words sound from one element: an iPhone lets only those begin by themselves that have been started within a tap. */
-let player: HTMLAudioElement | undefined
-
-/** Within a tap: what is said later may begin by itself. */
-export function allowSound() {
-  player ??= new Audio()
-  player.play().catch(() => {})
-  player.pause()
-}
-
 async function play(audio: Blob, text: string, rate: number, signal: AbortSignal, started: () => void) {
-  player ??= new Audio()
-  const voice = player
+  const element = voice()
   const address = URL.createObjectURL(audio)
-  voice.src = address
-  voice.defaultPlaybackRate = voice.playbackRate = Math.min(2, Math.max(0.5, rate))
-  const longest = Math.min(240_000, Math.max(30_000, (text.length * 600) / voice.playbackRate))
+  element.src = address
+  element.defaultPlaybackRate = element.playbackRate = Math.min(2, Math.max(0.5, rate))
+  const longest = Math.min(240_000, Math.max(30_000, (text.length * 600) / element.playbackRate))
   let guard: ReturnType<typeof setTimeout> | undefined
   const ended = new Promise<void>((resolve, reject) => {
     guard = setTimeout(reject, longest)
-    voice.onended = () => resolve()
-    voice.onerror = reject
-    voice.onplaying = started
-    voice.play().then(started, reject)
+    element.onended = () => resolve()
+    element.onerror = reject
+    element.onplaying = started
+    element.play().then(started, reject)
   })
   try {
     await until(signal, ended)
@@ -218,10 +208,10 @@ async function play(audio: Blob, text: string, rate: number, signal: AbortSignal
     clearTimeout(guard)
     URL.revokeObjectURL(address)
     // A newer text may have it already.
-    if (voice.src === address) {
-      voice.onended = voice.onerror = voice.onplaying = null
-      voice.pause()
-      voice.removeAttribute('src')
+    if (element.src === address) {
+      element.onended = element.onerror = element.onplaying = null
+      element.pause()
+      element.removeAttribute('src')
     }
   }
 }
