@@ -1,5 +1,6 @@
 import { AppError } from '../cloud/errors.ts'
 import { isRecord, type Loose } from '../core/store/load.ts'
+import { withoutRadicals } from '../engine/meaning.ts'
 
 /** An article of the learner's own, as the device keeps it. */
 export interface LocalArticle extends Translatable {
@@ -97,9 +98,12 @@ export const isFromPdf = (sourceName: string) => /\.pdf(?:\.txt)?$/i.test(source
 /** The lines of a text, however its line ends are written. */
 export const plainLines = (text: string) => text.replace(/\r\n?/g, '\n')
 
-/** The same of a text that is brought in: old files mark where a page or they themselves end, and nothing with such a sign can be translated. */
+/**
+ * The same of a text that is brought in: old files mark where a page or they themselves end, and nothing with such a sign can be translated.
+ * What is copied from a PDF has radicals in place of the characters that look like them.
+ */
 export const importedLines = (text: string) =>
-  plainLines(text.replace(/^\ufeff/, ''))
+  plainLines(withoutRadicals(text).replace(/^\ufeff/, ''))
     .replace(/\n?[\v\f]/g, '\n')
     .replace(/[\u0000-\u0008\u000e-\u001f\u007f]/g, '')
 

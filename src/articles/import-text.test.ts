@@ -114,6 +114,7 @@ test('signs that nobody sees keep no text from its translation', () => {
     content: 'Page one.\nPage two.\nEnd.\n',
     translation: '第一页。',
   })
+  expect(parseImport('第\u2f00章 \u2ed3城\n看\u2ec5了。').chapters).toMatchObject([{ title: '第一章 长城', content: '看见了。' }])
 })
 
 test('a Chinese sentence on a page goes on without a gap', () => {

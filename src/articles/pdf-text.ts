@@ -1,3 +1,4 @@
+import { withoutRadicals } from '../engine/meaning.ts'
 import { numberedHeading } from './headings.ts'
 
 /** The text of a PDF as it was written: a page knows lines, but no paragraphs. */
@@ -26,8 +27,7 @@ export function linesOf(pieces: Iterable<PdfPiece>): PdfLine[] {
   let line: PdfLine | null = null
   for (const { str, hasEOL, transform, height } of pieces) {
     line ??= { text: '', x: transform[4], y: transform[5], height }
-    // Some fonts give Chinese radicals for the characters that look like them.
-    line.text += str.replace(/[\u2e80-\u2fdf]/g, sign => sign.normalize('NFKC'))
+    line.text += withoutRadicals(str)
     line.height = Math.max(line.height, height)
     if (!hasEOL) continue
     lines.push(line)

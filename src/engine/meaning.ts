@@ -17,14 +17,14 @@ const ABBREVIATIONS = new RegExp(NAME, 'gi')
 
 /** Forms of characters that some documents carry in place of the characters themselves. */
 const RADICALS: Record<string, string> = Object.fromEntries(
-  '⺠民 ⺟母 ⻅见 ⻆角 ⻉贝 ⻋车 ⻓长 ⻔门 ⻘青 ⻚页 ⻛风 ⻜飞 ⻝食 ⻢马 ⻣骨 ⻤鬼 ⻥鱼 ⻦鸟 ⻨麦 ⻩黄 ⻬齐 ⻮齿 ⻰龙'
+  '⺠民 ⺟母 ⻅见 ⻆角 ⻉贝 ⻋车 ⻓长 ⻔门 ⻘青 ⻚页 ⻛风 ⻜飞 ⻝食 ⻢马 ⻣骨 ⻤鬼 ⻥鱼 ⻦鸟 ⻨麦 ⻩黄 ⻬齐 ⻮齿 ⻰龙 ⻁虎 ⻙韦 ⻧卤 ⺒巳 ⻑長 ⻱龜 ⼾户'
     .split(' ')
     .map(pair => [...pair]),
 )
-const RADICAL = new RegExp(`[${Object.keys(RADICALS).join('')}]`, 'g')
 
 /** The text with the ordinary characters in their place. */
-export const withoutRadicals = (text: string) => text.replace(RADICAL, character => RADICALS[character])
+export const withoutRadicals = (text: string) =>
+  text.replace(/[\u2e80-\u2fdf]/g, character => RADICALS[character] ?? character.normalize('NFKC'))
 
 const FILLERS = /表示|指的是|意思是/g
 

@@ -1,3 +1,4 @@
+import { withoutRadicals } from '../engine/meaning.ts'
 import { PART_OF_SPEECH } from '../engine/rare-meanings.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../engine/spelling.ts'
 import type { Association, LocalMatchType, MaterialMatcher, Token } from './material-match.ts'
@@ -65,7 +66,7 @@ export const withoutAccents = (text: string) => bare(bare(text).normalize('NFKD'
 
 /** A text as it was meant: without the breaks and signs of its layout. */
 export function cleanExtractedText(value: string): string {
-  return withoutAccents(value.replace(/^\ufeff/, ''))
+  return withoutAccents(withoutRadicals(value).replace(/^\ufeff/, ''))
     .replaceAll('\u00ad', '')
     .replace(/[‘’]/g, "'")
     .replace(/[‐‑‒–−]/g, '-')

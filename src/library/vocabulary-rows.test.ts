@@ -85,6 +85,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['two num 二\nseem link v. 似乎\nmuch quant. 许多', ['two', 'num 二'], ['seem', 'link v. 似乎'], ['much', 'quant. 许多']],
     ['modern art 现代艺术\nvitamin A 维生素A', ['modern art', '现代艺术'], ['vitamin A', '维生素A']],
     ['abandon + 放弃', ['abandon', '放弃']],
+    ['long \u2ed3的\nbig \u2f24的', ['long', '长的'], ['big', '大的']],
     ['T-shirt T恤衫\nX-ray X光\nbetween A and B A和B之间', ['T-shirt', 'T恤衫'], ['X-ray', 'X光'], ['between A and B', 'A和B之间']],
     [
       'begin (began, begun) v. 开始\ngrey (=gray) 灰色\nmum（=mom）妈妈\na lot of = lots of 许多\nlook forward to +doing 盼望',

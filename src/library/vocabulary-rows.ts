@@ -1,4 +1,5 @@
 import type { MatchCandidateRow, MatchRow, MatchStatus } from '../cloud/wordbooks.ts'
+import { withoutRadicals } from '../engine/meaning.ts'
 import { PART_OF_SPEECH } from '../engine/rare-meanings.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../engine/spelling.ts'
 import type { CompleteEntry } from './complete-entry.ts'
@@ -120,7 +121,7 @@ function goesOn(line: string): boolean {
 
 /** A line in the usual signs: without markup and the quotes of a cell, in the letters of an English keyboard. Chinese punctuation belongs to meanings. */
 function plain(line: string): string {
-  const text = line
+  const text = withoutRadicals(line)
     .replace(/[Ａ-Ｚａ-ｚ０-９．［］＊＋]/g, sign => String.fromCharCode(sign.charCodeAt(0) - 0xfee0))
     .replace(/^["“]([^"”]+)["”]/, '$1')
     .replace(/\*\*|`|(?<=^|[\t,])"|"(?=[\t,]|$)/g, '')
