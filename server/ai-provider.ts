@@ -193,6 +193,7 @@ const EVERYDAY: [pattern: RegExp, name: string, parameters?: (match: RegExpExecA
   [/我的收藏/, 'list_favorites'],
   [/我的笔记/, 'list_notes'],
   [/我的文章/, 'list_articles'],
+  [/昨天错的词.*默写/, 'export_dictation', () => ({ scope: 'yesterday_wrong' })],
   [/薄弱词/, 'get_weak_words'],
   [/待复习/, 'list_review_words'],
   [/错题统计|常错/, 'get_word_error_history'],
@@ -241,6 +242,11 @@ function nextStep(messages: Fields[]) {
     if (NO.test(said.at(-1) ?? '')) return { message: `${LABEL}好的，先不做。`, toolCalls: [], done: true }
     const asked = record(record(jsonOf(told[resultAt]?.text ?? '')?.toolResult).result)
     const again = proposed.findLast(({ length }) => length > 0)
+    // An offered answer completes the call that has asked for it.
+    const [open] = again ?? []
+    if (open?.name === 'export_dictation' && /^(?:en_to_zh|zh_to_en)$/.test(said.at(-1) ?? '')) {
+      return propose([{ name: 'export_dictation', arguments: { ...record(open.arguments), direction: said.at(-1) } }])
+    }
     if (YES.test(said.at(-1) ?? '') && (asked.requiresInput || asked.requiresConfirmation) && again) {
       return propose(again.map(({ name, arguments: given }) => ({ name: String(name), arguments: record(given) })))
     }

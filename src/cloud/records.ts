@@ -46,12 +46,11 @@ export async function getRecentLearningRecords(userId: string, limit = 30): Prom
   throw new AppError('学生答题记录作用域校验失败，请返回后重试', { code: 'STUDENT_SCOPE_MISMATCH' })
 }
 
-/** A learner's period; without `userId` the signed-in user's. */
-export async function getLearningHistoryByPeriod(
-  startAt: number | string | Date,
-  endAt: number | string | Date,
-  { userId, ...options }: CallOptions & { userId?: string } = {},
-): Promise<LearningHistory> {
+type Period = [startAt: number | string | Date, endAt: number | string | Date]
+type OfLearner = CallOptions & { userId?: string }
+
+/** Reads rows of a learner's period; without `userId` the signed-in user's. */
+async function periodReader([startAt, endAt]: Period, { userId, ...options }: OfLearner) {
   const start = new Date(startAt)
   const end = new Date(endAt)
   if (!(start.getTime() < end.getTime())) throw new AppError('学习记录日期范围无效')
@@ -65,23 +64,45 @@ export async function getLearningHistoryByPeriod(
     const period = at`&user_id=eq.${owner}&${time}=gte.${start}&${time}=lt.${end}&order=${time},${key}`
     return cloud.pagedRest<Row>(select(table, columns) + period + filters, 500, { ...options, sessionIdentity })
   }
+  /** Answers, by what was asked. */
+  async function events(filter: string): Promise<LearningHistory['events']> {
+    const answers = <Row>(table: string, key: string, ...more: string[]) =>
+      read<Row>(table, ['event_id', key, 'mode', 'created_at', ...more], 'created_at', `&${filter}&voided_at=is.null`, 'event_id')
+    type Events = LearningHistory['events']
+    const [words, phrases, unmatched] = await Promise.all([
+      answers<Events['words'][number]>('learning_events', 'word_id'),
+      answers<Events['phrases'][number]>('phrase_learning_events', 'phrase_id'),
+      answers<Events['unmatched'][number]>('user_unmatched_learning_events', 'user_entry_id', 'merged_word_id', 'merged_phrase_id'),
+    ])
+    return { words, phrases, unmatched }
+  }
+  return { read, events, assertCurrent: () => cloud.assertSessionIdentity(sessionIdentity) }
+}
+
+export async function getLearningHistoryByPeriod(...[startAt, endAt, options = {}]: [...Period, OfLearner?]): Promise<LearningHistory> {
+  const { read, events, assertCurrent } = await periodReader([startAt, endAt], options)
   const firstStudied = <Row>(table: string, key: string, ...more: string[]) =>
     read<Row>(table, [key, 'first_studied_at', ...more], 'first_studied_at', '', key)
-  const reviews = <Row>(table: string, key: string, ...more: string[]) =>
-    read<Row>(table, ['event_id', key, 'mode', 'created_at', ...more], 'created_at', '&mode=in.(review,weak)&voided_at=is.null', 'event_id')
   type First = LearningHistory['firstStudied']
-  type Events = LearningHistory['events']
   const merged = ['merged_at', 'merged_to_word_id', 'merged_to_phrase_id']
-  const [words, phrases, unmatched, wordEvents, phraseEvents, unmatchedEvents] = await Promise.all([
+  const [words, phrases, unmatched, reviews] = await Promise.all([
     firstStudied<First['words'][number]>('user_word_progress', 'word_id'),
     firstStudied<First['phrases'][number]>('user_phrase_progress', 'phrase_id'),
     firstStudied<First['unmatched'][number]>('user_unmatched_word_progress', 'user_entry_id', ...merged),
-    reviews<Events['words'][number]>('learning_events', 'word_id'),
-    reviews<Events['phrases'][number]>('phrase_learning_events', 'phrase_id'),
-    reviews<Events['unmatched'][number]>('user_unmatched_learning_events', 'user_entry_id', 'merged_word_id', 'merged_phrase_id'),
+    events('mode=in.(review,weak)'),
   ])
-  cloud.assertSessionIdentity(sessionIdentity)
-  return { firstStudied: { words, phrases, unmatched }, events: { words: wordEvents, phrases: phraseEvents, unmatched: unmatchedEvents } }
+  assertCurrent()
+  return { firstStudied: { words, phrases, unmatched }, events: reviews }
+}
+
+/** What was answered wrongly at first. */
+export async function getWrongAnswersByPeriod(
+  ...[startAt, endAt, options = {}]: [...Period, OfLearner?]
+): Promise<LearningHistory['events']> {
+  const { events, assertCurrent } = await periodReader([startAt, endAt], options)
+  const wrong = await events('first_attempt_correct=eq.false')
+  assertCurrent()
+  return wrong
 }
 
 export async function getContentMarks(userId: string, options: CallOptions = {}): Promise<rows.ContentMarks> {

@@ -1,12 +1,12 @@
 import { getLearningItemsByIds, getUnmatchedLearningItemsByIds } from '../cloud/content.ts'
 import { AppError } from '../cloud/errors.ts'
-import { getLearningHistoryByPeriod, type LearningHistory } from '../cloud/records.ts'
+import { getLearningHistoryByPeriod, getWrongAnswersByPeriod, type LearningHistory } from '../cloud/records.ts'
 import { getStudentEntries } from '../cloud/reports.ts'
 import type { CallOptions } from '../cloud/session.ts'
 import { learningStoreOwnerId, state } from '../core/state.ts'
 import { itemOfKey, keyOf, studyItemCacheKey } from '../engine/items.ts'
 import { studyDaySpan, timestampOf } from '../engine/study-day.ts'
-import type { ContentType, ItemIdentityKey, StudyDay, StudyItem } from '../engine/types.ts'
+import type { ContentType, ItemIdentityKey, LearningEvent, StudyDay, StudyItem } from '../engine/types.ts'
 import { cacheStudyItems, hydrateStudyItemCache } from './item-cache.ts'
 import { currentStudyContentByIdentity } from './item-content.ts'
 import { todayLearnedProgressEntries } from './lists.ts'
@@ -49,6 +49,11 @@ function metEntry(row: { user_entry_id?: unknown }, word: unknown, phrase: unkno
 
 const REVIEWS = ['review', 'weak']
 
+function metUnsent(event: LearningEvent): Meeting {
+  if (event.user_entry_id) return met('unmatched', event.user_entry_id, event.created_at)
+  return event.phrase_id ? met('phrase', event.phrase_id, event.created_at) : met('word', event.word_id, event.created_at)
+}
+
 function onDevice(day: StudyDay): Meetings {
   const [start, end] = studyDaySpan(day)
   const within = (time: number) => time >= start && time < end
@@ -69,13 +74,16 @@ function onDevice(day: StudyDay): Meetings {
     reviewed: [
       ...reviews.map(({ identity, progress }) => ({ key: identity.cacheKey, at: progress.actualReviewedAt ?? 0 })),
       ...listed(activity?.reviewWordIds, activity?.reviewPhraseIds),
-      ...unsent.map(event => {
-        if (event.user_entry_id) return met('unmatched', event.user_entry_id, event.created_at)
-        return event.phrase_id ? met('phrase', event.phrase_id, event.created_at) : met('word', event.word_id, event.created_at)
-      }),
+      ...unsent.map(metUnsent),
     ],
   }
 }
+
+const answered = ({ words, phrases, unmatched }: LearningHistory['events']): Meeting[] => [
+  ...words.map(row => met('word', row.word_id, row.created_at)),
+  ...phrases.map(row => met('phrase', row.phrase_id, row.created_at)),
+  ...unmatched.map(row => metEntry(row, row.merged_word_id, row.merged_phrase_id, row.created_at)),
+]
 
 const inBackend = ({ firstStudied, events }: LearningHistory): Meetings => ({
   learned: [
@@ -83,11 +91,7 @@ const inBackend = ({ firstStudied, events }: LearningHistory): Meetings => ({
     ...firstStudied.phrases.map(row => met('phrase', row.phrase_id, row.first_studied_at)),
     ...firstStudied.unmatched.map(row => metEntry(row, row.merged_to_word_id, row.merged_to_phrase_id, row.first_studied_at)),
   ],
-  reviewed: [
-    ...events.words.map(row => met('word', row.word_id, row.created_at)),
-    ...events.phrases.map(row => met('phrase', row.phrase_id, row.created_at)),
-    ...events.unmatched.map(row => metEntry(row, row.merged_word_id, row.merged_phrase_id, row.created_at)),
-  ],
+  reviewed: answered(events),
 })
 
 /** Each item once, in the order in which they were met first. */
@@ -129,6 +133,21 @@ export async function wordsOfStudyDay(day: StudyDay, source: 'new' | 'review', s
   if (chosen.length === 0 && failure) throw failure
   const found = await resolveHistoryItems(chosen, signal)
   return { ...found, incomplete: found.incomplete || failure !== null }
+}
+
+/**
+ * What the learner, or a student of theirs, answered wrongly at first on a study day: the own answers that the backend doesn't have yet are among
+ * them. The day's other records don't tell it.
+ */
+export async function wrongWordsOfDay(day: StudyDay, { userId, ...options }: CallOptions & { userId?: string } = {}): Promise<HistoryDay> {
+  const [start, end] = studyDaySpan(day)
+  const isThen = (time: number) => time >= start && time < end
+  const unsent = userId
+    ? []
+    : state.pendingSync.learningEvents.filter(event => !event.first_attempt_correct && isThen(timestampOf(event.created_at)))
+  const sent = answered(await getWrongAnswersByPeriod(start, end, { ...options, userId }))
+  const keys = [...inOrder([...unsent.map(metUnsent), ...sent])]
+  return userId ? withContent(keys, await fetchItems(keys, options.signal, userId)) : resolveHistoryItems(keys, options.signal)
 }
 
 /** The content of the learner's own items: from the device, else from the backend. */

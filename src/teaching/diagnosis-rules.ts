@@ -32,6 +32,10 @@ export const seconds = (milliseconds: number) => oneDecimal(milliseconds / 1000)
 /** With fewer answers a direction says nothing. */
 const ENOUGH_ANSWERS = 5
 const isMeasured = (direction?: DirectionFacts) => countOf(direction?.total_count) >= ENOUGH_ANSWERS
+/** By how much more of the answers from English to Chinese are right, in percentage points; null when one of the directions says nothing. */
+export const directionGap = ({ directions }: DiagnosisFacts): number | null =>
+  isMeasured(directions?.en_to_zh) && isMeasured(directions?.zh_to_en) ? countOf(directions?.en_minus_zh_gap_pp) : null
+
 const isLow = (direction?: DirectionFacts) => isMeasured(direction) && countOf(direction?.accuracy_percent) < 70
 const rate = (direction: DirectionFacts = {}) =>
   `${percent(direction.accuracy_percent)}（${countOf(direction.correct_count)}/${countOf(direction.total_count)}）`
@@ -63,10 +67,9 @@ const RULES: readonly Rule[] = [
   {
     code: 'DIRECTION_GAP',
     title: '两个方向表现不均衡',
-    match: ({ directions }) =>
-      isMeasured(directions?.en_to_zh) && isMeasured(directions?.zh_to_en) && Math.abs(countOf(directions?.en_minus_zh_gap_pp)) >= 15,
-    text({ directions }) {
-      const gap = countOf(directions?.en_minus_zh_gap_pp)
+    match: facts => Math.abs(directionGap(facts) ?? 0) >= 15,
+    text(facts) {
+      const gap = directionGap(facts) ?? 0
       return `${gap > 0 ? '中→英' : '英→中'}正确率低 ${oneDecimal(Math.abs(gap))} 个百分点，针对训练会优先安排较弱方向。`
     },
   },

@@ -279,7 +279,7 @@ export const exportDictation = pageTool({
   name: 'export_dictation',
   title: '导出默写材料',
   description:
-    '一次实际生成并下载PDF/CSV，可completeAfterTools:true，复用原UI选择/默认。默认在线扫码版(outputMode:online)，仅用户要求离线才用offline；未明确默写方向且记忆里无偏好时省略direction由工具询问用户。scope:today_reviewed=今天已复习，today_learned=今天已学，weak=跨书薄弱词，error_history=历史累计错题，due_review=今日待复习，today_new_plan=今日新词计划。直接调用，不先查学情/目录/管理员策略。指定书用wordbookId或名称wordbookQuery；学生用studentId。',
+    '一次实际生成并下载PDF/CSV，可completeAfterTools:true，复用原UI选择/默认。默认在线扫码版(outputMode:online)，仅用户要求离线才用offline；未明确默写方向且记忆里无偏好时省略direction由工具询问用户。scope:today_reviewed=今天已复习，today_learned=今天已学，today_wrong=今天答错，yesterday_wrong=昨天答错（其他日期用historySource:wrong和studyDay），weak=跨书薄弱词，error_history=历史累计错题，due_review=今日待复习，today_new_plan=今日新词计划。直接调用，不先查学情/目录/管理员策略。指定书用wordbookId或名称wordbookQuery；学生用studentId。',
   inputSchema: object({
     wordbookId: id,
     revisionId: id,
@@ -291,10 +291,10 @@ export const exportDictation = pageTool({
     itemIds: strings,
     quantity: integer(1, 25_000),
     scope: enumeration([
-      ...['today_reviewed', 'today_learned', 'due_review', 'today_new_plan', 'weak', 'error_history'],
+      ...['today_reviewed', 'today_learned', 'today_wrong', 'yesterday_wrong', 'due_review', 'today_new_plan', 'weak', 'error_history'],
       ...['learning', 'consolidating', 'custom', 'mastered', 'unseen', 'all'],
     ]),
-    historySource: enumeration(['new', 'review']),
+    historySource: enumeration(['new', 'review', 'wrong']),
     studyDay: described(text(10), '已完成记录的学习日YYYY-MM-DD；配合historySource，省略为今天'),
     title: text(160),
     outputMode: enumeration(['online', 'offline']),

@@ -9,6 +9,10 @@ import {
   type WordErrors,
 } from '../../cloud/practice.ts'
 import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wordStages } from '../../cloud/reports.ts'
+import { wrongWordsOfDay } from '../../learning/history-day.ts'
+import { directionGap } from '../../teaching/diagnosis-rules.ts'
+import { dailyValue, ownDailyRows } from '../../teaching/statistics.ts'
+import { dateKey } from './records.ts'
 import { boolean, integer, object, text } from './schema.ts'
 import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from './tool.ts'
 
@@ -86,14 +90,21 @@ export const getLearningData = tool({
       const weak = await weakItems(context, studentId)
       return { ...student, modelResult: studentSummary(student, weak.length) }
     }
-    const diagnosis = await run(context, () => getLearningDiagnosisFacts())
+    const facts = await run(context, () => getLearningDiagnosisFacts())
+    const diagnosis = { ...facts, directions: { ...facts.directions, en_minus_zh_gap_pp: directionGap(facts) } }
     const assessments = await run(context, getCompletedVocabularyTests)
     const tasks = await run(context, () => getLearningTasksForStudent(own))
     const tests = assessments.slice(-TASKS_SHOWN).map(test => ({
       ...{ type: test.test_type, completedAt: test.completed_at, items: test.item_count, correct: test.correct_count },
       vocabularySize: test.estimated_vocabulary_size,
     }))
-    return { diagnosis, assessments, tasks, modelResult: { diagnosis, assessments: tests, tasks: tasksShown(tasks) } }
+    const days = ownDailyRows()
+      .slice(0, DAYS_SHOWN)
+      .map(day => ({
+        ...{ date: day.study_date, newWords: dailyValue(day, 'newWords'), reviewed: dailyValue(day, 'reviewWords') },
+        ...{ answers: dailyValue(day, 'actions'), seconds: dailyValue(day, 'seconds') },
+      }))
+    return { diagnosis, assessments, tasks, days, modelResult: { diagnosis, days, assessments: tests, tasks: tasksShown(tasks) } }
   },
 })
 
@@ -120,13 +131,27 @@ export const getWordErrorHistory = tool({
   name: 'get_word_error_history',
   title: '查询错题统计',
   description:
-    '读取本人实际背词首答错次。问最近错词时设置days，未指定天数用30，按期间错次每词汇总；present:true直接显示。省略days时分页读取全部历史的累计错次、正确次数和最近答错时间。此统计不含具体错因或拼写输入。',
-  inputSchema: object({ days: integer(1, 999), limit: integer(1, 500), offset: integer(0, 1_000_000), present: boolean }),
+    '读取本人实际背词首答错次。问最近错词时设置days，问今天、昨天或某一天的用studyDay（YYYY-MM-DD），未指定天数用30，按期间错次每词汇总；present:true直接显示。省略days时分页读取全部历史的累计错次、正确次数和最近答错时间。此统计不含具体错因或拼写输入。',
+  inputSchema: object({
+    days: integer(1, 999),
+    studyDay: text(10),
+    limit: integer(1, 500),
+    offset: integer(0, 1_000_000),
+    present: boolean,
+  }),
   presentResult: true,
   planningHints: ['错过', '错题', '错词', '答错', '错误次数', '常错', '统计'],
   accountData: true,
-  async work({ days, offset = 0, present, ...args }, context): Promise<ToolResult> {
+  async work({ days, studyDay, offset = 0, present, ...args }, context): Promise<ToolResult> {
     const { identity: sessionIdentity, signal } = context
+    if (studyDay) {
+      const { items } = await run(context, () => wrongWordsOfDay(dateKey(studyDay, '学习'), { sessionIdentity, signal }))
+      const page = pageOf(items, { offset, limit: args.limit })
+      const shown = page.items.map(({ word, meaning }) => ({ word, meaning }))
+      const text = [`${studyDay} 的错词`, ...items.map(({ word, meaning }) => `${word} · ${meaning}`)].join('\n')
+      const presentation = { text: items.length > 0 ? text : `${studyDay} 没有答错的单词。` }
+      return { ...page, studyDay, items: shown, ...(present && { presentation }) }
+    }
     const page = { offset, limit: args.limit ?? (days ? 10 : 100), sessionIdentity, signal }
     if (!days) return summaryOf(await run(context, () => getWordErrorSummary(page)))
     const summary = summaryOf(await run(context, () => getRecentWordErrorSummary({ ...page, days })))

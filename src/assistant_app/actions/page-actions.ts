@@ -7,6 +7,7 @@ import { openRoom } from '../../core/rooms.ts'
 import { normalizedProfileRole, type Route, roleCanOpenRoute, row } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { currentBook, currentBookTitle, hasActiveUserWordbookStudy } from '../../learning/current-book.ts'
+import { currentStudyDay } from '../../learning/study-day.ts'
 import { articlesOf } from '../articles/own-articles.ts'
 import { getAppFeatures, platformName } from './feature-map.ts'
 import { getPreferences } from './memory.ts'
@@ -29,6 +30,7 @@ export function getContext() {
       revisionId: own ? library.activeUserRevisionId : '',
     },
     dailyNew: settings.dailyNew || 30,
+    studyDay: currentStudyDay(),
     ...(memories.length > 0 && { memories }),
     appFeatures: getAppFeatures(),
     // An account's articles exist on this device only.

@@ -3,6 +3,7 @@ import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
 import { doors } from '../../app/rooms.ts'
 import { assistantOf, done, newCall } from '../../assistant/tools/context.fixture.ts'
 import * as rows from '../../assistant/tools/host-tools.ts'
+import { getWordErrorHistory } from '../../assistant/tools/learning-data.ts'
 import { host } from '../../assistant/tools/tool.ts'
 import { getWordbookEntries } from '../../cloud/content.ts'
 import { upsertLearningEvents } from '../../cloud/events.ts'
@@ -15,6 +16,8 @@ import { loadState } from '../../core/store/load.ts'
 import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import * as dictation from '../../dictation/room.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
+import { addStudyDays } from '../../engine/study-day.ts'
+import { currentStudyDay } from '../../learning/study-day.ts'
 import { loadLibrary } from '../../library/book.ts'
 import { setLine } from '../../private_library/library.fixture.ts'
 import { connectActions } from './actions.ts'
@@ -110,6 +113,26 @@ it('prints what was learnt today, in any book, as it was asked for', async () =>
   expect(await rows.exportDictation.execute({ direction: 'guide' }, newCall())).toMatchObject({
     error: { message: '教师提纲仅供教师和管理员使用' },
   })
+})
+
+it('prints and lists what went wrong yesterday, and nothing else', async () => {
+  const words = (await getWordbookEntries({ code: 'ielts' }, 'source')).slice(0, 4)
+  const answer = ({ word_id }: { word_id: string }, daysAgo: number, first_attempt_correct = false) => ({
+    ...{ event_id: crypto.randomUUID(), user_id: me.id, session_id: 's', word_id, direction: 'en_to_zh', mode: 'new', question_result: '' },
+    ...{ first_attempt_correct, created_at: new Date(Date.now() - daysAgo * 86_400_000).toISOString() },
+  })
+  const [first, second, today, right] = words
+  await ask('service', '/rest/v1/learning_events', {
+    body: [answer(first, 1), answer(second, 1), answer(today, 0), answer(right, 1, true)],
+  })
+  const scope = { scope: 'yesterday_wrong', direction: 'answers' }
+  expect(await done(rows.exportDictation, scope)).toMatchObject({ exported: true, itemCount: 2, selection: 'yesterday_wrong' })
+  const [text] = vi.mocked(download).mock.lastCall!
+  for (const { lemma } of [first, second]) expect(text).toContain(lemma)
+  expect(text).toMatch(/\d{4}-\d\d-\d\d · 答错/)
+  const studyDay = addStudyDays(currentStudyDay(), -1)
+  const shown = await done(getWordErrorHistory, { studyDay, present: true })
+  expect(shown).toMatchObject({ totalCount: 2, presentation: { text: expect.stringContaining(`${first.lemma} · `) } })
 })
 
 it('writes the records of an account, each answer with its result', async () => {

@@ -2,24 +2,21 @@ import { actionFailed, run, type ToolContext } from '../../assistant/tools/tool.
 import type { WeakItem } from '../../cloud/reports.ts'
 import { keyOf } from '../../engine/items.ts'
 import type { ContentType, StudyDay, StudyItem } from '../../engine/types.ts'
-import { type HistoryDay, wordsOfStudentsDay, wordsOfStudyDay } from '../../learning/history-day.ts'
+import { type HistoryDay, wordsOfStudentsDay, wordsOfStudyDay, wrongWordsOfDay } from '../../learning/history-day.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
 
 /** What a learner has met, for the assistant's papers and stories: the user's own days, and those of students. */
 
-/** What was newly learnt or reviewed on a study day. `ownerId`: the user, or a student whom the user may look after. */
-export async function readExportHistory(
-  day: StudyDay,
-  source: 'new' | 'review',
-  ownerId: string,
-  context: ToolContext,
-): Promise<HistoryDay> {
+export type DaySource = 'new' | 'review' | 'wrong'
+
+/** What was newly learnt, reviewed or answered wrongly on a study day. `ownerId`: the user, or a student whom the user may look after. */
+export async function readExportHistory(day: StudyDay, source: DaySource, ownerId: string, context: ToolContext): Promise<HistoryDay> {
   if (!/^\d{4}-\d\d-\d\d$/.test(day) || day > currentStudyDay()) throw actionFailed('请选择今天或之前的学习日期')
   const { identity: sessionIdentity, signal } = context
+  const own = ownerId === sessionIdentity.userId
+  if (source === 'wrong') return run(context, () => wrongWordsOfDay(day, { sessionIdentity, signal, ...(!own && { userId: ownerId }) }))
   return run(context, () =>
-    ownerId === sessionIdentity.userId
-      ? wordsOfStudyDay(day, source, signal)
-      : wordsOfStudentsDay(ownerId, day, source, { sessionIdentity, signal }),
+    own ? wordsOfStudyDay(day, source, signal) : wordsOfStudentsDay(ownerId, day, source, { sessionIdentity, signal }),
   )
 }
 

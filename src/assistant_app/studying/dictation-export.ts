@@ -18,13 +18,14 @@ import {
 } from '../../dictation/selection.ts'
 import { customSelection, type PrintType } from '../../dictation/source.ts'
 import { keyOf, studyItemCacheKey } from '../../engine/items.ts'
+import { addStudyDays } from '../../engine/study-day.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { currentBookCode } from '../../learning/current-book.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
 import { warmWeakStudyItems } from '../../study/content/review-items.ts'
 import { rememberedDictationDirection } from '../actions/memory.ts'
 import { type BookSource, bookInStudy, bookSource, selectItems, studentFor } from './book-source.ts'
-import { readExportHistory, studentWeakExportItems } from './day-history.ts'
+import { type DaySource, readExportHistory, studentWeakExportItems } from './day-history.ts'
 
 /** Papers and word lists that the assistant has made by the export page. */
 
@@ -39,7 +40,7 @@ export interface DictationArguments {
   itemIds?: string[]
   quantity?: number
   scope?: string
-  historySource?: 'new' | 'review'
+  historySource?: DaySource
   studyDay?: string
   title?: string
   outputMode?: 'online' | 'offline'
@@ -47,18 +48,20 @@ export interface DictationArguments {
 }
 
 /** What the scopes that have names of their own stand for. */
-const ALIASES: Record<string, Pick<DictationArguments, 'scope' | 'historySource'>> = {
+const aliases = (): Record<string, Pick<DictationArguments, 'scope' | 'historySource' | 'studyDay'>> => ({
+  today_wrong: { scope: 'custom', historySource: 'wrong' },
+  yesterday_wrong: { scope: 'custom', historySource: 'wrong', studyDay: addStudyDays(currentStudyDay(), -1) },
   today_reviewed: { scope: 'custom', historySource: 'review' },
   today_learned: { scope: 'custom', historySource: 'new' },
   due_review: { scope: 'review' },
   today_new_plan: { scope: 'today' },
-}
+})
 
 /** The words with their meanings: nothing to fill in. */
 const isList = (direction?: PrintType | null) => direction === 'answers' || direction === 'guide'
 
 export async function exportDictation(given: DictationArguments, context: ToolContext): Promise<ToolResult> {
-  const args = { ...given, ...ALIASES[given.scope ?? ''] }
+  const args = { ...given, ...aliases()[given.scope ?? ''] }
   const { format = 'pdf' } = args
   checkRights(args)
   const { userId } = context.identity
@@ -154,7 +157,7 @@ type Wanted = DictationArguments & { student: { id: string; name: string } | nul
 async function wordsFor(args: Wanted, context: ToolContext): Promise<Words | ToolResult> {
   const { scope, student, book } = args
   if (args.historySource || args.studyDay) return wordsOfDay(args, context)
-  if (scope === 'error_history' && !student && !book) return pastMistakes(args.quantity, context)
+  if (scope === 'error_history' && !student && !book) return pastMistakes(args.itemIds?.length ? ALL_MISTAKES : args.quantity, context)
   if (student && !book) {
     if (scope !== 'weak') return question('请选择学生已完成的新学/复习日期，或指定词书；重点加强可直接导出。')
     const rows = await run(context, () => getWeakItems(student.id))
@@ -166,8 +169,14 @@ async function wordsFor(args: Wanted, context: ToolContext): Promise<Words | Too
   return { items: book.items, title: book.title, label: '', scope: 'all' }
 }
 
+const OF_DAY: Record<DaySource, { title: string; label: string }> = {
+  new: { title: '新学词汇', label: '已新学' },
+  review: { title: '复习词汇', label: '已复习' },
+  wrong: { title: '错词', label: '答错' },
+}
+
 async function wordsOfDay({ historySource, studyDay, student, book }: Wanted, context: ToolContext): Promise<Words> {
-  if (!historySource) throw actionFailed('请选择当天已完成的新学或复习词汇')
+  if (!historySource) throw actionFailed('请选择当天新学、复习或答错的词汇')
   const day = studyDay ?? currentStudyDay()
   const history = await readExportHistory(day, historySource, student?.id ?? context.identity.userId, context)
   if (history.incomplete || history.unresolvedCount > 0) {
@@ -175,9 +184,12 @@ async function wordsOfDay({ historySource, studyDay, student, book }: Wanted, co
   }
   const inBook = book && new Set(book.items.map(studyItemCacheKey))
   const items = inBook ? history.items.filter(item => inBook.has(studyItemCacheKey(item))) : history.items
-  const what = historySource === 'review' ? '复习' : '新学'
-  return { items, title: book?.title ?? `${what}词汇`, label: `${day} · 已${what}`, scope: 'custom' }
+  const { title, label } = OF_DAY[historySource]
+  return { items, title: book?.title ?? title, label: `${day} · ${label}`, scope: 'custom' }
 }
+
+/** Whoever names some of them may mean the oldest. */
+const ALL_MISTAKES = 25_000
 
 async function pastMistakes(limit = 100, context: ToolContext): Promise<Words> {
   const { identity: sessionIdentity, signal } = context
