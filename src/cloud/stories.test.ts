@@ -102,6 +102,21 @@ describe('through the gateway', () => {
     expect(result.usage).toMatchObject({ used: 3 })
   })
 
+  test.each([
+    [new AppError('Incorrect API key provided', { status: 401 }), '接口密钥无效，请在 AI 接口设置中更正'],
+    [new AppError('Insufficient balance', { status: 402 }), '接口余额不足，请充值后再试'],
+    [new AppError('The model x does not exist', { status: 422 }), 'The model x does not exist'],
+    [new AppError('本月 AI 预算不足', { status: 403 }), '本月 AI 预算不足'],
+    [Object.assign(new TypeError('Failed to fetch'), { data: { code: 'DAILY_LIMIT' } }), '请稍后重试'],
+  ])('why a story failed is told: %s', async (failure, reason) => {
+    const { aiGatewayRequest } = await vi.importActual<typeof ai>('./ai.ts')
+    gateway.mockImplementation(async (action, payload, options) => {
+      if (action === 'story-part') throw failure
+      return aiGatewayRequest(action, payload, options)
+    })
+    await expect(generateAiStory(request({ words: words(3) }))).rejects.toThrow(`第 1/1 篇生成失败：${reason}`)
+  })
+
   test('a cancellation ends all', async () => {
     const cancel = new AbortController()
     const generation = generateAiStory(request({ signal: cancel.signal, onProgress: ({ completed }) => completed === 1 && cancel.abort() }))

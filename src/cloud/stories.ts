@@ -136,6 +136,20 @@ const codeOf = (error: unknown) => serverCode(error) || (error instanceof AppErr
 export const isRetryableAiStoryError = (error: unknown) =>
   !FINAL_CODES.includes(codeOf(error) ?? '') && !FINAL_STATUSES.includes(errorStatus(error) ?? 0)
 
+/** What waiting doesn't mend. */
+const REFUSALS: Record<number, string> = {
+  401: '接口密钥无效，请在 AI 接口设置中更正',
+  402: '接口余额不足，请充值后再试',
+}
+
+/** A provider may refuse in English: its words are better than none. What a browser says of a lost line isn't. */
+function reasonOf(error: unknown): string {
+  const message = error instanceof AppError ? error.message : ''
+  if (/\p{Script=Han}/u.test(message)) return message
+  const status = errorStatus(error) ?? 0
+  return REFUSALS[status] || (status > 0 && message) || '请稍后重试'
+}
+
 /** Before the second and the third attempt. */
 const PAUSES_MS = [900, 2200]
 
@@ -234,7 +248,7 @@ export async function generateAiStory(request: StoryRequest): Promise<AiStoryRes
 
   const [first] = failures.sort((a, b) => a.index - b.index)
   if (first) {
-    const reason = first.error instanceof Error && /\p{Script=Han}/u.test(first.error.message) ? first.error.message : '请稍后重试'
+    const reason = reasonOf(first.error)
     const code = codeOf(first.error) || 'AI_STORY_PART_FAILED'
     throw new AppError(`第 ${first.index + 1}/${groups.length} 篇生成失败：${reason}`, { code })
   }

@@ -86,7 +86,7 @@ test('what is wrong is told with its place, all entries at once', () => {
         schema,
         title: '长'.repeat(121),
         entries: [
-          { ...run, lemma: 'a, b', lexical_type: 'idiom' },
+          { ...run, lemma: '跑', display: 'run', lexical_type: 'idiom' },
           { ...run, senses: [{ ...sense, meaning_zh: 'to run', review_note: '\u0001' }, 7] },
           { ...run, senses: [{ ...sense, examples: [{ origin: 'book' }] }], phrases: {} },
           { ...run, senses: Array(31).fill(sense) },

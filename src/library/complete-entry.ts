@@ -1,5 +1,5 @@
 import { normalizeVocabularyDisplay } from '../engine/spelling.ts'
-import { CHINESE, HEADWORD, type LexicalType, lexicalTypeOf, type VocabularyImportIssue } from './vocabulary-rows.ts'
+import { CHINESE, type LexicalType, lexicalTypeOf, type VocabularyImportIssue } from './vocabulary-rows.ts'
 
 /** Where in the learner's material something stands. */
 interface CompleteSource {
@@ -72,7 +72,9 @@ export const LIMITS = {
 }
 
 const CONTROL = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/
-const DISPLAY = /^[A-Za-z][A-Za-z0-9.'\-\s/&(),]*$/
+/** A word or phrase as dictionaries print it: a pavement café, more haste, less speed, a salary of £8,000, 100% sure. */
+const PRINTED = /^[\p{Script=Latin}\p{Sc}\d][\p{Script=Latin}\p{Sc}\d.,!?%'’"“”\-–\s/&()…:;]*$/u
+const isPrinted = (text: string) => PRINTED.test(text) && /[a-z]/i.test(text)
 
 export type Fields = Record<string, unknown>
 
@@ -223,8 +225,8 @@ export function normalizeCompleteVocabularyEntry(value: unknown, path: string, r
   if (!fields) return null
   const lemma = normalizeVocabularyDisplay(reader.text(fields.lemma, `${path}.lemma`, LIMITS.lemma, true))
   const display = normalizeVocabularyDisplay(reader.text(fields.display ?? lemma, `${path}.display`, LIMITS.lemma, true))
-  if (!HEADWORD.test(lemma)) reader.error(`${path}.lemma`, '英文词或词组格式不正确')
-  if (!DISPLAY.test(display)) reader.error(`${path}.display`, '英文词或词组格式不正确')
+  if (!isPrinted(lemma)) reader.error(`${path}.lemma`, '英文词或词组格式不正确')
+  if (!isPrinted(display)) reader.error(`${path}.display`, '英文词或词组格式不正确')
   const type = fields.lexical_type ?? lexicalTypeOf(lemma)
   if (type !== 'word' && type !== 'phrase') reader.error(`${path}.lexical_type`, '词条类型只允许 word 或 phrase')
   const senses = reader.list(fields.senses, `${path}.senses`, LIMITS.senses, (item, at) => readSense(reader, item, at), true)

@@ -169,8 +169,14 @@ async function readAll(files: readonly File[], wanted: () => boolean): Promise<A
   }
   const [first] = failures
   if (!first || !wanted()) return chosen
-  if (chosen.length === 0) throw first.error
-  const names = failures.map(({ name }) => `“${name}”`).join('、')
-  toast(`${names}未添加：${failureText(first.error, '读取文件失败')}`)
+  if (chosen.length === 0 && failures.length === 1) throw first.error
+  const reasons = new Map<string, string[]>()
+  for (const { name, error } of failures) {
+    const reason = failureText(error, '读取文件失败')
+    reasons.set(reason, [...(reasons.get(reason) ?? []), `“${name}”`])
+  }
+  const told = [...reasons].map(([reason, names]) => `${names.join('、')}未添加：${reason}`).join('；')
+  if (chosen.length === 0) throw new AppError(told)
+  toast(told)
   return chosen
 }

@@ -119,6 +119,11 @@ test('a slow picker loses nothing, and a broken file keeps no other back', async
   const broken = choose()
   ;(await pick('file'))([new File(['x'], '2.jpg')])
   await expect(broken).rejects.toThrow('图片已损坏或格式不受支持')
+  const several = choose()
+  ;(await pick('file'))([new File([''], 'blank.txt', { type: 'text/plain' }), new File(['x'], 'a.heic', { type: 'image/heic' })])
+  await expect(several).rejects.toThrow(
+    '“blank.txt”未添加：文件中没有可读取的文字；“a.heic”未添加：图片格式不受支持，请选择 JPG、PNG 或 WebP',
+  )
 })
 
 test('closing the sheet, another choice and another account end a choice with nothing', async () => {

@@ -145,7 +145,7 @@ async function askRelays(env: Env, operation: Operation, question: Question, inp
     try {
       const maxTokens = relay.max_tokens ?? question.maxTokens
       const said = await ask(relay, { ...question, maxTokens }, patience - (Date.now() - started), speak)
-      if (said.end === 'length' && relay.max_tokens && !spoken) throw overBudget(said.tokens)
+      if (said.end === 'length' && relay.max_tokens && !spoken) throw overBudget(only, said.tokens)
       return { said, relay }
     } catch (fault) {
       if (!(fault instanceof ProviderFault)) throw fault
@@ -162,10 +162,12 @@ async function askRelays(env: Env, operation: Operation, question: Question, inp
 const final = (fault: ProviderFault, only?: string) =>
   fault.code === 'PROVIDER_OVERLOADED' && !only ? new Refusal(503, fault.message, fault.code, { retryAfter: PAUSE }) : fault
 
-const overBudget = (tokens?: AiTokens) => new ProviderFault(429, 'MONTHLY_LIMIT', '本月 AI 预算不足，请联系管理员', { tokens })
+/** Whoever tests a single provider is the one who sets the budgets. */
+const overBudget = (only?: string, tokens?: AiTokens) =>
+  new ProviderFault(429, 'MONTHLY_LIMIT', `本月 AI 预算不足，请${only ? '提高“中转上限”或“月度总预算”' : '联系管理员'}`, { tokens })
 
 function unavailable(reason: 'budget' | 'none', only?: string) {
-  if (reason === 'budget') return overBudget()
+  if (reason === 'budget') return overBudget(only)
   if (only) return new Refusal(409, '接口尚未就绪，请启用并保存密钥和单价后再测试', 'AI_NOT_CONFIGURED')
   return new Refusal(503, 'AI 服务尚未配置，请联系管理员', 'AI_NOT_CONFIGURED')
 }
