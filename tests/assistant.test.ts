@@ -35,6 +35,26 @@ test('a word that an input method is putting together survives every step of a t
   expect(await field.inputValue()).toBe('你好')
 })
 
+test('an instruction and words for a story that were only typed are there after a reload', async () => {
+  const page = await site.open({ ...PHONE, account: await makeAccount() })
+  const field = await openAssistant(page)
+  await field.fill('把这篇作文')
+  await page.reload()
+  expect(await (await openAssistant(page)).inputValue()).toBe('把这篇作文')
+  await page.getByRole('button', { name: '返回' }).click()
+  const openStory = () => page.getByRole('button', { name: /^AI编故事/ }).click()
+  await openStory()
+  const words = page.getByLabel('目标单词或词组')
+  await words.fill('calm, storm')
+  await page.reload()
+  await words
+    .or(page.getByRole('button', { name: /^AI编故事/ }))
+    .first()
+    .waitFor()
+  if (!(await words.isVisible())) await openStory()
+  expect(await words.inputValue()).toBe('calm, storm')
+})
+
 test('who signs out in the middle of a reply leaves nothing to the next account', async () => {
   const [ann, bob] = [await makeAccount(), await makeAccount()]
   const page = await site.open({ ...PHONE, account: ann })

@@ -21,7 +21,7 @@ import { historyCommands, historyInputs, historyKeys, historySubmits } from './h
 import { localAiChanges, localAiCommands, localAiPage, localAiSubmits } from './providers/ai-device.ts'
 import { followPriority } from './providers/ai-relay-order.ts'
 import { aiRelayCommands, aiRelaySubmits, aiRelaysPage } from './providers/ai-relays.ts'
-import { storyPage, storyPageCommands, storySubmits } from './stories/story-page.ts'
+import { storyInputs, storyPage, storyPageCommands, storySubmits } from './stories/story-page.ts'
 import { wordCommands } from './stories/story-words.ts'
 
 export const pages = {
@@ -46,7 +46,7 @@ export const clicks = [
   ...storyPageCommands,
   ...wordCommands,
 ]
-export const inputs = [...chatInputs, ...historyInputs]
+export const inputs = [...chatInputs, ...historyInputs, ...storyInputs]
 export const changes = [...localToolChanges, ...localAiChanges]
 export const submits = [...chatSubmits, ...historySubmits, ...remoteKeySubmits, ...localAiSubmits, ...aiRelaySubmits, ...storySubmits]
 export const keys = historyKeys

@@ -1,4 +1,5 @@
 import type { Attachment } from '../../assistant/tools/tool.ts'
+import { draftOf, keepDraft } from '../../core/drafts.ts'
 import { onAccountSwitch } from '../../core/state.ts'
 
 /** What is being written to each conversation. It waits there while another one is shown. */
@@ -29,14 +30,22 @@ onAccountSwitch(() => {
   folder = null
 })
 
-export const composer = (id = shownId): Composer => composers.get(id) ?? EMPTY
+/** Texts outlive the page; files and an edit don't. */
+const draftName = (id: string) => `assistant-${id}`
+
+export const composer = (id = shownId): Composer => composers.get(id) ?? { ...EMPTY, text: draftOf(draftName(id)) }
 /** The conversation to which it belongs. */
 export const composerId = () => shownId
 
 export function changeComposer(changes: Partial<Composer>, id = shownId) {
-  composers.set(id, { ...composer(id), ...changes })
+  const changed = { ...composer(id), ...changes }
+  composers.set(id, changed)
+  keepDraft(draftName(id), (changed.editing?.before ?? changed).text)
 }
-export const emptyComposer = (id = shownId) => void composers.delete(id)
+export function emptyComposer(id = shownId) {
+  composers.delete(id)
+  keepDraft(draftName(id), '')
+}
 
 /** A conversation is being brought back or begins: what is typed until it is there goes along. */
 export function expectConversation(coming = true) {
@@ -46,10 +55,10 @@ export function expectConversation(coming = true) {
 /** The page shows this conversation now. */
 export function showComposer(id: string) {
   if (id === shownId) return
-  const written = composer()
-  if (expected && !shownId) {
-    composers.delete('')
-    composers.set(id, written)
+  const written = composers.get('')
+  if (expected && !shownId && written) {
+    emptyComposer('')
+    changeComposer(written, id)
   }
   expected = false
   shownId = id

@@ -3,6 +3,7 @@ import { afterArticles, articleById } from '../../articles/list.ts'
 import { languageOf, paragraphs, readingText, wordMarkup } from '../../articles/sentences.ts'
 import type { AiStoryProgress, AiStoryResult, StoryArticle, StoryLevel } from '../../cloud/stories.ts'
 import type { Command } from '../../core/commands.ts'
+import { draftOf, keepDraft } from '../../core/drafts.ts'
 import { typedIn } from '../../core/forms.ts'
 import { content, drawPage, html, type Markup } from '../../core/markup.ts'
 import { patch } from '../../core/patch.ts'
@@ -15,6 +16,9 @@ import { unfinishedStory } from './story-store.ts'
 import { FEWEST_WORDS, MOST_WORDS, parseWords } from './story-words.ts'
 
 /** Stories made of the learner's own words: the words, and what has become of them. */
+
+/** What is typed before the stories are asked for. */
+const STORY_DRAFT = 'ai-story-words'
 
 const LEVELS: [StoryLevel, string][] = [
   ['beginner', '初中 · 短句'],
@@ -46,7 +50,7 @@ function formMarkup({ status, words, level, progress, error }: StorySession): Ma
       ${fill('今日复习', html`data-action="fill-ai-story-words" data-scope="today-review"`)}
       ${fill('自定义', html`data-action="open-ai-story-history" data-room="practice"`)}</div>
     <textarea class="field" id="aiStoryWords" name="words" rows="6" maxlength="12000" required spellcheck="false" autocapitalize="off" autocorrect="off"
-      placeholder="每行一个，或用逗号分隔&#10;例如：abandon, take off, courage">${words.join('\n')}</textarea>
+      placeholder="每行一个，或用逗号分隔&#10;例如：abandon, take off, courage">${draftOf(STORY_DRAFT) || words.join('\n')}</textarea>
     <label class="select">故事难度<select class="field" id="aiStoryLevel" name="level">${LEVELS.map(
       ([key, label]) => html`<option value="${key}" ${key === level && html`selected`}>${label}</option>`,
     )}</select></label>
@@ -170,7 +174,10 @@ function submit(form: HTMLElement) {
     words.length < FEWEST_WORDS
       ? `请至少输入 ${FEWEST_WORDS} 个单词或词组`
       : words.length > MOST_WORDS && `一次最多使用 ${MOST_WORDS} 个单词或词组`
-  if (!refusal) return beginStory(words, typedIn(form as HTMLFormElement, 'level') as StoryLevel)
+  if (!refusal) {
+    keepDraft(STORY_DRAFT, '')
+    return beginStory(words, typedIn(form as HTMLFormElement, 'level') as StoryLevel)
+  }
   const status = form.querySelector('#aiStoryStatus') as HTMLElement
   status.textContent = refusal
   status.classList.add('failed')
@@ -186,5 +193,8 @@ export const storyPageCommands: Command[] = [
       page()?.querySelector<HTMLElement>('#aiStoryWords')?.focus()
     },
   },
+]
+export const storyInputs: Command[] = [
+  { on: '#aiStoryWords', run: box => keepDraft(STORY_DRAFT, isGuestMode() ? '' : (box as HTMLTextAreaElement).value) },
 ]
 export const storySubmits: Command<SubmitEvent>[] = [{ on: '#aiStoryForm', run: submit }]
