@@ -17,3 +17,19 @@ test('a text that is being written is there again after a reload, for its accoun
   clearAccountState()
   expect(localStorage.getItem('quillora_drafts_v1:ann')).toBeNull()
 })
+
+test('what another tab is writing stays', () => {
+  const key = 'quillora_drafts_v1:ann'
+  const leave = () => dispatchEvent(new Event('pagehide'))
+  state.cloudProfile = { id: 'ann' } as CloudProfile
+  keepDraft('title', 'Mine')
+  keepDraft('text', 'Mine')
+  leave()
+  localStorage.setItem(key, '{"title":"Mine","text":"Theirs","remark":"Theirs"}')
+  keepDraft('title', '')
+  keepDraft('text', '')
+  leave()
+  expect(localStorage.getItem(key)).toBe('{"text":"Theirs","remark":"Theirs"}')
+  expect(draftOf('text')).toBe('Theirs')
+  localStorage.clear()
+})

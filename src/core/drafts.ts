@@ -7,7 +7,10 @@ const PAUSE_MS = 1000
 
 interface Kept {
   owner: string
+  /** As this page knows them. Other tabs write too. */
   texts: Record<string, string>
+  /** What has changed here and isn't stored yet, with the texts from before. */
+  changed: Map<string, string>
 }
 let kept: Kept | null = null
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -18,24 +21,35 @@ function drafts(): Kept {
   const owner = state.cloudProfile?.id ?? 'guest'
   if (kept?.owner === owner) return kept
   store()
-  let texts: Kept['texts'] = {}
+  kept = { owner, texts: {}, changed: new Map() }
+  return kept
+}
+
+function stored(owner: string): Kept['texts'] {
   try {
-    texts = JSON.parse(localStorage.getItem(keyOf(owner)) ?? '{}')
+    return JSON.parse(localStorage.getItem(keyOf(owner)) ?? '{}')
   } catch (error) {
     console.warn('Drafts were not read', error)
+    return {}
   }
-  kept = { owner, texts }
-  return kept
 }
 
 function store() {
   if (timer === undefined || !kept) return
   clearTimeout(timer)
   timer = undefined
-  const { owner, texts } = kept
+  const { owner, changed } = kept
+  // What another tab has left under a name isn't this one's to forget.
+  const texts = stored(owner)
+  for (const [name, before] of changed) {
+    const text = kept.texts[name]
+    if (text) texts[name] = text
+    else if (texts[name] === before) delete texts[name]
+  }
   try {
     if (Object.keys(texts).length > 0) localStorage.setItem(keyOf(owner), JSON.stringify(texts))
     else localStorage.removeItem(keyOf(owner))
+    changed.clear()
   } catch (error) {
     // Without room the text is still on the page.
     console.warn('Drafts were not stored', error)
@@ -48,12 +62,16 @@ onAccountSwitch(() => {
 })
 
 /** The text that was left under this name; empty when there is none. */
-export const draftOf = (name: string): string => drafts().texts[name] ?? ''
+export function draftOf(name: string): string {
+  const { owner, texts, changed } = drafts()
+  if (!changed.has(name)) texts[name] = stored(owner)[name] ?? ''
+  return texts[name]
+}
 
 /** Call it with every change of a text, and with an empty one when it was sent or given up. */
 export function keepDraft(name: string, text: string) {
-  const { texts } = drafts()
-  if (text) texts[name] = text
-  else delete texts[name]
+  const { texts, changed } = drafts()
+  if (!changed.has(name)) changed.set(name, texts[name] ?? draftOf(name))
+  texts[name] = text
   timer ??= setTimeout(store, PAUSE_MS)
 }
