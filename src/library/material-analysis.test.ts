@@ -111,14 +111,14 @@ test('a photographed list keeps its own meanings; one broken row makes it a text
     { english: '(give up)', chinese: ' 放弃 ' },
     { english: 'Apple', chinese: '苹果树' },
     { english: 'went', chinese: '' },
-    { english: 'abandon v.', chinese: '放弃' },
+    { english: 'abandon (V.)', chinese: '放弃' },
   ]
   const { candidates, stats } = analyzeVocabularyRows(rows, matcher)!
   expect(candidates).toMatchObject([
     { inputText: 'apple', meaningZh: '苹果；苹果树', frequency: 2, selected: true },
     { inputText: 'give up', lexicalType: 'phrase', meaningZh: '放弃' },
     { inputText: 'went', meaningZh: 'v. 去', localMatchType: 'inflection' },
-    { inputText: 'abandon', meaningZh: 'v. 放弃' },
+    { inputText: 'abandon', meaningZh: 'V. 放弃' },
   ])
   expect(stats).toMatchObject({ tokenCount: 5, phraseOccurrences: 1, collapsedOccurrenceCount: 1 })
   for (const broken of [{ english: 'a\tb', chinese: '' }, { english: 'a', chinese: 'b' }, null])

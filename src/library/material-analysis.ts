@@ -1,8 +1,7 @@
 import { withoutRadicals } from '../engine/meaning.ts'
-import { PART_OF_SPEECH } from '../engine/rare-meanings.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../engine/spelling.ts'
 import type { Association, LocalMatchType, MaterialMatcher, Token } from './material-match.ts'
-import { CHINESE, HEADWORD, type LexicalType, lexicalTypeOf, MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
+import { CHINESE, HEADWORD, halvesOf, type LexicalType, lexicalTypeOf, MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
 
 /** A word or phrase of a text that may be worth learning. */
 export interface MaterialCandidate {
@@ -197,19 +196,17 @@ export interface MaterialVocabularyRow {
 
 const CONTROL = /[\u0000-\u001f\u007f]/
 
-/** Some lists have the part of speech in the English column. */
-const PART_BEHIND = new RegExp(`^(.+?)\\s+((?:(?:${PART_OF_SPEECH})\\.[\\s/&,]*)+)$`, 'i')
-
 /** The row's halves as they were meant; null when it is no entry. */
 function cleanRow(row: MaterialVocabularyRow | null): MaterialVocabularyRow | null {
   const { english, chinese } = row ?? {}
   if (typeof english !== 'string' || typeof chinese !== 'string' || CONTROL.test(english + chinese)) return null
   if (english.length > MAX_HEADWORD || chinese.length > MAX_MEANING) return null
-  const display = normalizeVocabularyDisplay(english)
-  const [, bare = display, part = ''] = PART_BEHIND.exec(display) ?? []
-  const text = normalizeVocabularyDisplay(bare.replace(/^\(([^()]*)\)$/, '$1'))
-  const meaning = `${part} ${chinese}`.trim().replace(/\s+/g, ' ')
-  return HEADWORD.test(text) && (!meaning || CHINESE.test(meaning)) ? { english: text, chinese: meaning } : null
+  const text = normalizeVocabularyDisplay(normalizeVocabularyDisplay(english).replace(/^\(([^()]*)\)$/, '$1'))
+  // Some lists have the part of speech in the English column.
+  const halves = halvesOf(`${text}\t${chinese}`) ?? { english: text, meaning: chinese.trim() }
+  return HEADWORD.test(halves.english) && (!halves.meaning || CHINESE.test(halves.meaning))
+    ? { english: halves.english, chinese: halves.meaning }
+    : null
 }
 
 /** The entries of a photographed list. Null when a row is no entry: the text is to be analysed then. */

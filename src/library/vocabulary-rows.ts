@@ -182,7 +182,7 @@ const DOTS = /^\.\.|^.\.\./
 const PAGE = /\s(?:[Pp]\.?\s?\d{1,3}|[★☆*]{1,5})$/
 
 /** The English and the Chinese half of an entry, as they were written; null when it has only one. */
-function halvesOf(entry: string): { english: string; meaning: string } | null {
+export function halvesOf(entry: string): { english: string; meaning: string } | null {
   // A paragraph is no entry, and the patterns below would take their time over it.
   if (entry.length > 4 * MAX_MEANING || !CHINESE.test(entry)) return null
   const text = unpronounced(entry).replace(PAGE, '').trim()
