@@ -86,10 +86,18 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['modern art 现代艺术\nvitamin A 维生素A', ['modern art', '现代艺术'], ['vitamin A', '维生素A']],
     ['abandon + 放弃', ['abandon', '放弃']],
     ['long \u2ed3的\nbig \u2f24的', ['long', '长的'], ['big', '大的']],
+    [
+      'café 咖啡馆\n(be) able to 能够\nHow are you? 你好吗？\nNo, thanks! 不用了',
+      ['café', '咖啡馆'],
+      ['(be) able to', '能够'],
+      ['How are you?', '你好吗？'],
+      ['No, thanks!', '不用了'],
+    ],
     ['T-shirt T恤衫\nX-ray X光\nbetween A and B A和B之间', ['T-shirt', 'T恤衫'], ['X-ray', 'X光'], ['between A and B', 'A和B之间']],
     [
-      'begin (began, begun) v. 开始\ngrey (=gray) 灰色\nmum（=mom）妈妈\na lot of = lots of 许多\nlook forward to +doing 盼望',
+      'begin (began, begun) v. 开始\nlie, lay, lain 躺\ngrey (=gray) 灰色\nmum（=mom）妈妈\na lot of = lots of 许多\nlook forward to +doing 盼望',
       ['begin', '(began, begun) v. 开始'],
+      ['lie', 'lay, lain 躺'],
       ['grey', '(=gray) 灰色'],
       ['mum', '（=mom）妈妈'],
       ['a lot of', '= lots of 许多'],
@@ -181,7 +189,7 @@ test('what is no entry is told with its line; an entry counts once', () => {
     ['1st 第一', format],
     ['24 hours 二十四小时', format],
     ['-able 能……的', format],
-    ['café 咖啡馆', format],
+    ['100% 百分之百', format],
     [`${'a'.repeat(301)} 长`, '词条或释义过长'],
   ]
   const { errors, sourceLineCount } = parsePastedVocabularyPairs(`\ufeff${cases.map(([line]) => line).join('\n\n')}`)
@@ -200,7 +208,7 @@ test('what is no entry is told with its line; an entry counts once', () => {
     ['record', 'n. 记录；v. 录音；adj. 创纪录的'],
     ['bank', 'n. 银行'],
   ])
-  expect(parsePastedVocabularyPairs('café\nn.\n咖啡馆').errors).toMatchObject([{ source: 'café n. 咖啡馆' }])
+  expect(parsePastedVocabularyPairs('a#b\nn.\n加法').errors).toMatchObject([{ source: 'a#b n. 加法' }])
   const many = parsePastedVocabularyPairs('a 一\nb 二\nc 三', { maxItems: 2 })
   expect([many.items.length, many.errors]).toEqual([2, [{ lineNumber: 0, message: '一次最多导入 2 个词条', source: '' }]])
   // Each of these could be read in more ways than there is time for.

@@ -56,7 +56,8 @@ export const MAX_HEADWORD = 300
 export const MAX_MEANING = 1000
 const HAN = '\u3400-\u9fff\uf900-\ufaff'
 export const CHINESE = new RegExp(`[${HAN}]`)
-export const HEADWORD = /^[A-Za-z][A-Za-z0-9.'\-\s/&()]*$/
+/** As lists have them: a café, (be) able to, What's up? No, thanks! */
+export const HEADWORD = /^\(?\p{Script=Latin}[\p{Script=Latin}\d.,!?'\-\s/&()]*$/u
 
 // Headwords
 
@@ -91,7 +92,7 @@ const MEANING_BEGINS = new RegExp(
     `[\\s(:：,，;；](?:${LABEL}|${CAPITAL_LABEL})\\.(?:(?![A-Za-z])|(?=${LABEL}\\.))`,
     `(?:\\s|\\()${PLAIN_LABEL}(?:\\s*[/&,]\\s*${PLAIN_LABEL}){0,3}[\\s),，:：]*$`,
     '[\u2460-\u249b\\t|]|[\\s(]1[.、)](?!\\d)',
-    '\\((?=[^()]{0,80}[,，=])|[=+](?=\\s?[A-Za-z])',
+    '\\((?=[^()]{0,80}[,，=])|[=+](?=\\s?[A-Za-z])|,(?= ?[a-z]+, ?[a-z]+\\s*$)',
     '[({<〔〈《「“][^)({<〔〈《「“]*$|[[【]',
   ].join('|'),
 )
