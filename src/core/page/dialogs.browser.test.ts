@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { runForm } from '../forms.ts'
-import { drawPage, html } from '../markup.ts'
+import { content, drawPage, html } from '../markup.ts'
 import { openTestPage } from '../page.fixture.ts'
-import { clearAccountState } from '../state.ts'
-import { closeDialog, dialogOpen, dismissTopLayer, openDialog, pinDialog } from './dialogs.ts'
+import { clearAccountState, state } from '../state.ts'
+import { closeDialog, dialogOpen, dismissTopLayer, openDialog, pinDialog, putSheetsAside } from './dialogs.ts'
 import { render } from './render.ts'
 
 vi.mock('./history.ts', () => ({ armBrowserBackGuard: vi.fn(), noteMove: vi.fn(), deferBack: () => false }))
@@ -28,6 +28,17 @@ test('a sheet takes the focus and gives it back, also to a control that was draw
   closeDialog(second)
   expect([app().inert, dialogOpen()]).toEqual([false, false])
   expect(document.activeElement).toBe(opener())
+})
+
+test('a page that takes the place of a sheet can take the focus too', () => {
+  openTestPage()
+  openDialog('Words', html`<button autofocus>Word</button>`)
+  const back = putSheetsAside()
+  state.route = 'books'
+  render()
+  expect(document.activeElement).toBe(content())
+  back()
+  expect(app().inert).toBe(true)
 })
 
 test('only the top layer closes, unless it refuses', () => {

@@ -1,7 +1,7 @@
 import { errorStatus } from '../../cloud/errors.ts'
 import { type StudyRun, studyOfRun, studyRun } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
-import { toast } from '../../core/display.ts'
+import { announce, toast } from '../../core/display.ts'
 import { failureText } from '../../core/failure.ts'
 import { icon } from '../../core/icons.ts'
 import { takeLearningCommit, yieldBackgroundWork, yieldStudyFeedbackFrame } from '../../core/idle.ts'
@@ -138,7 +138,10 @@ async function answer(chosen: ItemIdentityKey) {
   } finally {
     release()
   }
-  if (correct) return goOn()
+  if (correct) {
+    goOn()
+    return announce('答对了')
+  }
   const eventId = crypto.randomUUID()
   show({ phase: 'FEEDBACK', feedback: { eventId, correct, viewed: [chosen], detail: chosen } })
 }

@@ -127,7 +127,10 @@ it('ends when every word and the only phrase are passed, and begins again', asyn
   await tap(false)
   studyRun()?.detail()
   studyRun()?.advance(0)
-  for (let answers = 0; answers < 6; answers++) await tap()
+  for (let answers = 0; answers < 6; answers++) {
+    await tap()
+    expect(text('#announcement')).toBe('答对了')
+  }
   expect(text('.completion')).toContain('全书复习完成 本轮通过 4 / 4 再复习一轮')
   await beginBookReviewStudy(true)
   expect(counted()).toBe('0 / 4')

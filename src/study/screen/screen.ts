@@ -86,7 +86,10 @@ function prepareSounds() {
   void preloadPronunciations(next, state.settings.accent)
 }
 
-const drawScreen = (markup: Markup) => drawPage(html`<section class="study-screen">${markup}</section>`)
+function drawScreen(markup: Markup) {
+  drawPage(html`<section class="study-screen">${markup}</section>`)
+  announce('')
+}
 /** Something stands where the question would be. */
 const drawNotice = (notice: Markup) => drawScreen(html`<header class="study-toolbar"></header><div class="instead">${notice}</div>`)
 
