@@ -84,10 +84,10 @@ export function putSheetsAside(): () => void {
   const aside = layers.splice(0)
   const scrolled = aside.flatMap(({ root }) => [...root.querySelectorAll('*')].filter(part => part.scrollTop > 0))
   const places = scrolled.map(part => ({ part, top: part.scrollTop }))
-  for (const { root } of aside)
-    root.remove()
-    // The page that is drawn now takes the focus.
-  ;(document.getElementById('app') as HTMLElement).inert = false
+  for (const { root } of aside) root.remove()
+  // The page that is drawn now takes the focus.
+  const page = document.getElementById('app') as HTMLElement
+  page.inert = false
   return () => {
     if (aside.length === 0) return
     layers.push(...aside)
