@@ -9,7 +9,7 @@ import { readAssistantStream } from './ai-answers.ts'
 import { cloud } from './cloud.ts'
 import { isSecureAddress, QUILLORA_SUPABASE } from './configuration.ts'
 import { ANSWER_UNUSABLE, AppError, aiStoryCancelledError, requestFailure, sessionChangedError } from './errors.ts'
-import { type CallOptions, parsed, type SessionIdentity } from './session.ts'
+import { answerOf, type CallOptions, type SessionIdentity } from './session.ts'
 
 /** The tokens that an answer took, or the day's requests, as far as the gateway tells. */
 export interface AiUsage {
@@ -188,7 +188,7 @@ export async function aiGatewayRequest<T>(action: string, payload: object, optio
       rememberPause(status, end.retryAfter, identity)
       throw gatewayFailure(status, end)
     }
-    const data = parsed(await response.text())
+    const data = await answerOf(response)
     cloud.assertSessionIdentity(identity)
     if (!response.ok) throw gatewayFailure(response.status, data)
     return data as T

@@ -217,6 +217,12 @@ describe('the session', () => {
     await expect(client.signUp('ann@example.com', 'secret')).rejects.toThrow('服务器的回答不完整，请重试')
   })
 
+  it('sends nothing into the void: what was written counts only when the backend has answered', async () => {
+    signInAs('ann')
+    answer = ({ path }) => ({ body: path === '/auth/v1/user' ? { id: 'ann' } : '<html>' })
+    await expect(upsertLearningEvents([{ event_id: 'e1' }] as never)).rejects.toThrow('服务器的回答不完整，请重试')
+  })
+
   it('is not promised for an address that has an account', async () => {
     answer = () => ({ body: { id: 'nobody', identities: [] } })
     await expect(browser().open().signUp('ann@example.com', 'secret')).rejects.toThrow('这个邮箱已经注册')

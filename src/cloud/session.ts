@@ -75,11 +75,17 @@ export function parsed(text: string): unknown {
   }
 }
 
-/** How the backend refuses a token or a request: always with a record that says why. */
 const REFUSALS = [400, 401, 403]
 
+/** The backend takes and refuses in JSON. Anything else is some network's own page: what was sent may not have arrived, and nobody has refused it. */
+export async function answerOf(response: Response): Promise<unknown> {
+  const text = await response.text()
+  const data = parsed(text)
+  if (text && data === text && (response.ok || REFUSALS.includes(response.status))) throw incompleteAnswerError()
+  return data
+}
+
 function failure(response: Response, data: unknown) {
-  if (REFUSALS.includes(response.status) && typeof data === 'string') return incompleteAnswerError()
   const body = (typeof data === 'object' && data !== null ? data : {}) as Record<string, unknown>
   const message = body.msg || body.message || body.error_description || body.error || `${response.status} ${response.statusText}`
   return new AppError(String(message), { status: response.status, data })
@@ -153,7 +159,7 @@ export class Session {
     const signal = options.signal ?? AbortSignal.timeout(REQUEST_TIMEOUT_MS)
     try {
       const response = await fetch(this.url + path, { ...options, headers: sent, signal })
-      const data = parsed(await response.text())
+      const data = await answerOf(response)
       if (!response.ok) throw failure(response, data)
       return data as T
     } catch (error) {
