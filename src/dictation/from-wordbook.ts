@@ -17,14 +17,8 @@ import { currentStudyContentByIdentity } from '../learning/item-content.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
 import { emptyDraft, importEntries, takeDraft } from '../library/import-draft.ts'
 import { showUserWordbookPreview } from '../library/import-preview.ts'
-import {
-  lexicalTypeOf,
-  meaningInOneLine,
-  normalizePreviewMatches,
-  type VocabularyImportItem,
-  type VocabularyMatch,
-  vocabularyText,
-} from '../library/vocabulary-rows.ts'
+import { meaningInOneLine, vocabularyText } from '../library/pasted-list.ts'
+import { lexicalTypeOf, normalizePreviewMatches, type VocabularyImportItem, type VocabularyMatch } from '../library/vocabulary-rows.ts'
 import type { PersonalWordbook } from '../private_library/books.ts'
 import { getPersonalWordbookItems } from '../private_library/favourite-lists.ts'
 import type { Favorite } from '../private_library/records.ts'

@@ -22,7 +22,7 @@ import {
 import { revisionNote, showUserWordbookPreview } from './import-preview.ts'
 import { CHANGED_MEANWHILE, footMarkup, issuesText, openImportSheet, showStatus } from './import-sheet.ts'
 import { matchOfficialContent } from './official-matches.ts'
-import { parsePastedVocabularyPairs, vocabularyText } from './vocabulary-rows.ts'
+import { parsePastedVocabularyPairs, vocabularyText } from './pasted-list.ts'
 
 const MOST_PASTED = 5000
 

@@ -7,7 +7,8 @@ import { completeVocabularyMeaning } from './complete-entry.ts'
 import { changeCompleteField, changeCompleteList, completePreviewEditorMarkup, renameCompleteEntry } from './entry-editor.ts'
 import { checkLink, type ImportEntry, importDrafts, linkOf } from './import-draft.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf } from './import-sheet.ts'
-import { lexicalTypeOf, MAX_HEADWORD, MAX_MEANING, meaningInOneLine } from './vocabulary-rows.ts'
+import { meaningInOneLine } from './pasted-list.ts'
+import { lexicalTypeOf, MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
 
 const MATCH_LABELS: Record<MatchStatus, string> = {
   exact: '精确匹配',

@@ -1,7 +1,8 @@
 import { withoutRadicals } from '../engine/meaning.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../engine/spelling.ts'
 import type { Association, LocalMatchType, MaterialMatcher, Token } from './material-match.ts'
-import { CHINESE, HEADWORD, halvesOf, type LexicalType, lexicalTypeOf, MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
+import { halvesOf } from './pasted-list.ts'
+import { CHINESE, HEADWORD, type LexicalType, lexicalTypeOf, MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
 
 /** A word or phrase of a text that may be worth learning. */
 export interface MaterialCandidate {

@@ -12,7 +12,8 @@ import { CHANGED_MEANWHILE, drawRows, footMarkup, openImportSheet, placeOf, show
 import type { MaterialCandidate } from './material-analysis.ts'
 import type { LocalMatchType } from './material-match.ts'
 import { matchOfficialContent } from './official-matches.ts'
-import { HEADWORD, lexicalTypeOf, MAX_HEADWORD, MAX_MEANING, meaningInOneLine } from './vocabulary-rows.ts'
+import { meaningInOneLine } from './pasted-list.ts'
+import { HEADWORD, lexicalTypeOf, MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
 
 const SOURCES: Record<WordbookSourceType, { label: string; title: string }> = {
   pasted_pairs: { label: '本地材料', title: '材料生词' },

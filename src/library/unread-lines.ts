@@ -5,7 +5,7 @@ import { pinForm } from '../core/forms.ts'
 import { importDrafts, importEntries } from './import-draft.ts'
 import { drawEntries, drawUnread } from './import-preview.ts'
 import { matchOfficialContent } from './official-matches.ts'
-import { parsePastedVocabularyPairs } from './vocabulary-rows.ts'
+import { parsePastedVocabularyPairs } from './pasted-list.ts'
 
 /** Lines of a pasted list that couldn't be read. They stay above the entries until they are mended or dismissed. */
 

@@ -4,12 +4,8 @@ import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import type { CompleteVocabularyDocument } from '../../library/complete-document.ts'
 import type { CompleteEntry } from '../../library/complete-entry.ts'
 import { completeVocabularyJsonSchema } from '../../library/complete-schema.ts'
-import {
-  normalizePreviewMatches,
-  parsePastedVocabularyPairs,
-  type VocabularyImportItem,
-  type VocabularyMatch,
-} from '../../library/vocabulary-rows.ts'
+import { parsePastedVocabularyPairs } from '../../library/pasted-list.ts'
+import { normalizePreviewMatches, type VocabularyImportItem, type VocabularyMatch } from '../../library/vocabulary-rows.ts'
 import { get, normalize, put, recordKey, stableId } from '../tools/records.ts'
 import { boolean, freeObject, integer, list, object, type Schema, type SourceRef, sourceSchema, strings, text } from '../tools/schema.ts'
 import { pageOf, run, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
