@@ -412,11 +412,11 @@ test('lessons, coaching, passwords and what AI clients write', () =>
 
     const answered = (receipt: string) => ({
       ...{ receipt, progress: [progress(1)], answers: [event(1)] },
-      day: { id: receipt, date: day.p_study_date, from: '2026-03-01', to: '2026-03-02', delta: { total_actions: 1 } },
+      day: { id: receipt, date: day.p_study_date, delta: { total_actions: 1, new_words: 1 } },
     })
     const coach = (p_changes: object) => () => call('service', 'save_coaching', { p_teacher: teacher, p_student: student, p_changes })
     await atOnce(twice(coach(answered(uuid()))))
-    expect(await value('select total_actions from study_daily where user_id = $1', student)).toBe(1)
+    expect(await value('select total_actions + new_words from study_daily where user_id = $1', student)).toBe(2)
 
     const tries: unknown[] = []
     await atOnce(numbers(8).map(() => async () => tries.push(await call('service', 'take_password_try', { p_user_id: student }))))

@@ -20,6 +20,11 @@ it.each<[string, DayWork | null, Partial<ProgressEntry>]>([
     'tried',
     { ...known, lastAttemptAt: at(8), actualReviewedAt: at(4), nextDue: at(20), relearningStep: 1 },
   ],
+  [
+    'reviewed, and missed in practice afterwards',
+    'reviewed',
+    { ...known, lastAttemptAt: at(8, 14), actualReviewedAt: at(8), nextDue: at(11), relearningStep: 1 },
+  ],
   ['reviewed on another day', null, { ...known, lastAttemptAt: at(7), actualReviewedAt: at(7), nextDue: at(10) }],
 ])('tells what an item was to a study day: %s', (_, work, progress) => {
   expect(workOn('2026-03-08')(normalizeProgress({ wordId: 'a', schedulerSchemaVersion: 6, ...progress }))).toBe(work)

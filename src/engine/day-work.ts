@@ -5,7 +5,7 @@ import type { ProgressEntry, StudyDay } from './types.ts'
 
 /**
  * What an item was to a study day. New are those that were begun on it, and those of earlier days whose first day was finished on it.
- * Reviewed are those that the day no longer asks for; one that was only tried is still to do.
+ * Reviewed are those that the day no longer asks for, also when further practice goes wrong; one that was only tried is still to do.
  */
 export type DayWork = 'begun' | 'finished' | 'reviewed' | 'tried'
 
@@ -27,7 +27,8 @@ export function workOn(day: StudyDay): (progress: ProgressEntry) => DayWork | nu
       // Only the last pass of the first day puts it off.
       return (progress.nextDue ?? 0) >= end ? 'finished' : 'tried'
     }
-    return isDue(progress) || progress.relearningStep > 0 ? 'tried' : 'reviewed'
+    const done = progress.relearningStep === 0 || (progress.actualReviewedAt ?? 0) >= start
+    return done && !isDue(progress) ? 'reviewed' : 'tried'
   }
 }
 

@@ -136,7 +136,7 @@ $$;
 
 -- Stores everything that one step changes, or nothing: then something has changed meanwhile, and the step has to be worked out anew.
 -- `p_changes`: `run`, `progress`, `answer`, `viewed` (an answer whose word was looked at), `mark`, `event` (of that mark),
--- `day` {id, date, from, to, delta}, `receipt`.
+-- `day` {id, date, delta}, `receipt`.
 create function public.save_coaching(p_teacher uuid, p_student uuid, p_changes jsonb) returns boolean
 language plpgsql set search_path = '' as $$
 declare
@@ -187,15 +187,10 @@ begin
   end if;
 
   if day is not null then
-    perform private.add_to_day(day ->> 'id', (day ->> 'date')::date, day -> 'delta', null, jsonb_build_object(
-      'new_words', (
-        select count(*) from public.user_word_progress
-        where user_id = p_student and first_studied_at >= (day ->> 'from')::timestamptz and first_studied_at < (day ->> 'to')::timestamptz
-      ),
-      'reviewed_words', (
-        select count(distinct word_id) from public.learning_events where user_id = p_student and mode in ('review', 'weak')
-          and voided_at is null and created_at >= (day ->> 'from')::timestamptz and created_at < (day ->> 'to')::timestamptz
-      )
+    perform private.add_to_day(day ->> 'id', (day ->> 'date')::date, day -> 'delta', null, (
+      select jsonb_build_object('new_words', coalesce(sum(new_words), 0) + private.counted(day -> 'delta', 'new_words'),
+        'reviewed_words', coalesce(sum(reviewed_words), 0) + private.counted(day -> 'delta', 'reviewed_words'))
+      from public.study_daily where user_id = p_student and study_date = (day ->> 'date')::date
     ), null, null, 'infinity', p_student);
   end if;
   return true;

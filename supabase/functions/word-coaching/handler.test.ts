@@ -94,6 +94,32 @@ test('a student is coached through words, and all of it counts for the student a
   expect((await recordOf(student)).days).toMatchObject([{ total_actions: 13, new_words: 9 }])
 })
 
+test('a review that goes wrong counts for the day once it is made good', async () => {
+  const teacher = await makeAccount('teacher')
+  const student = await makeAccount('student', { teacher })
+  const book = (await call(teacher, 'overview')).books.find(({ code }) => code === 'cet4')!
+  const [{ word_id }] = await ask<{ word_id: string }[]>(
+    teacher,
+    `/rest/v1/wordbook_entries?wordbook_id=eq.${book.id}&select=word_id&limit=1`,
+  )
+  const before = new Date(Date.now() - 4 * 86_400_000).toISOString()
+  const passed = { day0_pass1_completed: true, day0_pass2_completed: true, day0_pass3_completed: true, review_stage: 1 }
+  const clocks = { first_studied_at: before, last_attempt_at: before, actual_reviewed_at: before, next_due_at: before }
+  await ask('service', '/rest/v1/user_word_progress', { body: { user_id: student.id, word_id, ...passed, ...clocks } })
+
+  const id = crypto.randomUUID()
+  let run = await call(teacher, 'prepare', { id, studentId: student.id, bookId: book.id, wordIds: [word_id] })
+  const reviewed: object[] = []
+  while (run.state.question) {
+    const { id: questionId, correctOptionWordId, options } = run.state.question
+    const wrong = options.find(({ contentId }) => contentId !== correctOptionWordId)!.contentId
+    await call(teacher, 'answer', { id, questionId, optionId: reviewed.length ? correctOptionWordId : wrong, elapsedMs: 2000 })
+    run = await call(teacher, 'advance', { id, questionId, receiptId: crypto.randomUUID(), elapsedMs: 1000 })
+    reviewed.push(...(await recordOf(student)).days)
+  }
+  expect(reviewed).toMatchObject([0, 0, 1].map(reviewed_words => ({ reviewed_words, new_words: 0 })))
+})
+
 test('the longest book is marked as learned in one step', async () => {
   const teacher = await makeAccount('teacher')
   const student = await makeAccount('student', { teacher })

@@ -1,3 +1,4 @@
+import { isNew, workOn } from '../../../src/engine/day-work.ts'
 import {
   completeInitialLearning,
   day0Passed,
@@ -8,7 +9,7 @@ import {
   statesOf,
 } from '../../../src/engine/progress.ts'
 import { officialProgressFromRemote, wordProgressRow } from '../../../src/engine/progress-rows.ts'
-import { clockAfter, getCurrentStudyDay, setStudyTimeZone, studyDaySpan, timestampOf } from '../../../src/engine/study-day.ts'
+import { clockAfter, getCurrentStudyDay, setStudyTimeZone, timestampOf } from '../../../src/engine/study-day.ts'
 import type { LearningStatus, ProgressEntry } from '../../../src/engine/types.ts'
 import { type Asked, actionsHandler, type Fields, invalid, uuidOf } from '../_shared/actions.ts'
 import { type Env, Refusal } from '../_shared/answers.ts'
@@ -190,10 +191,7 @@ const elapsedOf = (data: Fields) => Math.min(3_600_000, Math.max(0, Math.round(N
 const LONGEST_S = 60
 
 /** What a step adds to the student's day. `id` counts it once. */
-function dayOf(id: string, now: number, counts: Record<string, number>) {
-  const [from, to] = studyDaySpan(now).map(time => new Date(time).toISOString())
-  return { id, date: getCurrentStudyDay(now), from, to, delta: counts }
-}
+const dayOf = (id: string, now: number, delta: Record<string, number>) => ({ id, date: getCurrentStudyDay(now), delta })
 const secondsOf = (ms: number) => Math.min(LONGEST_S, Math.round(ms / 1000))
 
 function answer(asked: Asked) {
@@ -206,9 +204,16 @@ function answer(asked: Asked) {
     if (!question.options.some(({ contentId }) => contentId === optionId)) throw invalid('请选择当前题目的选项')
     const now = Date.now()
     const stored = entriesOf(known).get(question.contentId)
-    const { state, progress, event } = answerRun(run.state, { student: run.student_id, optionId, elapsedMs, now }, stored)
-    const right = Number(event.first_attempt_correct)
-    const counts = { total_actions: 1, correct_answers: right, wrong_answers: 1 - right, study_seconds: secondsOf(elapsedMs) }
+    const { state, progress, event, delta } = answerRun(run.state, { student: run.student_id, optionId, elapsedMs, now }, stored)
+    const counts = {
+      ...{
+        total_actions: 1,
+        correct_answers: delta.correctAnswers,
+        wrong_answers: delta.wrongAnswers,
+        study_seconds: secondsOf(elapsedMs),
+      },
+      ...{ new_words: delta.newItems, reviewed_words: Number(delta.reviewedItemId !== null) },
+    }
     return { state, progress: [wordProgressRow(progress)], answers: [event], day: dayOf(event.event_id, now, counts) }
   })
 }
@@ -276,13 +281,16 @@ function markLearned(asked: Asked, words: string[], receipt: string) {
   const work = (known: Facts) => {
     const now = Date.now()
     const entries = entriesOf(known)
+    const work = workOn(getCurrentStudyDay(now))
+    let fresh = 0
     const progress = words.flatMap(id => {
       const stored = entries.get(id)
       if (day0Passed(stored)) return []
+      if (!stored || !isNew(work(stored))) fresh += 1
       const entry = completeInitialLearning(progressOf(stored, id, now), now)
       return [wordProgressRow(changedNow({ ...entry, bookId: entry.bookId ?? book }, stored, now))]
     })
-    return { progress, day: dayOf(receipt, now, {}) }
+    return { progress, day: dayOf(receipt, now, { new_words: fresh }) }
   }
   return record(asked, words, work, receipt)
 }

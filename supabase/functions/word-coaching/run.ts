@@ -5,7 +5,7 @@ import { askedQuestion, generateQuestion, seededRandom } from '../../../src/engi
 import { isDue } from '../../../src/engine/schedule.ts'
 import { advanceSession, createSession, taskItemsOf } from '../../../src/engine/session.ts'
 import { clockAfter } from '../../../src/engine/study-day.ts'
-import type { LearningEvent, ProgressEntry, StudyQuestion, StudySession } from '../../../src/engine/types.ts'
+import type { DailyDelta, LearningEvent, ProgressEntry, StudyQuestion, StudySession } from '../../../src/engine/types.ts'
 
 // A run through words, by the rules of all studying. Nothing here reads or writes; every step gives a new state.
 
@@ -125,6 +125,8 @@ export interface Answered {
   state: CoachingState
   progress: ProgressEntry
   event: LearningEvent
+  /** What the answer adds to the student's day. */
+  delta: DailyDelta
 }
 
 /** The student's first choice. */
@@ -157,6 +159,7 @@ export function answerRun(
   return {
     progress,
     event,
+    delta: result.dailyDelta,
     state: { ...state, session: result.session, phase: correct ? 'ITEM_STUDY' : 'FEEDBACK', feedback: { correct, optionId } },
   }
 }
