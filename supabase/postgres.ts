@@ -55,14 +55,22 @@ export async function startPostgres() {
   }
   const data = join(folder, 'data')
   const run = (program: string, ...words: string[]) => finish(join(folder, 'native/bin', program), words, { cwd: folder, ...user })
-  const initial = ['--username=supabase_admin', '--auth=password', '--encoding=UTF8', '--locale=C', '--no-sync', '--pwfile=password']
+  const initial = [
+    '--username=supabase_admin',
+    '--auth=password',
+    '--encoding=UTF8',
+    '--locale=C',
+    '--locale-provider=icu',
+    '--icu-locale=en-US',
+    '--no-sync',
+    '--pwfile=password',
+  ]
   await run('initdb', `--pgdata=${data}`, ...initial)
   writeFileSync(
     join(data, 'postgresql.conf'),
     `listen_addresses = '127.0.0.1'
 unix_socket_directories = ''
-max_connections = 300
-shared_buffers = '256MB'
+max_parallel_workers_per_gather = 0
 fsync = off
 full_page_writes = off
 synchronous_commit = off
