@@ -5,6 +5,20 @@ import { plannerMessages } from './planner-messages.ts'
 const instruction = (content: string): ModelMessage => ({ role: 'user', content })
 const result = (value: object): ModelMessage => ({ role: 'user', receipt: true, content: JSON.stringify({ toolResult: value }) })
 
+it('keeps what the user was shown last, however much came after it', () => {
+  const exercises = Array.from({ length: 25 }, (_, i) => ({ number: i + 1, question: 'He ______ home yesterday.', answer: `went${i}` }))
+  const shown = { status: 'completed', presentationMessageId: 'm' } as CallReceipt
+  const receipts = new Map([
+    ['0:1:1', shown],
+    ['1:2:1', { status: 'completed' } as CallReceipt],
+  ])
+  const call = (id: string): ModelMessage => ({ role: 'assistant', callIds: [id], content: '{"message":"","toolCalls":[]}' })
+  const messages = [call('0:1:1'), result({ id: '0:1:1', result: { exercises } }), call('1:2:1'), result({ id: '1:2:1', result: {} })]
+  expect(plannerMessages({ messages, receipts })[1].content).toContain('went24')
+  const long = [...messages, ...Array.from({ length: 30 }, (_, i) => instruction(`第${i}句`))]
+  expect(plannerMessages({ messages: long, receipts })[0].content).toContain('went24')
+})
+
 it('sends what was written once, and of a long conversation only its end', () => {
   const entries = Array.from({ length: 900 }, (_, i) => ({ word: `word${i}` }))
   const done = { status: 'completed', operationId: 'op' } as CallReceipt

@@ -1,12 +1,22 @@
-/** Right before a text that somebody dictates: a colon, the line above, or a verb such as 改成. 听写 and 默写 say something else. */
+/** What stands right before a text that somebody dictates: a colon, or a verb such as 改成. 听写 and 默写 say something else. */
 const BEGINS =
-  /(?:[:：]|\S[^\S\n]*\n\s*|改成|改为|换成|(?<![默听拼手])写(?:上|下|成|道)?|记(?:上|下|住)?|加上|补充|叫做?|说|(?:^|\s)(?:to|as|say|write))\s*["'“‘「『《]?\s*$/i
-/** Right behind it. */
-const ENDS = /^\s*["'”’」』》]?\s*(?:$|[。.!！;；,，、\n])/
+  /(?:[:：]|改成|改为|换成|改做|(?<![默听拼手])写(?:上|下|成|道)?|记(?:上|下|住)?|加上|补充|叫做?|说|(?:^|\s)(?:to|as|say|write))$/i
+const OPENING = /["'“‘「『《]$/
+const ENDS = /^["'”’」』》]?\s?(?:$|[。.!！;；,，、\n])/
+
+/** Does the text stand there as one that is dictated: after such words or on lines of its own, and to the end of a sentence or a line? */
+function isSetOff(instruction: string, at: number, text: string): boolean {
+  const before = instruction.slice(0, at)
+  const head = before.trimEnd().replace(OPENING, '').trimEnd()
+  const begins = BEGINS.test(head) || (head !== '' && before.slice(head.length).includes('\n'))
+  const after = instruction.slice(at + text.length)
+  const tail = after.trimStart()
+  return begins && (ENDS.test(tail) || after.slice(0, after.length - tail.length).includes('\n'))
+}
 
 function isIn(text: string, instruction: string) {
   for (let at = instruction.indexOf(text); at >= 0; at = instruction.indexOf(text, at + 1)) {
-    if (BEGINS.test(instruction.slice(0, at)) && ENDS.test(instruction.slice(at + text.length))) return true
+    if (isSetOff(instruction, at, text)) return true
   }
   return false
 }

@@ -253,13 +253,15 @@ export function visibleTitle(value: unknown, fallback: string): string {
   return title && !isUuid(title) ? title : fallback
 }
 
+const shortened = (text: string) => (text.length > 60 ? `${text.slice(0, 60)}…` : text)
+
 /**
  * Asks the user before a call changes anything, whatever the model says of it: its order may stem from a name, a note, an article or a file that
  * others have written. Gives the question that stands in the chat until the answer is yes.
  */
 async function unconfirmed<Args extends object>(
   action: string,
-  { when, texts, subject, otherwise, question: asked = '请确认这次操作' }: Confirmation<Args>,
+  { when, texts, subject, otherwise, question: asked }: Confirmation<Args>,
   args: Args,
   context: ToolContext,
 ): Promise<ToolResult | null> {
@@ -269,7 +271,7 @@ async function unconfirmed<Args extends object>(
   const name = visibleTitle(found, otherwise)
   const details = { ...args, title: name, name }
   if ((await run(context, () => host.confirm?.(action, details, context))) === true) return null
-  return { ...question(asked), requiresConfirmation: true, action, details }
+  return { ...question(asked ?? `请确认这次操作：${shortened(name)}`), requiresConfirmation: true, action, details }
 }
 
 // The frame

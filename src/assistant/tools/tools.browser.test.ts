@@ -78,7 +78,7 @@ it('changes no role, right or budget without a yes, whoever asks', async () => {
   for (const [row, args] of calls) {
     expect(await row.execute(args, newCall()), JSON.stringify(args)).toMatchObject({
       requiresConfirmation: true,
-      question: '请确认这次操作',
+      question: expect.stringContaining('请确认这次操作：'),
     })
   }
   let asked = ''

@@ -81,9 +81,17 @@ export async function fixedWorkflow(
     await run(context, () => put(key, receipt))
     return receipt.completed
   } catch (error) {
-    if (error instanceof Asked) return { ...error.result, goalCompleted: false }
+    if (error instanceof Asked) return { ...withDone(error.result, Object.values(receipt.steps)), goalCompleted: false }
     throw error
   }
+}
+
+/** The question, with what is there already: whoever says no to the rest finds it. */
+function withDone({ question, ...asked }: ToolResult, steps: readonly ToolResult[]): ToolResult {
+  const saved = steps.filter(step => step.saved === true && step.summary)
+  const links = saved.flatMap(step => step.links ?? [])
+  const told = [...saved.map(({ summary }) => summary), question].join('。')
+  return { ...asked, question: told, ...(links.length > 0 && { links }) }
 }
 
 /** Arguments that weren't given are no arguments. */

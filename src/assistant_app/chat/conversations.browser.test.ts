@@ -87,11 +87,13 @@ it('speaks of the mistakes that it has listed, and gives advice about them', asy
   const events = words.map(({ word_id }) => ({ ...event, event_id: crypto.randomUUID(), word_id, question_result: 'wrong', created_at }))
   await ask('service', '/rest/v1/learning_events', { body: events })
   const [first, second] = words.map(({ lemma }) => lemma!)
+  host.actions.startStudy = async () => ({ started: true, verified: true, summary: '已开始练习' })
   await talk([
     ['最近7天的错词', new RegExp(`${first} · 1 次`)],
     ['用这些词各造一个句子', new RegExp(`use the word “${second}”`)],
     ['谢谢', /演示回答/],
     ['最近总是拼错单词，怎么办？', /演示回答/],
+    ['练练这些词\n/start_practice {"mode":"quick"}', '已开始练习'],
     ['再用这些词造一次句子', new RegExp(`use the word “${first}”`)],
   ])
 })

@@ -66,14 +66,6 @@ export async function exportDictation(given: DictationArguments, context: ToolCo
   checkRights(args)
   const { userId } = context.identity
   const student = args.studentId && args.studentId !== userId ? await studentFor(args.studentId, context) : null
-  const printType =
-    args.direction ?? (rememberedDictationDirection(userId) || (format === 'csv' ? currentDictationDraft().direction : null))
-  if (!printType) {
-    return question('请问这份默写卷需要英译中还是中译英？（如果希望以后默认某一种，也可以直接告诉我“记住默认英译中/中译英”）', [
-      { label: '英译中（给英文写中文）', value: 'en_to_zh' },
-      { label: '中译英（给中文写英文）', value: 'zh_to_en' },
-    ])
-  }
   const named = await namedBook(args, context)
   if (isQuestion(named)) return named
   const book = named.wordbookId ? await bookSource({ ...args, wordbookId: named.wordbookId }, context) : null
@@ -82,6 +74,14 @@ export async function exportDictation(given: DictationArguments, context: ToolCo
   const words = await wordsFor({ ...args, student, book }, context)
   if (isQuestion(words)) return words
   const items = selectItems(words.items, args)
+  const printType =
+    args.direction ?? (rememberedDictationDirection(userId) || (format === 'csv' ? currentDictationDraft().direction : null))
+  if (!printType) {
+    return question('请问这份默写卷需要英译中还是中译英？（如果希望以后默认某一种，也可以直接告诉我“记住默认英译中/中译英”）', [
+      { label: '英译中（给英文写中文）', value: 'en_to_zh' },
+      { label: '中译英（给中文写英文）', value: 'zh_to_en' },
+    ])
+  }
 
   const outputMode = isList(printType) || format === 'csv' ? 'offline' : (args.outputMode ?? 'online')
   const online = outputMode === 'online'
@@ -175,7 +175,7 @@ const OF_DAY: Record<DaySource, { title: string; label: string }> = {
   wrong: { title: '错词', label: '答错' },
 }
 
-async function wordsOfDay({ historySource, studyDay, student, book }: Wanted, context: ToolContext): Promise<Words> {
+async function wordsOfDay({ historySource, studyDay, student, book }: Wanted, context: ToolContext): Promise<Words | ToolResult> {
   if (!historySource) throw actionFailed('请选择当天新学、复习或答错的词汇')
   const day = studyDay ?? currentStudyDay()
   const history = await readExportHistory(day, historySource, student?.id ?? context.identity.userId, context)
@@ -185,6 +185,7 @@ async function wordsOfDay({ historySource, studyDay, student, book }: Wanted, co
   const inBook = book && new Set(book.items.map(studyItemCacheKey))
   const items = inBook ? history.items.filter(item => inBook.has(studyItemCacheKey(item))) : history.items
   const { title, label } = OF_DAY[historySource]
+  if (historySource === 'wrong' && items.length === 0) return question(`${day} 没有答错的词，要换一天或别的范围吗？`)
   return { items, title: book?.title ?? title, label: `${day} · ${label}`, scope: 'custom' }
 }
 
