@@ -146,11 +146,12 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ],
     ['①give up放弃②ability n.能力(3)able 能够的', ['give up', '放弃'], ['ability', 'n.能力'], ['able', '能够的']],
     [
-      'card 卡，IC卡，U盘\nword 话语 keep one’s word 守信\ngood 好的 (better 更好的, best 最好的)\nwent 去，go 的过去式',
+      'card 卡，IC卡，U盘\nword 话语 keep one’s word 守信\ngood 好的 (better 更好的, best 最好的)\nwent 去，go 的过去式\nhappy 快乐的 opp. sad 悲伤的',
       ['card', '卡，IC卡，U盘'],
       ['word', '话语 keep one’s word 守信'],
       ['good', '好的 (better 更好的, best 最好的)'],
       ['went', '去，go 的过去式'],
+      ['happy', '快乐的 opp. sad 悲伤的'],
     ],
     // Page numbers and ruled lines
     [
