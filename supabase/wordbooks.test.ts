@@ -188,7 +188,7 @@ test('a given word book is completed when all of it is learned or known, whateve
   const state = async () => {
     const { wordbooks } = (await base.call(teacher, 'get_teacher_content_dashboard')) as unknown as { wordbooks: Answer[] }
     const [given] = wordbooks.find(({ id }) => id === book.wordbook_id)!.assignments as unknown as Answer[]
-    return [given!.status, given!.mastered_count]
+    return [given!.status, given!.learned_count, given!.mastered_count]
   }
   const passes = 'day0_pass1_completed, day0_pass2_completed, day0_pass3_completed'
   await base.as(student, `insert into user_word_progress (user_id, word_id, ${passes}) values ($1, $2, true, true, false)`, [
@@ -198,9 +198,9 @@ test('a given word book is completed when all of it is learned or known, whateve
   const entry = `select id from user_vocabulary_entries where normalized_text = 'qwx'`
   const mark = `insert into user_unmatched_marks (user_id, user_entry_id, is_mastered_override, updated_at) select $1, id, true, now() from (${entry}) e`
   await base.as(student, mark, [student])
-  expect(await state()).toEqual(['active', 1])
+  expect(await state()).toEqual(['active', 1, 1])
   await base.db.exec(`update user_word_progress set day0_pass3_completed = true where user_id = '${student}' and word_id = '${id(2)}'`)
-  expect(await state()).toEqual(['completed', 1])
+  expect(await state()).toEqual(['completed', 2, 1])
   await base.db.exec(`delete from user_word_progress where user_id = '${student}'`)
   await base.call(teacher, 'library_delete_wordbook', { p_wordbook_id: book.wordbook_id })
 })
@@ -236,7 +236,7 @@ test('a teacher gives a revision to the own students, who read it until it is ta
       {
         title: 'Book 2',
         item_count: 1,
-        assignments: [{ id: given!.id, version_no: 1, status: 'active', learned_count: 1, mastered_count: 1, total_count: 2 }],
+        assignments: [{ id: given!.id, version_no: 1, status: 'active', learned_count: 0, mastered_count: 1, total_count: 2 }],
       },
     ],
   })

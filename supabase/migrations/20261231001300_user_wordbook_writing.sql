@@ -443,14 +443,14 @@ begin
       join public.user_wordbooks book on book.id = revision.wordbook_id
       where book.owner_id = auth.uid() and book.audience = 'teacher' and student_id = any (private.students())
     ), learned as materialized ( -- Else it is worked out anew for each of them.
-      select assigned.id, count(*) filter (where coalesce(word.first_studied_at, phrase.first_studied_at, own.first_studied_at) is not null)
-          as learned_count,
-        count(*) filter (where 'mastered' in (word.mastery_stage, phrase.mastery_stage, own.mastery_stage)
-          or private.is_known(student_id, target.word_id, target.phrase_id, target.user_entry_id)) as mastered_count
+      select assigned.id, count(*) filter (where known or private.has_learned(student_id, target.word_id, target.phrase_id,
+          target.user_entry_id)) as learned_count,
+        count(*) filter (where known or 'mastered' in (word.mastery_stage, phrase.mastery_stage, own.mastery_stage)) as mastered_count
       from assigned
       join public.user_wordbook_revision_items item on item.revision_id = assigned.revision_id
       join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
       cross join lateral private.counts_for(item, entry) target
+      cross join lateral private.is_known(student_id, target.word_id, target.phrase_id, target.user_entry_id) known
       left join public.user_word_progress word on word.user_id = student_id and word.word_id = target.word_id
       left join public.user_phrase_progress phrase on phrase.user_id = student_id and phrase.phrase_id = target.phrase_id
       left join public.user_unmatched_word_progress own on own.user_id = student_id and own.user_entry_id = target.user_entry_id

@@ -12,6 +12,7 @@ import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wor
 import { wrongWordsOfDay } from '../../learning/history-day.ts'
 import { directionGap } from '../../teaching/diagnosis-rules.ts'
 import { dailyValue, ownDailyRows } from '../../teaching/statistics.ts'
+import { askingOf, assignedWordbooks } from '../../teaching/student-data.ts'
 import { dateKey } from './records.ts'
 import { boolean, integer, object, text } from './schema.ts'
 import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from './tool.ts'
@@ -49,20 +50,8 @@ const tasksShown = (tasks: StudentData['tasks']) =>
   }))
 
 /** What the model is shown of a student: sums in place of a row for every word. */
-function studentSummary({ profile, progress, known, daily, tasks, assignedWordbookItems, settings }: StudentData, weak: number) {
-  const books = new Map<
-    string,
-    { title: string; status: string; startDate: string; dueDate: string | null; items: number; learned: number }
-  >()
-  for (const { assignment_id, assignment, wordbook, content_id, progress: learned } of assignedWordbookItems) {
-    const { status, start_date: startDate, due_date: dueDate } = assignment
-    const book = books.get(assignment_id) ?? { title: wordbook.title, status, startDate, dueDate, items: 0, learned: 0 }
-    books.set(assignment_id, {
-      ...book,
-      items: book.items + Number(Boolean(content_id)),
-      learned: book.learned + Number(Boolean(learned?.first_studied_at)),
-    })
-  }
+function studentSummary(student: StudentData, weak: number) {
+  const { profile, progress, known, daily, tasks, assignedWordbookItems, settings } = student
   return {
     profile: { id: profile.id, name: profile.display_name },
     selectedBook: settings?.selected_book_code ?? null,
@@ -73,7 +62,10 @@ function studentSummary({ profile, progress, known, daily, tasks, assignedWordbo
       ...{ correct: day.correct_answers, wrong: day.wrong_answers },
     })),
     tasks: tasksShown(tasks),
-    assignedWordbooks: [...books.values()],
+    assignedWordbooks: assignedWordbooks(assignedWordbookItems, askingOf(student)).map(({ title, assignment, metrics }) => ({
+      ...{ title, status: assignment.status, startDate: assignment.start_date, dueDate: assignment.due_date },
+      ...{ items: metrics.total, learned: metrics.completed },
+    })),
   }
 }
 
