@@ -173,6 +173,7 @@ function taskMarkup({ book, task, taskSource }: Figures): Markup {
         ${entry('今日复习', task.reviewCompletedCount, task.reviewTarget)}
         ${bookComplete ? entry('待复习', due) : entry('剩余任务', task.remainingNew + due || task.pendingNewQueue)}
       </dl>
+      ${task.newInAll > task.newCount && html`<p class="note">今天在全部词书中共新学 ${task.newInAll}</p>`}
       ${due > 0 && html`<p class="note">待复习含今日到期 ${task.dueToday} · 逾期 ${task.overdue}</p>`}
     </section>`
 }

@@ -2,8 +2,10 @@ import { sameItem, studyItemCacheKey } from '../engine/items.ts'
 import './features.ts'
 import { features } from '../core/features.ts'
 import { learningCommitSettled } from '../core/idle.ts'
+import { content } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { startupPending } from '../core/page/startup.ts'
+import type { Route } from '../core/routes.ts'
 import { SETTING_NAMES } from '../core/settings/table.ts'
 import { saveStudyPreferenceChanges } from '../core/settings.ts'
 import { type StudyMode, state } from '../core/state.ts'
@@ -11,6 +13,7 @@ import { COUNTERS } from '../engine/daily-sync.ts'
 import { DAY_MS, getCurrentStudyDay } from '../engine/study-day.ts'
 import { libraryStatus, WORDS } from '../learning/current-book.ts'
 import { selectStudyBook } from '../library/book.ts'
+import { loadUserWordbookCatalog, userWordbookCatalog } from '../library/user-wordbooks.ts'
 import { advanceStudyQuestion, enterItemStudy } from '../study/advance.ts'
 import { answerCurrentQuestion } from '../study/answer.ts'
 import { beginStudySession } from '../study/begin.ts'
@@ -18,6 +21,7 @@ import { localLearningHydrated } from '../study/local-state.ts'
 import { toggleManualMaster } from '../study/mastery.ts'
 import { setGlobalDailyTarget, setTodayTarget } from '../study/plan/today.ts'
 import { currentStudyItem } from '../study/session.ts'
+import { activateUserWordbookStudy } from '../study/user-wordbook.ts'
 import { recordAnswer } from '../sync/answers.fixture.ts'
 import { flushCloudSync } from '../sync/flush.ts'
 import { syncStatusLabel } from '../sync/outbox.ts'
@@ -81,6 +85,36 @@ export async function changeSetting() {
   } else {
     saveStudyPreferenceChanges(choice === 3 ? { extraBatch: number } : { accent: number % 2 ? 'en-GB' : 'en-US', themeKey: 'paper-green' })
   }
+}
+
+/** Studies an official book, or a user's one by its title. */
+export async function openBook(kind: 'word' | 'phrase' | 'own', title = '') {
+  if (kind !== 'own') return selectStudyBook(kind, kind === 'word' ? state.library.selectedBookCode : state.library.selectedPhraseBookCode)
+  await loadUserWordbookCatalog(true)
+  const found = () => [...userWordbookCatalog.personal.books, ...userWordbookCatalog.assigned.books].find(book => book.title === title)
+  while (!found()) await pause()
+  await activateUserWordbookStudy(found()!)
+}
+
+/** Opens a page and waits until it tells everything that is asked for. Gives the numbers in it. */
+export async function read(route: Route, patterns: string[], studentId: string | null = null): Promise<number[]> {
+  state.ui.studentId = studentId
+  navigateTo(route, { recordParent: false })
+  for (let left = 20_000; left > 0; left--) {
+    const text = content().textContent?.replace(/\s+/g, '') ?? ''
+    const found = patterns.map(pattern => new RegExp(pattern).exec(text))
+    if (found.every(Boolean)) return found.flatMap(match => match!.slice(1).map(Number))
+    if (left === 1) throw new Error(`${route} tells ${text}`)
+    await pause()
+  }
+  return []
+}
+
+/** What the assistant finds out about a learner. */
+export async function ask(tool: 'getWeakWords' | 'getLearningData', studentId: string): Promise<unknown> {
+  const tools = await import('../assistant/tools/learning-data.ts')
+  const { newCall } = await import('../assistant/tools/context.fixture.ts')
+  return (await tools[tool].execute({ studentId }, newCall())).modelResult
 }
 
 const DISTINCT = {

@@ -175,6 +175,8 @@ export interface TodayTaskMetrics {
   due: number
   /** New items learnt. */
   newCount: number
+  /** The same in all books, which the task doesn't count where a teacher's book or another kind is studied. */
+  newInAll: number
   dueToday: number
   overdue: number
   newLabel: '新词' | '新词组'
@@ -203,6 +205,8 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
 
     const today = newToday(day)
     const newCount = today.count
+    const { newLearned, newPhrases } = todaysRecord()
+    const newInAll = newLearned + newPhrases
     const target = todayTarget(newCount)
     const pendingNewQueue = WORDS.length > 0 ? todayNewWords(today).length : 0
     const reviewCompletedCount = reviewedToday(day)
@@ -218,6 +222,7 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
       target,
       due,
       newCount,
+      newInAll,
       dueToday,
       overdue: due - dueToday,
       newLabel: state.library.contentType === 'phrase' ? '新词组' : '新词',
