@@ -34,12 +34,15 @@ function lookUp(event: KeyboardEvent) {
   return true
 }
 
-/** The keys 1 to 4 choose among a question's options until the right one shows; on a phone a key is only ever pressed for something else. */
+/** A test has two more answers below its options: none of these, and not known. */
+const OPTIONS = '.options > .option:enabled, .options > .none > button:enabled'
+
+/** The keys from 1 on choose among a question's options until the right one shows; on a phone a key is only ever pressed for something else. */
 function chooseOption(event: KeyboardEvent) {
   const { key, repeat, altKey, ctrlKey, metaKey, shiftKey } = event
-  if (!/^[1-4]$/.test(key) || repeat || altKey || ctrlKey || metaKey || shiftKey) return false
+  if (!/^[1-6]$/.test(key) || repeat || altKey || ctrlKey || metaKey || shiftKey) return false
   if (isAndroidClient() || dialogOpen() || editing(event) || content().querySelector('.option.correct')) return false
-  const option = content().querySelectorAll<HTMLButtonElement>('.options > .option:enabled')[Number(key) - 1]
+  const option = content().querySelectorAll<HTMLButtonElement>(OPTIONS)[Number(key) - 1]
   option?.click()
   return Boolean(option)
 }
