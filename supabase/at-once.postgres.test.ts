@@ -350,6 +350,27 @@ test('who teaches whom, and what people decide of themselves', () =>
     expect(await value('select count(*) from teacher_student_assignments where student_id = $1', student)).toBe(0)
   }))
 
+test('what a teacher gives while a student leaves ends as well', async () => {
+  const saved = await call(teacher, 'create_and_publish_teacher_wordbook', book(['zyx']))
+  await often(async () => {
+    const group = await Promise.all(numbers(6).map(() => newStudent()))
+    const given = { p_revision_id: saved.revision_id, p_student_ids: group, p_start_date: '2026-01-01' }
+    const task = `insert into learning_tasks (student_id, teacher_id, book_id, daily_new_words, start_date, due_date)
+      select unnest($1::uuid[]), $2, id, 9, '2026-01-01', '2099-01-01' from wordbooks limit 6`
+    await atOnce(
+      [
+        () => call(teacher, 'assign_teacher_wordbook', given),
+        () => base.as(teacher, task, [group, teacher]),
+        ...group.map(student => () => call(student, 'unlink_teacher_student', { p_student_id: student })),
+      ],
+      '42501',
+    )
+    for (const table of ['user_wordbook_assignments', 'learning_tasks']) {
+      expect(await value(`select count(*) from ${table} where student_id = any ($1) and status = 'active'`, group)).toBe(0)
+    }
+  })
+})
+
 test('nobody uses more AI than there is, and what was used counts once', async () => {
   const provider = { p_provider: 'one', p_api_format: 'anthropic_messages', p_base_url: 'https://x.example', p_model: 'x' }
   const { p_provider: p_scope, ...priced } = provider
