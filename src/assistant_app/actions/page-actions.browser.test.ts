@@ -177,7 +177,8 @@ it('uses what it has just seen, on the top sheet only', async () => {
   const [city, on, size, send] = refs
   expect(refs).toHaveLength(4)
   const act = (ref: string, action: string, value?: string | boolean) => interactUi({ ref, action: action as 'click', value }, newCall())
-  expect(await act(city, 'fill', '杭州')).toEqual({ submitted: true, completed: false, route: state.route, next: 'inspect_ui' })
+  const filled = { submitted: true, completed: false, route: state.route, next: 'inspect_ui', summary: expect.stringMatching(/^填写“.+”$/) }
+  expect(await act(city, 'fill', '杭州')).toEqual(filled)
   await act(on, 'check', true)
   await act(on, 'check', true)
   await act(size, 'select', 'b')

@@ -14,6 +14,8 @@ interface Snapshot {
   route: Route
   root: HTMLElement
   controls: ReadonlyMap<string, HTMLElement>
+  /** What each is called, as it was told. */
+  labels: ReadonlyMap<string, string>
 }
 let snapshot: Snapshot | null = null
 let version = 0
@@ -67,13 +69,15 @@ export async function inspectUi(_: object, { identity }: ToolContext): Promise<T
   const mask = maskFor(found)
   const shown = found.filter(isVisible).slice(0, MOST_CONTROLS)
   const refs = shown.map((_, at) => `ui-${version}-${at}`)
-  snapshot = { identity, route, root, controls: new Map(shown.map((control, at) => [refs[at], control])) }
-  return readWhole(() => ({
+  const seen = readWhole(() => ({
     route,
     title: mask(read(root.querySelector<HTMLElement>('h1, h2, h3'))).trim(),
     text: mask(read(root)).trim().slice(0, LONGEST.text),
     controls: shown.map((control, at) => ({ ref: refs[at], ...recordOf(control, mask) })),
   }))
+  const controls = new Map(shown.map((control, at) => [refs[at], control]))
+  snapshot = { identity, route, root, controls, labels: new Map(seen.controls.map(({ ref, label }) => [ref, label])) }
+  return seen
 }
 
 function recordOf(control: HTMLElement, mask: ReturnType<typeof maskFor>) {
@@ -104,6 +108,8 @@ interface Interaction {
   direction?: 'up' | 'down'
 }
 
+const VERBS = { click: '点击', fill: '填写', select: '选择', check: '勾选', submit: '提交', scroll: '滚动' }
+
 const failure = (code: string, message: string) => new AppError(message, { code })
 const unfit = (message: string) => failure('ASSISTANT_UI_ACTION', message)
 
@@ -133,10 +139,12 @@ export async function interactUi(args: Interaction, context: ToolContext): Promi
   const form = (control as HTMLInputElement).form ?? control.closest('form')
   const submits = args.action === 'submit' || (args.action === 'click' && (control as HTMLButtonElement).type === 'submit')
   if (submits && (form ? isProtectedForm(form) : args.action === 'submit')) return question('请在当前窗口完成本人验证或答题。')
+  // The user finds it among what was done.
+  const summary = `${VERBS[args.action]}“${snapshot?.labels.get(args.ref) ?? ''}”`
   act(control, form, args)
   await new Promise(done => setTimeout(done, SETTLED_MS))
   assertCurrent(context)
-  return { submitted: true, completed: false, route: state.route, next: 'inspect_ui' }
+  return { submitted: true, completed: false, route: state.route, next: 'inspect_ui', summary }
 }
 
 const tell = (control: HTMLElement, ...events: string[]) => {
