@@ -476,6 +476,30 @@ test('new content comes in while a class learns', async () => {
   ])
 })
 
+test('what was learned of own entries goes along when new content links them, whoever answers them or deletes them then', () =>
+  often(async attempt => {
+    const texts = numbers(5).map(n => `zy ${n} ${uuid()}`)
+    const learners = await Promise.all(students.map(() => newStudent()))
+    const books = await Promise.all(learners.map(student => call(student, 'create_member_personal_wordbook', { p_request: book(texts) })))
+    const answers = await Promise.all(
+      learners.map(async student => {
+        const own = await base.db.query<{ id: string }>('select id from user_vocabulary_entries where owner_id = $1', [student])
+        return own.rows.map(entry => () => answerEntry(student, entry.id))
+      }),
+    )
+    await atOnce(answers.flat())
+    const phrases = texts.map(text => `(gen_random_uuid(), 'phr_' || left(md5('${text}'), 16), '${text}', '${text}')`)
+    const content = `insert into phrases (id, phrase_key, display, normalized) values ${phrases};
+      insert into content_versions values ('attempt ${attempt}', '1')`
+    await atOnce([
+      ...answers.slice(4).flat(),
+      () => base.db.exec(`begin; ${content}; commit`),
+      ...learners.slice(0, 4).map((student, n) => () => call(student, 'library_delete_wordbook', { p_wordbook_id: books[n]!.wordbook_id })),
+    ])
+    const kept = 'select sum(correct_count) from user_phrase_progress where user_id = any ($1)'
+    expect(await value(kept, learners.slice(4))).toBe(40)
+  }))
+
 test('no procedure that writes was left out', async () => {
   const { rows } = await base.db.query<{ name: string }>(`select proname as name from pg_proc
     where pronamespace = 'public'::regnamespace and provolatile = 'v' order by 1`)

@@ -77,17 +77,26 @@ end $$;
 create function private.link_entries() returns trigger
 language plpgsql security definer set search_path = '' as $$
 declare
+  found text[];
   linked uuid[];
   learner record;
 begin
+  select array_agg(distinct text) into found
+  from private.match_vocabulary((select array_agg(normalized_text) from public.user_vocabulary_entries where match_status = 'unmatched'))
+  where place <= 2;
+  -- Everybody at once: whoever deletes such an entry now, or answers it, is done before or comes after.
+  perform private.take_turns(variadic array(
+    with entries as (select id, owner_id from public.user_vocabulary_entries where match_status = 'unmatched' and normalized_text = any (found))
+    select owner_id from entries
+    union select user_id from public.user_unmatched_word_progress join entries on id = user_entry_id
+    union select user_id from public.user_unmatched_marks join entries on id = user_entry_id
+  ));
   with changed as (
     update public.user_vocabulary_entries entry
     set matched_word_id = match.word_id, matched_phrase_id = match.phrase_id, match_status = match.match_status,
       association_version = 'sql-foundation-v2', matched_at = now()
     from (
-      select distinct on (text) *
-      from private.match_vocabulary((select array_agg(normalized_text) from public.user_vocabulary_entries where match_status = 'unmatched'))
-      where place <= 2 order by text, place
+      select distinct on (text) * from private.match_vocabulary(found) where place <= 2 order by text, place
     ) match
     where entry.match_status = 'unmatched' and entry.normalized_text = match.text and not exists (
       select from public.user_wordbook_revision_items item
@@ -102,7 +111,6 @@ begin
     from public.user_unmatched_word_progress join public.user_vocabulary_entries entry on entry.id = user_entry_id
     where entry.id = any (linked) and merged_at is null order by user_id, entry.id
   loop
-    perform from public.profiles where id = learner.user_id for no key update;
     perform private.move_entry(learner.id, learner.matched_word_id, learner.matched_phrase_id, p_user_id => learner.user_id);
   end loop;
   insert into public.user_word_marks (user_id, word_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
