@@ -307,6 +307,7 @@ test('every column has a greatest size', async () => {
     'text[]': `array[repeat('x', 200000)]`,
     'uuid[]': `array_fill(gen_random_uuid(), array[20000])`,
     'bigint[]': `array_fill(1::bigint, array[20000])`,
+    bytea: `convert_to(repeat('x', 200000), 'utf8')`,
     jsonb: `to_jsonb(repeat('x', 17000000))`,
     numeric: `repeat('9', 50000)::numeric`,
   }

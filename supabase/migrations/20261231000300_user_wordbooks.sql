@@ -97,7 +97,7 @@ create table public.user_wordbook_item_corrections (
 create table public.user_wordbook_receipts (
   owner_id uuid not null references public.profiles (id) on delete cascade,
   request_id text not null,
-  fingerprint text not null,
+  fingerprint bytea not null,
   revision_id uuid not null references public.user_wordbook_revisions (id) on delete cascade,
   primary key (owner_id, request_id)
 );

@@ -141,7 +141,7 @@ language plpgsql security definer set search_path = '' as $$
 declare
   owner uuid := auth.uid();
   request text := p_request ->> 'p_request_id';
-  digest text;
+  digest bytea;
   receipt public.user_wordbook_receipts;
   book public.user_wordbooks;
   items jsonb := p_request -> 'p_items';
@@ -151,7 +151,7 @@ begin
   if char_length(coalesce(request, '')) not between 1 and 100 then
     raise exception '请求标识无效' using errcode = '22023';
   end if;
-  digest := encode(sha256(convert_to(jsonb_build_array(p_audience, p_wordbook_id, p_request)::text, 'utf8')), 'hex');
+  digest := sha256(convert_to(jsonb_build_array(p_audience, p_wordbook_id, p_request)::text, 'utf8'));
   -- One save of a person after the other, so that none is carried out twice.
   perform private.take_turns(owner);
   select * into receipt from public.user_wordbook_receipts where owner_id = owner and request_id = request;

@@ -4,7 +4,7 @@
 create table public.tool_operations (
   owner_id uuid not null references public.profiles (id) on delete cascade,
   operation_id uuid not null,
-  fingerprint text not null,
+  fingerprint bytea not null,
   -- Ids and numbers alone.
   result jsonb not null,
   primary key (owner_id, operation_id)
@@ -240,7 +240,7 @@ declare
   writes boolean := p_tool in ('create_wordbook', 'update_wordbook', 'save_note');
   needed text[];
   operation uuid := private.as_uuid(p_request ->> 'operationId');
-  digest text;
+  digest bytea;
   earlier public.tool_operations;
   before text[] := array[current_setting('role'), current_setting('request.jwt.claims', true)];
   answer jsonb;
@@ -272,7 +272,7 @@ begin
     if operation is null then
       perform private.library_refuse(400, 'INVALID_OPERATION_ID', 'operationId 必须是 UUID');
     end if;
-    digest := encode(sha256(convert_to(jsonb_build_array(p_tool, p_request - 'item')::text, 'utf8')), 'hex');
+    digest := sha256(convert_to(jsonb_build_array(p_tool, p_request - 'item')::text, 'utf8'));
     select * into earlier from public.tool_operations where owner_id = key.user_id and operation_id = operation;
     if found and earlier.fingerprint <> digest then
       perform private.library_refuse(409, 'OPERATION_CONFLICT', '该 operationId 已用于不同的内容');
