@@ -98,7 +98,7 @@ function statsMarkup(figures: Figures): Markup {
       ['今日时长', html`${minutes(today.seconds)}<small>分钟</small>`],
       ['累计词数', html`${items}<small>词</small>`],
       ['累计时长', html`${minutes(seconds)}<small>分钟</small>`],
-    ])}<p class="note">全部词书的单词和词组</p></section>
+    ])}<p class="scope">全部词书的单词和词组</p></section>
     <div class="list diagnose"><button class="row" type="button" data-route="diagnosis">
       <span class="label">学习诊断<small>根据完整学习记录生成规则诊断</small></span><span class="value">查看</span>${icon('next', 'small')}
     </button></div>
