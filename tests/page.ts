@@ -106,10 +106,14 @@ function keepNotices() {
 
 /** The page tells this, or has told it since the last time that a test asked. */
 export const notice = (page: Page, text: string | RegExp) =>
-  page.waitForFunction(wanted => {
-    const at = notices.findIndex(told => (typeof wanted === 'string' ? told === wanted : wanted.test(told)))
-    return at >= 0 && notices.splice(0, at + 1)
-  }, text)
+  page
+    .waitForFunction(wanted => {
+      const at = notices.findIndex(told => (typeof wanted === 'string' ? told === wanted : wanted.test(told)))
+      return at >= 0 && notices.splice(0, at + 1)
+    }, text)
+    .catch(async error => {
+      throw new Error(`No notice "${text}", but ${await page.evaluate(() => JSON.stringify(notices))}`, { cause: error })
+    })
 
 /** Nothing that was clicked waits for its room any more. */
 export const settled = (page: Page) => page.waitForFunction(() => !document.querySelector('[aria-busy="true"], .late'))
