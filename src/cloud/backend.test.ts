@@ -303,7 +303,7 @@ it('connects a teacher and a student, who gets a task', async () => {
   expect((await getTeachingRelationships()).students).toEqual([])
 })
 
-it('reports to a teacher what was hard, by the calendar, and keeps what the teacher says of it', async () => {
+it('reports to a teacher what was hard on the study day, and keeps what the teacher says of it', async () => {
   const teacher = await makeAccount('teacher')
   const student = await makeAccount('student', { teacher })
   const words = await ask<{ id: string; lemma: string }[]>('service', '/rest/v1/words?select=id,lemma&order=lemma&limit=3')
@@ -323,9 +323,9 @@ it('reports to a teacher what was hard, by the calendar, and keeps what the teac
 
   signInAs(teacher)
   const found = [
+    [2, 2],
     [1, 2],
-    [0, 2],
-    [2, 1],
+    [0, 1],
   ].map(([word, wrong_count]) => ({ word: words[word].lemma, wrong_count }))
   expect(await loadDailyReport(student.id, '2026-03-07')).toMatchObject({ daily: { new_words: 7 }, topMistakes: found, note: null })
   const period = { student_id: student.id, period_start: '2026-03-02', period_end: '2026-03-08' }

@@ -1,6 +1,6 @@
 import { WEAKNESS_THRESHOLD } from '../engine/progress.ts'
 import { type Columns, progressFromRow } from '../engine/progress-rows.ts'
-import { addStudyDays, getCurrentStudyDay } from '../engine/study-day.ts'
+import { addStudyDays, getCurrentStudyDay, studyDaySpan } from '../engine/study-day.ts'
 import type { ContentType, MasteryStage, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { attentionAt, weakestFirst } from '../engine/weakness.ts'
 import { cloud } from './cloud.ts'
@@ -193,10 +193,9 @@ const daysBetween = (studentId: string, first: StudyDay, last: StudyDay) =>
     select('study_daily', rows.studyDaily) + at`&user_id=eq.${studentId}&study_date=gte.${first}&study_date=lte.${last}&order=study_date`,
   )
 
-/** By the calendar: from midnight to midnight on this device. Of equal counts the word with the latest mistake comes first. */
+/** On the study days whose answers the report counts. Of equal counts the word with the latest mistake comes first. */
 async function loadTopMistakes(studentId: string, first: StudyDay, last: StudyDay, limit: number): Promise<TopMistake[]> {
-  const [start, end] = [first, addStudyDays(last, 1)].map(day => new Date(`${day}T00:00`))
-  if (!start.getTime() || !end.getTime()) throw new AppError('日期格式不正确')
+  const [start, end] = [studyDaySpan(first)[0], studyDaySpan(last)[1]].map(time => new Date(time))
   const events = await cloud.pagedRest<{ word_id: string }>(
     select('learning_events', ['word_id', 'created_at']) +
       at`&user_id=eq.${studentId}&first_attempt_correct=eq.false&voided_at=is.null&created_at=gte.${start}&created_at=lt.${end}` +
