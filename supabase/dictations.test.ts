@@ -225,12 +225,19 @@ test('an entry of a word book that was written wrong can be learned, and nobody 
   await expect(create(rival, { items })).rejects.toMatchObject(invalid)
   await expect(create(teacher, { items: [{ ...word(1), word_id: id(9) }] })).rejects.toMatchObject(invalid)
 
+  // What the teacher writes of it elsewhere is nothing to whoever was asked for it.
+  for (const p_request_id of ['r2', 'r3']) {
+    const p_items = [{ input_text: 'zyxen', meaning_zh: '私人的' }]
+    await base.call(teacher, 'create_member_personal_wordbook', { p_request: { p_request_id, p_title: p_request_id, p_items } })
+  }
+
   const paper = await create(teacher, { items, p_source_revision_id: book.revision_id })
   const read = () => base.call(student, 'get_unmatched_learning_items', { p_entry_ids: [user_entry_id] })
   const seen = await scan(student, paper)
   expect(await read()).toEqual([])
   await submit(student, seen, ['spelling'])
   expect(await read()).toMatchObject([{ user_entry_id, display_text: 'zyxen', meaning_zh: '某物' }])
+  expect(JSON.stringify(await base.call(student, 'get_student_weak_items', { p_student_id: student }))).not.toContain('私人的')
   const asTaught = { p_student_id: student, p_entry_ids: [user_entry_id] }
   expect(await base.call(teacher, 'get_student_unmatched_items', asTaught)).toEqual(await read())
   // Whoever knows its id can say that an official word came from it.

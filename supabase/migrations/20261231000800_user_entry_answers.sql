@@ -20,8 +20,22 @@ create view private.wordbook_items as
   left join public.words word on word.id = coalesce(item.matched_word_id, entry.matched_word_id)
   left join public.phrases phrase on phrase.id = coalesce(item.matched_phrase_id, entry.matched_phrase_id) and word.id is null;
 
--- An entry as a learner knows it: from the newest revision of an own book, of one that they were given, or of any when they have assessed
--- a paper with it. What a teacher writes of the same word in other books is nothing to them.
+-- Whether a learner has assessed a paper that asked for an entry as this revision has it.
+create function private.was_asked(p_user_id uuid, p_item private.wordbook_items) returns boolean
+language plpgsql stable set search_path = '' as $$
+begin
+  return exists (
+    select from public.dictation_paper_items asked
+    join public.dictation_papers paper on paper.id = asked.paper_id
+    join public.dictation_assessments assessment on assessment.paper_id = paper.id
+    where asked.user_entry_id = p_item.user_entry_id and assessment.user_id = p_user_id and assessment.status = 'submitted'
+      and (paper.source_revision_id = p_item.revision_id or private.vocabulary_text(asked.meaning_snapshot)
+        in (private.vocabulary_text(p_item.meaning_zh), private.vocabulary_text(p_item.original_meaning_zh)))
+  );
+end $$;
+
+-- An entry as a learner knows it: from the newest revision of an own book, of one that they were given, or that they were asked for on a
+-- paper. What a teacher writes of the same word in other books is nothing to them.
 create function private.learned_item(p_user_id uuid, p_entry_id uuid) returns setof private.wordbook_items
 language plpgsql stable set search_path = '' as $$
 begin
@@ -30,10 +44,7 @@ begin
     where item.user_entry_id = p_entry_id and (
       exists (select from public.user_wordbooks book where book.id = item.user_wordbook_id and book.owner_id = p_user_id)
       or exists (select from public.user_wordbook_assignments given where given.student_id = p_user_id and given.revision_id = item.revision_id)
-      or exists (
-        select from public.dictation_paper_items asked join public.dictation_assessments assessment on assessment.paper_id = asked.paper_id
-        where asked.user_entry_id = p_entry_id and assessment.user_id = p_user_id and assessment.status = 'submitted'
-      )
+      or private.was_asked(p_user_id, item)
     )
     order by item.version_no desc, item.revision_id limit 1;
 end $$;
@@ -65,11 +76,7 @@ begin
           or exists (select from public.user_word_progress where user_id = auth.uid() and source_user_entry_id = item.user_entry_id)
           or exists (select from public.user_phrase_progress where user_id = auth.uid() and source_user_entry_id = item.user_entry_id)
         )
-        and (book.own or exists (
-          select from public.dictation_paper_items asked
-          join public.dictation_assessments assessment on assessment.paper_id = asked.paper_id
-          where asked.user_entry_id = item.user_entry_id and assessment.user_id = auth.uid() and assessment.status = 'submitted'
-        ))
+        and (book.own or private.was_asked(auth.uid(), item))
       order by item.user_entry_id, book.own desc, answers.answered_at desc nulls last, item.version_no desc
     ) known
   );

@@ -28,11 +28,7 @@ begin
           or p_readable and exists (select from public.user_word_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
           or p_readable and exists (select from public.user_phrase_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
         )
-        and (book.own or not p_readable or exists (
-          select from public.dictation_paper_items asked
-          join public.dictation_assessments assessment on assessment.paper_id = asked.paper_id
-          where asked.user_entry_id = item.user_entry_id and assessment.user_id = p_user_id and assessment.status = 'submitted'
-        ))
+        and (book.own or not p_readable or private.was_asked(p_user_id, item))
       order by item.user_entry_id, book.own desc, answers.answered_at desc nulls last, item.version_no desc
     ) known
   );
