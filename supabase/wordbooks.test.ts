@@ -295,7 +295,7 @@ test('a deleted book takes what was learned from it alone', async () => {
   expect(texts(await read(student, kept))).toEqual(['both'])
 })
 
-test('what a teacher writes of a word elsewhere never reaches the students who learn it', async () => {
+test('what a teacher writes of a word elsewhere never reaches those who learn it, nor who reads their records', async () => {
   const teacher = await base.person('writer@example.com', 'teacher')
   const student = await base.person('reader@example.com', 'student')
   await base.db.query('insert into teacher_student_assignments (student_id, teacher_id) values ($1, $2)', [student, teacher])
@@ -313,12 +313,14 @@ test('what a teacher writes of a word elsewhere never reaches the students who l
       values ('${student}', '${entry!.user_entry_id}', 2, 4, now());
     insert into user_unmatched_learning_events (user_id, user_entry_id, event_id, mode, first_attempt_correct, created_at)
       values ('${student}', '${entry!.user_entry_id}', gen_random_uuid(), 'new', false, now())`)
-  for (const [name, parameters] of [
-    ['get_student_weak_items', { p_student_id: student }],
-    ['get_student_unmatched_items', { p_student_id: student, p_entry_ids: `{${entry!.user_entry_id}}` }],
-    ['get_word_error_summary', {}],
+  const unmatched = { p_student_id: student, p_entry_ids: `{${entry!.user_entry_id}}` }
+  for (const [reader, name, parameters] of [
+    [student, 'get_student_weak_items', { p_student_id: student }],
+    [student, 'get_student_unmatched_items', unmatched],
+    [await base.person('next@example.com', 'admin'), 'get_student_unmatched_items', unmatched],
+    [student, 'get_word_error_summary', {}],
   ] as const) {
-    const answer = JSON.stringify(await base.call(student, name, parameters))
+    const answer = JSON.stringify(await base.call(reader, name, parameters))
     expect([answer.includes('班级的'), answer.includes('私人的')], name).toEqual([true, false])
   }
 })

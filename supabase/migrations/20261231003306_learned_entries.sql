@@ -1,7 +1,7 @@
 -- Entries that somebody has learned, each from the revision last answered or else the newest; of a personal book always from the newest,
--- as it is studied. When learners read for themselves, only revisions count that they may read; those of a paper that they have assessed
--- count as read with it. For others an official word's progress proves nothing: whoever learns writes there which entry it came from.
-create function private.learned_items(p_user_id uuid, p_entry_ids uuid[], p_readable boolean) returns jsonb
+-- as it is studied. Only revisions count that the learner owns, was given or was asked for on a paper, whoever reads. For others than the
+-- learner an official word's progress proves nothing: whoever learns writes there which entry it came from.
+create function private.learned_items(p_user_id uuid, p_entry_ids uuid[], p_by_learner boolean) returns jsonb
 language plpgsql stable set search_path = '' as $$
 begin
   if cardinality(p_entry_ids) > 100 then
@@ -19,16 +19,16 @@ begin
           where book.id = item.user_wordbook_id and audience = 'personal'))
       ) answers on true
       cross join lateral (
-        select p_readable and (item.user_wordbook_id = any ((select private.own_wordbooks())::uuid[])
-          or item.revision_id = any ((select private.assigned_revisions())::uuid[])) as own
+        select exists (select from public.user_wordbooks where id = item.user_wordbook_id and owner_id = p_user_id)
+          or exists (select from public.user_wordbook_assignments where student_id = p_user_id and revision_id = item.revision_id) as own
       ) book
       where item.user_entry_id = any (p_entry_ids)
         and (
           exists (select from public.user_unmatched_word_progress where user_id = p_user_id and user_entry_id = item.user_entry_id)
-          or p_readable and exists (select from public.user_word_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
-          or p_readable and exists (select from public.user_phrase_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
+          or p_by_learner and exists (select from public.user_word_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
+          or p_by_learner and exists (select from public.user_phrase_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
         )
-        and (book.own or not p_readable or private.was_asked(p_user_id, item))
+        and (book.own or private.was_asked(p_user_id, item))
       order by item.user_entry_id, book.own desc, answers.answered_at desc nulls last, item.version_no desc
     ) known
   );
