@@ -111,9 +111,9 @@ test('fifty requests at once exceed neither an allowance nor a budget', async ()
   expect(first.filter(code => code === 'ok')).toHaveLength(20)
   expect(first.filter(code => code === 'WORD_TRANSLATION_DAILY_LIMIT')).toHaveLength(30)
 
-  // Each of these costs at most 5000 tokens, and really some 300: a few fit at once, more one after the other.
+  // Each of these costs at most 5000 tokens, and really some 300: all twenty fit neither at once nor one after the other.
   student = await person('student')
-  const limit = 20_000
+  const limit = 3000
   await relay('first', { price: 1_000_000, limit })
   await manage('admin_save_ai_money_budget', { p_scope: 'total', p_monthly_limit: 1_000_000 })
   const second = codes(await all(1))
