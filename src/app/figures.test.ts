@@ -119,6 +119,20 @@ test('a student, the devices, the teacher and the assistant tell the same number
   await ask(student, '/rest/v1/rpc/submit_dictation_self_assessment', { body: { p_paper_id: paper.paper_id, p_items: missed } })
   await both(Date.now(), 'night')
 
+  // Both devices' words count for yesterday, though one of them reported it today.
+  const between = `gte.${new Date(now - 1.5 * DAY).toISOString()}&first_studied_at=lt.${new Date(now - 0.5 * DAY).toISOString()}`
+  const begun = await Promise.all(
+    ['user_word_progress', 'user_phrase_progress', 'user_unmatched_word_progress'].map(table =>
+      ask<object[]>(student, `/rest/v1/${table}?select=user_id&user_id=eq.${student.id}&first_studied_at=${between}`),
+    ),
+  )
+  const [, yesterday] = await ask<Record<string, number>[]>(
+    student,
+    '/rest/v1/study_daily?select=new_words,new_phrases&order=study_date.desc',
+  )
+  expect(begun.flat().length).toBeGreaterThan(5)
+  expect(yesterday.new_words + yesterday.new_phrases).toBe(begun.flat().length)
+
   // The learner's own pages, on either device.
   const report = (device: typeof phone, route: 'reports' | 'weekly-report', patterns: string[]) =>
     device.call('read', route, patterns, student.id)
