@@ -21,19 +21,19 @@ interface PanelView {
 
 const buttonMarkup = (action: string, label: Markup | string, attributes?: Markup) =>
   html`<button class="button secondary compact" type="button" data-action="study-distinction-${action}" ${attributes}>${label}</button>`
-const busyMarkup = (label: string, spinner = html`<i class="spinner"></i>`) =>
-  html`<button class="button secondary compact" type="button" disabled aria-busy="true">${spinner}${label}</button>`
+const busyMarkup = (action: string, label: string, spinner = html`<i class="spinner"></i>`) =>
+  buttonMarkup(action, html`${spinner}${label}`, html`disabled aria-busy="true"`)
 
 const meaningAndUse = (word: DistinctionWord) =>
   html`<p>${meaningLabel(word)}</p>${word.collocation && html`<p class="with">${word.collocation}</p>`}`
 
+/** The panel's content. */
 export function distinctionMarkup(view: PanelView): Markup {
   const { preset, aiResult, aiVisible, expanded, loading, noteLoading, quota, error, added } = view
   const shown = aiResult ?? preset
   const extra = extraWords(shown)
   const aiLabel = aiResult ? (aiVisible ? '收起助记' : '查看助记') : 'AI辨析'
-  return html`<section class="card detail distinction" aria-label="词语辨析" data-study-distinction-key="${preset.key}">
-    <h2>词语辨析</h2>
+  return html`<h2>词语辨析</h2>
     <div class="pair">${shown.words.map(
       (word, i) => html`<div>
         <h3 lang="en">${word.word}${i === 0 && html`${icon('check', 'small')}<span class="visually-hidden">正确答案</span>`}</h3>
@@ -44,14 +44,14 @@ export function distinctionMarkup(view: PanelView): Markup {
     <div class="actions">
       ${
         noteLoading
-          ? busyMarkup('保存中…')
+          ? busyMarkup('add-note', '保存中…')
           : added.comparison
             ? buttonMarkup('open-note', html`${icon('check', 'small')}查看笔记`)
             : buttonMarkup('add-note', html`${icon('notes', 'small')}加入笔记`)
       }
       ${
         loading
-          ? busyMarkup('辨析中…')
+          ? busyMarkup('ai', '辨析中…')
           : buttonMarkup('ai', html`${icon('spark', 'small')}${aiLabel}`, html`aria-expanded="${String(Boolean(aiResult && aiVisible))}"`)
       }
     </div>
@@ -70,8 +70,7 @@ export function distinctionMarkup(view: PanelView): Markup {
             html`<div class="more"><h3 lang="en">${word.word}</h3>${meaningAndUse(word)}<p class="difference">${word.difference}</p></div>`,
         )
       }`
-    }
-  </section>`
+    }`
 }
 
 const count = (value: number) => Math.max(0, Math.floor(value))
@@ -87,5 +86,5 @@ const helpMarkup = (
   <p>${usage}</p>
   <h2>对照例句</h2>
   ${examples.map(({ en, zh }) => html`<div class="example"><p lang="en">${exampleSentenceMarkup(en)}</p><p>${zh}</p></div>`)}
-  ${saving ? busyMarkup('保存中…', html``) : added ? buttonMarkup('open-note', '查看笔记') : buttonMarkup('add-usage', '将助记加入笔记')}
+  ${saving ? busyMarkup('add-usage', '保存中…', html``) : added ? buttonMarkup('open-note', '查看笔记') : buttonMarkup('add-usage', '将助记加入笔记')}
 </section>`

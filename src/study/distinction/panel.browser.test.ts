@@ -4,6 +4,7 @@ import { generateWordDistinction, getWordDistinctionQuota } from '../../cloud/ai
 import { AppError } from '../../cloud/errors.ts'
 import { match } from '../../core/commands.ts'
 import { features } from '../../core/features.ts'
+import { followFocus } from '../../core/page/view-position.ts'
 import { openRoom, rowsOf } from '../../core/rooms.ts'
 import { clearAccountState, state } from '../../core/state.ts'
 import { getWordNote, noteResult, saveWordNote } from '../../private_library/notes.ts'
@@ -87,7 +88,11 @@ it('adds the comparison to the note once, behind what stands there', async () =>
   let note = { ...noteResult(targetOf(item)), text: '我的话', version: '1' }
   vi.mocked(getWordNote).mockImplementation(async () => note)
   const save = vi.mocked(saveWordNote).mockImplementation(async (_, text) => (note = { ...note, text }))
+  followFocus()
+  document.querySelector<HTMLElement>('[data-action="study-distinction-add-note"]')?.focus()
   await press('add-note')
+  // Its button has become the one that leads there, and a keyboard goes on from it.
+  await vi.waitFor(() => expect(document.activeElement?.textContent).toBe('查看笔记'))
   expect(note.text).toMatch(/^我的话\n\n【.+ 辨析】\n/)
   expect([save.mock.calls.length, document.getElementById('toast')?.textContent]).toEqual([1, '已加入笔记'])
   expect(text()).toContain('查看笔记')

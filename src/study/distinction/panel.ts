@@ -3,8 +3,9 @@ import { AppError, isAbortError, serverCode } from '../../cloud/errors.ts'
 import type { Command } from '../../core/commands.ts'
 import { toast } from '../../core/display.ts'
 import { failureText } from '../../core/failure.ts'
-import { content, element, type Markup } from '../../core/markup.ts'
+import { content, element, html, type Markup } from '../../core/markup.ts'
 import { keepFocus } from '../../core/page/view-position.ts'
+import { patch } from '../../core/patch.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
 import { isUnsaved, writeDraft } from '../../private_library/note-draft.ts'
@@ -68,7 +69,13 @@ function pinEntry(entry: Entry) {
 
 export function panelMarkup(): Markup | null {
   const entry = current()
-  if (!entry) return null
+  return (
+    entry &&
+    html`<section class="card detail distinction" aria-label="词语辨析" data-study-distinction-key="${entry.preset.key}">${contentOf(entry)}</section>`
+  )
+}
+
+function contentOf(entry: Entry): Markup {
   const { request, error, ...view } = entry
   const { draft } = noteEditor(entry.target)
   const has = (section: NoteSection) =>
@@ -79,15 +86,15 @@ export function panelMarkup(): Markup | null {
 
 const shownOf = ({ aiResult, preset }: Entry) => aiResult ?? preset
 
-/** Brings the panel on the screen up to date, or puts it in the place of the plain explanation. */
+/** Brings the panel on the screen up to date, or puts it in the place of the plain explanation. What was pressed in it keeps the focus. */
 function refresh() {
-  const shown = content().querySelector('.feedback > .detail')
-  const markup = shown && panelMarkup()
-  if (!markup) return
-  const drawn = element(markup)
-  if (shown.isEqualNode(drawn)) return
-  const focus = keepFocus(document.activeElement, shown)
-  shown.replaceWith(drawn)
+  const shown = content().querySelector<HTMLElement>('.feedback > .detail')
+  const entry = current()
+  const markup = panelMarkup()
+  if (!shown || !entry || !markup) return
+  const focus = keepFocus(undefined, shown)
+  if (shown.dataset.studyDistinctionKey === entry.preset.key) patch(shown, contentOf(entry))
+  else shown.replaceWith(element(markup))
   focus()
 }
 
