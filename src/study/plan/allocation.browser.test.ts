@@ -77,3 +77,15 @@ it('leaves the unfinished words of another book behind, and keeps the place of t
   keepTodaysChoice()
   expect(dailyRecord().newQueueWordIds).toEqual(keys([...ids(4, 6), ...ids(50, 74)]))
 })
+
+it("asks no more of a teacher's book when its words were finished in another one", () => {
+  const revision = { activeUserWordbookId: 'book', activeUserRevisionId: 'revision', activeUserOwnerId: 'ann' }
+  const assignment = { student_id: state.cloudProfile?.id, revision_id: 'revision', status: 'active', start_date: '2020-01-01' }
+  Object.assign(state.library, revision, { activeUserAssignment: { ...assignment, due_date: null, daily_new_words: 3 } })
+  setStudyItems(book.slice(2))
+  studied(ids(0, 5), { daysAgo: 1 })
+  for (const id of ids(0, 4)) state.progress[`id:${id}`] = completeInitialLearning(state.progress[`id:${id}`], Date.now())
+  expect(chosen()).toEqual(ids(4, 5))
+  state.progress['id:word-4'] = completeInitialLearning(state.progress['id:word-4'], Date.now())
+  expect(todayTaskMetrics()).toMatchObject({ newCount: 3, target: 3, pendingNewQueue: 0, complete: true })
+})

@@ -60,10 +60,12 @@ function choose(today: NewToday): ItemIdentityKey[] {
   const sameBook = scopeOf() === stored.scope
   const ownBook = hasActiveUserWordbookStudy()
 
-  /** Whether something that isn't in the book at hand keeps its place: it was begun here, or its content is missing for now. */
+  /** Whether something that the book at hand can't teach keeps its place: it was learnt or begun today, or its content is missing for now. */
   function keepsPlace(identity: ItemIdentityKey): boolean {
     const item = itemOfKey(identity)
-    if (isManualMastered(item) || activeUserWordbookAssignment(day)) return false
+    if (isManualMastered(item)) return false
+    // A teacher's book asks for its own items alone.
+    if (activeUserWordbookAssignment(day) && WORD_ID_MAP.get(item.contentId)?.contentType !== item.contentType) return false
     if (!ownBook && (item.contentType === 'phrase') !== studiesPhrases()) return false
     const progress = progressFor(item)
     if (!progress?.firstStudied) return false
