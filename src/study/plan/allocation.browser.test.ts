@@ -6,10 +6,11 @@ import { DAY_MS } from '../../engine/study-day.ts'
 import { setStudyItems } from '../../learning/current-book.ts'
 import { dailyRecord } from '../../learning/daily-record.ts'
 import { updateContentMark } from '../../learning/marks.ts'
+import { toggleManualMaster } from '../mastery.ts'
 import { ensureStudySession } from '../session.ts'
 import { openLearner } from '../study.fixture.ts'
 import { keepTodaysChoice, todayNewWords } from './allocation.ts'
-import { todayTaskMetrics } from './today.ts'
+import { reconcileDailyRecord, todayTaskMetrics } from './today.ts'
 
 const book = sampleBook(100)
 const ids = (from: number, to: number) => Array.from({ length: to - from }, (_, index) => `word-${from + index}`)
@@ -65,6 +66,15 @@ it('gives the place of a word that is known to another one', () => {
   keepTodaysChoice()
   updateContentMark(book[3], { isMasteredOverride: true })
   expect(chosen()).toEqual([...ids(0, 3), ...ids(4, 31)])
+})
+
+it('asks for no other word when one that was learnt today is marked as known', () => {
+  studied(ids(0, 1), { daysAgo: 1 })
+  state.progress['id:word-0'] = completeInitialLearning(state.progress['id:word-0'], Date.now())
+  studied(ids(1, 30), { finished: true })
+  reconcileDailyRecord()
+  toggleManualMaster(book[0])
+  expect(todayTaskMetrics()).toMatchObject({ newCount: 30, pendingNewQueue: 0, complete: true })
 })
 
 it('leaves the unfinished words of another book behind, and keeps the place of the finished ones', () => {

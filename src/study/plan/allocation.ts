@@ -59,11 +59,13 @@ function choose(today: NewToday): ItemIdentityKey[] {
   const stored = recorded(today)
   const sameBook = scopeOf() === stored.scope
   const ownBook = hasActiveUserWordbookStudy()
+  const counted = new Set(today.items.map(({ identity }) => identity.cacheKey))
 
   /** Whether something that the book at hand can't teach keeps its place: it was learnt or begun today, or its content is missing for now. */
   function keepsPlace(identity: ItemIdentityKey): boolean {
     const item = itemOfKey(identity)
-    if (isManualMastered(item)) return false
+    // Known before it was learnt, it gives its place to another one.
+    if (isManualMastered(item)) return counted.has(identity)
     // A teacher's book asks for its own items alone.
     if (activeUserWordbookAssignment(day) && WORD_ID_MAP.get(item.contentId)?.contentType !== item.contentType) return false
     if (!ownBook && (item.contentType === 'phrase') !== studiesPhrases()) return false
