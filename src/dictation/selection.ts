@@ -1,11 +1,10 @@
 import { toast } from '../core/display.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
-import { firstStudiedOnStudyDay } from '../engine/schedule.ts'
 import type { MasteryStage } from '../engine/types.ts'
 import { WORDS } from '../learning/current-book.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'
-import { progressFor, stageOf } from '../learning/progress.ts'
-import { currentStudyDay } from '../learning/study-day.ts'
+import { stageOf } from '../learning/progress.ts'
+import { dailyTrainingScopeMatches } from '../learning/training-scope.ts'
 import { warmDueStudyItems } from '../study/content/hydrate.ts'
 import { globalDueStudyItems, warmWeakStudyItems, weakWords } from '../study/content/review-items.ts'
 import { todayNewWords } from '../study/plan/allocation.ts'
@@ -31,9 +30,7 @@ export const RANGES = {
 export type RangeKind = keyof typeof RANGES
 
 function todayNewDictationItems(): PaperItem[] {
-  const day = currentStudyDay()
-  const started = WORDS.filter(item => firstStudiedOnStudyDay(progressFor(item), day))
-  return buildDailyNewSelection<PaperItem>(WORDS, started, todayNewWords())
+  return buildDailyNewSelection<PaperItem>(WORDS, WORDS.filter(dailyTrainingScopeMatches('today-new')), todayNewWords())
 }
 
 /** The learner's own items of a range, as far as they have been read. */

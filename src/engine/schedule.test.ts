@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { normalizeProgress } from './progress.ts'
-import { dueRows, firstStudiedOnStudyDay, isDue, newItemsForStudyDay, scheduleRow } from './schedule.ts'
+import { dueRows, isDue, newItemsForStudyDay, scheduleRow } from './schedule.ts'
 import type { ProgressEntry } from './types.ts'
 
 const at = (day: number, hour = 12) => new Date(2026, 8, day, hour).getTime()
@@ -47,10 +47,4 @@ describe('an item is due', () => {
         .join(''),
     ).toBe('BCDA')
   })
-})
-
-it('knows the study day of the first answer', () => {
-  expect(firstStudiedOnStudyDay({ firstStudied: at(10, 3) }, '2026-09-09')).toBe(true)
-  expect(firstStudiedOnStudyDay({ firstStudied: at(10, 4) }, '2026-09-09')).toBe(false)
-  expect(firstStudiedOnStudyDay({})).toBe(false)
 })

@@ -67,13 +67,6 @@ export function dueRows<Row extends ScheduleRow>(rows: readonly Row[], day: Stud
 
 // New items
 
-export function firstStudiedOnStudyDay(
-  progress: Partial<ProgressEntry> | null | undefined,
-  studyDay: StudyDay = getCurrentStudyDay(),
-): boolean {
-  return Boolean(progress?.firstStudied) && getCurrentStudyDay(progress!.firstStudied) === studyDay
-}
-
 /** The test whether a time lies in a study day. */
 export function within(day: StudyDay): (time: number | null | undefined) => boolean {
   const [start, end] = studyDaySpan(day)

@@ -1,14 +1,14 @@
 import { type DayWork, workOn } from '../engine/day-work.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { studyDaySpan } from '../engine/study-day.ts'
-import type { ProgressEntry, StudyDay } from '../engine/types.ts'
+import type { ItemIdentity, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { markFor } from './marks.ts'
 import type { ProgressEntryRecord } from './progress.ts'
 import { currentRecords } from './roster.ts'
 
 /** A mark as known changes the entry, and is no work: what counts is how the item stood before. */
-function beforeMark({ identity, progress }: ProgressEntryRecord): ProgressEntry {
-  const mark = markFor(identity)
+export function beforeMark(item: ItemIdentity, progress: ProgressEntry): ProgressEntry {
+  const mark = markFor(item)
   const kept = mark?.isMasteredOverride ? mark.previousProgress : null
   return kept ? normalizeProgress(kept, Date.now(), false) : progress
 }
@@ -20,7 +20,7 @@ export function dayItems(day: StudyDay, items: readonly ProgressEntryRecord[] = 
   const work = workOn(day)
   const found: DayItems = { begun: [], finished: [], reviewed: [], tried: [] }
   for (const item of items) {
-    const kind = work(beforeMark(item))
+    const kind = work(beforeMark(item.identity, item.progress))
     if (kind) found[kind].push(item)
   }
   return found

@@ -48,8 +48,7 @@ export function fillAiStoryWordInput(words: readonly string[], nothing: string, 
 }
 
 /** What the book in study has newly taught or asked again today. */
-const aiStoryWordsForScope = (scope: string) =>
-  WORDS.filter(item => dailyTrainingScopeMatches(item, scope)).flatMap(({ word }) => word.trim() || [])
+const aiStoryWordsForScope = (scope: string) => WORDS.filter(dailyTrainingScopeMatches(scope)).flatMap(({ word }) => word.trim() || [])
 
 async function fillFromBook(button: HTMLElement) {
   const { scope = '' } = button.dataset

@@ -174,8 +174,8 @@ async function startAudio(mode: 'listening' | 'audio-dictation', args: StartArgs
   }
   const before = unfinished()
   const source = wordbookId ? await bookSource(args, context, true) : await bookInStudy(context)
-  const inScope = (item: StudyItem) => scope !== 'custom' && dailyTrainingScopeMatches(item, scope)
-  const items = itemIds?.length ? selectItems(source.items, { itemIds }) : selectItems(source.items.filter(inScope))
+  const inScope = () => (scope === 'custom' ? [] : source.items.filter(dailyTrainingScopeMatches(scope)))
+  const items = itemIds?.length ? selectItems(source.items, { itemIds }) : selectItems(inScope())
   navigateTo(mode)
   const { started, itemCount } = await run(context, () => practice.startTraining({ kind, items, sourceName: source.title }))
   if (!started || state.route !== mode || itemCount !== items.length) throw audioUnconfirmed()

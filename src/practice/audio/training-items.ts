@@ -55,7 +55,7 @@ export function itemReference(item: StudyItem): TrainingItemReference {
 
 /** What a scope covers of the book in study. */
 export const itemsForScope = (scope: TrainingScope, custom: readonly StudyItem[] = []): readonly StudyItem[] =>
-  scope === 'custom' ? custom : WORDS.filter(item => dailyTrainingScopeMatches(item, scope))
+  scope === 'custom' ? custom : WORDS.filter(dailyTrainingScopeMatches(scope))
 
 // A saved run's items
 

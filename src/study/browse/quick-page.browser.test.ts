@@ -39,20 +39,23 @@ const type = (selector: string, text: string, event: string) => {
 }
 
 it.each<[QuickFilter, number[]]>([
-  ['learned', [0, 1, 2, 5]],
-  ['today-new', [0]],
+  ['learned', [0, 1, 2, 3, 5]],
+  ['today-new', [0, 3]],
   ['today-review', [1]],
   // Sunday before four o'clock is still Saturday; Monday before four is last week's Sunday.
-  ['week', [0, 1, 2]],
+  ['week', [0, 1, 2, 3]],
 ])('shows what belongs to the filter %s', (filter, shown) => {
   // A Sunday.
   vi.useFakeTimers({ now: new Date(2026, 2, 8, 12), toFake: ['Date'] })
   const at = (day: number, hour: number) => new Date(2026, 2, day, hour).getTime()
+  const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
   const studied = (times: Partial<ProgressEntry>) => times as ProgressEntry
   state.progress = {
     'id:word-0': studied({ firstStudied: at(8, 5) }),
     'id:word-1': studied({ firstStudied: at(1, 9), actualReviewedAt: at(8, 9) }),
     'id:word-2': studied({ firstStudied: at(1, 9), actualReviewedAt: at(8, 3) }),
+    // Begun a day earlier, and finished today.
+    'id:word-3': studied({ ...passed, firstStudied: at(7, 9), lastReviewed: at(8, 9), nextDue: at(9, 4) }),
     'id:word-5': studied({ firstStudied: at(1, 9), lastReviewed: at(2, 3) }),
   }
   find(`[data-quick-filter="${filter}"]`).click()

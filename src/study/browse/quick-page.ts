@@ -70,7 +70,7 @@ function testOf(filter: QuickFilter): (item: StudyItem) => boolean {
   if (filter === 'all') return () => true
   if (filter === 'learned') return hasStudied
   if (filter === 'unseen') return item => !hasStudied(item)
-  if (filter !== 'week') return item => dailyTrainingScopeMatches(item, filter, today, progressOf(item))
+  if (filter !== 'week') return dailyTrainingScopeMatches(filter, today, quickList()?.progressOf)
   return item => {
     const day = quickStudyDay(item)
     return day >= start && day <= end
