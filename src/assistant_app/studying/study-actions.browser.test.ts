@@ -168,6 +168,9 @@ it('tells a teacher what a student has learnt on a day, entries that no official
   const { draftId } = await prepareWordbook.execute({ title: '班级用语', pairs: 'zorbify 佐比化' }, newCall())
   await saveWordbook.execute({ draftId }, newCall())
   const [{ id }] = await ask<{ id: string }[]>('service', `/rest/v1/user_vocabulary_entries?owner_id=eq.${teacher.id}&select=id`)
+  const [book] = await ask<object[]>('service', `/rest/v1/user_wordbooks?owner_id=eq.${teacher.id}&select=revision_id:current_revision_id`)
+  const given = { ...book, teacher_id: teacher.id, student_id: student.id, start_date: '2026-01-01', daily_new_words: 9 }
+  await ask('service', '/rest/v1/user_wordbook_assignments', { body: given })
   const learnt = { user_id: student.id, first_studied_at: new Date() }
   await ask('service', '/rest/v1/user_word_progress', { body: { ...learnt, word_id: WORDS[0].contentId } })
   await ask('service', '/rest/v1/user_unmatched_word_progress', { body: { ...learnt, user_entry_id: id } })
