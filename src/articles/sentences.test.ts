@@ -2,19 +2,30 @@ import { expect, test, vi } from 'vitest'
 import { alignSentences } from './align.ts'
 import { cleanCuratedText, readingSpeechChunks, readingText, speechChunks, splitSentences, wordMarkup } from './sentences.ts'
 
-test('sentences end where a reader ends them, also where the browser has no rules for it', () => {
+test('sentences end where a reader ends them, also where the browser has no rules for it', async () => {
   const cases: [string, 'en' | 'zh', string[]][] = [
     ['Mr. Smith arrived. He sat\ndown.', 'en', ['Mr. Smith arrived.', 'He sat\ndown.']],
     ['他来了。她说：“走！”', 'zh', ['他来了。', '她说：“走！”']],
     ['', 'en', []],
   ]
-  const check = () => {
-    for (const [text, language, sentences] of cases) expect(splitSentences(text, language)).toEqual(sentences)
+  const check = (split: typeof splitSentences) => {
+    for (const [text, language, sentences] of cases) expect(split(text, language)).toEqual(sentences)
   }
-  check()
-  vi.stubGlobal('Intl', { ...Intl, Segmenter: undefined })
-  check()
-  expect(splitSentences('J. K. Rowling wrote it. Ask the Dr. 5 times.')).toEqual(['J. K. Rowling wrote it.', 'Ask the Dr.', '5 times.'])
+  check(splitSentences)
+  vi.stubGlobal('Intl', { Segmenter: undefined })
+  vi.resetModules()
+  await import('../core/older-browsers.ts')
+  const older = await import('./sentences.ts')
+  check(older.splitSentences)
+  expect(older.splitSentences('J. K. Rowling wrote it. Ask the Dr. 5 times.')).toEqual([
+    'J. K. Rowling wrote it.',
+    'Ask the Dr.',
+    '5 times.',
+  ])
+  const pieces = (granularity: 'grapheme' | 'word') =>
+    Array.from(new Intl.Segmenter(undefined, { granularity }).segment('Cafe\u0301, 咖啡'), ({ segment }) => segment)
+  expect(pieces('grapheme')).toEqual(['C', 'a', 'f', 'e\u0301', ',', ' ', '咖', '啡'])
+  expect(pieces('word')).toEqual(['Cafe\u0301', ',', ' ', '咖', '啡'])
   vi.unstubAllGlobals()
 })
 

@@ -51,6 +51,24 @@ ReadableStream.prototype[Symbol.asyncIterator] ??= async function* (this: Readab
   return undefined
 }
 
+const LETTER = /.(?:\p{M}|\u200d.)*/gsu
+/** Between its pieces a line may end, so that of Chinese each character is one. */
+const WORD = /[\p{Script=Latin}\p{M}\p{N}]+|.(?:\p{M}|\u200d.)*/gsu
+const SENTENCE = /[^.!?。！？]*[.!?。！？]+["'”’»)]*|[^.!?。！？]+$/g
+/** Their full stops end no sentence. */
+const SHORT_FORMS = /(?<![A-Za-z\d_])(vs|etc|[A-Z])\./g
+
+/** Firefox has it from 125 on: articles are cut with it, and the package that draws papers needs it. */
+function Segmenter(language: string | undefined, { granularity }: Intl.SegmenterOptions) {
+  const segment = (input: string) => {
+    const text = granularity === 'sentence' && language === 'en' ? input.replace(SHORT_FORMS, '$1\ue000') : input
+    const pieces = text.matchAll(granularity === 'sentence' ? SENTENCE : granularity === 'word' ? WORD : LETTER)
+    return Array.from(pieces, ({ index, 0: piece }) => ({ index, input, segment: input.slice(index, index + piece.length) }))
+  }
+  return { segment }
+}
+;(Intl as { Segmenter: unknown }).Segmenter ??= Segmenter
+
 /** A property that is an attribute. */
 function reflect(name: string, attribute: string, isSwitch = false) {
   if (name in HTMLElement.prototype) return

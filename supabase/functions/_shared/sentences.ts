@@ -3,8 +3,6 @@
 /** Stands for a full stop that ends no sentence. */
 const STOP = '\ue000'
 const TITLES = /(?<![A-Za-z\d_])(Mr|Mrs|Ms|Dr|Prof|Sr|Jr|St)\.(?=\s+[A-Za-z])/gi
-const SHORT_FORMS = /(?<![A-Za-z\d_])(vs|etc|[A-Z])\./g
-const SENTENCE = /[^.!?。！？]*[.!?。！？]+["'”’»)]*|[^.!?。！？]+$/g
 
 const segmenters: Partial<Record<'en' | 'zh', Intl.Segmenter>> = {}
 
@@ -17,14 +15,8 @@ export function sentencesOfEach(texts: readonly string[], language: 'en' | 'zh' 
   // Every place in the copy is the same place in the texts; a line ends where a paragraph does.
   let copy = sources.map(source => source.replace(/[\r\n]/g, ' ')).join('\n')
   if (language === 'en') copy = copy.replace(TITLES, `$1${STOP}`)
-  let ends: number[]
-  if (Intl.Segmenter) {
-    segmenters[language] ??= new Intl.Segmenter(language, { granularity: 'sentence' })
-    ends = Array.from(segmenters[language].segment(copy), ({ index, segment }) => index + segment.length)
-  } else {
-    if (language === 'en') copy = copy.replace(SHORT_FORMS, `$1${STOP}`)
-    ends = Array.from(copy.matchAll(SENTENCE), ({ index, 0: sentence }) => index + sentence.length)
-  }
+  segmenters[language] ??= new Intl.Segmenter(language, { granularity: 'sentence' })
+  const ends = Array.from(segmenters[language].segment(copy), ({ index, segment }) => index + segment.length)
   let from = 0
   let next = 0
   return sources.map(source => {
