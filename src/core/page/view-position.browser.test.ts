@@ -83,12 +83,16 @@ test('a button that was busy has the focus again, also when it was drawn anew me
   }
 })
 
-test('a marked number is typed over, though the page was drawn anew', () => {
-  openTestPage({ home: { draw: () => drawPage(html`<input id="target" type="number" value="30">`) } })
-  ;(field('target') as HTMLInputElement).select()
-  render()
-  document.execCommand('insertText', false, '9')
-  expect(field('target').value).toBe('9')
+test('a marked number is typed over, though the page was drawn anew, also with another one', () => {
+  let known = 30
+  openTestPage({ home: { draw: () => drawPage(html`<input id="target" type="number" value="${known}">`) } })
+  for (const next of [30, 17]) {
+    ;(field('target') as HTMLInputElement).select()
+    known = next
+    render()
+    document.execCommand('insertText', false, '9')
+    expect(field('target').value).toBe('9')
+  }
 })
 
 test('a word that an input method is putting together is not broken off', async () => {

@@ -193,12 +193,15 @@ export function keepFocus(element: Element | null = holder(), root: Element = do
       lastFocused = successor
       return true
     }
-    if (successor !== element && element.matches('[type=number], [type=email]') && element.isEqualNode(successor)) {
+    const untold = successor !== element && element.matches('[type=number], [type=email]')
+    if (untold && element.isEqualNode(successor)) {
       // Such a field doesn't tell what is marked in it: it comes back itself, and knows.
       successor.replaceWith(element)
       successor = element
     }
     successor.focus({ preventScroll: true })
+    // Another value has come meanwhile. What is typed takes its place: it isn't put before it.
+    if (untold && (successor as HTMLInputElement).value !== (element as HTMLInputElement).value) (successor as HTMLInputElement).select()
     if (selection) (successor as HTMLInputElement).setSelectionRange(...selection)
     return document.activeElement === successor
   }
