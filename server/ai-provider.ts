@@ -248,7 +248,8 @@ function nextStep(messages: Fields[]) {
       return propose([{ name: 'export_dictation', arguments: { ...record(open.arguments), direction: said.at(-1) } }])
     }
     if (YES.test(said.at(-1) ?? '') && (asked.requiresInput || asked.requiresConfirmation) && again) {
-      return propose(again.map(({ name, arguments: given }) => ({ name: String(name), arguments: record(given) })))
+      const agreed = ({ confirmed, ...given }: Fields) => (confirmed === undefined ? given : { ...given, confirmed: true })
+      return propose(again.map(({ name, arguments: given }) => ({ name: String(name), arguments: agreed(record(given)) })))
     }
     return { message: `${LABEL}我没有找到要做的操作。`, toolCalls: [], done: true }
   }

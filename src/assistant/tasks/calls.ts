@@ -152,10 +152,12 @@ function stepOf(run: TaskRun, { id, name }: CallReceipt, tool: Tool | undefined)
 
 const contextOf = (run: TaskRun, { operationId, id }: CallReceipt): ToolContext => {
   const { signal } = run.controller
+  const last = run.chat.findLast(({ role }) => role === 'user')
   return {
     ...{ identity: run.identity, operationId, callId: id, taskId: run.id, userTurn: run.userTurn, signal },
     attachments: run.attachments,
     said: run.chat.flatMap(({ role, content, chosen }) => (role === 'user' && !chosen ? content : [])),
+    ...(last?.chosen && { pressed: last.content }),
     isCurrent: () => !signal.aborted && isCurrent(run),
   }
 }

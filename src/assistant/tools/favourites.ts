@@ -15,7 +15,7 @@ import {
 } from '../../private_library/favourite-lists.ts'
 import { addWordToPersonalWordbook, removeWordFromPersonalWordbook } from '../../private_library/memberships.ts'
 import type { Favorite } from '../../private_library/records.ts'
-import { givenItem } from './items.ts'
+import { givenItem, type NamedItem } from './items.ts'
 import { normalize, stableId } from './records.ts'
 import { enumeration, freeObject, integer, object, text } from './schema.ts'
 import { confirmedPrivate, nothingThere, pageOf, run, type ToolContext, type ToolResult, tool, unread } from './tool.ts'
@@ -29,6 +29,23 @@ async function booksNow(context: ToolContext): Promise<PersonalWordbook[]> {
 }
 
 const wordOf = (item: Favorite) => item.display_text || item.target_key
+
+/** As it stands among the favourites: what has no official name is called there as the learner knows it. */
+async function keptName(context: ToolContext, { content_type, target_key, display_text }: NamedItem) {
+  const kept = await run(context, getAllFavorites)
+  const found = kept.find(item => item.content_type === content_type && item.target_key === target_key)
+  return found ? wordOf(found) : display_text
+}
+
+const REMOVAL = /移出|移除|删|去掉|取消收藏|不(?:要|用)?收藏/
+const QUESTION = /[?？吗]/
+
+/** Has the user written that this word is to go? */
+const wantsItGone = (word: string, said: readonly string[]) =>
+  said.some(text => {
+    const words: string[] = text.toLowerCase().match(/[a-z]+(?:[ '’-][a-z]+)*/g) ?? []
+    return REMOVAL.test(text) && !QUESTION.test(text) && words.includes(word.toLowerCase())
+  })
 
 export const listFavorites = tool({
   name: 'list_favorites',
@@ -87,6 +104,7 @@ export const manageFavoriteWordbook = tool({
   async work({ action, wordbookId = '', name = '' }, context): Promise<ToolResult> {
     const { identity, operationId, callId } = context
     const derived = (kind: string) => stableId(identity.userId, kind, operationId || callId, name)
+    const before = personalWordbooks().find(({ id }) => id === wordbookId)?.name ?? ''
     let id = wordbookId
     if (action === 'create') {
       const options = { id: await derived('favorite-wordbook'), operationId: await derived('favorite-wordbook-op') }
@@ -97,7 +115,14 @@ export const manageFavoriteWordbook = tool({
     const book = (await booksNow(context)).find(each => each.id === id) ?? null
     const stands = action === 'delete' ? !book : action === 'set_default' ? book?.is_default : book?.name === name.trim()
     if (!stands) throw unread('收藏词本修改回读未确认')
-    return { saved: true, verified: true, ...(action === 'delete' && { deleted: true }), wordbookId: id, book }
+    const now = book?.name ?? ''
+    const summary = {
+      create: `已新建收藏词本“${now}”`,
+      rename: `收藏词本“${before}”已改名为“${now}”`,
+      set_default: `默认收藏词本已改为“${now}”`,
+      delete: `已删除收藏词本“${before}”`,
+    }[action]
+    return { saved: true, verified: true, ...(action === 'delete' && { deleted: true }), wordbookId: id, book, summary }
   },
 })
 
@@ -110,11 +135,15 @@ export const changeFavorite = tool({
   accountData: true,
   confirmation: {
     when: ({ action }) => action === 'remove',
-    subject: async ({ item }, context) => `将“${(await givenItem(context, item)).display_text}”移出收藏`,
+    async subject({ item }, context) {
+      const word = await keptName(context, await givenItem(context, item))
+      return wantsItGone(word, context.said) ? null : `将“${word}”移出收藏`
+    },
     otherwise: '移出收藏',
   },
   async work({ action, item, wordbookId }, context) {
     const target = await givenItem(context, item)
+    const word = await keptName(context, target)
     const standard = async () => (await run(context, () => getPersonalWordbooks())).find(({ is_default }) => is_default)?.id
     const book = wordbookId || (await standard())
     if (!book) throw unread('收藏修改尚未回读确认')
@@ -124,7 +153,10 @@ export const changeFavorite = tool({
     const books = await booksNow(context)
     const memberships = getPersonalWordbookMemberships(target)
     const favorite = memberships.includes(book)
-    if (!books.some(({ id }) => id === book) || favorite !== (action === 'add')) throw unread('收藏修改尚未回读确认')
-    return { saved: true, verified: true, favorite, wordbookId: book, memberships: memberships.map(wordbook_id => ({ wordbook_id })) }
+    const name = books.find(({ id }) => id === book)?.name
+    if (!name || favorite !== (action === 'add')) throw unread('收藏修改尚未回读确认')
+    const summary = `“${word}”已${favorite ? '加入' : '移出'}“${name}”`
+    const memberOf = memberships.map(wordbook_id => ({ wordbook_id }))
+    return { saved: true, verified: true, favorite, wordbookId: book, memberships: memberOf, summary }
   },
 })

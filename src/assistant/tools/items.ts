@@ -48,11 +48,11 @@ export async function namedItem(context: ToolContext, type: ContentType, name: s
 const KEYS = ['target_key', 'targetKey', 'officialKey', 'phrase_key', 'phraseKey', 'normalized_lemma', 'normalizedLemma']
 const TEXTS = ['word_text', 'display_text', 'word', 'lemma', 'display']
 
-/** What a reading tool has told of an item, as the private library takes it. */
+/** What a reading tool has told of an item, as the private library takes it. It is called what it is: the user agrees to a name. */
 export async function givenItem(context: ToolContext, item: Record<string, unknown>): Promise<Record<string, unknown> & NamedItem> {
   const type = entityTypeOf(item)
   const name = String(fieldOf(item, KEYS) ?? (entityIdOf(item) || fieldOf(item, TEXTS) || ''))
   const named = await namedItem(context, type, name)
   const [shown, meaning] = [fieldOf(item, TEXTS), fieldOf(item, ['meaning_zh', 'raw_meaning', 'meaning'])]
-  return { ...item, ...named, display_text: String(shown ?? named.display_text), meaning_zh: String(meaning ?? named.meaning_zh) }
+  return { ...item, ...named, display_text: named.display_text || String(shown ?? ''), meaning_zh: String(meaning ?? named.meaning_zh) }
 }

@@ -4,7 +4,7 @@ import { flush } from '../../private_library/outbox.ts'
 import { type NamedItem, namedItem } from './items.ts'
 import { get, put, recordKey, stableId } from './records.ts'
 import { enumeration, integer, object, type Schema, text } from './schema.ts'
-import { run, type ToolContext, type ToolResult, tool } from './tool.ts'
+import { run, shortened, type ToolContext, type ToolResult, tool } from './tool.ts'
 
 /** The learner's own words on a word. Another device's newer text is never replaced. */
 
@@ -20,6 +20,12 @@ interface Named {
 export async function noteTarget(context: ToolContext, { contentType = 'word', targetKey = '' }: Named): Promise<NamedItem> {
   if (!targetKey.trim()) throw new AppError('请指定笔记对应的单词或词组', { code: 'CONTENT_NOT_FOUND' })
   return namedItem(context, contentType, targetKey)
+}
+
+/** What the user calls it: a private entry is known to the model by its id. */
+async function wordOf(context: ToolContext, target: NamedItem) {
+  const name = target.display_text || (await run(context, () => getWordNote(target, { cacheFirst: true }))).display_text
+  return name ? `“${name}”` : '这个词条'
 }
 
 export const listNotes = tool({
@@ -156,16 +162,23 @@ export const saveNote = tool({
   confirmation: {
     when: ({ mode, version }) => mode !== 'append' && Boolean(version),
     texts: ({ text }) => [text],
-    subject: async ({ targetKey, query, text }) => `“${targetKey || query}”的笔记${text.trim() ? `改为：${text}` : '清空'}`,
+    async subject({ targetKey, query, contentType, text }, context) {
+      const word = await wordOf(context, await noteTarget(context, { contentType, targetKey: targetKey || query }))
+      return `${word}的笔记${text.trim() ? `改为：${text}` : '清空'}`
+    },
     otherwise: '替换笔记',
   },
   async work({ text: content, contentType, targetKey, query, mode, version }, context) {
     if (noteLength(content) > LONGEST_NOTE) throw new AppError('笔记最多1000字', { code: 'INVALID_ARGUMENTS' })
     const target = await noteTarget(context, { contentType, targetKey: targetKey || query })
-    if (mode === 'append') return appendToNote(context, target, content, version)
+    const word = await wordOf(context, target)
+    if (mode === 'append') {
+      return { ...(await appendToNote(context, target, content, version)), summary: `${word}的笔记里已加上：${shortened(content)}` }
+    }
     if (version === undefined) {
       throw new AppError('替换笔记须提供已读取的version；保留原文追加请使用mode:append', { code: 'NOTE_VERSION_REQUIRED' })
     }
-    return replaceNote(context, target, content, version)
+    const summary = `${word}的笔记已${content.trim() ? `改为：${shortened(content)}` : '清空'}`
+    return { ...(await replaceNote(context, target, content, version)), summary }
   },
 })

@@ -38,6 +38,8 @@ export interface ToolContext {
   attachments: readonly Attachment[]
   /** The user's instructions as they were typed: nothing of them comes from the model, a file or other people. */
   said: readonly string[]
+  /** The offered answer that the user has pressed in this turn, as it stood on its button. */
+  pressed?: string
   isCurrent(): boolean
 }
 
@@ -253,7 +255,7 @@ export function visibleTitle(value: unknown, fallback: string): string {
   return title && !isUuid(title) ? title : fallback
 }
 
-const shortened = (text: string) => (text.length > 60 ? `${text.slice(0, 60)}…` : text)
+export const shortened = (text: string) => (text.length > 60 ? `${text.slice(0, 60)}…` : text)
 
 /**
  * Asks the user before a call changes anything, whatever the model says of it: its order may stem from a name, a note, an article or a file that

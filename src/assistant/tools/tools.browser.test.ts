@@ -216,7 +216,15 @@ it('keeps favourites and their books, and deletes a book only after a yes', asyn
     question: '请确认删除这个收藏词本',
     details: { name: '旅行' },
   })
-  expect(await done(changeFavorite, { action: 'remove', item: shown, wordbookId })).toMatchObject({ favorite: false })
+  // A sheet that asks calls the word what it is, whatever the model calls it.
+  const removed = { action: 'remove', item: { ...shown, word: 'banana' }, wordbookId }
+  expect(await changeFavorite.execute(removed, newCall({ said: ['apple 要从收藏里删掉吗？'] }))).toMatchObject({
+    details: { name: '将“apple”移出收藏' },
+  })
+  expect(await changeFavorite.execute(removed, newCall({ said: ['把 Apple 从收藏里删掉'] }))).toMatchObject({
+    favorite: false,
+    summary: '“apple”已移出“旅行”',
+  })
   host.confirm = async () => true
   expect(await done(manageFavoriteWordbook, removal)).toMatchObject({ deleted: true, verified: true })
 })

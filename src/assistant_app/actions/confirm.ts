@@ -1,5 +1,5 @@
 import { type ToolContext, visibleTitle } from '../../assistant/tools/tool.ts'
-import type { Command } from '../../core/commands.ts'
+import { type Command, isFirstTap } from '../../core/commands.ts'
 import { html } from '../../core/markup.ts'
 import { closeDialog, dialogOpen, openDialog } from '../../core/page/dialogs.ts'
 
@@ -38,11 +38,11 @@ export async function confirm(action: string, details: Record<string, unknown>, 
   })
 }
 
-/** Only a press by a person counts, none that a script has made. */
+/** Only a press by a person counts, none that a script has made, and no second tap: the next sheet may lie there already, unread. */
 export const confirmCommands: Command[] = [
   {
     on: '[data-assistant-confirm]',
-    when: (_, { isTrusted }) => isTrusted,
+    when: (button, event) => event.isTrusted && isFirstTap(button, event),
     run(button) {
       agreed = button.dataset.assistantConfirm === 'confirm'
       closeDialog(button)

@@ -1,3 +1,4 @@
+import { isDictated } from '../../assistant/tools/dictated.ts'
 import { actionFailed, DONE, type ToolContext, type ToolResult } from '../../assistant/tools/tool.ts'
 import { onAccountSwitch, signedInId } from '../../core/state.ts'
 import { ownerKey } from '../../core/store/persist.ts'
@@ -112,13 +113,15 @@ function meantBy(args: MemoryArguments, list: readonly AssistantMemoryEntry[]) {
 }
 
 /** What is remembered is part of every later instruction, and the model may have it from a text that others wrote. */
-export function memorySubject(args: MemoryArguments, { identity }: ToolContext): string | null {
+export function memorySubject(args: MemoryArguments, { identity, said }: ToolContext): string | null {
   const list = readMemories(identity.userId)
   if (args.action === 'remember') {
     const { content, key, at } = wanted(args, list)
     const topic = key && key !== DIRECTION_KEY && `（主题：${key}）`
     const replaced = list[at]
     const instead = replaced && replaced.content !== content && `，取代“${replaced.content}”`
+    // Who has dictated it has agreed to it, and to nothing else.
+    if (!topic && !instead && isDictated([content], said)) return null
     return `长期记住：“${content}”${topic || ''}${instead || ''}`
   }
   const meant = args.action === 'forget' ? meantBy(args, list) : []

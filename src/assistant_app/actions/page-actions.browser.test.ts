@@ -3,6 +3,7 @@ import { page } from 'vitest/browser'
 import { ask, makeAccount } from '../../../tests/accounts.ts'
 import { handleChange, handleClick, handleInput, handleSubmit } from '../../app/commands.ts'
 import { doors } from '../../app/rooms.ts'
+import { translateSections } from '../../articles/translation-picker.ts'
 import { newCall } from '../../assistant/tools/context.fixture.ts'
 import { cloud } from '../../cloud/cloud.ts'
 import type { TeacherPaper } from '../../cloud/wordbooks.ts'
@@ -113,6 +114,7 @@ it.each<[name: string, open: () => unknown, last: string]>([
   ['a word book', () => removeBook('delete-user-wordbook'), '确认删除'],
   ['an archived word book', () => removeBook('archive-user-wordbook'), '确认归档'],
   ['a favourites book', openFavourites, '确认删除'],
+  ['a translation', () => void translateSections({} as never, [{ title: 'Rain', translation: '雨' } as never]), '替换'],
   ['the account', () => press(html`<button data-account-action="delete-prompt"></button>`), '注销账号'],
   ['a program that asks for access', () => void askConsent('1', '写作助手', allScopes), '允许连接'],
   ["the assistant's own question", () => void confirm('delete_wordbook', { name: '四级' }, newCall()), '确认'],

@@ -36,8 +36,8 @@ it('marks the listed words after a later yes of the learner, and calls it done w
 
   const [first, second, notDue] = entries.map(({ lemma }) => lemma!)
   Object.assign(host, { actions: { batchMasterWords }, subjects: { batchMasterWords: masterSubject } })
-  const turn = (userTurn: number, words: string[], confirmed = true) =>
-    batchMasterWordsTool.execute({ words, confirmed }, newCall({ userTurn }))
+  const turn = (userTurn: number, words: string[], pressed = '') =>
+    batchMasterWordsTool.execute({ words, confirmed: true }, newCall({ userTurn, pressed }))
   let asked = ''
   host.confirm = async (_, { name }) => {
     asked = String(name)
@@ -55,9 +55,11 @@ it('marks the listed words after a later yes of the learner, and calls it done w
   expect(asked).toContain(`${first}、${second}`)
   expect(state.marks.words).toEqual({})
 
-  host.confirm = async () => true
+  // The button below the list is a yes to it, and to no other.
+  const [one, two] = [1, 2].map(count => `确认将这 ${count} 个词标记为已掌握`)
+  expect(await turn(4, [first, second], one)).toMatchObject({ requiresConfirmation: true })
   setLine('offline')
-  expect(await turn(4, [first, second])).toMatchObject({ error: { message: '斩词已保存在本机，尚未同步到云端，请联网后重试' } })
+  expect(await turn(3, [first, second], two)).toMatchObject({ error: { message: '斩词已保存在本机，尚未同步到云端，请联网后重试' } })
   setLine('good')
   expect(await turn(5, [first, second])).toMatchObject({ saved: true, masteredCount: 0, alreadyMastered: [first, second] })
 })

@@ -107,10 +107,11 @@ async function wanted({ words, confirmed }: MasterArguments, context: ToolContex
   return { ...found, key, signature, agreed }
 }
 
-/** That the learner has agreed to the list is only what the model says. */
+/** That the learner has agreed to the list is only what the model says, unless they have pressed the button below it. */
 export async function masterSubject(args: MasterArguments, context: ToolContext): Promise<string | null> {
   const { matched, agreed } = await wanted(args, context)
-  if (!agreed || matched.length === 0) return null
+  const pressed = context.userTurn - 1 === preview?.userTurn && context.pressed === yesTo(matched)
+  if (!agreed || matched.length === 0 || pressed) return null
   return `将这 ${matched.length} 个词标记为已掌握，不再安排学习或复习：\n${matched.map(({ word }) => word).join('、')}`
 }
 
@@ -135,6 +136,8 @@ export async function batchMasterWords(args: MasterArguments, context: ToolConte
   return { ...DONE, masteredCount: words.length, masteredWords: words, alreadyMastered, notFound, summary: doneText(words) }
 }
 
+const yesTo = ({ length }: readonly StudyItem[]) => `确认将这 ${length} 个词标记为已掌握`
+
 function listQuestion(items: readonly StudyItem[], notFound: readonly string[]): ToolResult {
   const shown = items.map(item => {
     const meaning = meaningOf(item).slice(0, SHOWN_MEANING)
@@ -143,7 +146,7 @@ function listQuestion(items: readonly StudyItem[], notFound: readonly string[]):
   const missing = notFound.length > 0 ? `\n（未匹配：${notFound.slice(0, 10).join('、')}）` : ''
   const text = `以下共 ${items.length} 个词拟标记为已掌握（斩词），请确认是否执行：\n${shown.join('、')}${missing}`
   const options = [
-    { label: `确认将这 ${items.length} 个词标记为已掌握`, value: '确认斩掉这些单词' },
+    { label: yesTo(items), value: '确认斩掉这些单词' },
     { label: '取消', value: '取消' },
   ]
   const candidates = items.map(item => ({ id: studyItemCacheKey(item), word: item.word, meaning: meaningOf(item) }))

@@ -25,7 +25,7 @@ import {
 import { normalizedBookCode, type SettingName } from '../../core/settings/table.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../../core/settings/themes.ts'
 import { changeSettings } from '../../core/settings.ts'
-import type { ContentKind } from '../../core/state.ts'
+import { type ContentKind, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { selectStudyBook } from '../../library/book.ts'
 import { completeWordbookPrompt } from '../../library/import-prompts.ts'
@@ -49,7 +49,7 @@ export interface SettingChanges {
   [name: string]: unknown
 }
 
-type Check = [isValid: (value: unknown) => boolean, message: string]
+type Check = [isValid: (value: unknown) => boolean, message: string, name: string]
 
 const whole = (least: number, most: number) => (value: unknown) =>
   Number.isInteger(value) && Number(value) >= least && Number(value) <= most
@@ -65,23 +65,23 @@ const isReminder = (value: unknown) => {
 
 const NO_BOOK = '指定词书不存在'
 const CHECKS: Record<string, Check> = {
-  dailyNew: [whole(1, 1000), '学习数量无效'],
-  extraBatch: [whole(1, 200), '学习数量无效'],
-  accent: [among(['en-US', 'en-GB']), '请选择英式或美式发音'],
-  rate: [value => typeof value === 'number' && value >= 0.5 && value <= 1.5, '语速须在0.5–1.5之间'],
-  excludeMastered: [isSwitch, '排除已学词设置无效'],
-  reviewHistoryDays: [among(REVIEW_HISTORY_DAYS), '复习范围设置无效'],
-  studyFontLevel: [among(Object.keys(GLOBAL_FONT_LEVELS).map(Number)), '字号设置无效'],
-  themeKey: [among(Object.keys(APP_THEMES)), '主题不存在'],
+  dailyNew: [whole(1, 1000), '学习数量无效', '每日新词'],
+  extraBatch: [whole(1, 200), '学习数量无效', '临时加量'],
+  accent: [among(['en-US', 'en-GB']), '请选择英式或美式发音', '发音'],
+  rate: [value => typeof value === 'number' && value >= 0.5 && value <= 1.5, '语速须在0.5–1.5之间', '语速'],
+  excludeMastered: [isSwitch, '排除已学词设置无效', '新学排除已学词'],
+  reviewHistoryDays: [among(REVIEW_HISTORY_DAYS), '复习范围设置无效', '复习历史范围'],
+  studyFontLevel: [among(Object.keys(GLOBAL_FONT_LEVELS).map(Number)), '字号设置无效', '字号'],
+  themeKey: [among(Object.keys(APP_THEMES)), '主题不存在', '皮肤'],
   // No other order is kept.
-  sequenceMode: [among(['smart']), '词序设置无效'],
-  detailReadAloudMode: [among(DETAIL_READ_ALOUD_MODES), '朗读方式无效'],
-  itemStudyTabOrder: [isOrder, '词条资料顺序无效'],
-  wordbookPrompt: [isPrompt, '提示词不能超过6000字'],
-  selectedBookCode: [isCode, NO_BOOK],
-  selectedPhraseBookCode: [isCode, NO_BOOK],
-  completeWordbookPrompt: [isPrompt, '提示词不能超过6000字'],
-  reminder: [isReminder, '提醒时间无效'],
+  sequenceMode: [among(['smart']), '词序设置无效', '词序'],
+  detailReadAloudMode: [among(DETAIL_READ_ALOUD_MODES), '朗读方式无效', '朗读方式'],
+  itemStudyTabOrder: [isOrder, '词条资料顺序无效', '词条资料顺序'],
+  wordbookPrompt: [isPrompt, '提示词不能超过6000字', '词书提示词'],
+  selectedBookCode: [isCode, NO_BOOK, '单词书'],
+  selectedPhraseBookCode: [isCode, NO_BOOK, '词组书'],
+  completeWordbookPrompt: [isPrompt, '提示词不能超过6000字', '完整词条提示词'],
+  reminder: [isReminder, '提醒时间无效', '每日提醒'],
 }
 
 /** Fails with the first change that can't be made. */
@@ -95,6 +95,26 @@ export function validateSettings(changes: SettingChanges): void {
   }
 }
 
+// What is told of it
+
+const ACCENTS: Record<string, string> = { 'en-US': '美式', 'en-GB': '英式' }
+const themes: Record<string, { name: string }> = APP_THEMES
+
+/** Empty for what no short text tells. */
+function shownValue(name: string, value: unknown): string {
+  if (name === 'themeKey') return themes[String(value)]?.name ?? ''
+  if (name === 'accent') return ACCENTS[String(value)] ?? ''
+  if (name === 'reviewHistoryDays') return value ? `${value}天` : '不限'
+  if (typeof value === 'boolean') return value ? '开' : '关'
+  return typeof value === 'number' ? String(value) : ''
+}
+
+/** With what stood there, so that the user can put it back. */
+function changeText(name: string, value: unknown, before: unknown): string {
+  const [then, now] = [before, value].map(each => shownValue(name, each))
+  return `${CHECKS[name][2]}${then && now && then !== now ? `由${then}` : ''}${now && `改为${now}`}`
+}
+
 // Changing it
 
 const pending = (message: string) => actionFailed(message, 'ASSISTANT_SAVE_PENDING')
@@ -102,6 +122,8 @@ const pending = (message: string) => actionFailed(message, 'ASSISTANT_SAVE_PENDI
 /** Changes the learner's settings, and finds each of them again where it is kept. */
 export async function updateSettings({ changes }: { changes: SettingChanges }, context: ToolContext): Promise<ToolResult> {
   validateSettings(changes)
+  const before: Record<string, unknown> = { ...state.settings }
+  const told = Object.entries(changes).map(([name, value]) => changeText(name, value, before[name]))
   const { selectedBookCode, selectedPhraseBookCode, completeWordbookPrompt: prompt, reminder, ...regular } = changes
   // Both can be chosen; the phrase book is then the one in study.
   if (selectedBookCode) await studyBook('word', normalizedBookCode(selectedBookCode), context)
@@ -112,7 +134,7 @@ export async function updateSettings({ changes }: { changes: SettingChanges }, c
     const saved = await saveReminder(reminder, context)
     if (!saved.saved) return saved
   }
-  return { ...DONE, changes, summary: '设置已保存' }
+  return { ...DONE, changes, summary: `设置已保存：${told.join('、')}` }
 }
 
 async function studyBook(kind: ContentKind, code: string, context: ToolContext) {

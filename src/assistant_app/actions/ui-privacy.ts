@@ -26,7 +26,9 @@ const OWN_DECISION = [
   '[data-action="retry-delete-user-wordbook"], [data-action="cancel-task"]',
   '[data-cancel-wordbook-assignment], [data-cancel-dictation-assignment]',
   '[data-action="revoke-dictation-token"], [data-revoke-dictation-paper]',
-  '[data-action="remove-personal-word"], [data-action="remove-pack-favorite"]',
+  '[data-action="remove-personal-word"], [data-action="remove-pack-favorite"], [data-lookup-forget]',
+  // A translation that somebody has written.
+  '[data-replace-translation]',
   '[data-action="word-note-overwrite"], [data-action="word-note-use-cloud"]',
   // A new revision takes the place of the one that is there.
   '[data-action="revise-teacher-wordbook"]',
