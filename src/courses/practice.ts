@@ -78,10 +78,10 @@ function step(take: (run: Run, question: RunQuestion) => Run | null) {
 
 /** Where an answer is to be typed. A finger opens the keyboard on the screen itself. */
 const openField = () =>
-  matchMedia('(pointer: fine)').matches ? content().querySelector<HTMLElement>('.question > .field:not([readonly])') : null
+  matchMedia('(pointer: fine)').matches ? content().querySelector<HTMLElement>('.question .field:enabled:not([readonly])') : null
 
 /** Who works with the keyboard goes on where the next thing is to be done. */
-function focusNext() {
+export function focusNext() {
   const next = openField() ?? content().querySelector<HTMLElement>('[data-main]:enabled') ?? content().querySelector<HTMLElement>('h2')
   next?.focus({ preventScroll: true })
 }

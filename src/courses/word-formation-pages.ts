@@ -18,7 +18,7 @@ import {
   knowledgeClassItem,
 } from '../study/word-formation.ts'
 import { dataOr, redraw, retry } from './loading.ts'
-import { optionMarkup, runToolbarMarkup } from './practice.ts'
+import { focusField, focusNext, optionMarkup, runToolbarMarkup } from './practice.ts'
 import {
   answeredRight,
   answerQuiz,
@@ -180,7 +180,7 @@ function renderKnowledgeClassQuiz() {
       ${promptMarkup(quiz)}
       <form class="answer" id="knowledgeSpelling">
         <input class="field ${answered && (answeredRight(quiz) ? 'correct' : 'wrong')}" id="knowledgeAnswer-${index}" lang="en" aria-label="英文拼写" placeholder="输入英文拼写"
-          value="${selected}" autocomplete="off" autocapitalize="off" autocorrect="off" spellcheck="false" enterkeyhint="done" ${answered ? html`disabled` : html`autofocus`}>
+          value="${selected}" autocomplete="off" autocapitalize="off" autocorrect="off" spellcheck="false" enterkeyhint="done" ${answered && html`disabled`}>
         ${!answered && html`<button class="button primary wide" type="submit" data-action="knowledge-submit-spelling">提交</button>`}
       </form>
       ${answered ? feedbackMarkup(quiz) : html`<p class="muted tip">请完整输入派生词，按回车或点击提交。</p>`}
@@ -188,6 +188,7 @@ function renderKnowledgeClassQuiz() {
     ${answered && nextMarkup()}
   </section>`)
   settle()
+  focusField()
 }
 
 function renderKnowledgeClassMixedQuiz() {
@@ -224,7 +225,7 @@ function answer(text: string) {
   if (!quiz || view.quiz.answered) return
   answerQuiz(quiz, text)
   render()
-  content().querySelector<HTMLElement>('[data-main]')?.focus({ preventScroll: true })
+  focusNext()
 }
 
 function submitSpelling() {
@@ -242,7 +243,7 @@ function next() {
     Object.assign(quiz, { index: quiz.index + 1, selected: '', answered: false })
     render()
     window.scrollTo({ top: 0, behavior: 'instant' })
-    return content().querySelector<HTMLElement>('.question input, .question h2')?.focus({ preventScroll: true })
+    return focusNext()
   }
   if (total === 0) return
   resetKnowledgeClassQuiz()
