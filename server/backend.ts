@@ -26,7 +26,7 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
   const storage = createStorage(db)
   const functions = createFunctions(join(supabase, 'functions'), keys, url)
   const inTurn = takeTurns()
-  const receive = limitReceiving()
+  const withFew = limitLarge()
 
   // Who asks is settled before the body is read.
   return async request => {
@@ -45,32 +45,40 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
     const credential = tokenOf(headers) ?? key
     const role = credential === keys.serviceKey ? 'service_role' : credential === keys.publishableKey ? 'anon' : 'authenticated'
     const claims = role === 'authenticated' ? claimsOf(credential, service, keys) : null
-    const call = await receive(claims?.sub, request, role === 'anon' ? MAX_OPEN_BODY : undefined)
-    if (role !== 'service_role' && service !== 'storage') withoutFlood(call)
+    const read = async () => {
+      const call = await readCall(request, role === 'anon' ? MAX_OPEN_BODY : undefined)
+      return role !== 'service_role' && service !== 'storage' ? withoutFlood(call) : call
+    }
     const caller: Caller = { role, claims: claims ?? { role } }
-    const answers: Record<string, () => Promise<Reply>> = {
-      auth: () => auth(call, claims),
-      rest: () => rest(call, caller),
-      storage: () => storage(call, caller),
+    const answers: Record<string, (call: Call) => Promise<Reply>> = {
+      auth: call => auth(call, claims),
+      rest: call => rest(call, caller),
+      storage: call => storage(call, caller),
     }
     const answer = answers[service!]
-    if (answer) return claims ? inTurn(claims.sub, answer) : answer()
+    if (answer) {
+      return withFew(claims?.sub, request, async () => {
+        const call = await read()
+        return claims ? inTurn(claims.sub, () => answer(call)) : answer(call)
+      })
+    }
     if (role === 'anon') throw new Refusal(401, { code: 401, message: 'Missing authorization header' })
-    return functions(call)
+    // It may send on all of it here, in the account's name: that counts for itself.
+    return functions(await withFew(claims?.sub, request, read))
   }
 }
 
 const LONG_MS = 1000
 
-/** What an account sends at once lies in memory until its turn. */
-function limitReceiving() {
+/** What an account sends lies in memory until it is answered. */
+function limitLarge() {
   const open = new Map<string, number>()
-  return async (account: string | undefined, request: IncomingMessage, most?: number) => {
-    if (!account || Number(request.headers['content-length'] ?? Number.NaN) <= SMALL_BODY) return readCall(request, most)
+  return async <T>(account: string | undefined, request: IncomingMessage, work: () => Promise<T>): Promise<T> => {
+    if (!account || Number(request.headers['content-length'] ?? Number.NaN) <= SMALL_BODY) return work()
     const others = open.get(account) ?? 0
     if (others >= MOST_LARGE) throw new Refusal(429, { message: 'Too many large requests at once' })
     open.set(account, others + 1)
-    return readCall(request, most).finally(() => open.set(account, open.get(account)! - 1))
+    return work().finally(() => open.set(account, open.get(account)! - 1))
   }
 }
 
