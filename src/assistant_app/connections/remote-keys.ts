@@ -111,7 +111,7 @@ function keysMarkup(): Markup {
         ([scope, title]) => html`<label class="check"><input type="checkbox" name="scope" value="${scope}" checked>${title}</label>`,
       )}</fieldset>
       <button class="button primary" type="submit" ${disabled}>创建密钥</button></form></section>
-    <section class="card stack"><h2>密钥列表</h2>${keys.length > 0 ? keys.map(keyMarkup) : html`<p class="muted">${none}</p>`}
+    <section class="card stack"><h2>密钥列表</h2><p class="muted">${keys.length > 0 ? '修改密码后密钥仍然有效，不再使用的请撤销。' : none}</p>${keys.map(keyMarkup)}
       <button class="button text compact" type="button" data-remote-action="refresh" ${status === 'loading' && html`disabled`}>重新读取</button></section>
     <p class="failed" role="status">${message}</p>`
 }
