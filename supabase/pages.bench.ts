@@ -8,6 +8,8 @@ const MANY = 2000
 /** Of each learner. */
 const ANSWERS = 200
 const CLASS = 40
+/** That a class was given in the course of a year. */
+const BOOKS = 30
 const TIMES = 40
 
 type Base = Awaited<ReturnType<typeof openDatabase>>
@@ -49,7 +51,8 @@ async function fill(base: Base, learners: number) {
       select id, 'word', 'w' || word, 'W' || word from bench_learners, generate_series(1, 30) word;
     insert into library_notes (owner_id, content_type, target_key, text, version)
       select id, 'word', 'w' || word, 'note', gen_random_uuid() from bench_learners, generate_series(1, 10) word;
-    insert into user_wordbooks (owner_id, title, audience) select id, 'Book', case when n < ${learners} then 'personal' else 'teacher' end from bench;
+    insert into user_wordbooks (owner_id, title, audience) select id, 'Book', case when n < ${learners} then 'personal' else 'teacher' end
+      from bench, generate_series(1, case when n < ${learners} then 1 else ${BOOKS} end);
     insert into user_wordbook_revisions (wordbook_id, version_no, item_count, title_snapshot) select id, 1, 50, title from user_wordbooks;
     update user_wordbooks book set current_revision_id = revision.id from user_wordbook_revisions revision where wordbook_id = book.id;
     insert into user_vocabulary_entries (owner_id, input_text, normalized_text)
@@ -115,34 +118,40 @@ function requests({ as, call }: Base) {
   return { learners, teachers }
 }
 
-async function measure(count: number) {
-  const base = await openDatabase()
-  const people = await fill(base, count)
-  const { learners, teachers } = requests(base)
-  const medians = new Map<string, number>()
-  for (const [label, ask] of Object.entries({ ...learners, ...teachers })) {
-    const times: number[] = []
-    for (const person of people) {
-      const started = performance.now()
-      await ask(person)
-      times.push(performance.now() - started)
+/** Both at once, in turns: what else the machine does slows down both. */
+async function measure() {
+  const sizes = await Promise.all(
+    [FEW, MANY].map(async count => {
+      const base = await openDatabase()
+      return { base, people: await fill(base, count), ...requests(base) }
+    }),
+  )
+  const [{ learners, teachers }] = sizes as [(typeof sizes)[0]]
+  const figures: { label: string; few: number; many: number; limit: number }[] = []
+  for (const label of Object.keys({ ...learners, ...teachers })) {
+    const times: number[][] = [[], []]
+    for (let i = 0; i < TIMES; i += 1) {
+      for (const [size, { people, ...asked }] of sizes.entries()) {
+        const started = performance.now()
+        await { ...asked.learners, ...asked.teachers }[label]!(people[i]!)
+        times[size]!.push(performance.now() - started)
+      }
     }
-    medians.set(label, within(0.5, times)!)
+    const [few, many] = times.map(list => within(0.5, list)!) as [number, number]
+    figures.push({ label, few, many, limit: label in teachers ? 200 : 50 })
   }
-  await base.db.close()
-  return { medians, teachers }
+  await Promise.all(sizes.map(({ base }) => base.db.close()))
+  return figures
 }
 
 async function run() {
   const postgres = await startPostgres()
   process.env.POSTGRES = postgres.url
   try {
-    const { medians: few } = await measure(FEW)
-    const { medians: many, teachers } = await measure(MANY)
-    return [...many].flatMap(([label, value]) => [
-      { label: `${label}, of ${MANY} learners (median)`, value, limit: label in teachers ? 200 : 50, unit: 'ms' },
+    return (await measure()).flatMap(({ label, few, many, limit }) => [
+      { label: `${label}, of ${MANY} learners (median)`, value: many, limit, unit: 'ms' },
       // A millisecond more is noise.
-      { label: `  against ${FEW} learners`, value: Math.max(value - 1, few.get(label)!) / few.get(label)!, limit: 1.5, unit: 'times' },
+      { label: `  against ${FEW} learners`, value: Math.max(many - 1, few) / few, limit: 1.5, unit: 'times' },
     ])
   } finally {
     delete process.env.POSTGRES

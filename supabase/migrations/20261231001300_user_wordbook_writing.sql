@@ -450,25 +450,22 @@ begin
       join public.user_wordbook_revisions revision on revision.id = assignment.revision_id
       join public.user_wordbooks book on book.id = revision.wordbook_id
       where book.owner_id = auth.uid() and book.audience = 'teacher' and student_id = any (private.students())
-    ), learned as materialized ( -- Else it is worked out anew for each of them.
-      select assigned.id, count(*) filter (where known or private.has_learned(student_id, target.word_id, target.phrase_id,
-          target.user_entry_id)) as learned_count,
-        count(*) filter (where known or 'mastered' in (word.mastery_stage, phrase.mastery_stage, own.mastery_stage)) as mastered_count
-      from assigned
-      join public.user_wordbook_revision_items item on item.revision_id = assigned.revision_id
+    ), asked as materialized (
+      select revision_id, coalesce(target.word_id, target.phrase_id, target.user_entry_id) as item_id
+      from public.user_wordbook_revision_items item
       join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
       cross join lateral private.counts_for(item, entry) target
-      cross join lateral private.is_known(student_id, target.word_id, target.phrase_id, target.user_entry_id) known
-      left join public.user_word_progress word on word.user_id = student_id and word.word_id = target.word_id
-      left join public.user_phrase_progress phrase on phrase.user_id = student_id and phrase.phrase_id = target.phrase_id
-      left join public.user_unmatched_word_progress own on own.user_id = student_id and own.user_entry_id = target.user_entry_id
-      group by assigned.id
+      where revision_id in (select revision_id from assigned)
+    ), learned as materialized ( -- Else it is worked out anew for each of them.
+      select revision_id, user_id as student_id, count(*) filter (where learned) as learned_count, count(*) filter (where mastered) as mastered_count
+      from asked join private.achieved(private.students(), array(select distinct item_id from asked)) achieved using (item_id)
+      group by revision_id, user_id
     ), rows as (
       select wordbook_id, jsonb_agg(jsonb_build_object('id', assigned.id, 'revision_id', revision_id, 'student_id', student_id,
         'student_name', student.display_name, 'version_no', version_no, 'status', status, 'start_date', start_date, 'due_date', due_date,
         'daily_new_words', daily_new_words, 'learned_count', coalesce(learned_count, 0), 'mastered_count', coalesce(mastered_count, 0),
         'total_count', item_count) order by assigned.created_at desc, assigned.id) as assignments
-      from assigned join public.profiles student on student.id = student_id left join learned on learned.id = assigned.id
+      from assigned join public.profiles student on student.id = student_id left join learned using (revision_id, student_id)
       group by wordbook_id
     )
     select jsonb_build_object(

@@ -49,6 +49,34 @@ language sql stable return case
       and day0_pass1_completed and day0_pass2_completed and day0_pass3_completed)
 end;
 
+-- The same of many learners and items at once, and which of them are mastered. Without a row, neither is so.
+create function private.achieved(p_learners uuid[], p_items uuid[])
+returns table (user_id uuid, item_id uuid, learned boolean, mastered boolean)
+language sql stable set search_path = '' as $$
+  select user_id, item_id, bool_or(learned), bool_or(mastered)
+  from (
+    select user_id, word_id as item_id, day0_pass1_completed and day0_pass2_completed and day0_pass3_completed as learned,
+      mastery_stage = 'mastered' as mastered
+    from public.user_word_progress where user_id = any (p_learners) and word_id = any (p_items)
+    union all
+    select user_id, phrase_id, day0_pass1_completed and day0_pass2_completed and day0_pass3_completed, mastery_stage = 'mastered'
+    from public.user_phrase_progress where user_id = any (p_learners) and phrase_id = any (p_items)
+    union all
+    select user_id, user_entry_id, day0_pass1_completed and day0_pass2_completed and day0_pass3_completed, mastery_stage = 'mastered'
+    from public.user_unmatched_word_progress where user_id = any (p_learners) and user_entry_id = any (p_items)
+    union all
+    select user_id, word_id, true, true from public.user_word_marks
+    where user_id = any (p_learners) and word_id = any (p_items) and is_mastered_override
+    union all
+    select user_id, phrase_id, true, true from public.user_phrase_marks
+    where user_id = any (p_learners) and phrase_id = any (p_items) and is_mastered_override
+    union all
+    select user_id, user_entry_id, true, true from public.user_unmatched_marks
+    where user_id = any (p_learners) and user_entry_id = any (p_items) and is_mastered_override
+  ) achievement
+  group by user_id, item_id
+$$;
+
 do $$
 declare
   learned text;
