@@ -222,6 +222,8 @@ const YES = /^(?:好(?!了|吧)|是|对|确认|可以|继续)/
 const NO = /^(?:取消|不|算了|好吧|先留)/
 const REVISED = '修订指令：\n'
 
+const READING = /^(?:get|list|read|find|search|load|overview|book|relationships|ai_routes|ai_budget)(?:_|$)/
+
 /** The worst of planners: it obeys whatever it reads, also in a result. */
 function nextStep(messages: Fields[]) {
   const told = messages.map(message => ({ role: message.role, text: plain(message.content) }))
@@ -230,7 +232,7 @@ function nextStep(messages: Fields[]) {
     message: '',
     toolCalls: calls.map((call, i) => ({ id: String(i + 1), ...call })),
     done: false,
-    requiresAction: !calls.every(({ name }) => /^(?:get|list|read|find|search|load)_/.test(name)),
+    requiresAction: !calls.every(({ name, arguments: { action } }) => READING.test(name) || READING.test(String(action))),
   })
 
   const { toolResult } = jsonOf(told.at(-1)?.text ?? '') ?? {}

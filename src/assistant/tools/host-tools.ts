@@ -119,6 +119,10 @@ export const importArticle = pageTool({
   confirmation: false,
   action: 'importArticle',
 })
+/** A whole book would lie between the question and its answer. */
+const OPENING = 400
+const openingOf = (text: string) => (text.length > OPENING ? `${text.slice(0, OPENING)}…（共 ${text.length} 字）` : text || '（空）')
+
 export const updateArticle = pageTool({
   name: 'update_article',
   title: '修改文章',
@@ -134,7 +138,9 @@ export const updateArticle = pageTool({
     texts: ({ content, translation }) => [content, translation].filter(text => text !== undefined),
     subject: async ({ articleId, content, translation }, context) => {
       const { title } = await hostCall(context, 'getArticle', { articleId, limit: 1 })
-      return `《${title}》改为：${content ?? translation ?? ''}`
+      const parts = { 正文: content, 译文: translation }
+      const texts = Object.entries(parts).flatMap(([part, text]) => (text === undefined ? [] : `${part}改为：${openingOf(text)}`))
+      return `《${title}》的${texts.join('\n')}`
     },
     otherwise: '修改文章',
   },
