@@ -89,6 +89,8 @@ export async function changeSetting() {
 
 /** Studies an official book, or a user's one by its title. */
 export async function openBook(kind: 'word' | 'phrase' | 'own', title = '') {
+  // Whoever is studying goes on with the old one.
+  rest()
   if (kind !== 'own') return selectStudyBook(kind, kind === 'word' ? state.library.selectedBookCode : state.library.selectedPhraseBookCode)
   await loadUserWordbookCatalog(true)
   const found = () => [...userWordbookCatalog.personal.books, ...userWordbookCatalog.assigned.books].find(book => book.title === title)
@@ -100,7 +102,7 @@ export async function openBook(kind: 'word' | 'phrase' | 'own', title = '') {
 export async function read(route: Route, patterns: string[], studentId: string | null = null): Promise<number[]> {
   state.ui.studentId = studentId
   navigateTo(route, { recordParent: false })
-  for (let left = 20_000; left > 0; left--) {
+  for (let left = 6_000; left > 0; left--) {
     const text = content().textContent?.replace(/\s+/g, '') ?? ''
     const found = patterns.map(pattern => new RegExp(pattern).exec(text))
     if (found.every(Boolean)) return found.flatMap(match => match!.slice(1).map(Number))

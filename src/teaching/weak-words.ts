@@ -106,8 +106,10 @@ function ownMarkup(missing: number, loading: boolean): Markup {
     wrong: progress.wrongCount ?? 0,
     streak: progress.reviewCorrectStreak,
   }))
+  // Those that are being read will be there in a moment.
+  const count = rows.length + (loading ? missing : 0)
   const none = missing === 0 ? '当前没有需要重点加强的词' : loading ? '正在读取错词资料…' : '错词资料尚未读取'
-  return html`<div class="stack">${headMarkup(`当前有 ${rows.length} 个词需要加强`)}
+  return html`<div class="stack">${headMarkup(`当前有 ${count} 个词需要加强`)}
     ${
       missing > 0 &&
       !loading &&
