@@ -122,6 +122,9 @@ test('an entry that meant nothing official is linked when content has it, one wh
   const own = async (table: string) => [...(await base.as(classmate, `select * from ${table}`))]
   expect(await own('user_phrase_progress')).toMatchObject([{ phrase_id: id(2), correct_count: 3, mastery_stage: 'learning' }])
   expect(await own('user_phrase_marks')).toMatchObject([{ phrase_id: id(2), is_mastered_override: true }])
+  // A device that doesn't know the new content takes both marks back.
+  await base.as(classmate, `update user_unmatched_marks set is_mastered_override = false, updated_at = now() + interval '1 second'`)
+  expect(await own('user_phrase_marks')).toMatchObject([{ phrase_id: id(2), is_mastered_override: false }])
   expect([await own('user_word_progress'), await own('user_word_marks')]).toEqual([[], []])
   await base.db.exec('delete from user_unmatched_word_progress')
 })

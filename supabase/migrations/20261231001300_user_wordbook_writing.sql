@@ -127,6 +127,31 @@ begin
 end $$;
 create trigger link_entries after insert or update on public.content_versions for each statement execute function private.link_entries();
 
+-- A device that doesn't know the new content yet goes on marking the entry. Of both marks the newest stands.
+create function private.pass_on_mark() returns trigger
+language plpgsql security definer set search_path = '' as $$
+declare
+  entry public.user_vocabulary_entries;
+begin
+  select * into entry from public.user_vocabulary_entries where id = new.user_entry_id and not exists (
+    select from public.user_wordbook_revision_items item
+    where item.user_entry_id = new.user_entry_id and item.match_status <> 'unmatched' and coalesce(item.matched_word_id, item.matched_phrase_id) is null
+  );
+  if entry.matched_word_id is not null then
+    insert into public.user_word_marks (user_id, word_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
+    values (new.user_id, entry.matched_word_id, new.is_mastered_override, new.previous_progress, new.display_text, new.meaning_zh, new.updated_at)
+    on conflict (user_id, word_id) do update set is_mastered_override = excluded.is_mastered_override,
+      previous_progress = excluded.previous_progress, updated_at = excluded.updated_at;
+  elsif entry.matched_phrase_id is not null then
+    insert into public.user_phrase_marks (user_id, phrase_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
+    values (new.user_id, entry.matched_phrase_id, new.is_mastered_override, new.previous_progress, new.display_text, new.meaning_zh, new.updated_at)
+    on conflict (user_id, phrase_id) do update set is_mastered_override = excluded.is_mastered_override,
+      previous_progress = excluded.previous_progress, updated_at = excluded.updated_at;
+  end if;
+  return null;
+end $$;
+create trigger pass_on_mark after insert or update on public.user_unmatched_marks for each row execute function private.pass_on_mark();
+
 -- Saving
 
 create function private.saved_wordbook(p_revision_id uuid) returns jsonb
