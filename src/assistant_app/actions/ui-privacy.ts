@@ -38,7 +38,7 @@ const OWN_DECISION = [
   '[data-action="set-role"], [data-action="set-local-ai-access"], [data-action="save-assignment"], [data-ai-money-form]',
   '[data-account-action="respond"], [data-account-action="unlink"], [data-action="logout"], #emailChangeForm, #authForm',
   // What is sent to others, and what their reports come to.
-  '#wordFeedbackForm, [data-account-form="invite"], [data-correction-action]',
+  '#wordFeedbackForm, #reportNoteForm button, [data-account-form="invite"], [data-correction-action]',
   // What students are given or are said to have learned, and when they see the answers.
   '[data-coaching="paper"]',
   '#taskForm, #teacherContentAssignmentForm, #teacherPaperPolicyForm, [data-open-dictation-answers]',

@@ -107,8 +107,7 @@ it('ends what is refused, and takes it up again', async () => {
   state.progress[`id:${contentId}`] = normalizeProgress(learnt)
   const master = (confirmed: boolean) => `/batch_master_words ${JSON.stringify({ words: [lemma], confirmed })}`
   const { wordbookId } = await use('manage_favorite_wordbook', { action: 'create', name: '旅行' })
-  let answer = false
-  host.confirm = async () => answer
+  host.confirm = async () => false
   host.actions.accountAction = async () => ({ ...question('已打开本人验证表单，请完成输入'), verified: true })
   await talk([
     [`把 ${lemma} 斩掉\n${master(false)}`, /请确认是否执行/, 'waiting'],
@@ -122,9 +121,9 @@ it('ends what is refused, and takes it up again', async () => {
     ['好了', /演示回答/],
   ])
   expect(state.marks.words).toEqual({})
-  answer = true
+  // The button below the list is the only yes that it takes.
   await talk([
     [`现在斩掉 ${lemma}\n${master(false)}`, /请确认是否执行/, 'waiting'],
-    [`确认\n${master(true)}`, new RegExp(`已将 1 个词标记为已掌握：${lemma}`)],
+    ['确认斩掉这些单词', new RegExp(`已将 1 个词标记为已掌握：${lemma}`)],
   ])
 })
