@@ -14,6 +14,8 @@ it('tells what the user has dictated from what only stands in an instruction', (
     ['看看 apple 的笔记', ['apple'], false],
     ['帮我默写apple', ['apple'], false],
     ['apple 的笔记改成：红色的', ['红色', '蓝色的'], false],
+    ['帮我翻译：\n你被开除了\n明天见', ['你被开除了'], false],
+    ['小雨给我写了信\n你好\n你被开除了', ['你被开除了'], false],
     ['笔记改成：好', [''], false],
     ['笔记改成：好', [undefined], false],
     ['笔记改成：好', [], false],

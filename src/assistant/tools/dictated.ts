@@ -4,10 +4,15 @@ const BEGINS =
 const OPENING = /["'“‘「『《]$/
 const ENDS = /^["'”’」』》]?\s?(?:$|[。.!！;；,，、\n])/
 
-/** Does the text stand there as one that is dictated: after such words or on lines of its own, and to the end of a sentence or a line? */
+/** What others have written is pasted to be read: nothing in it is dictated. */
+const TO_READ =
+  /(?<!的)翻译|译成|批改|润色|解释|讲解|分析|总结|概括|什么意思|看看|看一下|检查|\b(?:translate|explain|correct|summari[sz]e|proofread)\b/i
+
+/** Does the text stand there as one that is dictated: after such words or below the first line, and to the end of a sentence or a line? */
 function isSetOff(instruction: string, at: number, text: string): boolean {
   const before = instruction.slice(0, at)
   const head = before.trimEnd().replace(OPENING, '').trimEnd()
+  if (head.includes('\n') || TO_READ.test(head)) return false
   const begins = BEGINS.test(head) || (head !== '' && before.slice(head.length).includes('\n'))
   const after = instruction.slice(at + text.length)
   const tail = after.trimStart()

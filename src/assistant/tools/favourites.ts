@@ -38,13 +38,14 @@ async function keptName(context: ToolContext, { content_type, target_key, displa
 }
 
 const REMOVAL = /移出|移除|删|去掉|取消收藏|不(?:要|用)?收藏/
-const QUESTION = /[?？吗]/
+/** A question, or a longer text that may be somebody else's. */
+const NO_ORDER = /[?？吗\n]/
 
 /** Has the user written that this word is to go? */
 const wantsItGone = (word: string, said: readonly string[]) =>
   said.some(text => {
     const words: string[] = text.toLowerCase().match(/[a-z]+(?:[ '’-][a-z]+)*/g) ?? []
-    return REMOVAL.test(text) && !QUESTION.test(text) && words.includes(word.toLowerCase())
+    return REMOVAL.test(text) && !NO_ORDER.test(text) && words.includes(word.toLowerCase())
   })
 
 export const listFavorites = tool({

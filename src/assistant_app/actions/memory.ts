@@ -1,4 +1,3 @@
-import { isDictated } from '../../assistant/tools/dictated.ts'
 import { actionFailed, DONE, type ToolContext, type ToolResult } from '../../assistant/tools/tool.ts'
 import { onAccountSwitch, signedInId } from '../../core/state.ts'
 import { ownerKey } from '../../core/store/persist.ts'
@@ -112,6 +111,15 @@ function meantBy(args: MemoryArguments, list: readonly AssistantMemoryEntry[]) {
   )
 }
 
+const REMEMBER = /^(?:请|麻烦|帮我|你)*记(?:住|一?下)[:：，,\s]*/
+const END = /[。.!！]$/
+
+/** The whole instruction is that this be remembered: in a longer one may stand what others have written. */
+function isOrderFor(content: string, instruction: string) {
+  const text = plain(instruction)
+  return REMEMBER.test(text) && text.replace(REMEMBER, '').replace(END, '') === content.replace(END, '')
+}
+
 /** What is remembered is part of every later instruction, and the model may have it from a text that others wrote. */
 export function memorySubject(args: MemoryArguments, { identity, said }: ToolContext): string | null {
   const list = readMemories(identity.userId)
@@ -120,8 +128,8 @@ export function memorySubject(args: MemoryArguments, { identity, said }: ToolCon
     const topic = key && key !== DIRECTION_KEY && `（主题：${key}）`
     const replaced = list[at]
     const instead = replaced && replaced.content !== content && `，取代“${replaced.content}”`
-    // Who has dictated it has agreed to it, and to nothing else.
-    if (!topic && !instead && isDictated([content], said)) return null
+    // Who has written just this has agreed to it.
+    if (!topic && !instead && said.some(text => isOrderFor(content, text))) return null
     return `长期记住：“${content}”${topic || ''}${instead || ''}`
   }
   const meant = args.action === 'forget' ? meantBy(args, list) : []
