@@ -4,6 +4,7 @@ import { copyText } from '../core/clipboard.ts'
 import type { Command } from '../core/commands.ts'
 import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
+import { features } from '../core/features.ts'
 import { busyButton } from '../core/forms.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
@@ -15,6 +16,7 @@ import { signedInId, state } from '../core/state.ts'
 import { ownerKey } from '../core/store/persist.ts'
 import { localDateKey } from '../engine/study-day.ts'
 import { hasActiveUserWordbookStudy } from '../learning/current-book.ts'
+import { isDataRefusal } from '../sync/outbox.ts'
 import { answerEndpoint, buildAccessUrl } from './access-link.ts'
 import { captureDictationExportGuard, currentDictationDraft } from './draft.ts'
 import { forgetDictationPaper, lastAccessUrl, rememberPaper } from './last-paper.ts'
@@ -147,6 +149,8 @@ async function createAndPrint(
   } catch (error) {
     const revoked = paperId !== '' && (await revoke())
     if (!isCurrent()) return null
+    // Entries go with their word book, also in the middle of a visit: the next try finds the records as they are now.
+    if (!paperId && isDataRefusal(error)) void features.profileRefresh.refreshCloudProfileIfNeeded({ forceRequest: true })
     const rest = !paperId ? '' : revoked ? '，二维码已撤销' : '，二维码撤销未完成，请重试撤销'
     if (paperId && !revoked) {
       rememberPaper(paperId, title, accessUrl)
