@@ -74,7 +74,8 @@ const LONG_MS = 1000
 function limitLarge() {
   const open = new Map<string, number>()
   return async <T>(account: string | undefined, request: IncomingMessage, work: () => Promise<T>): Promise<T> => {
-    if (!account || Number(request.headers['content-length'] ?? Number.NaN) <= SMALL_BODY) return work()
+    const { 'content-length': length = 0, 'transfer-encoding': unmeasured } = request.headers
+    if (!account || (!unmeasured && Number(length) <= SMALL_BODY)) return work()
     const others = open.get(account) ?? 0
     if (others >= MOST_LARGE) throw new Refusal(429, { message: 'Too many large requests at once' })
     open.set(account, others + 1)

@@ -453,7 +453,7 @@ test('lessons, coaching, passwords and what AI clients write', () =>
 test('new content comes in while a class learns', async () => {
   const books = readLists().books.map(book => ({ ...book, entries: book.entries.slice(0, 100) }))
   const content = seedSql(contentTables(books))
-  await base.db.exec(`delete from wordbook_entries; delete from wordbooks; ${content}`)
+  await base.db.exec(`delete from learning_tasks; delete from wordbook_entries; delete from wordbooks; ${content}`)
   const { rows } = await base.db.query<{ id: string }>('select word_id as id from wordbook_entries order by random() limit 200')
   let running = true
   const learn = async (student: string) => {

@@ -494,7 +494,13 @@ describe('after the backend has rewritten the history', () => {
     const noon = new Date().setHours(12, 0, 0, 0)
     const day = currentStudyDay(noon)
     const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, firstStudied: noon - 9e8 }
-    const last = { lastAttemptAt: noon + before, actualReviewedAt: noon + before, lastResult: 'wrong', relearningStep: 2 } as const
+    const last = {
+      lastAttemptAt: noon + before,
+      actualReviewedAt: noon + before,
+      nextDue: noon,
+      lastResult: 'wrong',
+      relearningStep: 2,
+    } as const
     state.progress['id:w'] = normalizeProgress({ ...passed, wordId: 'w', ...last })
     const former = { progress: {}, activity: { [day]: { ...dailyRecord(day), reviewActions: own } } }
     dailyRecord(day).reviewActions = counted
