@@ -63,6 +63,19 @@ async function openReview(words: number) {
   await beginStudySession('review')
 }
 
+it('asks no word twice when a session comes back without what its words show', async () => {
+  await openLearner()
+  await beginStudySession('new')
+  await tap()
+  advanceStudyQuestion()
+  const session = state.study.session!
+  const length = session.queue.length
+  session.contentPool = []
+  showNews()
+  answeredElsewhere('new', ['word-3'])
+  expect(state.study.session!.queue).toHaveLength(length)
+})
+
 it('asks no word again that was reviewed on another device, and comes to the end of the round', async () => {
   await openReview(10)
   await tap()

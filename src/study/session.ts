@@ -251,8 +251,8 @@ function withNews(session: AppStudySession): AppStudySession {
   const chosen = mode === 'new' ? new Map(todayNewWords().map(item => [studyItemCacheKey(item), item])) : null
   const rest = new Map(queue.slice(cursor).map(entry => [studyItemCacheKey(entry), entry]))
   const left = [...rest].filter(([key, entry]) => (chosen ? chosen.has(key) : isStillDue(entry))).map(([, entry]) => entry)
-  // What can't be asked was left out, and stays so.
-  const had = new Set(contentPool.map(item => studyItemCacheKey(item)))
+  // What can't be asked was left out, and stays so. The phone's application may give the session back without its pool.
+  const had = new Set([...contentPool, ...queue].map(item => studyItemCacheKey(item)))
   const added = [...(chosen ?? [])].filter(([key]) => !had.has(key)).map(([, item]) => item)
   const items = [...left, ...added]
   const fresh = createSession({ mode: chosen ? 'new' : 'review', items, progressById: progressByStudyItem(items) }).queue
