@@ -32,7 +32,8 @@ test('an administrator adds, prices, tests and orders relays, and sees what they
   const save = relay.getByRole('button', { name: '保存' })
 
   const total = page.locator('[data-ai-money-form]')
-  await total.locator('input').fill('50.5')
+  // Others ask at the same time.
+  await total.locator('input').fill('50000.5')
   await total.getByRole('button').click()
   await notice(page, '预算已保存')
 
@@ -44,7 +45,7 @@ test('an administrator adds, prices, tests and orders relays, and sees what they
     .last()
     .locator('[name="displayName"]')
     .evaluate(name => name.setAttribute('value', '备用'))
-  const values = { model: 'demonstration', baseUrl: `${provider()}/`, monthlyLimit: '10', inputPrice: '2000', outputPrice: '8000' }
+  const values = { model: 'demonstration', baseUrl: `${provider()}/`, monthlyLimit: '1000', inputPrice: '2000', outputPrice: '8000' }
   // A new relay is the last one, behind those of other tests; this one is the second.
   for (const [name, value] of Object.entries({ priority: '2', ...values })) await field(name).fill(value)
   await field('enabled').check()

@@ -92,7 +92,7 @@ export async function render(): Promise<void> {
   if (!state.ui.reportDate) {
     drawPage(waitingMarkup(periodShown(), loading))
     const date = await defaultDailyReportDate(studentId)
-    if (!current()) return
+    if (!current() || isTyping()) return
     state.ui.reportDate = date
   }
   const key = keyShown()
@@ -114,7 +114,11 @@ const written = ({ note }: LearningReportModel, key: string): Notes => ({ ...not
 const reportMarkup = (report: LearningReportModel, key: string) =>
   pageMarkup(report, periodShown(), canManageTeacherContent() ? written(report, key) : null)
 
+/** The date's field stays until it is left. Then the page is drawn with all that has come. */
+const isTyping = () => typing?.isConnected === true
+
 function redraw(markup: Markup) {
+  if (isTyping()) return
   const settle = keepPlace()
   drawPage(markup)
   settle()
@@ -173,9 +177,9 @@ function followTyping({ key, target }: KeyboardEvent) {
 function takeTyped(field: HTMLInputElement) {
   if (typing !== field) return
   typing = null
-  if (!field.value || !field.isConnected) return
+  if (!field.isConnected) return
   // What was pressed to leave the field works with the new date, and stays until it has heard its click.
-  Object.assign(state.ui, periodOf(field.value))
+  if (field.value) Object.assign(state.ui, periodOf(field.value))
   if (document.querySelector(':active'))
     document.addEventListener('mouseup', () => setTimeout(() => choose({})), { once: true, capture: true })
   else choose({})
