@@ -24,9 +24,17 @@ export function guestFiles(tables: Tables): Map<string, string> {
         const { lemma, normalized_lemma } = words.get(word_id!)!
         const example = sentences.get(examples.get(word_id)!.at(isRare ? -1 : 0)!.sentence_id!)!
         return {
-          ...{ word_id, lemma, normalized_lemma, raw_word, raw_meaning, source_order, sequence_order },
-          ...{ ipa_us: ipa.get(`${word_id} US`)!, ipa_uk: ipa.get(`${word_id} UK`)! },
-          ...{ exampleEn: example.sentence_en, exampleZh: example.sentence_zh },
+          word_id,
+          lemma,
+          normalized_lemma,
+          raw_word,
+          raw_meaning,
+          source_order,
+          sequence_order,
+          ipa_us: ipa.get(`${word_id} US`)!,
+          ipa_uk: ipa.get(`${word_id} UK`)!,
+          exampleEn: example.sentence_en,
+          exampleZh: example.sentence_zh,
         }
       })
     files.set(`word-${code}.json`, JSON.stringify({ rows }))

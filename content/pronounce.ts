@@ -3,12 +3,47 @@ import { dictionary } from 'cmu-pronouncing-dictionary'
 const known = dictionary as Record<string, string>
 
 const consonants: Record<string, string> = {
-  ...{ B: 'b', CH: 'tʃ', D: 'd', DH: 'ð', F: 'f', G: 'ɡ', HH: 'h', JH: 'dʒ', K: 'k', L: 'l', M: 'm', N: 'n', NG: 'ŋ', P: 'p', R: 'r' },
-  ...{ S: 's', SH: 'ʃ', T: 't', TH: 'θ', V: 'v', W: 'w', Y: 'j', Z: 'z', ZH: 'ʒ' },
+  B: 'b',
+  CH: 'tʃ',
+  D: 'd',
+  DH: 'ð',
+  F: 'f',
+  G: 'ɡ',
+  HH: 'h',
+  JH: 'dʒ',
+  K: 'k',
+  L: 'l',
+  M: 'm',
+  N: 'n',
+  NG: 'ŋ',
+  P: 'p',
+  R: 'r',
+  S: 's',
+  SH: 'ʃ',
+  T: 't',
+  TH: 'θ',
+  V: 'v',
+  W: 'w',
+  Y: 'j',
+  Z: 'z',
+  ZH: 'ʒ',
 }
 const vowels: Record<string, string> = {
-  ...{ AA: 'ɑː', AE: 'æ', AH: 'ʌ', AO: 'ɔː', AW: 'aʊ', AY: 'aɪ', EH: 'e', ER: 'ɜːr', EY: 'eɪ', IH: 'ɪ', IY: 'iː', OW: 'oʊ', OY: 'ɔɪ' },
-  ...{ UH: 'ʊ', UW: 'uː' },
+  AA: 'ɑː',
+  AE: 'æ',
+  AH: 'ʌ',
+  AO: 'ɔː',
+  AW: 'aʊ',
+  AY: 'aɪ',
+  EH: 'e',
+  ER: 'ɜːr',
+  EY: 'eɪ',
+  IH: 'ɪ',
+  IY: 'iː',
+  OW: 'oʊ',
+  OY: 'ɔɪ',
+  UH: 'ʊ',
+  UW: 'uː',
 }
 
 /** Groups of consonants with which an English syllable can begin. */
@@ -112,8 +147,20 @@ const endings: [string, string[], string][] = [
 /** The end of a word's sounds that an ending takes the place of. */
 const overlap: Record<string, RegExp> = { ically: /ɪk(?:ə?l)?$/, ably: /ə?bə?l$/, ibly: /ə?bə?l$/, ly: /(?<=[^ɪ])l$/ }
 const beginnings: Record<string, string> = {
-  ...{ un: 'ʌn', non: 'nɑːn', re: 'riː', dis: 'dɪs', mis: 'mɪs', in: 'ɪn', im: 'ɪm', over: 'ˌoʊvər', under: 'ˌʌndər', out: 'ˌaʊt' },
-  ...{ anti: 'ˌænti', inter: 'ˌɪntər', super: 'ˌsuːpər', counter: 'ˌkaʊntər' },
+  un: 'ʌn',
+  non: 'nɑːn',
+  re: 'riː',
+  dis: 'dɪs',
+  mis: 'mɪs',
+  in: 'ɪn',
+  im: 'ɪm',
+  over: 'ˌoʊvər',
+  under: 'ˌʌndər',
+  out: 'ˌaʊt',
+  anti: 'ˌænti',
+  inter: 'ˌɪntər',
+  super: 'ˌsuːpər',
+  counter: 'ˌkaʊntər',
 }
 
 /**

@@ -105,7 +105,10 @@ function unfairQuestions(books: readonly Book[]): string[] {
   const random = seededRandom('review')
   return books.flatMap(book => {
     const items = book.entries.map((entry, index) => ({
-      ...{ contentType: book.kind, contentId: entry.text, word: entry.text, sourceOrder: index + 1 },
+      contentType: book.kind,
+      contentId: entry.text,
+      word: entry.text,
+      sourceOrder: index + 1,
       ...{
         meaning: shown(meaningsIn(book, entry)).meaning!,
         sourceMeaningOnly: true,

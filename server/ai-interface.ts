@@ -175,7 +175,9 @@ export function answerOf(body: Fields, size: number, text: string, end: Answer['
   return {
     text: (thinks && thinks !== 'apart' ? inText[thinks] : '') + written,
     thought: thinks === 'apart' ? THOUGHT : '',
-    ...{ end: cut ? 'length' : end, input: Math.ceil(size / 4), output: tokensOf(written) + (thinks ? THOUGHT_TOKENS : 0) },
+    end: cut ? 'length' : end,
+    input: Math.ceil(size / 4),
+    output: tokensOf(written) + (thinks ? THOUGHT_TOKENS : 0),
   }
 }
 
@@ -212,7 +214,10 @@ export function stream(format: Format, model: string, answer: Answer, { pause, c
 
   async function* chat(): AsyncGenerator<Fields | string> {
     const chunk = (delta: Fields) => ({
-      ...{ object: 'chat.completion.chunk', model, choices: [{ index: 0, delta, finish_reason: null }], usage: null },
+      object: 'chat.completion.chunk',
+      model,
+      choices: [{ index: 0, delta, finish_reason: null }],
+      usage: null,
     })
     yield ': keep-alive'
     yield chunk({ role: 'assistant', content: '' })

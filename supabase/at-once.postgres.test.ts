@@ -57,29 +57,59 @@ const value = async (sql: string, ...values: unknown[]) =>
 
 const day = { p_study_date: '2026-03-01', p_floor: {}, p_snapshot: {}, p_book_delta: {}, p_book_floor: {}, p_reset_at: null }
 const event = (word: number, more: object = {}) => ({
-  ...{ event_id: uuid(), word_id: id(word), mode: 'new', first_attempt_correct: true, created_at: new Date().toISOString() },
+  event_id: uuid(),
+  word_id: id(word),
+  mode: 'new',
+  first_attempt_correct: true,
+  created_at: new Date().toISOString(),
   ...more,
 })
 const progress = (word: number, more: object = {}) => ({
-  ...{ word_id: id(word), word_key: '', status: 'fuzzy', learning_stage: 'review', day0_pass1_completed: true, day0_pass2_completed: true },
-  ...{ day0_pass3_completed: true, review_stage: 1, review_correct_streak: 1, lapse_count: 0, day0_lapse_count: 0, relearning_step: 0 },
-  ...{ review_count: 1, correct_count: 1, wrong_count: 0, weakness_score: 0, mastery_stage: 'learning', scheduler_schema_version: 6 },
-  ...{ client_state_updated_at: new Date().toISOString(), updated_at: new Date().toISOString(), ...more },
+  word_id: id(word),
+  word_key: '',
+  status: 'fuzzy',
+  learning_stage: 'review',
+  day0_pass1_completed: true,
+  day0_pass2_completed: true,
+  day0_pass3_completed: true,
+  review_stage: 1,
+  review_correct_streak: 1,
+  lapse_count: 0,
+  day0_lapse_count: 0,
+  relearning_step: 0,
+  review_count: 1,
+  correct_count: 1,
+  wrong_count: 0,
+  weakness_score: 0,
+  mastery_stage: 'learning',
+  scheduler_schema_version: 6,
+  client_state_updated_at: new Date().toISOString(),
+  updated_at: new Date().toISOString(),
+  ...more,
 })
 const items = (...texts: string[]) => texts.map(text => ({ input_text: text, display_text: text, meaning_zh: '义' }))
 const book = (texts: string[], more: object = {}) => ({
-  ...{ p_request_id: uuid(), p_title: uuid(), p_description: '', p_source_type: 'pasted_pairs', p_items: items(...texts), ...more },
+  p_request_id: uuid(),
+  p_title: uuid(),
+  p_description: '',
+  p_source_type: 'pasted_pairs',
+  p_items: items(...texts),
+  ...more,
 })
 const entryOf = (revision: unknown) =>
   value('select user_entry_id from user_wordbook_revision_items where revision_id = $1 order by source_order limit 1', revision)
 const answerEntry = (student: string, entry: unknown, revision: unknown = null) =>
   call(student, 'submit_user_vocabulary_answer', {
-    ...{ p_event_id: uuid(), p_entry_id: entry, p_session_id: 's', p_revision_id: revision },
+    p_event_id: uuid(),
+    p_entry_id: entry,
+    p_session_id: 's',
+    p_revision_id: revision,
     p_payload: { mode: 'new', direction: 'en_to_zh', first_attempt_correct: true, progress: { status: 'fuzzy', learning_stage: 'review' } },
   })
 const sync = (student: string, words: number[], more: object = {}, kept: object[] = words.map(word => progress(word))) =>
   call(student, 'apply_learning_sync_batch', {
-    ...{ p_progress: kept, p_events: words.map(word => event(word)) },
+    p_progress: kept,
+    p_events: words.map(word => event(word)),
     p_daily: { ...day, p_batch_id: uuid(), p_delta: { total_actions: words.length }, ...more },
   })
 
@@ -123,7 +153,10 @@ test('answers to an own entry, and the time in its book', () =>
     const entry = await entryOf(saved.revision_id)
     const time = (seconds: number) => () =>
       call(student, 'upsert_user_wordbook_study_time', {
-        ...{ p_wordbook_id: saved.wordbook_id, p_study_date: day.p_study_date, p_study_seconds: seconds, p_phrase_study_seconds: 0 },
+        p_wordbook_id: saved.wordbook_id,
+        p_study_date: day.p_study_date,
+        p_study_seconds: seconds,
+        p_phrase_study_seconds: 0,
       })
     await atOnce([...numbers(10).map(() => () => answerEntry(student, entry, saved.revision_id)), ...numbers(5).map(time)])
     expect(await value('select correct_count from user_unmatched_word_progress where user_entry_id = $1', entry)).toBe(10)
@@ -432,7 +465,9 @@ test('lessons, coaching, passwords and what AI clients write', () =>
     await atOnce(twice(() => call('service', 'end_class', { ...lesson, p_teacher: teacher })))
 
     const answered = (receipt: string) => ({
-      ...{ receipt, progress: [progress(1)], answers: [event(1)] },
+      receipt,
+      progress: [progress(1)],
+      answers: [event(1)],
       day: { id: receipt, date: day.p_study_date, delta: { total_actions: 1, new_words: 1 } },
     })
     const coach = (p_changes: object) => () => call('service', 'save_coaching', { p_teacher: teacher, p_student: student, p_changes })

@@ -18,7 +18,9 @@ test('a word that was chosen in place of another one is known with how often, fo
         direction: 'en_to_zh',
         first_clicked_option_word_id: chosen,
       },
-      ...{ presented_distractor_word_ids: [id(1), id(2), id(3)], first_attempt_correct: chosen === id(1), ...more },
+      presented_distractor_word_ids: [id(1), id(2), id(3)],
+      first_attempt_correct: chosen === id(1),
+      ...more,
     }
     return base.db.query(
       `insert into learning_events (event_id, user_id, word_id, mode, direction, first_clicked_option_word_id, presented_distractor_word_ids,
@@ -39,7 +41,8 @@ test('a word that was chosen in place of another one is known with how often, fo
   const found = await base.call(learner, 'get_personalized_distractor_context', { p_target_word_ids: targets })
   expect(found.targets).toMatchObject([
     {
-      ...{ target_word_id: id(1), direction: 'en_to_zh' },
+      target_word_id: id(1),
+      direction: 'en_to_zh',
       candidates: [
         {
           word_id: id(2),

@@ -48,7 +48,8 @@ test("a diagnosis tells what the learner's own answers and days show, and trains
     },
     response_time: { answered_count: 12, average_ms: 2833 },
     repeated_errors: {
-      ...{ word_count_7d: 2, wrong_event_count_7d: 4 },
+      word_count_7d: 2,
+      wrong_event_count_7d: 4,
       words: [
         { word: 'W1', meaning_zh: '意思', wrong_7d: 2 },
         { word: 'W3', wrong_7d: 2 },

@@ -156,7 +156,9 @@ test('an assigned paper is assessed once; score, weak words and the figures of t
   expect(await papers(rival)).toEqual([])
   const shown = (await papers(teacher)).find(({ id }) => id === paper_id)
   expect(shown).toMatchObject({
-    ...{ answers_open: true, active_token_count: 1, error_distribution: [{ error_type: 'forgotten', count: 1 }] },
+    answers_open: true,
+    active_token_count: 1,
+    error_distribution: [{ error_type: 'forgotten', count: 1 }],
     wrong_items: [{ sort_order: 1, prompt_text: 'word 1', wrong_count: 1 }],
   })
   const states = Object.fromEntries((shown!.assignments as unknown as Answer[]).map(row => [row.student_id, row]))
@@ -216,7 +218,10 @@ test('what is missed counts for the official word or phrase that the entry is li
 
 test('an entry of a word book that was written wrong can be learned, and nobody takes entries that they may not read', async () => {
   const book = await base.call(teacher, 'create_and_publish_teacher_wordbook', {
-    ...{ p_request_id: 'r', p_title: '词书', p_description: '', p_source_type: 'pasted_pairs' },
+    p_request_id: 'r',
+    p_title: '词书',
+    p_description: '',
+    p_source_type: 'pasted_pairs',
     p_items: JSON.stringify([{ input_text: 'zyxen', display_text: 'zyxen', meaning_zh: '某物' }]),
   })
   const { rows } = await base.db.query<{ id: string }>(`select id from user_vocabulary_entries where input_text = 'zyxen'`)

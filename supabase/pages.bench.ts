@@ -102,7 +102,10 @@ function requests({ as, call }: Base) {
       }),
     'an answer to an own entry, stored': who =>
       call(who.id, 'submit_user_vocabulary_answer', {
-        ...{ p_event_id: uuid(), p_entry_id: who.entry, p_session_id: '', p_revision_id: who.revision },
+        p_event_id: uuid(),
+        p_entry_id: who.entry,
+        p_session_id: '',
+        p_revision_id: who.revision,
         p_payload: { mode: 'new', first_attempt_correct: true },
       }),
     'a favourite, stored': who => call(who.id, 'library_set_membership', { p_request: { ...word, action: 'add', operation_id: uuid() } }),

@@ -13,7 +13,10 @@ const digest = (n: number) => n.toString(16).padStart(64, '0')
 const soon = () => new Date(Date.now() + 3_600_000).toISOString()
 const make = (person: string, n: number, changes: object = {}) =>
   base.call(person, 'create_external_api_key', {
-    ...{ p_label: `Key ${n}`, p_key_hash: digest(n), p_scopes: ['articles:read'], p_expires_at: soon() },
+    p_label: `Key ${n}`,
+    p_key_hash: digest(n),
+    p_scopes: ['articles:read'],
+    p_expires_at: soon(),
     ...changes,
   })
 const labels = async (person: string) =>

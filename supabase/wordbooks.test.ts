@@ -34,7 +34,11 @@ beforeAll(async () => {
 
 const item = (input_text: string, more: object = {}) => ({ input_text, display_text: input_text, meaning_zh: '义', ...more })
 const request = (n: number, items: object[], more: object = {}) => ({
-  ...{ p_request_id: `r${n}`, p_title: `Book ${n}`, p_description: '', p_source_type: 'pasted_pairs', p_items: items },
+  p_request_id: `r${n}`,
+  p_title: `Book ${n}`,
+  p_description: '',
+  p_source_type: 'pasted_pairs',
+  p_items: items,
   ...more,
 })
 const create = (person: string, ...given: Parameters<typeof request>) =>
@@ -213,7 +217,11 @@ test('a teacher gives a revision to the own students, who read it until it is ta
   const book = await createForClass(teacher, 1, [item('leaf', { word_id: id(1) }), item('zyx')])
   const assign = (person: string, more: object = {}) =>
     base.call(person, 'assign_teacher_wordbook', {
-      ...{ p_revision_id: book.revision_id, p_student_ids: [student], p_start_date: '2026-01-01', p_due_date: null, p_daily_new_words: 9 },
+      p_revision_id: book.revision_id,
+      p_student_ids: [student],
+      p_start_date: '2026-01-01',
+      p_due_date: null,
+      p_daily_new_words: 9,
       ...more,
     })
   await expect(assign(rival)).rejects.toMatchObject(refused)
@@ -304,7 +312,11 @@ test('what a teacher writes of a word elsewhere never reaches those who learn it
   await base.db.query('insert into teacher_student_assignments (student_id, teacher_id) values ($1, $2)', [student, teacher])
   const book = await createForClass(teacher, 70, [item('zyxo', { meaning_zh: '班级的' })])
   await base.call(teacher, 'assign_teacher_wordbook', {
-    ...{ p_revision_id: book.revision_id, p_student_ids: [student], p_start_date: '2026-01-01', p_due_date: null, p_daily_new_words: 9 },
+    p_revision_id: book.revision_id,
+    p_student_ids: [student],
+    p_start_date: '2026-01-01',
+    p_due_date: null,
+    p_daily_new_words: 9,
   })
   for (const n of [71, 72]) await create(teacher, n, [item('zyxo', { meaning_zh: '私人的' })])
   const { rows } = await base.db.query<Answer>('select user_entry_id from user_wordbook_revision_items where revision_id = $1', [

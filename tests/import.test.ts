@@ -130,7 +130,10 @@ test('the words of an article, and of a text file, become a book once they were 
   expect([article.title, txt.title]).toEqual(['粘贴文章生词', 'TXT 生词'])
   expect(newest(article).map(entry => entry.slice(0, 11))).toEqual([expect.stringMatching(/^wander /), 'citywalk 城市'])
   expect(article.revisions[0].items.find(({ display_text }) => display_text === 'wander')?.source_metadata).toEqual({
-    ...{ source_order: 1, source_kind: 'article', frequency: 1, observed_forms: ['wandered'] },
+    source_order: 1,
+    source_kind: 'article',
+    frequency: 1,
+    observed_forms: ['wandered'],
   })
   await page.context().close()
 })

@@ -98,7 +98,9 @@ test('calls go to the page of the device that is meant, and never to another acc
   expect((await call('quillora_list_article_devices')).devices).toHaveLength(2)
   expect(await call('quillora_list_articles')).toBe('DEVICE_REQUIRED')
   expect(await call('quillora_list_articles', { deviceId: DEVICES[1], limit: 5, more: 1 })).toEqual({
-    ...{ deviceId: DEVICES[1], method: 'articles.list', total: 1 },
+    deviceId: DEVICES[1],
+    method: 'articles.list',
+    total: 1,
     items: [{ title: 'x' }],
   })
   expect(second!.asked).toMatchObject([{ method: 'articles.list', params: { limit: 5 } }])

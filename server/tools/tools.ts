@@ -118,7 +118,9 @@ export function createTools({ url, serviceKey, origins }: ToolOptions) {
       tools: Object.entries(TOOLS)
         .filter(([, tool]) => missingScopes(tool, key.scopes).length === 0)
         .map(([name, { title, description, acts = false, properties, required }]) => ({
-          ...{ name, title, description },
+          name,
+          title,
+          description,
           annotations: { readOnlyHint: !acts },
           inputSchema: { type: 'object' as const, properties, required: [...(required ?? [])] },
         })),

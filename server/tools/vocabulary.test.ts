@@ -21,7 +21,10 @@ interface Saved {
 }
 const rpc = <T>(account: Account | 'service', name: string, body: object) => ask<T>(account, `/rest/v1/rpc/${name}`, { body })
 const book = (p_title: string, ...texts: string[]) => ({
-  ...{ p_request_id: crypto.randomUUID(), p_title, p_description: '', p_source_type: 'pasted_pairs' },
+  p_request_id: crypto.randomUUID(),
+  p_title,
+  p_description: '',
+  p_source_type: 'pasted_pairs',
   p_items: texts.map(input_text => ({ input_text, meaning_zh: '意思' })),
 })
 const personal = (account: Account, title: string) =>

@@ -124,7 +124,9 @@ const shownNote = (note: WordNote) => ({
   word: note.display_text,
   // A word is named by its note only when there is one.
   ...(note.version && { noteId: keyOfTarget(note) }),
-  ...{ text: note.text, version: note.version, updatedAt: note.updated_at },
+  text: note.text,
+  version: note.version,
+  updatedAt: note.updated_at,
 })
 
 async function findNotes({ backend }: ToolUse, { query, cursor }: Given) {

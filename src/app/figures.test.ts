@@ -105,7 +105,11 @@ test('a student, the devices, the teacher and the assistant tell the same number
     run = await coach('advance', { id, questionId, receiptId: crypto.randomUUID(), elapsedMs: 1000 })
   }
   const asked = (await wordsFrom(300, 2)).map(({ word_id, raw_word, raw_meaning }) => ({
-    ...{ word_id, prompt_text: raw_word, answer_text: raw_meaning, meaning_snapshot: raw_meaning, display_text: raw_word },
+    word_id,
+    prompt_text: raw_word,
+    answer_text: raw_meaning,
+    meaning_snapshot: raw_meaning,
+    display_text: raw_word,
   }))
   const made = await ask<{ access_token: string }>(student, '/rest/v1/rpc/create_dictation_package', {
     body: { p_title: '默写', p_direction: 'en_to_zh', p_answer_policy: 'immediate', p_scheduled_open_at: null, p_items: asked },

@@ -196,7 +196,11 @@ export const importedChapter = (
 ): ImportedChapter => ({
   id: chapterId(index + 1),
   title: title || PREFACE,
-  ...{ content, translation, sentencePairs, paragraphPairs, sentenceTranslations: {} },
+  content,
+  translation,
+  sentencePairs,
+  paragraphPairs,
+  sentenceTranslations: {},
 })
 
 /** The paragraphs of both languages side by side, if there are as many of them. */

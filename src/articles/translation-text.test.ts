@@ -76,8 +76,17 @@ test('pieces that end within a sentence or a paragraph are joined again, and wha
 test('pieces that are there already are taken over as long as the text is the same', () => {
   const content = `${'a'.repeat(7000)}\n\n${'b'.repeat(7000)}`
   const text: Translatable = {
-    ...{ content, translation: '', sourceLanguage: '', translatedFromLanguage: '', sentencePairs: [], paragraphPairs: [] },
-    ...{ sentenceTranslations: {}, translationOperationId: '', translationProvider: '', translationModel: '', translationBatches: [] },
+    content,
+    translation: '',
+    sourceLanguage: '',
+    translatedFromLanguage: '',
+    sentencePairs: [],
+    paragraphPairs: [],
+    sentenceTranslations: {},
+    translationOperationId: '',
+    translationProvider: '',
+    translationModel: '',
+    translationBatches: [],
   }
   const done = translationBatches(text, false).map((one, i) => ({
     ...one,

@@ -69,8 +69,12 @@ test('a translation that breaks off goes on where it stopped, and sends nothing 
 test('an answer that doesn’t fit the text is asked for anew, under another id', async () => {
   const id = await open({ content: 'One.' })
   vi.mocked(ask).mockResolvedValueOnce({
-    ...{ content: '二', provider: '', model: '', alignment: 'sentence-v1' },
-    ...{ sentencePairs: [{ en: 'Two.', zh: '二' }], paragraphPairs: [{ en: 'Two.', zh: '二' }] },
+    content: '二',
+    provider: '',
+    model: '',
+    alignment: 'sentence-v1',
+    sentencePairs: [{ en: 'Two.', zh: '二' }],
+    paragraphPairs: [{ en: 'Two.', zh: '二' }],
   })
   expect(await translate(id)).toBe(false)
   const [[, refused]] = vi.mocked(ask).mock.calls.slice(-1)
@@ -113,8 +117,12 @@ test('a chapter that is translated changes its article’s whole text and no oth
     ],
   })
   vi.mocked(ask).mockResolvedValueOnce({
-    ...{ content: 'He came.', provider: '', model: '', alignment: 'sentence-v1' },
-    ...{ sentencePairs: [{ en: 'He came.', zh: '他来了。' }], paragraphPairs: [{ en: 'He came.', zh: '他来了。' }] },
+    content: 'He came.',
+    provider: '',
+    model: '',
+    alignment: 'sentence-v1',
+    sentencePairs: [{ en: 'He came.', zh: '他来了。' }],
+    paragraphPairs: [{ en: 'He came.', zh: '他来了。' }],
   })
   const work = articleWork(articleById(id)!)
   expect(await translateArticle(work, work.sections.slice(0, 1))).toBe(true)

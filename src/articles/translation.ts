@@ -128,8 +128,11 @@ async function translateSection(section: Section, job: Job) {
     translation: target === 'en' ? source : translated,
     sourceLanguage: 'en',
     translatedFromLanguage: target === 'en' ? 'zh' : 'en',
-    ...{ sentenceTranslations: {}, translationBatches: [], translationOperationId: '' },
-    ...{ translationProvider: provider, translationModel: model },
+    sentenceTranslations: {},
+    translationBatches: [],
+    translationOperationId: '',
+    translationProvider: provider,
+    translationModel: model,
   })
 }
 

@@ -39,7 +39,10 @@ export function articleWork(article: LocalArticle): Work {
   const { id, title, author, chapters, sourceType, sourceName } = article
   const sections = chapters.map((chapter, i) => ({
     ...chapter,
-    ...{ id: `${id}:${chapter.id}`, title: displayTitle(chapter, i), sourceType, sourceName },
+    id: `${id}:${chapter.id}`,
+    title: displayTitle(chapter, i),
+    sourceType,
+    sourceName,
     at: { articleId: id, chapterId: chapter.id },
   }))
   const whole = { ...article, at: { articleId: id, chapterId: '' } }
@@ -47,8 +50,14 @@ export function articleWork(article: LocalArticle): Work {
 }
 
 const untranslated = (): Omit<Translatable, 'content' | 'translation' | 'sentencePairs'> => ({
-  ...{ sourceLanguage: 'en', translatedFromLanguage: '', translationOperationId: '', translationProvider: '', translationModel: '' },
-  ...{ translationBatches: [], sentenceTranslations: {}, paragraphPairs: [] },
+  sourceLanguage: 'en',
+  translatedFromLanguage: '',
+  translationOperationId: '',
+  translationProvider: '',
+  translationModel: '',
+  translationBatches: [],
+  sentenceTranslations: {},
+  paragraphPairs: [],
 })
 
 /** Marks an article that holds what somebody has added to a chapter of a classic book. */

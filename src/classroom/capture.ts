@@ -35,8 +35,13 @@ export async function drawPieces(canvas: HTMLCanvasElement, shared: Card, scale:
   const { element: card, box } = shared
   const isNear = (element: Element | null) => element !== null && (element.contains(card) || card?.contains(element))
   await drawElement(card as HTMLElement, {
-    ...{ canvas, scale, width: box?.width, height: box?.height, backgroundColor: GROUND },
-    ...{ logging: false, imageTimeout: 2000 },
+    canvas,
+    scale,
+    width: box?.width,
+    height: box?.height,
+    backgroundColor: GROUND,
+    logging: false,
+    imageTimeout: 2000,
     // What stands beside it on the page keeps only its place.
     ignoreElements: element =>
       element.matches(LEFT_OUT) || !(isNear(element) || isNear(element.parentElement) || document.head.contains(element)),

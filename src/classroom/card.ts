@@ -63,7 +63,9 @@ export function findCard() {
   dressCard(element)
   card = element
     ? {
-        ...{ key: studyKey(lesson?.roster ?? []), element, box: boxOf(element) },
+        key: studyKey(lesson?.roster ?? []),
+        element,
+        box: boxOf(element),
         tab: element.querySelector<HTMLElement>(TAB_PANEL)?.dataset.activeTab ?? '',
       }
     : NO_CARD

@@ -114,8 +114,11 @@ function drawStroke({ points, color }: Stroke, from: number, at: Layout) {
     context.clip()
   }
   Object.assign(context, {
-    ...{ globalCompositeOperation: color ? 'source-over' : 'destination-out', strokeStyle: color ?? '#000' },
-    ...{ lineWidth: color ? PEN : ERASER, lineCap: 'round', lineJoin: 'round' },
+    globalCompositeOperation: color ? 'source-over' : 'destination-out',
+    strokeStyle: color ?? '#000',
+    lineWidth: color ? PEN : ERASER,
+    lineCap: 'round',
+    lineJoin: 'round',
   })
   context.beginPath()
   const { x, y } = onCard(at, points, from)

@@ -17,7 +17,13 @@ import {
 
 const card = { left: 100, top: 50, width: 400, height: 800 }
 const part = (changes: Partial<Part> = {}): Part => ({
-  ...{ left: 120, top: 250, width: 360, height: 200, scrollLeft: 0, scrollTop: 0, scrolls: false },
+  left: 120,
+  top: 250,
+  width: 360,
+  height: 200,
+  scrollLeft: 0,
+  scrollTop: 0,
+  scrolls: false,
   ...changes,
 })
 const mark = { width: 360, height: 200 }
@@ -64,7 +70,14 @@ test('notes break between characters, lie on the card, and have a caret for ever
 
 test('undo brings back what a note was, and clearing leaves other tabs alone', () => {
   const note = (text: string, more: Partial<Note> = {}): Note => ({
-    ...{ selector: '', tab: '', points: [1, 2], width: 400, height: 800, text, color: '#111111', size: 20 },
+    selector: '',
+    tab: '',
+    points: [1, 2],
+    width: 400,
+    height: 800,
+    text,
+    color: '#111111',
+    size: 20,
     ...more,
   })
   const texts = (page: InkLine[]) => page.map(line => (line as Note).text)

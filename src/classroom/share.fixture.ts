@@ -38,7 +38,11 @@ export async function openClass() {
   const tips: string[] = []
   const published: MediaStreamTrack[] = []
   const lesson = {
-    ...{ teaching: true, roster: STUDENTS, dialog, signal: end.signal, room: { remoteParticipants: new Map() } },
+    teaching: true,
+    roster: STUDENTS,
+    dialog,
+    signal: end.signal,
+    room: { remoteParticipants: new Map() },
     isLive: () => !end.signal.aborted,
     tip: (text: string) => tips.push(text),
     me: { publishTrack: async (track: MediaStreamTrack) => published.push(track) },
@@ -46,7 +50,11 @@ export async function openClass() {
   const card = await shareStudy(lesson)
   lesson.card = card
   return {
-    ...{ lesson, card, dialog, tips, published },
+    lesson,
+    card,
+    dialog,
+    tips,
+    published,
     close() {
       end.abort()
       card.stop()
@@ -62,7 +70,13 @@ export const press = (selector: string) => part(selector).click()
 /** What a finger, a stylus or a mouse does on the card. */
 export function pointer(type: string, x: number, y: number, options: PointerEventInit = {}) {
   const event = new PointerEvent(type, {
-    ...{ bubbles: true, cancelable: true, clientX: x, clientY: y, pointerId: 7, isPrimary: true, pointerType: 'mouse' },
+    bubbles: true,
+    cancelable: true,
+    clientX: x,
+    clientY: y,
+    pointerId: 7,
+    isPrimary: true,
+    pointerType: 'mouse',
     ...options,
   })
   part('.class-ink').dispatchEvent(event)

@@ -152,8 +152,12 @@ test('relays and budgets are checked before anything is sent', async () => {
   signInAs(await makeAccount('admin'))
   expect((await getAiProviderConfigs()).find(row => row.provider === 'demonstration')).toMatchObject({ has_api_key: true })
   const relay = {
-    ...{ provider: 'relay_x', apiFormat: 'openai_chat_completions', baseUrl: 'https://ai.example/v1/', model: 'm' },
-    ...{ enabled: false, dailyUserLimit: 20 },
+    provider: 'relay_x',
+    apiFormat: 'openai_chat_completions',
+    baseUrl: 'https://ai.example/v1/',
+    model: 'm',
+    enabled: false,
+    dailyUserLimit: 20,
   }
   const refused: [object, string][] = [
     [{ provider: 'total' }, '请选择有效的后台中转线路'],

@@ -308,8 +308,14 @@ it('reports to a teacher what was hard on the study day, and keeps what the teac
   const student = await makeAccount('student', { teacher })
   const words = await ask<{ id: string; lemma: string }[]>('service', '/rest/v1/words?select=id,lemma&order=lemma&limit=3')
   const wrong = (word: number, day: number, hour: number, more: object = {}) => ({
-    ...{ event_id: crypto.randomUUID(), user_id: student.id, word_id: words[word].id, mode: 'new', first_attempt_correct: false },
-    ...{ created_at: new Date(2026, 2, day, hour).toISOString(), voided_at: null, ...more },
+    event_id: crypto.randomUUID(),
+    user_id: student.id,
+    word_id: words[word].id,
+    mode: 'new',
+    first_attempt_correct: false,
+    created_at: new Date(2026, 2, day, hour).toISOString(),
+    voided_at: null,
+    ...more,
   })
   await ask('service', '/rest/v1/learning_events', {
     body: [

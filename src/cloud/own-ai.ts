@@ -65,8 +65,13 @@ async function storedConfig(owner: string): Promise<LocalAiProviderConfig | null
   return {
     provider: 'custom',
     apiFormat: isAiFormat(apiFormat) ? apiFormat : 'openai_chat_completions',
-    ...{ baseUrl: text(baseUrl), model: text(model), apiKey: sealedKey ? await unseal(sealedKey, owner) : '' },
-    ...{ enabled: own, isDefault: own, useLocal: own, savedAt: Number(savedAt) || 0 },
+    baseUrl: text(baseUrl),
+    model: text(model),
+    apiKey: sealedKey ? await unseal(sealedKey, owner) : '',
+    enabled: own,
+    isDefault: own,
+    useLocal: own,
+    savedAt: Number(savedAt) || 0,
   }
 }
 
@@ -150,8 +155,13 @@ export async function migrateLegacyLocalAiProviderConfig(): Promise<boolean> {
   const config: LocalAiProviderConfig = {
     provider: 'custom',
     apiFormat: isAiFormat(format) ? format : 'openai_chat_completions',
-    ...{ baseUrl: baseAddress(old.baseUrl || old.base_url), model: text(old.model), apiKey },
-    ...{ enabled: own, isDefault: own, useLocal: own, savedAt: Date.now() },
+    baseUrl: baseAddress(old.baseUrl || old.base_url),
+    model: text(old.model),
+    apiKey,
+    enabled: own,
+    isDefault: own,
+    useLocal: own,
+    savedAt: Date.now(),
   }
   try {
     await store(current.identity.userId, config)

@@ -159,7 +159,8 @@ export async function setUserLocalAiAccess(userId: string, allowed: boolean) {
 /** Gives the student this teacher, in place of an earlier one. */
 export const assignStudent = (teacherId: string, studentId: string) =>
   cloud.rest<void>('teacher_student_assignments?on_conflict=student_id', {
-    ...{ method: 'POST', prefer: MERGE },
+    method: 'POST',
+    prefer: MERGE,
     body: [{ teacher_id: teacherId, student_id: studentId }],
   })
 
@@ -273,8 +274,14 @@ export async function createLearningTask(
   if (!teacher) throw new AppError('请重新登录')
   const { student_id, book_id, daily_new_words, start_date, due_date, review_mode, note } = task
   const row = {
-    ...{ student_id, teacher_id: teacher.id, book_id, daily_new_words: Number(daily_new_words), start_date, due_date },
-    ...{ review_mode: review_mode || 'auto', status: 'active' },
+    student_id,
+    teacher_id: teacher.id,
+    book_id,
+    daily_new_words: Number(daily_new_words),
+    start_date,
+    due_date,
+    review_mode: review_mode || 'auto',
+    status: 'active',
     ...(note !== undefined && { note: [...note].slice(0, 500).join('') }),
   }
   const newest = taskOn(await getLearningTasksForStudent(student_id), start_date, due_date)

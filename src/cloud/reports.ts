@@ -240,8 +240,14 @@ export async function saveTeacherNote(
     prefer: MERGE_AND_TELL,
     body: [
       {
-        ...{ student_id, teacher_id: teacher.id, report_type, period_start, period_end, updated_at: new Date().toISOString() },
-        ...{ teacher_comment: cut(teacher_comment), next_period_plan: cut(next_period_plan) },
+        student_id,
+        teacher_id: teacher.id,
+        report_type,
+        period_start,
+        period_end,
+        updated_at: new Date().toISOString(),
+        teacher_comment: cut(teacher_comment),
+        next_period_plan: cut(next_period_plan),
       },
     ],
     sessionIdentity,

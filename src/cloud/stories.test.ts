@@ -46,7 +46,11 @@ describe('through the gateway', () => {
 
   const words = (count: number, start = 'w') => Array.from({ length: count }, (_, i) => `${start}${i}`)
   const request = (changes: Partial<StoryRequest> = {}): StoryRequest => ({
-    ...{ words: words(130), level: 'beginner', hints: [], signal: new AbortController().signal, ...changes },
+    words: words(130),
+    level: 'beginner',
+    hints: [],
+    signal: new AbortController().signal,
+    ...changes,
   })
 
   test('the words become stories, and those that are left out get another one', async () => {

@@ -80,14 +80,22 @@ async function lessonsOf(kind: CourseRequest['kind']): Promise<Lesson[]> {
   if (kind === 'grammar') {
     const { points } = await grammarCourse.load()
     return points.map(({ id, title, stage, category, questions }) => ({
-      ...{ id, title, stage, category, questions: questions.length },
+      id,
+      title,
+      stage,
+      category,
+      questions: questions.length,
       choose: () => choosePoint(id),
     }))
   }
   const { categories } = await loadKnowledgeClassData()
   return categories.flatMap(category =>
     category.items.map(({ id, title, examples }) => ({
-      ...{ id, title, stage: '', category: '', questions: examples.length },
+      id,
+      title,
+      stage: '',
+      category: '',
+      questions: examples.length,
       choose: () => chooseLesson(category.id, id),
     })),
   )

@@ -76,7 +76,12 @@ test('reviews whose content can’t be read are missed, not left out', async () 
   const time = Date.now() - 5 * 86_400_000
   for (const contentId of ['w1', 'elsewhere'])
     state.progress[`id:${contentId}`] = normalizeProgress({
-      ...{ contentType: 'word', contentId, ...passed, firstStudied: time, lastReviewed: time, nextDue: time },
+      contentType: 'word',
+      contentId,
+      ...passed,
+      firstStudied: time,
+      lastReviewed: time,
+      nextDue: time,
     })
   render()
   choose('exportStatus', 'review')

@@ -51,8 +51,13 @@ function entriesOf(favorites: readonly Favorite[], once: boolean): Entry[] {
     const identity = identityOf(favorite)
     const known = identity && currentStudyContentByIdentity(identity)
     entries.push({
-      ...{ sourceOrder: entries.length + 1, lineNumber: i + 1, inputText, normalizedText, lexicalType: lexicalTypeOf(normalizedText) },
-      ...{ meaningZh: favorite.meaning_zh.trim() || known?.meaning.trim() || '', identity },
+      sourceOrder: entries.length + 1,
+      lineNumber: i + 1,
+      inputText,
+      normalizedText,
+      lexicalType: lexicalTypeOf(normalizedText),
+      meaningZh: favorite.meaning_zh.trim() || known?.meaning.trim() || '',
+      identity,
     })
   }
   return entries

@@ -53,8 +53,15 @@ export async function download(text: string, name: string, isCurrent = () => tru
       canvas.height = size.height * SCALE
       await drawElement(page, {
         ...size,
-        ...{ canvas, scale: SCALE, y: top, backgroundColor: '#fff', logging: false },
-        ...{ windowWidth: FRAME.width, windowHeight: FRAME.height, scrollX: 0, scrollY: 0 },
+        canvas,
+        scale: SCALE,
+        y: top,
+        backgroundColor: '#fff',
+        logging: false,
+        windowWidth: FRAME.width,
+        windowHeight: FRAME.height,
+        scrollX: 0,
+        scrollY: 0,
       })
       const picture = await new Promise<Blob | null>(made => canvas.toBlob(made, 'image/jpeg', QUALITY))
       if (!picture) throw new Error('PDF 页面生成失败')

@@ -30,8 +30,16 @@ async function pagesOf(text: string): Promise<ImageBitmap[]> {
 
 const paper = (count: number, prompt: (i: number) => string, accessUrl = '') =>
   dictationDocument({
-    ...{ schemaVersion: 1, title: '第三单元', bookTitle: '四级', filterLabel: '全部词汇', createdAt: null, themeKey: 'clear-blue' },
-    ...{ direction: 'zh_to_en', answerPolicy: 'immediate', scheduledOpenAt: '', accessUrl },
+    schemaVersion: 1,
+    title: '第三单元',
+    bookTitle: '四级',
+    filterLabel: '全部词汇',
+    createdAt: null,
+    themeKey: 'clear-blue',
+    direction: 'zh_to_en',
+    answerPolicy: 'immediate',
+    scheduledOpenAt: '',
+    accessUrl,
     items: Array.from({ length: count }, (_, i) => ({ sortOrder: i + 1, promptText: prompt(i) })),
   })
 

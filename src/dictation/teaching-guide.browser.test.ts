@@ -11,11 +11,19 @@ vi.mock('../cloud/content.ts', { spy: true })
 
 const example = (word_id: string) =>
   ({
-    ...{ word_id, example_key: word_id, example_rank: 1, meaning_focus: '', sense_id: null },
+    word_id,
+    example_key: word_id,
+    example_rank: 1,
+    meaning_focus: '',
+    sense_id: null,
     sentence: { sentence_en: `A line with ${word_id}.`, sentence_zh: '一句话。', source: { exam_scope: 'cet4', display_name: '四级' } },
   }) as unknown as ExampleRow
 const details = (...ids: string[]): WordStudyDetails => ({
-  ...{ phrases: [], inflections: [], derivations: [], families: [], senses: [] },
+  phrases: [],
+  inflections: [],
+  derivations: [],
+  families: [],
+  senses: [],
   examples: ids.map(example),
 })
 

@@ -24,8 +24,17 @@ vi.mock('./search.ts', { spy: true })
 vi.mock('./search-pack.ts', { spy: true })
 
 const hit = (display_text: string, meaning_zh: string, more: Partial<DictionarySearchResult> = {}): DictionarySearchResult => ({
-  ...{ result_key: `pack:word:${display_text}`, content_type: 'word', word_id: null, phrase_id: null, target_key: display_text },
-  ...{ display_text, meaning_zh, ipa_us: '', ipa_uk: '', source_label: '词典', match_score: 0 },
+  result_key: `pack:word:${display_text}`,
+  content_type: 'word',
+  word_id: null,
+  phrase_id: null,
+  target_key: display_text,
+  display_text,
+  meaning_zh,
+  ipa_us: '',
+  ipa_uk: '',
+  source_label: '词典',
+  match_score: 0,
   ...more,
 })
 const item = (word: string, meaning: string): StudyItem =>

@@ -12,13 +12,30 @@ const server = vi.mocked(content.searchDictionary)
 const pack = vi.mocked(searchPack.search)
 
 const hit = (word: string, match_score: number, more: Partial<DictionarySearchResult> = {}): DictionarySearchResult => ({
-  ...{ result_key: `x:${word}`, content_type: 'word', word_id: null, phrase_id: null, target_key: word, display_text: word },
-  ...{ meaning_zh: '词', ipa_us: '', ipa_uk: '', source_label: '', match_score, ...more },
+  result_key: `x:${word}`,
+  content_type: 'word',
+  word_id: null,
+  phrase_id: null,
+  target_key: word,
+  display_text: word,
+  meaning_zh: '词',
+  ipa_us: '',
+  ipa_uk: '',
+  source_label: '',
+  match_score,
+  ...more,
 })
 const inPack = (word: string, score: number, meaning_zh = '词') =>
   hit(word, score, { result_key: `pack:word:${word}`, meaning_zh, search_pack: true })
 const item = (word: string, meaning: string, more: Partial<StudyItem> = {}): StudyItem => ({
-  ...{ contentType: 'word', contentId: word, word, normalizedLemma: word, meaning, sourceOrder: 1, bookName: '高考', ...more },
+  contentType: 'word',
+  contentId: word,
+  word,
+  normalizedLemma: word,
+  meaning,
+  sourceOrder: 1,
+  bookName: '高考',
+  ...more,
 })
 const words = ({ results }: DictionarySearchResponse) => results.map(found => found.display_text)
 

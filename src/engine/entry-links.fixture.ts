@@ -8,8 +8,12 @@ const links = (
   [matched_word_id, matched_phrase_id]: (string | null)[],
   [current_matched_word_id, current_matched_phrase_id]: (string | null)[],
 ): EntryLinks => ({
-  ...{ user_entry_id: entry!, match_status, matched_word_id: matched_word_id ?? null, matched_phrase_id: matched_phrase_id ?? null },
-  ...{ current_matched_word_id: current_matched_word_id ?? null, current_matched_phrase_id: current_matched_phrase_id ?? null },
+  user_entry_id: entry!,
+  match_status,
+  matched_word_id: matched_word_id ?? null,
+  matched_phrase_id: matched_phrase_id ?? null,
+  current_matched_word_id: current_matched_word_id ?? null,
+  current_matched_phrase_id: current_matched_phrase_id ?? null,
 })
 
 /** What entries count for, on devices and in the database. */

@@ -143,7 +143,10 @@ export function generateQuestion<Item extends QuestionItem>(
 export function askedQuestion(generated: GeneratedQuestion, itemId: string, clientOptionGeneratorVersion: string): StudyQuestion {
   const { contentType, contentId, direction, prompt, optionGeneratorVersion } = generated
   const options = generated.options.map(({ content, contentType, contentId, label, meaningLabel }) => ({
-    ...{ contentType, contentId, label, meaningLabel },
+    contentType,
+    contentId,
+    label,
+    meaningLabel,
     word: content.word,
   }))
   return { itemId, contentType, contentId, direction, prompt, options, optionGeneratorVersion, clientOptionGeneratorVersion }

@@ -109,7 +109,13 @@ export function parseCompleteVocabularyJson(value: unknown, options: CompleteVoc
   const reader = new FieldReader()
   const { errors, warnings } = reader
   const result: CompleteVocabularyResult = {
-    ...{ items: [], errors, warnings, duplicateCount: 0, sourceEntryCount: 0, title: '', document: null },
+    items: [],
+    errors,
+    warnings,
+    duplicateCount: 0,
+    sourceEntryCount: 0,
+    title: '',
+    document: null,
   }
   const fail = (path: string, message: string) => {
     reader.error(path, message)

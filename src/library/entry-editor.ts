@@ -101,8 +101,13 @@ const PENDING = { review_status: 'pending', review_note: '' } as const
 const newExample = (): CompleteExample => ({ sentence_en: '', sentence_zh: '', translation_origin: 'ai', ...PENDING })
 const newPhrase = (): CompletePhrase => ({ ...newExample(), text: '', meaning_zh: '', annotation_origin: 'ai' })
 const newSense = (): CompleteSense => ({
-  ...{ part_of_speech: '', meaning_zh: '', ipa_uk: '', ipa_us: '', examples: [] },
-  ...{ annotation_origin: 'ai', ...PENDING },
+  part_of_speech: '',
+  meaning_zh: '',
+  ipa_uk: '',
+  ipa_us: '',
+  examples: [],
+  annotation_origin: 'ai',
+  ...PENDING,
 })
 const LISTS = {
   senses: { most: LIMITS.senses, make: newSense },

@@ -144,7 +144,11 @@ export function savedEntry(item: StudyItem, i: number): ImportEntry {
   const { contentType, contentId: targetId, word: inputText, meaning, userMeaningZh, officialText, completeEntry } = item
   const normalizedText = normalizeVocabularyText(inputText)
   const entry = {
-    ...{ sourceOrder: i + 1, lineNumber: 0, inputText, normalizedText, lexicalType: lexicalTypeOf(normalizedText) },
+    sourceOrder: i + 1,
+    lineNumber: 0,
+    inputText,
+    normalizedText,
+    lexicalType: lexicalTypeOf(normalizedText),
     meaningZh: userMeaningZh || meaning,
     ...(completeEntry && { completeEntry: structuredClone(completeEntry) }),
   }

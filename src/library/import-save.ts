@@ -82,7 +82,9 @@ async function send(form: HTMLFormElement, draft: UserWordbookImportDraft): Prom
     requestId: requestIdOf(draft),
     replaces: true,
     title: draft.title.trim(),
-    ...{ wordbookId, description, sourceType },
+    wordbookId,
+    description,
+    sourceType,
     completeImport: document !== null,
     items: draft.items.map(itemInput),
   }

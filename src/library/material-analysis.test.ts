@@ -86,8 +86,12 @@ test('occurrences are gathered under their word, phrases first and function word
   expect(company).toMatchObject({ inputText: 'company', observedForms: ['company', 'Company'], meaningZh: 'n. 公司', selected: true })
   expect(analyze("the x we're each other's").filter(({ selected }) => selected)).toEqual([])
   expect(analyzeText('take off and go', matcher).stats).toEqual({
-    ...{ characterCount: 15, tokenCount: 4, phraseOccurrences: 1, uniqueCandidateCount: 3 },
-    ...{ selectedCandidateCount: 2, collapsedOccurrenceCount: 0 },
+    characterCount: 15,
+    tokenCount: 4,
+    phraseOccurrences: 1,
+    uniqueCandidateCount: 3,
+    selectedCandidateCount: 2,
+    collapsedOccurrenceCount: 0,
   })
 })
 

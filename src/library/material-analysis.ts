@@ -81,7 +81,10 @@ export function cleanExtractedText(value: string): string {
 /** The English words of a clean text. */
 export function tokenize(text: string): Token[] {
   return Array.from(text.matchAll(/(?:[A-Za-z]\.){2,}|[A-Za-z]+(?:['-][A-Za-z]+)*/g), ({ 0: raw, index }) => ({
-    ...{ raw, normalized: raw.toLowerCase(), start: index, end: index + raw.length },
+    raw,
+    normalized: raw.toLowerCase(),
+    start: index,
+    end: index + raw.length,
   }))
 }
 
@@ -98,7 +101,11 @@ const candidateOf = (found: Association, identity: string, lexicalType: LexicalT
   ipaUs: found.ipaUs,
   ipaUk: found.ipaUk,
   searchPack: found.searchPack,
-  ...{ frequency: 0, observedForms: [], stopword: false, selected: true, sourceOrder: 0 },
+  frequency: 0,
+  observedForms: [],
+  stopword: false,
+  selected: true,
+  sourceOrder: 0,
 })
 
 function count(candidate: MaterialCandidate, form: string) {

@@ -58,18 +58,42 @@ const wordMatch = (
   normalized: string,
   matchType: LocalMatchType,
 ) => ({
-  ...{ normalized, matchType, targetType: 'word' as const, targetKey: key, display, meaningZh, ipaUs, ipaUk },
-  ...{ searchPack: searchPack === 1, candidates: [] },
+  normalized,
+  matchType,
+  targetType: 'word' as const,
+  targetKey: key,
+  display,
+  meaningZh,
+  ipaUs,
+  ipaUk,
+  searchPack: searchPack === 1,
+  candidates: [],
 })
 
 const phraseMatch = ([text, display, key, meaningZh]: PhraseRow, matchType: LocalMatchType = 'phrase'): Association => ({
-  ...{ normalized: text, matchType, targetType: 'phrase', targetKey: key, display, meaningZh },
-  ...{ ipaUs: '', ipaUk: '', searchPack: false, candidates: [] },
+  normalized: text,
+  matchType,
+  targetType: 'phrase',
+  targetKey: key,
+  display,
+  meaningZh,
+  ipaUs: '',
+  ipaUk: '',
+  searchPack: false,
+  candidates: [],
 })
 
 const withoutTarget = (input: string, normalized: string, candidates: Association[] = []): Association => ({
-  ...{ normalized, matchType: candidates.length ? 'ambiguous' : 'unmatched', targetType: null, targetKey: null, display: input.trim() },
-  ...{ meaningZh: '', ipaUs: '', ipaUk: '', searchPack: false, candidates },
+  normalized,
+  matchType: candidates.length ? 'ambiguous' : 'unmatched',
+  targetType: null,
+  targetKey: null,
+  display: input.trim(),
+  meaningZh: '',
+  ipaUs: '',
+  ipaUk: '',
+  searchPack: false,
+  candidates,
 })
 
 export type MaterialMatcher = ReturnType<typeof createMatcher>

@@ -112,7 +112,9 @@ function coach(phase: 'QUESTION' | 'COMPLETE') {
   const asked = phase === 'QUESTION' && question ? { ...question, id: 'q', eventId: 'e' } : null
   beginCoaching({
     context: { ...context, state: { session: run.session, question: asked, phase: 'QUESTION' } },
-    ...{ student: { id: 'bob', name: 'Bob' }, bookName: '雅思', items: WORDS },
+    student: { id: 'bob', name: 'Bob' },
+    bookName: '雅思',
+    items: WORDS,
   })
 }
 function knowAll() {

@@ -16,8 +16,11 @@ export function openLibraryOf(account: Account) {
 
 /** A word as the application knows it. */
 export const word = (name: string) => ({
-  ...{ contentType: 'word' as const, contentId: crypto.randomUUID() },
-  ...{ word: name, normalizedLemma: name, meaning: '词' },
+  contentType: 'word' as const,
+  contentId: crypto.randomUUID(),
+  word: name,
+  normalizedLemma: name,
+  meaning: '词',
 })
 
 /** The learner of the test that runs. */

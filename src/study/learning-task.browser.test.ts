@@ -18,8 +18,15 @@ vi.mock('../library/book.ts', { spy: true })
 
 const today = currentStudyDay()
 const task = (changes: Partial<LearningTaskRow> = {}) => ({
-  ...{ ...learningTask, id: 'one', book_id: 'id-cet4', daily_new_words: 40, start_date: today, due_date: addStudyDays(today, 7) },
-  ...{ created_at: new Date(Date.now() + 1000).toISOString(), takenUp: '', ...changes },
+  ...learningTask,
+  id: 'one',
+  book_id: 'id-cet4',
+  daily_new_words: 40,
+  start_date: today,
+  due_date: addStudyDays(today, 7),
+  created_at: new Date(Date.now() + 1000).toISOString(),
+  takenUp: '',
+  ...changes,
   teacher: { display_name: '林老师', email: '', role: 'teacher' as const },
 })
 const choose = (code: string) => {

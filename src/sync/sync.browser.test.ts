@@ -124,8 +124,13 @@ describe('progress follows from the answers of all devices', () => {
     pendingSync.learningEvents = [event as LearningEvent]
     progress['id:w'] = normalizeProgress({ wordId: 'w', reviewCount: 1, updatedAt: 9, stateClocks: [5] })
     const row = (count: number, states: number[]) => ({
-      ...{ word_id: 'w', word_key: 'w', review_count: count, first_studied_at: iso(1), updated_at: iso(90 + count) },
-      ...{ client_state_updated_at: iso(states.at(-1)!), state_clocks: states },
+      word_id: 'w',
+      word_key: 'w',
+      review_count: count,
+      first_studied_at: iso(1),
+      updated_at: iso(90 + count),
+      client_state_updated_at: iso(states.at(-1)!),
+      state_clocks: states,
     })
     mergeRemoteProgress([row(1, [5, 9])])
     mergeRemoteProgress([row(9, [10, 11, 12, 13, 14, 15, 16, 17])])

@@ -91,8 +91,12 @@ it('keeps what the teacher is writing while newer figures come, and what was not
   void save()
   await expect.poll(notice).toBe('教师内容已保存')
   expect(vi.mocked(saveTeacherNote)).toHaveBeenLastCalledWith({
-    ...{ student_id: 'lin', report_type: 'daily', period_start: '2026-03-07', period_end: '2026-03-07' },
-    ...{ teacher_comment: '很稳。\n继续', next_period_plan: '多读' },
+    student_id: 'lin',
+    report_type: 'daily',
+    period_start: '2026-03-07',
+    period_end: '2026-03-07',
+    teacher_comment: '很稳。\n继续',
+    next_period_plan: '多读',
   })
   expect(document.querySelector<HTMLTextAreaElement>('[name="nextPeriodPlan"]')?.value).toBe('多读')
 })

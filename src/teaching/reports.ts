@@ -222,8 +222,12 @@ async function saveNotes(form: HTMLFormElement) {
       const newest = noteOf({ note: await loadTeacherNote(studentId, reportType, period.start, period.end) })
       const note = { ...newest, ...changed }
       await saveTeacherNote({
-        ...{ student_id: studentId, report_type: reportType, period_start: period.start, period_end: period.end },
-        ...{ teacher_comment: note.teacherComment, next_period_plan: note.nextPeriodPlan },
+        student_id: studentId,
+        report_type: reportType,
+        period_start: period.start,
+        period_end: period.end,
+        teacher_comment: note.teacherComment,
+        next_period_plan: note.nextPeriodPlan,
       })
       return note
     },

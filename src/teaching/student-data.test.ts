@@ -25,8 +25,14 @@ it('puts a word at the same stage in an official book and in an assigned one', (
 
 const row = (more: Partial<AssignedItemRow>) =>
   ({
-    ...{ assignment_id: '1', assignment: { id: '1', created_at: at(1) }, wordbook: { title: 'One' }, is_mastered_override: false },
-    ...{ revision_item_id: 'i', content_type: 'word', progress: null, ...more },
+    assignment_id: '1',
+    assignment: { id: '1', created_at: at(1) },
+    wordbook: { title: 'One' },
+    is_mastered_override: false,
+    revision_item_id: 'i',
+    content_type: 'word',
+    progress: null,
+    ...more,
   }) as AssignedItemRow
 
 it('counts what was begun today, and what the review window holds', () => {
@@ -58,7 +64,8 @@ it("counts what the student's own lists ask for: of every kind, inside the revie
   const due = { ...slipped, last_reviewed_at: at(7), next_due_at: at(8) }
   const old = { ...due, last_reviewed_at: at(1) }
   const data = {
-    ...{ settings: { review_history_days: 7 }, known: [{ content_type: 'word', content_id: 'c' }] },
+    settings: { review_history_days: 7 },
+    known: [{ content_type: 'word', content_id: 'c' }],
     progress: [
       { ...due, word_id: 'a' },
       { ...old, word_id: 'b' },

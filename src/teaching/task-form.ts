@@ -57,8 +57,12 @@ async function createTask(form: HTMLFormElement) {
   const [start_date, due_date] = [typedIn(form, 'startDate'), typedIn(form, 'dueDate')]
   if (!start_date || due_date < start_date) return toast('截止日期不能早于开始日期')
   const task = {
-    ...{ student_id: studentId, book_id: typedIn(form, 'bookId'), daily_new_words: Number(typedIn(form, 'dailyNewWords')) || 30 },
-    ...{ start_date, due_date, note: typedIn(form, 'note').trim() },
+    student_id: studentId,
+    book_id: typedIn(form, 'bookId'),
+    daily_new_words: Number(typedIn(form, 'dailyNewWords')) || 30,
+    start_date,
+    due_date,
+    note: typedIn(form, 'note').trim(),
   }
   await runForm(form, {
     busy: '创建中...',

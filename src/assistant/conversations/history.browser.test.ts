@@ -58,7 +58,7 @@ async function continueElsewhere(run: TaskRun, text: string) {
 
 it('brings back a conversation with its calls and files, and lets what was interrupted wait for the user', async () => {
   const run = beginConversation('请帮我做一本词书', { status: 'running' })
-  const call = { ...{ id: '0:1:a', modelId: 'a', name: 'save_note', arguments: { apiKey: 'x' }, operationId: 'o', fingerprint: '' } }
+  const call = { id: '0:1:a', modelId: 'a', name: 'save_note', arguments: { apiKey: 'x' }, operationId: 'o', fingerprint: '' }
   const receipt = { ...call, readOnly: false, status: 'pending' as const, userTurn: 0, attempted: true }
   run.receipts.set('0:1:a', receipt).set('0:2:a', receipt)
   run.pendingCalls = [receipt]

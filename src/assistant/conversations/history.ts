@@ -213,7 +213,8 @@ export async function createFolder(title: string): Promise<store.Folder> {
 
 export async function updateFolder(id: string, { title, pinned }: Partial<Pick<store.Folder, 'title' | 'pinned'>>): Promise<store.Folder> {
   const patch = {
-    ...{ id, updatedAt: Date.now() },
+    id,
+    updatedAt: Date.now(),
     ...(title !== undefined && { title: historyName(title) }),
     ...(pinned !== undefined && { pinned: pinned === true }),
   }

@@ -62,8 +62,15 @@ export function prepareCalls(run: TaskRun, proposed: readonly unknown[]): CallRe
       return known
     }
     const receipt: CallReceipt = {
-      ...{ id, modelId, name, arguments: args, fingerprint, readOnly },
-      ...{ operationId: crypto.randomUUID(), status: 'pending', userTurn: run.userTurn },
+      id,
+      modelId,
+      name,
+      arguments: args,
+      fingerprint,
+      readOnly,
+      operationId: crypto.randomUUID(),
+      status: 'pending',
+      userTurn: run.userTurn,
     }
     run.receipts.set(id, receipt)
     return receipt
@@ -154,7 +161,12 @@ const contextOf = (run: TaskRun, { operationId, id }: CallReceipt): ToolContext 
   const { signal } = run.controller
   const last = run.chat.findLast(({ role }) => role === 'user')
   return {
-    ...{ identity: run.identity, operationId, callId: id, taskId: run.id, userTurn: run.userTurn, signal },
+    identity: run.identity,
+    operationId,
+    callId: id,
+    taskId: run.id,
+    userTurn: run.userTurn,
+    signal,
     attachments: run.attachments,
     said: run.chat.flatMap(({ role, content, chosen }) => (role === 'user' && !chosen ? content : [])),
     ...(last?.chosen && { pressed: last.content }),

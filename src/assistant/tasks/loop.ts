@@ -141,7 +141,9 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
     }
     run.completionRechecks += 1
     const verifiedReceipts = evidence.map(({ id, operationId, name, result }) => ({
-      ...{ callId: id, operationId, tool: name },
+      callId: id,
+      operationId,
+      tool: name,
       objectId: result?.wordbookId ?? result?.articleId ?? result?.id ?? null,
     }))
     const result = { ok: false, code: 'COMPLETION_EVIDENCE_REQUIRED', message: COMPLETION_CHECK, verifiedReceipts }

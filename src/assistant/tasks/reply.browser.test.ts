@@ -101,7 +101,10 @@ it('stops in the middle of a word, and what comes later changes nothing', async 
 
 it('takes along the files that an instruction speaks of, and reads pictures that are too many to send', async () => {
   const picture = (id: string, size = 10): Attachment => ({
-    ...{ id, name: `${id}.jpg`, kind: 'image', type: 'image/jpeg' },
+    id,
+    name: `${id}.jpg`,
+    kind: 'image',
+    type: 'image/jpeg',
     dataUrl: `data:image/jpeg;base64,${'A'.repeat(size)}`,
   })
   const run = asking('看这张图片', { attachments: [picture('a'), picture('b')] })

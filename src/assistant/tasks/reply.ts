@@ -225,8 +225,15 @@ export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> 
   const onlyWords = isOnlyWords(run, text) && { onlyWords: true }
   say(run, 'assistant', text, { ...(directReply ? { contentReply: true } : { fallbackReply: true }), ...onlyWords })
   Object.assign(run, {
-    ...{ pendingCalls: [], replyOperationId: null, planOperationId: null, directReply: false, planningCorrections: 0 },
-    ...{ status: 'completed', replyPreview: '', liveStatus: '', question: '' },
+    pendingCalls: [],
+    replyOperationId: null,
+    planOperationId: null,
+    directReply: false,
+    planningCorrections: 0,
+    status: 'completed',
+    replyPreview: '',
+    liveStatus: '',
+    question: '',
   })
   publish(run)
   await checkpointEnd(run)

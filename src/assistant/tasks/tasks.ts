@@ -79,7 +79,12 @@ async function work(run: TaskRun, begin: () => boolean): Promise<Snapshot | null
     if (!isCurrent(run)) throw cancelledError()
     if (!begin()) return current()
     Object.assign(run, {
-      ...{ controller: new AbortController(), status: 'planning', error: '', question: '', choices: [], recovered: false },
+      controller: new AbortController(),
+      status: 'planning',
+      error: '',
+      question: '',
+      choices: [],
+      recovered: false,
       agreedTokens: run.usage.totalTokens,
     })
     run.running = Promise.resolve().then(() => loop(run))
@@ -128,16 +133,52 @@ function newRun(instruction: string, attachments: Attachment[], folderId: string
   const identity = currentIdentity()!
   const now = Date.now()
   return {
-    ...{ id: crypto.randomUUID(), ownerId: identity.userId, identity, title: conversationTitle(instruction), folderId },
-    ...{ status: 'planning', error: '', question: '', choices: [], liveStatus: '', replyPreview: '', recovered: false },
-    ...{ chat: [], messages: [], steps: [], outputs: [], attachments, receipts: new Map(), pendingCalls: [] },
-    ...{ usage: { inputTokens: 0, outputTokens: 0, totalTokens: 0 }, usageOperations: new Set() },
-    ...{ agreedTokens: 0, quota: null, quotaUpdatedAt: 0 },
-    ...{ userTurn: 0, editedTurn: false, planCount: 0, nextPlanLimit: MOST_STEPS },
-    ...{ planOperationId: null, replyOperationId: null, directPlan: null, directReply: false, useAppTools: false },
-    ...{ requiresAction: false, verificationPending: false, correctionCount: 0, planningCorrections: 0, completionRechecks: 0 },
-    ...{ mutationVersion: 0, completionVersion: 0, readCompletionVersion: 0, startedAt: now, updatedAt: now },
-    ...{ controller: new AbortController(), running: null, attachmentSave: null },
+    id: crypto.randomUUID(),
+    ownerId: identity.userId,
+    identity,
+    title: conversationTitle(instruction),
+    folderId,
+    status: 'planning',
+    error: '',
+    question: '',
+    choices: [],
+    liveStatus: '',
+    replyPreview: '',
+    recovered: false,
+    chat: [],
+    messages: [],
+    steps: [],
+    outputs: [],
+    attachments,
+    receipts: new Map(),
+    pendingCalls: [],
+    usage: { inputTokens: 0, outputTokens: 0, totalTokens: 0 },
+    usageOperations: new Set(),
+    agreedTokens: 0,
+    quota: null,
+    quotaUpdatedAt: 0,
+    userTurn: 0,
+    editedTurn: false,
+    planCount: 0,
+    nextPlanLimit: MOST_STEPS,
+    planOperationId: null,
+    replyOperationId: null,
+    directPlan: null,
+    directReply: false,
+    useAppTools: false,
+    requiresAction: false,
+    verificationPending: false,
+    correctionCount: 0,
+    planningCorrections: 0,
+    completionRechecks: 0,
+    mutationVersion: 0,
+    completionVersion: 0,
+    readCompletionVersion: 0,
+    startedAt: now,
+    updatedAt: now,
+    controller: new AbortController(),
+    running: null,
+    attachmentSave: null,
   }
 }
 
@@ -200,9 +241,19 @@ function beginTurn(run: TaskRun, text: string, attachments: readonly Attachment[
   const chosen = run.choices.find(({ value }) => value === text)
   const open = unresolved ?? receiptsOf(run).find(({ userTurn, status }) => userTurn === run.userTurn && status === 'waiting')
   Object.assign(run, {
-    ...{ pendingCalls: [], useAppTools: continuesAction(run), userTurn: run.userTurn + 1, editedTurn: Boolean(edited) },
-    ...{ planOperationId: null, replyOperationId: null, directPlan: null, directReply: false, replyPreview: '' },
-    ...{ requiresAction: false, verificationPending: false, completionRechecks: 0, correctionCount: 0 },
+    pendingCalls: [],
+    useAppTools: continuesAction(run),
+    userTurn: run.userTurn + 1,
+    editedTurn: Boolean(edited),
+    planOperationId: null,
+    replyOperationId: null,
+    directPlan: null,
+    directReply: false,
+    replyPreview: '',
+    requiresAction: false,
+    verificationPending: false,
+    completionRechecks: 0,
+    correctionCount: 0,
   })
   // A yes wants it done: it is this instruction's work from now on. Who has filled in a form has done it, and may say so.
   const asked = open?.status !== 'waiting' || open.result?.requiresConfirmation

@@ -88,7 +88,10 @@ export const findAccounts = tool({
     const wanted = normalize(query)
     const exact = named(rows, wanted)
     const matches = (exact.length > 0 ? exact : alike(rows, wanted)).map(({ id, display_name, email, role = 'user' }) => ({
-      ...{ id, display_name, email, role },
+      id,
+      display_name,
+      email,
+      role,
     }))
     const found = { exact: exact.length === 1, ambiguous: matches.length > 1 }
     const { items, totalCount } = pageOf(matches, {})

@@ -48,7 +48,11 @@ export const adminAccounts = tool({
       const profiles = await run(context, getAllProfiles)
       const page = pageOf(profiles, wanted)
       const shown = page.items.map(({ id, display_name, email, role, custom_ai_enabled }) => ({
-        ...{ id, name: display_name, email, role, customAi: custom_ai_enabled },
+        id,
+        name: display_name,
+        email,
+        role,
+        customAi: custom_ai_enabled,
       }))
       return { accounts: profiles, modelResult: { ...page, items: shown } }
     }

@@ -141,7 +141,8 @@ export const assignWordbook = tool({
     const students = await resolveStudents(context, known ? { studentIds: known.request.studentIds } : args)
     const { title, count } = await ownRevision(context, args.revisionId, args.wordbookId)
     const request = known?.request ?? {
-      ...{ revisionId: args.revisionId, studentIds: students.map(student => student.id) },
+      revisionId: args.revisionId,
+      studentIds: students.map(student => student.id),
       ...planned(args, count),
     }
     if (!known) await run(context, () => put(key, { request }))
@@ -154,9 +155,16 @@ export const assignWordbook = tool({
     }
     const names = students.map(({ display_name }) => display_name).join('、')
     const result: ToolResult = {
-      ...{ assigned: true, saved: true, verified: true, revisionId, title },
+      assigned: true,
+      saved: true,
+      verified: true,
+      revisionId,
+      title,
       students: students.map(({ id, display_name }) => ({ id, display_name })),
-      ...{ dailyNewWords, startDate, dueDate, assignments },
+      dailyNewWords,
+      startDate,
+      dueDate,
+      assignments,
       summary: `已将《${title}》布置给${names}，每天${dailyNewWords}个`,
     }
     await run(context, () => put(key, { request, result }))
@@ -212,15 +220,28 @@ export const getTeacherDashboard = tool({
     const modelResult = {
       students: page(dashboard.students, ({ id, display_name }) => ({ id, name: display_name })),
       wordbooks: page(dashboard.wordbooks, book => ({
-        ...{ id: book.id, title: book.title, revisionId: book.current_revision_id, items: book.item_count },
+        id: book.id,
+        title: book.title,
+        revisionId: book.current_revision_id,
+        items: book.item_count,
         archived: Boolean(book.archived_at),
       })),
       assignments: page(assignments, row => ({
-        ...{ id: row.id, title: row.title, student: row.student_name, status: row.status, startDate: row.start_date },
-        ...{ dueDate: row.due_date, dailyNewWords: row.daily_new_words, learned: row.learned_count, total: row.total_count },
+        id: row.id,
+        title: row.title,
+        student: row.student_name,
+        status: row.status,
+        startDate: row.start_date,
+        dueDate: row.due_date,
+        dailyNewWords: row.daily_new_words,
+        learned: row.learned_count,
+        total: row.total_count,
       })),
       papers: page(dashboard.papers, paper => ({
-        ...{ id: paper.id, title: paper.title, status: paper.status, items: paper.item_count },
+        id: paper.id,
+        title: paper.title,
+        status: paper.status,
+        items: paper.item_count,
         given: paper.assignments.length,
         completed: paper.assignments.filter(({ status }) => status === 'completed').length,
       })),

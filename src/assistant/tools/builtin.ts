@@ -236,8 +236,16 @@ export const readBuiltinContent = tool({
     'grammar/knowledge用query/title匹配基础课，不猜ID；多义返回候选。默认规则例句，present:true展示；明确全部才allMatches:true，练习用view:exercises分页。附录用真实id，sourceRef可完整转词书。',
   inputSchema: object(
     {
-      ...{ kind: text(40), id: text(160), query: text(160), title: text(160), scope, allMatches: boolean, present: boolean },
-      ...{ view: enumeration(['lesson', 'exercises']), exerciseOffset: integer(0, 25_000), exerciseLimit: integer(1, 50) },
+      kind: text(40),
+      id: text(160),
+      query: text(160),
+      title: text(160),
+      scope,
+      allMatches: boolean,
+      present: boolean,
+      view: enumeration(['lesson', 'exercises']),
+      exerciseOffset: integer(0, 25_000),
+      exerciseLimit: integer(1, 50),
       ...paging,
     },
     ['kind'],
@@ -276,7 +284,11 @@ export const readDictionary = tool({
       const own = <Row extends { word_id: string }>(rows: readonly Row[] = [], most = 10) =>
         rows.filter(row => row.word_id === word_id).slice(0, most)
       return {
-        ...{ wordId: word_id, word: lemma, meaning: raw_meaning, ipaUk: ipa_uk, ipaUs: ipa_us },
+        wordId: word_id,
+        word: lemma,
+        meaning: raw_meaning,
+        ipaUk: ipa_uk,
+        ipaUs: ipa_us,
         senses: own(details?.senses).map(sense => `${sense.part_of_speech} ${sense.meaning_zh}`.trim()),
         examples: own(details?.examples, 3).map(({ sentence }) => [sentence.sentence_en, sentence.sentence_zh]),
         phrases: own(details?.phrases).map(phrase => `${phrase.display} ${phrase.meaning_zh}`),
@@ -284,7 +296,10 @@ export const readDictionary = tool({
       }
     })
     const phrases = pageOf(content.phrases, {}).items.map(({ phrase_id, display, meaning_zh, example_en, example_zh }) => ({
-      ...{ phraseId: phrase_id, phrase: display, meaning: meaning_zh, example: [example_en, example_zh] },
+      phraseId: phrase_id,
+      phrase: display,
+      meaning: meaning_zh,
+      example: [example_en, example_zh],
     }))
     return { content, details, modelResult: { ...shown, items: words, phrases } }
   },

@@ -79,7 +79,17 @@ export async function courseCatalog(kind: CourseKind): Promise<Lesson[]> {
       const { id, title, type, groupId, groupTitle, rule, pattern, note, examples } = lesson
       return {
         item: {
-          ...{ id, title, type, categoryId, categoryTitle, groupId, groupTitle, rule, pattern, note, examples },
+          id,
+          title,
+          type,
+          categoryId,
+          categoryTitle,
+          groupId,
+          groupTitle,
+          rule,
+          pattern,
+          note,
+          examples,
           questionCount: examples.length,
         },
         labels: labelsOf(title, categoryTitle),
@@ -137,7 +147,11 @@ function narrowed(found: readonly Lesson[], key: string): readonly Lesson[] {
 }
 
 const metaOf = ({ item: { id, title, categoryId, category, categoryTitle, stage } }: Lesson) => ({
-  ...{ id, title, categoryId: categoryId ?? null, category: category ?? categoryTitle ?? null, stage: stage ?? null },
+  id,
+  title,
+  categoryId: categoryId ?? null,
+  category: category ?? categoryTitle ?? null,
+  stage: stage ?? null,
 })
 
 async function lessonsIn(kind: CourseKind, scope: string): Promise<Lesson[]> {

@@ -62,7 +62,10 @@ export const listFavorites = tool({
     const matching = wanted ? kept.filter(item => [wordOf(item), item.meaning_zh].some(value => normalize(value).includes(wanted))) : kept
     const page = pageOf(matching, { offset, limit })
     const shown = page.items.map(item => ({
-      ...{ word: wordOf(item), meaning: item.meaning_zh, contentType: item.content_type, targetKey: item.target_key },
+      word: wordOf(item),
+      meaning: item.meaning_zh,
+      contentType: item.content_type,
+      targetKey: item.target_key,
       ...(item.word_id && { wordId: item.word_id }),
       ...(item.phrase_id && { phraseId: item.phrase_id }),
     }))

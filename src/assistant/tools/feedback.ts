@@ -48,8 +48,14 @@ export const reportWord = tool({
 
 /** Without the copy of the word. */
 const shown = ({ id, user_id, word_text, feedback_type, description, status, admin_note, created_at }: WordReport) => ({
-  ...{ reportId: id, ownerId: user_id, word: word_text, feedbackType: feedback_type, description, status },
-  ...{ reply: admin_note, createdAt: created_at },
+  reportId: id,
+  ownerId: user_id,
+  word: word_text,
+  feedbackType: feedback_type,
+  description,
+  status,
+  reply: admin_note,
+  createdAt: created_at,
 })
 
 export const listFeedback = tool({

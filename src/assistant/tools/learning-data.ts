@@ -32,8 +32,12 @@ export const getWeakWords = tool({
     const items = await weakItems(context, studentId || context.identity.userId)
     const page = pageOf(items, wanted)
     const shown = page.items.map(({ content_type, content_id, display_text, meaning_zh, wrong_count, weakness_score }) => ({
-      ...{ word: display_text, meaning: meaning_zh, wrongCount: wrong_count, weaknessScore: weakness_score },
-      ...{ contentType: content_type, contentId: content_id },
+      word: display_text,
+      meaning: meaning_zh,
+      wrongCount: wrong_count,
+      weaknessScore: weakness_score,
+      contentType: content_type,
+      contentId: content_id,
     }))
     return { items, modelResult: { ...page, items: shown } }
   },
@@ -46,7 +50,13 @@ const TASKS_SHOWN = 20
 
 const tasksShown = (tasks: StudentData['tasks']) =>
   tasks.slice(0, TASKS_SHOWN).map(({ id, book_id, daily_new_words, start_date, due_date, status, note }) => ({
-    ...{ id, bookId: book_id, dailyNewWords: daily_new_words, startDate: start_date, dueDate: due_date, status, note },
+    id,
+    bookId: book_id,
+    dailyNewWords: daily_new_words,
+    startDate: start_date,
+    dueDate: due_date,
+    status,
+    note,
   }))
 
 /** What the model is shown of a student: sums in place of a row for every word. */
@@ -57,14 +67,23 @@ function studentSummary(student: StudentData, weak: number) {
     selectedBook: settings?.selected_book_code ?? null,
     words: { studied: progress.length, weak, stages: wordStages({ progress, known }) },
     days: daily.slice(0, DAYS_SHOWN).map(day => ({
-      ...{ date: day.study_date, newWords: day.new_words, reviewed: day.reviewed_words, seconds: day.study_seconds },
-      ...{ newPhrases: day.new_phrases, reviewedPhrases: day.reviewed_phrases },
-      ...{ correct: day.correct_answers, wrong: day.wrong_answers },
+      date: day.study_date,
+      newWords: day.new_words,
+      reviewed: day.reviewed_words,
+      seconds: day.study_seconds,
+      newPhrases: day.new_phrases,
+      reviewedPhrases: day.reviewed_phrases,
+      correct: day.correct_answers,
+      wrong: day.wrong_answers,
     })),
     tasks: tasksShown(tasks),
     assignedWordbooks: assignedWordbooks(assignedWordbookItems, askingOf(student)).map(({ title, assignment, metrics }) => ({
-      ...{ title, status: assignment.status, startDate: assignment.start_date, dueDate: assignment.due_date },
-      ...{ items: metrics.total, learned: metrics.completed },
+      title,
+      status: assignment.status,
+      startDate: assignment.start_date,
+      dueDate: assignment.due_date,
+      items: metrics.total,
+      learned: metrics.completed,
     })),
   }
 }
@@ -87,14 +106,20 @@ export const getLearningData = tool({
     const assessments = await run(context, getCompletedVocabularyTests)
     const tasks = await run(context, () => getLearningTasksForStudent(own))
     const tests = assessments.slice(-TASKS_SHOWN).map(test => ({
-      ...{ type: test.test_type, completedAt: test.completed_at, items: test.item_count, correct: test.correct_count },
+      type: test.test_type,
+      completedAt: test.completed_at,
+      items: test.item_count,
+      correct: test.correct_count,
       vocabularySize: test.estimated_vocabulary_size,
     }))
     const days = ownDailyRows()
       .slice(0, DAYS_SHOWN)
       .map(day => ({
-        ...{ date: day.study_date, newWords: dailyValue(day, 'newWords'), reviewed: dailyValue(day, 'reviewWords') },
-        ...{ answers: dailyValue(day, 'actions'), seconds: dailyValue(day, 'seconds') },
+        date: day.study_date,
+        newWords: dailyValue(day, 'newWords'),
+        reviewed: dailyValue(day, 'reviewWords'),
+        answers: dailyValue(day, 'actions'),
+        seconds: dailyValue(day, 'seconds'),
       }))
     return { diagnosis, assessments, tasks, days, modelResult: { diagnosis, days, assessments: tests, tasks: tasksShown(tasks) } }
   },

@@ -37,8 +37,12 @@ export const listNotes = tool({
   async work({ query: q, cursor, limit = 50 }, context) {
     const { items, cursor: next } = await run(context, () => listWordNotes({ q, cursor, limit, signal: context.signal }))
     const shown = items.map(note => ({
-      ...{ word: note.display_text || note.target_key, text: note.text, version: note.version, updatedAt: note.updated_at },
-      ...{ contentType: note.content_type, targetKey: note.target_key },
+      word: note.display_text || note.target_key,
+      text: note.text,
+      version: note.version,
+      updatedAt: note.updated_at,
+      contentType: note.content_type,
+      targetKey: note.target_key,
     }))
     return { items, cursor: next, modelResult: { items: shown, cursor: next } }
   },

@@ -131,7 +131,9 @@ it('gives a book to the student who is meant, also a second time', async () => {
   expect(await assignWordbook.execute(next, newCall({ said: ['小雨学得怎么样？'] }))).toMatchObject(unasked)
   expect(await ask('service', rows)).toHaveLength(1)
   expect(await done(assignWordbook, next)).toMatchObject({
-    ...{ assigned: true, dailyNewWords: 30, dueDate: null },
+    assigned: true,
+    dailyNewWords: 30,
+    dueDate: null,
   })
   expect(await ask('service', rows)).toHaveLength(2)
 

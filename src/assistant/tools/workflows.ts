@@ -74,8 +74,13 @@ export const assignExistingWordbook = tool({
 
 const importSchema = object(
   {
-    ...{ title: text(80), attachmentId: text(100), content: text(16_000_000), translation: text(16_000_000), sourceName: text(120) },
-    ...{ translate: boolean, direction: enumeration(['auto', 'en', 'zh']) },
+    title: text(80),
+    attachmentId: text(100),
+    content: text(16_000_000),
+    translation: text(16_000_000),
+    sourceName: text(120),
+    translate: boolean,
+    direction: enumeration(['auto', 'en', 'zh']),
   },
   ['title'],
 )
@@ -136,7 +141,12 @@ async function importOne(workflow: Workflow, args: ValueOf<typeof importSchema>)
   const complete = article.title === title && sourceLength(article) > 0 && (!translate || translationLength(article) > 0)
   if (!complete || (last.revision !== undefined && article.revision !== last.revision)) throw unread('文章保存回读不一致，请继续原任务')
   return {
-    ...{ saved: true, verified: true, imported: true, translated: translate, articleId, revision: article.revision },
+    saved: true,
+    verified: true,
+    imported: true,
+    translated: translate,
+    articleId,
+    revision: article.revision,
     summary: translate ? `已导入《${title}》并保存全文翻译` : `已导入《${title}》`,
     links: [{ label: title, route: 'article-detail', params: { articleId } }],
   }
@@ -160,8 +170,12 @@ export const importArticleWorkflow = tool({
 
 const storySchema = object(
   {
-    ...{ scope: enumeration(['today-new', 'today-review', 'weak']), studentId: text(100), studentQuery: text(200) },
-    ...{ quantity: integer(3, 500), level: text(60), title: text(80) },
+    scope: enumeration(['today-new', 'today-review', 'weak']),
+    studentId: text(100),
+    studentQuery: text(200),
+    quantity: integer(3, 500),
+    level: text(60),
+    title: text(80),
   },
   ['scope'],
 )
@@ -233,7 +247,13 @@ async function writeStory({ step, use }: Workflow, context: ToolContext, args: S
   }
   const { length: wordCount } = words
   return {
-    ...{ saved: true, verified: true, studentId, scope, wordCount, articleCount: articles.length, articles },
+    saved: true,
+    verified: true,
+    studentId,
+    scope,
+    wordCount,
+    articleCount: articles.length,
+    articles,
     links: story.links ?? articles.flatMap(({ links = [] }) => links),
     summary: `已用${SCOPES[scope]}的${wordCount}个词生成并保存${articles.length}篇记忆文章`,
   }

@@ -13,16 +13,29 @@ import { saveWordbook } from './save-wordbook.ts'
 
 /** To whom a book is given, and how much of it a day. */
 export const assignmentSchema = object({
-  ...{ studentQuery: text(200), studentIds: strings, dailyNewWords: integer(), completionDays: integer(1, 3650) },
-  ...{ startDate: text(10), dueDate: text(10) },
+  studentQuery: text(200),
+  studentIds: strings,
+  dailyNewWords: integer(),
+  completionDays: integer(1, 3650),
+  startDate: text(10),
+  dueDate: text(10),
 })
 
 const inputSchema = object(
   {
-    ...{ title: text(120), mode: enumeration(['source', 'generate']), sourceRef: sourceSchema, instructions: text(16_000) },
-    ...{ attachmentIds: strings, quantity: integer(1, 1000), allowSupplementaryExamples: boolean },
-    ...{ includeExamples: boolean, includePhrases: boolean, activate: boolean, startStudy: boolean },
-    ...{ displayFormat: enumeration(['lemma', 'with_forms']), assignment: assignmentSchema },
+    title: text(120),
+    mode: enumeration(['source', 'generate']),
+    sourceRef: sourceSchema,
+    instructions: text(16_000),
+    attachmentIds: strings,
+    quantity: integer(1, 1000),
+    allowSupplementaryExamples: boolean,
+    includeExamples: boolean,
+    includePhrases: boolean,
+    activate: boolean,
+    startStudy: boolean,
+    displayFormat: enumeration(['lemma', 'with_forms']),
+    assignment: assignmentSchema,
   },
   ['title'],
 )
@@ -69,8 +82,12 @@ async function draftOf(
   }
   if (!instructions?.trim() && !attachmentIds.length && !sourceRef) askUser('请提供词书主题或要整理的资料')
   const wanted = {
-    ...{ title, instructions: instructions?.trim() || `将所选资料整理成《${title}》完整词书`, sourceRef, quantity },
-    ...{ attachmentIds: attachmentIds.length ? attachmentIds : undefined, allowSupplementaryExamples },
+    title,
+    instructions: instructions?.trim() || `将所选资料整理成《${title}》完整词书`,
+    sourceRef,
+    quantity,
+    attachmentIds: attachmentIds.length ? attachmentIds : undefined,
+    allowSupplementaryExamples,
   }
   return use('draft', generateWordbookTool, wanted, operation)
 }

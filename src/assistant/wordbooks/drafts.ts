@@ -74,7 +74,10 @@ export const samplesOf = ({ document, items }: Pick<Draft, 'document' | 'items'>
   totalExamples: document?.entries.reduce((count, entry) => count + examplesIn(entry), 0) ?? 0,
   sampleEntries: document
     ? document.entries.slice(0, 3).map(entry => ({
-        ...{ display: entry.display, lemma: entry.lemma, meaning: entry.senses[0]?.meaning_zh ?? '', exampleCount: examplesIn(entry) },
+        display: entry.display,
+        lemma: entry.lemma,
+        meaning: entry.senses[0]?.meaning_zh ?? '',
+        exampleCount: examplesIn(entry),
       }))
     : items.slice(0, 3).map(({ inputText, meaningZh }) => ({ display: inputText, lemma: inputText, meaning: meaningZh, exampleCount: 0 })),
 })
@@ -85,7 +88,12 @@ export function draftSummary(draft: Draft): ToolResult {
   const { id, title, document, items, saved, source, generation, warnings } = draft
   const count = (has: (entry: CompleteEntry) => unknown) => document!.entries.filter(has).length
   return {
-    ...{ draftId: id, title, complete: Boolean(document), itemCount: items.length, source, ...generation },
+    draftId: id,
+    title,
+    complete: Boolean(document),
+    itemCount: items.length,
+    source,
+    ...generation,
     saved: Boolean(saved),
     ...(document && {
       ...samplesOf(draft),
@@ -105,8 +113,13 @@ export function draftSummary(draft: Draft): ToolResult {
 // Making one
 
 const itemOf = (item: VocabularyImportItem & VocabularyMatch): DraftItem => ({
-  ...{ inputText: item.inputText, normalizedText: item.normalizedText, meaningZh: item.meaningZh, lexicalType: item.lexicalType },
-  ...{ matchStatus: item.matchStatus, matchedWordId: item.matchedWordId, matchedPhraseId: item.matchedPhraseId },
+  inputText: item.inputText,
+  normalizedText: item.normalizedText,
+  meaningZh: item.meaningZh,
+  lexicalType: item.lexicalType,
+  matchStatus: item.matchStatus,
+  matchedWordId: item.matchedWordId,
+  matchedPhraseId: item.matchedPhraseId,
 })
 
 /** The items with the official content that they mean. A headword is looked for alone, without the forms that may be shown beside it. */
@@ -182,7 +195,11 @@ export const prepareWordbook = tool({
   description: '创建本机草稿未上云。sourceRef保留全部原形、词形、中文并复用音标例句搭配；自由生成用document，长内容分批append。',
   inputSchema: object(
     {
-      ...{ title: text(120), description: text(2000), complete: boolean, document: documentSchema, pairs: text(150_000) },
+      title: text(120),
+      description: text(2000),
+      complete: boolean,
+      document: documentSchema,
+      pairs: text(150_000),
       sourceRef: sourceSchema,
     },
     ['title'],

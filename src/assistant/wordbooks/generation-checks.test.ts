@@ -6,7 +6,13 @@ const note = { review_note: '' }
 const sound = { ipa_uk: '', ipa_us: '' }
 const example = { sentence_en: 'They adopted a cat.', sentence_zh: '他们领养了一只猫。', ...note }
 const entry = (lemma: string, meaning_zh = '领养') => ({
-  ...{ lemma, display: lemma, lexical_type: 'word', ...sound, forms_in_material: ['adopted'], phrases: [], ...note },
+  lemma,
+  display: lemma,
+  lexical_type: 'word',
+  ...sound,
+  forms_in_material: ['adopted'],
+  phrases: [],
+  ...note,
   senses: [{ part_of_speech: 'v.', meaning_zh, ...sound, examples: [example], ...note }],
 })
 const full = (lemma: string, meaning?: string) => entry(lemma, meaning) as unknown as CompleteEntry

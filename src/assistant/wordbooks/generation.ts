@@ -18,8 +18,12 @@ import { wordbookPrompt } from './prompts.ts'
 
 const inputSchema = object(
   {
-    ...{ title: text(120), instructions: text(16_000), quantity: integer(1, 1000), attachmentIds: strings },
-    ...{ sourceRef: sourceSchema, allowSupplementaryExamples: boolean },
+    title: text(120),
+    instructions: text(16_000),
+    quantity: integer(1, 1000),
+    attachmentIds: strings,
+    sourceRef: sourceSchema,
+    allowSupplementaryExamples: boolean,
   },
   ['title', 'instructions'],
 )
@@ -101,8 +105,14 @@ async function begin(context: ToolContext, args: GenerationArguments): Promise<G
     return earlier
   }
   const generation: Generation = {
-    ...{ id: call, prompt: await wordbookPrompt(context), materials: [], materialsComplete: false },
-    ...{ reading: { attachment: 0, offset: 0, sourceRead: false }, parts: [], pending: firstAttempt(), createdAt: Date.now() },
+    id: call,
+    prompt: await wordbookPrompt(context),
+    materials: [],
+    materialsComplete: false,
+    reading: { attachment: 0, offset: 0, sourceRead: false },
+    parts: [],
+    pending: firstAttempt(),
+    createdAt: Date.now(),
   }
   await save(context, generation)
   await run(context, () => put(keyOf(context, request), { continues: call } satisfies Continuation))
@@ -177,7 +187,11 @@ interface Batch {
 }
 
 const inputOf = ({ args, generation, merged, segment, quantity }: Batch) => ({
-  ...{ instructions: args.instructions, title: args.title, quantity, material: segment ?? null, outputSchema: batchSchema(quantity) },
+  instructions: args.instructions,
+  title: args.title,
+  quantity,
+  material: segment ?? null,
+  outputSchema: batchSchema(quantity),
   existingLemmas: merged.list.map(({ lemma }) => lemma),
   partIndex: generation.parts.length + 1,
   partCount: generation.materials.length || Math.ceil((args.quantity ?? WITHOUT_MATERIAL) / BATCH),
@@ -210,7 +224,9 @@ async function inForm(batch: Batch): Promise<Record<string, unknown>> {
   if (pending.repair === undefined) {
     const count = entries ? invalid.length : quantity
     const input = {
-      ...{ ...inputOf(batch), quantity: count, outputSchema: batchSchema(count) },
+      ...inputOf(batch),
+      quantity: count,
+      outputSchema: batchSchema(count),
       repairEntries: invalid.map(index => ({ index, entry: entries![index] })),
       errors: issueFields(first.issues),
       ...(answer ? { exhausted: answer.exhausted } : { invalidJsonExcerpt: String(raw).slice(0, 3000) }),
@@ -336,12 +352,25 @@ export async function generateWordbook(context: ToolContext, given: GenerationAr
   const { id, materials, parts } = generation
   const wanted = args.quantity ?? (materials.length ? null : WITHOUT_MATERIAL)
   const figures: GenerationFigures = {
-    ...{ generationComplete: true, completeGeneration: true, requestedQuantity: wanted, actualQuantity: count },
-    ...{ quantitySatisfied: wanted === null || count >= wanted, remaining: Math.max(0, (wanted ?? 0) - count) },
+    generationComplete: true,
+    completeGeneration: true,
+    requestedQuantity: wanted,
+    actualQuantity: count,
+    quantitySatisfied: wanted === null || count >= wanted,
+    remaining: Math.max(0, (wanted ?? 0) - count),
   }
   const empty: Draft = {
-    ...{ id: await stableId(id, 'draft'), ownerId: context.identity.userId!, title, description: '', document: null, items: [] },
-    ...{ warnings: [], source: { kind: materials.length ? 'material' : 'generated' }, version: 0, saved: null, generation: figures },
+    id: await stableId(id, 'draft'),
+    ownerId: context.identity.userId!,
+    title,
+    description: '',
+    document: null,
+    items: [],
+    warnings: [],
+    source: { kind: materials.length ? 'material' : 'generated' },
+    version: 0,
+    saved: null,
+    generation: figures,
   }
   let draft = await storeDocument(context, empty, { schema: COMPLETE_VOCABULARY_SCHEMA, title, entries: merged.list })
   if (!figures.quantitySatisfied) {

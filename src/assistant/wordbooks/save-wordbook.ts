@@ -29,7 +29,10 @@ function itemInput({ inputText, meaningZh, lexicalType, ...item }: DraftItem, i:
   const { matchedWordId, matchedPhraseId, matchStatus } = item
   const linked = Boolean(matchedWordId || matchedPhraseId)
   return {
-    ...{ input_text: inputText, display_text: inputText, meaning_zh: meaningZh, lexical_type: lexicalType },
+    input_text: inputText,
+    display_text: inputText,
+    meaning_zh: meaningZh,
+    lexical_type: lexicalType,
     ...(matchedWordId && { word_id: matchedWordId }),
     ...(matchedPhraseId && { phrase_id: matchedPhraseId }),
     match_status: linked ? matchStatus : 'unmatched',
@@ -97,7 +100,12 @@ export async function save(context: ToolContext, draftId: string): Promise<ToolR
   const { title, description, document, wordbookId = null, expectedRevisionId = null } = draft
   const method = methodOf(draft)
   const request: WordbookRequest = {
-    ...{ wordbookId, expectedRevisionId, title, description, sourceType: 'pasted_pairs', completeImport: Boolean(document) },
+    wordbookId,
+    expectedRevisionId,
+    title,
+    description,
+    sourceType: 'pasted_pairs',
+    completeImport: Boolean(document),
     requestId: await stableId(identity.userId, 'wordbook', draft.id),
     // A book that an earlier attempt has made gets what was changed since.
     replaces: true,
@@ -112,7 +120,13 @@ export async function save(context: ToolContext, draftId: string): Promise<ToolR
   const itemCount = draft.items.length
   const ids = { wordbookId: wordbook_id, revisionId: revision_id }
   const receipt: ToolResult = {
-    ...{ saved: true, verified: true, operationId, ...ids, title, itemCount, complete: Boolean(document) },
+    saved: true,
+    verified: true,
+    operationId,
+    ...ids,
+    title,
+    itemCount,
+    complete: Boolean(document),
     ...samplesOf(draft),
     summary: `已保存《${title}》，共${itemCount}个词条`,
     links: [{ label: title, route: 'user-wordbook', params: ids }],

@@ -45,8 +45,11 @@ it('makes a book of an appendix, whole, with all forms, and gives it to a studen
   assistantOf(me, 'teacher')
   const student = await makeAccount('student', { displayName: '小雨', teacher: me })
   const args = {
-    ...{ title: '不规则动词 ', displayFormat: 'with_forms', includePhrases: false },
-    ...{ sourceRef: { kind: 'appendix', id: '不规则动词' }, assignment: { studentQuery: '小雨', dailyNewWords: 20 } },
+    title: '不规则动词 ',
+    displayFormat: 'with_forms',
+    includePhrases: false,
+    sourceRef: { kind: 'appendix', id: '不规则动词' },
+    assignment: { studentQuery: '小雨', dailyNewWords: 20 },
   }
   const context = newCall()
   const made = await done(createWordbook, args, context)

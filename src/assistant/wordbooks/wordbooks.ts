@@ -102,7 +102,12 @@ export const listWordbooks = tool({
     const wordbooks = await catalog(context)
     const page = pageOf(wordbooks, wanted)
     const items = page.items.map(({ id, title, audience, current_revision_id, revision, catalog_scope, archived_at, assignment }) => ({
-      ...{ id, title, audience, scope: catalog_scope, revisionId: revision?.id ?? current_revision_id, items: revision?.item_count },
+      id,
+      title,
+      audience,
+      scope: catalog_scope,
+      revisionId: revision?.id ?? current_revision_id,
+      items: revision?.item_count,
       ...(archived_at && { archived: true }),
       ...(assignment && { status: assignment.status, dailyNewWords: assignment.daily_new_words, dueDate: assignment.due_date }),
     }))
@@ -160,7 +165,9 @@ export const getWordbook = tool({
     const place = { offset, limit, totalCount, hasMore: end < totalCount, nextOffset: end < totalCount ? end : null }
     const document = complete ? await pageOfDocument(context, revision.id, totalCount, offset, end) : undefined
     const shown = items.map(({ revision_item_id, display_text, meaning_zh }) => ({
-      ...{ revisionItemId: revision_item_id, word: display_text, meaning: meaning_zh },
+      revisionItemId: revision_item_id,
+      word: display_text,
+      meaning: meaning_zh,
     }))
     const about = { wordbookId: wordbook.id, title: wordbook.title, revisionId: revision.id, audience: wordbook.audience }
     const more = document !== undefined && { document }
@@ -207,7 +214,10 @@ function draftItem(row: WordbookItemRow, context: Parameters<typeof toStudyItem>
   const { contentType, contentId, matchStatus, word, meaning } = toStudyItem(row, context)
   const normalizedText = normalizeVocabularyText(word)
   return {
-    ...{ inputText: word, normalizedText, meaningZh: meaning, lexicalType: lexicalTypeOf(normalizedText) },
+    inputText: word,
+    normalizedText,
+    meaningZh: meaning,
+    lexicalType: lexicalTypeOf(normalizedText),
     matchStatus: matchStatus as DraftItem['matchStatus'],
     matchedWordId: contentType === 'word' ? contentId : null,
     matchedPhraseId: contentType === 'phrase' ? contentId : null,
@@ -220,8 +230,12 @@ export const reviseWordbook = tool({
   description: '继承本人词书为新修订草稿；保留同书ID、学习身份与旧版，修改后save_wordbook。',
   inputSchema: object(
     {
-      ...{ wordbookId: text(100), revisionId: text(100), title: text(120), description: text(1000) },
-      ...{ document: documentSchema, pairs: text(150_000) },
+      wordbookId: text(100),
+      revisionId: text(100),
+      title: text(120),
+      description: text(1000),
+      document: documentSchema,
+      pairs: text(150_000),
     },
     ['wordbookId'],
   ),
@@ -244,7 +258,9 @@ export const reviseWordbook = tool({
       context,
       { title: title.trim() || wordbook.title, description, document: document as Record<string, unknown>, pairs },
       {
-        ...{ wordbookId: id, audience: wordbook.audience, expectedRevisionId: revision.id },
+        wordbookId: id,
+        audience: wordbook.audience,
+        expectedRevisionId: revision.id,
         // A simple book stays as it is, with what its entries mean, however many they are.
         ...(!document && pairs === undefined && { items: rows.map(row => draftItem(row, about)) }),
       },

@@ -58,7 +58,10 @@ export function getAppFeatures() {
   return {
     functionMap: FUNCTION_MAP,
     access: {
-      ...{ role, platform, authenticated: Boolean(state.cloudProfile?.id), studentData: STUDENT_DATA[role] ?? 'self' },
+      role,
+      platform,
+      authenticated: Boolean(state.cloudProfile?.id),
+      studentData: STUDENT_DATA[role] ?? 'self',
       unavailableRoutes: FEATURES.flatMap(([, routes]) => routes).filter(route => !isOpen(route)),
     },
   }

@@ -33,7 +33,10 @@ function readMemories(ownerId: string): AssistantMemoryEntry[] {
     const list: unknown = JSON.parse(localStorage.getItem(storageKey(ownerId)) ?? '[]')
     if (!Array.isArray(list)) return []
     return list.filter(isEntry).map(({ id, key, content, updatedAt }) => ({
-      ...{ id: String(id ?? ''), key: String(key ?? ''), content, updatedAt: Number(updatedAt) || 0 },
+      id: String(id ?? ''),
+      key: String(key ?? ''),
+      content,
+      updatedAt: Number(updatedAt) || 0,
     }))
   } catch {
     return []

@@ -23,9 +23,13 @@ export function getContext() {
   const { id, code } = currentBook() ?? {}
   const memories = getPreferences()
   return {
-    ...{ route, platform: platformName(), account: { id: cloudProfile?.id, role: cloudProfile?.role } },
+    route,
+    platform: platformName(),
+    account: { id: cloudProfile?.id, role: cloudProfile?.role },
     currentBook: {
-      ...{ id, code, title: currentBookTitle() },
+      id,
+      code,
+      title: currentBookTitle(),
       wordbookId: own ? library.activeUserWordbookId : '',
       revisionId: own ? library.activeUserRevisionId : '',
     },
@@ -34,7 +38,8 @@ export function getContext() {
     ...(memories.length > 0 && { memories }),
     appFeatures: getAppFeatures(),
     // An account's articles exist on this device only.
-    ...{ availableArticleDevice: 'current', articlesStayOnDevice: true },
+    availableArticleDevice: 'current',
+    articlesStayOnDevice: true,
   }
 }
 

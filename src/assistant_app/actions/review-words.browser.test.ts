@@ -30,7 +30,12 @@ it('marks the listed words after a later yes of the learner, and calls it done w
   const time = Date.now() - 5 * 86_400_000
   for (const { word_id: contentId } of entries.slice(0, 2))
     state.progress[`id:${contentId}`] = normalizeProgress({
-      ...{ contentType: 'word', contentId, ...passed, firstStudied: time, lastReviewed: time, nextDue: time },
+      contentType: 'word',
+      contentId,
+      ...passed,
+      firstStudied: time,
+      lastReviewed: time,
+      nextDue: time,
     })
   expect(await listReviewWords({ limit: 1 }, newCall())).toMatchObject({ total: 2, hasMore: true, items: [{ reviewCount: 0 }] })
 

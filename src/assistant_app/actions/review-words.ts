@@ -41,7 +41,11 @@ export async function listReviewWords(args: ListArguments, context: ToolContext)
   // Some may have been reviewed meanwhile.
   const unread = entries().length - due.length
   return {
-    ...{ total: found.length, offset, limit, hasMore: offset + items.length < found.length, items },
+    total: found.length,
+    offset,
+    limit,
+    hasMore: offset + items.length < found.length,
+    items,
     ...(unread > 0 && { summary: `另有 ${unread} 个待复习词尚未读取，请联网后重试` }),
   }
 }
@@ -121,8 +125,12 @@ export async function batchMasterWords(args: MasterArguments, context: ToolConte
   if (matched.length === 0) {
     if (mastered.length > 0) await assertSent(mastered, context)
     return {
-      ...{ saved: mastered.length > 0, verified: true, goalCompleted: mastered.length > 0 && notFound.length === 0 },
-      ...{ masteredCount: 0, alreadyMastered, notFound },
+      saved: mastered.length > 0,
+      verified: true,
+      goalCompleted: mastered.length > 0 && notFound.length === 0,
+      masteredCount: 0,
+      alreadyMastered,
+      notFound,
       summary: mastered.length > 0 ? '这些词此前都已标记为已掌握，无需重复操作' : '在待复习词库中没有找到对应的词条',
     }
   }

@@ -61,8 +61,11 @@ const publishedRecord = ({ address, manifest, readAt }: Published) => ({
   contentVersion: text(manifest.content_version),
   ...countsOf(manifest),
   source: 'published-manifest',
-  ...{ sourceUrl: address, readAt: new Date(readAt).toISOString(), databaseSha256: text(manifest.database_sha256) },
-  ...{ verification: 'manifest-metadata', databaseVerified: false },
+  sourceUrl: address,
+  readAt: new Date(readAt).toISOString(),
+  databaseSha256: text(manifest.database_sha256),
+  verification: 'manifest-metadata',
+  databaseVerified: false,
 })
 
 // What the device has
@@ -100,15 +103,20 @@ export async function getSearchLibraryStats({ signal }: { signal?: AbortSignal }
   const own = installed?.installed === true && installed.totalEntries !== null ? installed : null
   const chosen = own ?? published
   return {
-    ...{ feature: 'global-dictionary-search', aliases: ['下滑查词', '全局查词', '单词搜索包'] },
+    feature: 'global-dictionary-search',
+    aliases: ['下滑查词', '全局查词', '单词搜索包'],
     available: chosen !== null,
     countScope: own ? 'installed' : published ? 'published' : 'unknown',
-    ...{ totalEntries: chosen?.totalEntries ?? null, words: chosen?.words ?? null, phrases: chosen?.phrases ?? null },
+    totalEntries: chosen?.totalEntries ?? null,
+    words: chosen?.words ?? null,
+    phrases: chosen?.phrases ?? null,
     splitAvailable: chosen?.splitAvailable ?? false,
     contentVersion: chosen?.contentVersion ?? null,
     source: own?.countSource ?? chosen?.source ?? null,
     verified: chosen !== null,
-    ...{ installed, published, installedMatchesPublished: same },
+    installed,
+    published,
+    installedMatchesPublished: same,
     semantics: '搜索包词条总数，包含补充检索词条；不同于官方词书去重词数或英文索引词形数。未提供单词/词组拆分时不得推算。',
     ...(manifest.status === 'rejected' && { publishedError: failureText(manifest.reason, '清单暂不可用') }),
   }

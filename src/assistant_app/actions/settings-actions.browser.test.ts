@@ -118,8 +118,15 @@ it('prints what was learnt today, in any book, as it was asked for', async () =>
 it('prints and lists what went wrong yesterday, and nothing else', async () => {
   const words = (await getWordbookEntries({ code: 'ielts' }, 'source')).slice(0, 4)
   const answer = ({ word_id }: { word_id: string }, daysAgo: number, first_attempt_correct = false) => ({
-    ...{ event_id: crypto.randomUUID(), user_id: me.id, session_id: 's', word_id, direction: 'en_to_zh', mode: 'new', question_result: '' },
-    ...{ first_attempt_correct, created_at: new Date(Date.now() - daysAgo * 86_400_000).toISOString() },
+    event_id: crypto.randomUUID(),
+    user_id: me.id,
+    session_id: 's',
+    word_id,
+    direction: 'en_to_zh',
+    mode: 'new',
+    question_result: '',
+    first_attempt_correct,
+    created_at: new Date(Date.now() - daysAgo * 86_400_000).toISOString(),
   })
   const [first, second, today, right] = words
   await ask('service', '/rest/v1/learning_events', {
@@ -138,8 +145,15 @@ it('prints and lists what went wrong yesterday, and nothing else', async () => {
 it('writes the records of an account, each answer with its result', async () => {
   const [word] = await getWordbookEntries({ code: 'ielts' }, 'source')
   const event = {
-    ...{ event_id: crypto.randomUUID(), session_id: 's', word_id: word.word_id, direction: 'en_to_zh', mode: 'new' },
-    ...{ question_result: '', first_attempt_correct: false, response_time_ms: 900, created_at: new Date().toISOString() },
+    event_id: crypto.randomUUID(),
+    session_id: 's',
+    word_id: word.word_id,
+    direction: 'en_to_zh',
+    mode: 'new',
+    question_result: '',
+    first_attempt_correct: false,
+    response_time_ms: 900,
+    created_at: new Date().toISOString(),
   }
   // Whoever has answered has also written what it says of the result.
   const formula = { ...event, event_id: crypto.randomUUID(), question_result: '=1+1' }

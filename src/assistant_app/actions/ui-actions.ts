@@ -91,7 +91,8 @@ function recordOf(control: HTMLElement, mask: ReturnType<typeof maskFor>) {
     label: mask(called.find(text => text?.trim()))
       .trim()
       .slice(0, LONGEST.label),
-    ...{ disabled, protected: theirs },
+    disabled,
+    protected: theirs,
     ...(control instanceof HTMLSelectElement &&
       !theirs && { options: [...control.options].map(({ value, text }) => ({ value: mask(value), label: mask(text) })) }),
     ...(isField(control) && !theirs && { value: mask(control.value).slice(0, LONGEST.value) }),

@@ -44,8 +44,11 @@ async function listArticles({ query = '', offset = 0, limit = 20 }: Page & { que
     [title, content, translation].join('\n').toLocaleLowerCase().includes(wanted),
   )
   const items = found.slice(offset, offset + limit).map(({ id, title, revision, content, translation }) => ({
-    ...{ articleId: id, title, revision: revision ?? 0 },
-    ...{ originalChars: content.length, translatedChars: translation.length },
+    articleId: id,
+    title,
+    revision: revision ?? 0,
+    originalChars: content.length,
+    translatedChars: translation.length,
   }))
   return { items, total: found.length, offset, limit }
 }
@@ -55,7 +58,11 @@ async function getArticle({ articleId, ...wanted }: Page & { articleId: string }
   const stored = await run(context, () => store.get(context.identity.userId!, article.articleId))
   const { pages, place } = pageOf([content, translation], wanted, ['文章读取范围无效', { code: 'ASSISTANT_ARTICLE_PAGE_INVALID' }])
   const chapters = (stored?.chapters ?? []).map(({ id, title, content, translation }, i) => ({
-    ...{ id, title, index: i + 1, originalChars: content.length, translatedChars: translation.length },
+    id,
+    title,
+    index: i + 1,
+    originalChars: content.length,
+    translatedChars: translation.length,
   }))
   const lengths = { contentCharacters: content.length, translationCharacters: translation.length }
   return { ...article, chapters, content: pages[0], translation: pages[1], ...place, ...lengths }

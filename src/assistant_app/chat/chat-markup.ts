@@ -65,7 +65,13 @@ export const outputMarkup = ({ label }: { label: string }, i: number): Markup =>
 // The line above the field
 
 const COLOURS: Record<TaskStatus, string> = {
-  ...{ planning: 'busy', running: 'busy', waiting: 'fuzzy', paused: 'fuzzy', completed: 'correct', cancelled: '', error: 'wrong' },
+  planning: 'busy',
+  running: 'busy',
+  waiting: 'fuzzy',
+  paused: 'fuzzy',
+  completed: 'correct',
+  cancelled: '',
+  error: 'wrong',
 }
 
 /** A reply speaks for itself; what tools have done is said to be done. */

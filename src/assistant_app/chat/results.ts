@@ -15,7 +15,14 @@ export async function openResult({ route, params = {} }: ResultLink): Promise<vo
   if (route === 'user-wordbook') {
     const call = crypto.randomUUID()
     const context: ToolContext = {
-      ...{ identity, isCurrent: page, operationId: call, callId: call, taskId: '', userTurn: 0, attachments: [], said: [] },
+      identity,
+      isCurrent: page,
+      operationId: call,
+      callId: call,
+      taskId: '',
+      userTurn: 0,
+      attachments: [],
+      said: [],
       signal: new AbortController().signal,
     }
     const revisionId = id('revisionId')

@@ -9,8 +9,18 @@ import { type DialogKind, type EntryType, type HistoryDialog, type HistoryPanel,
 /** The sheet with the account's past conversations on this device, in their folders. */
 
 const closedPanel = (): HistoryPanel => ({
-  ...{ items: [], folders: [], collapsed: new Set(), childCursors: new Map(), folderLoading: new Set() },
-  ...{ nextCursor: null, folderCursor: null, loading: false, error: '', menu: null, dialog: null, swipedId: '' },
+  items: [],
+  folders: [],
+  collapsed: new Set(),
+  childCursors: new Map(),
+  folderLoading: new Set(),
+  nextCursor: null,
+  folderCursor: null,
+  loading: false,
+  error: '',
+  menu: null,
+  dialog: null,
+  swipedId: '',
 })
 export let panel = closedPanel()
 export let sheet: HTMLElement | null = null

@@ -103,8 +103,10 @@ function localAiProviderDraft(form: HTMLFormElement) {
   return {
     route: text('route') === 'custom' ? ('custom' as const) : ('official' as const),
     apiFormat: normalizeAiProtocol(text('apiFormat')),
-    ...{ baseUrl: text('baseUrl').replace(/\/+$/, ''), model: text('model') },
-    ...{ apiKey: text('apiKey'), clearKey: values.has('clearKey') },
+    baseUrl: text('baseUrl').replace(/\/+$/, ''),
+    model: text('model'),
+    apiKey: text('apiKey'),
+    clearKey: values.has('clearKey'),
   }
 }
 

@@ -61,9 +61,17 @@ export const usualName = (provider: unknown): string | undefined => NAMES[keyOf(
 const isRelay = (provider: string) => /^[a-z][a-z0-9_-]{0,79}$/.test(provider) && provider !== 'total'
 
 export const defaultAiProviderConfig = (provider: string): AiProviderConfig => ({
-  ...{ provider, displayName: NAMES[provider] ?? '中转', priority: Math.max(Object.keys(NAMES).indexOf(provider), 0) + 1 },
-  ...{ isDraft: false, apiFormat: 'openai_chat_completions', baseUrl: '', model: '' },
-  ...{ enabled: false, dailyUserLimit: 20, hasApiKey: false, apiKeyLastFour: '' },
+  provider,
+  displayName: NAMES[provider] ?? '中转',
+  priority: Math.max(Object.keys(NAMES).indexOf(provider), 0) + 1,
+  isDraft: false,
+  apiFormat: 'openai_chat_completions',
+  baseUrl: '',
+  model: '',
+  enabled: false,
+  dailyUserLimit: 20,
+  hasApiKey: false,
+  apiKeyLastFour: '',
 })
 
 const whole = (value: unknown, most: number, usual: number) =>

@@ -88,12 +88,17 @@ function typedRelay(form: HTMLFormElement) {
   const text = (name: string) => String(values.get(name) ?? '').trim()
   const [apiFormat, baseUrl, model] = [normalizeAiProtocol(text('apiFormat')), text('baseUrl').replace(/\/+$/, ''), text('model')]
   return {
-    ...{ displayName: text('displayName'), priority: Number(text('priority')), enabled: values.has('enabled') },
-    ...{ apiKey: text('apiKey'), clearKey: values.has('clearKey') },
+    displayName: text('displayName'),
+    priority: Number(text('priority')),
+    enabled: values.has('enabled'),
+    apiKey: text('apiKey'),
+    clearKey: values.has('clearKey'),
     binding: { apiFormat, baseUrl, model },
     prices: values.has('monthlyLimit') && {
-      ...{ monthlyLimit: text('monthlyLimit'), inputPrice: text('inputPrice') },
-      ...{ cachedInputPrice: text('cachedInputPrice'), outputPrice: text('outputPrice') },
+      monthlyLimit: text('monthlyLimit'),
+      inputPrice: text('inputPrice'),
+      cachedInputPrice: text('cachedInputPrice'),
+      outputPrice: text('outputPrice'),
     },
   }
 }

@@ -12,7 +12,13 @@ vi.mock('../../cloud/ai-relays.ts', { spy: true })
 const row = (provider: string, more: object = {}) =>
   ({ provider, display_name: provider, priority: 1, base_url: 'https://ai.example/v1/', model: 'm', ...more }) as calls.AiProviderRow
 const money = (scope: string, more: object = {}) => ({
-  ...{ scope, monthly_limit: 5e6, input_price: 2e6, cached_input_price: null, output_price: 8e6, used: 0, price_confirmed: true },
+  scope,
+  monthly_limit: 5e6,
+  input_price: 2e6,
+  cached_input_price: null,
+  output_price: 8e6,
+  used: 0,
+  price_confirmed: true,
   ...more,
 })
 const form = (provider = 'main') => document.querySelector<HTMLFormElement>(`[data-ai-provider-form="${provider}"]`)!

@@ -124,7 +124,13 @@ const SAMPLE: StoryArticle = {
 莉莉怕黑，所以跟着爷爷走进山洞，需要很大的勇气。“每段旅程都有黑暗的一段。”爷爷说着，熄了灯。这时她才发现，头顶上有无数蓝色的小光点：成千上万只萤火虫，像一片谁也没见过的星空。`,
 }
 const sampleResult: AiStoryResult = {
-  ...{ articles: [SAMPLE], word_count: SAMPLE.words.length, missing_words: [], provider: '', model: '', usage: null, incomplete: false },
+  articles: [SAMPLE],
+  word_count: SAMPLE.words.length,
+  missing_words: [],
+  provider: '',
+  model: '',
+  usage: null,
+  incomplete: false,
 }
 
 // The page

@@ -22,7 +22,12 @@ const textOf = (word: string) =>
   `# The ${word}\n\n## English Story\n\nIt was a ${word}.\n\n## 中文译文\n\n译文。\n\n## 目标词义\n\n- ${word}：词义`
 const resultOf = (words: readonly string[], incomplete = true): AiStoryResult => ({
   articles: words.map(word => ({ content: textOf(word), words: [word] })),
-  ...{ word_count: 3, missing_words: [], provider: 'DeepSeek ', model: 'm', usage: { used: 2, limit: 20 }, incomplete },
+  word_count: 3,
+  missing_words: [],
+  provider: 'DeepSeek ',
+  model: 'm',
+  usage: { used: 2, limit: 20 },
+  incomplete,
 })
 /** The generation that runs, and what has come of it so far. */
 const request = () => vi.mocked(generateAiStory).mock.lastCall![0]

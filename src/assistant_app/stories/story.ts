@@ -117,7 +117,10 @@ export async function beginStory(words: readonly string[], level: StoryLevel) {
 
   try {
     const result = await generateAiStory({
-      ...{ words, level, signal: mine.signal, hints: aiStoryMeaningHints(words) },
+      words,
+      level,
+      signal: mine.signal,
+      hints: aiStoryMeaningHints(words),
       earlier: begun ? { plan: begun.plan, articles: await storiesSince(begun) } : undefined,
       onProgress(progress) {
         if (!current()) return

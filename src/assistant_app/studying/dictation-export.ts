@@ -90,12 +90,21 @@ export async function exportDictation(given: DictationArguments, context: ToolCo
   const title = args.title || words.title
   const label = [studentName, words.label].filter(Boolean).join(' · ')
   const source = {
-    ...{ ownerId: userId, coaching: true, printType, title, items, studentName, label },
-    ...{ wordbookId: book?.id ?? '', revisionId: book?.revisionId ?? null },
+    ownerId: userId,
+    coaching: true,
+    printType,
+    title,
+    items,
+    studentName,
+    label,
+    wordbookId: book?.id ?? '',
+    revisionId: book?.revisionId ?? null,
     code: `assistant_${(book?.id ?? (words.scope === 'all' ? currentBookCode() : words.scope)).slice(0, 20)}`,
   }
   const settings = {
-    ...{ outputMode, rangeStart: 1, rangeEnd },
+    outputMode,
+    rangeStart: 1,
+    rangeEnd,
     ...(args.title && { title }),
     // A book's answers open when its teacher says so, unless something else is asked for.
     ...((args.answerPolicy || !book) && { answerPolicy: args.answerPolicy ?? 'immediate' }),
@@ -106,8 +115,17 @@ export async function exportDictation(given: DictationArguments, context: ToolCo
   const done = await run(context, () => executeExportCommand({ source, format, settings, requestIdOf }, context.isCurrent))
   const left = items.length - done.itemCount
   return {
-    ...{ exported: true, verified: true, goalCompleted: true, ...done, format, direction: printType, outputMode, route: 'export' },
-    ...{ studentId: student?.id ?? null, selection: given.scope ?? words.scope, requestedQuantity: args.quantity ?? null },
+    exported: true,
+    verified: true,
+    goalCompleted: true,
+    ...done,
+    format,
+    direction: printType,
+    outputMode,
+    route: 'export',
+    studentId: student?.id ?? null,
+    selection: given.scope ?? words.scope,
+    requestedQuantity: args.quantity ?? null,
     ...(args.historySource && { historySource: args.historySource, studyDay: args.studyDay ?? currentStudyDay() }),
     summary: `已导出“${title}”，共 ${done.itemCount} 项${left > 0 ? `；另有 ${left} 项未收录（联网试卷最多 ${MOST_ITEMS} 题，且不含官方词组）` : ''}`,
   }

@@ -66,7 +66,13 @@ export async function startCoaching({ studentId, wordbookId, itemIds = [] }: Coa
   if (state.route !== 'study' || studyRun()?.coaches !== studentId) throw actionFailed('带背尚未成功开始')
   const itemCount = state.study.session?.queue.length ?? 0
   return {
-    ...{ started: true, verified: true, goalCompleted: true, route: 'study', studentId, wordbookId: book.id, itemCount },
+    started: true,
+    verified: true,
+    goalCompleted: true,
+    route: 'study',
+    studentId,
+    wordbookId: book.id,
+    itemCount,
     summary: `${active && !wordIds.length ? '继续' : '开始'}带${student.name}背《${book.name}》`,
   }
 }

@@ -41,8 +41,13 @@ export async function exportLearningRecords(args: RecordArguments, context: Tool
 const mismatch = (message: string) => actionFailed(message, 'ASSISTANT_RECORD_SCOPE_MISMATCH')
 
 const COVERAGE = {
-  ...{ wordProgress: true, phraseProgress: true, daily: true, wordEvents: true },
-  ...{ unmatchedProgress: true, phraseEvents: true, unmatchedEvents: true },
+  wordProgress: true,
+  phraseProgress: true,
+  daily: true,
+  wordEvents: true,
+  unmatchedProgress: true,
+  phraseEvents: true,
+  unmatchedEvents: true,
 }
 
 async function readRecords(ownerId: string, period: keyof typeof DAYS, context: ToolContext) {
@@ -66,7 +71,11 @@ async function readRecords(ownerId: string, period: keyof typeof DAYS, context: 
   const [words, phrases, entries, daily, wordEvents, phraseEvents, entryEvents, settings] = read
   if (settings?.user_id && settings.user_id !== ownerId) throw mismatch('设置与所选账号不匹配')
   return {
-    ...{ format: 'quillora-cloud-learning-records', version: 1, ownerId, exportedAt: new Date().toISOString(), period },
+    format: 'quillora-cloud-learning-records',
+    version: 1,
+    ownerId,
+    exportedAt: new Date().toISOString(),
+    period,
     progress: { words: within(words), phrases: within(phrases), unmatched: within(entries) },
     activity: within(daily),
     events: { word: within(wordEvents), phrase: within(phraseEvents), unmatched: within(entryEvents) },

@@ -79,7 +79,15 @@ async function openWordbook({ activate = false, ...choice }: BookArgs, context: 
   else navigateTo('quick')
   saveState()
   return {
-    ...{ opened: true, ...done, activated, wordbookId, revisionId, title, kind, itemCount: items.length, route: state.route },
+    opened: true,
+    ...done,
+    activated,
+    wordbookId,
+    revisionId,
+    title,
+    kind,
+    itemCount: items.length,
+    route: state.route,
     summary: `已打开《${title}》${putAside(before)}`,
   }
 }
@@ -180,7 +188,13 @@ async function startAudio(mode: 'listening' | 'audio-dictation', args: StartArgs
   const { started, itemCount } = await run(context, () => practice.startTraining({ kind, items, sourceName: source.title }))
   if (!started || state.route !== mode || itemCount !== items.length) throw audioUnconfirmed()
   return {
-    ...{ started, opened: true, ...done, mode, route: mode, itemCount, wordbookId: source.id || null },
+    started,
+    opened: true,
+    ...done,
+    mode,
+    route: mode,
+    itemCount,
+    wordbookId: source.id || null,
     summary: `已开始${title}：${source.title}，共 ${itemCount} 项${putAside(before)}`,
   }
 }
@@ -208,7 +222,10 @@ async function openPracticePage(
   if (chosen) setQuickSelection(chosen)
   navigateTo(route)
   return {
-    ...{ opened: true, verified: state.route === route, goalCompleted: true, route },
+    opened: true,
+    verified: state.route === route,
+    goalCompleted: true,
+    route,
     ...(chosen && { selectedItemIds: chosen.map(({ contentId }) => contentId) }),
     summary: `已打开${title}：${source.title}${putAside(before)}`,
   }
@@ -247,7 +264,13 @@ async function startSession(mode: string, args: StartArgs, context: ToolContext)
   if (state.route !== 'study' || !session) throw actionFailed('学习队列尚未成功启动')
   const itemCount = session.queue.length
   return {
-    ...{ started: itemCount > 0, opened: true, ...done, mode, route: 'study', wordbookId: source.id, itemCount },
+    started: itemCount > 0,
+    opened: true,
+    ...done,
+    mode,
+    route: 'study',
+    wordbookId: source.id,
+    itemCount,
     summary: `${itemCount > 0 ? `已开始：${what}，共 ${itemCount} 题` : '现在没有需要学习的内容'}${putAside(before)}`,
   }
 }

@@ -247,7 +247,9 @@ function preload(spoken: Spoken, speaker: Speaker): Promise<void> {
     resolve = end
   })
   const job: Preload = {
-    ...{ spoken, speaker, done },
+    spoken,
+    speaker,
+    done,
     finish() {
       if (preloads.get(key) === job) preloads.delete(key)
       resolve()

@@ -120,8 +120,19 @@ async function follow(now: Setup, reading: Promise<CoachingOverview>) {
 const newSetup = (overview: CoachingOverview, place: Pick<Setup, 'studentId' | 'book'>, amount = ''): Setup => ({
   ...overview,
   ...place,
-  ...{ amount, rows: [], facts: NOTHING, selected: new Set(), ticked: false, resumable: null, excludeLearned: true, listed: LISTED },
-  ...{ loading: true, unread: false, busy: false, error: '', request: null },
+  amount,
+  rows: [],
+  facts: NOTHING,
+  selected: new Set(),
+  ticked: false,
+  resumable: null,
+  excludeLearned: true,
+  listed: LISTED,
+  loading: true,
+  unread: false,
+  busy: false,
+  error: '',
+  request: null,
 })
 
 const excludedOf = ({ facts }: Setup) =>

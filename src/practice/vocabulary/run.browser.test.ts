@@ -15,8 +15,12 @@ afterEach(() => {
 })
 
 const question = (index: number, more: Partial<VocabularyTestReply> = {}): VocabularyTestReply => ({
-  ...{ sessionId: 's', testType: 'reading_vst_basic', position: index + 1, total: 40 },
-  ...{ interactionVersion: 'instant-v1', assessmentVersion: 'curriculum-v8.1' },
+  sessionId: 's',
+  testType: 'reading_vst_basic',
+  position: index + 1,
+  total: 40,
+  interactionVersion: 'instant-v1',
+  assessmentVersion: 'curriculum-v8.1',
   item: { id: String(index), word: `word${index}`, options: ['a', 'b', 'c', 'd'].map(id => ({ id, text: `${id}${index}` })) },
   preparedFeedback: { itemId: String(index), correctOption: 'b' },
   ...more,

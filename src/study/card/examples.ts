@@ -33,7 +33,9 @@ export interface ShownExample {
 export function shownExamples(item: StudyItem): ShownExample[] {
   const own = item.completeEntry?.senses.flatMap(({ examples, meaning_zh }) =>
     examples.map(({ sentence_en: english, sentence_zh: chinese, review_note }) => ({
-      ...{ source: `词书例句 · ${meaning_zh}`, english, chinese },
+      source: `词书例句 · ${meaning_zh}`,
+      english,
+      chinese,
       ...(remark(review_note) && { note: remark(review_note) }),
     })),
   )

@@ -21,7 +21,10 @@ const quota = { limit: 10, used: 2, resets_at: new Date(Date.now() + 3_600_000).
 const generate = vi.mocked(generateWordDistinction)
 const answered: typeof generateWordDistinction = async ({ words }) => ({
   distinction: {
-    ...{ schemaVersion: 1, status: 'ok', difference: '两词不同', usage: '这样记' },
+    schemaVersion: 1,
+    status: 'ok',
+    difference: '两词不同',
+    usage: '这样记',
     words: words.map(word => ({ ...word, collocation: `a ${word.word}` })),
     examples: words.map(({ word }) => ({ word, en: `Say ${word}.`, zh: '说。' })),
   },

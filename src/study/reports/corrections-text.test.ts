@@ -5,8 +5,17 @@ import { buildTxt, countLabel, filtered, grouped } from './corrections-text.ts'
 let count = 0
 const report = (word: string, user: string, created: string, more: Partial<WordReport> = {}) =>
   ({
-    ...{ id: String(++count), user_id: user, word_text: word, content_type: 'word', target_key: word, feedback_type: 'meaning' },
-    ...{ description: '', status: 'pending', admin_note: '', created_at: new Date(created).toISOString(), word_snapshot: {} },
+    id: String(++count),
+    user_id: user,
+    word_text: word,
+    content_type: 'word',
+    target_key: word,
+    feedback_type: 'meaning',
+    description: '',
+    status: 'pending',
+    admin_note: '',
+    created_at: new Date(created).toISOString(),
+    word_snapshot: {},
     ...more,
   }) as WordReport
 

@@ -72,7 +72,14 @@ function reportOf(item: StudyItem, question: ReturnType<typeof questionSnapshot>
   const { source, ...snapshot } = wordSnapshot(item)
   const { content_type, target_key, word_id, phrase_id, user_entry_id, search_pack_version } = snapshot
   return {
-    ...{ content_type, target_key, word_id, phrase_id, user_entry_id, search_pack_version, feedback_type, description },
+    content_type,
+    target_key,
+    word_id,
+    phrase_id,
+    user_entry_id,
+    search_pack_version,
+    feedback_type,
+    description,
     word_text: item.word,
     source_id: source.id,
     source_name: source.name,

@@ -97,7 +97,10 @@ export function aiBody(format: AiFormat, request: AiRequest, manner: AiManner = 
   if (format === 'openai_chat_completions') {
     const all = said.map(({ role, content }) => ({ role, content: openAiContent(content) }))
     return {
-      ...{ model, messages: all, ...(!minimal && limits), ...((!minimal || stream) && { stream }) },
+      model,
+      messages: all,
+      ...(!minimal && limits),
+      ...((!minimal || stream) && { stream }),
       // Without this the last event of a stream has no count of tokens.
       ...(stream && manner.counts !== false && { stream_options: { include_usage: true } }),
     }
@@ -224,9 +227,14 @@ function tokensOf(format: AiFormat, usage: Fields, before: AiTokens | null): AiT
 
 /** A provider that breaks off leaves the answer as unfinished as one that has reached its greatest length. */
 const ENDS: Record<string, AiProgress['end']> = {
-  ...{ length: 'length', max_tokens: 'length', model_context_window_exceeded: 'length' },
-  ...{ insufficient_system_resource: 'length', network_error: 'length' },
-  ...{ content_filter: 'filter', refusal: 'filter', sensitive: 'filter' },
+  length: 'length',
+  max_tokens: 'length',
+  model_context_window_exceeded: 'length',
+  insufficient_system_resource: 'length',
+  network_error: 'length',
+  content_filter: 'filter',
+  refusal: 'filter',
+  sensitive: 'filter',
 }
 const endOf = (reason: unknown) => (typeof reason === 'string' && reason ? (ENDS[reason] ?? 'stop') : null)
 
@@ -246,7 +254,9 @@ function broughtBy(format: AiFormat, record: Fields, whole: boolean) {
   const written = fields(delta)
   return {
     piece: whole ? joined(content) : type === 'content_block_delta' ? text(written.text) : '',
-    ...{ thought: text(written.thinking), reason: written.stop_reason ?? stop_reason, usage: usage ?? fields(message).usage },
+    thought: text(written.thinking),
+    reason: written.stop_reason ?? stop_reason,
+    usage: usage ?? fields(message).usage,
   }
 }
 

@@ -41,7 +41,8 @@ export function articleJob(body: Fields): { content: unknown; job: Job<ArticleTr
   const maxTokens = Math.min(16_000, 5000 + 2 * content.length)
   const question = (instruction: string, input: object) => ({
     messages: asked(instruction, { kind: aligned ? 'sentence_translation' : 'translation', input }),
-    ...{ maxTokens, temperature: 0.3 },
+    maxTokens,
+    temperature: 0.3,
   })
   if (!aligned) {
     const read: Job<ArticleTranslation>['read'] = (said, { provider, model }) => {
@@ -63,7 +64,10 @@ export function articleJob(body: Fields): { content: unknown; job: Job<ArticleTr
     const pairs = paragraphs.map(paragraph => paragraph.map(source => ({ source, other: asText(translated[++number]) })))
     const joined = pairs.map(paragraph => paragraph.map(({ other }) => other).join(between))
     const answer: ArticleTranslation = {
-      ...{ content: joined.join(apart), provider, model, alignment: 'sentence-v1' },
+      content: joined.join(apart),
+      provider,
+      model,
+      alignment: 'sentence-v1',
       sentencePairs: pairs.flat().map(({ source, other }) => pair(source, other)),
       paragraphPairs: pairs.map((paragraph, i) => pair(paragraph.map(({ source }) => source).join(between ? '' : ' '), joined[i]!)),
     }

@@ -48,8 +48,12 @@ export async function startGateway() {
   ) {
     const binding = { p_api_format: format, p_base_url: url || `${server.url}/ai-provider/v1`, p_model: model }
     const rest = {
-      ...{ p_enabled: enabled, p_is_default: false, p_daily_user_limit: 20, p_clear_key: false },
-      ...{ p_priority: provider === 'first' ? 1 : 2, p_display_name: provider },
+      p_enabled: enabled,
+      p_is_default: false,
+      p_daily_user_limit: 20,
+      p_clear_key: false,
+      p_priority: provider === 'first' ? 1 : 2,
+      p_display_name: provider,
     }
     const saved = await manage('admin_save_ai_provider_config', { p_provider: provider, ...binding, ...rest, p_api_key: key })
     const prices = { p_monthly_limit: limit, p_input_price: price, p_output_price: price }
@@ -69,6 +73,10 @@ export const eventsOf = ({ body }: GatewayAnswer) =>
     .map(line => JSON.parse(line))
 
 export const chat = (text: string, more = {}) => ({
-  ...{ action: 'assistant-generate', kind: 'chat_reply', prompt: '直接回答', operation_id: crypto.randomUUID() },
-  ...{ input: { conversation: [{ role: 'user', content: text }] }, ...more },
+  action: 'assistant-generate',
+  kind: 'chat_reply',
+  prompt: '直接回答',
+  operation_id: crypto.randomUUID(),
+  input: { conversation: [{ role: 'user', content: text }] },
+  ...more,
 })

@@ -124,7 +124,9 @@ export function stepJob(messages: unknown[], tools: Fields[], appContext: unknow
       }
       if (!calls.length && !asText(message)) throw invalid('AI 未返回有效答复或操作，请重试')
       return {
-        ...{ message: asText(message), toolCalls: calls, done: done === true },
+        message: asText(message),
+        toolCalls: calls,
+        done: done === true,
         ...(typeof requiresAction === 'boolean' && { requiresAction }),
         ...(completeAfterTools === true && { completeAfterTools }),
         ...(Array.isArray(completionEvidence) && { completionEvidence }),

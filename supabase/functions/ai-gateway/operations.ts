@@ -109,8 +109,12 @@ export async function settle<Answer>(
 
 async function begin(env: Env, operation: Operation, amount: number): Promise<Extract<Begun, { state: 'begun' | 'settled' }>> {
   const parameters = {
-    ...{ p_user_id: operation.user, p_id: operation.id, p_fingerprint: await digest(operation.content) },
-    ...{ p_allowance: operation.allowance ?? null, p_amount: amount, p_most_attempts: operation.mostAttempts ?? null },
+    p_user_id: operation.user,
+    p_id: operation.id,
+    p_fingerprint: await digest(operation.content),
+    p_allowance: operation.allowance ?? null,
+    p_amount: amount,
+    p_most_attempts: operation.mostAttempts ?? null,
   }
   for (const since = Date.now(); ; await new Promise(done => setTimeout(done, 1000))) {
     const begun = await procedure<Begun>(env, 'begin_ai_operation', parameters)

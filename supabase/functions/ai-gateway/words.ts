@@ -32,7 +32,9 @@ export function distinctionJob(body: Fields): { content: unknown; job: Job<{ dis
     if (answer.ambiguous === true) throw new Refusal(422, '这两个选项在本题释义下均可成立', 'AMBIGUOUS_QUESTION')
     const [given, examples] = [answer.words, answer.examples].map(list => (Array.isArray(list) ? list.filter(isRecord) : []))
     const words = input.words.map(({ word, partOfSpeech, meaning }) => ({
-      ...{ word, partOfSpeech, meaning: meaning!.slice(0, 200) },
+      word,
+      partOfSpeech,
+      meaning: meaning!.slice(0, 200),
       collocation: asText(given!.find(row => sameWord(row.word, word))?.collocation),
     }))
     const shown = words.map(({ word }) => {

@@ -81,7 +81,10 @@ test('a test is taken, left, gone on with and recorded once', async () => {
   const known = new Map(bank.map(item => [item.word, item.level <= 3]))
   const respond = (reply: Reply, more = {}) =>
     call(learner, 'answer', {
-      ...{ sessionId, itemId: reply.item.id, sessionOwnerId: learner.id, activeMs: 1500 },
+      sessionId,
+      itemId: reply.item.id,
+      sessionOwnerId: learner.id,
+      activeMs: 1500,
       ...(known.get(reply.item.word)
         ? { responseType: 'answered', selectedOption: reply.preparedFeedback.correctOption }
         : { responseType: 'unknown' }),

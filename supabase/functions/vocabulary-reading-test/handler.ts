@@ -172,7 +172,11 @@ function feedbackOf({ items, answers }: TestState, index: number) {
 }
 
 const resultOf = ({ sessionId, testType, state }: { sessionId: string; testType: string; state: TestState }) => ({
-  ...{ sessionId, testType, testForm: 'curriculum', algorithmVersion: algorithmOf(state), datasetVersion: DATASET },
+  sessionId,
+  testType,
+  testForm: 'curriculum',
+  algorithmVersion: algorithmOf(state),
+  datasetVersion: DATASET,
   estimatedVocabularySize: scoreOf(state).size,
   highestMasteredLevel: null,
   durationSeconds: Math.round(state.elapsedMs / 1000),
@@ -183,9 +187,17 @@ const resultOf = ({ sessionId, testType, state }: { sessionId: string; testType:
 function recordOf(user_id: string, { session_id: id, test_type, state }: Run) {
   const { size, levels } = scoreOf(state)
   return {
-    ...{ id, user_id, test_type, source: 'quillora', status: 'completed', test_form: 'curriculum' },
-    ...{ algorithm_version: algorithmOf(state), dataset_version: DATASET },
-    ...{ started_at: state.startedAt, completed_at: state.completedAt, created_at: state.completedAt },
+    id,
+    user_id,
+    test_type,
+    source: 'quillora',
+    status: 'completed',
+    test_form: 'curriculum',
+    algorithm_version: algorithmOf(state),
+    dataset_version: DATASET,
+    started_at: state.startedAt,
+    completed_at: state.completedAt,
+    created_at: state.completedAt,
     duration_seconds: Math.round(state.elapsedMs / 1000),
     item_count: state.items.length,
     correct_count: state.items.filter((item, i) => isRight(item, state.answers[i]!)).length,

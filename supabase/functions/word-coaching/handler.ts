@@ -125,11 +125,15 @@ function contextOf({ run, words, known }: Situation) {
   const { wordIds, ...state } = run.state
   const chosen = new Set(wordIds)
   return {
-    ...{ id: run.id, studentId: run.student_id, bookId: run.book_id },
+    id: run.id,
+    studentId: run.student_id,
+    bookId: run.book_id,
     items: words
       .filter(({ id }) => chosen.has(id))
       .map(({ id, word, meaning, order }) => ({ wordId: id, word, meaning, sourceOrder: order })),
-    ...{ progress: known.progress, masteredIds: known.masteredIds, state },
+    progress: known.progress,
+    masteredIds: known.masteredIds,
+    state,
   }
 }
 
@@ -212,7 +216,8 @@ function answer(asked: Asked) {
         wrong_answers: delta.wrongAnswers,
         study_seconds: secondsOf(elapsedMs),
       },
-      ...{ new_words: delta.newItems, reviewed_words: Number(delta.reviewedItemId !== null) },
+      new_words: delta.newItems,
+      reviewed_words: Number(delta.reviewedItemId !== null),
     }
     return { state, progress: [wordProgressRow(progress)], answers: [event], day: dayOf(event.event_id, now, counts) }
   })
@@ -312,12 +317,22 @@ async function master(asked: Asked) {
     return {
       progress: [wordProgressRow(changedNow(entry, stored, now))],
       mark: {
-        ...{ word_id: id, is_mastered_override: marking, previous_progress: marking ? (stored ?? null) : null },
-        ...{ display_text: word.word, meaning_zh: word.meaning.slice(0, 3000), updated_at: new Date(now).toISOString() },
+        word_id: id,
+        is_mastered_override: marking,
+        previous_progress: marking ? (stored ?? null) : null,
+        display_text: word.word,
+        meaning_zh: word.meaning.slice(0, 3000),
+        updated_at: new Date(now).toISOString(),
       },
       event: {
-        ...{ client_event_id: crypto.randomUUID(), word_id: id, word_key: word.key, book_code: null, event_type: 'status_change' },
-        ...{ from_status: statuses[0], to_status: statuses[1], occurred_at: new Date(now).toISOString() },
+        client_event_id: crypto.randomUUID(),
+        word_id: id,
+        word_key: word.key,
+        book_code: null,
+        event_type: 'status_change',
+        from_status: statuses[0],
+        to_status: statuses[1],
+        occurred_at: new Date(now).toISOString(),
         metadata: { source: 'manual_master', active: marking, coached: true },
       },
     }
