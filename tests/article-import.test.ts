@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { pdfFile } from '../src/articles/pdf.fixture.ts'
+import { pdfFile } from '../src/articles/import/pdf.fixture.ts'
 import { makeAccount } from './accounts.ts'
 import { notice, PHONE, startPage } from './page.ts'
 

@@ -21,7 +21,6 @@ const ROOMS = [
   'platform',
   'teaching',
   'assistant',
-  'assistant_app',
   'app',
 ]
 

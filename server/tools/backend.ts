@@ -1,4 +1,4 @@
-import { scopeTitles } from '../../src/assistant_app/connections/remote-setup.ts'
+import { scopeTitles } from '../../src/assistant/connections/remote-setup.ts'
 import { Refusal } from '../http.ts'
 import { digest } from '../tokens.ts'
 import { ToolFailure } from './tool.ts'

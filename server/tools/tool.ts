@@ -1,4 +1,4 @@
-import type { ToolScope } from '../../src/assistant_app/connections/remote-setup.ts'
+import type { ToolScope } from '../../src/assistant/connections/remote-setup.ts'
 
 /** What a tool works with: the key that calls it, and everything that the key may reach. */
 export interface ToolUse {

@@ -9,7 +9,7 @@ import {
   CancelledNotificationSchema,
   ListToolsRequestSchema,
 } from '@modelcontextprotocol/sdk/types.js'
-import { scopeTitles } from '../../src/assistant_app/connections/remote-setup.ts'
+import { scopeTitles } from '../../src/assistant/connections/remote-setup.ts'
 import { isThisMachine } from '../../src/cloud/configuration.ts'
 import { AppError } from '../../src/cloud/errors.ts'
 import { allowed, json, type Reply, readCall, withoutFlood } from '../http.ts'

@@ -1,7 +1,7 @@
-import { listSection, titleMarkup } from '../core/display.ts'
 import { currentVersionName } from '../core/host.ts'
-import { icon } from '../core/icons.ts'
 import { drawPage, html } from '../core/markup.ts'
+import { listSection, titleMarkup } from '../core/page/display.ts'
+import { icon } from '../core/page/icons.ts'
 import { type LegalKind, legalTitles } from './legal-documents.ts'
 
 /** What is told about the application itself. */

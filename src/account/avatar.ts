@@ -1,5 +1,5 @@
 import { AppError } from '../cloud/errors.ts'
-import { decodePicture, encodeJpeg, paintPicture } from '../core/picture.ts'
+import { decodePicture, encodeJpeg, paintPicture } from '../core/files/picture.ts'
 
 /** The picked picture may be as large as this. */
 export const MAX_INPUT_BYTES = 15 * 1024 * 1024

@@ -1,5 +1,5 @@
 import { drawPage, html } from '../core/markup.ts'
-import { icon } from '../core/room-icons.ts'
+import { icon } from '../core/page/room-icons.ts'
 import { canManageTeacherContent, normalizedProfileRole } from '../core/routes.ts'
 
 /** How the application is used: a group, and what can be done. Each feature adds its own lines. */

@@ -1,6 +1,6 @@
 import { cloud } from '../cloud/cloud.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
-import { toast } from '../core/display.ts'
+import { toast } from '../core/page/display.ts'
 import { render } from '../core/page/render.ts'
 import { openRoom } from '../core/rooms.ts'
 import { deleteAudio } from '../core/sound/audio-cache.ts'
@@ -39,7 +39,7 @@ const STEPS: ((ownerId: string) => unknown)[] = [
   async ownerId => (await openRoom('private_library')).clearAccountLocalData(ownerId),
   async ownerId => (await openRoom('practice')).clearOwner(ownerId),
   async ownerId => (await openRoom('articles')).clearOwner(ownerId),
-  async ownerId => (await openRoom('assistant_app')).clearOwner(ownerId),
+  async ownerId => (await openRoom('assistant')).clearOwner(ownerId),
   ownerId => removeOwnerKeys(localStorage, ownerId),
   ownerId => removeOwnerKeys(sessionStorage, ownerId),
 ]

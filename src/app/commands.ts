@@ -1,5 +1,5 @@
 import { type Command, match } from '../core/commands.ts'
-import { toast } from '../core/display.ts'
+import { toast } from '../core/page/display.ts'
 import { showGuestLoginPrompt } from '../core/page/gate.ts'
 import { markBusy, waitForStartupClick } from '../core/page/startup.ts'
 import { latest, pinPage } from '../core/pin.ts'

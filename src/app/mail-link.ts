@@ -1,4 +1,4 @@
-import { toast } from '../core/display.ts'
+import { toast } from '../core/page/display.ts'
 import { openRoom } from '../core/rooms.ts'
 
 declare global {

@@ -1,7 +1,7 @@
-import '../core/older-browsers.ts'
+import '../core/page/older-browsers.ts'
 import '../styles/index.css'
 import './features.ts'
-import { styled } from '../core/styled.ts'
+import { styled } from '../core/page/styled.ts'
 import { start } from './start.ts'
 
 void styled.then(start)

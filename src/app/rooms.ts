@@ -15,5 +15,5 @@ export const doors = {
   account: () => import('../account/room.ts'),
   platform: () => import('../platform/room.ts'),
   teaching: () => import('../teaching/room.ts'),
-  assistant_app: () => import('../assistant_app/room.ts'),
+  assistant: () => import('../assistant/room.ts'),
 }

@@ -5,7 +5,7 @@ import { latest, pinAccount } from '../core/pin.ts'
 import type { Route } from '../core/routes.ts'
 import { onAccountSwitch, signedInId, state } from '../core/state.ts'
 import type { ArticleInput, LocalArticle } from './article.ts'
-import { syncReadingProgress } from './completion.ts'
+import { syncReadingProgress } from './reading/completion.ts'
 import * as store from './store.ts'
 
 /** The account's articles in memory: read once, then kept in step with what the page itself stores. */

@@ -1,7 +1,7 @@
 import { html, type Markup } from '../core/markup.ts'
-import { icon } from '../core/room-icons.ts'
+import { icon } from '../core/page/room-icons.ts'
 import type { LocalArticle, SourceType } from './article.ts'
-import type { ClassicBookEntry } from './classic-books.ts'
+import type { ClassicBookEntry } from './reading/classic-books.ts'
 
 /** What the library and the reading page share. */
 

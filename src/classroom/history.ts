@@ -1,7 +1,7 @@
 import { getClasses, type PastClass } from '../cloud/classroom.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
-import { two } from '../core/display.ts'
 import { html, type Markup } from '../core/markup.ts'
+import { two } from '../core/page/display.ts'
 
 // Past classes, twenty at a time
 

@@ -1,6 +1,6 @@
 import { desktop } from '../core/host.ts'
 import { element, html, put } from '../core/markup.ts'
-import { icon } from '../core/room-icons.ts'
+import { icon } from '../core/page/room-icons.ts'
 import { toggleGallery } from './view.ts'
 
 const HIDE_MS = 2800

@@ -1,5 +1,5 @@
 import { element, html, type Markup, put } from '../core/markup.ts'
-import { icon, type RoomIconName } from '../core/room-icons.ts'
+import { icon, type RoomIconName } from '../core/page/room-icons.ts'
 
 /*
  * Two views of one class: the teacher's bar beside the application, whose study screen shows the card, and the student's stage with the

@@ -1,6 +1,6 @@
-import { toast } from './display.ts'
 import { element, html } from './markup.ts'
 import { pinDialog } from './page/dialogs.ts'
+import { toast } from './page/display.ts'
 import { pinAccount } from './pin.ts'
 
 /** The operation behind a form. */

@@ -78,12 +78,12 @@ export const routes = table({
   'article-detail': { room: 'articles', wide: true, parent: 'article-library' },
   'favorite-wordbook': { room: 'private_library', wide: true, parent: 'favorites' },
   'theme-settings': { room: 'account', parent: 'display-settings', guest: true },
-  'ai-assistant': { room: 'assistant_app', parent: 'home' },
-  'ai-story': { room: 'assistant_app', wide: true, parent: 'home', guest: true, countsStudyTime: true },
-  'local-ai-config': { room: 'assistant_app', parent: 'me', allows: canConfigureLocalAi },
-  'external-tools': { room: 'assistant_app', wide: true, parent: 'me', guest: true },
-  'local-external-tools': { room: 'assistant_app', wide: true, parent: 'external-tools', guest: true },
-  'admin-ai-config': { room: 'assistant_app', wide: true, parent: 'me', roles: ['admin'] },
+  'ai-assistant': { room: 'assistant', parent: 'home' },
+  'ai-story': { room: 'assistant', wide: true, parent: 'home', guest: true, countsStudyTime: true },
+  'local-ai-config': { room: 'assistant', parent: 'me', allows: canConfigureLocalAi },
+  'external-tools': { room: 'assistant', wide: true, parent: 'me', guest: true },
+  'local-external-tools': { room: 'assistant', wide: true, parent: 'external-tools', guest: true },
+  'admin-ai-config': { room: 'assistant', wide: true, parent: 'me', roles: ['admin'] },
 })
 export type Route = keyof typeof routes
 export const row = (route: Route): Row & { parent?: Route } => routes[route]

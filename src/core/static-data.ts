@@ -13,7 +13,7 @@ export const readStaticText = async (address: string, name: string, force = fals
   (await read(address, name, force)).text()
 
 async function read(address: string, name: string, force: boolean): Promise<Response> {
-  const brought = android() && (await import('./host-files.ts')).hostFile(address, name)
+  const brought = android() && (await import('./files/host-files.ts')).hostFile(address, name)
   if (brought) return new Response(brought)
   const response = force
     ? await fetch(`${address}?refresh=${Date.now()}`, { cache: 'reload' })

@@ -1,10 +1,10 @@
 import { type Command, isFirstTap } from '../core/commands.ts'
-import { favouriteStar, titleMarkup } from '../core/display.ts'
 import { weekMarkup } from '../core/install-offer.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
+import { favouriteStar, titleMarkup } from '../core/page/display.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
-import { icon } from '../core/room-icons.ts'
+import { icon } from '../core/page/room-icons.ts'
 import {
   choosePoint,
   currentPoint,

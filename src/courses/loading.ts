@@ -1,7 +1,7 @@
-import { loadingMarkup, titleMarkup } from '../core/display.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
+import { loadingMarkup, titleMarkup } from '../core/page/display.ts'
 import { render } from '../core/page/render.ts'
-import { icon } from '../core/room-icons.ts'
+import { icon } from '../core/page/room-icons.ts'
 import { state } from '../core/state.ts'
 import type { SharedData } from '../core/static-data.ts'
 

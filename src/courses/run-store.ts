@@ -1,4 +1,4 @@
-import { toast } from '../core/display.ts'
+import { toast } from '../core/page/display.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { learningStoreOwnerId } from '../core/state.ts'
 import { ownerKey } from '../core/store/persist.ts'

@@ -1,5 +1,5 @@
 import { html, type Markup } from '../core/markup.ts'
-import { icon, type RoomIconName } from '../core/room-icons.ts'
+import { icon, type RoomIconName } from '../core/page/room-icons.ts'
 import type { QuestionDirection } from '../engine/types.ts'
 import type { AnswerItem, AnswerPaper } from './assessment.ts'
 import { formatCreatedAt } from './paper.ts'

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { saveFile } from '../core/files/save-file.ts'
 import type { AndroidHost } from '../core/host.ts'
 import { content } from '../core/markup.ts'
 import { render } from '../core/page/render.ts'
 import { openTestPage } from '../core/page.fixture.ts'
-import { saveFile } from '../core/save-file.ts'
 import { type CloudProfile, defaultState, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import type { LearningEvent, ProgressEntry, StudyItem } from '../engine/types.ts'
@@ -13,7 +13,7 @@ import { exportChanges, exportCommands, exportPage } from './export-page.ts'
 import { recordsText, webLearningRecordsExport } from './records-export.ts'
 import { setCustomSelection, setTeacherDictationSource } from './source.ts'
 
-vi.mock('../core/save-file.ts', { spy: true })
+vi.mock('../core/files/save-file.ts', { spy: true })
 
 const item = (i: number, more: Partial<StudyItem> = {}) =>
   ({

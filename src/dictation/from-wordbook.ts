@@ -1,10 +1,10 @@
 import { getLearningItemsByIds, getUnmatchedLearningItemsByIds } from '../cloud/content.ts'
 import { previewUserVocabularyMatches } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
-import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { busyButton } from '../core/forms.ts'
 import { closeDialog, pinDialog } from '../core/page/dialogs.ts'
+import { toast } from '../core/page/display.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { pinAccount } from '../core/pin.ts'
 import { openRoom } from '../core/rooms.ts'
@@ -15,10 +15,15 @@ import type { ItemIdentity } from '../engine/types.ts'
 import { isUuid } from '../engine/uuid.ts'
 import { currentStudyContentByIdentity } from '../learning/item-content.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
-import { emptyDraft, importEntries, takeDraft } from '../library/import-draft.ts'
-import { showUserWordbookPreview } from '../library/import-preview.ts'
-import { meaningInOneLine, vocabularyText } from '../library/pasted-list.ts'
-import { lexicalTypeOf, normalizePreviewMatches, type VocabularyImportItem, type VocabularyMatch } from '../library/vocabulary-rows.ts'
+import { emptyDraft, importEntries, takeDraft } from '../library/import/import-draft.ts'
+import { showUserWordbookPreview } from '../library/import/import-preview.ts'
+import { meaningInOneLine, vocabularyText } from '../library/import/pasted-list.ts'
+import {
+  lexicalTypeOf,
+  normalizePreviewMatches,
+  type VocabularyImportItem,
+  type VocabularyMatch,
+} from '../library/import/vocabulary-rows.ts'
 import type { PersonalWordbook } from '../private_library/books.ts'
 import { getPersonalWordbookItems } from '../private_library/favourite-lists.ts'
 import type { Favorite } from '../private_library/records.ts'

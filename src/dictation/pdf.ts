@@ -1,5 +1,5 @@
+import { saveFile } from '../core/files/save-file.ts'
 import { openRoom } from '../core/rooms.ts'
-import { saveFile } from '../core/save-file.ts'
 import { type PageImage, pdfBytes } from './pdf-file.ts'
 import { slicesOf } from './pdf-pages.ts'
 

@@ -2,11 +2,11 @@ import decodeQR from 'qr/decode.js'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { doors } from '../app/rooms.ts'
 import { features } from '../core/features.ts'
-import { saveFile } from '../core/save-file.ts'
+import { saveFile } from '../core/files/save-file.ts'
 import { download } from './pdf.ts'
 import { dictationDocument, vocabularyDocument } from './print-documents.ts'
 
-vi.mock('../core/save-file.ts', { spy: true })
+vi.mock('../core/files/save-file.ts', { spy: true })
 
 beforeEach(() => {
   features.doors = doors

@@ -1,4 +1,4 @@
-import { toast } from '../core/display.ts'
+import { toast } from '../core/page/display.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import type { MasteryStage } from '../engine/types.ts'
 import { WORDS } from '../learning/current-book.ts'

@@ -1,5 +1,5 @@
 import { isSecureAddress } from '../cloud/configuration.ts'
-import { sha256Hex } from '../core/digest.ts'
+import { sha256Hex } from '../core/files/digest.ts'
 import { MAX_COMPRESSED_BYTES, MAX_DATABASE_BYTES, MAX_MANIFEST_BYTES, type SearchPackManifest, validManifest } from './pack-format.ts'
 
 // Brings the pack from the server. Every read ends at the size that was promised, and only what has the right digests is handed on.

@@ -1,4 +1,4 @@
-import { hex, sha256Hex } from '../core/digest.ts'
+import { hex, sha256Hex } from '../core/files/digest.ts'
 import { browserDatabase, result } from '../core/store/database.ts'
 import { type SearchPackManifest, validManifest } from './pack-format.ts'
 

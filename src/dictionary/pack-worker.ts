@@ -1,4 +1,4 @@
-import '../core/older-browsers.ts'
+import '../core/page/older-browsers.ts'
 import initSqlJs from 'sql.js'
 import wasm from 'sql.js/dist/sql-wasm-browser.wasm?url'
 import { serveCalls } from '../core/worker-calls.ts'

@@ -1,5 +1,5 @@
-import { icon } from '../core/icons.ts'
 import { element, html } from '../core/markup.ts'
+import { icon } from '../core/page/icons.ts'
 import { canOpen, open } from './lookup-sheet.ts'
 
 /** Pulling the page down from its top opens the dictionary. */

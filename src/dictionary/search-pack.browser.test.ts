@@ -2,7 +2,7 @@ import initSqlJs from 'sql.js'
 import wasm from 'sql.js/dist/sql-wasm-browser.wasm?url'
 import { beforeEach, expect, inject, test, vi } from 'vitest'
 import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
-import { sha256Hex } from '../core/digest.ts'
+import { sha256Hex } from '../core/files/digest.ts'
 import { APPLICATION_ID, NORMALIZATION_VERSION, SCHEMA_VERSION, type SearchPackManifest } from './pack-format.ts'
 import { PACK_SCHEMA } from './pack-queries.ts'
 

@@ -1,14 +1,14 @@
 import { getPhraseBookEntries, getWordbookEntries } from '../cloud/content.ts'
 import { AppError } from '../cloud/errors.ts'
-import { toast } from '../core/display.ts'
 import { failureText, inTime } from '../core/failure.ts'
 import { content } from '../core/markup.ts'
+import { toast } from '../core/page/display.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { latest, pinAccount, pinPage } from '../core/pin.ts'
 import { openRoom } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
-import { changeSettings } from '../core/settings.ts'
+import { changeSettings } from '../core/settings/settings.ts'
 import { type ContentKind, state } from '../core/state.ts'
 import { bookKey, load, type PublicContentRecord } from '../core/store/content-cache.ts'
 import { saveState } from '../core/store/save.ts'
@@ -24,9 +24,9 @@ import {
   setLibraryStatus,
 } from '../learning/current-book.ts'
 import { dropStudySession } from '../learning/drop-session.ts'
-import { applyPublishedBookCatalog, loadPublishedBookCatalog } from './catalogue.ts'
-import { readVocabularyCache } from './device-copy.ts'
-import { loadGuestLibrary, readGuestBook } from './guest.ts'
+import { applyPublishedBookCatalog, loadPublishedBookCatalog } from './official/catalogue.ts'
+import { readVocabularyCache } from './official/device-copy.ts'
+import { loadGuestLibrary, readGuestBook } from './official/guest.ts'
 import {
   type BookContent,
   cacheStatusText,
@@ -38,8 +38,8 @@ import {
   setLibraryCacheState,
   showBook,
   showNoBook,
-} from './install.ts'
-import { packRows } from './packed-rows.ts'
+} from './official/install.ts'
+import { packRows } from './official/packed-rows.ts'
 
 interface LoadOptions {
   /** Ask the backend, however young the device's copy is. */

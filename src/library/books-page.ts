@@ -1,8 +1,8 @@
 import type { Command } from '../core/commands.ts'
-import { failureMarkup, loadingMarkup, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
-import { icon } from '../core/icons.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
+import { failureMarkup, loadingMarkup, toast } from '../core/page/display.ts'
+import { icon } from '../core/page/icons.ts'
 import { render } from '../core/page/render.ts'
 import { pinPage } from '../core/pin.ts'
 import { hasTeachingWorkspace } from '../core/routes.ts'
@@ -12,9 +12,9 @@ import { saveState } from '../core/store/save.ts'
 import { type BookMetrics, bookProgressMetrics } from '../learning/counts.ts'
 import { BOOKS, bookBadge, catalogBooks, hasActiveUserWordbookStudy, libraryStatus, type PublishedBook } from '../learning/current-book.ts'
 import { openingBook, selectStudyBook } from './book.ts'
-import { bookCatalogErrors, bookCatalogLoadType, ensureBookCatalog } from './catalogue.ts'
+import { bookCatalogErrors, bookCatalogLoadType, ensureBookCatalog } from './official/catalogue.ts'
+import { booksHeadMarkup, renderUserWordbookCatalog } from './own/user-wordbook-pages.ts'
 import { libraryUnavailableMarkup, vocabularyCacheStatusMarkup } from './page-parts.ts'
-import { booksHeadMarkup, renderUserWordbookCatalog } from './user-wordbook-pages.ts'
 
 const NAMES = {
   word: { kind: '单词', book: '词书', unit: '词', select: 'data-select-book' },

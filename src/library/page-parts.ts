@@ -1,14 +1,14 @@
 import type { Command } from '../core/commands.ts'
-import { failureMarkup, loadingMarkup, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
-import { icon } from '../core/icons.ts'
 import { html, type Markup } from '../core/markup.ts'
+import { failureMarkup, loadingMarkup, toast } from '../core/page/display.ts'
+import { icon } from '../core/page/icons.ts'
 import { render } from '../core/page/render.ts'
 import { pinPage } from '../core/pin.ts'
 import { state } from '../core/state.ts'
 import { libraryError, libraryRefused, libraryStatus, setLibraryStatus } from '../learning/current-book.ts'
 import { loadLibrary, updateLibrary } from './book.ts'
-import { cacheStatusText } from './install.ts'
+import { cacheStatusText } from './official/install.ts'
 
 /** What a page shows while the book in study is being read, or when that failed. */
 export function libraryUnavailableMarkup(): Markup {

@@ -1,12 +1,12 @@
 import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
 import { getReleaseDownload, type ReleaseDownload } from '../cloud/updates.ts'
 import type { Command } from '../core/commands.ts'
-import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { android, desktop, isAndroidClient, isAppleDevice } from '../core/host.ts'
 import { canInstall, isInstalled, takeInstallOffer } from '../core/install-offer.ts'
 import { html } from '../core/markup.ts'
 import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
+import { toast } from '../core/page/display.ts'
 import { render } from '../core/page/render.ts'
 
 type Platform = 'android' | 'windows'

@@ -1,10 +1,10 @@
 import type { Command } from '../core/commands.ts'
-import { formatTime, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { type AndroidHost, android, nativeDiagnostics } from '../core/host.ts'
-import { icon } from '../core/icons.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { openDialog } from '../core/page/dialogs.ts'
+import { formatTime, toast } from '../core/page/display.ts'
+import { icon } from '../core/page/icons.ts'
 
 /** What the phone's system does with reminders and speech, and the ways to its settings. */
 

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { DesktopHost } from '../core/host.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { openTestPage } from '../core/page.fixture.ts'
-import { browserDailyReminderSettings, browserReminderNextAt } from '../core/reminder-settings.ts'
+import { browserDailyReminderSettings, browserReminderNextAt } from '../core/settings/reminder-settings.ts'
 import { type CloudProfile, state } from '../core/state.ts'
 import { reminderSubmits, renderStudyReminder, scheduleBrowserDailyReminder } from './reminder.ts'
 

@@ -1,8 +1,8 @@
 import type { Command } from '../core/commands.ts'
-import { formatTime, titleMarkup, toast } from '../core/display.ts'
 import { typedIn } from '../core/forms.ts'
 import { android, desktop } from '../core/host.ts'
 import { drawPage, html } from '../core/markup.ts'
+import { formatTime, titleMarkup, toast } from '../core/page/display.ts'
 import { render } from '../core/page/render.ts'
 import { pinPage } from '../core/pin.ts'
 import {
@@ -19,7 +19,7 @@ import {
   requestBrowserReminderPermission,
   saveBrowserDailyReminderSettings,
   timeText,
-} from '../core/reminder-settings.ts'
+} from '../core/settings/reminder-settings.ts'
 import { onAccountSwitch } from '../core/state.ts'
 import { localDateKey } from '../engine/study-day.ts'
 import { todayTaskMetrics } from '../study/plan/today.ts'

@@ -1,7 +1,7 @@
 import '../styles/rooms.css'
 import './platform.css'
 import './device.css'
-import * as articleBridge from '../articles/bridge.ts'
+import * as articleBridge from '../articles/outside/bridge.ts'
 import { isDesktopClient } from '../core/host.ts'
 import { openRoom } from '../core/rooms.ts'
 import { windowCommands } from './desktop-window.ts'
@@ -44,5 +44,5 @@ export function opened() {
   followSurfaces()
   articleBridge.start()
   // Programs on the computer may ask for the learner's articles at any time.
-  if (isDesktopClient()) openRoom('assistant_app').catch(error => console.warn('Local tools are not heard', error))
+  if (isDesktopClient()) openRoom('assistant').catch(error => console.warn('Local tools are not heard', error))
 }

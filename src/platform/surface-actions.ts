@@ -1,7 +1,7 @@
-import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { android } from '../core/host.ts'
 import { dialogOpen } from '../core/page/dialogs.ts'
+import { toast } from '../core/page/display.ts'
 import { authLoading } from '../core/page/gate.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { afterDrawing, render } from '../core/page/render.ts'

@@ -1,10 +1,10 @@
 import type { Command } from '../core/commands.ts'
-import { formatTime, titleMarkup, toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { busyButton } from '../core/forms.ts'
 import { android, isAndroidClient } from '../core/host.ts'
-import { icon } from '../core/icons.ts'
 import { drawPage, html } from '../core/markup.ts'
+import { formatTime, titleMarkup, toast } from '../core/page/display.ts'
+import { icon } from '../core/page/icons.ts'
 import { render } from '../core/page/render.ts'
 import { pinPage } from '../core/pin.ts'
 import {

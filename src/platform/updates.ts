@@ -1,7 +1,6 @@
 import { cloud } from '../cloud/cloud.ts'
 import { checkUpdate, type UpdateRelease } from '../cloud/updates.ts'
 import type { Command } from '../core/commands.ts'
-import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import {
   canCheckAppUpdates,
@@ -13,6 +12,7 @@ import {
   readDesktopVersion,
 } from '../core/host.ts'
 import { cancelBackgroundPrefetch } from '../core/idle.ts'
+import { toast } from '../core/page/display.ts'
 import { render } from '../core/page/render.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'

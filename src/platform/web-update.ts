@@ -1,8 +1,8 @@
 import type { Command } from '../core/commands.ts'
-import { toast } from '../core/display.ts'
 import { android, isDesktopClient } from '../core/host.ts'
 import { html } from '../core/markup.ts'
 import { openDialog } from '../core/page/dialogs.ts'
+import { toast } from '../core/page/display.ts'
 import { closeButton, releaseHead } from './update-sheet.ts'
 import { showWhenFree } from './when-free.ts'
 

@@ -1,7 +1,7 @@
 import { type AppError, errorStatus, serverCode } from '../cloud/errors.ts'
-import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { ownOutboxes, scheduleCloudSync } from '../core/outbox.ts'
+import { toast } from '../core/page/display.ts'
 import type { DataOf, OutboxEntry, RecordId, SavedNote, WordNote, Write } from './records.ts'
 import { applied, MEMBERSHIP } from './replay.ts'
 import { configured, type Refusal, request } from './requests.ts'

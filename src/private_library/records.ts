@@ -1,5 +1,5 @@
 import type { SavedWordbook, WordbookRequest } from '../cloud/wordbooks.ts'
-import type { CompleteVocabularyDocument } from '../library/complete-document.ts'
+import type { CompleteVocabularyDocument } from '../library/import/complete-document.ts'
 import type { importCalls } from './rich-imports.ts'
 import type { LibraryItem, Target, TargetKey } from './target.ts'
 

@@ -1,7 +1,7 @@
 import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
-import { sha256Hex } from '../core/digest.ts'
+import { sha256Hex } from '../core/files/digest.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { browserDatabase, result } from '../core/store/database.ts'
 import type { DataOf, Kind, KindOf, Kinds, LibraryRecord, OutboxEntry, RecordId } from './records.ts'

@@ -1,5 +1,5 @@
-import { toast } from '../core/display.ts'
 import { inTime } from '../core/failure.ts'
+import { toast } from '../core/page/display.ts'
 import { showGuestLoginPrompt } from '../core/page/gate.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'

@@ -3,7 +3,7 @@ import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
 import { withContentStore } from '../core/store/content-cache.ts'
 import { loadLibrary } from '../library/book.ts'
-import { hydrateLibraryFromCache } from '../library/device-copy.ts'
+import { hydrateLibraryFromCache } from '../library/official/device-copy.ts'
 import { quickInputs, renderQuick } from './browse/quick-page.ts'
 
 const SYLLABLES = ['ba', 'con', 'di', 'fer', 'gra', 'ho', 'in', 'lo', 'men', 'tion']

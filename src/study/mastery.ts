@@ -1,5 +1,5 @@
-import { toast } from '../core/display.ts'
 import { addStatusEvent, markUnsent } from '../core/outbox.ts'
+import { toast } from '../core/page/display.ts'
 import { state } from '../core/state.ts'
 import { progressIsWhole } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'

@@ -21,7 +21,7 @@ import { studyToolbarCommands } from './screen/toolbar.ts'
 import { studyStartCommands } from './start-commands.ts'
 import { userWordbookStudyCommands } from './user-wordbook.ts'
 
-export { speak } from '../core/speech.ts'
+export { speak } from '../core/sound/speech.ts'
 export { beginStudySession } from './begin.ts'
 export { refreshCard } from './card/card.ts'
 export { scheduleNextStudyPrefetch } from './content/warmups.ts'

@@ -1,7 +1,7 @@
 import type { Command } from '../core/commands.ts'
-import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
 import { closeDialog } from '../core/page/dialogs.ts'
+import { toast } from '../core/page/display.ts'
 import { pinPage } from '../core/pin.ts'
 import { currentBookCompletionMetrics } from '../learning/counts.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'

@@ -1,6 +1,6 @@
 import { errorStatus, serverCode } from '../cloud/errors.ts'
-import { formatTime } from '../core/display.ts'
 import { hasPendingCloudChanges, ownOutboxes, waitingKeys, whyUnsent } from '../core/outbox.ts'
+import { formatTime } from '../core/page/display.ts'
 import { state } from '../core/state.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
 

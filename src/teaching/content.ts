@@ -1,7 +1,7 @@
 import { getTeacherContentDashboard, type TeacherContentDashboard } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
-import { toast } from '../core/display.ts'
 import { failureText } from '../core/failure.ts'
+import { toast } from '../core/page/display.ts'
 import { render } from '../core/page/render.ts'
 import { pinAccount } from '../core/pin.ts'
 import { canManageTeacherContent } from '../core/routes.ts'

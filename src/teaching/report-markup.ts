@@ -1,6 +1,6 @@
 import { NOTE_LIMIT, type ReportType } from '../cloud/reports.ts'
 import { html, type Markup } from '../core/markup.ts'
-import { icon } from '../core/room-icons.ts'
+import { icon } from '../core/page/room-icons.ts'
 import type { StudyDay } from '../engine/types.ts'
 import type { Figure, LearningReportModel } from './report-models.ts'
 

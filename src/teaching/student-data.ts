@@ -12,7 +12,7 @@ import type { ContentType, ItemIdentityKey, MasteryStage, ProgressEntry, StudyDa
 import { BOOKS, currentBookCode, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { reviewWindow } from '../learning/lists.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
-import { applyPublishedBookCatalog, loadPublishedBookCatalog } from '../library/catalogue.ts'
+import { applyPublishedBookCatalog, loadPublishedBookCatalog } from '../library/official/catalogue.ts'
 import { isAdmin } from './admin-accounts.ts'
 import { cachedView } from './views.ts'
 

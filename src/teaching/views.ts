@@ -1,9 +1,9 @@
 import { errorStatus } from '../cloud/errors.ts'
 import { failureText } from '../core/failure.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
+import { icon } from '../core/page/room-icons.ts'
 import { keepPlace } from '../core/page/view-position.ts'
 import { latest, pinAccount, pinPage } from '../core/pin.ts'
-import { icon } from '../core/room-icons.ts'
 import { onLearningReset } from '../core/state.ts'
 
 /** How a page shows a view. */

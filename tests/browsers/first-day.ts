@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { pdfFile } from '../../src/articles/pdf.fixture.ts'
+import { pdfFile } from '../../src/articles/import/pdf.fixture.ts'
 import type { Walk } from './walk.ts'
 
 /** What a learner does on the first day. Each step ends with something that is to be seen. */

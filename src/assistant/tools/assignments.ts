@@ -7,7 +7,7 @@ import {
   type TeacherWordbookAssignment,
 } from '../../cloud/wordbooks.ts'
 import { addStudyDays } from '../../engine/study-day.ts'
-import { loadUserWordbookCatalog } from '../../library/user-wordbooks.ts'
+import { loadUserWordbookCatalog } from '../../library/own/user-wordbooks.ts'
 import { invalidateTeacherContentDashboard } from '../../teaching/content.ts'
 import { namesOf, resolveStudents } from './accounts.ts'
 import { calendarDay, dateKey, get, put, recordKey, stableId } from './records.ts'

@@ -1,5 +1,5 @@
 import { AppError } from '../../cloud/errors.ts'
-import { sha256Hex } from '../../core/digest.ts'
+import { sha256Hex } from '../../core/files/digest.ts'
 import { browserDatabase, result } from '../../core/store/database.ts'
 import { wordKey } from '../../engine/meaning.ts'
 import type { ToolContext } from './tool.ts'

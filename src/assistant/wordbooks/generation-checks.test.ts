@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import type { CompleteEntry } from '../../library/complete-entry.ts'
+import type { CompleteEntry } from '../../library/import/complete-entry.ts'
 import { assertFromMaterial, assertPreserved, assess, MergedEntries } from './generation-checks.ts'
 
 const note = { review_note: '' }

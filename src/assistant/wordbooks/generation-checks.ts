@@ -1,9 +1,9 @@
 import { AppError } from '../../cloud/errors.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import { normalizeVocabularyText } from '../../engine/spelling.ts'
-import { parseCompleteVocabularyJson } from '../../library/complete-document.ts'
-import type { CompleteEntry } from '../../library/complete-entry.ts'
-import { completeVocabularyJsonSchema, validateCompleteVocabularyShape } from '../../library/complete-schema.ts'
+import { parseCompleteVocabularyJson } from '../../library/import/complete-document.ts'
+import type { CompleteEntry } from '../../library/import/complete-entry.ts'
+import { completeVocabularyJsonSchema, validateCompleteVocabularyShape } from '../../library/import/complete-schema.ts'
 import { normalize } from '../tools/records.ts'
 import { isRecord } from '../tools/schema.ts'
 

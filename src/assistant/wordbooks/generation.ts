@@ -1,6 +1,6 @@
 import { AppError } from '../../cloud/errors.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
-import type { CompleteEntry } from '../../library/complete-entry.ts'
+import type { CompleteEntry } from '../../library/import/complete-entry.ts'
 import { readSource, sourceLines } from '../tools/builtin.ts'
 import { get, put, recordKey, stableId } from '../tools/records.ts'
 import { boolean, integer, object, sourceSchema, strings, text, type ValueOf } from '../tools/schema.ts'

@@ -1,7 +1,7 @@
-import { type IconName, icon } from '../icons.ts'
 import { html, put } from '../markup.ts'
 import { normalizedProfileRole, type Role, type Route, roleCanOpenRoute, tabOf } from '../routes.ts'
 import { state } from '../state.ts'
+import { type IconName, icon } from './icons.ts'
 
 const TABS: { route: Route; icon: IconName; label: string }[] = [
   { route: 'home', icon: 'home', label: '首页' },

@@ -1,11 +1,11 @@
 import type { Command } from '../commands.ts'
 import { isAndroidClient } from '../host.ts'
-import { icon } from '../icons.ts'
 import { content, element, html, type Markup } from '../markup.ts'
 import { isGuestMode, row } from '../routes.ts'
 import { onAccountSwitch, state } from '../state.ts'
 import { authLoading } from './gate.ts'
 import { armBrowserBackGuard } from './history.ts'
+import { icon } from './icons.ts'
 import { keepFocus } from './view-position.ts'
 
 /** By what a step back, or the closing of a sheet, was asked for. */

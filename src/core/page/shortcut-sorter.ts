@@ -1,6 +1,6 @@
 import { content } from '../markup.ts'
 import type { HomeShortcutId } from '../settings/choices.ts'
-import { saveStudyPreferenceChanges } from '../settings.ts'
+import { saveStudyPreferenceChanges } from '../settings/settings.ts'
 import { signedInId, state } from '../state.ts'
 import { authLoading } from './gate.ts'
 

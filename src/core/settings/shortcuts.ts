@@ -1,5 +1,5 @@
-import { type IconName, icon } from '../icons.ts'
 import { html, type Markup } from '../markup.ts'
+import { type IconName, icon } from '../page/icons.ts'
 import type { HomeShortcutId } from './choices.ts'
 
 interface Shortcut {

@@ -1,4 +1,4 @@
-import { sha256Hex } from '../digest.ts'
+import { sha256Hex } from '../files/digest.ts'
 
 // Spoken texts: the last ones in memory, more of them on the device, those of each account apart.
 

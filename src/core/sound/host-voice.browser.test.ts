@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { speakText } from '../speech.ts'
+import { speakText } from './speech.ts'
 
 const told = (detail: object) => dispatchEvent(new CustomEvent('quillora:speech-state', { detail }))
 

@@ -1,5 +1,5 @@
 import { android } from '../host.ts'
-import { aborted, limitSpeech, type SpeechOptions } from '../speech.ts'
+import { aborted, limitSpeech, type SpeechOptions } from './speech.ts'
 
 interface SpeechState {
   id: string

@@ -1,7 +1,7 @@
 import { isAbortError } from '../../cloud/errors.ts'
 import { failureText } from '../../core/failure.ts'
 import { preloadPronunciations } from '../../core/sound/pronunciation.ts'
-import { speakText } from '../../core/speech.ts'
+import { speakText } from '../../core/sound/speech.ts'
 import { state } from '../../core/state.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { after } from './clock.ts'

@@ -1,4 +1,4 @@
-import { spokenWord } from '../../core/speech.ts'
+import { spokenWord } from '../../core/sound/speech.ts'
 import { shuffle } from './training.ts'
 
 /** A spelling run: every word once in random order, then once more those that were misspelt. Items stand in it by their keys. */

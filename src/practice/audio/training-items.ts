@@ -8,7 +8,7 @@ import { currentStudyContentByIdentity } from '../../learning/item-content.ts'
 import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { dailyTrainingScopeMatches } from '../../learning/training-scope.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
-import { loadRevision, userWordbookItems } from '../../library/wordbook-items.ts'
+import { loadRevision, userWordbookItems } from '../../library/own/wordbook-items.ts'
 import { shownExamples } from '../../study/card/examples.ts'
 import type { TrainingScope, TrainingSettings } from './training.ts'
 

@@ -1,5 +1,5 @@
 import type { TrainingKind } from '../../cloud/training.ts'
-import { spokenMeaningParts, spokenWord } from '../../core/speech.ts'
+import { spokenMeaningParts, spokenWord } from '../../core/sound/speech.ts'
 import type { StudyItem } from '../../engine/types.ts'
 
 /** What listening and spelling share: their settings, and what is said of a word. */

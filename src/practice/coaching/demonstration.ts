@@ -1,5 +1,5 @@
 import type { StudyRun } from '../../core/borrowed.ts'
-import { toast } from '../../core/display.ts'
+import { toast } from '../../core/page/display.ts'
 import { onAccountSwitch } from '../../core/state.ts'
 import { itemOfKey } from '../../engine/items.ts'
 import type { StudyItem } from '../../engine/types.ts'

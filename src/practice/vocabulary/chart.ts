@@ -1,6 +1,6 @@
 import type { CompletedTest } from '../../cloud/practice.ts'
-import { dateLabel } from '../../core/display.ts'
 import { html, type Markup } from '../../core/markup.ts'
+import { dateLabel } from '../../core/page/display.ts'
 import { TEST_KINDS, tellsSize } from './kinds.ts'
 import { sizeLabel, sizeOf } from './labels.ts'
 

@@ -1,5 +1,5 @@
 import { pauseVocabularyTest } from '../../cloud/practice.ts'
-import { two } from '../../core/display.ts'
+import { two } from '../../core/page/display.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { current, type VocabularyTest } from './running.ts'

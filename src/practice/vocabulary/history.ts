@@ -5,8 +5,8 @@ import {
   type VocabularyTestOverview,
 } from '../../cloud/practice.ts'
 import { failureText } from '../../core/failure.ts'
-import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
+import { icon } from '../../core/page/icons.ts'
 import { pinAccount, singleFlight } from '../../core/pin.ts'
 import { isGuestMode } from '../../core/routes.ts'
 import { onAccountSwitch, signedInId } from '../../core/state.ts'

@@ -1,6 +1,6 @@
 import type { VocabularyTestItem } from '../../cloud/practice.ts'
 import { drawPage, html, type Markup } from '../../core/markup.ts'
-import { icon } from '../../core/room-icons.ts'
+import { icon } from '../../core/page/room-icons.ts'
 import { clockLabel, isUrgent } from './clock.ts'
 import { kindOf, LEVEL_TEST } from './kinds.ts'
 import { sizeLabel } from './labels.ts'

@@ -12,9 +12,9 @@ import {
   type VocabularyTestReply,
 } from '../../cloud/practice.ts'
 import type { Command } from '../../core/commands.ts'
-import { toast } from '../../core/display.ts'
 import { failureText } from '../../core/failure.ts'
 import type { Page } from '../../core/features.ts'
+import { toast } from '../../core/page/display.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
 import { render } from '../../core/page/render.ts'
 import { latest, pinPage } from '../../core/pin.ts'

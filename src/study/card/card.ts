@@ -1,7 +1,7 @@
 import { studyRun } from '../../core/borrowed.ts'
-import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { meaningLines, meaningMarkup } from '../../core/meanings.ts'
+import { icon } from '../../core/page/icons.ts'
 import { state } from '../../core/state.ts'
 import { RARE_MARKER } from '../../engine/rare-meanings.ts'
 import type { StudyItem } from '../../engine/types.ts'

@@ -3,7 +3,7 @@ import * as rareMeanings from '../../engine/rare-meanings.ts'
 import { LINE_LABEL, RARE_MARKER, splitOutsideBrackets } from '../../engine/rare-meanings.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { wordDetailCache } from '../../learning/word-details.ts'
-import { completeVocabularyMeaning } from '../../library/complete-entry.ts'
+import { completeVocabularyMeaning } from '../../library/import/complete-entry.ts'
 
 /** What a word means beyond its book: the book's meaning, and what the word's details add to it. */
 

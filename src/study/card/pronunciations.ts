@@ -1,13 +1,13 @@
 import { getPronunciations } from '../../cloud/content.ts'
 import type { PronunciationRow } from '../../cloud/content-rows.ts'
-import { icon } from '../../core/icons.ts'
 import { content, html, type Markup, put } from '../../core/markup.ts'
+import { icon } from '../../core/page/icons.ts'
 import { state } from '../../core/state.ts'
 import { load, RETRY_DELAY } from '../../core/store/content-cache.ts'
 import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { wordContentVersion } from '../../learning/current-book.ts'
-import { lookupLocalPhonetics } from '../../library/material-reader.ts'
+import { lookupLocalPhonetics } from '../../library/import/material-reader.ts'
 
 /** Word id to the word's pronunciations, the primary ones first; an empty list when it has none. */
 const pronunciationCache = new Map<string, readonly PronunciationRow[]>()

@@ -1,7 +1,7 @@
 import { isAbortError } from '../../cloud/errors.ts'
 import { content } from '../../core/markup.ts'
 import { meaningLines } from '../../core/meanings.ts'
-import { speakText, spokenMeaningParts, spokenWord } from '../../core/speech.ts'
+import { speakText, spokenMeaningParts, spokenWord } from '../../core/sound/speech.ts'
 import { state } from '../../core/state.ts'
 import { keyOf } from '../../engine/items.ts'
 import type { StudyItem } from '../../engine/types.ts'

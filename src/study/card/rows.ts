@@ -1,5 +1,5 @@
 import type { WordDetailRecord } from '../../learning/word-details.ts'
-import type { CompleteEntry } from '../../library/complete-entry.ts'
+import type { CompleteEntry } from '../../library/import/complete-entry.ts'
 
 /** What the tabs of the word card list, in the order in which it is shown. */
 export interface DetailRows {

@@ -6,7 +6,7 @@ import type { ContentType, StudyItem } from '../../engine/types.ts'
 import { catalogBooks, WORDS } from '../../learning/current-book.ts'
 import { cacheStudyItems, hydrateCachedStudyCandidates, studyItemCache } from '../../learning/item-cache.ts'
 import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
-import { applyPublishedBookCatalog, loadPublishedBookCatalog } from '../../library/catalogue.ts'
+import { applyPublishedBookCatalog, loadPublishedBookCatalog } from '../../library/official/catalogue.ts'
 
 type Kind = 'word' | 'phrase'
 /** Entries that people have written themselves are asked with official words. */

@@ -16,7 +16,7 @@ import { allDueProgressEntries, historicalDueProgressEntries, unfilteredDueProgr
 import { isPrivateStudyContent, type ProgressEntryRecord, privateStudyItemMatchesProgress } from '../../learning/progress.ts'
 import { entryStudyItemFromRow, phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
-import { loadRevision, readRevisionCopy, userWordbookItems } from '../../library/wordbook-items.ts'
+import { loadRevision, readRevisionCopy, userWordbookItems } from '../../library/own/wordbook-items.ts'
 import { warmCandidates } from './candidates.ts'
 
 type Entries = readonly ProgressEntryRecord[]

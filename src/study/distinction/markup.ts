@@ -1,6 +1,6 @@
 import type { DistinctionWord } from '../../cloud/ai.ts'
 import { html, type Markup } from '../../core/markup.ts'
-import { icon } from '../../core/room-icons.ts'
+import { icon } from '../../core/page/room-icons.ts'
 import { exampleSentenceMarkup } from '../card/word-markup.ts'
 import { meaningLabel } from './meanings.ts'
 import { type Distinction, extraWords } from './preset.ts'

@@ -1,6 +1,6 @@
 import { markUnsent } from '../../core/outbox.ts'
+import { saveStudyPreferenceChanges } from '../../core/settings/settings.ts'
 import { SETTINGS } from '../../core/settings/table.ts'
-import { saveStudyPreferenceChanges } from '../../core/settings.ts'
 import { type DailyActivityRecord, state } from '../../core/state.ts'
 import { progressIsWhole, storeDays } from '../../core/store/persist.ts'
 import { saveState } from '../../core/store/save.ts'

@@ -1,4 +1,4 @@
-import { dateLabel } from '../../core/display.ts'
+import { dateLabel } from '../../core/page/display.ts'
 import type { State } from '../../core/state.ts'
 import { localDateKey } from '../../engine/study-day.ts'
 import type { WordReport } from '../../private_library/records.ts'

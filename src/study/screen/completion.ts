@@ -1,5 +1,5 @@
-import { icon } from '../../core/icons.ts'
 import { html, type Markup } from '../../core/markup.ts'
+import { icon } from '../../core/page/icons.ts'
 import { state } from '../../core/state.ts'
 import { sessionRemaining, sessionTaskProgress } from '../../engine/session.ts'
 import type { StudySession } from '../../engine/types.ts'

@@ -1,0 +1,180 @@
+import { expect, test } from 'vitest'
+import { deriveTitle } from '../article.ts'
+import { countWords, detectLanguage, parse, readNumeral } from './headings.ts'
+import { parseImport } from './import-text.ts'
+import { pagesText } from './pdf-text.ts'
+
+const lines = (...all: string[]) => all.join('\n')
+
+test('the language of a line', () => {
+  const cases = {
+    zh: ['他来了。', '王明 said hello to everybody here', `${'好'.repeat(10)} ${'a'.repeat(20)}`, 'Then she left quietly。他走了。”'],
+    en: ['Hello 王 and everybody else', 'Hi'],
+    und: ['12 / 200', ''],
+  }
+  for (const [language, texts] of Object.entries(cases))
+    for (const text of texts) expect([text, detectLanguage(text)]).toEqual([text, language])
+})
+
+test('English words and Chinese characters are counted', () => expect(countWords("I don't like well-known 故事")).toBe(6))
+
+test('numbers in digits, Roman letters and Chinese', () => {
+  const numbers = { '12': 12, XIV: 14, iiii: 4, 十二: 12, 二十: 20, 一百零五: 105, 一万二千: 12_000, 二〇二三: 2023, '1二': Number.NaN }
+  for (const [numeral, value] of Object.entries(numbers)) expect([numeral, readNumeral(numeral)]).toEqual([numeral, value])
+})
+
+test('chapters begin at headings; sentences about chapters are text', () => {
+  const chapters = parse(lines('Before.', 'Chapter 1: Home', 'Chapter 3 explains the plan.', 'Chapter III. Away', 'Gone.'))
+  expect(chapters.map(({ id, title, content }) => [id, title, content])).toEqual([
+    ['chapter-001', '前言', 'Before.'],
+    ['chapter-002', 'Chapter 1: Home', 'Chapter 3 explains the plan.'],
+    ['chapter-003', 'Chapter III. Away', 'Gone.'],
+  ])
+  expect(parse('No headings here.\nNone.')).toEqual([])
+})
+
+test('no text keeps the page waiting, however it is filled', () => {
+  const begun = process.cpuUsage()
+  const gap = (sign: string) => sign.repeat(200_000)
+  expect(parseImport(`Chapter 1${gap('\n')}Text.`).chapters).toHaveLength(1)
+  expect(parseImport(`## A${gap(' ')}B\nText.`).chapters[0]!.title).toMatch(/^A +B$/)
+  expect(deriveTitle(`A${gap('_')}B`)).toBe('A')
+  expect(process.cpuUsage(begun).user / 1000).toBeLessThan(3000)
+})
+
+test('a table of contents is no list of chapters', () => {
+  const titles = ['Chapter 1 Home', 'Chapter 2 Away', 'Chapter 3 Back']
+  const book = lines(
+    'Contents',
+    ...titles.map(title => `${title}\nfor Good .... 7`),
+    `A preface. ${'It is long. '.repeat(20)}`,
+    ...titles.flatMap(title => [title, '', 'Some text.']),
+  )
+  expect(parse(book).map(({ title }) => title)).toEqual(['前言', ...titles])
+})
+
+test('what is wrong with chapters is said', () => {
+  const cases: [string, string, string][] = [
+    ['## ', '', '章节标题不能为空，请在 ## 后填写标题'],
+    [lines('Chapter 1: A', 'x', 'Chapter 3: C', 'x', 'Chapter 2: B', 'x'), '', '原文“Chapter 2: B”章号重复或顺序错误，请检查章节标题'],
+    [lines('## A', '## B', 'x'), '', '原文“A”没有正文，请补充内容'],
+    [lines('## A', 'x'), '译文', '原文分为 1 章，译文分为 0 章，请让两者章节数量一致（含前言）'],
+    [
+      lines('Chapter 1: A', 'x'),
+      lines('第二章 乙', '字'),
+      '第 1 个章节的章号不一致：原文“Chapter 1: A”，译文“第二章 乙”，请检查缺章或错序',
+    ],
+  ]
+  for (const [text, translation, message] of cases) expect(() => parse(text, translation)).toThrow(message)
+})
+
+const HEADER = '#!quillora-bilingual-v1'
+
+test('sentences come in with their translations', () => {
+  const file = lines(
+    `\ufeff${HEADER}\r`,
+    '## Chapter 1: Arrival',
+    '[P1]',
+    'EN: She arrived.',
+    'ZH: 她到了。',
+    '',
+    'EN: It was late.',
+    'ZH: 天晚了。',
+    '[P2]',
+    'EN: Nobody came.',
+    'ZH: 没人来。',
+  )
+  const { content, translation, chapters, sentencePairs } = parseImport(file)
+  expect(content).toBe('## Chapter 1: Arrival\nShe arrived. It was late.\n\nNobody came.')
+  expect(translation).toBe('## Chapter 1: Arrival\n她到了。天晚了。\n\n没人来。')
+  expect(sentencePairs).toEqual([])
+  expect(chapters).toHaveLength(1)
+  expect(chapters[0].sentencePairs).toHaveLength(3)
+  expect(chapters[0].paragraphPairs[0]).toEqual({ en: 'She arrived. It was late.', zh: '她到了。天晚了。' })
+})
+
+test('a fault among sentence pairs is named with its line', () => {
+  const cases: [string[], string][] = [
+    [['[P2]'], '第 2 行：段落编号须从 [P1] 开始连续递增，每章重新编号'],
+    [['[P1]', 'EN: A.', 'EN: B.'], '第 4 行：上一句 EN 原句缺少对应的 ZH 译文'],
+    [['[P1]', 'ZH: 甲。'], '第 3 行：ZH 译文前缺少对应的 EN 原句'],
+    [['[P1]', 'EN: A.'], '第 3 行：EN 原句缺少对应的 ZH 译文'],
+    [['[P1]', '[P2]'], '第 3 行：段落不能为空'],
+    [['## One', '## Two'], '第 3 行：“One”没有正文'],
+    [['EN: A.'], '第 2 行：请先填写 [P1] 等段落标记'],
+    [['[P1]', 'en: A.'], '第 3 行：仅接受 ## 章节标题、[P1] 段落标记及 EN: / ZH: 句对'],
+    [[], '没有正文，请填写段落和 EN: / ZH: 句对'],
+  ]
+  for (const [body, reason] of cases) expect(() => parseImport(lines(HEADER, ...body))).toThrow(`中英对照 TXT ${reason}`)
+  expect(() => parseImport(HEADER, '译文')).toThrow('已含译文')
+})
+
+test('signs that nobody sees keep no text from its translation', () => {
+  expect(parseImport('\ufeffPage one.\n\fPage two.\vEnd.\n\u001a', '第\u007f一页。')).toMatchObject({
+    content: 'Page one.\nPage two.\nEnd.\n',
+    translation: '第一页。',
+  })
+  expect(parseImport('第\u2f00章 \u2ed3城\n看\u2ec5了。').chapters).toMatchObject([{ title: '第一章 长城', content: '看见了。' }])
+})
+
+test('a Chinese sentence on a page goes on without a gap', () => {
+  const line = (text: string, i: number) => ({ text, x: 50, y: 700 - 14 * i, height: 10 })
+  const page = ['第二章 他终于在天黑以前到了', '他终于在天黑以前回到了家，', '可是门口没有人。', 'Nobody was there.'].map(line)
+  expect(pagesText([page])).toBe('第二章 他终于在天黑以前到了\n他终于在天黑以前回到了家，可是门口没有人。\nNobody was there.')
+})
+
+test('a Chinese text with a stray foreign line stays one', () => {
+  const story = [
+    '昨天我们去了海边。',
+    '风很大，浪也很高。',
+    'https://example.com/sea',
+    'Hello!',
+    'A. 苹果',
+    '大家都很高兴，天黑才回家，第二天还想再去一次。',
+  ]
+  expect(parseImport(lines(...story))).toMatchObject({ content: lines(...story), translation: '' })
+})
+
+test('a text that was taken apart and then corrected can be taken in again', () => {
+  const book = ['The Long Winter', 'Chapter 1: Snow', 'The snow fell.', '雪下了。', 'Chapter 2: Thaw', 'The ice brok.']
+  const { content, translation } = parseImport(lines(...book))
+  expect(parseImport(content.replace('brok', 'broke'), translation).chapters).toMatchObject([
+    { content: 'The Long Winter', translation: '' },
+    { content: 'The snow fell.', translation: '雪下了。' },
+    { content: 'The ice broke.', translation: '' },
+  ])
+})
+
+test('a text in both languages is taken apart', () => {
+  const mixed = parseImport(lines('英文原文：', 'She arrived.', '她到了。', 'It was late.  天晚了。'))
+  expect(mixed).toMatchObject({ content: 'She arrived.\n\nIt was late.', translation: '她到了。\n\n天晚了。', chapters: [] })
+  expect(mixed.paragraphPairs).toEqual([
+    { en: 'She arrived.', zh: '她到了。' },
+    { en: 'It was late.', zh: '天晚了。' },
+  ])
+
+  // A number is no translation of what follows it.
+  expect(parseImport(lines('1.', '她到了。', 'She arrived.', '她到了。')).paragraphPairs).toEqual([{ en: 'She arrived.', zh: '她到了。' }])
+
+  // What stands before the first heading has to have a title, or nobody can store the article.
+  const begun = parseImport(lines('Before.', '之前。', '## One', 'Then.', '然后。'))
+  expect(begun.chapters.map(({ title }) => title)).toEqual(['前言', 'One'])
+
+  const wrapped = lines('She arrived', 'at last.', '', '她终于', '到了。')
+  expect(parseImport(wrapped, '', { softWraps: true }).paragraphPairs).toEqual([{ en: 'She arrived at last.', zh: '她终于到了。' }])
+
+  const chaptered = parseImport(lines('## Chapter 1: Arrival', '## 第一章 到达', 'She arrived.', '她到了。'))
+  expect(chaptered.translation).toBe('## 第一章 到达\n她到了。')
+  expect(chaptered.chapters[0]).toMatchObject({ title: 'Chapter 1: Arrival', content: 'She arrived.', translation: '她到了。' })
+  // What was taken apart can be taken in again.
+  expect(parseImport(chaptered.content, chaptered.translation).chapters[0]).toMatchObject({
+    content: 'She arrived.',
+    translation: '她到了。',
+  })
+
+  expect(parseImport('Only English.\nTwo lines.')).toMatchObject({
+    content: 'Only English.\nTwo lines.',
+    translation: '',
+    paragraphPairs: [],
+  })
+})

@@ -1,0 +1,262 @@
+import { AppError } from '../../cloud/errors.ts'
+import { importedLines, type Language, type SentencePair } from '../article.ts'
+import {
+  checkNumbers,
+  detectLanguage,
+  emptyChapterError,
+  findHeadings,
+  headingOf,
+  type ImportedChapter,
+  importedChapter,
+  pairParagraphs,
+  parse,
+} from './headings.ts'
+
+/** What a text that somebody brings in becomes. */
+export interface ParsedArticleImport {
+  /** Of a text with chapters: all of it, headings included; so is the translation. */
+  content: string
+  translation: string
+  chapters: ImportedChapter[]
+  /** Of a text without chapters. */
+  sentencePairs: SentencePair[]
+  paragraphPairs: SentencePair[]
+}
+
+export interface ParseOptions {
+  /** The lines are those of a page: only a blank line ends a paragraph. */
+  softWraps?: boolean
+}
+
+/** The first line of a text that gives each sentence with its translation. */
+export const BILINGUAL_HEADER = '#!quillora-bilingual-v1'
+export const isBilingualFormat = (text: string) => text.split('\n', 1)[0] === BILINGUAL_HEADER
+
+/** Takes a text apart: sentence by sentence, both languages mixed, or plain with a translation of its own. */
+export function parseImport(text: string, translation = '', { softWraps = false }: ParseOptions = {}): ParsedArticleImport {
+  const content = importedLines(text)
+  if (isBilingualFormat(content)) {
+    if (translation.trim()) {
+      throw new AppError('中英对照 TXT 已含译文，请清空单独的中文译文后再保存', { code: 'ARTICLE_BILINGUAL_TRANSLATION_CONFLICT' })
+    }
+    return readSentencePairs(content)
+  }
+  const mixed = translation.trim() ? null : splitLanguages(content, softWraps)
+  if (mixed) return mixed
+  const translated = importedLines(translation)
+  return {
+    content,
+    translation: translated,
+    chapters: parse(content, translated),
+    sentencePairs: [],
+    paragraphPairs: pairParagraphs(content, translated),
+  }
+}
+
+/** A chapter on its way, or a whole text without chapters. */
+interface Part {
+  title: string
+  titleZh: string
+  number: number | null
+  content: string
+  translation: string
+  sentencePairs: SentencePair[]
+  paragraphPairs: SentencePair[]
+}
+
+function joinParts(parts: readonly Part[]): ParsedArticleImport {
+  const joined = (side: 'content' | 'translation', title: 'title' | 'titleZh') =>
+    parts.map(part => (part.title ? `## ${part[title] || part.title}\n${part[side]}` : part[side]).trim()).join('\n\n')
+  const hasChapters = parts.some(({ title }) => title)
+  return {
+    content: joined('content', 'title'),
+    translation: joined('translation', 'titleZh'),
+    chapters: hasChapters ? parts.map((part, i) => importedChapter(i, part.title, part)) : [],
+    sentencePairs: hasChapters ? [] : parts[0].sentencePairs,
+    paragraphPairs: hasChapters ? [] : parts[0].paragraphPairs,
+  }
+}
+
+// Sentence by sentence
+
+const invalid = (message: string) => new AppError(`中英对照 TXT ${message}`, { code: 'ARTICLE_BILINGUAL_INVALID' })
+
+function readSentencePairs(content: string): ParsedArticleImport {
+  const lines = content.split('\n')
+  const chapters: { title: string; number: number | null; paragraphs: SentencePair[][] }[] = [{ title: '', number: null, paragraphs: [] }]
+  /** An English sentence whose translation comes next. */
+  let waiting: string | null = null
+
+  for (const [i, raw] of [...lines.slice(1), null].entries()) {
+    const line = raw?.trim() ?? null
+    const refuse = (reason: string) => invalid(`第 ${Math.min(i + 2, lines.length)} 行：${reason}`)
+    if (line === '') continue
+    const chapter = chapters[chapters.length - 1]
+    const paragraph = chapter.paragraphs.at(-1)
+    const named = line === null ? null : headingOf(line)
+    const heading = named?.marked ? named : null
+    const marker = /^\[P([1-9]\d*)\]$/.exec(line ?? '')
+    if (line === null || heading || marker) {
+      if (waiting !== null) throw refuse('EN 原句缺少对应的 ZH 译文')
+      if (paragraph?.length === 0) throw refuse('段落不能为空')
+    }
+    if (marker) {
+      if (Number(marker[1]) !== chapter.paragraphs.length + 1) throw refuse('段落编号须从 [P1] 开始连续递增，每章重新编号')
+      chapter.paragraphs.push([])
+      continue
+    }
+    if (line === null || heading) {
+      if (chapter.title && !paragraph) throw refuse(`“${chapter.title}”没有正文`)
+      if (heading) chapters.push({ title: heading.title, number: heading.number, paragraphs: [] })
+      continue
+    }
+    const [, side, sentence] = /^(EN|ZH):[ \t]*(.*)$/.exec(line) ?? []
+    if (!side) throw refuse('仅接受 ## 章节标题、[P1] 段落标记及 EN: / ZH: 句对')
+    if (!paragraph) throw refuse('请先填写 [P1] 等段落标记')
+    if (!sentence) throw refuse(`${side} 内容不能为空`)
+    if (side === 'EN') {
+      if (waiting !== null) throw refuse('上一句 EN 原句缺少对应的 ZH 译文')
+      waiting = sentence
+    } else {
+      if (waiting === null) throw refuse('ZH 译文前缺少对应的 EN 原句')
+      paragraph.push({ en: waiting, zh: sentence })
+      waiting = null
+    }
+  }
+
+  const written = chapters.filter(({ paragraphs }) => paragraphs.length > 0)
+  if (written.length === 0) throw invalid('没有正文，请填写段落和 EN: / ZH: 句对')
+  checkNumbers(written, '中英对照 TXT')
+  return joinParts(
+    written.map(({ title, number, paragraphs }) => {
+      const paragraphPairs = paragraphs.map(pairs => ({
+        en: pairs.map(({ en }) => en).join(' '),
+        zh: pairs.map(({ zh }) => zh).join(''),
+      }))
+      return {
+        title,
+        titleZh: '',
+        number,
+        content: paragraphPairs.map(({ en }) => en).join('\n\n'),
+        translation: paragraphPairs.map(({ zh }) => zh).join('\n\n'),
+        sentencePairs: paragraphs.flat(),
+        paragraphPairs,
+      }
+    }),
+  )
+}
+
+// Both languages mixed
+
+interface Group {
+  title: string
+  titleZh: string
+  number: number | null
+  lines: string[]
+}
+interface Row {
+  text: string
+  language: Language | 'und'
+}
+
+/** A translation has about three words for every five characters. Much less are names, addresses and single lines in a Chinese text. */
+function isChinese(text: string): boolean {
+  const count = (sign: RegExp) => text.replace(/https?:\S+/g, '').match(sign)?.length ?? 0
+  return count(/[A-Za-z]{2,}/g) * 6 < count(/[\u3400-\u9fff]/g)
+}
+
+/** Null for a text in one language. */
+function splitLanguages(content: string, softWraps: boolean): ParsedArticleImport | null {
+  if (isChinese(content)) return null
+  const groups = groupsOf(content)
+  const parts = groups.map(group => partOf(group, softWraps))
+  if (!parts.some(({ bilingual }) => bilingual)) return null
+  for (const { title, content } of parts) if (title && !content) throw emptyChapterError('原文', title)
+  checkNumbers(parts, '原文')
+  return joinParts(parts)
+}
+
+function groupsOf(content: string): Group[] {
+  const lines = content.split('\n')
+  const { all, counting } = findHeadings(lines)
+  const groups: Group[] = [{ title: '', titleZh: '', number: null, lines: [] }]
+  /** Has the last group any text? */
+  let begun = false
+  for (const [i, line] of lines.entries()) {
+    const group = groups[groups.length - 1]
+    const heading = all.get(i)
+    const translates =
+      heading &&
+      group.title &&
+      !begun &&
+      heading.number === group.number &&
+      detectLanguage(group.title) === 'en' &&
+      detectLanguage(heading.title) === 'zh'
+    if (translates) group.titleZh = heading.title
+    else if (!heading || !counting.has(i)) {
+      group.lines.push(line)
+      begun ||= line.trim() !== ''
+    } else {
+      if (!group.title && !begun) groups.pop()
+      groups.push({ title: heading.title, titleZh: '', number: heading.number, lines: [] })
+      begun = false
+    }
+  }
+  return groups
+}
+
+const LABEL = /^(?:EN|ZH|英文原文|中文译文|原文|译文)[:：][ \t]*/i
+const CAPTION =
+  /^(?:英文(?:原文)?|英语原文|原文|中文(?:译文|翻译)?|译文|Translation|English(?:[ \t]+(?:Original|Text))?|Chinese(?:[ \t]+(?:Translation|Text))?)[:：]?$/i
+
+function rowsOf(raw: string): Row[] {
+  const text = raw.trim().replace(LABEL, '')
+  if (CAPTION.test(text)) return []
+  // An English sentence and its Chinese may have stood beside each other.
+  const chinese = text.search(/[\u3400-\u9fff]/)
+  const before = text.slice(0, Math.max(chinese, 0))
+  const english = before.trimEnd()
+  if (/[A-Za-z]{2}/.test(english) && (/[.!?]["'”’)]?$/.test(english.slice(-2)) || before.length - english.length > 1)) {
+    return [
+      { text: english, language: 'en' },
+      { text: text.slice(chinese), language: 'zh' },
+    ]
+  }
+  return [{ text, language: detectLanguage(text) }]
+}
+
+function partOf({ title, titleZh, number, lines }: Group, softWraps: boolean): Part & { bilingual: boolean } {
+  const part = { title, titleZh, number, translation: '', sentencePairs: [], paragraphPairs: [] }
+  const rows = lines.flatMap(rowsOf)
+  const has = (wanted: Language) => rows.some(({ language }) => language === wanted)
+  if (!has('en') || !has('zh')) return { ...part, content: lines.join('\n').trim(), bilingual: false }
+
+  const runs: { language: Row['language']; texts: string[] }[] = []
+  let broken = false
+  for (const { text, language } of rows) {
+    const run = runs.at(-1)
+    if (!text) broken = softWraps
+    else if (run && !broken && (language === 'und' || run.language === language)) run.texts.push(text)
+    else {
+      runs.push({ language, texts: [text] })
+      broken = false
+    }
+  }
+  const paragraphs = runs.map(({ language, texts }) => ({
+    language,
+    isChinese: language === 'zh',
+    texts: softWraps ? [texts.join(language === 'zh' ? '' : ' ')] : texts,
+  }))
+  const joined = (chinese: boolean) =>
+    paragraphs
+      .filter(({ isChinese }) => isChinese === chinese)
+      .flatMap(({ texts }) => texts)
+      .join('\n\n')
+  const paragraphPairs = paragraphs.flatMap(({ language, texts }, i) => {
+    const next = paragraphs[i + 1]
+    return language === 'en' && next?.isChinese && next.texts.length === texts.length
+      ? texts.map((en, at) => ({ en, zh: next.texts[at] }))
+      : []
+  })
+  return { ...part, content: joined(false), translation: joined(true), paragraphPairs, bilingual: true }
+}

@@ -1,0 +1,124 @@
+import { withoutRadicals } from '../../engine/meaning.ts'
+import { numberedHeading } from './headings.ts'
+
+/** The text of a PDF as it was written: a page knows lines, but no paragraphs. */
+
+/** A line on a page. */
+export interface PdfLine {
+  text: string
+  /** Its beginning, from the left. */
+  x: number
+  /** From below. */
+  y: number
+  /** Of its letters. */
+  height: number
+}
+
+/** A piece of text as the reader package gives it. */
+export interface PdfPiece {
+  str: string
+  hasEOL: boolean
+  transform: number[]
+  height: number
+}
+
+export function linesOf(pieces: Iterable<PdfPiece>): PdfLine[] {
+  const lines: PdfLine[] = []
+  let line: PdfLine | null = null
+  for (const { str, hasEOL, transform, height } of pieces) {
+    line ??= { text: '', x: transform[4], y: transform[5], height }
+    line.text += withoutRadicals(str)
+    line.height = Math.max(line.height, height)
+    if (!hasEOL) continue
+    lines.push(line)
+    line = null
+  }
+  if (line) lines.push(line)
+  return lines.map(line => ({ ...line, text: line.text.trim() })).filter(({ text }) => text)
+}
+
+const PAGE_NUMBER = /^[-–—·\s]*(?:page\s*|第\s*)?\d+(?:\s*(?:\/|of)\s*\d+)?(?:\s*页)?[-–—·\s]*$/i
+
+/** The pages without their numbers, and without what is repeated at the top or the bottom of many. */
+function withoutFurniture(pages: readonly PdfLine[][]): PdfLine[][] {
+  const edges = pages.map(page => {
+    const heights = page.map(({ y }) => y)
+    const [top, bottom] = [heights.reduce((a, b) => Math.max(a, b), 0), heights.reduce((a, b) => Math.min(a, b), Number.POSITIVE_INFINITY)]
+    return new Set(page.filter(({ y, height }) => top - y < height / 2 || y - bottom < height / 2))
+  })
+  const times = new Map<string, number>()
+  for (const edge of edges) for (const { text } of edge) times.set(text, (times.get(text) ?? 0) + 1)
+  // The first time, a running head may be the heading itself.
+  const seen = new Set<string>()
+  return pages.map((page, i) =>
+    page.filter(line => {
+      const { text } = line
+      if (!edges[i].has(line)) return true
+      const isRepeated = seen.has(text) && times.get(text)! > 2
+      seen.add(text)
+      return !isRepeated && !(pages.length > 1 && PAGE_NUMBER.test(text))
+    }),
+  )
+}
+
+/** The most frequent value, to half a point. */
+function usual(values: readonly number[]): number {
+  const times = new Map<number, number>()
+  for (const value of values) {
+    const rounded = Math.round(value * 2) / 2
+    times.set(rounded, (times.get(rounded) ?? 0) + 1)
+  }
+  return [...times].reduce((most, entry) => (entry[1] > most[1] ? entry : most), [0, 0])[0]
+}
+
+const SENTENCE_END = /[.!?。！？…:：]["'”’」』)）]*$/
+
+/** Whether a paragraph begins with `line`, which follows `before` on the same page. */
+function begins(line: PdfLine, before: PdfLine, pitch: number, margin: number): boolean {
+  const gap = before.y - line.y
+  // The text goes on in another column.
+  if (gap < 0) return SENTENCE_END.test(before.text)
+  if (gap > pitch * 1.3 || Math.abs(line.height - before.height) > before.height * 0.15) return true
+  const isIndented = line.x > margin + line.height * 0.8
+  return isIndented && (before.x < line.x - line.height / 2 || SENTENCE_END.test(before.text))
+}
+
+/** Quotation marks and dashes stand between English sentences as well. */
+const [CHINESE_END, CHINESE_BEGIN] = [/[\u3001-\u9fff\uff01-\uff5e]$/, /^[\u3001-\u9fff\uff01-\uff5e]/]
+/** A line that the page's edge has ended has more signs than a title or a label. */
+const SHORTEST_WRAPPED = 12
+
+/** Whether a Chinese sentence goes on in the next line. There is no space between its signs, as a line end would be shown. */
+const isWrapped = ({ text }: PdfLine, next: PdfLine) =>
+  text.length >= SHORTEST_WRAPPED &&
+  CHINESE_END.test(text) &&
+  CHINESE_BEGIN.test(next.text) &&
+  ![text, next.text].some(line => numberedHeading(line) || line.startsWith('#'))
+
+/** Lines end as on the pages; a blank line stands between paragraphs, also those that a page break cuts in two stay whole. */
+export function pagesText(pages: readonly PdfLine[][]): string {
+  const cleaned = withoutFurniture(pages)
+  const gaps = cleaned.flatMap(page => page.slice(1).map(({ y }, i) => page[i].y - y))
+  const pitch = usual(gaps.filter(gap => gap > 0))
+  const letters = usual(cleaned.flat().map(({ height }) => height))
+  const isHeading = ({ height }: PdfLine) => height > letters * 1.15
+  const between = (samePage: boolean, last: PdfLine, line: PdfLine, margin: number) => {
+    const goesOn = isWrapped(last, line) ? '' : '\n'
+    if (!samePage) return SENTENCE_END.test(last.text) || isHeading(line) ? '\n\n' : goesOn
+    // A long heading goes on in a second line.
+    if (isHeading(last) && isHeading(line) && last.y - line.y < line.height * 2) return ' '
+    return begins(line, last, pitch, margin) ? '\n\n' : goesOn
+  }
+
+  let text = ''
+  let last: PdfLine | null = null
+  for (const page of cleaned) {
+    const margin = usual(page.map(({ x }) => x))
+    for (const [i, line] of page.entries()) {
+      if (last) text += between(i > 0, last, line, margin)
+      text += line.text
+      last = line
+    }
+  }
+  return text
+}

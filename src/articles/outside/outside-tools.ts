@@ -1,0 +1,201 @@
+import { AppError } from '../../cloud/errors.ts'
+import { sha256Hex } from '../../core/files/digest.ts'
+import { externalToolIdentity, pinAccount } from '../../core/pin.ts'
+import { state } from '../../core/state.ts'
+import { isPersonal, type LocalArticle } from '../article.ts'
+import { pairParagraphs } from '../import/headings.ts'
+import { type ParsedArticleImport, parseImport } from '../import/import-text.ts'
+import { type ArticleText, type PreparedSummary, prepare } from '../import/prepare.ts'
+import { load } from '../list.ts'
+import { openArticle } from '../reading/article-page.ts'
+import { joinedChapters } from '../reading/works.ts'
+import * as store from '../store.ts'
+
+/** The learner's own articles for programs outside the page, and for the assistant. Memory stories and classic books aren't theirs. */
+
+interface ArticleImport extends ArticleText {
+  operationId?: unknown
+}
+interface ArticleUpdate extends ArticleImport {
+  articleId?: unknown
+  /** The revision that the change was made on. */
+  expectedRevision?: unknown
+}
+type Preview = PreparedSummary & { status: 'preview' }
+export type OperationResult = Omit<store.ArticleOperation, 'payloadHash' | 'operationType'> & { replayed?: boolean }
+
+const invalid = (message: string) => new AppError(message, { code: 'INVALID_INPUT' })
+
+export const resultOf = <T extends store.ArticleOperation>({ payloadHash: _, operationType: __, ...result }: T) => result
+
+const summaryOf = ({ id, title, revision, content, translation, sourceName, createdAt, updatedAt }: LocalArticle) => ({
+  articleId: id,
+  title,
+  revision: revision ?? 0,
+  originalChars: content.length,
+  translatedChars: translation.length,
+  sourceName,
+  createdAt,
+  updatedAt,
+})
+
+function articleIdOf({ articleId }: { articleId?: unknown }): string {
+  const id = typeof articleId === 'string' ? articleId.trim() : ''
+  if (!id || id.length > 100) throw invalid('请提供文章标识')
+  return id
+}
+
+/** Only text comes in from outside. */
+function textFile<T extends ArticleText>(input: T): T & { sourceName: string } {
+  const sourceName = input?.sourceName || 'external-article.txt'
+  if (typeof sourceName !== 'string' || !/\.txt$/i.test(sourceName)) throw invalid('外部文章导入仅接受 TXT 文字')
+  return { ...input, sourceName }
+}
+
+/** What tells one request from another under the same operation id. */
+const payloadHash = (input: ArticleText, ...before: unknown[]) =>
+  sha256Hex(
+    JSON.stringify([
+      ...before,
+      input.title,
+      input.content,
+      input.translation ?? '',
+      input.sourceName ?? null,
+      ...('author' in input ? [input.author] : []),
+    ]),
+  )
+
+/** The text of an update, as far as it is known already. What is left as it was keeps its translation and the pairs of its sentences. */
+function keptText(article: LocalArticle, { content, translation }: ArticleText): ParsedArticleImport | undefined {
+  if (typeof content !== 'string' || (translation ?? '') !== article.translation) return undefined
+  if (content.trim() === article.content) return article
+  if (!article.chapters.some(({ translation }) => translation)) return undefined
+  const text = parseImport(content.trim())
+  if (text.chapters.length === 0) return undefined
+  const chapters = text.chapters.map((chapter, i) => {
+    const before = [article.chapters[i], ...article.chapters].find(other => other?.title === chapter.title)
+    if (!before?.translation || chapter.translation) return chapter
+    if (before.content === chapter.content) return { ...before, id: chapter.id }
+    const { translation } = before
+    return { ...chapter, translation, paragraphPairs: pairParagraphs(chapter.content, translation) }
+  })
+  return { ...text, chapters, translation: joinedChapters(chapters, 'translation') }
+}
+
+/** The operations for one caller, as long as `isActive` says that its authorisation holds. What is repeated under its operation id takes effect once. */
+export function createExternalArticleService(isActive: () => boolean) {
+  /** The account of an operation. Its steps run through `step`: none counts once the account or the authorisation is gone. */
+  function begin() {
+    const owner = externalToolIdentity()?.userId
+    if (!owner) throw new AppError('请先登录后导入文章', { code: 'AUTH_REQUIRED' })
+    const account = pinAccount()
+    const assertCurrent = () => {
+      if (!isActive() || !account()) throw new AppError('账号或连接已变化，请重新连接后操作', { code: 'ACCOUNT_CHANGED' })
+    }
+    const step = async <T>(work: Promise<T>): Promise<T> => {
+      const value = await work
+      assertCurrent()
+      return value
+    }
+    return { owner, assertCurrent, step }
+  }
+  type Run = ReturnType<typeof begin>
+
+  async function ownArticle({ owner, step }: Run, id: string): Promise<LocalArticle> {
+    const article = await step(store.get(owner, id))
+    if (!article) throw new AppError('未找到这篇文章', { code: 'ARTICLE_NOT_FOUND' })
+    if (!isPersonal(article)) throw new AppError('文章工具只处理自建文章', { code: 'ARTICLE_NOT_EDITABLE' })
+    return article
+  }
+
+  /** The article that is to be changed, and its new text. What the change leaves out of its origin stays. */
+  async function prepareUpdate(run: Run, input: ArticleUpdate) {
+    const article = await ownArticle(run, articleIdOf(input))
+    store.checkRevision(article, input.expectedRevision)
+    const { author, sourceName } = article
+    const text = { ...input, author: input.author ?? author, sourceName: input.sourceName ?? sourceName }
+    const parsed = keptText(article, input)
+    const sameText = parsed === article
+    const prepared = prepare(text, { parsed, enforceTxtBytes: !sameText })
+    return { ...prepared, before: article, article: { ...(sameText && article), ...prepared.article } }
+  }
+
+  /** Answers from the first time if the operation has been done; else `write` does it. */
+  async function once(
+    { owner, step }: Run,
+    operationId: unknown,
+    hashing: Promise<string>,
+    write: (operation: { operationId: string; payloadHash: string }) => ReturnType<typeof store.importOnce>,
+  ): Promise<OperationResult> {
+    const id = String(operationId)
+    const hash = await step(hashing)
+    const known = await step(store.getImportOperation(owner, id))
+    if (known && known.payloadHash !== hash) throw store.operationConflict()
+    if (known) return { ...resultOf(known), replayed: true }
+    const done = await step(write({ operationId: id, payloadHash: hash }))
+    if (!done.replayed) await step(load(true))
+    return resultOf(done)
+  }
+
+  return {
+    async preview(input: ArticleText): Promise<Preview> {
+      begin()
+      return { ...prepare(textFile(input), { enforceTxtBytes: true }).summary, status: 'preview' }
+    },
+
+    async import(input: ArticleImport) {
+      const run = begin()
+      const text = textFile(input)
+      return once(run, input.operationId, payloadHash(text), operation => {
+        const { article, summary } = prepare(text, { enforceTxtBytes: true })
+        return store.importOnce(run.owner, article, { ...operation, summary, assertCurrent: run.assertCurrent })
+      })
+    },
+
+    /** Null for an operation that has never taken effect. */
+    async getOperation(operationId: unknown): Promise<OperationResult | null> {
+      const { owner, step } = begin()
+      const known = await step(store.getImportOperation(owner, String(operationId)))
+      return known && resultOf(known)
+    },
+
+    async list({ limit = 20, offset = 0 }: { limit?: number; offset?: number } = {}) {
+      const { owner, step } = begin()
+      const isWithin = (value: number, least: number, most: number) => Number.isSafeInteger(value) && value >= least && value <= most
+      if (!isWithin(limit, 1, 100) || !isWithin(offset, 0, 100_000)) throw invalid('文章分页参数无效')
+      const articles = (await step(store.list(owner))).filter(isPersonal)
+      return { items: articles.slice(offset, offset + limit).map(summaryOf), total: articles.length, limit, offset }
+    },
+
+    async get(input: { articleId?: unknown }) {
+      const article = await ownArticle(begin(), articleIdOf(input))
+      const { author, content, translation } = article
+      return { ...summaryOf(article), ...(author && { author }), content, translation }
+    },
+
+    async previewUpdate(input: ArticleUpdate): Promise<Preview & { articleId: string; revision: number }> {
+      const { before, summary } = await prepareUpdate(begin(), input)
+      return { ...summary, articleId: before.id, revision: before.revision ?? 0, status: 'preview' }
+    },
+
+    /** `request` is what was asked for, if the caller has added to it: by that, a repetition is known. */
+    async update(input: ArticleUpdate, request: ArticleText = input) {
+      const run = begin()
+      const id = articleIdOf(input)
+      const hashing = payloadHash(request, 'update', id, input.expectedRevision)
+      return once(run, input.operationId, hashing, async operation => {
+        const { article } = await prepareUpdate(run, input)
+        const expectedRevision = input.expectedRevision as number
+        return store.updateOnce(run.owner, id, article, { ...operation, expectedRevision, assertCurrent: run.assertCurrent })
+      })
+    },
+  }
+}
+
+/** Shows an article that a program outside has just stored. */
+export async function openExternalArticle(id: string, isActive: () => boolean) {
+  await load(true)
+  if (!isActive()) throw new AppError('授权已失效')
+  state.ui.articleFilter = 'all'
+  openArticle(id)
+}

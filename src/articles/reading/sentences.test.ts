@@ -1,0 +1,81 @@
+import { expect, test, vi } from 'vitest'
+import { alignSentences } from '../translation/align.ts'
+import { cleanCuratedText, readingSpeechChunks, readingText, speechChunks, splitSentences, wordMarkup } from './sentences.ts'
+
+test('sentences end where a reader ends them, also where the browser has no rules for it', async () => {
+  const cases: [string, 'en' | 'zh', string[]][] = [
+    ['Mr. Smith arrived. He sat\ndown.', 'en', ['Mr. Smith arrived.', 'He sat\ndown.']],
+    ['他来了。她说：“走！”', 'zh', ['他来了。', '她说：“走！”']],
+    ['', 'en', []],
+  ]
+  const check = (split: typeof splitSentences) => {
+    for (const [text, language, sentences] of cases) expect(split(text, language)).toEqual(sentences)
+  }
+  check(splitSentences)
+  vi.stubGlobal('Intl', { Segmenter: undefined })
+  vi.resetModules()
+  await import('../../core/page/older-browsers.ts')
+  const older = await import('./sentences.ts')
+  check(older.splitSentences)
+  expect(older.splitSentences('J. K. Rowling wrote it. Ask the Dr. 5 times.')).toEqual([
+    'J. K. Rowling wrote it.',
+    'Ask the Dr.',
+    '5 times.',
+  ])
+  const pieces = (granularity: 'grapheme' | 'word') =>
+    Array.from(new Intl.Segmenter(undefined, { granularity }).segment('Cafe\u0301, 咖啡'), ({ segment }) => segment)
+  expect(pieces('grapheme')).toEqual(['C', 'a', 'f', 'e\u0301', ',', ' ', '咖', '啡'])
+  expect(pieces('word')).toEqual(['Cafe\u0301', ',', ' ', '咖', '啡'])
+  vi.unstubAllGlobals()
+})
+
+const pair = (en: string, zh: string) => ({ en, zh })
+const found = (...args: Parameters<typeof alignSentences>) =>
+  alignSentences(...args).map(({ text, translation, alignment }) => [text, translation, alignment])
+
+test('each sentence gets its translation', () => {
+  // Pairs that make up the whole text say where its sentences end.
+  expect(found('Dr. No. Yes.', '', [pair('Dr. No.', '不博士。'), pair('Yes.', '是。')])).toEqual([
+    ['Dr. No.', '不博士。', 'provided'],
+    ['Yes.', '是。', 'provided'],
+  ])
+  expect(found('One came. Two left.\n\nNobody.', '', [pair('Two  left.', '两个走了。')])).toEqual([
+    ['One came.', '', 'missing'],
+    ['Two left.', '两个走了。', 'provided'],
+    ['Nobody.', '', 'missing'],
+  ])
+  expect(found('One came.\n\nA. came. B left. C stayed.', '甲。\n\n乙。丙。', [], [pair('One came.', '来了。一个。')])[0]).toEqual([
+    'One came.',
+    '来了。一个。',
+    'provided-paragraph',
+  ])
+  expect(found('One came. Two left.', '来了一个。走了两个。')).toEqual([
+    ['One came.', '来了一个。', 'structure'],
+    ['Two left.', '走了两个。', 'structure'],
+  ])
+  expect(found('One came. Two left.', '', [], [pair('One came. Two left.', '来了一个，走了两个。')])[0]).toEqual([
+    'One came.',
+    '',
+    'paragraph',
+  ])
+  expect(alignSentences('One.\nTwo.', '一。\n二。', [], [], { lineBreaks: true }).map(({ id }) => id)).toEqual(['p0s0', 'p1s0'])
+})
+
+test('what is shown of a story and of an old book', () => {
+  const content = 'x\n## English Story\nA fox.\n## 中文译文\n一只狐狸。\n## Words\nfox'
+  expect(readingText({ sourceType: 'ai', content, translation: '' })).toEqual({ content: 'A fox.', translation: '一只狐狸。' })
+  expect(readingText({ sourceType: 'manual', content, translation: '' }).content).toBe(content)
+  expect(cleanCuratedText('A.\n\ncover.jpg (12.5 KB)\n\n* * *\n\nblock-T HE fox\nIHAD it')).toBe('A.\n\nTHE fox\nI HAD it')
+})
+
+test('a voice gets sentences, and long ones in pieces', () => {
+  expect(speechChunks('a'.repeat(500), 240).map(chunk => chunk.length)).toEqual([240, 240, 20])
+  expect(readingSpeechChunks('One came. Two left.\n\nNobody.')).toEqual(['One came.', 'Two left.', 'Nobody.'])
+})
+
+test('English words can be tapped', () => {
+  const words = [...wordMarkup("<b> It's a mother-in-law, rock’n’roll 3").text.matchAll(/data-reader-word="([^"]*)"/g)].map(
+    ([, word]) => word,
+  )
+  expect(words).toEqual(['b', 'It&#39;s', 'a', 'mother-in-law', 'rock’n', 'roll'])
+})

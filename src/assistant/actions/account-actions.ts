@@ -1,0 +1,65 @@
+import { navigateTo } from '../../core/page/navigate.ts'
+import { openRoom } from '../../core/rooms.ts'
+import { normalizedProfileRole } from '../../core/routes.ts'
+import { signedInId, state } from '../../core/state.ts'
+import { actionFailed, type HostAction, question, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { manageMemory } from './memory.ts'
+import { batchMasterWords, listReviewWords } from './review-words.ts'
+
+interface AccountArguments {
+  action: 'change_password' | 'change_email' | 'delete_self' | 'sign_out' | 'deleteAccount'
+  /** Whose account an administrator ends. */
+  userId?: string
+}
+
+/** Opens the form in which the person does it, and proves who they are. Only signing out needs none. */
+export async function accountAction({ action, userId = '' }: AccountArguments, context: ToolContext): Promise<ToolResult> {
+  if (action === 'deleteAccount') return openAdminDeletion(userId, context)
+  const account = await run(context, () => openRoom('account'))
+  if (action === 'sign_out') return leave(account.signOut)
+  if (action === 'change_password') openPasswordForm()
+  else if (action === 'change_email') {
+    account.showEmailEditor()
+    expectForm('#emailChangeForm', '邮箱验证表单未打开')
+  } else {
+    account.showDeletion()
+    expectForm('[data-account-form="delete"]', '注销验证表单未打开')
+  }
+  return { ...question('已打开本人验证表单，请完成输入；尚未修改或注销账号。'), verified: true, route: state.route }
+}
+
+function expectForm(selector: string, otherwise: string): HTMLFormElement {
+  const form = document.querySelector<HTMLFormElement>(selector)
+  if (!form) throw actionFailed(otherwise)
+  return form
+}
+
+function openPasswordForm() {
+  navigateTo('account-profile')
+  const form = expectForm('#passwordForm', '修改密码表单未打开')
+  form.scrollIntoView({ block: 'center' })
+  form.querySelector<HTMLElement>('[name="password"]')?.focus({ preventScroll: true })
+}
+
+/** The conversation ends with the account. */
+async function leave(signOut: () => Promise<void>): Promise<ToolResult> {
+  const told = signOut()
+  if (signedInId()) throw actionFailed('退出登录尚未确认')
+  await told
+  return { performed: true, verified: true, goalCompleted: true, action: 'sign_out' }
+}
+
+/** Opens the end of somebody else's account. The administrator types whose it is, and the own password. */
+export async function openAdminDeletion(userId: string, context: ToolContext): Promise<ToolResult> {
+  if (normalizedProfileRole() !== 'admin') throw actionFailed('仅管理员可管理账号')
+  if (userId === context.identity.userId) throw actionFailed('账号注销入口尚未准备好')
+  const teaching = await run(context, () => openRoom('teaching'))
+  state.ui.studentId = userId
+  navigateTo('student-detail')
+  await run(context, () => teaching.openDeletion(userId))
+  if (!document.getElementById('adminAccountDeleteForm')) throw actionFailed('管理员注销验证表单未打开')
+  return { ...question('请在已打开的账号注销窗口完成管理员身份验证。'), verified: true }
+}
+
+/** What is remembered, words to review, and the account itself. */
+export const accountActions: Record<string, HostAction> = { manageMemory, listReviewWords, batchMasterWords, accountAction }

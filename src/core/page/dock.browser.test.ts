@@ -1,0 +1,33 @@
+import { afterEach, expect, it } from 'vitest'
+import '../../styles/rooms.css'
+import { drawPage, html } from '../markup.ts'
+import { openTestPage } from '../page.fixture.ts'
+import { type CloudProfile, clearAccountState, state } from '../state.ts'
+import { dockRows, syncDock } from './dock.ts'
+import { render } from './render.ts'
+
+afterEach(() => {
+  dockRows.length = 0
+  clearAccountState()
+  syncDock()
+})
+
+it('covers no text where nobody has put it, also when that comes later, and stands where it was put', async () => {
+  let text = ''
+  openTestPage({ home: { draw: () => drawPage(html`<p style="position: fixed; inset: 80px 20px auto auto" id="late">${text}</p>`) } })
+  state.cloudProfile = { id: 'ann', role: 'user' } as CloudProfile
+  dockRows.push(() => ({ route: 'ai-story', icon: 'story', title: '', status: '' }))
+  render()
+  const place = () => document.querySelector('.dock .handle')!.getBoundingClientRect()
+  const open = place().left
+  expect(innerWidth - place().right).toBeGreaterThan(0)
+
+  text = '预计还需 26 分钟'
+  document.getElementById('late')!.textContent = text
+  const end = document.getElementById('late')!.getBoundingClientRect().right
+  await expect.poll(() => place().left).toBeGreaterThan(end)
+
+  Object.assign(state.ui.floatingSessionDock, { x: open })
+  render()
+  expect(place().left).toBe(open)
+})

@@ -1,0 +1,167 @@
+import type { MatchStatus, WordbookSourceType } from '../../cloud/wordbooks.ts'
+import { onAccountSwitch, state } from '../../core/state.ts'
+import { ownedKey, withContentStore } from '../../core/store/content-cache.ts'
+import { normalizeVocabularyText } from '../../engine/spelling.ts'
+import type { StudyItem } from '../../engine/types.ts'
+import type { MaterialCandidate } from './material-analysis.ts'
+import {
+  lexicalTypeOf,
+  type VocabularyImportIssue,
+  type VocabularyImportItem,
+  type VocabularyMatch,
+  type VocabularyMatchCandidate,
+} from './vocabulary-rows.ts'
+
+/** What somebody is making a word book of. It lasts until the book is saved or given up, whatever becomes of the sheet that shows it. */
+
+export type ImportMode = 'simple' | 'complete'
+
+/** An entry of the book, as it can still be changed. */
+export interface ImportEntry extends VocabularyImportItem {
+  /** The official words and phrases that it can be linked to. */
+  candidates: readonly VocabularyMatchCandidate[]
+  /** The chosen one's place among them; -1: none. */
+  choice: number
+  /** The texts for which they were found, and whether the entry still has these: only then it is linked. */
+  foundFor: string
+  asFound: boolean
+  /** How it came up in a material. */
+  material?: { source_kind: string; frequency: number; observed_forms: string[] }
+}
+
+export interface UserWordbookImportDraft {
+  title: string
+  importMode: ImportMode
+  /** What was written in each mode. */
+  rawByMode: Record<ImportMode, string>
+  /** Empty until the text has been matched; then they are the book. */
+  items: ImportEntry[]
+  /** Lines of the text that couldn't be read. */
+  unread?: VocabularyImportIssue[]
+  sourceType: WordbookSourceType
+  /** The teacher's book that gets a new revision. */
+  targetWordbookId: string | null
+  description: string
+  /** The last attempt to save it: the book may exist although nobody has heard of it. */
+  attempt: { requestId: string; texts: string[] } | null
+}
+
+export interface MaterialImportDraft {
+  title: string
+  /** What was pasted. */
+  text: string
+  sourceType: WordbookSourceType
+  candidates: MaterialCandidate[]
+  /** The candidates are being looked through. */
+  reviewing: boolean
+}
+
+interface Drafts {
+  owner: string
+  wordbook: UserWordbookImportDraft | null
+  material: MaterialImportDraft | null
+  /** A book that had been begun when another one was taken up: it comes back afterwards. */
+  begun?: UserWordbookImportDraft | null
+}
+
+export const emptyDraft = (): UserWordbookImportDraft => ({
+  title: '',
+  importMode: 'simple',
+  rawByMode: { simple: '', complete: '' },
+  items: [],
+  sourceType: 'pasted_pairs',
+  targetWordbookId: null,
+  description: '',
+  attempt: null,
+})
+
+let drafts: Drafts | null = null
+onAccountSwitch(() => {
+  void keepImportDrafts()
+  drafts = null
+})
+
+/** The account's drafts. */
+export function importDrafts(): Drafts {
+  const owner = state.cloudProfile?.id ?? ''
+  if (drafts?.owner !== owner) drafts = { owner, wordbook: null, material: null }
+  return drafts
+}
+
+const keyOf = (owner: string) => ownedKey(owner, 'import-drafts')
+
+/** Takes over what an earlier page has left on the device. */
+export async function restoreImportDrafts() {
+  const owner = state.cloudProfile?.id ?? ''
+  if (drafts?.owner === owner) return
+  const kept = await withContentStore<{ drafts: Drafts }>('public_content', 'readonly', store => store.get(keyOf(owner)))
+  if (kept && drafts?.owner !== owner && state.cloudProfile?.id === owner) drafts = kept.drafts
+}
+
+/** Leaves the drafts on the device, for when the browser throws the page away. */
+export async function keepImportDrafts() {
+  if (!drafts) return
+  // By the time the store is open, the account may have gone.
+  const mine = drafts
+  const cacheKey = keyOf(mine.owner)
+  await withContentStore('public_content', 'readwrite', store => {
+    if (!mine.wordbook && !mine.material) return store.delete(cacheKey)
+    store.put({ cacheKey, drafts: mine })
+  })
+}
+
+/** Takes up a book that is made of something else. One that the account had begun comes back afterwards. */
+export function takeDraft(draft: UserWordbookImportDraft) {
+  const drafts = importDrafts()
+  const { wordbook } = drafts
+  if (!wordbook?.items[0]?.material && !wordbook?.targetWordbookId) drafts.begun ??= wordbook
+  drafts.wordbook = draft
+}
+
+/** What is saved, or what nobody wants any more. */
+export function dropImportDrafts(...which: ('wordbook' | 'material')[]) {
+  const drafts = importDrafts()
+  if (which.includes('material')) drafts.material = null
+  if (which.includes('wordbook')) Object.assign(drafts, { wordbook: drafts.begun ?? null, begun: null })
+  void keepImportDrafts()
+}
+
+// Links to official content
+
+const textsOf = ({ inputText, normalizedText }: VocabularyImportItem) => `${normalizeVocabularyText(inputText)}\n${normalizedText}`
+
+/** Entries with what was found for them, linked to the best of it. */
+export const importEntries = <Item extends VocabularyImportItem>(matched: readonly (Item & VocabularyMatch)[]): ImportEntry[] =>
+  matched.map(item => {
+    const { userEntryId, matchStatus, matchConfidence, matchedWordId, matchedPhraseId, matchedDisplay, officialMeaningZh, ...entry } = item
+    const target = matchedWordId ?? matchedPhraseId
+    const choice = entry.candidates.findIndex(({ targetId }) => targetId === target)
+    return { ...entry, choice, foundFor: textsOf(item), asFound: true }
+  })
+
+/** The entry of a book that is there already, linked as it is. */
+export function savedEntry(item: StudyItem, i: number): ImportEntry {
+  const { contentType, contentId: targetId, word: inputText, meaning, userMeaningZh, officialText, completeEntry } = item
+  const normalizedText = normalizeVocabularyText(inputText)
+  const entry = {
+    sourceOrder: i + 1,
+    lineNumber: 0,
+    inputText,
+    normalizedText,
+    lexicalType: lexicalTypeOf(normalizedText),
+    meaningZh: userMeaningZh || meaning,
+    ...(completeEntry && { completeEntry: structuredClone(completeEntry) }),
+  }
+  const matchStatus = item.matchStatus as MatchStatus
+  const link = { targetId, matchStatus, displayText: officialText || inputText, meaningZh: '', confidence: 1 }
+  const candidates = contentType === 'unmatched' ? [] : [{ ...link, targetType: contentType }]
+  return { ...entry, candidates, choice: candidates.length - 1, foundFor: textsOf(entry), asFound: true }
+}
+
+/** After a correction: a link belongs to the word for which it was found. */
+export function checkLink(entry: ImportEntry) {
+  entry.asFound = textsOf(entry) === entry.foundFor
+}
+
+export const linkOf = ({ asFound, candidates, choice }: ImportEntry): VocabularyMatchCandidate | undefined =>
+  asFound ? candidates[choice] : undefined

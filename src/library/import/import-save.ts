@@ -1,0 +1,154 @@
+import { AppError, errorStatus } from '../../cloud/errors.ts'
+import { ASSOCIATION_VERSION, type SavedWordbook, type WordbookItemInput, type WordbookRequest } from '../../cloud/wordbooks.ts'
+import type { Command } from '../../core/commands.ts'
+import { failureText } from '../../core/failure.ts'
+import { runForm } from '../../core/forms.ts'
+import { yieldStudyFeedbackFrame } from '../../core/idle.ts'
+import { closeDialog } from '../../core/page/dialogs.ts'
+import { toast } from '../../core/page/display.ts'
+import { navigateTo } from '../../core/page/navigate.ts'
+import { pinPage } from '../../core/pin.ts'
+import { canManageTeacherContent } from '../../core/routes.ts'
+import { state } from '../../core/state.ts'
+import { saveState } from '../../core/store/save.ts'
+import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
+import { configured } from '../../private_library/requests.ts'
+import { saveRichWordbook } from '../../private_library/rich-documents.ts'
+import { saveWordbook } from '../../private_library/rich-imports.ts'
+import { loadUserWordbookCatalog, selectUserWordbook, userWordbookById } from '../own/user-wordbooks.ts'
+import { loadUserWordbookDetails } from '../own/wordbook-items.ts'
+import { documentOf, parseCompleteVocabularyJson } from './complete-document.ts'
+import { dropImportDrafts, type ImportEntry, importDrafts, keepImportDrafts, linkOf, type UserWordbookImportDraft } from './import-draft.ts'
+import { drawEntries, pointAtEntry } from './import-preview.ts'
+import { holdForm, issuesText, showStatus } from './import-sheet.ts'
+
+function itemInput(entry: ImportEntry, i: number): WordbookItemInput {
+  const { inputText, meaningZh, lexicalType, lineNumber, completeEntry, material } = entry
+  const link = linkOf(entry)
+  return {
+    input_text: inputText,
+    display_text: inputText,
+    meaning_zh: meaningZh,
+    lexical_type: lexicalType,
+    ...(link && {
+      [link.targetType === 'word' ? 'word_id' : 'phrase_id']: link.targetId,
+      match_status: link.matchStatus,
+      association_version: ASSOCIATION_VERSION,
+    }),
+    ...(!link && { match_status: 'unmatched' }),
+    source_metadata: {
+      source_order: i + 1,
+      ...(completeEntry && { complete_schema: COMPLETE_VOCABULARY_SCHEMA }),
+      ...(material ?? { source_line: lineNumber || i + 1 }),
+    },
+  }
+}
+
+/** Checks a full book as a document. Entries that have become the same are joined, which the reader sees before they are sent. */
+function checkDocument(form: HTMLFormElement, draft: UserWordbookImportDraft) {
+  const whole = documentOf(draft.title, draft.items)
+  if (!whole) return null
+  const { document, items, errors } = parseCompleteVocabularyJson(whole)
+  if (!document) throw new AppError(issuesText(errors) || '请检查完整词条')
+  const keyOf = ({ lexicalType, normalizedText }: Pick<ImportEntry, 'lexicalType' | 'normalizedText'>) => `${lexicalType}:${normalizedText}`
+  const before = new Map(draft.items.toReversed().map(item => [keyOf(item), item]))
+  const joined = items.length !== draft.items.length
+  draft.items = items.map(item => ({ ...before.get(keyOf(item))!, ...item }))
+  if (joined) drawEntries(form)
+  return document
+}
+
+/**
+ * Each attempt to save a draft has the same id, so that the book is made once, whatever the reader has changed in between.
+ * Has somebody written another book in its place, then most of the entries are others.
+ */
+function requestIdOf(draft: UserWordbookImportDraft): string {
+  const texts = draft.items.map(({ normalizedText }) => normalizedText)
+  const before = new Set(draft.attempt?.texts)
+  const common = texts.filter(text => before.has(text)).length
+  const same = 2 * common >= Math.min(before.size, texts.length) && common > 0
+  const requestId = (same && draft.attempt?.requestId) || crypto.randomUUID()
+  draft.attempt = { requestId, texts }
+  return requestId
+}
+
+async function send(form: HTMLFormElement, draft: UserWordbookImportDraft): Promise<SavedWordbook> {
+  const { targetWordbookId: wordbookId, description, sourceType } = draft
+  const teaches = canManageTeacherContent()
+  if (wordbookId && !teaches) throw new AppError('当前账号无权更新教师词书')
+  const method = wordbookId ? 'publishTeacherWordbookRevision' : teaches ? 'createTeacherWordbook' : 'createPersonalWordbook'
+  const document = checkDocument(form, draft)
+  const request: WordbookRequest = {
+    requestId: requestIdOf(draft),
+    replaces: true,
+    title: draft.title.trim(),
+    wordbookId,
+    description,
+    sourceType,
+    completeImport: document !== null,
+    items: draft.items.map(itemInput),
+  }
+  // Should the page end now, the next one saves the same book.
+  await keepImportDrafts()
+  if (!document) return saveWordbook(method, request)
+  if (!configured()) throw new AppError('完整词条资料服务暂不可用，请稍后重试')
+  return saveRichWordbook(method, request, document)
+}
+
+/** Makes a word book of the draft, or the next revision of one, and opens it. */
+export async function saveUserWordbookPreview(form: HTMLFormElement) {
+  const draft = importDrafts().wordbook
+  if (!draft) {
+    toast('当前词书窗口已失效，请重新创建')
+    closeDialog(form)
+    return
+  }
+  if (!draft.title.trim()) return toast('请填写词书名称')
+  if (draft.unread?.length) {
+    toast('还有没有读懂的内容，请先加入或忽略')
+    return form.querySelector<HTMLElement>('.unread input')?.focus()
+  }
+  const incomplete = draft.items.findIndex(({ inputText, meaningZh }) => !inputText || !meaningZh)
+  if (incomplete >= 0) {
+    toast('英文和用户释义不能为空')
+    return pointAtEntry(form, incomplete)
+  }
+  const release = holdForm(form)
+  await runForm(form, {
+    busy: '正在保存...',
+    async work() {
+      showStatus(form, '')
+      await yieldStudyFeedbackFrame()
+      return send(form, draft)
+    },
+    done: saved => openSaved(form, saved, draft),
+    failed(error) {
+      // The book that an earlier attempt has made can't be had any more: the next one makes another.
+      if ([403, 404, 409].includes(errorStatus(error) ?? 0)) draft.attempt = null
+      const reason = failureText(error, '请稍后重试')
+      showStatus(form, reason, true)
+      toast(`保存失败：${reason}`)
+    },
+  }).finally(release)
+}
+
+async function openSaved(form: HTMLFormElement, { wordbook_id, revision_id }: SavedWordbook, draft: UserWordbookImportDraft) {
+  dropImportDrafts('wordbook', 'material')
+  closeDialog(form)
+  state.library.wordbookSection = 'personal'
+  selectUserWordbook('personal', wordbook_id, revision_id)
+  navigateTo('books')
+  saveState()
+  const current = pinPage()
+  await loadUserWordbookCatalog(true)
+  if (!current()) return
+  toast(draft.targetWordbookId ? '新版本已保存，已布置内容保持不变' : '词书已保存并同步')
+  const book = userWordbookById(wordbook_id, 'personal')
+  if (!book) return
+  navigateTo('user-wordbook')
+  await loadUserWordbookDetails(book, true)
+}
+
+export const saveSubmits: Command<SubmitEvent>[] = [
+  { on: '#userWordbookPreviewForm', run: form => saveUserWordbookPreview(form as HTMLFormElement) },
+]

@@ -1,0 +1,221 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { handleChange, handleClick, handleInput, handleSubmit } from '../../app/commands.ts'
+import { QUILLORA_SUPABASE } from '../../cloud/configuration.ts'
+import { previewUserVocabularyMatches } from '../../cloud/wordbooks.ts'
+import type { HostFile } from '../../core/files/open-file.ts'
+import { openTestPage } from '../../core/page.fixture.ts'
+import { addRoom } from '../../core/rooms.ts'
+import { type CloudProfile, clearAccountState, state } from '../../core/state.ts'
+import { getSettings, patchSettings } from '../../private_library/settings.ts'
+import { fullBook } from '../full-book.fixture.ts'
+import * as room from '../room.ts'
+import { importDrafts, linkOf } from './import-draft.ts'
+
+vi.mock('../../cloud/wordbooks.ts', { spy: true })
+vi.mock('../../private_library/settings.ts', { spy: true })
+
+beforeAll(() => {
+  QUILLORA_SUPABASE.url = location.origin
+  addRoom('library', room)
+  document.addEventListener('click', handleClick)
+  document.addEventListener('input', handleInput)
+  document.addEventListener('change', handleChange)
+  document.addEventListener('submit', handleSubmit)
+})
+beforeEach(() => {
+  clearAccountState()
+  openTestPage()
+  state.cloudProfile = { id: crypto.randomUUID(), role: 'user' } as CloudProfile
+  document.getElementById('content')!.innerHTML =
+    '<button data-action="create-user-wordbook"></button><button data-action="import-material"></button>'
+})
+afterEach(() => vi.restoreAllMocks())
+
+type Field = HTMLInputElement
+const find = <E extends HTMLElement = HTMLElement>(selector: string) =>
+  vi.waitFor(() => document.querySelector<E>(selector) ?? Promise.reject())
+const press = async (selector: string) => (await find(selector)).click()
+async function write(selector: string, text: string) {
+  const field = await find<Field>(selector)
+  field.value = text
+  field.dispatchEvent(new Event('input', { bubbles: true }))
+}
+const notice = () => document.getElementById('toast')?.textContent
+const status = () => document.querySelector('.import .status')?.textContent
+
+test('a link belongs to the word for which it was found', async () => {
+  const found = { matched_word_id: 'w1', matched_phrase_id: null, matched_display: 'glimpse', official_meaning_zh: 'v. 瞥见' }
+  const match = { ...found, match_status: 'inflection' as const, match_confidence: 0.9 }
+  vi.mocked(previewUserVocabularyMatches).mockResolvedValue([
+    { ...match, source_order: 1, input_text: 'glimpsed', user_entry_id: null, candidates: [match] },
+  ])
+  await press('[data-action="create-user-wordbook"]')
+  await write('[name="title"]', '生词')
+  await write('[name="source"]', 'glimpsed 瞥见')
+  await press('[type="submit"]')
+  const choice = await find<HTMLSelectElement>('[data-user-wordbook-match]')
+  const shown = () => choice.selectedOptions[0].text
+  const english = '[data-user-wordbook-english]'
+  expect(shown()).toBe('glimpse · 词形匹配')
+  await write(english, 'glimpses')
+  expect([shown(), linkOf(importDrafts().wordbook!.items[0])]).toEqual(['保留为用户词条 · 暂无详细资料', undefined])
+  await write(english, ' Glimpsed')
+  expect([shown(), linkOf(importDrafts().wordbook!.items[0])?.targetId]).toEqual(['glimpse · 词形匹配', 'w1'])
+  await write(english, 'catch a glimpse')
+  expect(importDrafts().wordbook!.items[0].lexicalType).toBe('phrase')
+})
+
+test('lines that could not be read stay above the others until they are mended or dismissed', async () => {
+  vi.mocked(previewUserVocabularyMatches).mockResolvedValue([])
+  await press('[data-action="create-user-wordbook"]')
+  await write('[name="title"]', '生词')
+  await write('[name="source"]', 'apple 苹果\n24 hours 全天\n第三课\npear 梨')
+  await press('[type="submit"]')
+  const entries = () => importDrafts().wordbook!.items.map(({ inputText }) => inputText)
+  await find('.unread')
+  expect([entries(), document.querySelectorAll('[data-unread]').length]).toEqual([['apple', 'pear'], 2])
+  await press('[data-action="edit-user-wordbook-import"]')
+  expect((await find<HTMLTextAreaElement>('[name="source"]')).value).toBe('apple 苹果\n24 hours 全天\n第三课\npear 梨')
+  await press('[type="submit"]')
+  await find('.unread')
+  await press('#userWordbookPreviewForm [type="submit"]')
+  expect(notice()).toBe('还有没有读懂的内容，请先加入或忽略')
+  await write('[data-unread="0"] input', 'twenty-four hours 全天')
+  await press('[data-unread="0"] [data-action="take-unread-line"]')
+  await vi.waitFor(() => expect(entries()).toEqual(['apple', 'twenty-four hours', 'pear']))
+  await press('[data-unread="0"] [data-action="dismiss-unread-line"]')
+  expect(document.querySelector('.unread')!.textContent!.trim()).toBe('')
+})
+
+test('what is written while a list is being matched is not lost to the answer', async () => {
+  let arrive = () => {}
+  vi.mocked(previewUserVocabularyMatches).mockImplementation(() => new Promise(done => (arrive = () => done([]))))
+  const answer = async () => {
+    await vi.waitFor(() => expect(document.querySelector('.import [type="submit"]')?.textContent).toBe('正在匹配...'))
+    await vi.waitFor(() => {
+      arrive()
+      expect(status()).toBe('内容已修改，请重新匹配')
+    })
+  }
+  await press('[data-action="create-user-wordbook"]')
+  await write('[name="title"]', '生词')
+  await write('[name="source"]', 'apple 苹果')
+  await press('[type="submit"]')
+  await write('[name="source"]', 'apple 苹果\npear 梨')
+  await answer()
+  await press('[data-action="modal-close"]')
+
+  await press('[data-action="import-material"]')
+  await write('#materialImportForm [name="source"]', 'A citywalk.')
+  await press('#materialImportForm [type="submit"]')
+  await press('#materialCandidateForm [type="submit"]')
+  await write('[data-material-meaning]', '城市漫步')
+  await answer()
+})
+
+test('the lists of a full entry grow up to their limits, and its lemma goes with its name until it has one of its own', async () => {
+  vi.mocked(previewUserVocabularyMatches).mockResolvedValue([])
+  await press('[data-action="create-user-wordbook"]')
+  await press('[data-wordbook-import-mode="complete"]')
+  await write('[name="title"]', '课文')
+  await write('[name="source"]', JSON.stringify(fullBook(1)))
+  await press('[type="submit"]')
+  for (let i = 1; i <= 10; i++) await press('[data-complete-preview-list="senses.0.examples"]:not([data-complete-preview-remove])')
+  expect(notice()).toBe('最多 10 项')
+  for (let i = 0; i < 2; i++) await press('[data-complete-preview-list="senses"][data-complete-preview-remove]')
+  expect(document.querySelector('[data-complete-preview-list="senses"][data-complete-preview-remove]')).toBeNull()
+  const [entry] = importDrafts().wordbook!.items
+  expect([entry.completeEntry?.senses.length, entry.meaningZh]).toEqual([1, 'n. 天气'])
+  const lemma = '[data-complete-preview-field="lemma"]'
+  await write('[data-user-wordbook-english]', ' Run ')
+  expect((await find<Field>(lemma)).value).toBe('Run')
+  await write(lemma, 'running')
+  await write('[data-user-wordbook-english]', 'runs')
+  expect([entry.inputText, entry.normalizedText]).toEqual(['runs', 'running'])
+})
+
+test('the host reads pictures, and a late or foreign answer changes nothing', async () => {
+  const asked: string[] = []
+  vi.stubGlobal('QuilloraAndroid', { chooseMaterialFile: (id: string) => asked.push(id) })
+  const answer = (detail: Partial<HostFile>) => dispatchEvent(new CustomEvent('quillora:material-import-result', { detail }))
+  await press('[data-action="import-material"]')
+  await press('[data-action="choose-material-file"]')
+  answer({ requestId: 'x', ok: true, text: 'Nothing.' })
+  answer({ requestId: asked[0], cancelled: true })
+  await vi.waitFor(() => expect(status()).toBe(''))
+  await press('[data-action="choose-material-file"]')
+  answer({ requestId: asked[1], error: '图片太暗' })
+  await vi.waitFor(() => expect(status()).toBe('图片太暗'))
+  await press('[data-action="choose-material-file"]')
+  const vocabularyRows = [
+    { english: 'the', chinese: '这' },
+    { english: 'citywalk', chinese: '城市漫步' },
+  ]
+  answer({ requestId: asked[2], ok: true, ocrUsed: true, sourceType: 'image_ocr', text: 'the citywalk', vocabularyRows })
+  const title = await find<Field>('#materialCandidateForm [name="title"]')
+  const meanings = [...document.querySelectorAll<Field>('[data-material-meaning]')].map(({ value }) => value)
+  expect([title.value, meanings, document.querySelector('.note b')?.textContent]).toEqual(['图片阅读生词', ['这', '城市漫步'], '2 个已选'])
+  vi.unstubAllGlobals()
+})
+
+test('a list that was begun outlives a material, whether that is given up or becomes a book first', async () => {
+  vi.mocked(previewUserVocabularyMatches).mockResolvedValue([])
+  const source = '#userWordbookComposerForm [name="source"]'
+  const beginsWith = async () => {
+    await press('[data-action="create-user-wordbook"]')
+    return (await find<Field>(source)).value
+  }
+  await beginsWith()
+  await write(source, 'apple 苹果')
+  await press('[data-action="modal-close"]')
+  const analysed = '#materialImportForm [name="source"]'
+  await press('[data-action="import-material"]')
+  await write(analysed, 'A citywalk.')
+  await press('#materialImportForm [data-action="give-up-import"]')
+  expect(await beginsWith()).toBe('apple 苹果')
+  await press('[data-action="modal-close"]')
+  await press('[data-action="import-material"]')
+  await write(analysed, 'A citywalk.')
+  await press('#materialImportForm [type="submit"]')
+  await press('#materialCandidateForm [type="submit"]')
+  await press('[data-action="edit-user-wordbook-import"]')
+  await press('#userWordbookComposerForm [data-action="give-up-import"]')
+  expect(await beginsWith()).toBe('apple 苹果')
+})
+
+test('a list that is being written is there again when its account comes back', async () => {
+  const source = '#userWordbookComposerForm [name="source"]'
+  const account = state.cloudProfile
+  await press('[data-action="create-user-wordbook"]')
+  await write(source, 'apple 苹果')
+  clearAccountState()
+  expect(document.querySelector(source)).toBeNull()
+  state.cloudProfile = account
+  await press('[data-action="create-user-wordbook"]')
+  expect((await find<Field>(source)).value).toBe('apple 苹果')
+})
+
+test('a prompt that is being written outlives its sheet and the one of another device', async () => {
+  let arrive = () => {}
+  vi.mocked(getSettings).mockReturnValue(
+    new Promise(done => {
+      arrive = () => done({ rich_wordbook_prompt: '别处的' })
+    }),
+  )
+  vi.mocked(patchSettings).mockImplementation(async settings => settings)
+  await press('[data-action="create-user-wordbook"]')
+  await press('[data-wordbook-import-mode="complete"]')
+  const text = '#wordbookPromptModal textarea'
+  await press('[data-action="open-wordbook-prompt"]')
+  await press('[data-action="edit-wordbook-prompt"]')
+  await write(text, '自'.repeat(6001))
+  arrive()
+  await press('#wordbookPromptModal [data-action="modal-close"]')
+  await press('[data-action="open-wordbook-prompt"]')
+  await press('[data-action="save-wordbook-prompt"]')
+  expect([notice(), (await find<Field>(text)).value.length]).toEqual(['提示词不能超过 6000 个字符', 6001])
+  await write(text, ' 我的 ')
+  await press('[data-action="save-wordbook-prompt"]')
+  await vi.waitFor(() => expect(notice()).toBe('完整词条提示词已保存'))
+  expect(patchSettings).toHaveBeenCalledWith({ rich_wordbook_prompt: '我的' })
+})

@@ -1,0 +1,8 @@
+import { previewUserVocabularyMatches } from '../../cloud/wordbooks.ts'
+import { normalizePreviewMatches, type VocabularyImportItem } from './vocabulary-rows.ts'
+
+/** Entries with the official content that the backend finds for them. */
+export async function matchOfficialContent<Item extends VocabularyImportItem>(items: readonly Item[]) {
+  const texts = items.map(({ inputText, lexicalType }) => ({ input_text: inputText, lexical_type: lexicalType }))
+  return normalizePreviewMatches(items, await previewUserVocabularyMatches(texts))
+}

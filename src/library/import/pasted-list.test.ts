@@ -1,0 +1,220 @@
+import { expect, test } from 'vitest'
+import { normalizeVocabularyDisplay } from '../../engine/spelling.ts'
+import { parsePastedVocabularyPairs, vocabularyText } from './pasted-list.ts'
+
+const rows = (text: string) => parsePastedVocabularyPairs(text).items.map(item => [item.inputText, item.meaningZh])
+
+test('pasted lists of every usual kind become headwords and meanings, and stay so when they are read again', () => {
+  const lists: [pasted: string, ...entries: [headword: string, meaning: string][]][] = [
+    ['apple 苹果', ['apple', '苹果']],
+    ['abandon v. 放弃；抛弃', ['abandon', 'v. 放弃；抛弃']],
+    ['record n./v. 记录', ['record', 'n./v. 记录']],
+    ['cool a.凉的 vt.使变凉', ['cool', 'a.凉的 vt.使变凉']],
+    ['operate v.t. 操作', ['operate', 'v.t. 操作']],
+    ['goods n.pl. 货物', ['goods', 'n.pl. 货物']],
+    ['ability n 能力', ['ability', 'n 能力']],
+    ['change vt/vi 改变', ['change', 'vt/vi 改变']],
+    ['leave v. (to go away) 离开', ['leave', 'v. (to go away) 离开']],
+    ['at 5 a.m. 早上五点', ['at 5 a.m.', '早上五点']],
+    ['Henry V 亨利五世', ['Henry V', '亨利五世']],
+    ['abandon (v) 放弃', ['abandon', 'v 放弃']],
+    ['hello interj. 你好', ['hello', 'interj. 你好']],
+    // The meaning's own numbers and letters
+    ['abandon ① 放弃 ② 抛弃', ['abandon', '① 放弃 ② 抛弃']],
+    ['abandon 1. 放弃 2. 抛弃', ['abandon', '1. 放弃 2. 抛弃']],
+    ['X-ray\tX射线', ['X-ray', 'X射线']],
+    // Brackets
+    ['apple（苹果）', ['apple', '苹果']],
+    ['apple (n. 苹果)', ['apple', 'n. 苹果']],
+    ['abandon (vt.) 放弃', ['abandon', 'vt. 放弃']],
+    ['enable （使）能够（做）', ['enable', '（使）能够（做）']],
+    ['colour (color) 颜色', ['colour (color)', '颜色']],
+    ['give (sth) up 放弃', ['give (sth) up', '放弃']],
+    ['advice [U] 建议', ['advice', '[U] 建议']],
+    ['tea【茶】', ['tea', '茶']],
+    // How a word sounds
+    ['abandon [əˈbændən] v. 放弃', ['abandon', 'v. 放弃']],
+    ['abandon 英 /əˈbændən/ 美 /əˈbændən/ v. 放弃', ['abandon', 'v. 放弃']],
+    ['bed /bed/ n. 床', ['bed', 'n. 床']],
+    ['and/or 和/或', ['and/or', '和/或']],
+    // Signs and tabs
+    ['take off：起飞', ['take off', '起飞']],
+    ['look–up — 查找', ['look-up', '查找']],
+    ['don’t = 不要', ["don't", '不要']],
+    ['abandon,放弃', ['abandon', '放弃']],
+    ['abandon …… 放弃', ['abandon', '放弃']],
+    ['abandon\tv.\t放弃', ['abandon', 'v. 放弃']],
+    ['| abandon | v. | 放弃 |', ['abandon', 'v. 放弃']],
+    ['abandon / 放弃', ['abandon', '放弃']],
+    ['abandon：v. 放弃', ['abandon', 'v. 放弃']],
+    ['- **abandon** → 放弃', ['abandon', '放弃']],
+    ['ａｐｐｌｅ　苹果', ['apple', '苹果']],
+    // Numbers and bullets
+    [
+      '1. abandon 放弃\r\n2、ability 能力\n(3) able 能够的\n④ about 关于',
+      ['abandon', '放弃'],
+      ['ability', '能力'],
+      ['able', '能够的'],
+      ['about', '关于'],
+    ],
+    ['1 abandon 放弃\n2 ability 能力\n\n3 able 能够的', ['abandon', '放弃'], ['ability', '能力'], ['able', '能够的']],
+    ['- abandon 放弃\n• ability 能力', ['abandon', '放弃'], ['ability', '能力']],
+    // Columns
+    ['apple 苹果\tbanana 香蕉\tcherry n. 樱桃', ['apple', '苹果'], ['banana', '香蕉'], ['cherry', 'n. 樱桃']],
+    ['1. apple 苹果   21. give up 放弃', ['apple', '苹果'], ['give up', '放弃']],
+    ['record n. 记录  v. 录音', ['record', 'n. 记录 v. 录音']],
+    ['light adj 轻的  n 光', ['light', 'adj 轻的 n 光']],
+    // Textbooks, dictionaries and spreadsheets
+    [
+      'record n. 记录；唱片\nv. 录音\npresent n. 礼物\nv. 赠送\nadj. 现在的\ncalm adj. 平静的\nv. 使镇定',
+      ['record', 'n. 记录；唱片；v. 录音'],
+      ['present', 'n. 礼物；v. 赠送；adj. 现在的'],
+      ['calm', 'adj. 平静的；v. 使镇定'],
+    ],
+    ['abandon\t"v. 放弃\nn. 放任"\nability\t能力', ['abandon', 'v. 放弃；n. 放任'], ['ability', '能力']],
+    [
+      'abandon\nv. 放弃\n\nability [əˈbɪləti]\n能力\nable\n/ˈeɪbl/\nadj. 能够的',
+      ['abandon', 'v. 放弃'],
+      ['ability', '能力'],
+      ['able', 'adj. 能够的'],
+    ],
+    ['6. *flow vi. 流动\n*glow v. 发光', ['flow', 'vi. 流动'], ['glow', 'v. 发光']],
+    ['abandon ［əˈbændən］ v. 放弃', ['abandon', 'v. 放弃']],
+    ['abandon ｖ．放弃\napple ｎ．苹果', ['abandon', 'v.放弃'], ['apple', 'n.苹果']],
+    ['good Adj. 好的', ['good', 'Adj. 好的']],
+    ['two num 二\nseem link v. 似乎\nmuch quant. 许多', ['two', 'num 二'], ['seem', 'link v. 似乎'], ['much', 'quant. 许多']],
+    ['modern art 现代艺术\nvitamin A 维生素A', ['modern art', '现代艺术'], ['vitamin A', '维生素A']],
+    ['abandon + 放弃', ['abandon', '放弃']],
+    ['long \u2ed3的\nbig \u2f24的', ['long', '长的'], ['big', '大的']],
+    [
+      'café 咖啡馆\n(be) able to 能够\nHow are you? 你好吗？\nNo, thanks! 不用了',
+      ['café', '咖啡馆'],
+      ['(be) able to', '能够'],
+      ['How are you?', '你好吗？'],
+      ['No, thanks!', '不用了'],
+    ],
+    ['T-shirt T恤衫\nX-ray X光\nbetween A and B A和B之间', ['T-shirt', 'T恤衫'], ['X-ray', 'X光'], ['between A and B', 'A和B之间']],
+    [
+      'begin (began, begun) v. 开始\nlie, lay, lain 躺\ngrey (=gray) 灰色\nmum（=mom）妈妈\na lot of = lots of 许多\nlook forward to +doing 盼望',
+      ['begin', '(began, begun) v. 开始'],
+      ['lie', 'lay, lain 躺'],
+      ['grey', '(=gray) 灰色'],
+      ['mum', '（=mom）妈妈'],
+      ['a lot of', '= lots of 许多'],
+      ['look forward to', '+doing 盼望'],
+    ],
+    [
+      'abandon VT. 放弃\nability noun 能力\nable (adjective) 能够的\nproper noun 专有名词',
+      ['abandon', 'VT. 放弃'],
+      ['ability', 'n. 能力'],
+      ['able', 'adj. 能够的'],
+      ['proper noun', '专有名词'],
+    ],
+    ['set 1. v. 放置 2. n. 一套\nrun (1) 跑 (2) 经营', ['set', '1. v. 放置 2. n. 一套'], ['run', '(1) 跑 (2) 经营']],
+    [
+      'VIP VIP客户\nUSB U盘\npH value pH值\nwatch TV看电视',
+      ['VIP', 'VIP客户'],
+      ['USB', 'U盘'],
+      ['pH value', 'pH值'],
+      ['watch TV', '看电视'],
+    ],
+    ['add up 合计   P12\nupset★ adj. 不安的\nable adj. 能够的 ★★', ['add up', '合计'], ['upset', 'adj. 不安的'], ['able', 'adj. 能够的']],
+    ['"give up",放弃\nability,"能力，才能"', ['give up', '放弃'], ['ability', '能力，才能']],
+    // One line of a dictionary, or one cell, after the other
+    [
+      'abandon\n英 [əˈbændən]\n美 [əˈbændən]\nvt. 放弃\nability\nn.\n能力\nrecord /ˈrekɔːd/ n. 记录\n/rɪˈkɔːd/ v. 录音\nart\n艺术',
+      ['abandon', 'vt. 放弃'],
+      ['ability', 'n. 能力'],
+      ['record', 'n. 记录；/rɪˈkɔːd/ v. 录音'],
+      ['art', '艺术'],
+    ],
+    // Messages
+    [
+      '1️⃣ abandon 放弃\n✅ able 能够的\n> about 关于\nA. above 在上面',
+      ['abandon', '放弃'],
+      ['able', '能够的'],
+      ['about', '关于'],
+      ['above', '在上面'],
+    ],
+    [
+      'apple 苹果，green tea 绿茶；pen（钢笔）、cat 猫 dog 狗',
+      ['apple', '苹果'],
+      ['green tea', '绿茶'],
+      ['pen', '钢笔'],
+      ['cat', '猫'],
+      ['dog', '狗'],
+    ],
+    ['①give up放弃②ability n.能力(3)able 能够的', ['give up', '放弃'], ['ability', 'n.能力'], ['able', '能够的']],
+    [
+      'card 卡，IC卡，U盘\nword 话语 keep one’s word 守信\ngood 好的 (better 更好的, best 最好的)\nwent 去，go 的过去式\nhappy 快乐的 opp. sad 悲伤的',
+      ['card', '卡，IC卡，U盘'],
+      ['word', '话语 keep one’s word 守信'],
+      ['good', '好的 (better 更好的, best 最好的)'],
+      ['went', '去，go 的过去式'],
+      ['happy', '快乐的 opp. sad 悲伤的'],
+    ],
+    // Page numbers and ruled lines
+    [
+      '101 abandon 放弃\n102 ability 能力\n- 13 -\n|---|---|\n103 able 能够的',
+      ['abandon', '放弃'],
+      ['ability', '能力'],
+      ['able', '能够的'],
+    ],
+    ['abandon 放弃  They abandoned the sinking ship. 他们弃船了。', ['abandon', '放弃 They abandoned the sinking ship. 他们弃船了。']],
+  ]
+  for (const [pasted, ...entries] of lists) {
+    const { items, errors } = parsePastedVocabularyPairs(pasted)
+    expect([items.map(item => [item.inputText, item.meaningZh]), errors], pasted).toEqual([entries, []])
+    expect(rows(vocabularyText(items)), `again: ${pasted}`).toEqual(entries)
+  }
+  // A dictionary's meaning has a line for each part of speech.
+  expect(rows(vocabularyText([{ inputText: 'book', meaningZh: 'n. 书\nv. 预订' }]))).toEqual([['book', 'n. 书；v. 预订']])
+})
+
+test('a heading is no entry and takes none', () => {
+  const headings = ['Unit 3', 'Unit 4 旅行日记', 'Part One 第一部分', 'II. 短语', '第二课 食物', 'Page 12 词汇表']
+  for (const heading of headings) {
+    const { items, errors } = parsePastedVocabularyPairs(`able 能够的\n${heading}\n1 abandon\nv. 放弃\n2 book two tickets 订两张票`)
+    const read = items.map(({ inputText, meaningZh }) => `${inputText} ${meaningZh}`)
+    expect([read, errors.map(({ source }) => source)]).toEqual([['able 能够的', 'abandon v. 放弃', 'book two tickets 订两张票'], [heading]])
+  }
+})
+
+test('what is no entry is told with its line; an entry counts once', () => {
+  const order = '请按“英文 中文释义”填写'
+  const format = '英文词或词组格式不正确'
+  const cases: [line: string, message: string][] = [
+    ['苹果 apple', order],
+    ['1. 苹果 apple', order],
+    ['apple', order],
+    ['1st 第一', format],
+    ['24 hours 二十四小时', format],
+    ['-able 能……的', format],
+    ['100% 百分之百', format],
+    [`${'a'.repeat(301)} 长`, '词条或释义过长'],
+  ]
+  const { errors, sourceLineCount } = parsePastedVocabularyPairs(`\ufeff${cases.map(([line]) => line).join('\n\n')}`)
+  expect(errors).toEqual(cases.map(([source, message], i) => ({ lineNumber: 2 * i + 1, message, source })))
+  expect(sourceLineCount).toBe(2 * cases.length - 1)
+
+  const twice = parsePastedVocabularyPairs('apple 苹果果\nApple 苹果\ntake  off 起飞')
+  expect(twice).toMatchObject({
+    items: [
+      { sourceOrder: 1, lineNumber: 1, meaningZh: '苹果果', lexicalType: 'word' },
+      { sourceOrder: 2, lineNumber: 3, normalizedText: 'take off', lexicalType: 'phrase' },
+    ],
+    duplicateCount: 1,
+  })
+  expect(rows('record n. 记录\nbank n. 银行\nrecord v. 录音\nadj. 创纪录的')).toEqual([
+    ['record', 'n. 记录；v. 录音；adj. 创纪录的'],
+    ['bank', 'n. 银行'],
+  ])
+  expect(parsePastedVocabularyPairs('a#b\nn.\n加法').errors).toMatchObject([{ source: 'a#b n. 加法' }])
+  const many = parsePastedVocabularyPairs('a 一\nb 二\nc 三', { maxItems: 2 })
+  expect([many.items.length, many.errors]).toEqual([2, [{ lineNumber: 0, message: '一次最多导入 2 个词条', source: '' }]])
+  // Each of these could be read in more ways than there is time for.
+  for (const line of [`part${'.'.repeat(60)}3 页`, `word (${'adv'.repeat(40)}! 词`, `word (${'modal v '.repeat(40)}! 词`]) {
+    expect(rows(line), line).toHaveLength(1)
+  }
+  expect(normalizeVocabularyDisplay(' Ｌook‑up‘s  ')).toBe("Look-up's")
+})

@@ -1,0 +1,130 @@
+import { AppError, errorStatus } from '../../cloud/errors.ts'
+import { getUserWordbooks, type UserWordbook } from '../../cloud/wordbooks.ts'
+import { failureText } from '../../core/failure.ts'
+import { learningCommitSettled } from '../../core/idle.ts'
+import { render } from '../../core/page/render.ts'
+import { pinAccount } from '../../core/pin.ts'
+import { state } from '../../core/state.ts'
+import { saveState } from '../../core/store/save.ts'
+import { wordbookAssignmentState } from '../../learning/assignment.ts'
+import { BOOKS, clearActiveUserWordbookStudy, libraryStatus, setLibraryStatus } from '../../learning/current-book.ts'
+import { dropStudySession } from '../../learning/drop-session.ts'
+import { applyPublishedBookCatalog, loadPublishedBookCatalog } from '../official/catalogue.ts'
+import { isShown, libraryLoad, setLibraryCacheState, showNoBook, showUserWordbook } from '../official/install.ts'
+import { forgetRevision, loadRevision, type RevisionContent, readRevisionCopy, revisionKey, userWordbookItems } from './wordbook-items.ts'
+
+/** The book may not be studied any more. */
+const denied = (message: string) => new AppError(message, { code: 'WORDBOOK_DENIED', status: 403 })
+/** An expired login, or a backend that is busy, says nothing about the book. */
+const isDenied = (error: unknown) => [400, 403, 404].includes(errorStatus(error) ?? 0)
+
+const mayStudy = () => {
+  const { activeUserAssignment } = state.library
+  return !activeUserAssignment || wordbookAssignmentState(activeUserAssignment).canStudy
+}
+
+/** Makes the book the one in use, unless just this is in use already: the learner may be about to answer. */
+function show(content: RevisionContent, source: 'cached' | 'refreshing' | 'fresh') {
+  const { library } = state
+  const { title, owner_id, audience } = content.wordbook
+  Object.assign(library, {
+    activeUserWordbookTitle: title,
+    activeUserWordbookSourceOwnerId: owner_id,
+    activeUserWordbookAudience: audience,
+  } satisfies Partial<typeof library>)
+  const key = revisionKey(content.rows[0].revision_id)
+  if (!showUserWordbook(key, JSON.stringify(content), () => userWordbookItems(content), source)) return
+  // A running session takes over what has changed.
+  state.ui.studyProgressRefreshRevision += 1
+  render()
+}
+
+/** At start: shows the device's copy of the user's word book in study. False without one, or when it may not be studied today. */
+export async function hydrateActiveUserWordbook(): Promise<boolean> {
+  const revisionId = state.library.activeUserRevisionId
+  const account = pinAccount()
+  const copy = revisionId && mayStudy() ? await readRevisionCopy(revisionId) : null
+  if (!copy || !account() || state.library.activeUserRevisionId !== revisionId) return false
+  show(copy, 'cached')
+  return true
+}
+
+/** The assignment as it is now. Fails when the teacher has taken the book back. */
+async function refreshAssignment(current: () => boolean) {
+  const { activeUserAssignment: before, activeUserWordbookId, activeUserRevisionId } = state.library
+  if (!before) return
+  const books = await getUserWordbooks('assigned')
+  if (!current()) return
+  const isIt = ({ id, assignment }: UserWordbook) =>
+    id === activeUserWordbookId && assignment?.revision_id === activeUserRevisionId && assignment.id === before.id
+  const assignment = books.find(isIt)?.assignment
+  if (!assignment || !wordbookAssignmentState(assignment).canStudy) throw denied('词书布置已取消或尚未开始，请重新选择词书')
+  const { localTargetDay, localTarget } = before
+  state.library.activeUserAssignment = { ...assignment, localTargetDay, localTarget }
+}
+
+/** An own book is studied as it was saved last, on whatever device. What was begun with the earlier revision goes on. */
+async function takeNewRevision({ wordbook }: RevisionContent, current: () => boolean) {
+  const { activeUserAssignment: assignment, activeUserRevisionId: before } = state.library
+  const { id, owner_id, current_revision_id: next } = wordbook
+  if (!current() || assignment || owner_id !== state.cloudProfile?.id || !next || next === before) return
+  const { record, refresh } = await loadRevision(id, next)
+  const { data } = (await refresh) ?? record
+  // Never while an answer is being stored.
+  await learningCommitSettled()
+  if (!current()) return
+  state.library.activeUserRevisionId = next
+  show(data, 'fresh')
+  saveState()
+  if (before) void forgetRevision(before)
+}
+
+/** For the names of the books that items were learned in. */
+async function readOfficialBooks(current: () => boolean) {
+  if (BOOKS.length > 0) return
+  const published = await loadPublishedBookCatalog().catch(() => null)
+  if (published && current()) applyPublishedBookCatalog(published)
+}
+
+/**
+ * Loads the user's word book in study: the device's copy at once, the backend's answer behind it. Fails only when no usable book is
+ * left. A book that may not be read any more is left; the next load brings the chosen official one.
+ */
+export async function restoreActiveUserWordbookLibrary({ waitForRefresh = false } = {}): Promise<void> {
+  const { activeUserWordbookId: wordbookId, activeUserRevisionId: revisionId } = state.library
+  if (!wordbookId || !revisionId) return
+  const [account, newest] = [pinAccount(), libraryLoad()]
+  const current = () => account() && newest() && state.library.activeUserRevisionId === revisionId
+  const key = revisionKey(revisionId)
+  if (!isShown(key) && !(await hydrateActiveUserWordbook()) && current()) {
+    setLibraryStatus('loading')
+    render()
+  }
+  if (!current()) return
+
+  async function update() {
+    void readOfficialBooks(current)
+    const [{ record, refresh }] = await Promise.all([loadRevision(wordbookId!, revisionId!), refreshAssignment(current)])
+    if (!current()) return
+    show(record.data, refresh ? 'refreshing' : 'fresh')
+    const newer = await refresh
+    if (newer && current()) show(newer.data, 'fresh')
+    await takeNewRevision((newer ?? record).data, current)
+  }
+  const updated = update().catch(error => {
+    if (!current()) return
+    if (isShown(key) && !isDenied(error)) return setLibraryCacheState('offline')
+    const refused = isDenied(error)
+    if (refused) {
+      void forgetRevision(revisionId)
+      clearActiveUserWordbookStudy()
+      dropStudySession()
+    }
+    showNoBook(failureText(error, refused ? '当前词书版本不可访问，请重新选择词书' : '词书加载失败'), refused)
+    saveState()
+    render()
+    throw error
+  })
+  if (waitForRefresh || libraryStatus !== 'ready') return updated
+  updated.catch(error => console.warn('The word book in study could not be refreshed', error))
+}
