@@ -44,6 +44,16 @@ test('an entry that is right is read with its regular forms', () => {
   ])
 })
 
+test('determiners and modal verbs have no regular forms', () => {
+  const example = (word: string) => `> They said ${word}. | 他们说。\n+ ${word} | 这`
+  const { entries, faults } = readEntries(
+    'word',
+    `these\nus ðiːz | uk ðiːz\ndet. 这些\n${example('these')}\n\nshould\nus ʃʊd | uk ʃʊd\naux. 应该\n${example('should')}`,
+  )
+  expect(faults).toEqual([])
+  expect(entries.flatMap(({ forms }) => forms)).toEqual([])
+})
+
 test.each([
   [`${wander}\n\n${wander.replace('wander', 'Wander')}`, 10, 'stands here already, in line 4'],
   [wander.replace('wandered through', 'walked through'), 4, "doesn't use “wander”"],

@@ -80,7 +80,7 @@ function lastPart(word: string): string[][] | undefined {
 }
 
 /** Short adjectives that are not compared, or only with “more”. */
-const ungraded = new Set('main whole dead real right wrong own hurt worth spare blank'.split(' '))
+const ungraded = new Set('main whole dead real right wrong own hurt worth spare blank same first last next'.split(' '))
 
 /** Of two syllables, but compared with -er. */
 const longGraded = new Set('clever narrow quiet'.split(' '))

@@ -298,11 +298,15 @@ function addForms(entry: Entry, given: Forms, fault: (reason: string) => void) {
   const kinds = [
     {
       pos: 'verb',
-      is: ['v.', 'vt.', 'vi.', 'aux.'].some(pos => parts.has(pos)),
+      is: ['v.', 'vt.', 'vi.'].some(pos => parts.has(pos)) || (parts.has('aux.') && isIrregularVerb(word)),
       make: () => verbForms(word, entry.sounds.find(sound => /^v[it]?\.$/.test(sound.pos))?.us ?? entry.us),
     },
     { pos: 'noun', is: parts.has('n.'), make: () => nounForms(word) },
-    { pos: 'adjective', is: parts.has('adj.') || parts.has('det.'), make: () => degreeForms(word, entry.us) },
+    {
+      pos: 'adjective',
+      is: parts.has('adj.') || parts.has('det.'),
+      make: () => (parts.has('adj.') ? degreeForms(word, entry.us) : irregularDegreeForms(word)),
+    },
     { pos: 'adverb', is: parts.has('adv.') && !parts.has('adj.'), make: () => irregularDegreeForms(word) },
   ] as const
   const unused = new Set(formTypes.filter(type => given[type]?.length))
