@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { ENTRY_LINKS } from '../src/engine/entry-links.fixture.ts'
 import { id } from '../tests/ids.ts'
 import { type Answer, openDatabase } from './testing.ts'
 
@@ -22,7 +23,8 @@ beforeAll(async () => {
   rival = await base.person('rival@example.com', 'teacher')
   await base.db.exec(`
     insert into teacher_student_assignments (student_id, teacher_id) values ('${student}', '${teacher}'), ('${classmate}', '${teacher}');
-    insert into words (id, lemma, normalized_lemma) values ('${id(1)}', 'leaf', 'leaf'), ('${id(2)}', 'tree', 'tree')`)
+    insert into words (id, lemma, normalized_lemma) values ('${id(1)}', 'leaf', 'leaf'), ('${id(2)}', 'tree', 'tree'), ('${id(4)}', 'root', 'root');
+    insert into phrases (id, phrase_key, display, normalized, meaning_zh) values ('${id(3)}', 'phr_0123456789abcdee', 'take root', 'take root', '扎根')`)
 })
 
 const word = (n: number) => ({
@@ -215,6 +217,34 @@ test('what is missed counts for the official word or phrase that the entry is li
   expect([...(await missed('user_phrase_progress'))]).toMatchObject([{ phrase_id: id(1), wrong_count: 1 }])
   expect([...(await missed('user_unmatched_word_progress'))]).toMatchObject([{ merged_to_word_id: id(3) }])
 })
+
+test.each(ENTRY_LINKS)(
+  'a paper that names no word book asks for what the entry counts for: one %s',
+  async (name, links, type, contentId) => {
+    const learner = await base.person(`${name}@example.com`, 'student')
+    const p_request = { p_request_id: name, p_title: '词书', p_items: [{ input_text: 'wugless', meaning_zh: '无词' }] }
+    const { revision_id } = await base.call(learner, 'create_member_personal_wordbook', { p_request })
+    const { rows } = await base.db.query<{ entry: string }>(
+      `update user_wordbook_revision_items set matched_word_id = $2, matched_phrase_id = $3, match_status = $4 where revision_id = $1
+     returning user_entry_id as entry`,
+      [revision_id, links.matched_word_id, links.matched_phrase_id, links.match_status],
+    )
+    const { entry } = rows[0]!
+    await base.db.query('update user_vocabulary_entries set matched_word_id = $2, matched_phrase_id = $3 where id = $1', [
+      entry,
+      links.current_matched_word_id,
+      links.current_matched_phrase_id,
+    ])
+    const paper = await create(learner, { items: [{ ...word(1), word_id: undefined, user_entry_id: entry }] })
+    await submit(learner, await scan(learner, paper), ['spelling'])
+    const missed = await base.as(
+      learner,
+      `select 'word' as type, word_id as id from user_word_progress union all select 'phrase', phrase_id from user_phrase_progress
+     union all select 'unmatched', user_entry_id from user_unmatched_word_progress`,
+    )
+    expect([...missed]).toEqual([{ type, id: type === 'unmatched' ? entry : contentId }])
+  },
+)
 
 test('an entry of a word book that was written wrong can be learned, and nobody takes entries that they may not read', async () => {
   const book = await base.call(teacher, 'create_and_publish_teacher_wordbook', {

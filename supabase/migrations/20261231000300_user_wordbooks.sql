@@ -71,7 +71,7 @@ create index user_wordbook_revision_items_entry on public.user_wordbook_revision
 
 -- What an entry of a revision counts for, whoever answers, misses or knows it: the official word or phrase that it was linked to there. What
 -- matched nothing then counts for what its entry matches by now. Without either, and when the link was declined, it counts for itself.
--- Without a revision only the entry decides. `countsFor` says the same on devices. (Written so that it becomes a part of each query.)
+-- `countsFor` says the same on devices. (Written so that it becomes a part of each query.)
 create function private.counts_for(p_item public.user_wordbook_revision_items, p_entry public.user_vocabulary_entries)
 returns table (word_id uuid, phrase_id uuid, user_entry_id uuid)
 language sql immutable begin atomic
@@ -81,6 +81,15 @@ language sql immutable begin atomic
       case when p_item.match_status <> 'unmatched' then p_item.matched_phrase_id else p_entry.matched_phrase_id end as phrase_id
   ) linked;
 end;
+
+-- The item by which an entry is judged: that of the revision, else, when none is known or the entry isn't in it, one that links it to nothing,
+-- for whoever names an entry has met it as such. A link that was declined anywhere stays declined.
+create function private.entry_item(p_entry_id uuid, p_revision_id uuid = null) returns public.user_wordbook_revision_items
+language sql stable set search_path = '' as $$
+  select * from public.user_wordbook_revision_items where user_entry_id = p_entry_id
+  order by revision_id = p_revision_id desc nulls last, coalesce(matched_word_id, matched_phrase_id) is not null, match_status = 'unmatched',
+    source_order limit 1
+$$;
 
 -- What the owner corrected after publishing: the newest counts. The item keeps its id, and with it all that was learned of it.
 create table public.user_wordbook_item_corrections (

@@ -216,7 +216,7 @@ begin
   select * into item from public.user_wordbook_revision_items
   where revision_id = p_revision_id and user_entry_id = p_entry_id order by source_order limit 1;
   book_id := (select wordbook_id from public.user_wordbook_revisions where id = item.revision_id);
-  select * into target from private.counts_for(item, entry);
+  select * into target from private.counts_for(private.entry_item(p_entry_id, p_revision_id), entry);
 
   select * into kept from public.user_unmatched_word_progress where user_id = owner and user_entry_id = p_entry_id;
   if kept.merged_at is not null then

@@ -131,20 +131,18 @@ create trigger link_entries after insert or update on public.content_versions fo
 create function private.pass_on_mark() returns trigger
 language plpgsql security definer set search_path = '' as $$
 declare
-  entry public.user_vocabulary_entries;
+  target record;
 begin
-  select * into entry from public.user_vocabulary_entries where id = new.user_entry_id and not exists (
-    select from public.user_wordbook_revision_items item
-    where item.user_entry_id = new.user_entry_id and item.match_status <> 'unmatched' and coalesce(item.matched_word_id, item.matched_phrase_id) is null
-  );
-  if entry.matched_word_id is not null then
+  select counted.* into target from public.user_vocabulary_entries entry
+  cross join lateral private.counts_for(private.entry_item(entry.id), entry) counted where entry.id = new.user_entry_id;
+  if target.word_id is not null then
     insert into public.user_word_marks (user_id, word_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
-    values (new.user_id, entry.matched_word_id, new.is_mastered_override, new.previous_progress, new.display_text, new.meaning_zh, new.updated_at)
+    values (new.user_id, target.word_id, new.is_mastered_override, new.previous_progress, new.display_text, new.meaning_zh, new.updated_at)
     on conflict (user_id, word_id) do update set is_mastered_override = excluded.is_mastered_override,
       previous_progress = excluded.previous_progress, updated_at = excluded.updated_at;
-  elsif entry.matched_phrase_id is not null then
+  elsif target.phrase_id is not null then
     insert into public.user_phrase_marks (user_id, phrase_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
-    values (new.user_id, entry.matched_phrase_id, new.is_mastered_override, new.previous_progress, new.display_text, new.meaning_zh, new.updated_at)
+    values (new.user_id, target.phrase_id, new.is_mastered_override, new.previous_progress, new.display_text, new.meaning_zh, new.updated_at)
     on conflict (user_id, phrase_id) do update set is_mastered_override = excluded.is_mastered_override,
       previous_progress = excluded.previous_progress, updated_at = excluded.updated_at;
   end if;

@@ -259,11 +259,7 @@ create view private.dictation_targets as
   from public.dictation_paper_items asked
   join public.dictation_papers paper on paper.id = asked.paper_id
   left join public.user_vocabulary_entries entry on entry.id = asked.user_entry_id
-  left join lateral (
-    select * from public.user_wordbook_revision_items where revision_id = paper.source_revision_id and user_entry_id = entry.id
-    order by source_order limit 1
-  ) linked on true
-  left join lateral private.counts_for(linked, entry) target on true;
+  left join lateral private.counts_for(private.entry_item(entry.id, paper.source_revision_id), entry) target on true;
 
 -- `weak_count`: how many wrong answers are now among the words that need work. What its learner has marked as known never is.
 create function private.assessment_result(p_assessment public.dictation_assessments) returns jsonb
@@ -428,7 +424,12 @@ begin
   where paper_id = paper.id and student_id = auth.uid() and status in ('assigned', 'opened');
 
   for mistake in
-    select target.* from public.dictation_mistakes join private.dictation_targets target using (paper_item_id)
+    -- What the learner knew of an entry may have moved before its link was declined: there it is looked up, and what is missed goes there too.
+    select target.user_entry_id, coalesce(target.word_id, moved.merged_to_word_id) as word_id,
+      coalesce(target.phrase_id, moved.merged_to_phrase_id) as phrase_id
+    from public.dictation_mistakes join private.dictation_targets target using (paper_item_id)
+    left join public.user_unmatched_word_progress moved on moved.user_id = auth.uid() and moved.user_entry_id = target.user_entry_id
+      and coalesce(target.word_id, target.phrase_id) is null
     where assessment_id = assessment.id
   loop
     if mistake.user_entry_id is not null and coalesce(mistake.word_id, mistake.phrase_id) is not null then
