@@ -11,13 +11,14 @@ import { pinAccount } from '../core/pin.ts'
 import { normalizedProfileRole, ROLE } from '../core/routes.ts'
 import { type CloudProfile, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
+import { change } from '../engine/change.ts'
 import { compressAvatar } from './avatar.ts'
 import { authErrorMessage, typedName } from './sign-in.ts'
 
 /** Takes over what has changed of the signed-in profile. */
 export function changeProfile(profile: Partial<CloudProfile>) {
   if (!state.cloudProfile || profile.id !== state.cloudProfile.id) return
-  Object.assign(state.cloudProfile, profile)
+  change(state.cloudProfile, profile)
   saveState()
   render()
 }

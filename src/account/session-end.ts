@@ -7,11 +7,12 @@ import { setAuthLoading } from '../core/page/gate.ts'
 import { render } from '../core/page/render.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
+import { change } from '../engine/change.ts'
 
 /** Nothing of the account stays on the page. What it hasn't sent is kept for it on the device. */
 export function leaveAccount(accessMode: 'auth' | 'guest' = 'auth') {
   resetLearningForAccountSwitch()
-  Object.assign(state, { cloudProfile: null, cloudOwnerId: null, accessMode, route: 'home' })
+  change(state, { cloudProfile: null, cloudOwnerId: null, accessMode, route: 'home' })
   setAuthLoading(false)
   render()
 }

@@ -10,6 +10,7 @@ import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
 import { clearOwner } from '../core/store/learning-store.ts'
 import { queueWebLearningWrite, removeOwnerKeys } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
+import { change } from '../engine/change.ts'
 
 /** The owner's own study items; published content has no owner and stays. */
 async function removeStudyItems(ownerId: string) {
@@ -87,7 +88,7 @@ async function removeRecords(ownerId: string): Promise<void> {
 async function removeAccount(ownerId: string): Promise<void> {
   resetLearningForAccountSwitch()
   // At once: whatever ends the session meanwhile finds nobody for whom something would have to be kept.
-  Object.assign(state, { cloudProfile: null, cloudOwnerId: null, accessMode: 'auth', route: 'home' })
+  change(state, { cloudProfile: null, cloudOwnerId: null, accessMode: 'auth', route: 'home' })
   try {
     await removeRecords(ownerId)
   } finally {

@@ -7,15 +7,14 @@ import { backCommands, routeCommands } from '../core/page/navigate.ts'
 import { pageCommands } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
 import { addRoom, openRoom } from '../core/rooms.ts'
+import { change } from '../engine/change.ts'
 import { libraryCommands } from '../library/page-parts.ts'
 import { prepareStudying } from '../library/study-ahead.ts'
 import * as studyTimer from '../study/plan/timer.ts'
 import * as profileRefresh from './profile-refresh.ts'
 import { doors } from './rooms.ts'
 
-Object.assign(features, { doors, flush: { flushCloudSync: profileRefresh.sendAndLook }, profileRefresh, studyTimer } satisfies Partial<
-  typeof features
->)
+change(features, { doors, flush: { flushCloudSync: profileRefresh.sendAndLook }, profileRefresh, studyTimer })
 
 /** Buttons on the pages of many rooms read a text aloud; the voice comes with the cards. */
 const speechCommand: Command = {

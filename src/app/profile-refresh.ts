@@ -16,6 +16,7 @@ import { hasTeachingWorkspace, normalizedProfileRole, roleCanOpenRoute } from '.
 import { type CloudProfile, onAccountSwitch, state } from '../core/state.ts'
 import { noteHistoryArrived, storeDays, storeProgressWhenIdle } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
+import { change } from '../engine/change.ts'
 import { bookArrived } from '../learning/current-book.ts'
 import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
@@ -152,7 +153,7 @@ async function openOtherRooms() {
 function leaveWithoutSession() {
   if (cloud.session) cloud.saveSession(null)
   if (state.cloudOwnerId) resetLearningForAccountSwitch()
-  Object.assign(state, { cloudProfile: null, cloudOwnerId: null })
+  change(state, { cloudProfile: null, cloudOwnerId: null })
   setAuthLoading(false)
   saveState()
   render()
@@ -178,7 +179,7 @@ async function takeProfile(userId: string, isCurrent: () => boolean) {
     processCurrentStudyDay()
   }
   const before = state.cloudProfile?.role
-  Object.assign(state, { cloudProfile: profile as CloudProfile, cloudOwnerId: profile.id, accessMode: 'auth' })
+  change(state, { cloudProfile: profile as CloudProfile, cloudOwnerId: profile.id, accessMode: 'auth' })
   if (before && before !== profile.role) {
     // Another role sees other people.
     openedRoom('teaching')?.dropEveryView()

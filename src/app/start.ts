@@ -16,6 +16,7 @@ import { replaceState, state } from '../core/state.ts'
 import { openContentDatabase } from '../core/store/content-cache.ts'
 import { loadState } from '../core/store/load.ts'
 import { saveState } from '../core/store/save.ts'
+import { change } from '../engine/change.ts'
 import { bookArrived, libraryStatus, setBooks, setPhraseBooks } from '../learning/current-book.ts'
 import { progressRecordsInSteps } from '../learning/roster.ts'
 import { processCurrentStudyDay, scheduleStudyDayBoundaryRefresh } from '../learning/study-day.ts'
@@ -106,7 +107,7 @@ async function showFirstFrame() {
 function land() {
   state.route = 'home'
   forgetWay()
-  Object.assign(state.ui, { studentId: null, resumeView: null })
+  change(state.ui, { studentId: null, resumeView: null })
 }
 
 /** What the first frame can do without. */

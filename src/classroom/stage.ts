@@ -1,6 +1,7 @@
 import { desktop } from '../core/host.ts'
 import { element, html, put } from '../core/markup.ts'
 import { icon } from '../core/page/room-icons.ts'
+import { change } from '../engine/change.ts'
 import { toggleGallery } from './view.ts'
 
 const HIDE_MS = 2800
@@ -47,7 +48,7 @@ export function openStage(dialog: HTMLDialogElement) {
     const on = isFull()
     dialog.classList.toggle('immersive', on)
     const name = on ? '退出全屏' : '全屏观看'
-    Object.assign(full, { title: name, ariaLabel: name, ariaPressed: String(on) })
+    change(full, { title: name, ariaLabel: name, ariaPressed: String(on) })
     put(full, html`${icon(on ? 'shrink' : 'expand')}<span>${name}</span>`)
     stage.classList.toggle('landscape', landscape)
     turn.ariaPressed = String(landscape)

@@ -1,3 +1,4 @@
+import { change } from '../engine/change.ts'
 import { courseVideo, hasCourseFrame, holdCourseFrame, showCourse } from './card/course-area.ts'
 import { cameraIsStuck, repairCamera } from './devices/camera.ts'
 import { playVoice, silenceTrack } from './devices/sound.ts'
@@ -70,7 +71,7 @@ export function attach(lesson: Lesson, track: Track | undefined, publication: Pu
   const end = new AbortController()
   const entry = { track, publication, participant, tile, time: -1, frames: -1, advancedAt: Date.now(), repairedAt: 0, end }
   watched.set(video, entry)
-  Object.assign(video, { muted: true, playsInline: true, autoplay: true })
+  change(video, { muted: true, playsInline: true, autoplay: true })
   track.attach(video)
   for (const event of ['playing', 'loadeddata']) {
     video.addEventListener(event, () => inspectVideo(lesson, video, entry), { signal: end.signal })
@@ -127,7 +128,7 @@ export function inspectVideo(lesson: Lesson, video: HTMLVideoElement, entry: Wat
     (tile !== null || hasCourseFrame(video))
   const frames = video.getVideoPlaybackQuality?.().totalVideoFrames ?? 0
   if (pictured && (frames > 0 ? frames !== entry.frames : video.currentTime !== entry.time)) {
-    Object.assign(entry, { frames, time: video.currentTime, advancedAt: now })
+    change(entry, { frames, time: video.currentTime, advancedAt: now })
     if (!tile) holdCourseFrame(lesson, video)
   }
   const still = now - entry.advancedAt

@@ -1,3 +1,5 @@
+import { change } from '../engine/change.ts'
+
 interface Details {
   code?: string
   status?: number
@@ -91,4 +93,4 @@ export const incompleteAnswerError = () => new AppError('服务器的回答不�
 export const sessionChangedError = () => new AppError('登录账号已变更，请重试', { code: 'SESSION_CHANGED' })
 
 /** Somebody stopped an AI request: a cancellation like the browser's own. */
-export const aiStoryCancelledError = () => Object.assign(new AppError('生成已取消', { code: 'AI_STORY_CANCELLED' }), { name: 'AbortError' })
+export const aiStoryCancelledError = () => change(new AppError('生成已取消', { code: 'AI_STORY_CANCELLED' }), { name: 'AbortError' })

@@ -1,3 +1,4 @@
+import { change } from '../engine/change.ts'
 import type { LearningEvent, StatusEvent } from '../engine/types.ts'
 import { features } from './features.ts'
 import { defaultState, onAccountSwitch, type State, state } from './state.ts'
@@ -75,7 +76,7 @@ export function takeAnswers(taken: readonly LearningEvent[], sent: ReadonlySet<s
     // Given again there, on top of what other devices have learned.
     if (own && (event._state_clock ?? 0) > (own._state_clock ?? 0)) {
       const { _state_clock, _built_on, _progress_snapshot, _previous_progress } = event
-      Object.assign(own, { _state_clock, _built_on, _progress_snapshot, _previous_progress })
+      change(own, { _state_clock, _built_on, _progress_snapshot, _previous_progress })
     }
   }
   state.pendingSync.learningEvents.push(...taken.filter(({ event_id }) => !known.has(event_id) && !sent.has(event_id)))

@@ -1,6 +1,7 @@
 import type { HomeFirstFrame } from '../account/home.ts'
 import type { CoachingOverview } from '../cloud/practice.ts'
 import type { DictationDraft } from '../dictation/draft.ts'
+import { change } from '../engine/change.ts'
 import type { DailySyncState } from '../engine/daily-sync.ts'
 import type {
   ContentMark,
@@ -278,8 +279,8 @@ export function runLearningResets() {
 export function clearAccountState(options: SwitchOptions = {}) {
   for (const reset of switchResets) reset(options)
   runLearningResets()
-  Object.assign(state, accountDefaults())
-  Object.assign(state.ui, accountUi())
+  change(state, accountDefaults())
+  change(state.ui, accountUi())
 }
 
 /** The account that is signed in; empty for a guest. */

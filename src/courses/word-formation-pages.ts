@@ -7,6 +7,7 @@ import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { icon } from '../core/page/room-icons.ts'
 import { state } from '../core/state.ts'
+import { change } from '../engine/change.ts'
 import { loadItemWordRelations, relationsStatus } from '../study/card/relations.ts'
 import { wordRootEquationMarkup } from '../study/card/tabs.ts'
 import { relationsOfWord } from '../study/card/word-relations.ts'
@@ -240,7 +241,7 @@ function next() {
   const { quiz } = view
   const total = currentQuizzes().length
   if (quiz.index + 1 < total) {
-    Object.assign(quiz, { index: quiz.index + 1, selected: '', answered: false })
+    change(quiz, { index: quiz.index + 1, selected: '', answered: false })
     render()
     window.scrollTo({ top: 0, behavior: 'instant' })
     return focusNext()
@@ -276,7 +277,7 @@ export const wordFormationPages = {
 
 function openCategory(id: string) {
   if (!knowledgeClassCategory(id)) return
-  Object.assign(view, { categoryId: id, itemId: '' })
+  change(view, { categoryId: id, itemId: '' })
   resetKnowledgeClassQuiz()
   navigateTo('knowledge-class-detail')
 }
@@ -284,7 +285,7 @@ function openCategory(id: string) {
 /** Makes a lesson the current one. */
 export function chooseLesson(categoryId: string, itemId: string): boolean {
   if (!knowledgeClassItem(categoryId, itemId)) return false
-  Object.assign(view, { categoryId, itemId })
+  change(view, { categoryId, itemId })
   resetKnowledgeClassQuiz()
   return true
 }

@@ -1,4 +1,5 @@
 import { onAccountSwitch } from '../core/state.ts'
+import { change } from '../engine/change.ts'
 import { type KnowledgeItem, knowledgeClass, knowledgeClassCategory, knowledgeClassItem } from '../study/word-formation.ts'
 import { affixesOf, type FormationQuiz, mixedQuizzes, spellingQuizzes } from './word-formation-quiz.ts'
 
@@ -17,7 +18,7 @@ const noQuiz = () => ({
 
 /** What the learner looks at in the course, and the quiz. */
 export const view = { categoryId: '', itemId: '', openGroups: new Set<string>(), quiz: noQuiz() }
-onAccountSwitch(() => Object.assign(view, { categoryId: '', itemId: '', quiz: noQuiz() }))
+onAccountSwitch(() => change(view, { categoryId: '', itemId: '', quiz: noQuiz() }))
 
 export function resetKnowledgeClassQuiz(scope: Scope = 'item', groupId = '') {
   view.quiz = { ...noQuiz(), scope, groupId }
@@ -60,7 +61,7 @@ const plain = (text: string) => text.trim().toLowerCase()
 /** Returns whether it was right. */
 export function answerQuiz(quiz: FormationQuiz, answer: string): boolean {
   const correct = plain(answer) === plain(quiz.answer)
-  Object.assign(view.quiz, { selected: answer, answered: true, correct: view.quiz.correct + Number(correct) })
+  change(view.quiz, { selected: answer, answered: true, correct: view.quiz.correct + Number(correct) })
   return correct
 }
 export const answeredRight = ({ answer }: FormationQuiz) => plain(view.quiz.selected) === plain(answer)

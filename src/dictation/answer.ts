@@ -22,6 +22,7 @@ import { isGuestMode } from '../core/routes.ts'
 import { onAccountSwitch, signedInId, state } from '../core/state.ts'
 import { ownerKey } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
+import { change } from '../engine/change.ts'
 import { TOKEN_PATTERN } from './access-link.ts'
 import { answerMarkup, answersMarkup, messageMarkup, notOpenMarkup, paperHead, plainHead, readingMarkup } from './answer-parts.ts'
 import {
@@ -83,7 +84,7 @@ export async function openDictationAnswerToken(raw: unknown): Promise<void> {
 
 async function askToSignIn() {
   if (isGuestMode()) {
-    Object.assign(state, { accessMode: 'auth', route: 'home' })
+    change(state, { accessMode: 'auth', route: 'home' })
     saveState()
     render()
   }
@@ -241,7 +242,7 @@ function keepJudged({ judged, paper }: View) {
 
 function assess(on: boolean) {
   if (!view) return
-  Object.assign(view, { assessing: on, judged: new Map() })
+  change(view, { assessing: on, judged: new Map() })
   keepJudged(view)
   render()
 }
@@ -301,7 +302,7 @@ async function submitDictationAssessment(button: HTMLElement) {
     toast(result.weakCount > 0 ? `学生自评已提交，${result.weakCount} 个错词已加入重点加强` : '学生自评已提交')
     void readWeakWords()
     if (!current()) return
-    Object.assign(paper, { result, skipped: false })
+    change(paper, { result, skipped: false })
     paper.items = paper.items.map((item, i) => {
       return { ...item, correct: rows[i].self_correct, errorType: rows[i].error_type as ErrorType | null }
     })
@@ -329,7 +330,7 @@ async function readWeakWords() {
 async function showKept(source: Source, paper: AnswerPaper, current: () => boolean) {
   const kept = await paperOf(source).catch(() => null)
   if (!kept?.result || !current()) return
-  Object.assign(paper, kept)
+  change(paper, kept)
   draw()
 }
 

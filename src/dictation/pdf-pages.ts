@@ -1,3 +1,4 @@
+import { change } from '../engine/change.ts'
 import { fitPages, PAGE_HEIGHT } from './fit-pages.ts'
 
 /** Beyond it an outline begins a new page. */
@@ -71,7 +72,7 @@ function outlinePages(paper: Document): HTMLElement[] {
   const pages: HTMLElement[] = []
   const begin = () => {
     const page = paper.createElement('section')
-    page.append(Object.assign(paper.createElement('div'), { className: 'report-print' }))
+    page.append(change(paper.createElement('div'), { className: 'report-print' }))
     paper.body.append(page)
     pages.push(page)
     return page

@@ -1,5 +1,6 @@
 import { saveFile } from '../core/files/save-file.ts'
 import { openRoom } from '../core/rooms.ts'
+import { change } from '../engine/change.ts'
 import { type PageImage, pdfBytes } from './pdf-file.ts'
 import { slicesOf } from './pdf-pages.ts'
 
@@ -38,7 +39,7 @@ export async function download(text: string, name: string, isCurrent = () => tru
     paper.open()
     paper.write(text)
     paper.close()
-    paper.head.append(Object.assign(paper.createElement('style'), { textContent: fontRules() }))
+    paper.head.append(change(paper.createElement('style'), { textContent: fontRules() }))
     await paper.fonts.load('12px QuilloraPDF').catch((error: unknown) => console.warn('The font for printing could not be read', error))
     await paper.fonts.ready
 

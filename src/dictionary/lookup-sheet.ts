@@ -7,6 +7,7 @@ import { icon } from '../core/page/icons.ts'
 import { startupPending } from '../core/page/startup.ts'
 import { latest, pinAccount } from '../core/pin.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
+import { change } from '../engine/change.ts'
 import { quickWordById } from '../study/browse/quick-page.ts'
 import { closeQuickActions } from '../study/browse/quick-swipe.ts'
 import type { DictionarySearchResult } from './hits.ts'
@@ -192,7 +193,7 @@ async function search(lookup: Lookup, query: string) {
   } catch (error) {
     clearTimeout(late)
     if (signal.aborted) return
-    Object.assign(lookup, { rows: [], summary: '' })
+    change(lookup, { rows: [], summary: '' })
     drawResults(lookup, html`<p class="muted none">暂时无法查词</p>`)
     tell(lookup, failureText(error, '请检查网络后重试'), true)
   }

@@ -6,6 +6,7 @@ import { element, html, put } from '../core/markup.ts'
 import { meaningMarkup } from '../core/meanings.ts'
 import { showGuestLoginPrompt } from '../core/page/gate.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
+import { change } from '../engine/change.ts'
 import { normalizeExampleWord } from '../engine/word-forms.ts'
 
 /** The gateway's help with a word that no dictionary has, a few times a day. */
@@ -122,7 +123,7 @@ async function translate() {
   if (!state.cloudProfile) return showGuestLoginPrompt()
   const request = new AbortController()
   const wanted = () => mine.current() && !request.signal.aborted
-  Object.assign(mine, { request, quota: mine.quota === READING ? '' : mine.quota, error: '' })
+  change(mine, { request, quota: mine.quota === READING ? '' : mine.quota, error: '' })
   draw(mine)
   const { word, translation } = mine
   try {

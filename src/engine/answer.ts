@@ -1,3 +1,4 @@
+import { change } from './change.ts'
 import { isNew, workOn } from './day-work.ts'
 import { studyItemCacheKey } from './items.ts'
 import {
@@ -189,7 +190,7 @@ export function applyAnswer(options: AnswerOptions): AnswerResult {
   }
 
   const previousProgress = normalizeProgress(options.progress, now)
-  Object.assign(previousProgress, identityFields(item))
+  change(previousProgress, identityFields(item))
   if (type === 'unmatched') previousProgress.revisionId = references.revisionId ?? previousProgress.revisionId ?? null
 
   const progress = { ...previousProgress }

@@ -1,3 +1,4 @@
+import { change } from './change.ts'
 import {
   deriveMasteryStage,
   localProgressStateClock,
@@ -109,7 +110,7 @@ export function officialProgressFromRemote(
   const own = local ?? {}
   const clock = stateClock || localProgressStateClock(own)
   const entry = read({ ...own }, type === 'phrase' ? PHRASE : WORD, row)
-  Object.assign(entry, { contentType: type, contentId: id })
+  change(entry, { contentType: type, contentId: id })
   if (type === 'word') entry.wordKey ??= ''
   countAnswers(entry, row)
   if (row.next_due_at === undefined) entry.nextDue = timestampOf(row.next_review_at) || own.nextDue || null
@@ -135,7 +136,7 @@ export function unmatchedProgressFromRemote(
   const own = local ?? {}
   const clock = stateClock || localProgressStateClock(own)
   const entry = read({ ...own }, SCHEDULING, row)
-  Object.assign(entry, { contentType: 'unmatched', contentId: id, userEntryId: id })
+  change(entry, { contentType: 'unmatched', contentId: id, userEntryId: id })
   countAnswers(entry, row)
   const reviewed = entry.actualReviewedAt || entry.lastReviewed
   // Without the column, the row tells nothing else of an answer that was wrong, nor of the first right one after it.

@@ -1,3 +1,4 @@
+import { change } from './change.ts'
 import { clone } from './clone.ts'
 import { entityIdOf, entityTypeOf, fieldOf } from './items.ts'
 import { nextNaturalDay, timestampOf } from './study-day.ts'
@@ -132,7 +133,7 @@ export function normalizeProgress(progress?: object | null, now = Date.now(), cl
   }
   const type = entityTypeOf(source)
   const id = entityIdOf(source)
-  Object.assign(entry, id ? identityFields({ contentType: type, contentId: id }) : { contentType: type, contentId: null })
+  change(entry, id ? identityFields({ contentType: type, contentId: id }) : { contentType: type, contentId: null })
   if (type === 'unmatched') entry.revisionId ||= null
 
   for (const name of PASS_NAMES) entry[name] = Boolean(fieldOf(source, PASSES[name]))

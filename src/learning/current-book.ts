@@ -1,5 +1,6 @@
 import type { PhraseBookRow, WordbookRow } from '../cloud/content-rows.ts'
 import { type ContentKind, learningStoreOwnerId, onAccountSwitch, state } from '../core/state.ts'
+import { change } from '../engine/change.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { processedStudyDay } from './study-day.ts'
 
@@ -69,7 +70,7 @@ export const hasActiveUserWordbookStudy = () =>
 
 /** The chosen official book is the one in study again. */
 export function clearActiveUserWordbookStudy() {
-  Object.assign(state.library, {
+  change(state.library, {
     activeUserWordbookId: null,
     activeUserRevisionId: null,
     activeUserWordbookTitle: null,
@@ -77,7 +78,7 @@ export function clearActiveUserWordbookStudy() {
     activeUserWordbookSourceOwnerId: null,
     activeUserWordbookAudience: null,
     activeUserAssignment: null,
-  } satisfies Partial<typeof state.library>)
+  })
 }
 
 export const catalogBooks = (kind: ContentKind): readonly PublishedBook[] => (kind === 'phrase' ? PHRASE_BOOKS : BOOKS)

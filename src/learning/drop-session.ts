@@ -1,8 +1,9 @@
 import { type State, state } from '../core/state.ts'
+import { change } from '../engine/change.ts'
 
 /** Ends a study session: it doesn't come back. Everything else that happens to one stands in `study/session.ts`, whose room may be closed. */
 export function dropStudySession(study: State['study'] = state.study) {
-  Object.assign(study, {
+  change(study, {
     session: null,
     sessionCheckpoint: null,
     question: null,
@@ -11,5 +12,5 @@ export function dropStudySession(study: State['study'] = state.study) {
     phase: 'QUESTION',
     questionStartedAt: 0,
     detailViewedAt: 0,
-  } satisfies Partial<State['study']>)
+  })
 }

@@ -12,6 +12,7 @@ import { changeSettings } from '../core/settings/settings.ts'
 import { type ContentKind, state } from '../core/state.ts'
 import { bookKey, load, type PublicContentRecord } from '../core/store/content-cache.ts'
 import { saveState } from '../core/store/save.ts'
+import { change } from '../engine/change.ts'
 import {
   BOOKS,
   catalogBooks,
@@ -220,11 +221,11 @@ export async function takeUpBook(kind: ContentKind, code: string, wanted = () =>
 function choose(kind: ContentKind, code: string) {
   const field = kind === 'phrase' ? 'selectedPhraseBookCode' : 'selectedBookCode'
   clearActiveUserWordbookStudy()
-  Object.assign(state.library, { wordbookSection: 'official', contentType: kind, [field]: code, sequenceMode: 'smart' })
+  change(state.library, { wordbookSection: 'official', contentType: kind, [field]: code, sequenceMode: 'smart' })
   state.ui.bookCatalogContentType = kind
   // A phrase book is chosen for this device alone.
   if (kind === 'word') changeSettings({ selectedBookCode: code })
-  Object.assign(state.quick, { search: '', page: 0 })
+  change(state.quick, { search: '', page: 0 })
   dropStudySession()
   saveState()
 }

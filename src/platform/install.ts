@@ -8,6 +8,7 @@ import { html } from '../core/markup.ts'
 import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { toast } from '../core/page/display.ts'
 import { render } from '../core/page/render.ts'
+import { change } from '../engine/change.ts'
 
 type Platform = 'android' | 'windows'
 const PLATFORMS: Record<Platform, [kind: string, title: string, what: string]> = {
@@ -61,7 +62,7 @@ const reason = (error: unknown) => failureText(error, '请稍后重试')
 
 function openOutside(address: string) {
   const link = document.createElement('a')
-  Object.assign(link, { href: address, target: '_blank', rel: 'noopener' })
+  change(link, { href: address, target: '_blank', rel: 'noopener' })
   link.click()
 }
 

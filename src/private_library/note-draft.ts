@@ -1,4 +1,5 @@
 import { state } from '../core/state.ts'
+import { change } from '../engine/change.ts'
 import { LONGEST_NOTE, noteLength, saveWordNote, type WordNoteResult } from './notes.ts'
 import type { SavedNote } from './records.ts'
 import { favoriteLibraryItem, type Keepable, type LibraryItem, targetKey } from './target.ts'
@@ -49,7 +50,7 @@ function keep(draft: NoteDraft) {
 }
 
 export function writeDraft(draft: NoteDraft, text: string) {
-  Object.assign(draft, { text, error: '' })
+  change(draft, { text, error: '' })
   keep(draft)
 }
 
@@ -70,9 +71,9 @@ export function takeNote(draft: NoteDraft, note: WordNoteResult) {
     draft.remote = { text: note.text, version: note.version, updated_at: note.updated_at }
   } else {
     if (!writing) draft.text = note.text
-    Object.assign(draft, { baseText: note.text, version: note.version, remote: null })
+    change(draft, { baseText: note.text, version: note.version, remote: null })
   }
-  Object.assign(draft, { queued: note.queued, offline: note.offline })
+  change(draft, { queued: note.queued, offline: note.offline })
   keep(draft)
 }
 
@@ -87,7 +88,7 @@ export async function saveDraft(draft: NoteDraft, choice?: 'own' | 'cloud'): Pro
   draft.baseText = text
   try {
     const note = await saveWordNote(draft.item, text, { background: true, ...(remote && { version: remote.version }) })
-    Object.assign(draft, { baseText: text, version: note.version, remote: null, error: '' })
+    change(draft, { baseText: text, version: note.version, remote: null, error: '' })
     takeNote(draft, note)
   } catch (error) {
     draft.baseText = baseText

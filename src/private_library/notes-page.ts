@@ -7,6 +7,7 @@ import { loadingMarkup, titleMarkup } from '../core/page/display.ts'
 import { icon } from '../core/page/room-icons.ts'
 import { latest, pinAccount } from '../core/pin.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
+import { change } from '../engine/change.ts'
 import { fillNote, loadNote, noteEditor, noteEditorMarkup, saveNoteMarkup } from './note-editor.ts'
 import { cachedWordNotes, listWordNotes, unsentWordNotes } from './notes.ts'
 import type { WordNote } from './records.ts'
@@ -60,7 +61,7 @@ const newest = latest()
 async function load(more = false) {
   const [account, last] = [pinAccount(), newest()]
   const current = () => account() && last()
-  Object.assign(notes, { status: 'loading', error: '', changed: [] })
+  change(notes, { status: 'loading', error: '', changed: [] })
   showList()
   try {
     if (!more && !notes.query && notes.rows.length === 0) {
@@ -79,10 +80,10 @@ async function load(more = false) {
     if (!more) notes.rows = []
     take(page.items)
     takeOwn([...unsent, ...notes.changed])
-    Object.assign(notes, { status: 'ready', cursor: page.cursor })
+    change(notes, { status: 'ready', cursor: page.cursor })
   } catch (error) {
     if (!current()) return
-    Object.assign(notes, { status: 'error', error: failureText(error, '笔记读取失败') })
+    change(notes, { status: 'error', error: failureText(error, '笔记读取失败') })
   }
   showList()
 }

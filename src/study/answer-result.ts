@@ -1,5 +1,6 @@
 import type { DailyActivityRecord, StudyFeedback } from '../core/state.ts'
 import { applyAnswer } from '../engine/answer.ts'
+import { change } from '../engine/change.ts'
 import { clone } from '../engine/clone.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { localProgressStateClock, statesOf } from '../engine/progress.ts'
@@ -73,14 +74,13 @@ export function answerResult(asked: Asked, owner: string, now: number, startedAt
   const ownBook = Boolean(target.userWordbookId)
   const type = target.contentType
   const clock = stateClockAfter(localProgressStateClock(stored), now)
-  Object.assign(progress, { clientStateUpdatedAt: clock, stateClocks: statesOf(stored) })
+  change(progress, { clientStateUpdatedAt: clock, stateClocks: statesOf(stored) })
   event._state_clock = clock
   for (const name of SOURCE) progress[name] = ownBook ? (target[name] ?? null) : null
-  if (type === 'word') Object.assign(progress, { wordKey: wordKeyOf(target), bookId: place.bookId })
-  else if (type === 'phrase')
-    Object.assign(progress, { phraseKey: target.phraseKey || wordKeyOf(target), phraseBookId: place.phraseBookId })
+  if (type === 'word') change(progress, { wordKey: wordKeyOf(target), bookId: place.bookId })
+  else if (type === 'phrase') change(progress, { phraseKey: target.phraseKey || wordKeyOf(target), phraseBookId: place.phraseBookId })
   else {
-    Object.assign(progress, { userEntryId: target.contentId, revisionId: place.revisionId, userWordbookId: target.userWordbookId ?? null })
+    change(progress, { userEntryId: target.contentId, revisionId: place.revisionId, userWordbookId: target.userWordbookId ?? null })
     event._progress_key = progressStateKey(target)
     event._progress_snapshot = clone(progress)
     event._previous_progress = clone(stored ?? {})

@@ -21,6 +21,7 @@ import {
 } from '../core/store/persist.ts'
 import { reconcileWithStore } from '../core/store/reconcile.ts'
 import { durableRuntimeStateSnapshot, holdSavedCopy, saveState } from '../core/store/save.ts'
+import { change } from '../engine/change.ts'
 import { hasPending } from '../engine/daily-sync.ts'
 import { localProgressStateClock } from '../engine/progress.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
@@ -201,7 +202,7 @@ function take(stored: StoredLearning, changes: StoreChanges) {
   if (changes.progress.length > 0) state.ui.studyProgressRefreshRevision += 1
   for (const [day, record] of Object.entries(stored.activity)) {
     // The record stays the same object: an answer may be working on it.
-    activity[day] = Object.assign(activity[day] ?? {}, takeDay(stored.ownerId, day, activity[day], record))
+    activity[day] = change(activity[day] ?? {}, takeDay(stored.ownerId, day, activity[day], record))
     if (hasPending(activity[day]) && !unsentMark('daily', day)) markUnsent('daily', day, activity[day].updatedAt)
   }
   takeAnswers(stored.outbox, new Set(changes.sent))
@@ -211,8 +212,8 @@ function take(stored: StoredLearning, changes: StoreChanges) {
   if (!stored.runtime) return
   const runtime = stateFrom({ ...stored.runtime })
   const { pendingSync: pending, ...fields } = clockedFields(state, runtime)
-  Object.assign(state, fields)
-  Object.assign(pendingSync, pending)
+  change(state, fields)
+  change(pendingSync, pending)
   applyGlobalTextScale()
   applyAppTheme()
 }
@@ -222,10 +223,10 @@ async function startAnew(ownerId: string) {
   setWebLearningHydratedOwner(null)
   runLearningResets()
   const { progress, activity, dailyPlans, marks, study } = defaultState()
-  Object.assign(state, { progress, activity, dailyPlans, marks, study })
+  change(state, { progress, activity, dailyPlans, marks, study })
   forgetUnsentHistory()
   // As from a small start-up copy that is older than the store.
-  Object.assign(state, { runtimeInLearningStore: true, stateSavedAt: 0 })
+  change(state, { runtimeInLearningStore: true, stateSavedAt: 0 })
   await hydrateLocalLearningState(ownerId)
   render()
 }

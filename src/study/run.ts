@@ -4,6 +4,7 @@ import { noteMove } from '../core/page/history.ts'
 import { render } from '../core/page/render.ts'
 import { type State, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
+import { change } from '../engine/change.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import type { StudyQuestion } from '../engine/types.ts'
 import { dropStudySession } from '../learning/drop-session.ts'
@@ -29,13 +30,13 @@ export function showStudyRun(run: StudyRun, step: RunStep) {
   if (isShown(study, step)) return update(run, study, step)
   const opensCard = step.phase === 'ITEM_STUDY' && study.phase !== step.phase
   const now = Date.now()
-  Object.assign(study, {
+  change(study, {
     filter: 'new',
     previewOnly: false,
     questionStartedAt: now,
     detailViewedAt: now,
     ...step,
-  } satisfies Partial<State['study']>)
+  })
   state.route = 'study'
   if (!currentStudyItem() && !run.completion) return void run.exit()
   // The feedback of a right answer is the card.
@@ -52,7 +53,7 @@ const asked = (question: StudyQuestion | null) => question && [question.itemId, 
 
 /** The step that is on the screen has been saved: only what that changes is drawn anew. */
 function update(run: StudyRun, study: State['study'], step: RunStep) {
-  Object.assign(study, step)
+  change(study, step)
   studyPage.refresh?.()
   const item = studyContentForQueueItem(currentStudyItem())
   const passes = item && studyPassProgressMarkup(item)

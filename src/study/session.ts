@@ -2,6 +2,7 @@ import { ownStudy, studyPreviewReturnStack, studyRun } from '../core/borrowed.ts
 import { type AppStudySession, type State, type StudyFeedback, type StudyMode, state } from '../core/state.ts'
 import { progressIsWhole } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
+import { change } from '../engine/change.ts'
 import { itemOfKey, sameItem, studyItemCacheKey } from '../engine/items.ts'
 import { representativeMeaning } from '../engine/meaning.ts'
 import { day0Passed } from '../engine/progress.ts'
@@ -40,13 +41,13 @@ const showsFeedback = ({ feedback, phase }: Study = state.study) => feedback !==
 
 /** The current entry is asked, with a question that is still to be made. */
 export function askAnew(study: Study = state.study) {
-  Object.assign(study, {
+  change(study, {
     phase: 'QUESTION',
     question: null,
     feedback: null,
     questionStartedAt: 0,
     detailViewedAt: 0,
-  } satisfies Partial<Study>)
+  })
 }
 
 export function showQuestion(question: StudyQuestion | null) {
@@ -56,16 +57,16 @@ export function showQuestion(question: StudyQuestion | null) {
 
 /** An answer was given; `session` is the one that it leads to. */
 export function showAnswer(session: AppStudySession, feedback: StudyFeedback) {
-  Object.assign(state.study, { session, feedback, phase: 'FEEDBACK' } satisfies Partial<Study>)
+  change(state.study, { session, feedback, phase: 'FEEDBACK' })
 }
 
 /** The answer could not be stored: its question is open again, as it was. */
 export function takeAnswerBack(study: Study, before: Pick<Study, 'session' | 'question' | 'questionStartedAt'>) {
-  Object.assign(study, { ...before, feedback: null, phase: 'QUESTION' } satisfies Partial<Study>)
+  change(study, { ...before, feedback: null, phase: 'QUESTION' })
 }
 
 export function showDetail() {
-  Object.assign(state.study, { phase: 'ITEM_STUDY', detailViewedAt: Date.now() } satisfies Partial<Study>)
+  change(state.study, { phase: 'ITEM_STUDY', detailViewedAt: Date.now() })
 }
 
 /** The item to which the study screen can step back. */
@@ -184,7 +185,7 @@ function begin(mode: StudyMode, supplied?: readonly StudyItem[]): AppStudySessio
   if (mode === 'review') beginReviewRound(session)
   if (mode === 'new' && !supplied) countDay(session)
   dropStudySession()
-  Object.assign(state.study, { filter: mode, session } satisfies Partial<Study>)
+  change(state.study, { filter: mode, session })
   saveState()
   return session
 }

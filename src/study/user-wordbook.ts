@@ -5,6 +5,7 @@ import { failureText } from '../core/failure.ts'
 import { toast } from '../core/page/display.ts'
 import { pinAccount, pinPage } from '../core/pin.ts'
 import { state } from '../core/state.ts'
+import { change } from '../engine/change.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
 import { dropStudySession } from '../learning/drop-session.ts'
 import { loadLibrary } from '../library/book.ts'
@@ -35,7 +36,7 @@ export async function activateUserWordbookStudy(book: UserWordbook, wanted = () 
   await loadRevision(book.id, revisionId, book.revision?.item_count)
   if (!account() || !wanted()) return
   const before = { ...state.library }
-  Object.assign(state.library, {
+  change(state.library, {
     activeUserWordbookId: book.id,
     activeUserRevisionId: revisionId,
     activeUserWordbookTitle: book.title,
@@ -45,19 +46,19 @@ export async function activateUserWordbookStudy(book: UserWordbook, wanted = () 
     activeUserAssignment: book.assignment ?? null,
     selectedUserWordbookId: book.id,
     selectedUserRevisionId: revisionId,
-  } satisfies Partial<typeof state.library>)
+  })
   try {
     await loadLibrary(true)
   } catch (error) {
     if (account()) {
-      Object.assign(state.library, before)
+      change(state.library, before)
       void loadLibrary(true).catch(() => {})
     }
     throw error
   }
   if (!account()) return
   dropStudySession()
-  Object.assign(state.quick, { search: '', page: 0 })
+  change(state.quick, { search: '', page: 0 })
 }
 
 // The book's page

@@ -6,6 +6,7 @@ import { type DailyActivityRecord, onLearningReset, state } from '../core/state.
 import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
 import { saveDaily } from '../core/store/learning-store.ts'
 import { progressIsWhole, queueWebLearningWrite } from '../core/store/persist.ts'
+import { change } from '../engine/change.ts'
 import { clone } from '../engine/clone.ts'
 import {
   acknowledgeBatch,
@@ -59,7 +60,7 @@ function takePlan(day: StudyDay, record: DailyActivityRecord, row: Partial<PastD
   // Nobody has planned today: what another device's book asks for is not what this one's does.
   if (row.planned_at === null && day === currentStudyDay()) return
   state.dailyPlans[day] = row.target_new || state.settings.dailyNew
-  if (remote) Object.assign(record, { plannedAt: remote, plannedTarget: state.dailyPlans[day] })
+  if (remote) change(record, { plannedAt: remote, plannedTarget: state.dailyPlans[day] })
 }
 
 /** So long the progress mostly still tells of a day, and another device may still report it. */

@@ -10,6 +10,7 @@ import { defaultState, onAccountSwitch, runLearningResets, type State, state } f
 import { replaceOwner } from '../core/store/learning-store.ts'
 import { noteHistoryArrived, queueWebLearningWrite, webStoreReady } from '../core/store/persist.ts'
 import { durableRuntimeStateSnapshot, saveState } from '../core/store/save.ts'
+import { change } from '../engine/change.ts'
 import { acknowledgeBatch, COUNTERS, type Counter, captureChanges, type DailySyncState, takeBack } from '../engine/daily-sync.ts'
 import { localProgressStateClock, restoredProgress, statesOf } from '../engine/progress.ts'
 import { clockAfter, getCurrentStudyDay, timestampOf } from '../engine/study-day.ts'
@@ -219,7 +220,7 @@ function putMark({ key, marker, type, id, mark }: UnsentMark, former: State['pro
 function putPlan(day: StudyDay, target: number, plannedAt = 0) {
   if (plannedAt <= (state.activity[day]?.plannedAt ?? 0)) return
   const record = dailyRecord(day)
-  Object.assign(record, { plannedAt, plannedTarget: target, updatedAt: clockAfter(record.updatedAt) })
+  change(record, { plannedAt, plannedTarget: target, updatedAt: clockAfter(record.updatedAt) })
   state.dailyPlans[day] = target
   markUnsent('daily', day, record.updatedAt)
 }
@@ -255,7 +256,7 @@ async function rebuild(
   for (const event of unsent) replayAnswer(event, before, revisions, known.has(event))
   for (const [day, added] of growth) addGrowth(day, added, books)
   for (const [day, { plannedAt }] of Object.entries(before.activity)) putPlan(day, before.dailyPlans[day], plannedAt)
-  Object.assign(state.ui, { learningHistoryResetAt: resetAt, lastSuccessfulSyncAt: null })
+  change(state.ui, { learningHistoryResetAt: resetAt, lastSuccessfulSyncAt: null })
 
   const { progress, activity, pendingSync } = state
   const snapshot = { progress, activity, outbox: pendingSync.learningEvents, runtime: durableRuntimeStateSnapshot() }
@@ -263,11 +264,11 @@ async function rebuild(
   try {
     const missed = await run.after(queueWebLearningWrite(() => replaceOwner(run.ownerId, snapshot, replaced)))
     if (missed.length > 0) {
-      Object.assign(state, before)
+      change(state, before)
       return missed
     }
   } catch (error) {
-    if (run.isCurrent()) Object.assign(state, before)
+    if (run.isCurrent()) change(state, before)
     throw error
   }
   noteHistoryArrived()
@@ -278,7 +279,7 @@ async function rebuild(
 
 function forgetHistory() {
   const { progress, activity, dailyPlans, marks, study } = defaultState()
-  Object.assign(state, { progress, activity, dailyPlans, marks, study } satisfies Partial<State>)
+  change(state, { progress, activity, dailyPlans, marks, study })
   forgetUnsentHistory()
   if (state.route === 'study') state.route = 'books'
   processCurrentStudyDay()

@@ -1,6 +1,7 @@
 import { markUnsent, unsentMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { applyAnswer } from '../engine/answer.ts'
+import { change } from '../engine/change.ts'
 import { clone } from '../engine/clone.ts'
 import { answeredType } from '../engine/items.ts'
 import { day0Passed, localProgressStateClock, manualMasterProgress, statesOf } from '../engine/progress.ts'
@@ -121,7 +122,7 @@ export function noteState(event: LearningEvent, entry: ProgressEntry, prior: Pro
   event._state_clock = localProgressStateClock(entry)
   // Given again: what the backend once built on it is gone.
   delete event._built_on
-  if (event.user_entry_id) Object.assign(event, { _progress_snapshot: clone(entry), _previous_progress: clone(prior ?? {}) })
+  if (event.user_entry_id) change(event, { _progress_snapshot: clone(entry), _previous_progress: clone(prior ?? {}) })
 }
 
 /** The backend's entry with what this device has done since and not sent yet: answers, and a mark as known. `own`: the device's entry. */

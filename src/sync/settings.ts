@@ -4,6 +4,7 @@ import { changeSettings } from '../core/settings/settings.ts'
 import { rowOf, SETTING_NAMES, type SettingName, settingFrom } from '../core/settings/table.ts'
 import { applyAppTheme, applyGlobalTextScale } from '../core/settings/themes.ts'
 import { state } from '../core/state.ts'
+import { change } from '../engine/change.ts'
 import { isoTime } from '../engine/progress-rows.ts'
 import { timestampOf } from '../engine/study-day.ts'
 
@@ -15,7 +16,7 @@ export function settingsRow(names: readonly SettingName[]): SettingsRow {
   for (const name of names) {
     const { column, toRow } = rowOf(name) ?? {}
     if (!column) continue
-    Object.assign(row, toRow ? toRow(settings[name]) : { [column]: settings[name] })
+    change(row, toRow ? toRow(settings[name]) : { [column]: settings[name] })
     if (settings.changedAt[name]) changes[column] = settings.changedAt[name]
   }
   return { ...row, changes, updated_at: isoTime(Math.max(0, ...Object.values(changes))) ?? new Date().toISOString() }
@@ -48,7 +49,7 @@ export function mergeRemoteSettings(row: SettingsRow): void {
     clearMark('settings', name)
     const value = settingFrom(name, { ...settings, [name]: fromRow ? fromRow(row) : row[column] })
     if (String(value) === String(settings[name])) continue
-    Object.assign(settings, { [name]: value })
+    change(settings, { [name]: value })
     if (name === 'selectedBookCode') library.selectedBookCode = settings.selectedBookCode
   }
   // A text size of the older scale has been converted: the backend gets it as it is now.

@@ -15,6 +15,7 @@ import { canManageTeacherContent } from '../core/routes.ts'
 import { signedInId, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { openPrintWindow, reserveWindow } from '../dictation/print-window.ts'
+import { change } from '../engine/change.ts'
 import { addStudyDays, localDateKey, weekBounds } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { answersToday, sendAnswers } from './own-answers.ts'
@@ -142,7 +143,7 @@ function fill(form: HTMLFormElement, notes: Notes) {
 
 /** Shows another day, week or kind. */
 function choose(changes: Partial<Pick<typeof state.ui, 'reportType' | 'reportDate' | 'reportWeekStart'>>) {
-  Object.assign(state.ui, changes)
+  change(state.ui, changes)
   saveState()
   renderPage()
 }
@@ -179,14 +180,14 @@ function takeTyped(field: HTMLInputElement) {
   typing = null
   if (!field.isConnected) return
   // What was pressed to leave the field works with the new date, and stays until it has heard its click.
-  if (field.value) Object.assign(state.ui, periodOf(field.value))
+  if (field.value) change(state.ui, periodOf(field.value))
   if (document.querySelector(':active'))
     document.addEventListener('mouseup', () => setTimeout(() => choose({})), { once: true, capture: true })
   else choose({})
 }
 
 export function openReports(studentId: string, reportType: ReportType = 'daily') {
-  Object.assign(state.ui, { studentId, reportType, reportDate: null, reportWeekStart: null })
+  change(state.ui, { studentId, reportType, reportDate: null, reportWeekStart: null })
   navigateTo('reports')
 }
 

@@ -11,6 +11,7 @@ import { latest, pinPage } from '../../core/pin.ts'
 import { openRoom } from '../../core/rooms.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
+import { change } from '../../engine/change.ts'
 import { articleById, load } from '../list.ts'
 import { articleActionsMarkup, coverMarkup, factsMarkup, SOURCES } from '../page-parts.ts'
 import {
@@ -200,14 +201,14 @@ export function leaveDetail() {
 /** Opens an article of the learner's own, at its contents if it has chapters. */
 export function openArticle(id: string) {
   const { ui } = state
-  Object.assign(ui, { articleId: id, articleChapterId: null, readerBookId: null, readerChapterId: null })
+  change(ui, { articleId: id, articleChapterId: null, readerBookId: null, readerChapterId: null })
   // From there one comes back to a shelf on which it stands.
   if (ui.articleFilter === 'classics') ui.articleFilter = 'all'
   navigateTo('article-detail')
 }
 
 export function openBook(id: string) {
-  Object.assign(state.ui, { readerBookId: id, readerChapterId: null })
+  change(state.ui, { readerBookId: id, readerChapterId: null })
   navigateTo('article-detail')
 }
 

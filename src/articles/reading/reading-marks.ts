@@ -6,6 +6,7 @@ import { ownOutboxes, scheduleCloudSync } from '../../core/outbox.ts'
 import { pinAccount, singleFlight } from '../../core/pin.ts'
 import { onAccountSwitch, signedInId } from '../../core/state.ts'
 import { browserDatabase, result } from '../../core/store/database.ts'
+import { change } from '../../engine/change.ts'
 import { plainLines, type Translatable } from '../article.ts'
 
 /**
@@ -85,7 +86,7 @@ function begin() {
   const assertCurrent = () => {
     if (!account()) throw new AppError('账号已切换，请重新打开文章')
   }
-  const change = <T>(step: (rows: IDBObjectStore, row: (key: string) => Promise<Row | undefined>) => Promise<T>) =>
+  const store = <T>(step: (rows: IDBObjectStore, row: (key: string) => Promise<Row | undefined>) => Promise<T>) =>
     transact(['progress'], 'readwrite', transaction => {
       assertCurrent()
       const rows = transaction.objectStore('progress')
@@ -93,16 +94,16 @@ function begin() {
     })
   const all = () =>
     transact(['progress'], 'readonly', transaction => result<Row[]>(transaction.objectStore('progress').index('ownerId').getAll(ownerId)))
-  return { ownerId, sessionIdentity, assertCurrent, change, all }
+  return { ownerId, sessionIdentity, assertCurrent, store, all }
 }
 
 const markOf = ({ key, completedAt, pending }: Row): ReadingMark => ({ key, completedAt, pending })
 
 /** Whether the device knows a text as read. From now on it is found under its key, however it changes. */
 export async function open(text: ReadText): Promise<ReadingMark> {
-  const { ownerId, change } = begin()
+  const { ownerId, store } = begin()
   const [key, earlier] = await Promise.all([readingKey(text), earlierKeys(text)])
-  return change(async (rows, row) => {
+  return store(async (rows, row) => {
     const found = await Promise.all([key, ...earlier].map(row))
     const done = found.find(known => known?.completedAt)
     const next: Row = {
@@ -123,16 +124,16 @@ export async function open(text: ReadText): Promise<ReadingMark> {
 
 /** The same with what other devices have marked. `key` is that of an opened text. */
 export async function askBackend(key: string): Promise<ReadingMark | null> {
-  const { sessionIdentity, change } = begin()
-  const known = await change((_, row) => row(key))
+  const { sessionIdentity, store } = begin()
+  const known = await store((_, row) => row(key))
   if (!known || known.completedAt) return known ? markOf(known) : null
   const marks = await getArticleReadingProgress([key, ...known.aliases], { sessionIdentity })
   const mark = marks.find(({ reading_key }) => reading_key === key) ?? marks[0]
-  return change(async (rows, row) => {
+  return store(async (rows, row) => {
     const next = (await row(key)) ?? known
     // It may have been read here meanwhile.
     if (mark && !next.completedAt) {
-      Object.assign(next, { completedAt: mark.completed_at, pending: mark.reading_key !== key, updatedAt: Date.now() })
+      change(next, { completedAt: mark.completed_at, pending: mark.reading_key !== key, updatedAt: Date.now() })
       rows.put(next)
       if (next.pending) wait()
     }
@@ -142,11 +143,11 @@ export async function askBackend(key: string): Promise<ReadingMark | null> {
 
 /** The learner has read an opened text. The first time counts. */
 export async function complete(key: string): Promise<ReadingMark> {
-  const mark = await begin().change(async (rows, row) => {
+  const mark = await begin().store(async (rows, row) => {
     const known = await row(key)
     if (!known) throw new AppError('章节标识无效')
     if (!known.completedAt) {
-      Object.assign(known, { completedAt: new Date().toISOString(), pending: true, updatedAt: Date.now() })
+      change(known, { completedAt: new Date().toISOString(), pending: true, updatedAt: Date.now() })
       rows.put(known)
     }
     return markOf(known)
@@ -172,7 +173,7 @@ function wait() {
 const BATCH = 100
 
 async function sendAll() {
-  const { sessionIdentity, assertCurrent, change, all } = begin()
+  const { sessionIdentity, assertCurrent, store, all } = begin()
   for (;;) {
     const batch = (await all()).filter(({ pending, completedAt }) => pending && completedAt).slice(0, BATCH)
     waiting = batch.length > 0
@@ -183,7 +184,7 @@ async function sendAll() {
     const marks = Array.from(times, ([reading_key, completed_at]) => ({ reading_key, completed_at }))
     await completeArticleReadingProgress(marks, { sessionIdentity })
     assertCurrent()
-    await change(async (rows, row) => {
+    await store(async (rows, row) => {
       for (const { key } of batch) rows.put({ ...(await row(key)), pending: false, updatedAt: Date.now() })
     })
   }
@@ -191,7 +192,7 @@ async function sendAll() {
   const oldest = Date.now() - UNREAD_DAYS * 86_400_000
   const forgotten = unread.filter(({ updatedAt }, i) => i >= MOST_UNREAD || updatedAt < oldest)
   if (forgotten.length === 0) return
-  await change(async rows => {
+  await store(async rows => {
     for (const { id } of forgotten) rows.delete(id)
   })
 }

@@ -5,6 +5,7 @@ import { failureText } from '../../core/failure.ts'
 import { html, type Markup, put } from '../../core/markup.ts'
 import { closeDialog, openDialog, pinDialog } from '../../core/page/dialogs.ts'
 import { icon } from '../../core/page/room-icons.ts'
+import { change } from '../../engine/change.ts'
 import type { SentenceTranslation } from '../article.ts'
 import { countWords } from '../import/headings.ts'
 import type { SentenceRow } from '../translation/align.ts'
@@ -109,7 +110,7 @@ async function translateSentence() {
   if (mine.request || mine.zh) return
   own.set(row.id, mine)
   const request = new AbortController()
-  Object.assign(mine, { request, error: '' })
+  change(mine, { request, error: '' })
   draw()
   const wanted = () => shown === text && !request.signal.aborted
   const save = () => {
@@ -128,7 +129,7 @@ async function translateSentence() {
     if (!wanted()) return
     const { operationId } = mine
     const { content, provider, model } = await translateArticle(row.text, { scope: 'sentence', operationId, signal: request.signal })
-    Object.assign(mine, { zh: content.trim(), provider, model })
+    change(mine, { zh: content.trim(), provider, model })
     await save()
   } catch (error) {
     if (needsNewOperation(error)) mine.operationId = ''

@@ -4,6 +4,7 @@ import { failureText } from '../../core/failure.ts'
 import { toast } from '../../core/page/display.ts'
 import { render } from '../../core/page/render.ts'
 import { onAccountSwitch, signedInId, state } from '../../core/state.ts'
+import { change } from '../../engine/change.ts'
 import type { Translatable, TranslationBatch } from '../article.ts'
 import { load } from '../list.ts'
 import { changeSection, type Section, textAt, type Work } from '../reading/works.ts'
@@ -103,7 +104,7 @@ async function translateSection(section: Section, job: Job) {
         await saveBatches()
       }
       try {
-        Object.assign(batch, await translatePiece(batch, signal))
+        change(batch, await translatePiece(batch, signal))
       } catch (error) {
         if (needsNewOperation(error)) {
           batch.operationId = ''

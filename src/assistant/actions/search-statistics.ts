@@ -4,6 +4,7 @@ import { failureText } from '../../core/failure.ts'
 import { APPLICATION_ID, SCHEMA_VERSION } from '../../dictionary/pack-format.ts'
 import { packBase, readManifest } from '../../dictionary/pack-install.ts'
 import { metadata } from '../../dictionary/search-pack.ts'
+import { change } from '../../engine/change.ts'
 
 /** How many entries the dictionary has, so that nobody has to guess. */
 
@@ -98,7 +99,7 @@ export async function getSearchLibraryStats({ signal }: { signal?: AbortSignal }
     (!pack?.database_sha256 || pack.database_sha256 === published.databaseSha256)
   if (same && installed.totalEntries === null) {
     const { totalEntries, words, phrases, splitAvailable } = published
-    Object.assign(installed, { totalEntries, words, phrases, splitAvailable, countSource: 'matching-published-manifest' })
+    change(installed, { totalEntries, words, phrases, splitAvailable, countSource: 'matching-published-manifest' })
   }
   const own = installed?.installed === true && installed.totalEntries !== null ? installed : null
   const chosen = own ?? published

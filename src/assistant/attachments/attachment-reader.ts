@@ -1,6 +1,7 @@
 import { PDF_WITHOUT_TEXT, read as readText, withPdf } from '../../articles/import/file.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { decodePicture, encodeJpeg, type Picture, paintPicture } from '../../core/files/picture.ts'
+import { change } from '../../engine/change.ts'
 import type { Attachment } from '../tools/tool.ts'
 
 /** Turns a chosen file into what the model can read. It happens on the device, and nothing of it is stored elsewhere. */
@@ -70,7 +71,7 @@ export async function paintPage(pdf: Pdf, number: number, widthOf: (size: { widt
   const size = page.getViewport({ scale: 1 })
   const viewport = page.getViewport({ scale: widthOf(size) / size.width })
   const canvas = document.createElement('canvas')
-  Object.assign(canvas, { width: Math.ceil(viewport.width), height: Math.ceil(viewport.height) })
+  change(canvas, { width: Math.ceil(viewport.width), height: Math.ceil(viewport.height) })
   await page.render({ canvas, viewport }).promise
   page.cleanup()
   return canvas

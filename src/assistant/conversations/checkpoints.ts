@@ -1,5 +1,6 @@
 import { AppError } from '../../cloud/errors.ts'
 import type { SessionIdentity } from '../../cloud/session.ts'
+import { change } from '../../engine/change.ts'
 import { harderGrammarCommand } from '../tasks/patterns.ts'
 import { safeData } from '../tools/schema.ts'
 import {
@@ -163,7 +164,7 @@ export function restoreRecord(record: TaskRecord, identity: SessionIdentity): Ta
   revisions.set(run, revision)
   // Its plan could not be used: the model answers in its own words when it goes on.
   if (run.status === 'error' && PLAN_UNUSABLE.test(run.error)) {
-    Object.assign(run, { status: 'paused', lastPublishedStatus: 'paused', error: '' })
+    change(run, { status: 'paused', lastPublishedStatus: 'paused', error: '' })
     if (!harderGrammarCommand(run)) run.replyOperationId ??= crypto.randomUUID()
   }
   return run

@@ -1,6 +1,7 @@
 import { AppError } from '../../cloud/errors.ts'
 import type { SessionIdentity } from '../../cloud/session.ts'
 import { latest } from '../../core/pin.ts'
+import { change } from '../../engine/change.ts'
 import { report } from '../tasks/results.ts'
 import type { Attachment } from '../tools/tool.ts'
 import {
@@ -169,7 +170,7 @@ export async function updateHistory(id: string, { title, pinned, folderId }: His
   if (!entry) throw missing('会话或文件夹不存在')
   const run = inMemory(id)
   if (run) {
-    Object.assign(run, { title: entry.title, customTitle: entry.customTitle, pinned: entry.pinned, folderId: entry.folderId })
+    change(run, { title: entry.title, customTitle: entry.customTitle, pinned: entry.pinned, folderId: entry.folderId })
     publish(run, { activity: false })
   }
   return entry
@@ -262,7 +263,7 @@ async function withoutAttachment(run: TaskRun, id: string) {
   try {
     await checkpoint(run, { allowStopped: true })
   } catch {
-    if (isCurrent(run) && run.attachments === left) Object.assign(run, { attachments, messages })
+    if (isCurrent(run) && run.attachments === left) change(run, { attachments, messages })
     throw new AppError('附件删除未能保存，请重试', { code: store.CHECKPOINT_FAILED })
   }
 }

@@ -1,4 +1,5 @@
 import { element, html } from '../../core/markup.ts'
+import { change } from '../../engine/change.ts'
 
 /**
  * A row of the history is drawn aside for its actions, or held and dragged into a folder. Up and down it scrolls: the rows'
@@ -102,7 +103,7 @@ function move(event: PointerEvent) {
   const { pointerId, clientX: x, clientY: y } = event
   if (drag?.pointerId === pointerId) {
     event.preventDefault()
-    Object.assign(drag, { x, y })
+    change(drag, { x, y })
     frame ||= requestAnimationFrame(paint)
   }
   if (press?.pointerId !== pointerId) return

@@ -1,5 +1,6 @@
 import { failureText } from '../../core/failure.ts'
 import { latest } from '../../core/pin.ts'
+import { change } from '../../engine/change.ts'
 import { listFolders, listHistory } from '../conversations/history.ts'
 import type { Folder } from '../conversations/store.ts'
 import { draw, panel, pinList } from './history-sheet.ts'
@@ -44,7 +45,7 @@ async function reading(current: () => boolean, otherwise: string, work: () => Pr
 /** Reads the open list anew; `more`: its next page. What is shown stays until the new one is there. */
 export async function loadHistory(more = false): Promise<void> {
   const current = pinList(newest())
-  Object.assign(panel, { loading: true, error: '' })
+  change(panel, { loading: true, error: '' })
   draw()
   await reading(current, '记录读取失败，请重试', async () => {
     try {
@@ -57,7 +58,7 @@ export async function loadHistory(more = false): Promise<void> {
       if (!current()) return
       panel.nextCursor = page.nextCursor
       panel.items = merged(more ? panel.items : [], page.items)
-      if (folders) Object.assign(panel, { folders: folders.items, folderCursor: folders.nextCursor, childCursors: new Map() })
+      if (folders) change(panel, { folders: folders.items, folderCursor: folders.nextCursor, childCursors: new Map() })
       addFolders(pages)
     } finally {
       if (current()) panel.loading = false

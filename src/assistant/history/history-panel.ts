@@ -2,6 +2,7 @@ import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'
 import { dismissTopLayer } from '../../core/page/dialogs.ts'
 import { toast } from '../../core/page/display.ts'
+import { change } from '../../engine/change.ts'
 import { holding, instructionField, isHeld } from '../chat/chat-page.ts'
 import { chooseFolder, chosenFolder, emptyComposer } from '../chat/composer.ts'
 import { newConversation, openConversation } from '../chat/conversations.ts'
@@ -34,10 +35,10 @@ export function openHistory(): Promise<void> {
 // Changing
 
 /** One change at a time; the list is read anew after it. */
-async function change(otherwise: string, work: () => Promise<unknown>) {
+async function arrange(otherwise: string, work: () => Promise<unknown>) {
   if (isHeld('saving')) return
   const current = pinList()
-  Object.assign(panel, { menu: null, swipedId: '', error: '' })
+  change(panel, { menu: null, swipedId: '', error: '' })
   try {
     const saved = holding('saving', work)
     draw()
@@ -56,14 +57,14 @@ async function operate({ dataset }: HTMLElement) {
   if (!entry || isHeld('saving')) return
   const { id, pinned } = entry
   if (dataset.historyOperation !== 'pin') return openHistoryDialog(dataset.historyOperation as DialogKind, type, entry)
-  await change('置顶未能保存', () => (type === 'folder' ? updateFolder(id, { pinned: !pinned }) : updateHistory(id, { pinned: !pinned })))
+  await arrange('置顶未能保存', () => (type === 'folder' ? updateFolder(id, { pinned: !pinned }) : updateHistory(id, { pinned: !pinned })))
   entryButton(type, id)?.focus()
 }
 
 function moveConversation(id: string, folderId: string) {
   if (!entryOf('folder', folderId)) return
   panel.collapsed.delete(folderId)
-  return change('移动未能保存', () => updateHistory(id, { folderId }))
+  return arrange('移动未能保存', () => updateHistory(id, { folderId }))
 }
 
 // The form
@@ -146,7 +147,7 @@ async function begin(folder: Folder | null, otherwise: string) {
 function fold({ dataset }: HTMLElement) {
   const id = dataset.historyFolder!
   if (!panel.collapsed.delete(id)) panel.collapsed.add(id)
-  Object.assign(panel, { menu: null, swipedId: '' })
+  change(panel, { menu: null, swipedId: '' })
   draw()
 }
 

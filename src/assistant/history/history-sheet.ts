@@ -1,5 +1,6 @@
 import { closeDialog, openDialog, pinDialog } from '../../core/page/dialogs.ts'
 import { patch } from '../../core/patch.ts'
+import { change } from '../../engine/change.ts'
 import { isHeld } from '../chat/chat-page.ts'
 import { current, type Snapshot, subscribe } from '../conversations/run.ts'
 import type { Folder, HistoryEntry } from '../conversations/store.ts'
@@ -102,7 +103,7 @@ function followConversation(shown: Snapshot | null, { behind, streaming }: { beh
   const changed = behind ?? shown
   const entry = panel.items.find(({ id }) => id === changed?.id)
   if (streaming || !changed || !entry || (entry.status === changed.status && entry.unread === changed.unread)) return
-  Object.assign(entry, { status: changed.status, unread: changed.unread })
+  change(entry, { status: changed.status, unread: changed.unread })
   if (!panel.dialog && !panel.menu && !panel.swipedId && !isRowHeld()) draw()
 }
 
@@ -121,7 +122,7 @@ export const entryOf = (type: EntryType, id: string) =>
 export function openHistoryDialog(kind: DialogKind, type: EntryType, entry?: Folder | HistoryEntry) {
   const folderId = entry && 'folderId' in entry ? entry.folderId : ''
   const dialog: HistoryDialog = { kind, type, id: entry?.id ?? '', folderId, value: entry?.title ?? '', error: '' }
-  Object.assign(panel, { menu: null, swipedId: '', dialog })
+  change(panel, { menu: null, swipedId: '', dialog })
   draw()
   sheet?.querySelector<HTMLElement>('[name="title"], [data-assistant-action="history-dialog-cancel"]')?.focus({ preventScroll: true })
 }
@@ -137,7 +138,7 @@ export function closeHistoryDialog() {
 
 export function toggleMenu(type: EntryType, id: string) {
   const isOpen = panel.menu?.type === type && panel.menu.id === id
-  Object.assign(panel, { menu: isOpen ? null : { type, id }, swipedId: '' })
+  change(panel, { menu: isOpen ? null : { type, id }, swipedId: '' })
   draw()
   const menu = sheet?.querySelector('.ai-assistant-history-row-menu')
   menu?.querySelector('button')?.focus({ preventScroll: true })

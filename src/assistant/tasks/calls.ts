@@ -1,5 +1,6 @@
 import { AppError } from '../../cloud/errors.ts'
 import { failureText } from '../../core/failure.ts'
+import { change } from '../../engine/change.ts'
 import { clone } from '../../engine/clone.ts'
 import { checkpoint, checkpointEnd } from '../conversations/checkpoints.ts'
 import { assertRunning, type CallReceipt, isCurrent, publish, say, type TaskRun, type TaskStep } from '../conversations/run.ts'
@@ -150,7 +151,7 @@ function choicesOf({ options, error, details }: ToolResult): Choice[] {
 
 function stepOf(run: TaskRun, { id, name }: CallReceipt, tool: Tool | undefined): TaskStep {
   const known = run.steps.find(step => step.id === id)
-  if (known) return Object.assign(known, { status: 'running', error: '' })
+  if (known) return change(known, { status: 'running', error: '' })
   const title = tool?.title || tool?.description || name
   const step: TaskStep = { id, name, title, status: 'running', startedAt: Date.now(), summary: '', error: '' }
   run.steps.push(step)
@@ -190,7 +191,7 @@ async function resultOf(run: TaskRun, receipt: CallReceipt, tool: Tool | undefin
 function handedBack(run: TaskRun, receipt: CallReceipt, step: TaskStep, failure: unknown): boolean {
   const stopped = run.controller.signal.aborted
   const message = failureText(failure, '操作失败')
-  Object.assign(step, stopped ? { status: 'cancelled', error: '' } : { status: 'error', error: message })
+  change(step, stopped ? { status: 'cancelled', error: '' } : { status: 'error', error: message })
   publish(run)
   if (receipt.directCommand || stopped || !correctable(failure) || run.correctionCount >= MOST_CORRECTIONS) return false
   run.correctionCount += 1

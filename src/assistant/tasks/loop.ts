@@ -1,4 +1,5 @@
 import { AppError } from '../../cloud/errors.ts'
+import { change } from '../../engine/change.ts'
 import { checkpoint, checkpointEnd } from '../conversations/checkpoints.ts'
 import { assertRunning, type CallReceipt, isCurrent, publish, say, type TaskRun } from '../conversations/run.ts'
 import { replyText } from '../conversations/texts.ts'
@@ -43,7 +44,7 @@ const summaries = (receipts: readonly CallReceipt[]) => {
 }
 
 async function end(run: TaskRun, status: 'completed' | 'waiting', question = '') {
-  Object.assign(run, { status, question, liveStatus: '' })
+  change(run, { status, question, liveStatus: '' })
   publish(run)
   await checkpointEnd(run)
 }
@@ -219,7 +220,7 @@ async function work(run: TaskRun, wrongWords: boolean): Promise<void> {
 }
 
 async function stop(run: TaskRun, failure: unknown) {
-  Object.assign(run, { ...endOf(run, failure, concernsAccount(run)), liveStatus: '' })
+  change(run, { ...endOf(run, failure, concernsAccount(run)), liveStatus: '' })
   const { quota, data } = (failure ?? {}) as { quota?: unknown; data?: { quota?: unknown } }
   takeQuota(run, quota ?? data?.quota)
   if (failureCode(failure) === 'ASSISTANT_STEP_LIMIT') run.nextPlanLimit = run.planCount + MOST_STEPS

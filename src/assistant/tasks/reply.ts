@@ -1,5 +1,6 @@
 import { assistantGenerate } from '../../cloud/ai.ts'
 import { AppError } from '../../cloud/errors.ts'
+import { change } from '../../engine/change.ts'
 import { checkpoint, checkpointEnd } from '../conversations/checkpoints.ts'
 import {
   assertRunning,
@@ -193,7 +194,7 @@ const only = (value: unknown, name: string) => (isRecord(value) && Object.keys(v
 /** Answers the last instruction under `replyOperationId`. Null: the application itself is needed, so the work goes on with its tools. */
 export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> {
   const operationId = run.replyOperationId!
-  Object.assign(run, { replyPreview: '', status: 'planning', liveStatus: '正在回复' })
+  change(run, { replyPreview: '', status: 'planning', liveStatus: '正在回复' })
   publish(run)
   await checkpoint(run)
   assertRunning(run)
@@ -202,7 +203,7 @@ export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> 
   assertRunning(run)
   const { directReply } = run
   if (directReply && only(value, 'requiresApp') === true) {
-    Object.assign(run, { replyPreview: '', liveStatus: '', useAppTools: true, directReply: false, replyOperationId: null })
+    change(run, { replyPreview: '', liveStatus: '', useAppTools: true, directReply: false, replyOperationId: null })
     await checkpoint(run)
     assertRunning(run)
     return null
@@ -224,7 +225,7 @@ export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> 
   run.messages.push({ role: 'assistant', content: JSON.stringify({ message: text, toolCalls: [], done: true }) })
   const onlyWords = isOnlyWords(run, text) && { onlyWords: true }
   say(run, 'assistant', text, { ...(directReply ? { contentReply: true } : { fallbackReply: true }), ...onlyWords })
-  Object.assign(run, {
+  change(run, {
     pendingCalls: [],
     replyOperationId: null,
     planOperationId: null,

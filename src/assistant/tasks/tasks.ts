@@ -1,5 +1,6 @@
 import { AppError } from '../../cloud/errors.ts'
 import { onAccountSwitch } from '../../core/state.ts'
+import { change } from '../../engine/change.ts'
 import { checkpoint, claim, keepLeaving, ready } from '../conversations/checkpoints.ts'
 import {
   background,
@@ -78,7 +79,7 @@ async function work(run: TaskRun, begin: () => boolean): Promise<Snapshot | null
   try {
     if (!isCurrent(run)) throw cancelledError()
     if (!begin()) return current()
-    Object.assign(run, {
+    change(run, {
       controller: new AbortController(),
       status: 'planning',
       error: '',
@@ -240,7 +241,7 @@ function beginTurn(run: TaskRun, text: string, attachments: readonly Attachment[
   }
   const chosen = run.choices.find(({ value }) => value === text)
   const open = unresolved ?? receiptsOf(run).find(({ userTurn, status }) => userTurn === run.userTurn && status === 'waiting')
-  Object.assign(run, {
+  change(run, {
     pendingCalls: [],
     useAppTools: continuesAction(run),
     userTurn: run.userTurn + 1,
@@ -272,7 +273,7 @@ export function cancel({ all = false } = {}): Snapshot | null {
   for (const run of [foreground(), ...(all ? background.values() : [])]) {
     if (!run || !isBusy(run)) continue
     run.controller.abort()
-    Object.assign(run, { status: 'cancelled', liveStatus: '', question: '' })
+    change(run, { status: 'cancelled', liveStatus: '', question: '' })
     publish(run)
     void checkpoint(run, { allowStopped: true }).catch(() => {})
   }

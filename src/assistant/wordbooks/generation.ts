@@ -1,4 +1,5 @@
 import { AppError } from '../../cloud/errors.ts'
+import { change } from '../../engine/change.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import type { CompleteEntry } from '../../library/import/complete-entry.ts'
 import { readSource, sourceLines } from '../tools/builtin.ts'
@@ -147,7 +148,7 @@ async function readMaterial(context: ToolContext, generation: Generation, { atta
     }
     materials.push({ attachmentId, filename: String(filename ?? ''), offset: Number(offset), content })
     if (further) reading.offset = nextOffset as number
-    else Object.assign(reading, { attachment: reading.attachment + 1, offset: 0 })
+    else change(reading, { attachment: reading.attachment + 1, offset: 0 })
     await save(context, generation)
   }
   if (sourceRef && !reading.sourceRead) {

@@ -1,4 +1,5 @@
 import { openRoom } from '../../core/rooms.ts'
+import { change } from '../../engine/change.ts'
 import { TAB_PANEL } from '../ink/ink.ts'
 import type { Card } from './card.ts'
 import { givesPixels, imageOf } from './card-image.ts'
@@ -45,20 +46,20 @@ export async function drawPieces(canvas: HTMLCanvasElement, shared: Card, scale:
     // What stands beside it on the page keeps only its place.
     ignoreElements: element =>
       element.matches(LEFT_OUT) || !(isNear(element) || isNear(element.parentElement) || document.head.contains(element)),
-    onclone: copy => copy.head.append(Object.assign(copy.createElement('style'), { textContent: RULES })),
+    onclone: copy => copy.head.append(change(copy.createElement('style'), { textContent: RULES })),
   })
 }
 
 /** False when it had this size; then what is drawn on it stays. */
 export function resize(canvas: HTMLCanvasElement, width: number, height: number): boolean {
   if (canvas.width === width && canvas.height === height) return false
-  Object.assign(canvas, { width, height })
+  change(canvas, { width, height })
   return true
 }
 
 /** Video, pictures and recordings read its pixels all the time: a graphics card would only hold them back. */
 export function newCanvas(className = '', options: CanvasRenderingContext2DSettings = {}) {
-  const canvas = Object.assign(document.createElement('canvas'), { className })
+  const canvas = change(document.createElement('canvas'), { className })
   canvas.getContext('2d', { willReadFrequently: true, ...options })
   return canvas
 }

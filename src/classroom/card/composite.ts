@@ -1,3 +1,4 @@
+import { change } from '../../engine/change.ts'
 import { drawCard, newCanvas, resize } from './capture.ts'
 import { card, isShared, lesson } from './card.ts'
 import { type Film, filmOf } from './film.ts'
@@ -177,7 +178,7 @@ async function capture() {
 // Beginning and end
 
 export function openCanvases() {
-  Object.assign(composite, EMPTY)
+  change(composite, EMPTY)
   composite.hidden = true
   document.body.append(composite, ink)
 }

@@ -1,3 +1,4 @@
+import { change } from '../../engine/change.ts'
 import type { Lesson } from '../lesson.ts'
 
 // What a student sees of the teacher's card: the live video, or the newest still picture while that isn't ready.
@@ -39,7 +40,7 @@ export function showCourse(lesson: Lesson, ready: boolean) {
 }
 
 const sample = document.createElement('canvas')
-Object.assign(sample, { width: 12, height: 8 })
+change(sample, { width: 12, height: 8 })
 const pixels = sample.getContext('2d', { willReadFrequently: true })
 
 /** Some browsers show a black picture where none has arrived. */
@@ -61,7 +62,7 @@ export function holdCourseFrame(lesson: Lesson, video: HTMLVideoElement) {
   const { held } = partsOf(lesson)
   const scale = Math.min(1, LONGEST_SIDE / Math.max(video.videoWidth, video.videoHeight))
   const [width, height] = [video.videoWidth, video.videoHeight].map(side => Math.max(1, Math.round(side * scale))) as [number, number]
-  if (held.width !== width || held.height !== height) Object.assign(held, { width, height })
+  if (held.width !== width || held.height !== height) change(held, { width, height })
   try {
     held.getContext('2d')?.drawImage(video, 0, 0, width, height)
     area.heldAt = now
@@ -81,7 +82,7 @@ export async function showSnapshot(lesson: Lesson, picture: Blob) {
   )
   if (!decoded || !lesson.isLive() || area.decoding !== mine) return URL.revokeObjectURL(address)
   const past = area.address
-  Object.assign(area, { address, shownAt: Date.now() })
+  change(area, { address, shownAt: Date.now() })
   const { snapshot, video } = partsOf(lesson)
   snapshot.src = address
   URL.revokeObjectURL(past)

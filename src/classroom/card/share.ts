@@ -1,3 +1,4 @@
+import { change } from '../../engine/change.ts'
 import './card.css'
 import { content } from '../../core/markup.ts'
 import { forgetInk, openPage, redraw } from '../ink/ink-layer.ts'
@@ -64,7 +65,7 @@ const MOST_PIXELS = 1_500_000
 
 function placeInk(): boolean {
   const { left, top, width, height } = card.box as NonNullable<typeof card.box>
-  Object.assign(ink.style, { left: `${left + scrollX}px`, top: `${top + scrollY}px`, width: `${width}px`, height: `${height}px` })
+  change(ink.style, { left: `${left + scrollX}px`, top: `${top + scrollY}px`, width: `${width}px`, height: `${height}px` })
   const ratio = Math.min(SHARPEST, Math.sqrt(MOST_PIXELS / (width * height)))
   // Video has even sides.
   const [across, down] = [width, height].map(side => 2 * Math.round((side * ratio) / 2))

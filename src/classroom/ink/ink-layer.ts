@@ -1,3 +1,4 @@
+import { change } from '../../engine/change.ts'
 import { anchorFor, card, layoutOf, partOf } from '../card/card.ts'
 import { holdCapture, ink, inkContext, queueCompose } from '../card/composite.ts'
 import {
@@ -113,7 +114,7 @@ function drawStroke({ points, color }: Stroke, from: number, at: Layout) {
     context.rect(at.clip.left, at.clip.top, at.clip.width, at.clip.height)
     context.clip()
   }
-  Object.assign(context, {
+  change(context, {
     globalCompositeOperation: color ? 'source-over' : 'destination-out',
     strokeStyle: color ?? '#000',
     lineWidth: color ? PEN : ERASER,
@@ -168,7 +169,7 @@ export const noteLayout = (note: Note): TextLayout =>
 /** Gives a note its place, by a position on the card. */
 export function positionText(note: Note, x: number, y: number) {
   const { width, height } = partOf(note.selector)
-  Object.assign(note, { width, height })
+  change(note, { width, height })
   note.points = inPart(layoutOf(note), { x, y })
 }
 
@@ -181,7 +182,7 @@ export function drawText(note: Note, across: number, down: number, context: Canv
   const middle = (row: number) => y + (row + 0.5) * lineHeight
   context.save()
   context.scale(across, down)
-  Object.assign(context, { fillStyle: note.color, font: FONT(size), textBaseline: 'middle' })
+  change(context, { fillStyle: note.color, font: FONT(size), textBaseline: 'middle' })
   rows.forEach(({ text }, row) => {
     context.fillText(text, x, middle(row))
   })

@@ -1,4 +1,5 @@
 import { element, html } from '../../core/markup.ts'
+import { change } from '../../engine/change.ts'
 import { anchorFor, card, isShared, lesson, toCard } from '../card/card.ts'
 import { ink, showTyped } from '../card/composite.ts'
 import { caretAt, clamp, contains, FONT, type InkLine, isNote, isVisible, type Note, storeText, type TextLayout } from './ink.ts'
@@ -117,8 +118,8 @@ export function placeEditor() {
   const { x, y, width: wide, height, size, lineHeight } = noteLayout(note)
   const width = Math.max(NARROWEST, wide)
   const [left, top] = [card.box.left + Math.min(x, card.box.width - width), card.box.top + y]
-  Object.assign(frame.style, { left: `${left + scrollX}px`, top: `${top + scrollY}px` })
-  Object.assign(editor.style, {
+  change(frame.style, { left: `${left + scrollX}px`, top: `${top + scrollY}px` })
+  change(editor.style, {
     color: note.color,
     font: FONT(size),
     lineHeight: `${lineHeight}px`,
@@ -130,7 +131,7 @@ export function placeEditor() {
 /** Gives the open note what was chosen in the tools. */
 export function restyleNote() {
   if (!open) return
-  Object.assign(open.note, { color: color ?? lastColor, size: fontSize })
+  change(open.note, { color: color ?? lastColor, size: fontSize })
   placeEditor()
   lesson?.recorder?.paint()
 }
@@ -195,7 +196,7 @@ export function endTextDrag(event: PointerEvent, cancelled: boolean): boolean {
   const { note, before, moved, typed } = drag
   dropDrag()
   const moving = { ...note }
-  if (cancelled || !typed) Object.assign(note, before)
+  if (cancelled || !typed) change(note, before)
   if (typed) placeEditor()
   else if (cancelled) redraw()
   else if (!moved) openText(event, note)
@@ -214,6 +215,6 @@ function dropDrag() {
 /** Another card or tool: a stored note that is being dragged stays where it was. */
 export function cancelDrag() {
   if (!drag || drag.typed) return
-  Object.assign(drag.note, drag.before)
+  change(drag.note, drag.before)
   dropDrag()
 }

@@ -1,3 +1,4 @@
+import { change } from '../../engine/change.ts'
 import type { PublishOptions } from './room-client.ts'
 
 /** What two pages tell each other by way of the server until they are connected, and when one of them begins or ends to send something. */
@@ -88,7 +89,7 @@ export function linkTo({ newcomer, signal, came, went, heard }: LinkOptions) {
       const limit = own?.options.videoEncoding ?? own?.options.screenShareEncoding
       const parameters = sender.getParameters()
       if (!limit || !parameters.encodings[0]) continue
-      Object.assign(parameters.encodings[0], limit)
+      change(parameters.encodings[0], limit)
       await sender.setParameters(parameters)
     }
     signal({ sends: [...sent.keys()] })

@@ -1,4 +1,5 @@
 import { cloud } from '../../cloud/cloud.ts'
+import { change } from '../../engine/change.ts'
 import { ELSEWHERE, type Member, openLine, type ServerMessage } from './peer-line.ts'
 import { type Link, linkTo } from './peer-link.ts'
 import {
@@ -158,7 +159,7 @@ export function createPeerRoom(): RoomClient {
     if (joined) {
       for (const sid of [...others.keys()]) part(sid)
       const { identity, name, metadata } = joined.me
-      Object.assign(localParticipant, { identity, name, metadata })
+      change(localParticipant, { identity, name, metadata })
       for (const member of joined.others) meet(member, true)
     }
     if (came) meet(came, false)

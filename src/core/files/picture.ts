@@ -1,4 +1,5 @@
 /** Pictures that people choose, made upright and small on the device. What else a camera has written into the file is left out. */
+import { change } from '../../engine/change.ts'
 
 export interface Picture {
   source: CanvasImageSource
@@ -28,7 +29,7 @@ export async function decodePicture(file: Blob): Promise<Picture | null> {
 /** Where the picture is transparent, it becomes white. Null when the device can't paint. */
 export function paintPicture({ source }: Pick<Picture, 'source'>, width: number, height: number): HTMLCanvasElement | null {
   const canvas = document.createElement('canvas')
-  Object.assign(canvas, { width, height })
+  change(canvas, { width, height })
   const context = canvas.getContext('2d', { alpha: false })
   if (!context) return null
   context.fillStyle = '#ffffff'

@@ -1,3 +1,4 @@
+import { change } from '../../engine/change.ts'
 import type { Command } from '../commands.ts'
 import { content, html, type Markup } from '../markup.ts'
 import { patch } from '../patch.ts'
@@ -182,7 +183,7 @@ function followDrags(aside: HTMLElement) {
     const { offsetWidth: width, offsetHeight: height } = handleOf(event) ?? aside
     const left = within(drag.left + across, width, innerWidth)
     const top = within(drag.top + down, height, innerHeight)
-    Object.assign(place(), { x: left, y: top })
+    change(place(), { x: left, y: top })
     moveTo(left, top, width, height)
   })
   for (const end of ['pointerup', 'pointercancel'] as const) {

@@ -1,3 +1,4 @@
+import { change } from '../../engine/change.ts'
 import { reopenStudyPreviews, studyPreviewReturnStack } from '../borrowed.ts'
 import { android } from '../host.ts'
 import { pinPage } from '../pin.ts'
@@ -200,7 +201,7 @@ export function restoreBrowserNavigationSnapshot(snapshot: Snapshot | undefined)
   const { route, routeStack, routeParents, routeContexts, studentId, previewFrames } = snapshot
   if (previewFrames.length > 0 && !reopenStudyPreviews(previewFrames)) return false
   const way = routeStack.map((step, i) => ({ step, context: routeContexts[i] ?? null })).filter(({ step }) => isRoute(step))
-  Object.assign(state.ui, {
+  change(state.ui, {
     routeStack: way.map(({ step }) => step),
     routeContexts: way.map(({ context }) => context),
     routeParents: Object.fromEntries(Object.entries(routeParents).filter(pair => pair.every(isRoute))),

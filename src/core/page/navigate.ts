@@ -1,3 +1,4 @@
+import { change } from '../../engine/change.ts'
 import { studyRun } from '../borrowed.ts'
 import type { Command } from '../commands.ts'
 import { features } from '../features.ts'
@@ -55,7 +56,7 @@ export function navigateTo(wanted: string, { recordParent = true, backTo }: Navi
 
 /** A main page has no way back but home, unless it was opened as a step of another. */
 export function forgetWay() {
-  Object.assign(state.ui, { routeStack: [], routeContexts: [], routeParents: {} })
+  change(state.ui, { routeStack: [], routeContexts: [], routeParents: {} })
 }
 
 function rememberParent(target: Route) {
@@ -91,7 +92,7 @@ export function handleNavigationBack(source: BackSource): boolean {
   const { parent: stacked, context } = popWay()
   if (context) {
     const { studentId, personalWordbookId, commonAppendixId } = context
-    Object.assign(ui, { studentId, personalWordbookId, commonAppendixId })
+    change(ui, { studentId, personalWordbookId, commonAppendixId })
   }
   const recorded = ui.routeParents[route]
   delete ui.routeParents[route]

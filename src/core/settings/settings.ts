@@ -1,3 +1,4 @@
+import { change } from '../../engine/change.ts'
 import { clockAfter } from '../../engine/study-day.ts'
 import { markUnsent } from '../outbox.ts'
 import { render } from '../page/render.ts'
@@ -10,7 +11,7 @@ export function changeSettings(changes: Partial<Record<SettingName, unknown>>) {
   const { settings } = state
   const copy = { ...settings, ...changes }
   for (const name of Object.keys(changes) as SettingName[]) {
-    Object.assign(settings, { [name]: settingFrom(name, copy) })
+    change(settings, { [name]: settingFrom(name, copy) })
     const clock = clockAfter(settings.changedAt[name] ?? 0)
     settings.changedAt[name] = clock
     if (rowOf(name).column) markUnsent('settings', name, clock)

@@ -1,3 +1,4 @@
+import { change } from '../../engine/change.ts'
 import { answeredType } from '../../engine/items.ts'
 import { identityFields, localProgressStateClock } from '../../engine/progress.ts'
 import type { ContentType, LearningEvent, ProgressEntry } from '../../engine/types.ts'
@@ -103,11 +104,11 @@ function give(ownerId: string, { progress = {}, activity = {} }: Partial<Rows>):
       if (item) buckets[KINDS[item.type].bucket][item.id] = entry
       else left.progress[key] = entry
     }
-    if (!hostTakes('Local progress', () => host().saveLocalProgress!(ownerId, JSON.stringify(buckets)))) Object.assign(left.progress, page)
+    if (!hostTakes('Local progress', () => host().saveLocalProgress!(ownerId, JSON.stringify(buckets)))) change(left.progress, page)
   }
   for (const page of pages(activity)) {
     const taken = hostTakes('Local daily activity', () => host().saveLocalDailyActivity?.(ownerId, JSON.stringify(page)) ?? true)
-    if (!taken || !host().saveLocalDailyActivity) Object.assign(left.activity, page)
+    if (!taken || !host().saveLocalDailyActivity) change(left.activity, page)
   }
   return left
 }

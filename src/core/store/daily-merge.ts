@@ -1,3 +1,4 @@
+import { change } from '../../engine/change.ts'
 import { type BookTime, type BookTimes, COUNTERS, type DailyIncrementBatch } from '../../engine/daily-sync.ts'
 import type { DailyActivityRecord } from '../state.ts'
 
@@ -58,7 +59,7 @@ export function mergeDailyRecords(
 ): DailyActivityRecord {
   const result: DailyActivityRecord = { ...stored, ...mine, updatedAt: Math.max(mine.updatedAt || 0, stored.updatedAt || 0) }
   const { plannedAt, plannedTarget } = (mine.plannedAt ?? 0) >= (stored.plannedAt ?? 0) ? mine : stored
-  if (plannedAt) Object.assign(result, { plannedAt, plannedTarget })
+  if (plannedAt) change(result, { plannedAt, plannedTarget })
   const batch = mergedBatch(base?.syncV1?.batch, mine.syncV1?.batch, stored.syncV1?.batch)
 
   for (const [count, list] of DISTINCT) {
@@ -68,7 +69,7 @@ export function mergeDailyRecords(
   }
   for (const [list, scope] of ALLOCATIONS) {
     const allocation = (record: DailyActivityRecord | null) => ({ [list]: record?.[list], [scope]: record?.[scope] })
-    Object.assign(result, changed(allocation(base), allocation(mine), allocation(stored)))
+    change(result, changed(allocation(base), allocation(mine), allocation(stored)))
   }
 
   const observed: Record<string, number> = {}

@@ -1,3 +1,4 @@
+import { change } from '../../engine/change.ts'
 import { identified } from '../../engine/items.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
 import { getCurrentStudyDay, localDateKey } from '../../engine/study-day.ts'
@@ -143,7 +144,7 @@ function studyFrom(saved: Loose, defaults: State['study']): State['study'] {
   }
   // Older copies name what was asked and chosen otherwise.
   if (study.question && !('contentId' in study.question)) study.question = null
-  if (study.feedback && !('detail' in study.feedback)) Object.assign(study, { feedback: null, phase: 'QUESTION' })
+  if (study.feedback && !('detail' in study.feedback)) change(study, { feedback: null, phase: 'QUESTION' })
   if (study.phase === 'ITEM_STUDY' && !study.feedback && !study.previewOnly) {
     study.phase = 'QUESTION'
     study.question = null

@@ -9,6 +9,7 @@ import { closeDialog } from '../../core/page/dialogs.ts'
 import { toast } from '../../core/page/display.ts'
 import { icon } from '../../core/page/room-icons.ts'
 import { ownWordbookLabel } from '../../core/routes.ts'
+import { change } from '../../engine/change.ts'
 import { COMPLETE_VOCABULARY_MAX_BYTES, documentOf, parseCompleteVocabularyJson } from './complete-document.ts'
 import {
   dropImportDrafts,
@@ -133,7 +134,7 @@ export async function previewUserWordbookImport(form: HTMLFormElement) {
     },
     done({ matched, unread }) {
       if (draft.importMode !== mode || rawByMode[mode] !== source) return showStatus(form, CHANGED_MEANWHILE)
-      Object.assign(draft, { items: importEntries(matched), unread, sourceType: 'pasted_pairs' })
+      change(draft, { items: importEntries(matched), unread, sourceType: 'pasted_pairs' })
       showUserWordbookPreview()
     },
     failed: error => showStatus(form, failureText(error, '匹配失败，请稍后重试'), true),
@@ -148,7 +149,7 @@ function returnToUserWordbookComposer() {
   const written = draft.items.map(item => ({ lineNumber: item.lineNumber, source: vocabularyText([item]) }))
   const lines = [...written, ...(draft.unread ?? [])].sort((a, b) => a.lineNumber - b.lineNumber)
   draft.rawByMode[draft.importMode] = whole ? JSON.stringify(whole, null, 2) : lines.map(({ source }) => source).join('\n')
-  Object.assign(draft, { items: [], unread: [] })
+  change(draft, { items: [], unread: [] })
   showUserWordbookComposer(draft)
 }
 

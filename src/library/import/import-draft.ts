@@ -1,6 +1,7 @@
 import type { MatchStatus, WordbookSourceType } from '../../cloud/wordbooks.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
 import { ownedKey, withContentStore } from '../../core/store/content-cache.ts'
+import { change } from '../../engine/change.ts'
 import { normalizeVocabularyText } from '../../engine/spelling.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import type { MaterialCandidate } from './material-analysis.ts'
@@ -122,7 +123,7 @@ export function takeDraft(draft: UserWordbookImportDraft) {
 export function dropImportDrafts(...which: ('wordbook' | 'material')[]) {
   const drafts = importDrafts()
   if (which.includes('material')) drafts.material = null
-  if (which.includes('wordbook')) Object.assign(drafts, { wordbook: drafts.begun ?? null, begun: null })
+  if (which.includes('wordbook')) change(drafts, { wordbook: drafts.begun ?? null, begun: null })
   void keepImportDrafts()
 }
 

@@ -1,5 +1,6 @@
 import { html, type Markup, put } from '../../core/markup.ts'
 import { openDialog } from '../../core/page/dialogs.ts'
+import { change } from '../../engine/change.ts'
 import { keepImportDrafts } from './import-draft.ts'
 import type { VocabularyImportIssue } from './vocabulary-rows.ts'
 
@@ -95,7 +96,7 @@ export function drawRows(list: Element, { count, className, first, markup }: Row
   )
   function add(most: number) {
     const missing = count() - list.children.length
-    const rows = Array.from({ length: Math.min(missing, most) }, () => Object.assign(document.createElement('li'), { className }))
+    const rows = Array.from({ length: Math.min(missing, most) }, () => change(document.createElement('li'), { className }))
     list.append(...rows)
     for (const row of rows) observer.observe(row)
     if (missing > most) requestAnimationFrame(() => list.isConnected && add(BATCH))

@@ -6,6 +6,7 @@ import { pinForm, runForm } from '../../core/forms.ts'
 import { android } from '../../core/host.ts'
 import { html } from '../../core/markup.ts'
 import { icon } from '../../core/page/room-icons.ts'
+import { change } from '../../engine/change.ts'
 import { importDrafts, type MaterialImportDraft, restoreImportDrafts } from './import-draft.ts'
 import { showUserWordbookPreview } from './import-preview.ts'
 import { footMarkup, openImportSheet, showStatus } from './import-sheet.ts'
@@ -64,7 +65,7 @@ async function analyzeMaterialText(current: () => boolean, { text, sourceType, v
   if (!current()) return
   const draft = importDrafts().material!
   const title = draft.title.trim() || materialDefaultTitle(sourceType)
-  Object.assign(draft, { title, sourceType, candidates, reviewing: true })
+  change(draft, { title, sourceType, candidates, reviewing: true })
   showMaterialCandidateReview()
 }
 
@@ -144,7 +145,7 @@ export const materialInputs: Command[] = [
     on: '#materialImportForm [name]',
     run(field) {
       const { name, value } = field as HTMLInputElement
-      Object.assign(importDrafts().material!, name === 'title' ? { title: value } : { text: value })
+      change(importDrafts().material!, name === 'title' ? { title: value } : { text: value })
     },
   },
 ]

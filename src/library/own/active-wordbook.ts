@@ -6,6 +6,7 @@ import { render } from '../../core/page/render.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
+import { change } from '../../engine/change.ts'
 import { wordbookAssignmentState } from '../../learning/assignment.ts'
 import { BOOKS, clearActiveUserWordbookStudy, libraryStatus, setLibraryStatus } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
@@ -27,11 +28,11 @@ const mayStudy = () => {
 function show(content: RevisionContent, source: 'cached' | 'refreshing' | 'fresh') {
   const { library } = state
   const { title, owner_id, audience } = content.wordbook
-  Object.assign(library, {
+  change(library, {
     activeUserWordbookTitle: title,
     activeUserWordbookSourceOwnerId: owner_id,
     activeUserWordbookAudience: audience,
-  } satisfies Partial<typeof library>)
+  })
   const key = revisionKey(content.rows[0].revision_id)
   if (!showUserWordbook(key, JSON.stringify(content), () => userWordbookItems(content), source)) return
   // A running session takes over what has changed.

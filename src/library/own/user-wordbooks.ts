@@ -5,6 +5,7 @@ import { latest, pinAccount } from '../../core/pin.ts'
 import { openedRoom } from '../../core/rooms.ts'
 import { row } from '../../core/routes.ts'
 import { onLearningReset, state } from '../../core/state.ts'
+import { change } from '../../engine/change.ts'
 import { configured } from '../../private_library/requests.ts'
 import { getUserWordbookDeletions } from '../../private_library/rich-documents.ts'
 
@@ -28,7 +29,7 @@ onLearningReset(() => {
   newest()
   running = null
   pendingUserWordbookDeletions = []
-  Object.assign(userWordbookCatalog, { personal: emptyShelf(), assigned: emptyShelf() })
+  change(userWordbookCatalog, { personal: emptyShelf(), assigned: emptyShelf() })
 })
 
 const redraw = () => row(state.route).room === 'library' && render()
@@ -92,11 +93,11 @@ export function userWordbookById(id: string | null, kind?: WordbookKind | null, 
 
 /** From now on the page of one book is about this one. */
 export function selectUserWordbook(kind: WordbookKind, id: string, revisionId: string | null) {
-  Object.assign(state.library, {
+  change(state.library, {
     selectedUserWordbookId: id,
     selectedUserRevisionId: revisionId,
     selectedUserWordbookKind: kind,
-  } satisfies Partial<typeof state.library>)
+  })
 }
 
 /** The book whose page is open. */

@@ -12,6 +12,7 @@ import { pinPage } from '../../core/pin.ts'
 import { isGuestMode } from '../../core/routes.ts'
 import { speakText, spokenWord } from '../../core/sound/speech.ts'
 import { state } from '../../core/state.ts'
+import { change } from '../../engine/change.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { changeScope, changeTrainingSettings, noteProgress, type Training, type TrainingRun } from './audio-training.ts'
 import { beginSpelling, checkSpelling, isLast, leadsToMistakes, nextSpelling, restoreSpelling, type SpellingProgress } from './spelling.ts'
@@ -163,7 +164,7 @@ function sayOnce() {
   const { queue, index } = progress
   const said = spelling.said === queue && spelling.saidIndex === index
   if (!progress.started || progress.result || settings.dictationMode !== 'pronunciation' || said) return
-  Object.assign(spelling, { said: queue, saidIndex: index })
+  change(spelling, { said: queue, saidIndex: index })
   stopSpeech()
   speech = { abort: new AbortController(), timer: setTimeout(pronounce, DELAY_MS) }
 }
@@ -250,7 +251,7 @@ export function startSpelling(): boolean {
     spelling.settings = { ...spelling.settings, dictationMode: marked }
     changeTrainingSettings(spelling.settings)
   }
-  Object.assign(spelling, { said: null })
+  change(spelling, { said: null })
   start()
   return true
 }

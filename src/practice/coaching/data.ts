@@ -4,6 +4,7 @@ import { type CoachingBook, type CoachingFacts, type CoachingOverview, type Coac
 import { canManageTeacherContent } from '../../core/routes.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
+import { change } from '../../engine/change.ts'
 import { byPinyin } from '../../engine/names.ts'
 import { officialProgressFromRemote } from '../../engine/progress-rows.ts'
 import { timestampOf } from '../../engine/study-day.ts'
@@ -43,7 +44,7 @@ function read<T>(action: string, data: object = {}): Promise<T> {
   const mine: Read = { answer, known: last?.known, at: 0, pending: true }
   reads.set(key, mine)
   answer.then(
-    known => Object.assign(mine, { known, at: Date.now(), pending: false }),
+    known => change(mine, { known, at: Date.now(), pending: false }),
     () => {
       mine.pending = false
     },
@@ -53,7 +54,7 @@ function read<T>(action: string, data: object = {}): Promise<T> {
 const known = <T>(action: string, data: object = {}) => reads.get(keyOf(action, data))?.known as T | undefined
 
 /** Changes something. What was read of students before is read anew. */
-export function change<T>(action: string, data: object): Promise<T> {
+export function send<T>(action: string, data: object): Promise<T> {
   for (const [key, { known }] of reads) {
     if (key === keyOf('overview', {})) continue
     reads.set(key, { answer: Promise.resolve(known), known, at: 0, pending: false })

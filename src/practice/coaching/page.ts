@@ -15,9 +15,9 @@ import { latest, pinAccount, pinPage } from '../../core/pin.ts'
 import { openedRoom, openRoom } from '../../core/rooms.ts'
 import { onAccountSwitch, signedInId, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
+import { change } from '../../engine/change.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import {
-  change,
   chosenPlace,
   knownBook,
   knownFacts,
@@ -27,6 +27,7 @@ import {
   readFacts,
   readOverview,
   readRun,
+  send,
 } from './data.ts'
 import { beginDemonstration, goesOn } from './demonstration.ts'
 import { beginCoaching, dropLeftRun, markKnown } from './run.ts'
@@ -146,7 +147,7 @@ function candidates(now: Setup): readonly StudyItem[] {
 
 function chooseByAmount(now: Setup) {
   const chosen = candidates(now).slice(0, Math.max(0, Number(now.amount) || 0))
-  Object.assign(now, { selected: new Set(chosen.map(({ contentId }) => contentId)), ticked: false, resumable: null, request: null })
+  change(now, { selected: new Set(chosen.map(({ contentId }) => contentId)), ticked: false, resumable: null, request: null })
 }
 
 /** The teacher isn't typing a number: the part of it that stands there would count as soon as the page is drawn anew. */
@@ -164,14 +165,14 @@ async function load(now: Setup, keep?: ReadonlySet<string>) {
   const { studentId, book } = now
   const place = { studentId, bookId: book.id }
   const [rows, facts] = [knownBook(book), knownFacts(place)]
-  Object.assign(now, { loading: !rows || !facts, unread: false, error: '', request: null, rows: rows ?? [], facts: facts ?? NOTHING })
-  if (keep) Object.assign(now, { selected: new Set(keep), ticked: true })
+  change(now, { loading: !rows || !facts, unread: false, error: '', request: null, rows: rows ?? [], facts: facts ?? NOTHING })
+  if (keep) change(now, { selected: new Set(keep), ticked: true })
   else chooseByAmount(now)
   draw()
   try {
     const [rows, facts] = await Promise.all([readBook(book), readFacts(place)])
     if (!isWanted()) return
-    Object.assign(now, { rows, facts })
+    change(now, { rows, facts })
     const { active } = facts
     // The teacher may choose meanwhile.
     const goesOn = () => !now.ticked && active?.bookId === book.id && (!now.amount || !active.count || Number(now.amount) === active.count)
@@ -184,11 +185,11 @@ async function load(now: Setup, keep?: ReadonlySet<string>) {
       if (now.resumable !== active?.id) now.resumable = null
     } else if (context && goesOn()) {
       const chosen = context.items.map(({ wordId }) => wordId)
-      Object.assign(now, { selected: new Set(chosen), amount: String(chosen.length), resumable: context.id })
+      change(now, { selected: new Set(chosen), amount: String(chosen.length), resumable: context.id })
     } else chooseByAmount(now)
   } catch (error) {
     if (!isWanted()) return
-    Object.assign(now, { unread: true, error: failureText(error, '词书读取失败') })
+    change(now, { unread: true, error: failureText(error, '词书读取失败') })
   }
   now.loading = false
   keepSelection(now)
@@ -301,7 +302,7 @@ const withSetup = (run: (now: Setup, control: HTMLElement) => unknown) => (contr
 }
 
 function choosePlace(now: Setup, changes: Partial<Setup>) {
-  Object.assign(now, changes)
+  change(now, changes)
   keepSelection(now)
   return load(now)
 }
@@ -315,7 +316,7 @@ const isAmount = (now: Setup, value: string) => {
 function typeAmount(now: Setup, field: HTMLElement) {
   const { value } = field as HTMLInputElement
   // With a number that isn't possible nothing can begin.
-  Object.assign(now, { amount: isAmount(now, value) ? value : '', error: '' })
+  change(now, { amount: isAmount(now, value) ? value : '', error: '' })
   chooseByAmount(now)
   keepSelection(now)
   field.removeAttribute('aria-invalid')
@@ -336,7 +337,7 @@ function chooseWord(now: Setup, box: HTMLElement) {
   const id = box.dataset.coachingWord ?? ''
   if ((box as HTMLInputElement).checked) now.selected.add(id)
   else now.selected.delete(id)
-  Object.assign(now, { ticked: true, resumable: null, request: null })
+  change(now, { ticked: true, resumable: null, request: null })
   showSelection(now)
 }
 
@@ -368,7 +369,7 @@ async function work(now: Setup, operation: (isWanted: () => boolean) => Promise<
   if (now.busy || now.loading) return
   const [last, page] = [newest(), pinPage()]
   const isWanted = () => last() && page() && setup === now
-  Object.assign(now, { busy: true, error: '' })
+  change(now, { busy: true, error: '' })
   draw()
   try {
     await operation(isWanted)
@@ -399,7 +400,7 @@ const start = (now: Setup) =>
   work(now, async isWanted => {
     if (openedRoom('classroom')?.groupActive()) return demonstrate(now)
     const { resumable, book, rows } = now
-    const context = resumable ? await readRun<CoachingContext>(resumable) : await change<CoachingContext>('prepare', requestOf(now, false))
+    const context = resumable ? await readRun<CoachingContext>(resumable) : await send<CoachingContext>('prepare', requestOf(now, false))
     if (!isWanted()) return
     now.resumable = context.id
     beginCoaching({ context, student: studentOf(now), bookName: book.name, items: rows })
@@ -461,7 +462,7 @@ async function teach(now: Setup, students: readonly { id: string }[]) {
   roster = String(students.map(({ id }) => id).sort())
   if (setup !== now || !student) return
   if (students.length === 1 && now.studentId !== student.id) {
-    Object.assign(now, { studentId: student.id, resumable: null })
+    change(now, { studentId: student.id, resumable: null })
     keepSelection(now)
     await load(now, now.selected)
   }
@@ -483,12 +484,12 @@ function takeRecords(now: Setup, { progress, items, masteredIds }: CoachingRecor
 
 const markLearned = (now: Setup) =>
   work(now, async () => {
-    const records = await change<CoachingRecords>('paper', requestOf(now, true))
+    const records = await send<CoachingRecords>('paper', requestOf(now, true))
     // Also when the teacher has gone to another page.
     if (setup !== now) return
     toast(`已记录${studentOf(now).name}的 ${now.selected.size} 个已学词`)
     takeRecords(now, records)
-    Object.assign(now, { request: null, resumable: null })
+    change(now, { request: null, resumable: null })
     if (!now.excludeLearned) return
     const left = new Set(candidates(now).map(({ contentId }) => contentId))
     now.selected = new Set([...now.selected].filter(id => left.has(id)))

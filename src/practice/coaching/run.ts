@@ -5,11 +5,12 @@ import { failureText } from '../../core/failure.ts'
 import { toast } from '../../core/page/display.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
+import { change } from '../../engine/change.ts'
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import type { ProgressEntry, StudyItem } from '../../engine/types.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
 import { leaveStudyRun, showStudyRun } from '../../study/run.ts'
-import { change, progressOfRows, readRun } from './data.ts'
+import { progressOfRows, readRun, send } from './data.ts'
 
 // A student is coached on the teacher's study screen. The backend holds the run and records every answer for the student.
 
@@ -57,7 +58,7 @@ export function beginCoaching(start: CoachingStart) {
 
 function show(context: CoachingContext, saving = false) {
   if (!coaching) return
-  if (!saving) Object.assign(coaching, { context, progress: progressOfRows(context.progress) })
+  if (!saving) change(coaching, { context, progress: progressOfRows(context.progress) })
   const { session, question, phase, feedback, previousId } = context.state
   if (!question) {
     toast('本次带背完成')
@@ -117,7 +118,7 @@ const expected = (context: CoachingContext, changes: Partial<CoachingContext['st
 const questionId = ({ context }: Coaching) => ({ id: context.id, questionId: context.state.question?.id })
 
 function advance(now: Coaching, elapsedMs: number) {
-  return change<CoachingContext>('advance', { ...questionId(now), receiptId: crypto.randomUUID(), elapsedMs })
+  return send<CoachingContext>('advance', { ...questionId(now), receiptId: crypto.randomUUID(), elapsedMs })
 }
 
 const run: StudyRun = {
@@ -130,14 +131,14 @@ const run: StudyRun = {
       if (now.context.state.phase !== 'QUESTION') return now.context
       const { contentId: optionId } = itemOfKey(option)
       const correct = optionId === now.context.state.question?.contentId
-      const saved = change<CoachingContext>('answer', { ...questionId(now), optionId, elapsedMs })
+      const saved = send<CoachingContext>('answer', { ...questionId(now), optionId, elapsedMs })
       show(expected(now.context, { phase: correct ? 'ITEM_STUDY' : 'FEEDBACK', feedback: { correct, optionId } }), true)
       return saved
     }),
 
   detail: () =>
     step(now => {
-      const saved = change<CoachingContext>('detail', questionId(now))
+      const saved = send<CoachingContext>('detail', questionId(now))
       show(expected(now.context, { phase: 'ITEM_STUDY' }), true)
       return saved
     }),
@@ -164,5 +165,5 @@ const run: StudyRun = {
 export function markKnown(place: { studentId: string; bookId: string }, wordId: string, mastered: boolean) {
   const operationId = crypto.randomUUID()
   const ids = { id: operationId, operationId, wordIds: [wordId], recordsOnly: true }
-  return change<CoachingRecords>('master', { ...place, ...ids, wordId, mastered })
+  return send<CoachingRecords>('master', { ...place, ...ids, wordId, mastered })
 }

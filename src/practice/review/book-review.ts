@@ -5,6 +5,7 @@ import { ownOutboxes, scheduleCloudSync } from '../../core/outbox.ts'
 import { latest, pinAccount } from '../../core/pin.ts'
 import { onAccountSwitch, signedInId, state } from '../../core/state.ts'
 import { answerTime, freshItem, type ReviewItem, withAnswer } from '../../engine/book-review.ts'
+import { change } from '../../engine/change.ts'
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import { timestampOf } from '../../engine/study-day.ts'
 import type { ItemIdentity, ItemIdentityKey, LearningEvent, StudyItem } from '../../engine/types.ts'
@@ -195,7 +196,7 @@ async function prepare(scope: string, members: ReadonlySet<ItemIdentityKey>, res
   answers = answers?.filter(answer => !over.includes(answer)) ?? null
   const next = joined({ scope, id: row.id, startedAt, members }, items)
   // A run that is under way goes on in the same record.
-  round = round?.id === next.id ? Object.assign(round, next) : next
+  round = round?.id === next.id ? change(round, next) : next
   return round
 }
 

@@ -7,6 +7,7 @@ import { icon } from '../../core/page/icons.ts'
 import { keepFocus, keepPlace } from '../../core/page/view-position.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
+import { change } from '../../engine/change.ts'
 import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
 import { getCurrentStudyDay, weekBounds } from '../../engine/study-day.ts'
@@ -31,7 +32,7 @@ const listed = () => {
 }
 /** Shows only these items of the book in study until the page is left. */
 export function setQuickSelection(items: readonly StudyItem[]) {
-  Object.assign(state.quick, { search: '', filter: 'all', page: 0 })
+  change(state.quick, { search: '', filter: 'all', page: 0 })
   selectOnQuickPage({ book: currentStudyContextKey(), items })
 }
 const progressOf = (item: StudyItem) => {
@@ -209,21 +210,21 @@ function redrawRow(item: StudyItem) {
 // What the reader does
 
 function search(field: HTMLElement) {
-  Object.assign(state.quick, { search: (field as HTMLInputElement).value, page: 0, openActionKey: null })
+  change(state.quick, { search: (field as HTMLInputElement).value, page: 0, openActionKey: null })
   const results = document.getElementById('quickResults')
   if (results) put(results, resultsMarkup())
   saveState()
 }
 
 function choose(filter: string | undefined) {
-  Object.assign(state.quick, { filter: normalizedQuickFilter(filter), page: 0, openActionKey: null })
+  change(state.quick, { filter: normalizedQuickFilter(filter), page: 0, openActionKey: null })
   saveState()
   redraw()
 }
 
 /** Another page begins at its first row. */
 function turnTo(page: number) {
-  Object.assign(state.quick, { page: Math.max(0, page), openActionKey: null })
+  change(state.quick, { page: Math.max(0, page), openActionKey: null })
   const returnFocus = keepFocus()
   renderQuick()
   if (!returnFocus()) content().focus({ preventScroll: true })

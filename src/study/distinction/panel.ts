@@ -8,6 +8,7 @@ import { keepFocus } from '../../core/page/view-position.ts'
 import { patch } from '../../core/patch.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
+import { change } from '../../engine/change.ts'
 import { isUnsaved, writeDraft } from '../../private_library/note-draft.ts'
 import { loadNote, noteEditor, saveNote } from '../../private_library/note-editor.ts'
 import { LONGEST_NOTE, noteLength } from '../../private_library/notes.ts'
@@ -55,7 +56,7 @@ function current(): Entry | null {
       entries.delete(oldest)
     }
   }
-  Object.assign(entry, context)
+  change(entry, context)
   if (entry.aiResult) entry.aiResult = { ...entry.aiResult, options: context.preset.options }
   return entry
 }

@@ -1,5 +1,6 @@
 import { type DailyActivityRecord, state } from '../../core/state.ts'
 import { storeDays } from '../../core/store/persist.ts'
+import { change } from '../../engine/change.ts'
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import { day0Passed } from '../../engine/progress.ts'
 import { lastWorkedOn, newItemsForStudyDay, within } from '../../engine/schedule.ts'
@@ -110,6 +111,6 @@ export function keepTodaysChoice() {
   const chosen = choose(newToday())
   const { ids, scope } = FIELDS[studiesPhrases() ? 'phrase' : 'word']
   const day = currentStudyDay()
-  Object.assign(dailyRecord(day), { [ids]: chosen, [scope]: scopeOf() })
+  change(dailyRecord(day), { [ids]: chosen, [scope]: scopeOf() })
   storeDays(day)
 }

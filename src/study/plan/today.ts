@@ -4,6 +4,7 @@ import { SETTINGS } from '../../core/settings/table.ts'
 import { type DailyActivityRecord, state } from '../../core/state.ts'
 import { progressIsWhole, storeDays } from '../../core/store/persist.ts'
 import { saveState } from '../../core/store/save.ts'
+import { change } from '../../engine/change.ts'
 import { taskPercent } from '../../engine/day-work.ts'
 import { clockAfter, studyDaySpan } from '../../engine/study-day.ts'
 import type { StudyDay } from '../../engine/types.ts'
@@ -139,7 +140,7 @@ export function setTodayTarget(value: unknown) {
   const assignment = activeUserWordbookAssignment()
   const target = targetFrom(value, setForToday()?.daily_new_words)
   // More of the teacher's book says nothing about the learner's own ones.
-  if (assignment) Object.assign(assignment, { localTargetDay: currentStudyDay(), localTarget: target })
+  if (assignment) change(assignment, { localTargetDay: currentStudyDay(), localTarget: target })
   else planDay(target)
   saveState()
 }
@@ -156,7 +157,7 @@ export function planDay(target: number) {
   const day = currentStudyDay()
   state.dailyPlans[day] = target
   const record = dailyRecord(day)
-  Object.assign(record, { plannedAt: clockAfter(record.plannedAt ?? 0), plannedTarget: target })
+  change(record, { plannedAt: clockAfter(record.plannedAt ?? 0), plannedTarget: target })
   touchDailyRecord(day)
 }
 

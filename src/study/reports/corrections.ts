@@ -11,6 +11,7 @@ import { icon } from '../../core/page/room-icons.ts'
 import { pinAccount, pinPage } from '../../core/pin.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
+import { change } from '../../engine/change.ts'
 import { localDateKey } from '../../engine/study-day.ts'
 import type { ReportStatus, WordReport } from '../../private_library/records.ts'
 import { feedbackStatusMeta, loadWordFeedbackRecords, updateFeedback, WORD_FEEDBACK_LABELS } from '../../private_library/reports.ts'
@@ -109,7 +110,7 @@ const groupMarkup = (group: CorrectionGroup) =>
     <span class="value">查看</span>${icon('next')}</button>`
 
 function choose(changes: Partial<CorrectionFilter>) {
-  Object.assign(state.ui.corrections, changes)
+  change(state.ui.corrections, changes)
   saveState()
   render()
 }

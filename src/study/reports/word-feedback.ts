@@ -10,6 +10,7 @@ import { render } from '../../core/page/render.ts'
 import { icon } from '../../core/page/room-icons.ts'
 import { pinPage } from '../../core/pin.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
+import { change } from '../../engine/change.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
 import type { ReportStatus, WordReport } from '../../private_library/records.ts'
@@ -106,7 +107,7 @@ async function read() {
     await loadWordFeedbackRecords()
     mine.status = 'ready'
   } catch (error) {
-    Object.assign(mine, { status: 'error', error: failureText(error, '请稍后重试') })
+    change(mine, { status: 'error', error: failureText(error, '请稍后重试') })
   }
   if (current() && reading === mine) render()
 }
