@@ -1,5 +1,5 @@
 import { defineConfig, type Rolldown } from 'vite'
-import buildContent from './content/build.ts'
+import buildContent from './content/scripts/build.ts'
 import { offlineShell, WORKER } from './src/platform/shell-build.ts'
 
 const roomOf = ({ facadeModuleId }: { facadeModuleId: string | null }) => facadeModuleId?.match(/\/src\/(?:\w+\/)*(\w+)\/room\.ts$/)?.[1]

@@ -1,6 +1,6 @@
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
-import buildContent from './content/build.ts'
+import buildContent from './content/scripts/build.ts'
 import { findChromium } from './tests/chromium.mjs'
 
 await buildContent()

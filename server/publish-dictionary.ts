@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import buildContent, { SEARCH_PACK } from '../content/build.ts'
+import buildContent, { SEARCH_PACK } from '../content/scripts/build.ts'
 import type { SearchPackManifest } from '../src/dictionary/pack-format.ts'
 
 const ROOT = resolve(fileURLToPath(new URL('../', import.meta.url)))

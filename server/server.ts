@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo, Socket } from 'node:net'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import buildContent from '../content/build.ts'
+import buildContent from '../content/scripts/build.ts'
 import { createAiProvider } from './ai-provider.ts'
 import { createBackend } from './backend.ts'
 import { localConfiguration } from './configuration.ts'

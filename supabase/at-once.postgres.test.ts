@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { readLists } from '../content/lists.ts'
-import { seedSql } from '../content/seed.ts'
-import { contentTables } from '../content/tables.ts'
+import { readLists } from '../content/scripts/books.ts'
+import { seedSql } from '../content/scripts/seed.ts'
+import { contentTables } from '../content/scripts/tables.ts'
 import { id } from '../tests/ids.ts'
 import { type Answer, openDatabase } from './testing.ts'
 

@@ -2,7 +2,7 @@ import { createReadStream } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import buildContent, { SEARCH_PACK } from '../../content/build.ts'
+import buildContent, { SEARCH_PACK } from '../../content/scripts/build.ts'
 import { onSourcePage, within } from '../../tests/measure.ts'
 
 // What people type, letter by letter, with their errors.

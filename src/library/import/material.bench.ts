@@ -1,5 +1,5 @@
-import buildContent from '../../../content/build.ts'
-import { readTables } from '../../../content/tables.ts'
+import buildContent from '../../../content/scripts/build.ts'
+import { readTables } from '../../../content/scripts/tables.ts'
 import { onSourcePage, within } from '../../../tests/measure.ts'
 
 const CHARACTERS = 30_000

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { correctTestItems } from '../../../content/vocabulary-test.ts'
+import { correctTestItems } from '../../../content/scripts/vocabulary-test.ts'
 import { seededRandom } from '../../../src/engine/question.ts'
 import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
 import { ALGORITHM, type BankItem, drawTest, runningRange, scoreOf, TESTS, type TestAnswer, type TestItem } from './test.ts'

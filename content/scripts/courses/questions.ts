@@ -1,4 +1,4 @@
-import { seededRandom } from '../../src/engine/question.ts'
+import { seededRandom } from '../../../src/engine/question.ts'
 
 /** A question of a course. Without wrong options the answer is typed. */
 export interface Question {

@@ -1,8 +1,8 @@
-import type { LookupSenses } from '../src/engine/rare-meanings.ts'
-import { RARE_MEANINGS } from '../src/engine/rare-meanings-data.ts'
+import type { LookupSenses } from '../../src/engine/rare-meanings.ts'
+import { RARE_MEANINGS } from '../../src/engine/rare-meanings-data.ts'
 import { correctDictionary } from './dictionary.ts'
-import { keyOf } from './lists.ts'
 import { longPos } from './tables.ts'
+import { keyOf } from './words.ts'
 
 /** `public/lookup_senses.json`: the usual senses of the words that have a rare one. */
 export default function lookupSenses(): string {

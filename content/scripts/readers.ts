@@ -1,6 +1,8 @@
-import { fileURLToPath } from 'node:url'
+import { correctBooks } from './books.ts'
 import { correctDictionary } from './dictionary.ts'
-import { correctBooks, type Fault, inflected, type Pair, readText, textsIn } from './lists.ts'
+import { type Fault, faultsIn } from './faults.ts'
+import { readText, textsIn } from './texts.ts'
+import { inflected, type Pair } from './words.ts'
 
 /** A classic retold for learners of one level. Each paragraph is a list of sentences with their Chinese. */
 export type Reader = {
@@ -27,11 +29,11 @@ const BASIC_WORDS = 1000
 const chinese = /\p{Script=Han}/u
 
 /** All books of `readers/`, with what can't be right in them, with file and line. */
-export function readReaders(folder = fileURLToPath(new URL('readers/', import.meta.url))): { readers: Reader[]; faults: string[] } {
-  const read = textsIn(folder).map(name => ({ name, ...readReader(name.slice(0, -4), readText(folder + name)) }))
+export function readReaders(): { readers: Reader[]; faults: string[] } {
+  const read = textsIn('readers').map(name => ({ name, ...readReader(name.slice('readers/'.length, -4), readText(name)) }))
   return {
     readers: read.map(({ reader }) => reader),
-    faults: read.flatMap(({ name, faults }) => faults.map(({ line, reason }) => `content/readers/${name}:${line}: ${reason}`)),
+    faults: read.flatMap(({ name, faults }) => faultsIn(name, faults)),
   }
 }
 

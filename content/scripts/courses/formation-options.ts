@@ -1,4 +1,4 @@
-import { mixedQuizzes } from '../../src/courses/word-formation-quiz.ts'
+import { mixedQuizzes } from '../../../src/courses/word-formation-quiz.ts'
 import { correctDictionary } from '../dictionary.ts'
 import { correctCategories } from './word-formation.ts'
 

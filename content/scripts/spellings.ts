@@ -1,5 +1,5 @@
 import type { DictionaryEntry } from './dictionary.ts'
-import { keyOf } from './lists.ts'
+import { keyOf } from './words.ts'
 
 /** Where British spelling differs from American. */
 const rules: [british: RegExp, american: string][] = [

@@ -1,6 +1,7 @@
-import { affixesOf } from '../../src/courses/word-formation-quiz.ts'
-import type { KnowledgeExample, KnowledgeItem } from '../../src/study/word-formation.ts'
-import { type Fault, readText, refuseFaults } from '../lists.ts'
+import { affixesOf } from '../../../src/courses/word-formation-quiz.ts'
+import type { KnowledgeExample, KnowledgeItem } from '../../../src/study/word-formation.ts'
+import { type Fault, faultsIn, refuseFaults } from '../faults.ts'
+import { readText } from '../texts.ts'
 import { chinese, listOf } from './questions.ts'
 
 type Part = { form: string; meaning: string }
@@ -25,8 +26,8 @@ export default function wordFormation(): string {
 }
 
 export function correctCategories(): Category[] {
-  const { categories, faults } = readCategories(readText(new URL('word-formation.txt', import.meta.url)))
-  refuseFaults(faults.map(({ line, reason }) => `content/courses/word-formation.txt:${line}: ${reason}`))
+  const { categories, faults } = readCategories(readText('courses/word-formation.txt'))
+  refuseFaults(faultsIn('courses/word-formation.txt', faults))
   return categories
 }
 

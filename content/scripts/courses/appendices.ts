@@ -1,5 +1,6 @@
+import { type Fault, faultsIn, refuseFaults } from '../faults.ts'
 import { verbForms } from '../forms.ts'
-import { type Fault, readText, refuseFaults, textsIn } from '../lists.ts'
+import { readText, textsIn } from '../texts.ts'
 import { chinese } from './questions.ts'
 
 interface Section {
@@ -15,14 +16,12 @@ interface Appendix {
   sections: Section[]
 }
 
-const folder = new URL('appendices/', import.meta.url)
-
 /** `public/common-appendices.json`. The files' numbers say in which order the appendices stand. */
 export default function appendices(): string {
   const faults: string[] = []
-  const categories = textsIn(folder).map(name => {
-    const read = readAppendix(name.replace(/^\d+-|\.txt$/g, ''), readText(new URL(name, folder)))
-    faults.push(...read.faults.map(({ line, reason }) => `content/courses/appendices/${name}:${line}: ${reason}`))
+  const categories = textsIn('courses/appendices').map(name => {
+    const read = readAppendix(name.replace(/^.*\/\d+-|\.txt$/g, ''), readText(name))
+    faults.push(...faultsIn(name, read.faults))
     return read.appendix
   })
   refuseFaults(faults)

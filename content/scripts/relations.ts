@@ -1,13 +1,16 @@
-import { sensesAreTooSimilar } from '../src/engine/meaning.ts'
+import { sensesAreTooSimilar } from '../../src/engine/meaning.ts'
+import { type Book, correctBooks } from './books.ts'
 import { type Category, correctCategories, lessonsOf } from './courses/word-formation.ts'
-import { type Book, correctBooks, type Entry, type Fault, keyOf, readText, refuseFaults } from './lists.ts'
+import { type Fault, faultsIn, refuseFaults } from './faults.ts'
 import { longPos } from './tables.ts'
+import { readText } from './texts.ts'
+import { type Entry, keyOf } from './words.ts'
 
 /** `public/Quillora_word_relations.json` */
 export default function relations(): string {
   const books = correctBooks()
-  const { groups, confusions, faults } = readGroups(readText(new URL('synonyms.txt', import.meta.url)), books)
-  refuseFaults(faults.map(({ line, reason }) => `content/synonyms.txt:${line}: ${reason}`))
+  const { groups, confusions, faults } = readGroups(readText('synonyms.txt'), books)
+  refuseFaults(faultsIn('synonyms.txt', faults))
   return relationsFile(books, groups, confusions, correctCategories())
 }
 

@@ -1,18 +1,19 @@
-import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { representativeMeaning } from '../src/engine/meaning.ts'
-import { RARE_MEANINGS } from '../src/engine/rare-meanings-data.ts'
-import type { WordRelations } from '../src/study/card/word-relations.ts'
-import { buildPreset } from '../src/study/distinction/preset.ts'
+import { representativeMeaning } from '../../src/engine/meaning.ts'
+import { RARE_MEANINGS } from '../../src/engine/rare-meanings-data.ts'
+import type { WordRelations } from '../../src/study/card/word-relations.ts'
+import { buildPreset } from '../../src/study/distinction/preset.ts'
+import { type Book, readLists, readWordBook } from './books.ts'
 import { isKnownPronunciation } from './cmu.ts'
 import { readDictionary } from './dictionary.ts'
 import { partsOf } from './dictionary-words.ts'
 import { guestFiles } from './guest-library.ts'
-import { type Book, type Entry, readEntries, readLists, readWordBook } from './lists.ts'
 import { readGroups, relationsFile } from './relations.ts'
 import { refusals } from './review.ts'
 import { seedSql } from './seed.ts'
 import { contentTables } from './tables.ts'
+import { readText } from './texts.ts'
+import { type Entry, readEntries } from './words.ts'
 
 const { books, faults } = readLists()
 const words = [...new Set(books.filter(book => book.kind === 'word').flatMap(book => book.entries))]
@@ -175,7 +176,7 @@ test('near-synonyms are told apart for each of them, other mix-ups apart from th
 })
 
 test('who mixes up two words of a book is told what we have written about them', () => {
-  const { groups, confusions, faults } = readGroups(readFileSync(new URL('synonyms.txt', import.meta.url), 'utf8'), books)
+  const { groups, confusions, faults } = readGroups(readText('synonyms.txt'), books)
   expect(faults).toEqual([])
   expect(confusions.length).toBeGreaterThan(150)
   const relations: WordRelations[] = JSON.parse(relationsFile(books, groups, confusions)).entries
@@ -215,7 +216,7 @@ test.each([
 })
 
 test('the dictionary is right and large enough', () => {
-  const { entries, faults } = readDictionary(readFileSync(new URL('dictionary.txt', import.meta.url), 'utf8'), partsOf)
+  const { entries, faults } = readDictionary(readText('dictionary.txt'), partsOf)
   expect(faults).toEqual([])
   const phrases = entries.filter(({ word }) => word.includes(' '))
   expect(phrases.length).toBeGreaterThan(1000)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { openDatabase } from '../supabase/testing.ts'
-import { type Book, readLists } from './lists.ts'
+import { openDatabase } from '../../supabase/testing.ts'
+import { type Book, readLists } from './books.ts'
 import { seedSql } from './seed.ts'
 import { contentTables } from './tables.ts'
 

@@ -1,5 +1,8 @@
-import { RARE_MEANINGS } from '../../src/engine/rare-meanings-data.ts'
-import { correctBooks, type Fault, keyOf, readText, refuseFaults } from '../lists.ts'
+import { RARE_MEANINGS } from '../../../src/engine/rare-meanings-data.ts'
+import { correctBooks } from '../books.ts'
+import { type Fault, faultsIn, refuseFaults } from '../faults.ts'
+import { readText } from '../texts.ts'
+import { keyOf } from '../words.ts'
 import { chinese, listOf } from './questions.ts'
 
 interface Example {
@@ -23,9 +26,9 @@ export const rare = () => materials('postgrad_rare', '考研熟词僻义')
 /** The examples of a book, or of several whose codes begin alike, then those that stand here, and notes. */
 function materials(book_code: string, book_title: string): string {
   const isRare = book_code === 'postgrad_rare'
-  const name = `materials/${book_code}.txt`
-  const { entries, faults } = readMaterials(readText(new URL(name, import.meta.url)), isRare)
-  refuseFaults(faults.map(({ line, reason }) => `content/courses/${name}:${line}: ${reason}`))
+  const name = `courses/materials/${book_code}.txt`
+  const { entries, faults } = readMaterials(readText(name), isRare)
+  refuseFaults(faultsIn(name, faults))
 
   const words = new Map<string, { examples: Example[]; distinctions: Entry['distinctions'] }>()
   const wordOf = (word: string) => words.get(word) ?? words.set(word, { examples: [], distinctions: [] }).get(word)!

@@ -1,5 +1,6 @@
-import { GRAMMAR_CATEGORIES } from '../../src/courses/grammar-categories.ts'
-import { type Fault, readText, refuseFaults, textsIn } from '../lists.ts'
+import { GRAMMAR_CATEGORIES } from '../../../src/courses/grammar-categories.ts'
+import { type Fault, faultsIn, refuseFaults } from '../faults.ts'
+import { readText, textsIn } from '../texts.ts'
 import { checkQuestion, chinese, listOf, placeOptions, type Question, readQuestionLine, withBlank } from './questions.ts'
 
 interface Point {
@@ -13,7 +14,6 @@ interface Point {
   questions: Question[]
 }
 
-const folder = new URL('grammar/', import.meta.url)
 const stages: Record<string, string> = { 初中: 'junior', 高中: 'senior' }
 
 /** `public/Quillora_grammar_content.json` */
@@ -64,9 +64,9 @@ const questionId = (point: string, at: number) => `${point}-${at + 1}`
 
 function points(): Point[] {
   const faults: string[] = []
-  const all = textsIn(folder).flatMap(name => {
-    const read = readPoints(readText(new URL(name, folder)))
-    faults.push(...read.faults.map(({ line, reason }) => `content/courses/grammar/${name}:${line}: ${reason}`))
+  const all = textsIn('courses/grammar').flatMap(name => {
+    const read = readPoints(readText(name))
+    faults.push(...faultsIn(name, read.faults))
     return read.points
   })
   const ids = all.map(({ id }) => id)

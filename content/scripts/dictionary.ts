@@ -1,6 +1,7 @@
-import { fileURLToPath } from 'node:url'
+import { type Fault, faultsIn, refuseFaults } from './faults.ts'
 import { ipaFault } from './ipa.ts'
-import { type Fault, keyOf, type Meaning, once, posNames, readText, refuseFaults } from './lists.ts'
+import { once, readText } from './texts.ts'
+import { keyOf, type Meaning, posNames } from './words.ts'
 
 export type DictionaryEntry = { word: string; us: string; meanings: Meaning[] }
 
@@ -9,8 +10,8 @@ const chinese = /\p{Script=Han}/u
 
 /** The dictionary's entries, when everything in it is right; read once. */
 export const correctDictionary = once((): DictionaryEntry[] => {
-  const { entries, faults } = readDictionary(readText(fileURLToPath(new URL('dictionary.txt', import.meta.url))))
-  refuseFaults(faults.map(({ line, reason }) => `content/dictionary.txt:${line}: ${reason}`))
+  const { entries, faults } = readDictionary(readText('dictionary.txt'))
+  refuseFaults(faultsIn('dictionary.txt', faults))
   return entries
 })
 

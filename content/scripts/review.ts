@@ -1,6 +1,7 @@
-import { type MeaningItem, meaningGroups, sensesAreTooSimilar } from '../src/engine/meaning.ts'
-import { generateQuestion, seededRandom } from '../src/engine/question.ts'
-import { type Book, type Entry, keyOf, type Meaning, meaningsIn, readLists, usedForm } from './lists.ts'
+import { type MeaningItem, meaningGroups, sensesAreTooSimilar } from '../../src/engine/meaning.ts'
+import { generateQuestion, seededRandom } from '../../src/engine/question.ts'
+import { type Book, meaningsIn, readLists } from './books.ts'
+import { type Entry, keyOf, type Meaning, usedForm } from './words.ts'
 
 /** Run by itself, it lists what a reader should look at: most of it is right. */
 export default function review() {

@@ -1,20 +1,19 @@
-import { readFileSync, writeFileSync } from 'node:fs'
-import { fileURLToPath } from 'node:url'
+import { readLists } from './books.ts'
 import { readDictionary } from './dictionary.ts'
 import { dictionaryWords, partsOf } from './dictionary-words.ts'
-import { keyOf, readLists } from './lists.ts'
+import { faultsIn } from './faults.ts'
 import { pronounce } from './pronounce.ts'
-
-const file = fileURLToPath(new URL('dictionary.txt', import.meta.url))
+import { readText, writeText } from './texts.ts'
+import { keyOf } from './words.ts'
 
 /**
  * Puts `dictionary.txt` in order, the most common words first and phrases last, and gives a pronunciation to the words that
  * have none: the one of our word books, or else of the CMU dictionary. Names the words that are common and missing.
  */
 export default function orderDictionary() {
-  const { entries, faults } = readDictionary(readFileSync(file, 'utf8'), partsOf)
+  const { entries, faults } = readDictionary(readText('dictionary.txt'), partsOf)
   if (faults.length) {
-    console.error(faults.map(({ line, reason }) => `content/dictionary.txt:${line}: ${reason}`).join('\n'))
+    console.error(faultsIn('dictionary.txt', faults).join('\n'))
     process.exit(1)
   }
 
@@ -32,7 +31,7 @@ export default function orderDictionary() {
         (word.includes(' ') ? '' : taught.get(keyOf(word)) || pronounce(word, meanings[0]!.pos.replace('.', ''), text => rank.has(text)))
       return `${word} |${sound && ` ${sound}`} | ${meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`).join(' ')}`
     })
-  writeFileSync(file, `${lines.join('\n')}\n`)
+  writeText('dictionary.txt', `${lines.join('\n')}\n`)
 
   const missing = headwords.slice(0, 20_000).filter(({ word }) => !written.has(keyOf(word)))
   console.log(

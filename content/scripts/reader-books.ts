@@ -1,4 +1,4 @@
-import type { ClassicBook, ClassicBookEntry } from '../src/articles/reading/classic-books.ts'
+import type { ClassicBook, ClassicBookEntry } from '../../src/articles/reading/classic-books.ts'
 import { type Reader, readReaders } from './readers.ts'
 
 const LEVELS: readonly string[] = ['中考', 'CET-4', 'IELTS']

@@ -1,11 +1,12 @@
-import { fileURLToPath } from 'node:url'
-import { type Fault, keyOf, readText, refuseFaults } from './lists.ts'
+import { type Fault, faultsIn, refuseFaults } from './faults.ts'
 import type { Row } from './tables.ts'
+import { readText } from './texts.ts'
+import { keyOf } from './words.ts'
 
 /** The words of the vocabulary tests as rows of the backend, when everything in the list is right. */
 export function correctTestItems(): Row[] {
-  const { items, faults } = readTestItems(readText(fileURLToPath(new URL('vocabulary-test.txt', import.meta.url))))
-  refuseFaults(faults.map(({ line, reason }) => `content/vocabulary-test.txt:${line}: ${reason}`))
+  const { items, faults } = readTestItems(readText('vocabulary-test.txt'))
+  refuseFaults(faultsIn('vocabulary-test.txt', faults))
   return items
 }
 

@@ -1,5 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs'
-import { fileURLToPath } from 'node:url'
+import type { Fault } from './faults.ts'
 import {
   degreeForms,
   type Forms,
@@ -37,126 +36,17 @@ export type Entry = {
   synonyms: string[]
   parts: { form: string; meaning: string }[]
 }
-export type Book = {
-  code: string
-  kind: 'word' | 'phrase'
-  about: Record<string, string>
-  /** In the order in which they are taught. */
-  entries: Entry[]
-  /** By the entry's key, examples that stand in place of the entry's own. */
-  examples: Map<string, Pair[]>
-}
-export type Fault = { line: number; reason: string }
 
 export const posNames = 'n v vt vi adj adv prep conj pron num art int aux det'.split(' ')
 const posRun = new RegExp(`^((?:${posNames.join('|')})\\.(?:/(?:${posNames.join('|')})\\.)*) +(.+)$`)
 const chinese = /\p{Script=Han}/u
 const english = /^[A-Za-z][A-Za-z'’.-]*(?: (?:[A-Za-z'’.-]+|…))*$/
 
-/** A file of ours. Some editors on Windows mark its beginning, and end its lines in their own way. */
-export const readText = (file: string | URL) => readFileSync(file, 'utf8').replace('\uFEFF', '').replaceAll('\r\n', '\n')
-/** The names of our files in a folder, where a system may keep some of its own. */
-export const textsIn = (folder: string | URL) =>
-  readdirSync(folder)
-    .filter(name => /^[^.].*\.txt$/.test(name))
-    .sort()
-
-/** All books with the words that they name, and what can't be right in them, with file and line. */
-export function readLists(folder = fileURLToPath(new URL('.', import.meta.url))): { books: Book[]; faults: string[] } {
-  const faults: string[] = []
-  const read = <Read extends { faults: Fault[] }>(name: string, read: (text: string) => Read): Read => {
-    const found = read(readText(folder + name))
-    faults.push(...found.faults.map(({ line, reason }) => `content/${name}:${line}: ${reason}`))
-    return found
-  }
-  const filesIn = (name: string) => textsIn(folder + name).map(file => `${name}/${file}`)
-
-  const words = new Map<string, Entry>()
-  for (const name of filesIn('words')) {
-    for (const entry of read(name, text => readEntries('word', text)).entries) {
-      const key = keyOf(entry.text)
-      if (name !== `words/${key[0]}.txt`) faults.push(`content/${name}:${entry.line}: “${entry.text}” belongs into words/${key[0]}.txt`)
-      words.set(key, entry)
-    }
-  }
-  const books = filesIn('books').map(name => {
-    const code = name.replace(/^books\/|\.txt$/g, '')
-    return read(name, text => (code.startsWith('phrase_') ? readPhraseBook(code, text) : readWordBook(code, text, words))).book
-  })
-  const wordBooks = books.filter(book => book.kind === 'word')
-  const taught = new Map(wordBooks.map(book => [book.code, new Set(book.entries)]))
-  for (const entry of words.values()) {
-    const fault = (reason: string) => faults.push(`content/words/${keyOf(entry.text)[0]}.txt:${entry.line}: ${reason}`)
-    if (!wordBooks.some(({ code }) => taught.get(code)!.has(entry))) fault(`no book names “${entry.text}”`)
-    for (const code of entry.own.keys()) if (!taught.get(code)?.has(entry)) fault(`“${code}” doesn't name “${entry.text}”`)
-  }
-  return { books, faults }
-}
-
-/** The books, when everything in them is right; read once. */
-export const correctBooks = once((): Book[] => {
-  const { books, faults } = readLists()
-  refuseFaults(faults)
-  return books
-})
-
-export function once<Value>(make: () => Value): () => Value {
-  let made: { value: Value } | undefined
-  return () => (made ??= { value: make() }).value
-}
-
-export function refuseFaults(faults: string[]) {
-  if (faults.length) throw new Error(`${faults.length} entries need a correction:\n${faults.join('\n')}`)
-}
-
-/** What a book teaches of a word. */
-export const meaningsIn = ({ code, about }: Pick<Book, 'code' | 'about'>, { own, meanings }: Entry): Meaning[] =>
-  own.get(code) ?? own.get(about.exam!) ?? meanings
-
-const aboutOf = (line: string) => /^# *(\w+): *(.+)$/.exec(line)?.slice(1) as [string, string] | undefined
-
-function bookFaults({ about, entries }: Book): Fault[] {
-  const missing = ['name', 'exam'].filter(field => !about[field]).map(field => `no “# ${field}: …”`)
-  return [...missing, ...(entries.length ? [] : ['no entries'])].map(reason => ({ line: 1, reason }))
-}
-
-function readPhraseBook(code: string, text: string): { book: Book; faults: Fault[] } {
-  const { about, entries, faults } = readEntries('phrase', text)
-  const book: Book = { code, kind: 'phrase', about, entries, examples: new Map() }
-  return { book, faults: [...bookFaults(book), ...faults] }
-}
-
-/** A word on each line, perhaps with examples of this book's own below it. */
-export function readWordBook(code: string, text: string, words: Map<string, Entry>): { book: Book; faults: Fault[] } {
-  const book: Book = { code, kind: 'word', about: {}, entries: [], examples: new Map() }
-  const faults: Fault[] = []
-  const named = new Set<Entry>()
-  text.split(/\r?\n/).forEach((raw, index) => {
-    const fault = (reason: string) => faults.push({ line: index + 1, reason })
-    const line = raw.trim()
-    const about = aboutOf(line)
-    if (about) book.about[about[0]] = about[1]
-    if (!line || line.startsWith('#')) return
-    const last = book.entries.at(-1)
-    if (line.startsWith('>') && last) {
-      const example = readPair(line.slice(1), fault)
-      if (!usedForm(last, example.en)) fault(`the example doesn't use “${last.text}”`)
-      book.examples.set(keyOf(last.text), [...(book.examples.get(keyOf(last.text)) ?? []), example])
-      return
-    }
-    const entry = words.get(keyOf(line))
-    if (!entry) fault(`“${line}” has no entry in words/`)
-    else if (named.has(entry)) fault(`“${line}” stands in this book twice`)
-    else {
-      named.add(entry)
-      book.entries.push(entry)
-    }
-  })
-  return { book, faults: [...bookFaults(book), ...faults] }
-}
+/** “# name: 中考核心词汇” */
+export const aboutOf = (line: string) => /^# *(\w+): *(.+)$/.exec(line)?.slice(1) as [string, string] | undefined
 
 /** Entries as they were written, a blank line between them, with everything in them that can't be right. */
-export function readEntries(kind: Book['kind'], text: string): { about: Record<string, string>; entries: Entry[]; faults: Fault[] } {
+export function readEntries(kind: 'word' | 'phrase', text: string): { about: Record<string, string>; entries: Entry[]; faults: Fault[] } {
   const about: Record<string, string> = {}
   const entries: Entry[] = []
   const faults: Fault[] = []
@@ -184,7 +74,7 @@ export function readEntries(kind: Book['kind'], text: string): { about: Record<s
 }
 
 /** “English | 中文” */
-function readPair(text: string, fault: (reason: string) => void): Pair {
+export function readPair(text: string, fault: (reason: string) => void): Pair {
   const [en = '', zh = '', more] = text.split('|').map(part => part.trim())
   if (!en || !zh || more !== undefined) fault('not “English | 中文”')
   else if (chinese.test(en) || !chinese.test(zh)) fault('English stands first, its translation second')
@@ -194,7 +84,7 @@ function readPair(text: string, fault: (reason: string) => void): Pair {
 /** The form under which a word or phrase is looked up; “take … into account” without the place of its object. */
 export const keyOf = (text: string) => text.replaceAll(' … ', ' ').normalize('NFKC').trim().toLowerCase()
 
-function readEntry(kind: Book['kind'], block: { line: number; text: string }[], fault: (line: number, reason: string) => void): Entry {
+function readEntry(kind: 'word' | 'phrase', block: { line: number; text: string }[], fault: (line: number, reason: string) => void): Entry {
   const [head, ...rest] = block as [{ line: number; text: string }, ...{ line: number; text: string }[]]
   const entry: Entry = {
     line: head.line,

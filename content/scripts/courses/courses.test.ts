@@ -1,7 +1,7 @@
-import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { GRAMMAR_CATEGORIES } from '../../src/courses/grammar-categories.ts'
-import { mixedQuizzes } from '../../src/courses/word-formation-quiz.ts'
+import { GRAMMAR_CATEGORIES } from '../../../src/courses/grammar-categories.ts'
+import { mixedQuizzes } from '../../../src/courses/word-formation-quiz.ts'
+import { readText } from '../texts.ts'
 import appendices, { readAppendix } from './appendices.ts'
 import confusions, { index, readConfusions } from './confusions.ts'
 import grammar, { catalog, questions, readPoints } from './grammar.ts'
@@ -88,7 +88,7 @@ test('the courses are whole and large enough', () => {
 })
 
 test('no word stands with two meanings in the same word-formation quiz', () => {
-  const { categories } = readCategories(readFileSync(new URL('word-formation.txt', import.meta.url), 'utf8'))
+  const { categories } = readCategories(readText('courses/word-formation.txt'))
   for (const { items } of categories)
     for (const { title, type, examples } of items) {
       const prompts = examples.map(({ from, meaning }) => (type === 'root' ? meaning : `${from} ${meaning}`))

@@ -1,8 +1,10 @@
-import { sensesAreTooSimilar } from '../../src/engine/meaning.ts'
-import { spellingSimilarity } from '../../src/engine/spelling.ts'
+import { sensesAreTooSimilar } from '../../../src/engine/meaning.ts'
+import { spellingSimilarity } from '../../../src/engine/spelling.ts'
+import { correctBooks } from '../books.ts'
+import { type Fault, faultsIn, refuseFaults } from '../faults.ts'
 import { degreeForms, nounForms, verbForms } from '../forms.ts'
-import { correctBooks, type Fault, readText, refuseFaults } from '../lists.ts'
 import { readGroups } from '../relations.ts'
+import { readText } from '../texts.ts'
 import { checkQuestion, chinese, placeOptions, type Question, readQuestionLine, withBlank } from './questions.ts'
 
 interface Group {
@@ -49,7 +51,7 @@ export function index(): string {
   const pairs = <Member>(members: Member[]) => members.flatMap((one, at) => members.slice(at + 1).map(other => [one, other] as const))
   const alike = (one: string, other: string) =>
     one.split('；').some(sense => other.split('；').some(another => sensesAreTooSimilar(sense, another)))
-  const written = readGroups(readText(new URL('../synonyms.txt', import.meta.url)), correctBooks())
+  const written = readGroups(readText('synonyms.txt'), correctBooks())
   for (const { members } of written.groups) for (const [one, other] of pairs(members)) relate(one.word, other.word, 'near_synonym', false)
   for (const { words } of written.confusions) relate(words[0].word, words[1].word, 'confusion', !alike(words[0].meaning, words[1].meaning))
   // Others that are practised together often mean nearly the same: only those that look alike are surely wrong.
@@ -69,8 +71,8 @@ export function index(): string {
 const summaryOf = (words: Group['words']) => words.map(({ word, tip }) => `${word}=${tip}`).join('；')
 
 function correctGroups(): Group[] {
-  const { groups, faults } = readConfusions(readText(new URL('confusions.txt', import.meta.url)))
-  refuseFaults(faults.map(({ line, reason }) => `content/courses/confusions.txt:${line}: ${reason}`))
+  const { groups, faults } = readConfusions(readText('courses/confusions.txt'))
+  refuseFaults(faultsIn('courses/confusions.txt', faults))
   return groups
 }
 

@@ -1,4 +1,4 @@
-import { irregularDegrees, irregularPlurals, irregularVerbs, prefixes } from '../src/engine/word-forms.ts'
+import { irregularDegrees, irregularPlurals, irregularVerbs, prefixes } from '../../src/engine/word-forms.ts'
 import { syllables } from './ipa.ts'
 
 export const formTypes = ['third', 'ing', 'past', 'participle', 'plural', 'comparative', 'superlative'] as const

@@ -14,31 +14,37 @@ export type Generated = [target: string, script: string, ...reads: string[]]
 export type Made = string | Uint8Array | Map<string, string | Uint8Array>
 
 const GENERATED: Generated[] = [
-  ['supabase/seed', 'content/seed.ts', 'content/words', 'content/books', 'content/dictionary.txt', 'content/vocabulary-test.txt'],
-  ['public/guest-library', 'content/guest-library.ts', 'content/words', 'content/books'],
+  ['supabase/seed', 'content/scripts/seed.ts', 'content/words', 'content/books', 'content/dictionary.txt', 'content/vocabulary-test.txt'],
+  ['public/guest-library', 'content/scripts/guest-library.ts', 'content/words', 'content/books'],
   [
     'public/Quillora_word_relations.json',
-    'content/relations.ts',
+    'content/scripts/relations.ts',
     'content/words',
     'content/books',
     'content/synonyms.txt',
     'content/courses/word-formation.txt',
   ],
-  ['public/material_match_index.json', 'content/material-index.ts', 'content/words', 'content/books', 'content/dictionary.txt'],
-  ['public/dictionary_search_alias_index.json', 'content/alias-index.ts', 'content/words', 'content/books', 'content/dictionary.txt'],
-  ['public/lookup_senses.json', 'content/lookup-senses.ts', 'content/dictionary.txt'],
-  ['public/Quillora_grammar_content.json', 'content/courses/grammar.ts', 'content/courses/grammar'],
-  ['public/Quillora_grammar_catalog_v3_strict.json', 'content/courses/grammar.ts#catalog', 'content/courses/grammar'],
-  ['public/Quillora_grammar_questions_v3_strict.jsonl', 'content/courses/grammar.ts#questions', 'content/courses/grammar'],
-  ['public/Quillora_knowledge_class.json', 'content/courses/word-formation.ts', 'content/courses/word-formation.txt'],
-  ['public/reader-books', 'content/reader-books.ts', 'content/readers'],
-  ['public/pdf-maps', 'content/pdf-maps.ts', 'node_modules/pdfjs-dist/package.json'],
-  ['public/pdf-decoders', 'content/pdf-maps.ts#decoders', 'node_modules/pdfjs-dist/package.json'],
-  ['public/common-appendices.json', 'content/courses/appendices.ts', 'content/courses/appendices'],
-  ['public/easy_confusion_questions.json', 'content/courses/confusions.ts', 'content/courses/confusions.txt'],
+  ['public/material_match_index.json', 'content/scripts/material-index.ts', 'content/words', 'content/books', 'content/dictionary.txt'],
+  [
+    'public/dictionary_search_alias_index.json',
+    'content/scripts/alias-index.ts',
+    'content/words',
+    'content/books',
+    'content/dictionary.txt',
+  ],
+  ['public/lookup_senses.json', 'content/scripts/lookup-senses.ts', 'content/dictionary.txt'],
+  ['public/Quillora_grammar_content.json', 'content/scripts/courses/grammar.ts', 'content/courses/grammar'],
+  ['public/Quillora_grammar_catalog_v3_strict.json', 'content/scripts/courses/grammar.ts#catalog', 'content/courses/grammar'],
+  ['public/Quillora_grammar_questions_v3_strict.jsonl', 'content/scripts/courses/grammar.ts#questions', 'content/courses/grammar'],
+  ['public/Quillora_knowledge_class.json', 'content/scripts/courses/word-formation.ts', 'content/courses/word-formation.txt'],
+  ['public/reader-books', 'content/scripts/reader-books.ts', 'content/readers'],
+  ['public/pdf-maps', 'content/scripts/pdf-maps.ts', 'node_modules/pdfjs-dist/package.json'],
+  ['public/pdf-decoders', 'content/scripts/pdf-maps.ts#decoders', 'node_modules/pdfjs-dist/package.json'],
+  ['public/common-appendices.json', 'content/scripts/courses/appendices.ts', 'content/courses/appendices'],
+  ['public/easy_confusion_questions.json', 'content/scripts/courses/confusions.ts', 'content/courses/confusions.txt'],
   [
     'public/confusion_distractor_index.json',
-    'content/courses/confusions.ts#index',
+    'content/scripts/courses/confusions.ts#index',
     'content/courses/confusions.txt',
     'content/synonyms.txt',
     'content/words',
@@ -46,25 +52,25 @@ const GENERATED: Generated[] = [
   ],
   [
     'public/tianjin-gaokao-2027-materials.json',
-    'content/courses/materials.ts',
+    'content/scripts/courses/materials.ts',
     'content/courses/materials',
     'content/words',
     'content/books',
   ],
   [
     'public/postgrad-rare-examples.json',
-    'content/courses/materials.ts#rare',
+    'content/scripts/courses/materials.ts#rare',
     'content/courses/materials',
     'content/words',
     'content/books',
   ],
-  ['public/fonts', 'content/fonts.ts', 'node_modules/@expo-google-fonts/noto-sans-sc/package.json'],
+  ['public/fonts', 'content/scripts/fonts.ts', 'node_modules/@expo-google-fonts/noto-sans-sc/package.json'],
 ]
 
 /** The dictionary for offline use. It takes long to make and is no part of the page: who hands it out asks for it. */
 export const SEARCH_PACK: Generated = [
   '.cache/search-pack',
-  'content/search-pack.ts',
+  'content/scripts/search-pack.ts',
   'content/words',
   'content/books',
   'content/dictionary.txt',
@@ -74,7 +80,7 @@ export const SEARCH_PACK: Generated = [
 const CACHE = '.cache/content'
 
 /** Makes what is missing or older than its sources. Whoever needs generated files calls this first: it costs next to nothing. */
-export default async function buildContent(root = fileURLToPath(new URL('../', import.meta.url)), rows = GENERATED) {
+export default async function buildContent(root = fileURLToPath(new URL('../../', import.meta.url)), rows = GENERATED) {
   // One for all scripts, so that what they share is read once; another one the next time, when it may have changed.
   let scripts: NamespacedUnregister | undefined
   for (const [target, maker, ...reads] of rows) {

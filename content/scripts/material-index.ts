@@ -1,4 +1,4 @@
-import { withoutAccents } from '../src/library/import/material-analysis.ts'
+import { withoutAccents } from '../../src/library/import/material-analysis.ts'
 import { correctDictionary, type DictionaryEntry } from './dictionary.ts'
 import { type Lexeme, lexicon, phraseForms } from './lexicon.ts'
 import { readTables, type Tables } from './tables.ts'

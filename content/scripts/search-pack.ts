@@ -9,12 +9,12 @@ import {
   normalize,
   SCHEMA_VERSION,
   type SearchPackManifest,
-} from '../src/dictionary/pack-format.ts'
-import { checkPackDatabase, deleteVariants, PACK_SCHEMA, queryDatabase, trigramsOf } from '../src/dictionary/pack-queries.ts'
+} from '../../src/dictionary/pack-format.ts'
+import { checkPackDatabase, deleteVariants, PACK_SCHEMA, queryDatabase, trigramsOf } from '../../src/dictionary/pack-queries.ts'
 import { correctDictionary, type DictionaryEntry } from './dictionary.ts'
 import { type Lexeme, lexicon, phraseForms } from './lexicon.ts'
-import { keyOf } from './lists.ts'
 import { longPos, readTables, type Tables } from './tables.ts'
+import { keyOf } from './words.ts'
 
 /** The dictionary for offline use: `latest.json` and the compressed database that it describes. */
 export default async function searchPack(): Promise<Map<string, string | Uint8Array>> {

@@ -1,9 +1,11 @@
 import { createHash } from 'node:crypto'
-import { RARE_MEANINGS } from '../src/engine/rare-meanings-data.ts'
+import { RARE_MEANINGS } from '../../src/engine/rare-meanings-data.ts'
+import { type Book, correctBooks, meaningsIn } from './books.ts'
 import { correctDictionary } from './dictionary.ts'
 import type { FormType } from './forms.ts'
-import { type Book, correctBooks, type Derived, type Entry, keyOf, type Meaning, meaningsIn, once, type Pair, usedForm } from './lists.ts'
 import { spellingPairs } from './spellings.ts'
+import { once } from './texts.ts'
+import { type Derived, type Entry, keyOf, type Meaning, type Pair, usedForm } from './words.ts'
 
 export type Value = string | number | boolean | null | Record<string, unknown>
 export type Row = Record<string, Value>

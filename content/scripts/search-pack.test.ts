@@ -1,6 +1,6 @@
 import initSqlJs from 'sql.js'
 import { expect, test } from 'vitest'
-import { queryDatabase } from '../src/dictionary/pack-queries.ts'
+import { queryDatabase } from '../../src/dictionary/pack-queries.ts'
 import { readDictionary } from './dictionary.ts'
 import { packDatabase } from './search-pack.ts'
 import { contentTables } from './tables.ts'

@@ -1,7 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 
-const PACKAGE = fileURLToPath(new URL('../node_modules/pdfjs-dist/', import.meta.url))
+const PACKAGE = fileURLToPath(new URL('../../node_modules/pdfjs-dist/', import.meta.url))
 
 /** The character maps without which the text of many Chinese PDF files can't be read. */
 export default () =>

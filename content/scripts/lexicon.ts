@@ -1,9 +1,9 @@
-import { normalizeVocabularyText } from '../src/engine/spelling.ts'
+import { normalizeVocabularyText } from '../../src/engine/spelling.ts'
 import type { DictionaryEntry } from './dictionary.ts'
 import { degreeForms, nounForms, stressedEnd, verbForms, withSingleL } from './forms.ts'
-import { keyOf } from './lists.ts'
 import { spellingPairs } from './spellings.ts'
 import { primaryPronunciations, type Tables } from './tables.ts'
+import { keyOf } from './words.ts'
 
 /** A headword with its meaning, a line for each part of speech. */
 export interface Lexeme {
