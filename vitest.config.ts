@@ -1,7 +1,7 @@
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import buildContent from './content/scripts/build.ts'
-import { findChromium } from './tests/chromium.mjs'
+import { findChromium } from './tests/support/chromium.mjs'
 
 await buildContent()
 
@@ -11,7 +11,7 @@ process.env.TZ = `Etc/GMT${hour < 12 ? '-' : '+'}${Math.abs(hour - 12)}`
 
 /** A busy machine answers late. */
 const patient = { testTimeout: 900_000, hookTimeout: 900_000, expect: { poll: { timeout: 120_000 } } }
-const globalSetup = ['tests/backend.setup.ts']
+const globalSetup = ['tests/support/backend.setup.ts']
 
 export default defineConfig({
   test: {
@@ -21,7 +21,7 @@ export default defineConfig({
       {
         test: {
           name: 'node',
-          include: ['{src,server,supabase,content}/**/*.test.ts'],
+          include: ['{src,server,mcp,supabase,content}/**/*.test.ts'],
           exclude: ['**/*.browser.test.ts', '**/*.postgres.test.ts'],
           globalSetup,
           ...patient,
@@ -43,7 +43,7 @@ export default defineConfig({
           name: 'browser',
           include: ['src/**/*.browser.test.ts'],
           globalSetup,
-          setupFiles: ['tests/browser.setup.ts'],
+          setupFiles: ['tests/support/browser.setup.ts'],
           ...patient,
           browser: {
             enabled: true,
@@ -62,8 +62,8 @@ export default defineConfig({
       {
         test: {
           name: 'journeys',
-          include: ['tests/**/*.test.ts'],
-          globalSetup: [...globalSetup, 'tests/page.setup.ts'],
+          include: ['tests/journeys/*.test.ts'],
+          globalSetup: [...globalSetup, 'tests/support/page.setup.ts'],
           ...patient,
         },
       },

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { afterAll, beforeAll, describe, expect, inject, test } from 'vitest'
-import { ask, makeAccount } from '../tests/accounts.ts'
+import { ask, makeAccount } from '../tests/support/accounts.ts'
 import { createAuth } from './auth.ts'
 import { type Data, openData } from './data.ts'
 import { ROOT } from './server.ts'

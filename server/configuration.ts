@@ -4,7 +4,7 @@ import { runInNewContext } from 'node:vm'
 import type { Reply } from './http.ts'
 
 /** At these addresses the page believes that it is in an application's window. */
-const HOSTS = { 'android.localhost': 'android-host.js', 'desktop.localhost': 'desktop-host.js' }
+const HOSTS = { 'android.localhost': './stand-ins/android-host.js', 'desktop.localhost': './stand-ins/desktop-host.js' }
 
 /** A browser that keeps the built page of this address opens that one first. It asks here before it shows anything, and is sent on. */
 const FORGET_BUILD = `

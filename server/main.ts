@@ -1,9 +1,9 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { relative, resolve } from 'node:path'
-import { enterDemonstrationRelay, makeDemonstrationAccounts } from './demonstration.ts'
 import { StartError } from './folder.ts'
 import { ROOT, type RunningServer, startServer } from './server.ts'
+import { enterDemonstrationRelay, makeDemonstrationAccounts } from './stand-ins/demonstration.ts'
 
 const dev = process.argv.includes('--dev')
 

@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { beforeAll, describe, expect, inject, onTestFinished, test } from 'vitest'
-import { type Account, ask, makeAccount } from '../tests/accounts.ts'
+import { type Account, ask, makeAccount } from '../tests/support/accounts.ts'
 import { copyDatabase } from './data.ts'
 import { openDatabase } from './database.ts'
 import type { Call, Refusal } from './http.ts'

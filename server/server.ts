@@ -3,7 +3,7 @@ import type { AddressInfo, Socket } from 'node:net'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import buildContent from '../content/scripts/build.ts'
-import { createAiProvider } from './ai-provider.ts'
+import { createTools } from '../mcp/tools.ts'
 import { createBackend } from './backend.ts'
 import { localConfiguration } from './configuration.ts'
 import { openData } from './data.ts'
@@ -11,9 +11,9 @@ import { type Database, DatabaseError } from './database.ts'
 import { StartError } from './folder.ts'
 import { allowed, failureReply, json, type Reply, readCall, send } from './http.ts'
 import { createPage } from './page.ts'
-import { createRooms, ROOMS } from './rooms.ts'
-import { speech } from './speech.ts'
-import { createTools } from './tools/tools.ts'
+import { createAiProvider } from './stand-ins/ai-provider.ts'
+import { createMediaRooms, MEDIA_ROOMS } from './stand-ins/media-rooms.ts'
+import { speech } from './stand-ins/speech.ts'
 
 export const ROOT = resolve(fileURLToPath(new URL('../', import.meta.url)))
 
@@ -97,7 +97,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
   await db.script(`update public.ai_operations set started_at = started_at - interval '10 minutes' where state = 'running'`)
   const backend = await createBackend(db, keys, supabase, url, patience)
   const aiProvider = createAiProvider(db)
-  const rooms = createRooms(keys.serviceKey)
+  const mediaRooms = createMediaRooms(keys.serviceKey)
   const tools = createTools({ url, serviceKey: keys.serviceKey })
   const configuration = localConfiguration(url, keys.publishableKey, page === 'dev')
   const vite = page === 'dev' ? await (await import('./dev.ts')).startVite(ROOT, server, dataDir) : null
@@ -105,7 +105,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
 
   server.on('upgrade', (request, socket, head) => {
     const path = request.url?.split('?')[0]
-    if (path === ROOMS) rooms.connect(request, socket, head)
+    if (path === MEDIA_ROOMS) mediaRooms.connect(request, socket, head)
     else if (path === '/article-bridge') tools.connect(request, socket, head)
     // The page's sources have a line of their own while they are worked on.
     else if (!vite) socket.destroy()
@@ -117,7 +117,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
       return request.method === 'OPTIONS' ? allowed(request) : backend(request)
     }
     if (path.startsWith('/ai-provider/v1/')) return request.method === 'OPTIONS' ? allowed(request) : aiProvider(await readCall(request))
-    if (rooms.handles(path)) return rooms.answer(request)
+    if (mediaRooms.handles(path)) return mediaRooms.answer(request)
     if (path === '/mcp') return tools.answer(request)
     if (path === '/speech') return speech(await readCall(request))
     if (path === '/configuration.js') return configuration(request)

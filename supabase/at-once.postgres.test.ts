@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { readLists } from '../content/scripts/books.ts'
 import { seedSql } from '../content/scripts/seed.ts'
 import { contentTables } from '../content/scripts/tables.ts'
-import { id } from '../tests/ids.ts'
+import { id } from '../tests/support/ids.ts'
 import { type Answer, openDatabase } from './testing.ts'
 
 /** How often each is tried: what two connections do to each other shows only now and then. */

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { answersOf, REVIEW_CASES } from '../src/engine/book-review.fixture.ts'
-import { id } from '../tests/ids.ts'
+import { id } from '../tests/support/ids.ts'
 import { openDatabase } from './testing.ts'
 
 let base: Awaited<ReturnType<typeof openDatabase>>

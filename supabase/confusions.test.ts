@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { id } from '../tests/ids.ts'
+import { id } from '../tests/support/ids.ts'
 import { openDatabase } from './testing.ts'
 
 test('a word that was chosen in place of another one is known with how often, for its learner and direction', async () => {

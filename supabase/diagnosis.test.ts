@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { id } from '../tests/ids.ts'
+import { id } from '../tests/support/ids.ts'
 import { openDatabase } from './testing.ts'
 
 test("a diagnosis tells what the learner's own answers and days show, and trains the words that it names", async () => {

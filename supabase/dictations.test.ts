@@ -1,6 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
 import { ENTRY_LINKS } from '../src/engine/entry-links.fixture.ts'
-import { id } from '../tests/ids.ts'
+import { id } from '../tests/support/ids.ts'
 import { type Answer, openDatabase } from './testing.ts'
 
 let base: Awaited<ReturnType<typeof openDatabase>>

@@ -1,5 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
-import { id } from '../tests/ids.ts'
+import { id } from '../tests/support/ids.ts'
 import { type Answer, openDatabase } from './testing.ts'
 
 let base: Awaited<ReturnType<typeof openDatabase>>

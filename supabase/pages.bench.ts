@@ -1,5 +1,5 @@
-import { id } from '../tests/ids.ts'
-import { within } from '../tests/measure.ts'
+import { id } from '../tests/support/ids.ts'
+import { within } from '../tests/support/measure.ts'
 import { startPostgres } from './postgres.ts'
 import { openDatabase } from './testing.ts'
 

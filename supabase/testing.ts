@@ -2,7 +2,7 @@ import { fileURLToPath } from 'node:url'
 import { PGlite } from '@electric-sql/pglite'
 import { copyDatabase } from '../server/data.ts'
 import { readSchema } from '../server/schema.ts'
-import { id } from '../tests/ids.ts'
+import { id } from '../tests/support/ids.ts'
 import { newDatabase, type TestDatabase, timeLimit } from './postgres.ts'
 
 /** What a procedure answers: looked into freely, compared as it is. */

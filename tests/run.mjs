@@ -4,7 +4,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { ensureNode, ensurePackages } from '../server/ensure.mjs'
-import { ensureChromium } from './chromium.mjs'
+import { ensureChromium } from './support/chromium.mjs'
 
 ensureNode()
 ensurePackages()

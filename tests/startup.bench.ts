@@ -1,8 +1,8 @@
 import { chromium } from 'playwright'
 import { build } from 'vite'
 import { startServer } from '../server/server.ts'
-import { findChromium } from './chromium.mjs'
-import { within } from './measure.ts'
+import { findChromium } from './support/chromium.mjs'
+import { within } from './support/measure.ts'
 
 const SLOWER = 4
 const RELOADS = 7

@@ -1,7 +1,7 @@
 // `npm run term [days]`: a term of a class, from its first day to its last, in real browsers against the real system. The clocks of all of
 // them go forward together. It ends with a verdict.
 import { ensureNode, ensurePackages } from '../server/ensure.mjs'
-import { ensureChromium } from './chromium.mjs'
+import { ensureChromium } from './support/chromium.mjs'
 
 ensureNode()
 ensurePackages()

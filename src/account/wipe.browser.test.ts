@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { NOTHING } from '../../tests/nothing.ts'
+import { NOTHING } from '../../tests/support/nothing.ts'
 import '../app/features.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { openTestPage } from '../core/page.fixture.ts'

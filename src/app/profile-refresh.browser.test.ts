@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { makeAccount } from '../../tests/accounts.ts'
+import { makeAccount } from '../../tests/support/accounts.ts'
 import { changeProfile } from '../account/profile.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'

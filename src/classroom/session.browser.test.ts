@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { makeAccount } from '../../tests/accounts.ts'
+import { makeAccount } from '../../tests/support/accounts.ts'
 import { attendClass, connectClass, endClass, findClass, startClass } from '../cloud/classroom.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { AppError } from '../cloud/errors.ts'

@@ -1,5 +1,5 @@
 import { beforeAll, describe, expect, it, test, vi } from 'vitest'
-import { makeAccount } from '../../tests/accounts.ts'
+import { makeAccount } from '../../tests/support/accounts.ts'
 import {
   aiGatewayRequest,
   assistantGenerate,

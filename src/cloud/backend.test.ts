@@ -1,5 +1,5 @@
 import { beforeAll, describe, expect, it } from 'vitest'
-import { ask, makeAccount } from '../../tests/accounts.ts'
+import { ask, makeAccount } from '../../tests/support/accounts.ts'
 import type { DailyIncrementBatch } from '../engine/daily-sync.ts'
 import type { LearningEvent } from '../engine/types.ts'
 import { signInAs } from './cloud.fixture.ts'

@@ -1,5 +1,5 @@
 import { inject } from 'vitest'
-import type { Account } from '../../tests/accounts.ts'
+import type { Account } from '../../tests/support/accounts.ts'
 import { cloud } from './cloud.ts'
 
 /** Points the page's client at the tests' backend and signs in there: as the account, or as nobody. */

@@ -1,5 +1,5 @@
 import { beforeEach, expect, inject, test } from 'vitest'
-import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
+import { type Account, ask, makeAccount } from '../../tests/support/accounts.ts'
 import { signInAs } from './cloud.fixture.ts'
 import * as own from './own-ai.ts'
 

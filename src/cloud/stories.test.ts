@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest'
-import { makeAccount } from '../../tests/accounts.ts'
+import { makeAccount } from '../../tests/support/accounts.ts'
 import * as ai from './ai.ts'
 import { signInAs } from './cloud.fixture.ts'
 import { AppError } from './errors.ts'

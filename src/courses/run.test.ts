@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { NOTHING } from '../../tests/nothing.ts'
+import { NOTHING } from '../../tests/support/nothing.ts'
 import {
   advance,
   answerMatches,

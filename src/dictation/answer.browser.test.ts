@@ -1,5 +1,5 @@
 import { beforeEach, expect, inject, it, vi } from 'vitest'
-import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
+import { type Account, ask, makeAccount } from '../../tests/support/accounts.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
 import { resolveDictationForAssessment, skipDictationSelfAssessment, submitDictationSelfAssessment } from '../cloud/dictations.ts'

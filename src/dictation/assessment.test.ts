@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { id } from '../../tests/ids.ts'
+import { id } from '../../tests/support/ids.ts'
 import { buildSubmission, type Judgement, normalizeAccess, resultSummary, scoreLabel } from './assessment.ts'
 
 const item = (n: number, more: object = {}) => ({

@@ -1,4 +1,4 @@
-import { onSourcePage } from '../../tests/measure.ts'
+import { onSourcePage } from '../../tests/support/measure.ts'
 
 interface Printing {
   time: number

@@ -3,7 +3,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import buildContent, { SEARCH_PACK } from '../../content/scripts/build.ts'
-import { onSourcePage, within } from '../../tests/measure.ts'
+import { onSourcePage, within } from '../../tests/support/measure.ts'
 
 // What people type, letter by letter, with their errors.
 const TYPED = [

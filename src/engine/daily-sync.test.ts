@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { NOTHING } from '../../tests/nothing.ts'
+import { NOTHING } from '../../tests/support/nothing.ts'
 import type { DailyActivityRecord } from '../core/state.ts'
 import {
   acknowledgeBatch,

@@ -1,4 +1,4 @@
-import { id } from '../../tests/ids.ts'
+import { id } from '../../tests/support/ids.ts'
 import type { EntryLinks } from './items.ts'
 import type { ContentType } from './types.ts'
 

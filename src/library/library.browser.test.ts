@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { type Account, makeAccount } from '../../tests/accounts.ts'
+import { type Account, makeAccount } from '../../tests/support/accounts.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { getWordbookEntries } from '../cloud/content.ts'

@@ -1,5 +1,5 @@
-import '../../server/android-host.js'
-import '../../server/desktop-host.js'
+import '../../server/stand-ins/android-host.js'
+import '../../server/stand-ins/desktop-host.js'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { cloud } from '../cloud/cloud.ts'
 import { checkUpdate, type UpdateRelease } from '../cloud/updates.ts'

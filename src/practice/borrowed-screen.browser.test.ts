@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { makeAccount } from '../../tests/accounts.ts'
+import { makeAccount } from '../../tests/support/accounts.ts'
 import { doors } from '../app/rooms.ts'
 import { studyRun } from '../core/borrowed.ts'
 import { features } from '../core/features.ts'

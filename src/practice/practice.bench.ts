@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
-import { leaveLearner } from '../../tests/learner.ts'
-import { onBuiltPage, within } from '../../tests/measure.ts'
+import { leaveLearner } from '../../tests/support/learner.ts'
+import { onBuiltPage, within } from '../../tests/support/measure.ts'
 import { answer, FRAME_MS, goOn, phase } from '../study/answer.bench.ts'
 
 const WORDS = 5000

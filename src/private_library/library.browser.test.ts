@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { makeAccount } from '../../tests/accounts.ts'
+import { makeAccount } from '../../tests/support/accounts.ts'
 import { hasPendingCloudChanges } from '../core/outbox.ts'
 import {
   createPersonalWordbook,

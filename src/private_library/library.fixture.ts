@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, inject } from 'vitest'
-import { type Account, makeAccount } from '../../tests/accounts.ts'
+import { type Account, makeAccount } from '../../tests/support/accounts.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
 import { openTestPage } from '../core/page.fixture.ts'

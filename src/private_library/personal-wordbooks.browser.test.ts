@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { type Account, makeAccount } from '../../tests/accounts.ts'
+import { type Account, makeAccount } from '../../tests/support/accounts.ts'
 import { handleClick, handleSubmit } from '../app/commands.ts'
 import { content, html } from '../core/markup.ts'
 import { closeDialog } from '../core/page/dialogs.ts'

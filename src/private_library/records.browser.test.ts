@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { ask, makeAccount } from '../../tests/accounts.ts'
+import { ask, makeAccount } from '../../tests/support/accounts.ts'
 import { favorites } from './favourite-lists.ts'
 import { preloadFavoriteLibrary } from './favourites.ts'
 import { ann, eachWithLearner, elsewhere, openLibraryOf, setLine } from './library.fixture.ts'

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { ask, makeAccount } from '../../tests/accounts.ts'
+import { ask, makeAccount } from '../../tests/support/accounts.ts'
 import type { WordbookRequest } from '../cloud/wordbooks.ts'
 import { toggleFavorite } from './favourites.ts'
 import { eachWithLearner, setLine } from './library.fixture.ts'

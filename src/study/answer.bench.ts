@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
-import { leaveLearner } from '../../tests/learner.ts'
-import { onBuiltPage, within } from '../../tests/measure.ts'
+import { leaveLearner } from '../../tests/support/learner.ts'
+import { onBuiltPage, within } from '../../tests/support/measure.ts'
 
 const ANSWERS = 100
 export const FRAME_MS = 1000 / 60

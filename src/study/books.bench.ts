@@ -1,4 +1,4 @@
-import { onSourcePage, within } from '../../tests/measure.ts'
+import { onSourcePage, within } from '../../tests/support/measure.ts'
 
 const WORDS = 10_000
 const ROUNDS = 9

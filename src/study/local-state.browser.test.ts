@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { NOTHING } from '../../tests/nothing.ts'
+import { NOTHING } from '../../tests/support/nothing.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { reconcileStartupAccount, resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { features } from '../core/features.ts'

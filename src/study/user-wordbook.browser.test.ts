@@ -1,5 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { type Account, makeAccount, teach } from '../../tests/accounts.ts'
+import { type Account, makeAccount, teach } from '../../tests/support/accounts.ts'
 import { doors } from '../app/rooms.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'

@@ -1,7 +1,7 @@
 import { type Browser, chromium } from 'playwright'
 import { createServer } from 'vite'
 import { type RunningServer, startServer } from '../../server/server.ts'
-import { findChromium } from '../../tests/chromium.mjs'
+import { findChromium } from '../../tests/support/chromium.mjs'
 
 const WORDS = 20_000
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
-import { type Account, ask, makeAccount } from '../../tests/accounts.ts'
-import { NOTHING } from '../../tests/nothing.ts'
+import { type Account, ask, makeAccount } from '../../tests/support/accounts.ts'
+import { NOTHING } from '../../tests/support/nothing.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { id } from '../../tests/ids.ts'
+import { id } from '../../tests/support/ids.ts'
 import { normalizePaperAssignment, normalizeWordbookAssignment } from './assign.ts'
 
 const ids = (count: number) => Array.from({ length: count }, (_, n) => id(n))

@@ -1,8 +1,8 @@
 import { chromium, type Page } from 'playwright'
 import { build } from 'vite'
 import { type RunningServer, startServer } from '../../server/server.ts'
-import { findChromium } from '../../tests/chromium.mjs'
-import { within } from '../../tests/measure.ts'
+import { findChromium } from '../../tests/support/chromium.mjs'
+import { within } from '../../tests/support/measure.ts'
 
 const STUDENTS = 60
 const VISITS = 5

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { ask, makeAccount } from '../../tests/accounts.ts'
+import { ask, makeAccount } from '../../tests/support/accounts.ts'
 import { type Command, match } from '../core/commands.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'

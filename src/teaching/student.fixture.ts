@@ -1,5 +1,5 @@
 import { inject } from 'vitest'
-import type { Account } from '../../tests/accounts.ts'
+import type { Account } from '../../tests/support/accounts.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
 import { navigateTo } from '../core/page/navigate.ts'

@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { ask, makeAccount } from '../../tests/accounts.ts'
+import { ask, makeAccount } from '../../tests/support/accounts.ts'
 import { state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { openLearner } from '../study/study.fixture.ts'

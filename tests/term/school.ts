@@ -3,9 +3,9 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { type BrowserContext, type BrowserContextOptions, chromium, type Page, type Request } from 'playwright'
-import { makeDemonstrationAccounts } from '../../server/demonstration.ts'
 import { ROOT, type RunningServer, startServer } from '../../server/server.ts'
-import { findChromium } from '../chromium.mjs'
+import { makeDemonstrationAccounts } from '../../server/stand-ins/demonstration.ts'
+import { findChromium } from '../support/chromium.mjs'
 
 declare global {
   var aheadMs: number
@@ -141,7 +141,7 @@ export async function unpack(name: string, kind: keyof typeof KINDS): Promise<De
   // What runs in the page was compiled with calls of this.
   await context.addInitScript('globalThis.__name = named => named')
   await context.addInitScript(put, globalThis.aheadMs)
-  if (kind === 'android') await context.addInitScript({ path: join(ROOT, 'server/android-host.js') })
+  if (kind === 'android') await context.addInitScript({ path: join(ROOT, 'server/stand-ins/android-host.js') })
   const device: Device = { name, context, page: null, offline: false }
   devices.add(device)
   return device

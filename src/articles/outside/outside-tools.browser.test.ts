@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { type Account, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { type CloudProfile, clearAccountState, state } from '../../core/state.ts'
 import { articleList, load } from '../list.ts'

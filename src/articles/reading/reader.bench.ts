@@ -1,4 +1,4 @@
-import { onSourcePage, within } from '../../../tests/measure.ts'
+import { onSourcePage, within } from '../../../tests/support/measure.ts'
 
 const FRAME_MS = 1000 / 60
 

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { type Account, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { completeArticleReadingProgress, getArticleReadingProgress } from '../../cloud/training.ts'
 import { features } from '../../core/features.ts'

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { type Account, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
 import { translateArticle as ask } from '../../cloud/ai.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { openTestPage } from '../../core/page.fixture.ts'

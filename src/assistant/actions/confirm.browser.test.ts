@@ -1,7 +1,7 @@
 import '../assistant.css'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
-import { makeAccount } from '../../../tests/accounts.ts'
+import { makeAccount } from '../../../tests/support/accounts.ts'
 import { match } from '../../core/commands.ts'
 import { html } from '../../core/markup.ts'
 import { closeDialog, dialogOpen, dismissTopLayer, openDialog } from '../../core/page/dialogs.ts'

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
-import { makeRelay } from '../../../tests/relay.ts'
+import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
+import { makeRelay } from '../../../tests/support/relay.ts'
 import { doors } from '../../app/rooms.ts'
 import { getWordbookEntries } from '../../cloud/content.ts'
 import { features } from '../../core/features.ts'

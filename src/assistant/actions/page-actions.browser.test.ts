@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
-import { ask, makeAccount } from '../../../tests/accounts.ts'
+import { ask, makeAccount } from '../../../tests/support/accounts.ts'
 import { handleChange, handleClick, handleInput, handleSubmit } from '../../app/commands.ts'
 import { doors } from '../../app/rooms.ts'
 import { translateSections } from '../../articles/translation/translation-picker.ts'

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import type { ArticleInput } from '../../articles/article.ts'
 import * as store from '../../articles/store.ts'
 import type * as ai from '../../cloud/ai.ts'

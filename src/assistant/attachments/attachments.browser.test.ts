@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { makeAccount } from '../../../tests/accounts.ts'
+import { makeAccount } from '../../../tests/support/accounts.ts'
 import { handleClick } from '../../app/commands.ts'
 import { pdfFile, scannedPdf } from '../../articles/import/pdf.fixture.ts'
 import type { AndroidHost } from '../../core/host.ts'

@@ -1,4 +1,4 @@
-import '../../../server/desktop-host.js'
+import '../../../server/stand-ins/desktop-host.js'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { cloud } from '../../cloud/cloud.ts'
 import { html } from '../../core/markup.ts'

@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import { type Account, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { assistantOf } from '../tools/context.fixture.ts'

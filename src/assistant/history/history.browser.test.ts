@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { type Account, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
 import { handleClick, handleInput, handleSubmit } from '../../app/commands.ts'
 import { handleDocumentKeydown } from '../../app/keys.ts'
 import { closeDialog, dialogOpen } from '../../core/page/dialogs.ts'

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import { type Account, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
 import * as store from '../../articles/store.ts'
 import { toggleFavorite } from '../../articles/store.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import { doors } from '../../app/rooms.ts'
 import { getUserWordbooks } from '../../cloud/wordbooks.ts'
 import { quickSelection, studyRun } from '../../core/borrowed.ts'

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { beginConversation } from '../conversations/run.fixture.ts'
 import { subscribe, type TaskRun } from '../conversations/run.ts'

@@ -1,5 +1,5 @@
 import { expect } from 'vitest'
-import type { Account } from '../../../tests/accounts.ts'
+import type { Account } from '../../../tests/support/accounts.ts'
 import { cloud } from '../../cloud/cloud.ts'
 import type { Role } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'

@@ -1,5 +1,5 @@
 import { beforeEach, expect, it } from 'vitest'
-import { ask, makeAccount } from '../../../tests/accounts.ts'
+import { ask, makeAccount } from '../../../tests/support/accounts.ts'
 import { doors } from '../../app/rooms.ts'
 import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
-import { makeRelay } from '../../../tests/relay.ts'
+import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
+import { makeRelay } from '../../../tests/support/relay.ts'
 import { createTeacherWordbook } from '../../cloud/wordbooks.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { state } from '../../core/state.ts'

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it } from 'vitest'
-import { makeAccount } from '../../../tests/accounts.ts'
+import { makeAccount } from '../../../tests/support/accounts.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { assistantOf, newCall } from './context.fixture.ts'
 import { host, type ToolResult } from './tool.ts'

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import { doors } from '../../app/rooms.ts'
 import type * as ai from '../../cloud/ai.ts'
 import { assistantGenerate } from '../../cloud/ai.ts'

@@ -1,4 +1,4 @@
-import { onSourcePage, within } from '../../../tests/measure.ts'
+import { onSourcePage, within } from '../../../tests/support/measure.ts'
 import { FRAME_MS } from '../../study/answer.bench.ts'
 
 const PIECES = 200

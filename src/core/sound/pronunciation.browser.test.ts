@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { makeAccount } from '../../../tests/accounts.ts'
+import { makeAccount } from '../../../tests/support/accounts.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { QUILLORA_SUPABASE } from '../../cloud/configuration.ts'
 import { deleteAudio } from './audio-cache.ts'

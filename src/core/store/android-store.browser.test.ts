@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { NOTHING } from '../../../tests/nothing.ts'
-import '../../../server/android-host.js'
+import { NOTHING } from '../../../tests/support/nothing.ts'
+import '../../../server/stand-ins/android-host.js'
 import { ensureRecord } from '../../engine/daily-sync.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
 import type { LearningEvent } from '../../engine/types.ts'

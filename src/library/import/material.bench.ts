@@ -1,6 +1,6 @@
 import buildContent from '../../../content/scripts/build.ts'
 import { readTables } from '../../../content/scripts/tables.ts'
-import { onSourcePage, within } from '../../../tests/measure.ts'
+import { onSourcePage, within } from '../../../tests/support/measure.ts'
 
 const CHARACTERS = 30_000
 const RUNS = 10

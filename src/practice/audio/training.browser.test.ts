@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { type Account, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
 import { handleClick, handleInput, handleSubmit } from '../../app/commands.ts'
 import { handleDocumentKeydown } from '../../app/keys.ts'
 import { doors } from '../../app/rooms.ts'

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { id } from '../../../tests/ids.ts'
+import { id } from '../../../tests/support/ids.ts'
 import { ownStudy, studyRun } from '../../core/borrowed.ts'
 import { features } from '../../core/features.ts'
 import { clearAccountState, state } from '../../core/state.ts'

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { type Account, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
 import { doors } from '../../app/rooms.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { ownStudy, studyRun } from '../../core/borrowed.ts'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 
 const manage = (who: Account, body: object) =>
   ask<unknown>(who, '/functions/v1/account-management', { body }).catch((fault: Error) => fault.message.replace(/^\S+ /, ''))

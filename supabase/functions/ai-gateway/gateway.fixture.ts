@@ -1,5 +1,5 @@
-import { DEMONSTRATION_KEY } from '../../../server/ai-provider.ts'
 import { startServer } from '../../../server/server.ts'
+import { DEMONSTRATION_KEY } from '../../../server/stand-ins/ai-provider.ts'
 
 export interface GatewayAnswer {
   status: number

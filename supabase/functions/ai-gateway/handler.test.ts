@@ -1,7 +1,7 @@
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { DEMONSTRATION_KEY } from '../../../server/ai-provider.ts'
+import { DEMONSTRATION_KEY } from '../../../server/stand-ins/ai-provider.ts'
 import { chat, eventsOf, type GatewayAnswer, startGateway } from './gateway.fixture.ts'
 
 let gateway: Awaited<ReturnType<typeof startGateway>>

@@ -1,5 +1,5 @@
 import { expect, inject, test } from 'vitest'
-import { ask } from '../../../tests/accounts.ts'
+import { ask } from '../../../tests/support/accounts.ts'
 
 const offered = async (query: string) => {
   const answer = await fetch(`${inject('backendUrl')}/functions/v1/app-update?${query}`)

@@ -1,5 +1,5 @@
 import { expect, inject, test } from 'vitest'
-import { ask, makeAccount } from '../../../tests/accounts.ts'
+import { ask, makeAccount } from '../../../tests/support/accounts.ts'
 
 const call = (token: string, accept: string) =>
   fetch(`${inject('backendUrl')}/functions/v1/dictation-answer?token=${token}`, { headers: { Accept: accept }, redirect: 'manual' })

@@ -1,5 +1,5 @@
 import { beforeAll, expect, inject, test, vi } from 'vitest'
-import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import privateLibrary from './handler.ts'
 
 type Row = Record<string, never>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { correctTestItems } from '../../../content/scripts/vocabulary-test.ts'
 import { seededRandom } from '../../../src/engine/question.ts'
-import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import { ALGORITHM, type BankItem, drawTest, runningRange, scoreOf, TESTS, type TestAnswer, type TestItem } from './test.ts'
 
 const bank = correctTestItems() as unknown as (BankItem & { bank: string })[]

@@ -1,6 +1,6 @@
 import { expect, inject, test } from 'vitest'
 import { WebSocket } from 'ws'
-import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 
 interface Answer {
   classId?: string

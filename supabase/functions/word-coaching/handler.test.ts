@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Account, ask, makeAccount } from '../../../tests/accounts.ts'
+import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 
 interface Run {
   id: string

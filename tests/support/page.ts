@@ -1,0 +1,126 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { type BrowserContextOptions, chromium, type Page } from 'playwright'
+import { build, type Plugin } from 'vite'
+import { inject } from 'vitest'
+import { send } from '../../server/http.ts'
+import { createPage } from '../../server/page.ts'
+import type { Account } from './accounts.ts'
+import { findChromium } from './chromium.mjs'
+
+export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true } satisfies BrowserContextOptions
+export const DESKTOP = { viewport: { width: 1280, height: 800 } } satisfies BrowserContextOptions
+
+/** A busy machine answers late. */
+const PATIENCE_MS = 120_000
+
+/** A camera and a microphone that everybody may use. */
+const FAKE_DEVICES = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream']
+
+export interface OpenOptions extends BrowserContextOptions {
+  /** Signed in already, as if by an earlier visit. */
+  account?: Account
+  /** In the phone's or the desktop's application. */
+  host?: 'android' | 'desktop'
+}
+
+/** The built page beside the shared backend, and a browser to visit it with. Every visitor has a browser profile of its own. */
+export async function startPage() {
+  const built = await fetch(inject('builtPage'))
+  if (!built.ok) throw new Error(await built.text())
+  let page = createPage(await built.text())
+  const folders: string[] = []
+  const backend = inject('backendUrl')
+  const settings = JSON.stringify({ url: backend, publishableKey: inject('publishableKey'), remoteMcpUrl: `${backend}/mcp` })
+  /** Called for each file: it can hold it back, name another one in its place, or fail and so break the connection off. */
+  const site: { before?(file: string): string | undefined | Promise<string | undefined> } = {}
+  const server = createServer(async (request, response) => {
+    try {
+      request.url = (await site.before?.(request.url ?? '')) ?? request.url
+    } catch {
+      return request.destroy()
+    }
+    const configuration = request.url === '/configuration.js'
+    const reply = configuration
+      ? { status: 200, headers: { 'Content-Type': 'text/javascript' }, body: `window.QUILLORA_SUPABASE = ${settings}` }
+      : await page(request)
+    await send(response, reply, request.method)
+  })
+  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+  const args = ['--no-sandbox', ...FAKE_DEVICES]
+  const browser = await chromium.launch({ executablePath: findChromium(), args })
+
+  return Object.assign(site, {
+    url,
+    /** Another build takes the place of the last one. */
+    async publish(plugins: Plugin[]) {
+      const folder = mkdtempSync(join(tmpdir(), 'quillora-page-'))
+      folders.push(folder)
+      await build({ logLevel: 'error', plugins, build: { outDir: folder, emptyOutDir: true } })
+      page = createPage(folder)
+    },
+    async open({ account, host, ...options }: OpenOptions = PHONE): Promise<Page> {
+      // A journey sees the files that its site sends, unless it is about the copy that a browser keeps of them.
+      const context = await browser.newContext({ locale: 'zh-CN', timezoneId: process.env.TZ, serviceWorkers: 'block', ...options })
+      context.setDefaultTimeout(PATIENCE_MS)
+      await context.addInitScript(keepNotices)
+      if (host) await context.addInitScript({ path: `server/stand-ins/${host}-host.js` })
+      if (account) {
+        const session = JSON.stringify(account.session)
+        await context.addInitScript(text => {
+          if (!sessionStorage.visited) localStorage.quillora_supabase_session_v1 = text
+          sessionStorage.visited = '1'
+        }, session)
+      }
+      const visitor = await context.newPage()
+      await visitor.goto(url)
+      return visitor
+    },
+    async close() {
+      await browser.close()
+      server.close()
+      for (const folder of folders) rmSync(folder, { recursive: true, force: true })
+    },
+  })
+}
+
+declare global {
+  /** The page's notices that no test has asked for yet: on a busy machine one can be gone before the test looks. */
+  var notices: string[]
+}
+
+function keepNotices() {
+  globalThis.notices = []
+  const note = (changes: MutationRecord[]) => {
+    for (const { target, addedNodes } of changes) {
+      const tells = target instanceof Element && target.matches('#toast, .class-dialog .tip')
+      if (tells && addedNodes.length > 0) notices.push(target.textContent ?? '')
+    }
+  }
+  new MutationObserver(note).observe(document, { childList: true, subtree: true })
+}
+
+/** The page tells this, or has told it since the last time that a test asked. */
+export const notice = (page: Page, text: string | RegExp) =>
+  page
+    .waitForFunction(wanted => {
+      const at = notices.findIndex(told => (typeof wanted === 'string' ? told === wanted : wanted.test(told)))
+      return at >= 0 && notices.splice(0, at + 1)
+    }, text)
+    .catch(async error => {
+      throw new Error(`No notice "${text}", but ${await page.evaluate(() => JSON.stringify(notices))}`, { cause: error })
+    })
+
+/** Nothing that was clicked waits for its room any more. */
+export const settled = (page: Page) => page.waitForFunction(() => !document.querySelector('[aria-busy="true"], .late'))
+
+/** The browser's history has followed the page: its steps lead on from there. */
+export const followed = (page: Page, route: string, sheets = 0) =>
+  page.waitForFunction(wanted => {
+    const { route, sheets } = history.state?.quilloraRouteSnapshot ?? {}
+    return `${route} ${sheets}` === wanted
+  }, `${route} ${sheets}`)
