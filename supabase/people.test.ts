@@ -16,15 +16,16 @@ beforeAll(async () => {
   await base.db.exec(`
     update profiles set display_name = initcap(split_part(email, '@', 1));
     insert into wordbooks (id, code, name) values ('${id(1)}', 'ielts', '雅思');
-    insert into words (id, lemma, normalized_lemma) values ('${id(1)}', 'go', 'go'), ('${id(2)}', 'goal', 'goal'), ('${id(3)}', 'cargo', 'cargo');
+    insert into words (id, lemma, normalized_lemma, full_meaning) values
+      ('${id(1)}', 'go', 'go', E'v. 去；走\nn. 尝试'), ('${id(2)}', 'goal', 'goal', 'n. 目标；100%'), ('${id(3)}', 'cargo', 'cargo', 'n. 货物');
     insert into wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word, raw_meaning, is_primary) values
-      ('${id(1)}', 'ielts', 1, '${id(1)}', 'go', E'v. 去；走\nn. 尝试', true),
+      ('${id(1)}', 'ielts', 1, '${id(1)}', 'go', 'v. 去', true),
       ('${id(1)}', 'ielts', 2, '${id(2)}', 'goal', 'n. 目标；100%', true),
       ('${id(1)}', 'ielts', 3, '${id(3)}', 'cargo', 'n. 货物', true);
     insert into word_pronunciations (word_id, accent, ipa) values ('${id(1)}', 'US', 'ɡoʊ');
     insert into word_inflections (word_id, pos, form_type, form_text) values ('${id(1)}', 'verb', 'past', 'went');
     insert into phrase_books (id, code, name) values ('${id(1)}', 'phrase_x', '短语');
-    insert into phrases (id, phrase_key, display, normalized, meaning_zh) values ('${id(1)}', 'phr_0123456789abcdef', 'go off', 'go off', '爆炸');
+    insert into phrases (id, phrase_key, display, normalized, full_meaning) values ('${id(1)}', 'phr_0123456789abcdef', 'go off', 'go off', '爆炸');
     insert into phrase_book_items values ('${id(1)}', 'phrase_x', 1, '${id(1)}')`)
 })
 

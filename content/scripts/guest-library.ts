@@ -42,7 +42,7 @@ export function guestFiles(tables: Tables): Map<string, string> {
   for (const { id, code } of phraseBooks) {
     const items = tables.phrase_book_items.filter(item => item.phrase_book_id === id)
     const rows = items.map(({ phrase_id, sequence }) => {
-      const { id, ...phrase } = phrases.get(phrase_id!)!
+      const { id, full_meaning, ...phrase } = phrases.get(phrase_id!)!
       return { phrase_id, ...phrase, sequence }
     })
     files.set(`phrase-${code}.json`, JSON.stringify({ rows }))

@@ -13,7 +13,7 @@ import {
 import { checkPackDatabase, deleteVariants, PACK_SCHEMA, queryDatabase, trigramsOf } from '../../src/dictionary/pack-queries.ts'
 import { correctDictionary, type DictionaryEntry } from './dictionary.ts'
 import { type Lexeme, lexicon, phraseForms } from './lexicon.ts'
-import { longPos, readTables, type Tables } from './tables.ts'
+import { dictionaryText, readTables, type Tables } from './tables.ts'
 import { keyOf } from './words.ts'
 
 /** The dictionary for offline use: `latest.json` and the compressed database that it describes. */
@@ -53,16 +53,12 @@ const SELF_TESTS = { recieve: 'receive', teh: 'the', came: 'come', felt: 'feel',
 const LINE = /^((?:[a-z]+\.\/?)+) (.+)$/
 const SOURCE = '词屿词典'
 
-/** The meaning of the books, and what the dictionary has for other parts of speech. */
-function meaningOf({ lines, entry }: Lexeme) {
-  const read = lines.map(line => {
+/** All that a word or phrase means, whatever the books teach of it, a line for each part of speech. */
+const meaningOf = ({ lines, entry }: Lexeme) =>
+  (entry ? dictionaryText(entry.meanings).split('\n') : lines).map(line => {
     const [, pos = '', text = line] = LINE.exec(line) ?? []
     return { pos, text }
   })
-  const known = read.flatMap(({ pos }) => (pos ? longPos(pos).split('+') : []))
-  const more = known.length ? (entry?.meanings.filter(({ pos }) => !known.includes(longPos(pos))) ?? []) : []
-  return [...read, ...more.map(({ pos, senses }) => ({ pos, text: senses.join('；') }))]
-}
 
 /** An entry that has a Chinese word as one of its senses, and how far that is from being its main one. */
 interface Translation {
@@ -152,7 +148,7 @@ export async function packDatabase(tables: Tables, dictionary: readonly Dictiona
       const { key, display, us, uk } = lexeme
       const norm = normalize(display)
       const meaning = meaningOf(lexeme)
-      const shown = meaning.map(({ pos, text }) => `${pos === 'phr.' ? '' : pos} ${text}`.trim()).join('；')
+      const shown = meaning.map(({ pos, text }) => `${pos} ${text}`.trim()).join('；')
       const plain = normalize(meaning.map(({ text }) => text).join('；'))
       const rank = rankOf(text)
       entries.push([id, type, key, display, norm, shown, plain, us, uk, SOURCE, rank])

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { RARE_MEANINGS } from '../../src/engine/rare-meanings-data.ts'
 import { type Book, correctBooks, meaningsIn } from './books.ts'
-import { correctDictionary } from './dictionary.ts'
+import { correctDictionary, type DictionaryEntry } from './dictionary.ts'
 import type { FormType } from './forms.ts'
 import { spellingPairs } from './spellings.ts'
 import { once } from './texts.ts'
@@ -34,7 +34,7 @@ const tableNames = [
 export type Tables = Record<(typeof tableNames)[number], Row[]>
 
 /** What the books fill the tables with. */
-export const readTables = once(() => contentTables(correctBooks(), spellingPairs(correctDictionary())))
+export const readTables = once(() => contentTables(correctBooks(), correctDictionary()))
 
 /** Exams in the order in which they are taken. */
 const exams = ['zhongkao', 'gaokao', 'cet4', 'cet6', 'kaoyan', 'ielts']
@@ -93,14 +93,17 @@ const versionOf = (value: unknown) => digest(JSON.stringify(value)).slice(0, 16)
 export const longPos = (pos: string) => [...new Set(pos.split('/').map(part => posNames[part.replace('.', '')]!))].join('+')
 const meaningText = (meanings: Meaning[]) => meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`.trim()).join('\n')
 
+/** The same of a dictionary entry, where phrases have a label. */
+export const dictionaryText = (meanings: Meaning[]) => meaningText(meanings).replace(/^phr\. /, '')
+
 /** The books of senses that learners don't expect of words they know. */
 const isRare = ({ about }: Book) => about.meanings === 'rare'
 
 /** A word with the books that teach it, in the order of their exams. */
 type Taught = { entry: Entry; books: Book[] }
 
-/** The books' content as rows of the backend's tables. `spellings`: words that are written in two ways. */
-export function contentTables(books: Book[], spellings: [string, string][] = []): Tables {
+/** The books' content as rows of the backend's tables, with all that the dictionary says of it. */
+export function contentTables(books: Book[], dictionary: readonly DictionaryEntry[] = []): Tables {
   const tables = Object.fromEntries(tableNames.map(name => [name, [] as Row[]])) as Tables
   const ordered = books.toSorted((a, b) => exams.indexOf(a.about.exam!) - exams.indexOf(b.about.exam!) || (a.code < b.code ? -1 : 1))
   const wordBooks = ordered.filter(book => book.kind === 'word')
@@ -138,8 +141,9 @@ export function contentTables(books: Book[], spellings: [string, string][] = [])
   const updated = (content_key: string, rows: unknown) => tables.content_versions.push({ content_key, content_version: versionOf(rows) })
   const { phrase_books, phrase_book_items, phrases: phraseRows, content_versions: _, word_spellings, ...vocabulary } = tables
   updated('vocabulary', vocabulary)
-  // Only the backend reads them.
-  for (const pair of spellings) {
+  // The rest only the backend reads.
+  addFullMeanings(tables, words, dictionary)
+  for (const pair of spellingPairs(dictionary)) {
     for (const [word, spelling] of [pair, pair.toReversed()] as [string, string][]) {
       const written = word_spellings.some(row => row.word_id === knownId(word) && row.spelling === spelling)
       if (words.has(word) && !words.has(spelling) && !written) word_spellings.push({ word_id: knownId(word), spelling })
@@ -147,6 +151,16 @@ export function contentTables(books: Book[], spellings: [string, string][] = [])
   }
   updated('phrases_v6', [phrase_books, phrase_book_items, phraseRows])
   return tables
+}
+
+/** What a lookup tells: all that the dictionary has of a word or phrase, whatever the books teach of it. */
+function addFullMeanings(tables: Tables, words: Map<string, Taught>, dictionary: readonly DictionaryEntry[]) {
+  const full = new Map(dictionary.map(({ word, meanings }) => [keyOf(word), dictionaryText(meanings)]))
+  for (const row of tables.words) {
+    const key = String(row.normalized_lemma)
+    row.full_meaning = full.get(key) ?? meaningText(words.get(key)!.entry.meanings)
+  }
+  for (const row of tables.phrases) row.full_meaning = full.get(String(row.normalized)) ?? row.meaning_zh!
 }
 
 /** Where the example sentences come from: those of a book of rare senses belong to it alone. */

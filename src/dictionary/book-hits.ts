@@ -87,7 +87,7 @@ export function localDictionaryResults(query: string, limit = 20, aliasIndex?: D
   return distinctHits(best).slice(0, limit)
 }
 
-function hitOf(item: StudyItem, match_score: number): DictionarySearchResult {
+export function hitOf(item: StudyItem, match_score = 0): DictionarySearchResult {
   const { contentType, contentId } = item
   const idFor = (type: StudyItem['contentType']) => (type === contentType ? contentId : null)
   return {

@@ -3,8 +3,9 @@ import { exampleLookupVariants, normalizeExampleWord } from '../engine/word-form
 import { type WordDetailRecord, warmWordStudyDetails, wordDetailCache } from '../learning/word-details.ts'
 import { studyContentForQueueItem } from '../study/content/content.ts'
 import { currentStudyItem } from '../study/session.ts'
-import { localDictionaryResults } from './book-hits.ts'
+import { hitOf, localDictionaryResults } from './book-hits.ts'
 import type { DictionarySearchResult } from './hits.ts'
+import { loadLookupSenses } from './lookup-senses.ts'
 import { resolveGlobalDictionaryResult } from './resolve.ts'
 import { searchGlobalDictionary } from './search.ts'
 import * as searchPack from './search-pack.ts'
@@ -57,21 +58,29 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     const item = studyContentForQueueItem(currentStudyItem())
     return item?.contentType === 'word' && exampleWordMatchesItem(item, word, wordDetailCache.get(item.contentId)) ? item : null
   }
-  const current = studied()
-  if (current) return { item: current, result: null }
-
   const fitting = (hits: readonly DictionarySearchResult[], candidate: string) =>
     hits.filter(hit => exampleLookupCandidateMatches(hit, word, candidate))
   const show = (result: DictionarySearchResult) => {
     if (result.meaning_zh.trim()) onMatch?.({ item: null, result })
   }
+  const senses = loadLookupSenses().catch(() => {})
+  /** A book may teach less than an item means. */
+  const known = async (result: DictionarySearchResult) => {
+    show(result)
+    await senses
+    const item = await resolveGlobalDictionaryResult(result, wanted)
+    return item && { item, result }
+  }
+
+  const current = studied()
+  if (current) return known(hitOf(current))
 
   for (const candidate of candidates) {
     const [inBook] = fitting(localDictionaryResults(candidate, MOST), candidate)
     // What may be a form of another word mostly is one: “fell” is “fall”, whatever a book has under “fell”. The dictionary knows.
     const [inPack] = inBook && candidates.length === 1 ? [] : fitting(await searchPack.search(candidate, MOST).catch(() => []), candidate)
     if (!wanted()) return null
-    if (inBook && (!inPack || isSameWord(inBook, inPack))) return { item: inBook.local_item ?? null, result: inBook }
+    if (inBook && (!inPack || isSameWord(inBook, inPack))) return known(inBook)
     if (!inPack) continue
     show(inPack)
     const item = await resolveGlobalDictionaryResult(inPack, wanted).catch(() => null)
@@ -84,7 +93,7 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     await warmWordStudyDetails([shown], { waitForFresh: true }).catch(() => {})
     if (!wanted()) return null
     const item = studied()
-    if (item) return { item, result: null }
+    if (item) return known(hitOf(item))
   }
 
   for (const candidate of candidates) {

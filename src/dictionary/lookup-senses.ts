@@ -2,7 +2,7 @@ import { readStaticData } from '../core/static-data.ts'
 import { type LookupSenses, lookupMeaning as meaningFrom } from '../engine/rare-meanings.ts'
 import type { DictionarySearchResult } from './hits.ts'
 
-// Words with a rare sense show the same in every lookup, whoever found them.
+// A lookup tells all that a word means, whoever found it and whatever the books teach of it.
 
 let senses: LookupSenses = {}
 let loading: Promise<void> | null = null
@@ -20,5 +20,5 @@ export function loadLookupSenses(): Promise<void> {
   return loading
 }
 
-/** All senses of a word that has a rare one; empty for every other hit, and until the senses are loaded. */
+/** All that a hit means, where a book teaches less; empty for every other hit, and until the senses are loaded. */
 export const lookupMeaning = (hit: DictionarySearchResult): string => meaningFrom(hit, senses)

@@ -86,6 +86,14 @@ it('opens the book’s own item for a hit, and never changes it', async () => {
   expect(await left).toBeNull()
 })
 
+it('tells all that a tapped word means, in the sheet and in its detail, and leaves the book as it is', async () => {
+  const power = item('power', 'n. 力量；电力')
+  await openLearner({ book: [power, { ...item('party', '我的意思'), userWordbookId: '1' }] })
+  expect((await lookupExampleWord('power'))?.item).toMatchObject({ contentId: 'id-power', meaning: expect.stringContaining('权力') })
+  expect(WORDS[0].meaning).toBe('n. 力量；电力')
+  expect((await lookupExampleWord('party'))?.item?.meaning).toBe('我的意思')
+})
+
 it('makes every word of a sentence a button, whatever letters it has', () => {
   const sentence = element(html`<p>${exampleSentenceMarkup('At 9 <b>, the café’s well-known owner didn’t come. 对吧')}</p>`)
   const words = [...sentence.querySelectorAll<HTMLElement>('button')].map(({ dataset }) => dataset.exampleWord)

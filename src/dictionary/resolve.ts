@@ -107,10 +107,11 @@ export async function resolveGlobalDictionaryResult(hit: DictionarySearchResult,
 function meaningsOf(item: StudyItem, hit: DictionarySearchResult): Partial<StudyItem> {
   const own = hit.result_key.startsWith('user:')
   const isPrivate = isPrivateStudyContent(item)
-  const projected = lookupMeaning(hit)
-  if (projected && !isPrivate && !item.completeEntry) return { sourceMeaningOnly: false, meaning: projected, dictionaryMeaning: projected }
+  const full = lookupMeaning(hit)
+  // The detail shows it as it stands.
+  if (full && !isPrivate && !item.completeEntry) return { sourceMeaningOnly: true, meaning: full }
   const meaning = hit.meaning_zh && (own || !item.meaning) ? hit.meaning_zh : item.meaning
-  const adds = !projected && !own && !isPrivate && hit.content_type === 'word' && hit.meaning_zh
+  const adds = !full && !own && !isPrivate && hit.content_type === 'word' && hit.meaning_zh
   return adds ? { meaning, dictionaryMeaning: hit.meaning_zh } : { meaning }
 }
 

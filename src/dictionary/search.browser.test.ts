@@ -53,18 +53,24 @@ beforeEach(() => {
 })
 
 test('hits of all sources are one list, and each word is there once', async () => {
-  server.mockResolvedValue([hit('come', 0, { result_key: 'word:1', word_id: '1', meaning_zh: 'v. 来' }), hit('comet', 10)] as never)
-  pack.mockResolvedValue([inPack('come', 0, 'v. 来；来到；n. 精液'), inPack('comb', 80)])
+  server.mockResolvedValue([hit('come', 0), hit('comet', 10, { result_key: 'word:1', word_id: '1', meaning_zh: 'n. 彗星' })] as never)
+  pack.mockResolvedValue([inPack('come', 0), inPack('comet', 10, 'n. 彗星；扫帚星'), inPack('comb', 80)])
   const found = await searchGlobalDictionary(' Come ')
   expect([words(found), found.offline]).toEqual([['come', 'comet', 'welcome', 'comb'], false])
   // The backend's entry with the pack's fuller meaning.
-  expect(found.results[0]).toMatchObject({ result_key: 'word:1', word_id: '1', meaning_zh: 'v. 来；来到；n. 精液' })
+  expect(found.results[1]).toMatchObject({ result_key: 'word:1', word_id: '1', meaning_zh: 'n. 彗星；扫帚星' })
   expect(words(await searchGlobalDictionary('来'))).toContain('arrive')
   pack.mockResolvedValue([inPack('the', 80), inPack('ten', 80), inPack('eh', 80)])
   server.mockResolvedValue([])
   expect(words(await searchGlobalDictionary('teh'))).toEqual(['the', 'ten', 'eh'])
   expect(mergeDictionaryResults([hit('up', 0), hit('up', 1, { content_type: 'phrase' }), hit('UP', 5)])).toHaveLength(2)
   expect(mergeDictionaryResults(Array.from({ length: 40 }, (_, i) => hit(`w${i}`, i)))).toHaveLength(24)
+})
+
+test('a lookup tells all that a word or phrase means, whatever the book teaches', async () => {
+  setStudyItems([item('power', 'n. 力量；电力'), item('make up', '化妆', { contentType: 'phrase' })])
+  const told = async (query: string) => (await searchGlobalDictionary(query)).results[0].meaning_zh
+  expect([await told('power'), await told('make up')]).toEqual([expect.stringContaining('权力'), expect.stringContaining('编造')])
 })
 
 test('other forms find the items of the loaded book', async () => {

@@ -21,8 +21,8 @@ interface RareWord {
 /** Words that carry a rarer sense which exams ask for, by lower-case lemma. */
 export type RareMeanings = Readonly<Record<string, RareWord>>
 
-/** Their usual senses, as pairs of a part of speech in full (or several, joined by `+`) and a meaning. */
-export type LookupSenses = Readonly<Record<string, readonly (readonly [part: string, meaning: string])[]>>
+/** All that a word or phrase means, by its text in lower case, a line for each part of speech: where books teach less, or it has a rare sense. */
+export type LookupSenses = Readonly<Record<string, string>>
 
 /** A dictionary entry that was looked up. */
 interface LookedUp {
@@ -89,12 +89,6 @@ export type WordedItem = Partial<
     'contentType' | 'normalizedLemma' | 'word' | 'userEntryId' | 'userWordbookId' | 'completeEntry' | 'userMeaningZh' | 'sourceMeaningOnly'
   >
 >
-
-const LABELS: Record<string, string> = {
-  ...Object.fromEntries(Object.entries(NAMES).map(([abbreviation, name]) => [name, `${abbreviation}.`])),
-  verb: 'v.',
-  linking_verb: 'vlink.',
-}
 
 /** Merges the rare senses of a word list into meanings. */
 export function create(words: RareMeanings) {
@@ -169,27 +163,14 @@ export function create(words: RareMeanings) {
     return (senses ?? []).filter(sense => !ignored.includes(sense.sense_key ?? ''))
   }
 
-  const lookedUp = new Map<string, string>()
-
-  /** All senses of a listed word, the same for whichever source found it; empty for everything else. */
+  /** All that a listed word or phrase means, the same for whichever source found it; empty for everything else. */
   function lookupMeaning(hit: LookedUp, senses: LookupSenses): string {
     const { userEntryId, completeEntry, userWordbookId } = hit.local_item ?? {}
     const isPrivate = hit.user_entry_id || userEntryId || completeEntry || userWordbookId || hit.result_key.startsWith('user:')
-    const word = keyOf(hit.target_key || hit.display_text)
-    if (hit.content_type !== 'word' || isPrivate || !Object.hasOwn(senses, word) || !has({ word })) return ''
-    let meaning = lookedUp.get(word)
-    if (meaning === undefined) {
-      const lines = senses[word].map(
-        ([part, text]) =>
-          `${part
-            .split('+')
-            .flatMap(name => LABELS[name] ?? [])
-            .join('/')} ${text}`,
-      )
-      meaning = merge({ word }, lines)
-      lookedUp.set(word, meaning)
-    }
-    return meaning
+    const isWord = hit.content_type === 'word'
+    const text = keyOf((isWord && hit.target_key) || hit.display_text)
+    if (isPrivate || hit.content_type === 'unmatched' || !Object.hasOwn(senses, text)) return ''
+    return isWord ? merge({ word: text }, senses[text]) : senses[text]
   }
 
   return { has, merge, meaningOf, detailSenses, lookupMeaning }
