@@ -1,14 +1,9 @@
+import { deleteMyAccount } from '../cloud/account.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { legalDetails } from '../cloud/configuration.ts'
 import { AppError } from '../cloud/errors.ts'
-import type { TeachingRelationships } from '../cloud/people.ts'
-import {
-  deleteMyAccount,
-  getTeachingRelationships,
-  inviteStudent,
-  respondToTeacherInvitation,
-  unlinkTeacherStudent,
-} from '../cloud/people.ts'
+import type { TeachingRelationships } from '../cloud/students.ts'
+import { getTeachingRelationships, inviteStudent, respondToTeacherInvitation, unlinkTeacherStudent } from '../cloud/students.ts'
 import type { Command } from '../core/commands.ts'
 import { features } from '../core/features.ts'
 import { typedIn } from '../core/forms.ts'

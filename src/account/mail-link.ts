@@ -1,6 +1,6 @@
+import { setPasswordByLink } from '../cloud/account.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { isRefreshableJwtError } from '../cloud/errors.ts'
-import { setPasswordByLink } from '../cloud/reports.ts'
 import { claims } from '../cloud/session.ts'
 import type { Command } from '../core/commands.ts'
 import { refuseForm, runForm, typedIn } from '../core/forms.ts'

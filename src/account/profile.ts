@@ -1,5 +1,5 @@
+import { requestEmailChange, updateDisplayName, updatePassword, uploadAvatar } from '../cloud/account.ts'
 import { AppError } from '../cloud/errors.ts'
-import { requestEmailChange, updateDisplayName, updatePassword, uploadAvatar } from '../cloud/reports.ts'
 import type { Command } from '../core/commands.ts'
 import { refuseForm, runForm, typedIn } from '../core/forms.ts'
 import { content, drawPage, html, type Markup, put } from '../core/markup.ts'

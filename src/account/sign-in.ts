@@ -1,6 +1,6 @@
+import { assertNewPassword } from '../cloud/account.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { isCrowded } from '../cloud/errors.ts'
-import { assertNewPassword } from '../cloud/reports.ts'
 import type { CloudSession } from '../cloud/session.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import type { Command } from '../core/commands.ts'

@@ -1,8 +1,8 @@
 import { syncPendingConsent } from '../account/consent.ts'
+import * as account from '../cloud/account.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { AppError, errorStatus } from '../cloud/errors.ts'
-import * as people from '../cloud/people.ts'
-import { getOwnSettings } from '../cloud/training.ts'
+import { getOwnSettings } from '../cloud/settings.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { features } from '../core/features.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
@@ -163,7 +163,7 @@ function leaveWithoutSession() {
 async function readProfile(isCurrent: () => boolean) {
   for (;;) {
     const before = JSON.stringify(state.cloudProfile)
-    const profile = await insist(people.profile)
+    const profile = await insist(account.profile)
     if (!isCurrent() || JSON.stringify(state.cloudProfile) === before) return profile
   }
 }

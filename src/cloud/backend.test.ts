@@ -2,6 +2,15 @@ import { beforeAll, describe, expect, it } from 'vitest'
 import { ask, makeAccount } from '../../tests/support/accounts.ts'
 import type { DailyIncrementBatch } from '../engine/daily-sync.ts'
 import type { LearningEvent } from '../engine/types.ts'
+import {
+  acceptLegalTerms,
+  deleteMyAccount,
+  profile,
+  requestEmailChange,
+  updateDisplayName,
+  updatePassword,
+  uploadAvatar,
+} from './account.ts'
 import { signInAs } from './cloud.fixture.ts'
 import { cloud } from './cloud.ts'
 import {
@@ -29,18 +38,6 @@ import {
   voidLearningEvent,
 } from './events.ts'
 import {
-  acceptLegalTerms,
-  createLearningTask,
-  deleteMyAccount,
-  getCurrentLearningTask,
-  getTeachingRelationships,
-  inviteStudent,
-  profile,
-  respondToTeacherInvitation,
-  unlinkTeacherStudent,
-  updateLearningTaskStatus,
-} from './people.ts'
-import {
   getLearningHistoryReset,
   getOwnPhraseProgress,
   getOwnProgress,
@@ -51,18 +48,17 @@ import {
   upsertProgress,
 } from './progress.ts'
 import { getLearningHistoryByPeriod, getOwnContentMarks, getRecentLearningRecords, upsertContentMarks } from './records.ts'
+import { loadDailyReport, loadWeeklyReport, saveTeacherNote } from './reports.ts'
+import { phraseProgress, studyDaily, wordMark, wordProgress } from './rows.ts'
+import { completeArticleReadingProgress, getArticleReadingProgress, getOwnSettings, upsertSettings } from './settings.ts'
 import {
   getStudentDashboard,
-  loadDailyReport,
-  loadWeeklyReport,
-  requestEmailChange,
-  saveTeacherNote,
-  updateDisplayName,
-  updatePassword,
-  uploadAvatar,
-} from './reports.ts'
-import { phraseProgress, studyDaily, wordMark, wordProgress } from './rows.ts'
-import { completeArticleReadingProgress, getArticleReadingProgress, getOwnSettings, upsertSettings } from './training.ts'
+  getTeachingRelationships,
+  inviteStudent,
+  respondToTeacherInvitation,
+  unlinkTeacherStudent,
+} from './students.ts'
+import { createLearningTask, getCurrentLearningTask, updateLearningTaskStatus } from './tasks.ts'
 
 const time = (minute: number) => new Date(Date.UTC(2026, 2, 31, 10, minute)).toISOString()
 

@@ -6,7 +6,7 @@ import { applyDailyIncrement, applyLearningSyncBatch, upsertLearningEvents } fro
 import { getProgressHistory } from './progress.ts'
 import { CloudClient } from './rest.ts'
 import type { CloudSession } from './session.ts'
-import { upsertSettings } from './training.ts'
+import { upsertSettings } from './settings.ts'
 import { getUserWordbookItems } from './wordbooks.ts'
 
 const NOW = Date.parse('2026-03-31T10:00:00Z')

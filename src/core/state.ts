@@ -1,5 +1,5 @@
 import type { HomeFirstFrame } from '../account/home.ts'
-import type { CoachingOverview } from '../cloud/practice.ts'
+import type { CoachingOverview } from '../cloud/coaching.ts'
 import type { DictationDraft } from '../dictation/draft.ts'
 import { change } from '../engine/change.ts'
 import type { DailySyncState } from '../engine/daily-sync.ts'

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getWordbookEntries } from '../cloud/content.ts'
-import { getLearningTasksForStudent, getProfilesByIds } from '../cloud/people.ts'
+import { getProfilesByIds } from '../cloud/people.ts'
 import { type LearningTaskRow, learningTask } from '../cloud/rows.ts'
+import { getLearningTasksForStudent } from '../cloud/tasks.ts'
 import { state } from '../core/state.ts'
 import { addStudyDays } from '../engine/study-day.ts'
 import { setBooks } from '../learning/current-book.ts'
@@ -14,6 +15,7 @@ import { openLearner } from './study.fixture.ts'
 
 vi.mock('../cloud/content.ts', { spy: true })
 vi.mock('../cloud/people.ts', { spy: true })
+vi.mock('../cloud/tasks.ts', { spy: true })
 vi.mock('../library/book.ts', { spy: true })
 
 const today = currentStudyDay()

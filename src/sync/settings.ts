@@ -1,4 +1,4 @@
-import type { SettingsRow } from '../cloud/training.ts'
+import type { SettingsRow } from '../cloud/settings.ts'
 import { clearMark, markUnsent, unsentMark } from '../core/outbox.ts'
 import { changeSettings } from '../core/settings/settings.ts'
 import { rowOf, SETTING_NAMES, type SettingName, settingFrom } from '../core/settings/table.ts'

@@ -1,11 +1,7 @@
 import { getMyDictationAssignments } from '../cloud/dictations.ts'
-import {
-  getAdminAccountDeletions,
-  getAllProfiles,
-  getLatestStudyDays,
-  getLearningTasksForStudent,
-  getRoleProfiles,
-} from '../cloud/people.ts'
+import { getAdminAccountDeletions, getAllProfiles, getRoleProfiles } from '../cloud/people.ts'
+import { getLatestStudyDays } from '../cloud/students.ts'
+import { getLearningTasksForStudent } from '../cloud/tasks.ts'
 import { getUserWordbooks } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'

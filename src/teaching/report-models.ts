@@ -1,4 +1,5 @@
-import { type DailyReport, type ReportType, type TeacherNote, type TopMistake, type WeeklyReport, wordStages } from '../cloud/reports.ts'
+import type { DailyReport, ReportType, TeacherNote, TopMistake, WeeklyReport } from '../cloud/reports.ts'
+import { wordStages } from '../cloud/students.ts'
 import { state } from '../core/state.ts'
 import { addStudyDays } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'

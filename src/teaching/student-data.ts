@@ -1,8 +1,15 @@
 import { getWordbookWordIds } from '../cloud/content.ts'
 import type { WordbookRow } from '../cloud/content-rows.ts'
-import { getAllAssignments, getAllProfiles, type ManagedProfile } from '../cloud/people.ts'
-import { type AssignedItemRow, getStudentDashboard, getWeakItems, type StudentData, type WeakItem } from '../cloud/reports.ts'
+import { getAllProfiles, type ManagedProfile } from '../cloud/people.ts'
 import type { TeachingLink } from '../cloud/rows.ts'
+import {
+  type AssignedItemRow,
+  getAllAssignments,
+  getStudentDashboard,
+  getWeakItems,
+  type StudentData,
+  type WeakItem,
+} from '../cloud/students.ts'
 import { normalizedBookCode, SETTINGS } from '../core/settings/table.ts'
 import { isNew, workOn } from '../engine/day-work.ts'
 import { day0Passed, deriveMasteryStage } from '../engine/progress.ts'

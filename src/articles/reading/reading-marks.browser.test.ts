@@ -1,14 +1,14 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
-import { completeArticleReadingProgress, getArticleReadingProgress } from '../../cloud/training.ts'
+import { completeArticleReadingProgress, getArticleReadingProgress } from '../../cloud/settings.ts'
 import { features } from '../../core/features.ts'
 import { sha256Hex } from '../../core/files/digest.ts'
 import { type CloudProfile, clearAccountState, state } from '../../core/state.ts'
 import { completionCommands, completionMarkup, mountReadingCompletion } from './completion.ts'
 import { askBackend, clearMarks, complete, open, type ReadText, readingKey, sync } from './reading-marks.ts'
 
-vi.mock('../../cloud/training.ts', { spy: true })
+vi.mock('../../cloud/settings.ts', { spy: true })
 
 let ann: Account
 const section = { content: 'One.\r\nTwo.', translation: '', translatedFromLanguage: '' } as const

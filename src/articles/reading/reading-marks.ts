@@ -1,6 +1,6 @@
 import { cloud } from '../../cloud/cloud.ts'
 import { AppError } from '../../cloud/errors.ts'
-import { completeArticleReadingProgress, getArticleReadingProgress } from '../../cloud/training.ts'
+import { completeArticleReadingProgress, getArticleReadingProgress } from '../../cloud/settings.ts'
 import { sha256Hex } from '../../core/files/digest.ts'
 import { ownOutboxes, scheduleCloudSync } from '../../core/outbox.ts'
 import { pinAccount, singleFlight } from '../../core/pin.ts'

@@ -1,6 +1,6 @@
 import { getPublishedPhraseBooks, getPublishedWordbooks } from '../../cloud/content.ts'
 import { AppError } from '../../cloud/errors.ts'
-import { getSettingsForUser } from '../../cloud/training.ts'
+import { getSettingsForUser } from '../../cloud/settings.ts'
 import { android } from '../../core/host.ts'
 import { unsentMark } from '../../core/outbox.ts'
 import { render } from '../../core/page/render.ts'

@@ -1,6 +1,6 @@
 import { getDailyHistory, getLearningEventsHistory, getOtherEventsHistory } from '../../cloud/events.ts'
 import { getPhraseProgressHistory, getProgressHistory, getUnmatchedProgressHistory } from '../../cloud/progress.ts'
-import { getSettingsForUser } from '../../cloud/training.ts'
+import { getSettingsForUser } from '../../cloud/settings.ts'
 import { saveFile, tableCell } from '../../core/files/save-file.ts'
 import { exportLearningRecords as exportOwnLearningRecords } from '../../dictation/records-export.ts'
 import { addStudyDays, studyDayStart, timestampOf } from '../../engine/study-day.ts'

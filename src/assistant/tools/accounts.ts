@@ -1,5 +1,6 @@
 import { AppError } from '../../cloud/errors.ts'
-import { getAllProfiles, getTeachingRelationships } from '../../cloud/people.ts'
+import { getAllProfiles } from '../../cloud/people.ts'
+import { getTeachingRelationships } from '../../cloud/students.ts'
 import { normalizedProfileRole, type Role } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { normalize } from './records.ts'

@@ -1,5 +1,5 @@
 import { changeProfile } from '../../account/profile.ts'
-import { updateDisplayName } from '../../cloud/reports.ts'
+import { updateDisplayName } from '../../cloud/account.ts'
 import { type Route, routes } from '../../core/routes.ts'
 import { APP_THEMES, DETAIL_READ_ALOUD_MODES, ITEM_STUDY_TABS } from '../../core/settings/choices.ts'
 import { state } from '../../core/state.ts'

@@ -1,14 +1,14 @@
-import { getLearningTasksForStudent } from '../../cloud/people.ts'
 import {
   type ErrorSummary,
-  getCompletedVocabularyTests,
   getLearningDiagnosisFacts,
   getRecentWordErrorSummary,
   getWordErrorSummary,
   type RecentErrors,
   type WordErrors,
-} from '../../cloud/practice.ts'
-import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wordStages } from '../../cloud/reports.ts'
+} from '../../cloud/diagnosis.ts'
+import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wordStages } from '../../cloud/students.ts'
+import { getLearningTasksForStudent } from '../../cloud/tasks.ts'
+import { getCompletedVocabularyTests } from '../../cloud/vocabulary-tests.ts'
 import { wrongWordsOfDay } from '../../learning/history-day.ts'
 import { directionGap } from '../../teaching/diagnosis-rules.ts'
 import { dailyValue, ownDailyRows } from '../../teaching/statistics.ts'

@@ -1,17 +1,9 @@
+import { type CoachingContext, type CoachingFacts, type CoachingRecords, wordCoaching } from '../../cloud/coaching.ts'
 import { getLearningItemsByIds, getPublishedWordbooks } from '../../cloud/content.ts'
 import { AppError } from '../../cloud/errors.ts'
-import {
-  createLearningTask,
-  getLearningTask,
-  getLearningTasksForStudent,
-  getTeachingRelationships,
-  inviteStudent,
-  respondToTeacherInvitation,
-  unlinkTeacherStudent,
-  updateLearningTaskStatus,
-} from '../../cloud/people.ts'
-import { type CoachingContext, type CoachingFacts, type CoachingRecords, wordCoaching } from '../../cloud/practice.ts'
 import { loadTeacherNote, NOTE_LIMIT, saveTeacherNote } from '../../cloud/reports.ts'
+import { getTeachingRelationships, inviteStudent, respondToTeacherInvitation, unlinkTeacherStudent } from '../../cloud/students.ts'
+import { createLearningTask, getLearningTask, getLearningTasksForStudent, updateLearningTaskStatus } from '../../cloud/tasks.ts'
 import { canManageTeacherContent } from '../../core/routes.ts'
 import { weekBounds } from '../../engine/study-day.ts'
 import { invalidate } from '../../teaching/student-data.ts'

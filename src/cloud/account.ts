@@ -1,0 +1,162 @@
+import { cloud } from './cloud.ts'
+import { AppError, isMissingUser, isSamePassword, sessionChangedError } from './errors.ts'
+import { at, select } from './rest.ts'
+import * as rows from './rows.ts'
+import type { AuthUser, SessionIdentity } from './session.ts'
+
+// The own profile
+
+const AVATAR_LIMIT = 1024 * 1024
+
+async function signedInUser(identity: SessionIdentity): Promise<AuthUser> {
+  const user = await cloud.getUser(identity)
+  cloud.assertSessionIdentity(identity)
+  if (!user) throw new AppError('请重新登录')
+  if (user.id !== identity.userId) throw sessionChangedError()
+  return user
+}
+
+/** Stores a picture that the device has compressed and returns its address, which is new with every upload. */
+export async function uploadAvatar(file: Blob | null): Promise<string> {
+  if (!file) throw new AppError('请选择头像')
+  if (file.type.toLowerCase() !== 'image/jpeg') throw new AppError('头像上传前必须完成客户端压缩')
+  if (!file.size || file.size >= AVATAR_LIMIT) throw new AppError('压缩后头像必须小于 1MB')
+  const sessionIdentity = cloud.sessionIdentity()
+  const user = await signedInUser(sessionIdentity)
+  const folder = encodeURIComponent(user.id)
+  await cloud
+    .request(`/storage/v1/object/avatars/${folder}/avatar.jpg`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'image/jpeg', 'Cache-Control': 'max-age=3600', 'x-upsert': 'true' },
+      body: file,
+    })
+    .catch(error => {
+      const { message, error: reason } = (error.data ?? {}) as { message?: string; error?: string }
+      throw error.status ? new AppError(message || reason || '头像上传失败', error) : error
+    })
+  cloud.assertSessionIdentity(sessionIdentity)
+  const avatar_url = `${cloud.url}/storage/v1/object/public/avatars/${folder}/avatar.jpg?v=${Date.now()}`
+  const body = { avatar_url, updated_at: new Date().toISOString() }
+  await cloud.rest(at`profiles?id=eq.${user.id}`, { method: 'PATCH', prefer: 'return=minimal', body, sessionIdentity })
+  return avatar_url
+}
+
+/** The sign-in service's hash reads no further. */
+const LONGEST_PASSWORD_BYTES = 72
+
+/** Tells what is wrong with a new password before it is sent. */
+export function assertNewPassword(password: string) {
+  if (password.length < 6) throw new AppError('密码至少需要 6 位')
+  if (new TextEncoder().encode(password).length > LONGEST_PASSWORD_BYTES) {
+    throw new AppError('密码过长：最多 72 个字母或数字，汉字最多 24 个')
+  }
+}
+
+export async function updatePassword(password: string): Promise<AuthUser> {
+  assertNewPassword(password)
+  const identity = cloud.sessionIdentity()
+  if (!(await cloud.ensureSession(identity))) throw new AppError('请重新登录')
+  return cloud.changeUser({ password }, identity)
+}
+
+/** Sets the password of the account that a link in a mail belongs to. Its `token` counts for this alone and signs nobody in. */
+export async function setPasswordByLink(token: string, password: string) {
+  assertNewPassword(password)
+  const body = JSON.stringify({ password })
+  await cloud.request('/auth/v1/user', { method: 'PUT', auth: token, body }).catch(error => {
+    // An earlier attempt may have got through and its answer been lost.
+    if (!isSamePassword(error)) throw error
+  })
+}
+
+export async function updateDisplayName(displayName: string): Promise<Omit<rows.Profile, 'custom_ai_enabled'>> {
+  const name = String(displayName ?? '').trim()
+  if (!name) throw new AppError('昵称不能为空')
+  if ([...name].length > 30) throw new AppError('昵称不能超过 30 个字符')
+  const sessionIdentity = cloud.sessionIdentity()
+  const user = await signedInUser(sessionIdentity)
+  const [row] = await cloud.rest<(typeof rows.profile)[]>(select('profiles', rows.profile) + at`&id=eq.${user.id}`, {
+    method: 'PATCH',
+    prefer: 'return=representation',
+    body: { display_name: name, updated_at: new Date().toISOString() },
+    sessionIdentity,
+  })
+  if (!row) throw new AppError('昵称保存失败')
+  return { ...row, pending_email: user.new_email || null }
+}
+
+/** The address changes when the user confirms it by mail; where the service sends no mail, at once. */
+export async function requestEmailChange(email: string): Promise<AuthUser & { email: string; pending_email: string | null }> {
+  const address = String(email ?? '')
+    .trim()
+    .toLowerCase()
+  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) throw new AppError('请输入有效的新邮箱')
+  const identity = cloud.sessionIdentity()
+  const user = await signedInUser(identity)
+  if (user.email?.toLowerCase() === address) throw new AppError('新邮箱不能与当前邮箱相同')
+  const answer = await cloud.changeUser({ email: address }, identity)
+  const pending_email = answer.new_email || (answer.email?.toLowerCase() === address ? null : address)
+  return { ...answer, email: answer.email || user.email || '', pending_email }
+}
+
+export interface AccountDeletion {
+  deleted?: boolean
+  user_id?: string
+}
+/** A deletion that isn't finished. */
+/** The signed-in account, or null. */
+export async function profile(): Promise<rows.Profile | null> {
+  const sessionIdentity = cloud.sessionIdentity()
+  const user = await cloud.getUser(sessionIdentity)
+  cloud.assertSessionIdentity(sessionIdentity)
+  if (!user) return null
+  const path = select('profiles', rows.profile) + at`&id=eq.${user.id}`
+  const [[row], custom_ai_enabled] = await Promise.all([
+    cloud.rest<(typeof rows.profile)[]>(path, { sessionIdentity }),
+    cloud.rpc<{ allowed: boolean }>('get_local_ai_access', {}, { sessionIdentity }).then(
+      ({ allowed }) => allowed === true,
+      () => false,
+    ),
+  ])
+  cloud.assertSessionIdentity(sessionIdentity)
+  if (row) return { ...row, custom_ai_enabled, email: user.email || row.email || '', pending_email: user.new_email || null }
+  // Deleted since the server has said whose account it is? Then it says so now, and the session ends.
+  cloud.forgetUser()
+  await cloud.getUser(sessionIdentity)
+  return null
+}
+// The account
+
+export async function acceptLegalTerms(consent: { termsVersion: string; privacyVersion: string; crossBorderConsent: boolean }) {
+  const { termsVersion, privacyVersion, crossBorderConsent } = consent
+  if (!termsVersion || !privacyVersion) throw new AppError('请阅读并同意用户协议和隐私政策')
+  if (crossBorderConsent !== true) throw new AppError('请单独阅读并同意境外处理说明')
+  return cloud.rpc('accept_legal_terms', {
+    p_terms_version: termsVersion,
+    p_privacy_version: privacyVersion,
+    p_cross_border_consent: true,
+  })
+}
+
+export async function deleteMyAccount({ password }: { password: string }): Promise<AccountDeletion> {
+  if (typeof password !== 'string' || !password) throw new AppError('请输入当前密码')
+  const token = (await cloud.ensureSession())?.access_token
+  try {
+    return await deletion({ action: 'delete_account', password })
+  } catch (error) {
+    // Its answer may have been lost, or another tab have found the session ended before it came.
+    if (await isGone(token)) return { deleted: true }
+    throw error
+  }
+}
+
+/** Does the backend say that there is no such account any more? */
+const isGone = (token: string | undefined) => cloud.request('/auth/v1/user', { auth: token }).then(() => false, isMissingUser)
+
+/** One attempt: after a deletion that succeeded the token may be void, so a repetition could only mislead. */
+export async function deletion(request: object): Promise<AccountDeletion> {
+  const identity = cloud.sessionIdentity()
+  if (!(await cloud.ensureSession(identity)) || !identity.userId) throw new AppError('请重新登录')
+  // The answer counts whatever becomes of the session meanwhile: the backend ends that of a deleted account.
+  return cloud.request('/functions/v1/account-management', { method: 'POST', body: JSON.stringify(request) })
+}
