@@ -261,6 +261,7 @@ export function usedForm(entry: Pick<Entry, 'text' | 'forms'>, sentence: string)
     .replaceAll('’', "'")
     .split(' ')
     .filter(part => part !== '…')
+    .map(part => part.replace(/\.$/, ''))
   const is = (wanted: string, word: string) =>
     wanted === word.toLowerCase() || (standIns[wanted]?.test(word.toLowerCase()) ?? inflected(wanted.toLowerCase()).has(word.toLowerCase()))
   if (wanted.length === 1) {
@@ -271,7 +272,7 @@ export function usedForm(entry: Pick<Entry, 'text' | 'forms'>, sentence: string)
     let at = start - 1
     let end = start
     const found = wanted.every((part, index) => {
-      const near = words.slice(at + 1, index ? at + 6 : start + 1).findIndex(word => is(part.replace(/\.$/, ''), word))
+      const near = words.slice(at + 1, index ? at + 6 : start + 1).findIndex(word => is(part, word))
       if (near < 0) return false
       end = at += near + 1
       return true

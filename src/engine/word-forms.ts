@@ -28,7 +28,7 @@ wake woke/waked woken/waked;wear wore worn;weave wove/weaved woven/weaved;weep w
 withdraw withdrew withdrawn;withhold withheld withheld;withstand withstood withstood;wring wrung wrung;write wrote written
 shave shaved shaved/shaven;slay slew slain;forsake forsook forsaken;slit slit slit;sling slung slung;stink stank stunk;partake partook partaken
 understand understood understood;beset beset beset;behold beheld beheld;shear sheared shorn/sheared;wed wedded/wed wedded/wed;relay relayed relayed;bust busted/bust busted/bust
-wet wetted/wet wetted/wet
+wet wetted/wet wetted/wet;babysit babysat babysat
 can could -;may might -;will would -;shall should -;must - -;ought - -`)
 
 export const irregularPlurals = table(`
