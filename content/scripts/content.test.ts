@@ -110,7 +110,7 @@ test('all lists that we ship are right and large enough', () => {
 /** Words of which we give another pronunciation than the dictionary, which is right as well. */
 const otherwise = new Set(
   `luxury luxurious comfortable refugee withstand threshold intrinsic solely applicable export forbidden researcher immature deterrent courier insecure
-  superfluous perfume endurance grandeur exquisite strata dissatisfied dissatisfaction uplift onerous passerby aluminium august email used leisurely
+  superfluous perfume endurance grandeur exquisite strata dissatisfied dissatisfaction uplift onerous passerby aluminium august email used leisurely proceeds
   a individualism vegan grandma grandmother grandpa T-shirt`.split(/\s+/),
 )
 
