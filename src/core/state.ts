@@ -61,6 +61,8 @@ export interface DailyActivityRecord {
   reviewWordIds: string[]
   newPhraseIds: string[]
   reviewPhraseIds: string[]
+  /** How much of these counts was learned of items whose progress is gone with their word book. */
+  gone?: Partial<Record<'newLearned' | 'newPhrases' | 'reviewActions' | 'phraseReviewActions', number>>
   updatedAt: number
   /** When the learner last changed the day's plan, on any device. */
   plannedAt?: number
