@@ -193,6 +193,7 @@ function recordFromRow(row: RemoteDailyRow, local: DailyActivityRecord | null, u
     newQueuePhraseScope: local?.newQueuePhraseScope ?? '',
     wordbookStudySeconds: local?.wordbookStudySeconds ?? {},
     syncV1: local?.syncV1,
+    ...(local?.gone && { gone: local.gone }),
     ...(local?.plannedAt && { plannedAt: local.plannedAt, plannedTarget: local.plannedTarget }),
     updatedAt,
   }

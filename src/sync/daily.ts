@@ -26,7 +26,7 @@ import { progressSummary, type StageCounts } from '../learning/counts.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
-import { ownTarget, reconcileDailyRecord } from '../study/plan/today.ts'
+import { keepGoneItems, ownTarget, reconcileDailyRecord } from '../study/plan/today.ts'
 
 /** The account's days as the backend had them last, for the statistics. */
 export let remoteDailyHistory: readonly Remote<PastDayRow>[] = []
@@ -66,16 +66,18 @@ function takePlan(day: StudyDay, record: DailyActivityRecord, row: Partial<PastD
 /** So long the progress mostly still tells of a day, and another device may still report it. */
 const RECOUNTED_DAYS = 7
 
+const listsItems = (record: DailyActivityRecord | null) =>
+  [record?.newWordIds, record?.newPhraseIds, record?.reviewWordIds, record?.reviewPhraseIds].some(ids => ids?.length)
+
 /** Whether the day is counted anew: the present one, and one on which this device was not the only one, each knowing its own items. */
 function isRecounted(day: StudyDay, local: DailyActivityRecord | null): boolean {
   const today = currentStudyDay()
   if (day === today) return true
-  const learnt = local && [...local.newWordIds, ...local.newPhraseIds, ...local.reviewWordIds, ...local.reviewPhraseIds].length > 0
-  return Boolean(learnt) && progressIsWhole() && day < today && day >= addStudyDays(today, -RECOUNTED_DAYS)
+  return listsItems(local) && progressIsWhole() && day < today && day >= addStudyDays(today, -RECOUNTED_DAYS)
 }
 
-/** Brings rows of `study_daily` into the record. Gives the days that have changed. */
-export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []): StudyDay[] {
+/** Brings rows of `study_daily` into the record. `whole`: all progress has just come. Gives the days that have changed. */
+export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = [], whole = false): StudyDay[] {
   const { activity } = state
   const changed: StudyDay[] = []
   for (const row of rows ?? []) {
@@ -93,6 +95,7 @@ export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []
     const task = (remoteClock > localClock ? row.task_new : undefined) ?? taskTarget
     if (task) record.taskTarget = task
     else delete record.taskTarget
+    if (whole && day === currentStudyDay() && !listsItems(local)) keepGoneItems(day, record)
     if (isRecounted(day, local)) reconcileDailyRecord(day, record)
     // What this device has counted from the progress of all of them is news to the others.
     const counted = DISTINCT.some(([field, column]) => record[field] > (row[column] ?? 0))

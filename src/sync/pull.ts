@@ -16,6 +16,8 @@ import { breather, insist } from './run.ts'
 
 /** What the backend has of an account's learning, or what has changed of it since a moment. */
 export interface RemoteHistory {
+  /** It is all that there is. */
+  whole: boolean
   words: readonly Columns[]
   phrases: readonly Columns[]
   unmatched: readonly Columns[]
@@ -39,17 +41,18 @@ const OVERLAP_MS = 120_000
 export async function pullHistory(since: number | null = null): Promise<RemoteHistory> {
   const after = since ? new Date(since).toISOString() : null
   const began = performance.now()
-  const [words, phrases, unmatched, days, marks, times] = await Promise.all([
+  // The days first: whatever they count, its progress has arrived before.
+  const [days, words, phrases, unmatched, marks, times] = await Promise.all([
+    insist(() => getOwnDaily(after)),
     insist(() => getOwnProgress(after)),
     insist(() => orNone(getOwnPhraseProgress(after))),
     insist(() => orNone(getOwnUnmatchedProgress(after))),
-    insist(() => getOwnDaily(after)),
     insist(() => getOwnContentMarks()),
     insist(() => orNone(getOwnUserWordbookStudyTime())),
   ])
   const newest = [words, phrases, unmatched, days].flat().reduce((time, row) => Math.max(time, timestampOf(row.updated_at)), 0)
   const reached = newest && Math.floor(newest - OVERLAP_MS - (performance.now() - began))
-  return { words, phrases, unmatched, days, marks, times, cursor: Math.max(since ?? 0, reached) || null }
+  return { whole: since === null, words, phrases, unmatched, days, marks, times, cursor: Math.max(since ?? 0, reached) || null }
 }
 
 /** What a merge has changed. */
@@ -76,7 +79,7 @@ function* merging(history: RemoteHistory, result: MergeResult) {
   }
   const pulled = new Set(history.days.map(row => row.study_date))
   setRemoteDailyHistory([...history.days, ...remoteDailyHistory.filter(row => !pulled.has(row.study_date))])
-  result.days = mergeRemoteDaily(history.days)
+  result.days = mergeRemoteDaily(history.days, history.whole)
   mergeRemoteUserWordbookStudyTime(history.times)
   yield
   result.marks = mergeRemoteMarks(history.marks)

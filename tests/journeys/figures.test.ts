@@ -189,3 +189,58 @@ test('a student, the devices, the teacher and the assistant tell the same number
   expect(content.wordbooks[0].assignments).toMatchObject([{ mastered_count: mastered, status: 'active' }])
   await Promise.all([phone, tablet, desk].map(device => device.close()))
 })
+
+test('what was learned today of a word book stays counted on every page when its teacher deletes the book', async () => {
+  const teacher = await makeAccount('teacher')
+  const student = await makeAccount('student', { teacher })
+  const given = await makeBook(
+    teacher,
+    'create_and_publish_teacher_wordbook',
+    '第四单元',
+    [],
+    ['blorptan', 'quevnik', 'zamdrelo', 'frindlow'],
+  )
+  const start = { p_revision_id: given.revision_id, p_student_ids: [student.id], p_start_date: '2020-01-01', p_due_date: null }
+  await ask(teacher, '/rest/v1/rpc/assign_teacher_wordbook', { body: { ...start, p_daily_new_words: 4 } })
+  const [phone, tablet, desk] = await Promise.all([
+    openDevice(student, 8, 'phone', 0),
+    openDevice(student, 8, 'tablet', 0),
+    openDevice(teacher, 8, 'desk', 0),
+  ])
+  const exchange = async (device: typeof phone) => {
+    await device.call('rest')
+    await device.call('refresh')
+    await device.call('flush')
+  }
+  const learnt = async (device: typeof phone) => (await device.call('read', 'stats', ['今日学习/复习(\\d+)词']))[0]
+
+  for (const device of [phone, tablet]) {
+    await device.reopen(Date.now(), 'day')
+    await device.call('refresh')
+    await expect.poll(() => device.call('isReady')).toBe(true)
+  }
+  await phone.call('study', 'new', 4)
+  await phone.call('openBook', 'own', '第四单元')
+  await phone.call('study', 'new', 12)
+  await exchange(phone)
+  await exchange(tablet)
+  const before = await learnt(phone)
+  expect(before).toBeGreaterThan(4)
+
+  await ask(teacher, '/rest/v1/rpc/library_delete_wordbook', { body: { p_wordbook_id: given.wordbook_id } })
+  await exchange(phone)
+  await exchange(tablet)
+  expect([await learnt(phone), await learnt(tablet)]).toEqual([before, before])
+  // Whatever is learned afterwards comes on top.
+  await tablet.call('openBook', 'word')
+  await tablet.call('study', 'new', 30)
+  await exchange(tablet)
+  await exchange(phone)
+  const after = await learnt(tablet)
+  expect(after).toBeGreaterThan(before)
+  expect(await learnt(phone)).toBe(after)
+  expect((await phone.call('read', 'home', ['今日新学(\\d+)/\\d+']))[0]).toBe(after)
+  await desk.live()
+  expect(await desk.call('read', 'reports', ['新学单词(\\d+)'], student.id)).toEqual([after])
+  await Promise.all([phone, tablet, desk].map(device => device.close()))
+})

@@ -52,10 +52,12 @@ export function newToday(day: StudyDay = currentStudyDay()): NewToday {
   const { begun, finished } = taskItems(day)
   const items = [...begun, ...finished].sort((a, b) => (a.progress.firstStudied ?? 0) - (b.progress.firstStudied ?? 0))
   let count = items.length
-  // Until everything that other devices did is here, the day's record can know of more.
-  if (!progressIsWhole() && !activeUserWordbookAssignment(day)) {
-    const { newLearned, newPhrases } = readDailyRecord(day)
-    count = Math.max(count, hasActiveUserWordbookStudy() ? newLearned + newPhrases : studiesPhrases() ? newPhrases : newLearned)
+  if (!activeUserWordbookAssignment(day)) {
+    const ofKind = ({ newLearned = 0, newPhrases = 0 }: Partial<DailyActivityRecord> = {}) =>
+      hasActiveUserWordbookStudy() ? newLearned + newPhrases : studiesPhrases() ? newPhrases : newLearned
+    const record = readDailyRecord(day)
+    // Until everything that other devices did is here, the day's record can know of more.
+    count = progressIsWhole() ? count + ofKind(record.gone) : Math.max(count, ofKind(record))
   }
   return { started: count - finished.length, finished, items, count }
 }
@@ -66,8 +68,9 @@ const listedId = ({ contentType, contentId, cacheKey }: ProgressIdentity) => (co
 /** How many items were reviewed on a day, in whatever book. One that was only tried is still to do. */
 export function reviewedToday(day: StudyDay = currentStudyDay()): number {
   const { reviewed } = dayItems(day)
-  const { reviewActions, phraseReviewActions } = readDailyRecord(day)
-  return progressIsWhole() ? reviewed.length : Math.max(reviewed.length, reviewActions + phraseReviewActions)
+  const record = readDailyRecord(day)
+  const inAll = ({ reviewActions = 0, phraseReviewActions = 0 }: Partial<DailyActivityRecord> = {}) => reviewActions + phraseReviewActions
+  return progressIsWhole() ? reviewed.length + inAll(record.gone) : Math.max(reviewed.length, inAll(record))
 }
 
 const LISTS = [
@@ -77,23 +80,36 @@ const LISTS = [
   ['reviewPhraseIds', 'phraseReviewActions', 'reviewed', true],
 ] as const
 
+/** The items that a day's record lists, as the progress tells of them. */
+function toldItems(day: StudyDay) {
+  const { begun, finished, reviewed } = dayItems(day)
+  const told = { new: [...begun, ...finished], reviewed }
+  return LISTS.map(([list, count, work, phrases]) => {
+    const ids = told[work].flatMap(({ identity }) => ((identity.contentType === 'phrase') === phrases ? listedId(identity) : []))
+    return { list, count, ids }
+  })
+}
+
 /**
  * Makes a day's record say what the progress tells of all books. For events: an answer counts itself afterwards. An earlier day keeps what
  * the progress no longer tells of, and so does every day while other devices' answers can be missing.
  */
 export function reconcileDailyRecord(day: StudyDay = currentStudyDay(), record: DailyActivityRecord = dailyRecord(day)) {
-  const { begun, finished, reviewed } = dayItems(day)
-  const told = { new: [...begun, ...finished], reviewed }
-  for (const [list, count, work, phrases] of LISTS) {
-    const ids = told[work].flatMap(({ identity }) => ((identity.contentType === 'phrase') === phrases ? listedId(identity) : []))
+  for (const { list, count, ids } of toldItems(day)) {
+    const gone = record.gone?.[count] ?? 0
     if (day === currentStudyDay() && progressIsWhole()) {
       record[list] = ids
-      record[count] = ids.length
+      record[count] = ids.length + gone
     } else {
       record[list] = [...new Set([...record[list], ...ids])]
-      record[count] = Math.max(record[count], record[list].length)
+      record[count] = Math.max(record[count], record[list].length + gone)
     }
   }
+}
+
+/** What the record counts beyond all progress was learned as well, from a word book that has been deleted since: it stays counted. */
+export function keepGoneItems(day: StudyDay, record: DailyActivityRecord) {
+  record.gone = Object.fromEntries(toldItems(day).map(({ count, ids }) => [count, Math.max(0, record[count] - ids.length)]))
 }
 
 /** The present day's record, as it is once all that is known here has been counted. For those who only read it. */
