@@ -1,7 +1,7 @@
 import { sameItem, studyItemCacheKey } from '../engine/items.ts'
 import './features.ts'
+import { learningCommitSettled } from '../core/answer-lock.ts'
 import { features } from '../core/features.ts'
-import { learningCommitSettled } from '../core/idle.ts'
 import { content } from '../core/markup.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { startupPending } from '../core/page/startup.ts'

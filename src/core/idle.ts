@@ -1,43 +1,5 @@
-import { isGuestMode } from './routes.ts'
-import { onAccountSwitch, signedInId, state } from './state.ts'
-
-// One writer of learning data at a time
-
-let held: symbol | null = null
-let waiting: (() => void)[] = []
-
-/** Whether an answer is being committed, or the learning history rebuilt. */
-export const learningCommitInFlight = () => held !== null
-
-/** Takes the lock at once, or not at all. The result gives it back. */
-export function takeLearningCommit(): (() => void) | null {
-  if (held) return null
-  const mine = Symbol()
-  held = mine
-  return () => {
-    if (held !== mine) return
-    held = null
-    const woken = waiting
-    waiting = []
-    for (const wake of woken) wake()
-  }
-}
-
-/** Resolves when nothing is being committed. */
-export async function learningCommitSettled(): Promise<void> {
-  while (held) await new Promise<void>(resolve => waiting.push(resolve))
-}
-
-/** Waits for the lock and takes it. */
-export async function claimLearningCommit(): Promise<() => void> {
-  for (;;) {
-    const release = takeLearningCommit()
-    if (release) return release
-    await learningCommitSettled()
-  }
-}
-
-// Quiet moments
+import { learningCommitInFlight } from './answer-lock.ts'
+import { signedInId } from './state.ts'
 
 const QUIET_MS = 96
 const CHECK_MS = 64
@@ -85,42 +47,4 @@ export function yieldStudyFeedbackFrame(): Promise<void> {
       port2.postMessage(null)
     })
   })
-}
-
-// The one prefetch
-
-interface Prefetch {
-  key: string
-  timer: ReturnType<typeof setTimeout>
-  abort: AbortController
-}
-let prefetch: Prefetch | null = null
-let completedKey = ''
-
-export function cancelBackgroundPrefetch() {
-  if (!prefetch) return
-  clearTimeout(prefetch.timer)
-  prefetch.abort.abort()
-  prefetch = null
-}
-onAccountSwitch(cancelBackgroundPrefetch)
-
-/** Runs the operation 1.2 s from now in place of any other prefetch; the key that was completed last isn't fetched again. */
-export function runBackgroundPrefetch(key: string, operation: (signal: AbortSignal) => Promise<unknown>) {
-  if (!state.cloudProfile || isGuestMode() || prefetch?.key === key || completedKey === key) return
-  cancelBackgroundPrefetch()
-  const abort = new AbortController()
-  const mine: Prefetch = { key, abort, timer: setTimeout(run, 1200) }
-  prefetch = mine
-
-  async function run() {
-    try {
-      await operation(abort.signal)
-      if (!abort.signal.aborted) completedKey = key
-    } catch (error) {
-      if (!abort.signal.aborted) console.warn('Background prefetch failed', error)
-    } finally {
-      if (prefetch === mine) prefetch = null
-    }
-  }
 }

@@ -11,6 +11,7 @@ import {
   statusOfStage,
   WEAKNESS_THRESHOLD,
 } from './progress.ts'
+import { QUESTION_OPTIONS } from './question.ts'
 import { cloneSession, completedItemsOf, type ItemReferences, insertLater, makeQueueItem, randomText, taskItemsOf } from './session.ts'
 import { addIntervalDays, DAY_MS, getCurrentStudyDay, localDateKey, nextNaturalDay } from './study-day.ts'
 import type {
@@ -270,7 +271,7 @@ function learningEvent(options: AnswerOptions, item: StudyQueueItem, id: string,
       first_clicked_option_word_id: clicked,
       presented_distractor_word_ids: [...new Set((options.presentedDistractorWordIds ?? []).map(String))]
         .filter(word => word && word !== id)
-        .slice(0, 3),
+        .slice(0, QUESTION_OPTIONS - 1),
     }),
     ...(type === 'phrase' && { correct_option_phrase_id: id, first_clicked_option_phrase_id: clicked }),
     ...(type === 'unmatched' && {

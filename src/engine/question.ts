@@ -39,7 +39,9 @@ export interface GeneratedQuestion<Item = QuestionItem> {
   optionGeneratorVersion: 'personalized-static-v1' | 'legacy-static-v1'
 }
 
-const DISTRACTORS = 3
+/** So many options has a question, unless the material holds fewer. */
+export const QUESTION_OPTIONS = 4
+const DISTRACTORS = QUESTION_OPTIONS - 1
 /** As many fair distractors as a personal question draws from. */
 const SAFE_LIST = 24
 const EXPLORATION_RATE = 0.16

@@ -1,6 +1,7 @@
+import { learningCommitSettled } from '../core/answer-lock.ts'
 import { inTime } from '../core/failure.ts'
 import { type AndroidHost, android } from '../core/host.ts'
-import { learningCommitSettled, yieldBackgroundWork } from '../core/idle.ts'
+import { yieldBackgroundWork } from '../core/idle.ts'
 import { startupPending } from '../core/page/startup.ts'
 import { onAccountSwitch, onLearningReset, signedInId, state } from '../core/state.ts'
 import { progressIsWhole } from '../core/store/persist.ts'

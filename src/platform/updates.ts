@@ -11,9 +11,9 @@ import {
   isDesktopClient,
   readDesktopVersion,
 } from '../core/host.ts'
-import { cancelBackgroundPrefetch } from '../core/idle.ts'
 import { toast } from '../core/page/display.ts'
 import { render } from '../core/page/render.ts'
+import { cancelBackgroundPrefetch } from '../core/prefetch.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { findDesktopUpdate } from './desktop-update.ts'

@@ -1,6 +1,7 @@
+import { learningCommitInFlight, takeLearningCommit } from '../core/answer-lock.ts'
 import { studyRun } from '../core/borrowed.ts'
 import { failureText } from '../core/failure.ts'
-import { learningCommitInFlight, takeLearningCommit, yieldStudyFeedbackFrame } from '../core/idle.ts'
+import { yieldStudyFeedbackFrame } from '../core/idle.ts'
 import { content } from '../core/markup.ts'
 import { addAnswer, markUnsent, unsentAnswer } from '../core/outbox.ts'
 import { toast } from '../core/page/display.ts'

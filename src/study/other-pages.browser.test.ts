@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type * as Idle from '../core/idle.ts'
+import type * as AnswerLock from '../core/answer-lock.ts'
 import type * as Fixture from '../core/page.fixture.ts'
 import type * as State from '../core/state.ts'
 import type * as Database from '../core/store/learning-database.ts'
@@ -14,7 +14,7 @@ import type * as Local from './local-state.ts'
 import type * as Today from './plan/today.ts'
 
 type Tab = typeof Fixture &
-  typeof Idle &
+  typeof AnswerLock &
   typeof Database &
   typeof Store &
   typeof State &
@@ -25,7 +25,7 @@ type Tab = typeof Fixture &
   typeof Today
 const FILES = [
   'core/page.fixture',
-  'core/idle',
+  'core/answer-lock',
   'core/store/learning-database',
   'core/store/learning-store',
   'core/state',

@@ -4,7 +4,7 @@ import { type AppStudySession, type StudyMode, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { sameItem, studyItemCacheKey } from '../engine/items.ts'
 import { optionPool, poolOf } from '../engine/pool.ts'
-import { askedQuestion, type GeneratedQuestion, generateQuestion, seededRandom } from '../engine/question.ts'
+import { askedQuestion, type GeneratedQuestion, generateQuestion, QUESTION_OPTIONS, seededRandom } from '../engine/question.ts'
 import type { ContentType, StudyItem, StudyQuestion, StudyQueueItem, StudySession } from '../engine/types.ts'
 import { WORDS } from '../learning/current-book.ts'
 import { studyItemCache } from '../learning/item-cache.ts'
@@ -84,15 +84,13 @@ export async function prepareStudyOptions() {
   poolOf(optionsFor(WORDS[0].contentType, null))
 }
 
-const MOST_OPTIONS = 4
-
 /** Makes a question about the target. A small book keeps to itself while it has enough: its learner may have left another one a moment ago. */
 function makeQuestion(target: StudyItem, session: StudySession, make: (options: readonly StudyItem[]) => GeneratedQuestion) {
   const own = bookOptions(target.contentType)
-  if (own.length >= MOST_OPTIONS && own.length < ENOUGH && own.some(item => sameItem(item, target))) {
+  if (own.length >= QUESTION_OPTIONS && own.length < ENOUGH && own.some(item => sameItem(item, target))) {
     try {
       const question = make(own)
-      if (question.options.length === MOST_OPTIONS) return question
+      if (question.options.length === QUESTION_OPTIONS) return question
     } catch {
       // Its other words are too much like this one.
     }

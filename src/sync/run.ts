@@ -1,8 +1,8 @@
 import { cloud } from '../cloud/cloud.ts'
 import { errorStatus, sessionChangedError } from '../cloud/errors.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
+import { learningCommitInFlight, learningCommitSettled } from '../core/answer-lock.ts'
 import { inTime } from '../core/failure.ts'
-import { learningCommitInFlight, learningCommitSettled } from '../core/idle.ts'
 import { pinAccount } from '../core/pin.ts'
 import { onAccountSwitch } from '../core/state.ts'
 

@@ -1,7 +1,7 @@
 import { AppError, errorStatus } from '../../cloud/errors.ts'
 import { getUserWordbooks, type UserWordbook } from '../../cloud/wordbooks.ts'
+import { learningCommitSettled } from '../../core/answer-lock.ts'
 import { failureText } from '../../core/failure.ts'
-import { learningCommitSettled } from '../../core/idle.ts'
 import { render } from '../../core/page/render.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { state } from '../../core/state.ts'

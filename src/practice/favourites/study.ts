@@ -12,6 +12,7 @@ import { pinAccount, pinPage } from '../../core/pin.ts'
 import { isGuestMode } from '../../core/routes.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
+import { QUESTION_OPTIONS } from '../../engine/question.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { isUuid } from '../../engine/uuid.ts'
 import { WORDS } from '../../learning/current-book.ts'
@@ -133,9 +134,6 @@ export async function favoriteStudyItems(favorites: readonly Favorite[], name: s
   return favorites.map(favorite => itemOf(favorite, name)).filter(({ meaning, word }) => meaning && word)
 }
 
-/** So many options has a question. */
-const ENOUGH = 4
-
 async function poolFor(items: readonly StudyItem[], shown: readonly string[]): Promise<StudyItem[]> {
   const pool = new Map([...WORDS, ...items].map(item => [studyItemCacheKey(item), item]))
   const add = (more: readonly StudyItem[]) => {
@@ -144,7 +142,7 @@ async function poolFor(items: readonly StudyItem[], shown: readonly string[]): P
   await warmCandidates(items)
   for (const type of ['word', 'phrase'] as const) {
     const ofType = (all: Iterable<StudyItem>) => [...all].filter(({ contentType }) => contentType === type)
-    if (ofType(pool.values()).length < ENOUGH) add(ofType(studyItemCache.values()))
+    if (ofType(pool.values()).length < QUESTION_OPTIONS) add(ofType(studyItemCache.values()))
   }
   const ids = new Set([...pool.values()].map(({ contentId }) => contentId))
   const missing = shown.filter(id => isUuid(id) && !ids.has(id))

@@ -1,5 +1,5 @@
+import { learningCommitInFlight } from '../../core/answer-lock.ts'
 import { studyRun } from '../../core/borrowed.ts'
-import { learningCommitInFlight } from '../../core/idle.ts'
 import { render } from '../../core/page/render.ts'
 import { state } from '../../core/state.ts'
 import { RETRY_DELAY } from '../../core/store/content-cache.ts'

@@ -2,6 +2,7 @@ import { getStudyCandidateItems } from '../../cloud/content.ts'
 import { inTime } from '../../core/failure.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
+import { QUESTION_OPTIONS } from '../../engine/question.ts'
 import type { ContentType, StudyItem } from '../../engine/types.ts'
 import { catalogBooks, WORDS } from '../../learning/current-book.ts'
 import { cacheStudyItems, hydrateCachedStudyCandidates, studyItemCache } from '../../learning/item-cache.ts'
@@ -15,9 +16,6 @@ const kindOf = ({ contentType }: { contentType: ContentType }): Kind => (content
 const countOf = (kind: Kind) =>
   new Set([...WORDS, ...studyItemCache.values()].flatMap(item => (item.contentType === kind ? studyItemCacheKey(item) : []))).size
 
-/** A question shows so many options. */
-const ENOUGH = 4
-
 /** Nobody waits longer for a better question. */
 const PATIENCE_MS = 10_000
 
@@ -27,7 +25,7 @@ const PATIENCE_MS = 10_000
  */
 export async function warmCandidates(items: readonly StudyItem[]): Promise<void> {
   for (const kind of new Set(items.map(kindOf))) {
-    if (countOf(kind) >= ENOUGH) continue
+    if (countOf(kind) >= QUESTION_OPTIONS) continue
     const studied = items.find(item => kindOf(item) === kind)?.bookCode
     await inTime(() => bring(kind, studied), PATIENCE_MS).catch(error => console.warn(`${kind} question candidate warm failed`, error))
   }
@@ -36,7 +34,7 @@ export async function warmCandidates(items: readonly StudyItem[]): Promise<void>
 async function bring(kind: Kind, studied?: string) {
   const current = pinAccount()
   await hydrateCachedStudyCandidates([kind])
-  if (current() && countOf(kind) < ENOUGH) await fetchCandidates(kind, studied)
+  if (current() && countOf(kind) < QUESTION_OPTIONS) await fetchCandidates(kind, studied)
 }
 
 /** The first items of the book that was studied, or of the first one that there is. */

@@ -1,4 +1,5 @@
-import { runBackgroundPrefetch, yieldBackgroundWork } from '../../core/idle.ts'
+import { yieldBackgroundWork } from '../../core/idle.ts'
+import { runBackgroundPrefetch } from '../../core/prefetch.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { currentBookCode, libraryStatus, wordContentVersion } from '../../learning/current-book.ts'

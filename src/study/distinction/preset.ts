@@ -1,5 +1,6 @@
 import type { DistinctionRequest, DistinctionWord } from '../../cloud/ai.ts'
 import { keyOf } from '../../engine/items.ts'
+import { QUESTION_OPTIONS } from '../../engine/question.ts'
 import type { QuestionDirection } from '../../engine/types.ts'
 import type { WordRelations } from '../card/word-relations.ts'
 import { meaningParts, meaningScore, partsOfSpeech, sensesOf, senseText } from './meanings.ts'
@@ -61,8 +62,6 @@ export interface DistinctionInput {
 export const sameWord = (one: { word: string }, other: { word: string }) => keyOf(one.word) === keyOf(other.word)
 const comparesBoth = ({ source }: { source: Comparison['source'] }) => source !== 'group' && source !== 'dictionary'
 
-const MOST_OPTIONS = 4
-
 /** Null when both words are the same. */
 export function buildPreset(input: DistinctionInput): Distinction | null {
   const { target, selected, prompt } = input
@@ -70,7 +69,7 @@ export function buildPreset(input: DistinctionInput): Distinction | null {
   const pair = compare(input, selected)
   const options: ComparedOption[] = pair.words.map(word => ({ ...word, difference: pair.difference, source: pair.source }))
   for (const option of input.options) {
-    if (options.length === MOST_OPTIONS || options.some(known => sameWord(known, option))) continue
+    if (options.length === QUESTION_OPTIONS || options.some(known => sameWord(known, option))) continue
     const { words, difference, source } = compare(input, option)
     options.push({ ...words[1], difference, source })
   }

@@ -4,10 +4,10 @@ import {
   type ItemCorrection,
   type ItemCorrections,
 } from '../../cloud/wordbooks.ts'
+import { learningCommitSettled } from '../../core/answer-lock.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'
 import { pinForm, refuseForm, runForm, typedIn } from '../../core/forms.ts'
-import { learningCommitSettled } from '../../core/idle.ts'
 import { html, type Markup, put } from '../../core/markup.ts'
 import { closeDialog, openDialog } from '../../core/page/dialogs.ts'
 import { formatTime, toast } from '../../core/page/display.ts'

@@ -1,9 +1,9 @@
+import { learningCommitInFlight } from '../../core/answer-lock.ts'
 import { studyRun } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'
 import type { Page } from '../../core/features.ts'
 import { android, desktop } from '../../core/host.ts'
-import { learningCommitInFlight } from '../../core/idle.ts'
 import { content, drawPage, element, html, type Markup } from '../../core/markup.ts'
 import { meaningMarkup } from '../../core/meanings.ts'
 import { announce, failureMarkup, loadingMarkup, toast } from '../../core/page/display.ts'
@@ -16,6 +16,7 @@ import { preloadPronunciations } from '../../core/sound/pronunciation.ts'
 import { onAccountSwitch, type StudyFeedback, state } from '../../core/state.ts'
 import { progressIsWhole } from '../../core/store/persist.ts'
 import { itemOfKey, sameItem, studyItemCacheKey } from '../../engine/items.ts'
+import { QUESTION_OPTIONS } from '../../engine/question.ts'
 import type { StudyItem, StudyQuestion, StudyQuestionOption, StudyQueueItem } from '../../engine/types.ts'
 import { libraryStatus, setLibraryStatus } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
@@ -194,7 +195,7 @@ function renderQuestion(entry: StudyQueueItem, item: StudyItem | null) {
           : html`<footer class="next"><button class="button text compact" type="button" data-action="skip-question">跳过</button></footer>`
       }
     </div>
-    ${!answered && question.options.length === 4 && !android() && !desktop() && sideAnswersMarkup(question)}`,
+    ${!answered && question.options.length === QUESTION_OPTIONS && !android() && !desktop() && sideAnswersMarkup(question)}`,
   )
   scheduleStudyWordFit()
   void ensurePronunciations(item)
