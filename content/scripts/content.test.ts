@@ -207,7 +207,8 @@ test.each([
   ['abandon | əˈbændən | v. 放弃；放弃', 'stands twice'],
   ['abandon | əˈbændən | v. give up', 'no Chinese'],
   ['abandon | əˈbændən | v. 放弃，抛弃；', 'no Chinese'],
-  ['March | | n. 三月\nmarch | | n. 行军', 'in line 1 already'],
+  ['March | | n. 三月\nmarch | | n. 行军', undefined],
+  ['march | | n. 行军\nmarch | | v. 行进', 'in line 1 already'],
 ])('a dictionary entry that can’t be right is refused: %#', (text, reason) => {
   const { faults } = readDictionary(text, partsOf)
   expect(faults[0]?.reason ?? '').toContain(reason ?? '')

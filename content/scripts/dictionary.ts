@@ -8,12 +8,15 @@ export type DictionaryEntry = { word: string; us: string; meanings: Meaning[] }
 const headword = /^[A-Za-zÀ-ÿ][A-Za-zÀ-ÿ'.-]*(?: [A-Za-z'.-]+)*$/
 const chinese = /\p{Script=Han}/u
 
-/** The dictionary's entries, when everything in it is right; read once. */
-export const correctDictionary = once((): DictionaryEntry[] => {
-  const { entries, faults } = readDictionary(readText('dictionary.txt'))
+/** The dictionary, when everything in it is right; read once. */
+const correct = once(() => {
+  const { faults, ...read } = readDictionary(readText('dictionary.txt'))
   refuseFaults(faultsIn('dictionary.txt', faults))
-  return entries
+  return read
 })
+export const correctDictionary = (): DictionaryEntry[] => correct().entries
+/** What is another word in small letters: “US”, “Turkey”, “May”. */
+export const correctNames = (): DictionaryEntry[] => correct().names
 
 /**
  * The dictionary, a line an entry, the most common first: “abandon | əˈbændən | v. 放弃；抛弃 n. 放纵”. Phrasal verbs have “phr.”
@@ -22,7 +25,7 @@ export const correctDictionary = once((): DictionaryEntry[] => {
 export function readDictionary(
   text: string,
   partsOf?: (word: string) => string[] | undefined,
-): { entries: DictionaryEntry[]; faults: Fault[] } {
+): { entries: DictionaryEntry[]; names: DictionaryEntry[]; faults: Fault[] } {
   const entries: DictionaryEntry[] = []
   const faults: Fault[] = []
   const seen = new Map<string, number>()
@@ -39,9 +42,9 @@ export function readDictionary(
       continue
     }
     if (!headword.test(word)) fault(`“${word}” is no English headword`)
-    const first = seen.get(keyOf(word))
+    const first = seen.get(word)
     if (first) fault(`“${word}” stands in line ${first} already`)
-    else seen.set(keyOf(word), line)
+    else seen.set(word, line)
     const wrongSound = us && ipaFault('us', us)
     if (wrongSound) fault(`${us}: ${wrongSound}`)
 
@@ -49,7 +52,7 @@ export function readDictionary(
       const [, pos = '', text = ''] = /^([a-z]+)\. (.+)$/.exec(part) ?? []
       return { pos, senses: text.split('；') }
     })
-    const allowed = word.includes(' ') ? ['phr'] : (partsOf?.(word) ?? posNames)
+    const allowed = word.includes(' ') ? ['phr'] : word !== keyOf(word) ? posNames : (partsOf?.(word) ?? posNames)
     meanings.forEach(({ pos, senses }, at) => {
       if (!allowed.includes(pos)) fault(`“${word}” is no “${pos}.”`)
       if (meanings.findIndex(meaning => meaning.pos === pos) < at) fault(`“${pos}.” stands twice`)
@@ -61,5 +64,6 @@ export function readDictionary(
     })
     entries.push({ word, us, meanings: meanings.map(({ pos, senses }) => ({ pos: `${pos}.`, senses })) })
   }
-  return { entries, faults }
+  const isName = ({ word }: DictionaryEntry) => word !== keyOf(word) && seen.has(keyOf(word))
+  return { entries: entries.filter(entry => !isName(entry)), names: entries.filter(isName), faults }
 }

@@ -1,6 +1,7 @@
 import { normalizeVocabularyText } from '../../src/engine/spelling.ts'
 import type { DictionaryEntry } from './dictionary.ts'
 import { degreeForms, nounForms, stressedEnd, verbForms, withSingleL } from './forms.ts'
+import { mostlyForms } from './mostly-forms.ts'
 import { spellingPairs } from './spellings.ts'
 import { primaryPronunciations, type Tables } from './tables.ts'
 import { keyOf } from './words.ts'
@@ -15,7 +16,7 @@ export interface Lexeme {
   uk: string
   /** One of the books has it; of phrases not those that only go along with a word. */
   taught: boolean
-  /** Above all it is a form of another word: “felt | v. 感觉（feel的过去式） n. 毛毡”. */
+  /** Above all it is a form of another word: “left”, and what the dictionary says so of: “felt | v. 感觉（feel的过去式） n. 毛毡”. */
   isForm?: boolean
   /** Its entry in the dictionary. */
   entry?: DictionaryEntry
@@ -73,16 +74,17 @@ export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) 
   }
   pairUp()
   const ofOthers = new Set(dictionary.flatMap(formsOf))
+  const mostly = mostlyForms(dictionary, word => words.has(word))
   for (const [key, entry] of entries) {
     const lines = linesOf(entry)
     const senses = ofOthers.has(key) ? entry.meanings.flatMap(meaning => meaning.senses) : []
-    const isForm = senses.length > 0 && formOfAnother.test(senses[0]!)
+    const isForm = mostly.has(key) || (senses.length > 0 && formOfAnother.test(senses[0]!))
     const known = words.get(key)
     if (known) known.isForm = isForm
     const lexeme = { display: entry.word, key, lines, us: entry.us, uk: '', taught: false, isForm, entry }
     if (key.includes(' ')) {
       if (!phrases.has(key)) phrases.set(key, lexeme)
-    } else if (!words.has(key) && !spellings.has(key) && !(isForm && senses.every(sense => formOfAnother.test(sense)))) {
+    } else if (!words.has(key) && !spellings.has(key) && !(senses.length > 0 && senses.every(sense => formOfAnother.test(sense)))) {
       words.set(key, lexeme)
     }
   }

@@ -19,7 +19,8 @@ export function materialIndex(tables: Tables, dictionary: readonly DictionaryEnt
   const aliases = new Map<string, unknown[]>()
   const alias = (form: string, stage: string, word: string) => aliases.set(`${form} ${word}`, [form, stage, 'word', word, 1])
   for (const [form, word] of spellings) alias(form, 'spelling_variant', word)
-  for (const [form, word] of forms) if (words.has(word) && !words.has(form)) alias(withoutAccents(form), 'inflection', withoutAccents(word))
+  for (const [form, word] of forms)
+    if (words.has(word) && (!words.has(form) || words.get(form)!.isForm)) alias(withoutAccents(form), 'inflection', withoutAccents(word))
   const w = Array.from(words, ([key, { display, lines, us, uk, taught }]) => [
     withoutAccents(key),
     withoutAccents(display),

@@ -11,7 +11,7 @@ import { keyOf } from './words.ts'
  * have none: the one of our word books, or else of the CMU dictionary. Names the words that are common and missing.
  */
 export default function orderDictionary() {
-  const { entries, faults } = readDictionary(readText('dictionary.txt'), partsOf)
+  const { entries, names, faults } = readDictionary(readText('dictionary.txt'), partsOf)
   if (faults.length) {
     console.error(faultsIn('dictionary.txt', faults).join('\n'))
     process.exit(1)
@@ -23,7 +23,7 @@ export default function orderDictionary() {
   const written = new Set(entries.map(({ word }) => keyOf(word)))
   const place = (word: string) => (word.includes(' ') ? Number.POSITIVE_INFINITY : (rank.get(keyOf(word)) ?? headwords.length))
 
-  const lines = entries
+  const lines = [...entries, ...names]
     .toSorted((a, b) => (place(a.word) === place(b.word) ? a.word.localeCompare(b.word) : place(a.word) - place(b.word)))
     .map(({ word, us, meanings }) => {
       const sound =

@@ -1,6 +1,8 @@
 import { dictionary } from 'cmu-pronouncing-dictionary'
 
 const known = dictionary as Record<string, string>
+/** The dictionary has remarks behind some words: “# abbrev”. */
+const soundsOf = (text: string) => known[text]?.replace(/ *#.*/, '')
 
 const consonants: Record<string, string> = {
   B: 'b',
@@ -143,9 +145,10 @@ const endings: [string, string[], string][] = [
   ['y', ['', 'e'], 'i'],
   ['en', [''], 'ən'],
   ['ship', [''], 'ʃɪp'],
+  ['ion', [''], 'ʃn'],
 ]
 /** The end of a word's sounds that an ending takes the place of. */
-const overlap: Record<string, RegExp> = { ically: /ɪk(?:ə?l)?$/, ably: /ə?bə?l$/, ibly: /ə?bə?l$/, ly: /(?<=[^ɪ])l$/ }
+const overlap: Record<string, RegExp> = { ically: /ɪk(?:ə?l)?$/, ably: /ə?bə?l$/, ibly: /ə?bə?l$/, ly: /(?<=[^ɪ])l$/, ion: /t$/ }
 const beginnings: Record<string, string> = {
   un: 'ʌn',
   non: 'nɑːn',
@@ -163,22 +166,75 @@ const beginnings: Record<string, string> = {
   counter: 'ˌkaʊntər',
 }
 
+/** The names of the letters. */
+const letters: Record<string, string> = Object.fromEntries(
+  `A eɪ,B biː,C siː,D diː,E iː,F ef,G dʒiː,H eɪtʃ,I aɪ,J dʒeɪ,K keɪ,L el,M em,N en,O oʊ,P piː,Q kjuː,R ɑːr,S es,T tiː,U juː,V viː,W dʌbljuː,X eks
+  Y waɪ,Z ziː`
+    .split(/[,\n]/)
+    .map(letter => letter.trim().split(' ')),
+)
+/** Read letter by letter: “GDP”, “PhD”, “p.m.”. Those that are read as words, like NASA, have their pronunciation written down. */
+const isSpelled = (word: string) => /^(?:[A-Z]{2,6}s?|PhD|(?:[A-Za-z]\.){2,})$/.test(word)
+function spelled(word: string): string {
+  const names = [...word.replace(/[.s]/g, '').toUpperCase()].map(letter => letters[letter]!)
+  return `ˌ${names.slice(0, -1).join('')}ˈ${names.at(-1)}`
+}
+
+/** Words that sound otherwise as part of a compound than the dictionary has them first. */
+const inCompounds: Record<string, string> = {
+  wind: 'wɪnd',
+  tear: 'tɪr',
+  bow: 'boʊ',
+  live: 'laɪv',
+  lead: 'led',
+  close: 'kloʊz',
+  use: 'juːs',
+}
+/** Other short words at the end of one are endings: “glut-ton”, “corn-ice”. */
+const shortEnds = new Set(
+  'bag bar bed box boy bug bus car cup cut day dog end fly hat hen jam lid lip map mix net pad pan pen pie pig pin pit pot run saw sun tax tie tin top toy war wax way web'.split(
+    ' ',
+  ),
+)
+
 /**
  * The American pronunciation of a word, as the CMU dictionary has it or as its parts give it. Of a word that is stressed
  * differently as a noun and as a verb, that of its first part of speech. Nothing where neither is known.
  */
 export function pronounce(word: string, part = '', isWord = (text: string) => text in known): string {
+  if (isSpelled(word)) return spelled(word)
   const text = word.toLowerCase()
-  const entries = ['', '(2)', '(3)', '(4)'].flatMap(number => known[text + number]?.match(/.*1.*/) ?? []).map(entry => sounds(text, entry))
+  if (text.includes('-')) return hyphened(text.split('-'), part, isWord)
+  const entries = ['', '(2)', '(3)', '(4)']
+    .flatMap(number => soundsOf(text + number)?.match(/.*1.*/) ?? [])
+    .map(entry => sounds(text, entry))
   if (entries.length) {
     const stressAt = (signs: Sound[]) => signs.filter(sound => sound.vowel).findIndex(sound => sound.stress === 1)
     const size = (signs: Sound[]) => signs.filter(sound => sound.vowel).length
     const same = entries.filter(signs => size(signs) === size(entries[0]!))
     if (part === 'n') same.sort((a, b) => stressAt(a) - stressAt(b))
     if (part === 'v') same.sort((a, b) => stressAt(b) - stressAt(a))
-    return withStress(same[0]!)
+    // The th of “southeast” belongs to “south”.
+    return withStress(same[0]!).replace(/(?<=^.?(?:saʊ|nɔːr))ˈθ/, 'θˈ')
   }
   return fromParts(text, text => text in known && isWord(text))
+}
+
+/** Little words inside others: “matter-of-fact”. */
+const weakWords: Record<string, string> = { a: 'ə', and: 'ən', of: 'əv', the: 'ðə', to: 'tə' }
+/** “check-in” and “life-saving” are stressed at their beginning, “well-known”, “self-control” and “long-lasting” at their end. */
+function hyphened(parts: string[], part: string, isWord: (text: string) => boolean): string {
+  const isFirst =
+    !/^(?:self|semi|mid)$/.test(parts[0]!) &&
+    (part === 'n' || (/ing$/.test(parts.at(-1)!) && !/^(?:well|long|far|wide|ever)$/.test(parts[0]!)))
+  const sounds = parts.map((word, at) => (at && weakWords[word]) || inCompounds[word] || pronounce(word, 'n', isWord))
+  if (!sounds.every(Boolean)) return ''
+  const plain = (ipa: string) => ipa.replace(/[ˈˌ]/g, '')
+  const [first = '', ...rest] = sounds
+  if (isFirst) return stressed(first) + rest.map(plain).join('')
+  return (
+    stressed(first).replace('ˌ', '').replace('ˈ', 'ˌ') + rest.slice(0, -1).map(plain).join('') + stressed(rest.at(-1)!).replace('ˌ', '')
+  )
 }
 
 function fromParts(word: string, isWord: (text: string) => boolean): string {
@@ -198,7 +254,9 @@ function fromParts(word: string, isWord: (text: string) => boolean): string {
   }
   for (let at = word.length - 3; at > 2; at--) {
     const [first, second] = [word.slice(0, at), word.slice(at)]
-    if (isWord(first) && isWord(second)) return stressed(pronounce(first)) + pronounce(second).replace(/[ˈˌ]/g, '')
+    if (!isWord(first) || !isWord(second) || (second.length < 4 && !shortEnds.has(second))) continue
+    const [start, end] = [first, second].map(half => inCompounds[half] ?? pronounce(half))
+    return stressed(start!) + end!.replace(/[ˈˌ]/g, '')
   }
   return ''
 }

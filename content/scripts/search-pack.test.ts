@@ -9,6 +9,10 @@ const DICTIONARY = `
 the | ðə | art. 这；那
 don't | doʊnt | aux. 不；别
 ten | ten | num. 十
+us | ʌs | pron. 我们
+US | ˌjuːˈes | n. 美国
+thought | θɔːt | n. 想法
+think | θɪŋk | v. 想；认为
 come | kʌm | v. 来；来到
 give | ɡɪv | v. 给；送
 receive | rɪˈsiːv | v. 收到；接到
@@ -30,12 +34,16 @@ take sth into account | | phr. 考虑到；顾及`
 
 test('what people type finds the right entry first', async () => {
   const { Database } = await initSqlJs()
-  const { bytes, counts } = await packDatabase(contentTables([]), readDictionary(DICTIONARY).entries)
+  const { entries, names } = readDictionary(DICTIONARY)
+  const { bytes, counts } = await packDatabase(contentTables([]), entries, names)
   const database = new Database(bytes)
-  expect(counts).toEqual({ targets: 21, words: 18, phrases: 3 })
+  expect(counts).toEqual({ targets: 25, words: 22, phrases: 3 })
   const cases: [query: string, first: string | undefined, score?: number][] = [
     [' ＴＨＥ ', 'the', 0],
     ['don’t', "don't", 0],
+    ['us', 'us', 0],
+    ['US', 'US', 0],
+    ['thought', 'think', 0],
     ['dont', "don't", 2],
     ['cafe', 'café', 2],
     ['came', 'come', 2],
@@ -66,7 +74,7 @@ test('what people type finds the right entry first', async () => {
     expect([query, hit?.display_text, hit?.match_score]).toEqual([query, first, score])
   }
   const found = (query: string, limit?: number) => queryDatabase(database, query, limit).map(hit => hit.display_text)
-  expect(found('left')).toEqual(['left', 'leave'])
+  expect(found('left')).toEqual(['leave', 'left'])
   // What means it in the second place stands behind, however common it is.
   expect(found('放弃')).toEqual(['abandon', 'forgo', 'give up', 'drop'])
   expect(found('', 5)).toEqual([])

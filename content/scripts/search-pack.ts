@@ -11,14 +11,14 @@ import {
   type SearchPackManifest,
 } from '../../src/dictionary/pack-format.ts'
 import { checkPackDatabase, deleteVariants, PACK_SCHEMA, queryDatabase, trigramsOf } from '../../src/dictionary/pack-queries.ts'
-import { correctDictionary, type DictionaryEntry } from './dictionary.ts'
+import { correctDictionary, correctNames, type DictionaryEntry } from './dictionary.ts'
 import { type Lexeme, lexicon, phraseForms } from './lexicon.ts'
 import { dictionaryText, readTables, type Tables } from './tables.ts'
 import { keyOf } from './words.ts'
 
 /** The dictionary for offline use: `latest.json` and the compressed database that it describes. */
 export default async function searchPack(): Promise<Map<string, string | Uint8Array>> {
-  const { bytes, counts } = await packDatabase(readTables(), correctDictionary())
+  const { bytes, counts } = await packDatabase(readTables(), correctDictionary(), correctNames())
   const compressed = gzipSync(bytes)
   if (bytes.length > MAX_DATABASE_BYTES || compressed.length > MAX_COMPRESSED_BYTES) {
     throw new Error(`The search pack is larger than clients accept: ${bytes.length} bytes, compressed ${compressed.length}`)
@@ -86,6 +86,8 @@ function chineseTerms({ lines, entry }: Lexeme): Map<string, number> {
 /** The first lines of the dictionary: common, but rarely what somebody looks for. */
 const FUNCTION_WORDS = 230
 const RARE_PHRASE = 1500
+/** Who writes “harry” in small letters means the name; who writes “may”, or “turkey”, which a book teaches, doesn't. */
+const NAME = 7000
 
 /** How common a word is. The dictionary has that order, except for function words: those come as often as our own sentences have them. */
 function placesOf(dictionary: readonly DictionaryEntry[], tables: Tables) {
@@ -124,12 +126,17 @@ const COMMON = 15_000
 
 type Row = (string | number)[]
 
-export async function packDatabase(tables: Tables, dictionary: readonly DictionaryEntry[]) {
+export async function packDatabase(tables: Tables, dictionary: readonly DictionaryEntry[], names: readonly DictionaryEntry[] = []) {
   const { words, phrases, spellings, forms } = lexicon(tables, dictionary)
+  for (const entry of names) {
+    const { word, us } = entry
+    if (words.get(keyOf(word))?.display !== word) words.set(word, { display: word, key: word, lines: [], us, uk: '', taught: false, entry })
+  }
   const placeOf = placesOf(dictionary, tables)
   /** A phrase is rarer than its words. */
   const rankOf = (text: string) => {
     const parts = text.split(' ')
+    if (text !== text.toLowerCase()) return words.get(text.toLowerCase())?.taught ? placeOf(text.toLowerCase()) + 1 : NAME
     return parts.length === 1 ? placeOf(text) : RARE_PHRASE + 10 * parts.reduce((sum, word) => sum + placeOf(word), 0)
   }
 

@@ -7,7 +7,7 @@ import { pinAccount } from '../core/pin.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { cleanEnglishDisplayIpa } from '../engine/ipa.ts'
 import { type ExampleLookupMatch, lookupExampleWord } from './find-word.ts'
-import { isName } from './names.ts'
+import { isCapital, isName } from './names.ts'
 import { openDetail, openGlobalDictionaryResult } from './resolve.ts'
 import { prepareDictionary } from './search.ts'
 import * as searchPack from './search-pack.ts'
@@ -124,13 +124,14 @@ async function look(word: string, tapped: HTMLElement, options: WordLookupOption
   const wanted = () => open() && account()
   const body = root.querySelector('.found') as HTMLElement
   if (isName(word, tapped)) return put(body, unavailableMarkup(word, '人名'))
+  const capital = isCapital(word, tapped)
   const show = (match: ExampleLookupMatch, settled: boolean) => {
     if (!wanted()) return
     mine.match = match
     put(body, foundMarkup(word, match, settled))
   }
   try {
-    const match = await lookupExampleWord(word, { wanted, onMatch: early => show(early, false) })
+    const match = await lookupExampleWord(word, { wanted, capital, onMatch: early => show(early, false) })
     const best = match ?? mine.match
     if (best) return show(best, true)
     if (!wanted()) return
@@ -140,7 +141,7 @@ async function look(word: string, tapped: HTMLElement, options: WordLookupOption
     if (options.allowAiTranslation) offerTranslation(body, word, wanted)
     if (!arriving) return
     await arriving
-    const late = await lookupExampleWord(word, { wanted })
+    const late = await lookupExampleWord(word, { wanted, capital })
     if (!late) said.textContent = '暂未收录'
     else if (wanted()) {
       endTranslation()

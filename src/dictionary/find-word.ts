@@ -4,7 +4,7 @@ import { type WordDetailRecord, warmWordStudyDetails, wordDetailCache } from '..
 import { studyContentForQueueItem } from '../study/content/content.ts'
 import { currentStudyItem } from '../study/session.ts'
 import { hitOf, localDictionaryResults } from './book-hits.ts'
-import type { DictionarySearchResult } from './hits.ts'
+import { type DictionarySearchResult, isWrittenApart } from './hits.ts'
 import { loadLookupSenses } from './lookup-senses.ts'
 import { resolveGlobalDictionaryResult } from './resolve.ts'
 import { searchGlobalDictionary } from './search.ts'
@@ -18,6 +18,8 @@ export interface ExampleLookupMatch {
 
 interface ExampleLookupOptions {
   wanted?(): boolean
+  /** The word has a capital letter of its own: “US” isn't “us”. */
+  capital?: boolean
   /** Gets a hit as soon as there is a meaning to show; its item is still being looked for. */
   onMatch?(match: ExampleLookupMatch): void
 }
@@ -70,6 +72,12 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     await senses
     const item = await resolveGlobalDictionaryResult(result, wanted)
     return item && { item, result }
+  }
+
+  if (options.capital) {
+    const [named] = await searchPack.search(rawWord, MOST).catch(() => [])
+    if (!wanted()) return null
+    if (named && isWrittenApart(named) && named.display_text === rawWord) return known(named)
   }
 
   const current = studied()

@@ -36,10 +36,15 @@ export const sortHits = <Hit extends Pick<DictionarySearchResult, 'match_score' 
       byText.compare(left.display_text, right.display_text),
   )
 
+/** “US” beside “us”: only the offline dictionary has such entries, and nobody learns them. */
+export const isWrittenApart = ({ content_type: type, target_key: key = '' }: Pick<DictionarySearchResult, 'content_type' | 'target_key'>) =>
+  type === 'word' && key !== key.toLowerCase()
+
 /** Hits of the same word or phrase are one, whatever their source. */
 export function dictionaryResultIdentity(hit: DictionarySearchResult): string {
   if (hit.result_key.startsWith('user:')) return hit.result_key
   const { content_type: type, display_text: text } = hit
+  if (isWrittenApart(hit)) return `name:${text}`
   if (type === 'unmatched') return `unmatched:${hit.user_entry_id || text}`
   const display = normalizeDictionarySearchText(text).trim()
   if (display) return `${type}:display:${display}`

@@ -1,6 +1,6 @@
 import { readStaticData } from '../core/static-data.ts'
 import { type LookupSenses, lookupMeaning as meaningFrom } from '../engine/rare-meanings.ts'
-import type { DictionarySearchResult } from './hits.ts'
+import { type DictionarySearchResult, isWrittenApart } from './hits.ts'
 
 // A lookup tells all that a word means, whoever found it and whatever the books teach of it.
 
@@ -21,4 +21,4 @@ export function loadLookupSenses(): Promise<void> {
 }
 
 /** All that a hit means, where a book teaches less; empty for every other hit, and until the senses are loaded. */
-export const lookupMeaning = (hit: DictionarySearchResult): string => meaningFrom(hit, senses)
+export const lookupMeaning = (hit: DictionarySearchResult): string => (isWrittenApart(hit) ? '' : meaningFrom(hit, senses))

@@ -94,6 +94,14 @@ it('tells all that a tapped word means, in the sheet and in its detail, and leav
   expect((await lookupExampleWord('party'))?.item?.meaning).toBe('我的意思')
 })
 
+it('knows “US” from “us” by the capital letters of a text', async () => {
+  vi.mocked(searchPack.search).mockImplementation(async text =>
+    [hit('us', 'pron. 我们'), hit('US', 'n. 美国')].sort(one => (one.display_text === text ? -1 : 1)),
+  )
+  const meant = async (word: string, capital: boolean) => (await lookupExampleWord(word, { capital }))?.item?.meaning
+  expect([await meant('US', true), await meant('Us', false), await meant('us', false)]).toEqual(['n. 美国', 'pron. 我们', 'pron. 我们'])
+})
+
 it('makes every word of a sentence a button, whatever letters it has', () => {
   const sentence = element(html`<p>${exampleSentenceMarkup('At 9 <b>, the café’s well-known owner didn’t come. 对吧')}</p>`)
   const words = [...sentence.querySelectorAll<HTMLElement>('button')].map(({ dataset }) => dataset.exampleWord)

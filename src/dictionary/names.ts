@@ -5,7 +5,10 @@ const NAMES = new Set(
   sue victor violet will`.split(/\s+/),
 )
 
-/** Whether a word in a text is a person's name: its capital letter isn't that of a sentence. */
-export function isName(word: string, { previousSibling }: Node): boolean {
-  return /^[\s,-]+$/.test(previousSibling?.textContent ?? '') && /^[A-Z][a-z]+$/.test(word) && NAMES.has(word.toLowerCase())
-}
+/** Whether a word in a text has a capital letter of its own, not that of a sentence. */
+export const isCapital = (word: string, { previousSibling }: Node): boolean =>
+  /^[A-Z]{2,}$/.test(word) || (/^[A-Z]/.test(word) && /^[\s,-]+$/.test(previousSibling?.textContent ?? ''))
+
+/** Whether a word in a text is a person's name. */
+export const isName = (word: string, tapped: Node): boolean =>
+  isCapital(word, tapped) && /^[A-Z][a-z]+$/.test(word) && NAMES.has(word.toLowerCase())

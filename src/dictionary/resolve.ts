@@ -11,7 +11,7 @@ import { isPrivateStudyContent } from '../learning/progress.ts'
 import { phraseStudyItemFromRow, type WordRow, wordStudyItemFromRow } from '../learning/study-items.ts'
 import { loadPrivateFavorites } from '../private_library/favourites.ts'
 import { openQuickStudy } from '../study/preview.ts'
-import { type DictionarySearchResult, normalizeDictionarySearchText } from './hits.ts'
+import { type DictionarySearchResult, isWrittenApart, normalizeDictionarySearchText } from './hits.ts'
 import { lookupMeaning } from './lookup-senses.ts'
 import { metadata } from './search-pack.ts'
 
@@ -96,7 +96,7 @@ export async function resolveGlobalDictionaryResult(hit: DictionarySearchResult,
   const here = pinPage()
   const identity = identified(hit)
   const key = hit.target_key?.trim() ?? ''
-  const found = hit.local_item ?? onDevice(identity, key) ?? (await fromBackend(identity, key))
+  const found = isWrittenApart(hit) ? undefined : (hit.local_item ?? onDevice(identity, key) ?? (await fromBackend(identity, key)))
   if (!here() || !wanted()) return null
   const item = found ?? dictionaryFallbackStudyItem(hit)
   if (!item.word || !item.contentId) throw new AppError('该词条暂时无法打开')

@@ -63,7 +63,9 @@ test('hits of all sources are one list, and each word is there once', async () =
   pack.mockResolvedValue([inPack('the', 80), inPack('ten', 80), inPack('eh', 80)])
   server.mockResolvedValue([])
   expect(words(await searchGlobalDictionary('teh'))).toEqual(['the', 'ten', 'eh'])
-  expect(mergeDictionaryResults([hit('up', 0), hit('up', 1, { content_type: 'phrase' }), hit('UP', 5)])).toHaveLength(2)
+  expect(mergeDictionaryResults([hit('up', 0), hit('up', 1, { content_type: 'phrase' }), hit('UP', 5, { target_key: 'up' })])).toHaveLength(
+    2,
+  )
   expect(mergeDictionaryResults(Array.from({ length: 40 }, (_, i) => hit(`w${i}`, i)))).toHaveLength(24)
 })
 
@@ -82,7 +84,7 @@ test('other forms find the items of the loaded book', async () => {
 test('a word with a rare sense shows the same whoever found it', async () => {
   server.mockResolvedValue([hit('abandon', 0, { meaning_zh: 'v. 抛弃' })] as never)
   const { results } = await searchGlobalDictionary('abandon')
-  expect(results[0]!.meaning_zh).toMatch(/^n\. 僻：放纵，狂放\nv\. 放弃；/)
+  expect(results[0]!.meaning_zh).toMatch(/^v\. 放弃；.*\nn\. 僻：放纵，狂放$/)
 })
 
 test('without the backend the device answers, and only with nothing at all the search fails', async () => {

@@ -8,6 +8,7 @@ const index: MaterialMatchIndex = {
     ['go', 'go', 'v. 去', 'ɡoʊ', 'ɡəʊ'],
     ['leaf', 'leaf', 'n. 叶子'],
     ['leave', 'leave', 'v. 离开'],
+    ['left', 'left', 'adj. 左边的'],
     ['colour', 'colour', 'n. 颜色'],
     ['company', 'company', 'n. 公司', '', '', 1],
     ['the', 'the', 'art. 这', '', '', 1],
@@ -25,6 +26,7 @@ const index: MaterialMatchIndex = {
     ['leaves', 'inflection', 'word', 'leaf', 1],
     ['color', 'spelling_variant', 'word', 'colour', 1],
     ['gone', 'inflection', 'word', 'missing', 1],
+    ['left', 'inflection', 'word', 'leave', 1],
   ],
 }
 const matcher = createMatcher(index)
@@ -42,6 +44,8 @@ test('a form leads to its word, or to all that it can be', () => {
     ['phrase', 'phr_1'],
   ])
   expect(found[3].candidates.map(({ display }) => display)).toEqual(['leaf', 'leave'])
+  // What is mostly a form is one in a text, and itself in a list.
+  expect([matcher.resolve('left', true).targetKey, matcher.resolve('left').targetKey]).toEqual(['leave', 'left'])
   expect(() => createMatcher({ ...index, schema_version: 3 })).toThrow('材料匹配索引格式不受支持')
 })
 

@@ -161,9 +161,9 @@ export function analyzeText(value: string, matcher: MaterialMatcher, limits: Par
   function meant({ raw, normalized }: Token) {
     let matches = known.get(normalized)
     if (!matches) {
-      const match = matcher.resolve(raw)
+      const match = matcher.resolve(raw, true)
       // Somebody's: the noun.
-      const noun = match.matchType === 'unmatched' && normalized.endsWith("'s") ? matcher.resolve(raw.slice(0, -2)) : match
+      const noun = match.matchType === 'unmatched' && normalized.endsWith("'s") ? matcher.resolve(raw.slice(0, -2), true) : match
       matches = noun.candidates.length ? noun.candidates.map(one => ({ ...one, normalized: normalizeVocabularyText(one.display) })) : [noun]
       known.set(normalized, matches)
     }

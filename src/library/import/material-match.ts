@@ -131,10 +131,11 @@ export function createMatcher(index: MaterialMatchIndex) {
     return word ? [wordMatch(word, form, matchType)] : phrase ? [phraseMatch(phrase, matchType)] : []
   }
 
-  function resolve(input: string): Association {
+  /** What a text has can be a form though it is a word as well: “left” there is “leave”. Only those words have other targets. */
+  function resolve(input: string, inText = false): Association {
     const normalized = normalizeVocabularyText(input)
     const word = words.get(normalized)
-    if (word) return wordMatch(word, normalized, 'exact')
+    if (word && !(inText && aliases.has(normalized))) return wordMatch(word, normalized, 'exact')
     const rows = aliases.get(normalized) ?? []
     for (const stage of Object.keys(STAGES)) {
       const fitting = rows.filter(row => row[1] === stage).sort((a, b) => b[4] - a[4] || (a[3] < b[3] ? -1 : 1))
