@@ -100,12 +100,12 @@ export function chartMarkup(points: readonly TrendPoint[], lines: readonly Trend
   const greatest = Math.max(1, ...points.flatMap(point => lines.map(({ key }) => point[key])))
   const x = (i: number) => (points.length > 1 ? LEFT + ((end - LEFT) * i) / (points.length - 1) : (LEFT + end) / 2).toFixed(1)
   const y = (value: number) => (BOTTOM - (Math.max(0, value) / greatest) * (BOTTOM - TOP)).toFixed(1)
-  return html`<div class="chart"><svg${points.length > MOST_DOTS && html` class="dense"`} width="${width}" height="${HEIGHT}" role="img" aria-label="学习数据趋势">
-    ${[0, 0.25, 0.5, 0.75, 1].map(part => {
-      const at = y(part * greatest)
-      return html`<line x1="${LEFT}" x2="${end}" y1="${at}" y2="${at}"/>
-        <text class="value" x="${LEFT - 6}" y="${Number(at) + 3}">${Math.round(part * greatest)}</text>`
-    })}
+  const steps = [0, 0.25, 0.5, 0.75, 1].map(part => ({ value: Math.round(part * greatest), at: y(part * greatest) }))
+  const scale = steps.map(({ value, at }) => html`<text class="value" x="${LEFT - 6}" y="${Number(at) + 3}">${value}</text>`)
+  const dense = points.length > MOST_DOTS
+  return html`<div class="chart"><svg${dense && html` class="dense"`} width="${width}" height="${HEIGHT}" role="img" aria-label="学习数据趋势">
+    ${steps.map(({ at }) => html`<line x1="${LEFT}" x2="${end}" y1="${at}" y2="${at}"/>`)}
+    ${!dense && scale}
     ${lines.map(
       ({ key, style, label }) => html`<g class="${style}">
         <polyline points="${points.map((point, i) => `${x(i)},${y(point[key])}`).join(' ')}"/>
@@ -119,5 +119,5 @@ export function chartMarkup(points: readonly TrendPoint[], lines: readonly Trend
       </g>`,
     )}
     ${points.map(({ label }, i) => html`<text ${label === '今' && html`class="now" `}x="${x(i)}" y="137">${label}</text>`)}
-  </svg></div>`
+  </svg>${dense && html`<svg class="dense scale" width="${LEFT}" height="${HEIGHT}" aria-hidden="true">${scale}</svg>`}</div>`
 }

@@ -29,6 +29,7 @@ const CHOSEN: Partial<Record<Route, [from: Route, control: string]>> = {
   'student-detail': ['people', '[data-user-dashboard]'],
   'learning-records': ['student-detail', '[data-route="learning-records"]'],
   reports: ['student-detail', '[data-action="open-report-center"]'],
+  'weekly-report': ['reports', '[data-report-tab="weekly"]'],
 }
 
 declare global {
@@ -77,9 +78,12 @@ function faults(): string[] {
   const stays = (element: Element | null): boolean =>
     element !== null && (/fixed|sticky|absolute/.test(getComputedStyle(element).position) || stays(element.parentElement))
   const texts: { says: string; box: DOMRect }[] = []
-  /** Lines are higher than their letters, and may share that room. */
+  /** Letters may stick out of their element at the side. Lines are higher than their letters, and may share that room. */
   const lettersOf = (element: Element) => {
-    const { left, top, width, height } = element.getBoundingClientRect()
+    const { top, height } = element.getBoundingClientRect()
+    const letters = document.createRange()
+    letters.selectNodeContents(element)
+    const { left, width } = (getComputedStyle(element).overflowX === 'visible' ? letters : element).getBoundingClientRect()
     const room =
       Math.max(0, Number.parseFloat(getComputedStyle(element).lineHeight) - Number.parseFloat(getComputedStyle(element).fontSize)) / 2
     return new DOMRect(left, top + room, width, height - 2 * room)
@@ -154,12 +158,15 @@ test('every page fits into every window', async () => {
     }
     await ask(student, '/functions/v1/private-library/v1/favorites/membership', { method: 'PUT', body })
   }
+  const days = Array.from({ length: 10 }, (_, i) => new Date(Date.now() - i * 86_400_000).toISOString().slice(0, 10))
+  const studied = { user_id: student.id, target_new: 25, new_words: 25, reviewed_words: 148, correct_answers: 210, wrong_answers: 13 }
+  await ask('service', '/rest/v1/study_daily', { body: days.map(study_date => ({ ...studied, study_date, study_seconds: 36_300 })) })
   // These lead a student elsewhere.
-  const others = ['student-detail', 'learning-records', 'reports', 'user-wordbook']
+  const others = ['student-detail', 'learning-records', 'reports', 'weekly-report', 'user-wordbook']
   const all = (Object.keys(routes) as Route[]).filter(route => !others.includes(route))
   const seen = await Promise.all([
     visit(student, all),
-    visit(teacher, ['people', 'student-detail', 'learning-records', 'reports', 'teacher-dictations', 'word-coaching']),
+    visit(teacher, ['people', 'student-detail', 'learning-records', 'reports', 'weekly-report', 'teacher-dictations', 'word-coaching']),
     visit(await makeAccount('admin'), ['people', 'word-corrections', 'admin-ai-config']),
   ])
   expect(seen.flat()).toEqual([])
