@@ -183,7 +183,11 @@ function drawWork(snapshot: Snapshot | null) {
   const present = part<HTMLDetailsElement>('.steps')
   const open = present && drawnId === snapshot?.id && wanted === unfolded ? present.open : wanted
   unfolded = wanted
+  const work = part('.work')!
+  const reading = below(work) > NEAR_PX
   drawPiece('.work', html`${stepsMarkup(snapshot, open)}${snapshot?.outputs.map(outputMarkup)}`)
+  // On wide windows it scrolls beside the conversation.
+  if (isActive(snapshot) && !reading) work.scrollTop = work.scrollHeight
 }
 
 // Where the user writes
