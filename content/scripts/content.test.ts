@@ -6,7 +6,6 @@ import { buildPreset } from '../../src/study/distinction/preset.ts'
 import { type Book, readLists, readWordBook } from './books.ts'
 import { isKnownPronunciation } from './cmu.ts'
 import { readDictionary } from './dictionary.ts'
-import { partsOf } from './dictionary-words.ts'
 import { guestFiles } from './guest-library.ts'
 import { readGroups, relationsFile } from './relations.ts'
 import { refusals } from './review.ts'
@@ -202,7 +201,7 @@ test('who mixes up two words of a book is told what we have written about them',
 test.each([
   ['abandon | əˈbændən | v. 放弃；抛弃 n. 放纵\ngive up | | phr. 放弃', undefined],
   ['abandon | əˈbændən', 'not “word'],
-  ['abandon | əˈbændən | adv. 放弃', 'is no “adv.”'],
+  ['abandon | əˈbændən | phr. 放弃', 'is no “phr.”'],
   ['abandon | əbændən | v. 放弃', 'no main stress'],
   ['abandon | əˈbændən | v. 放弃；放弃', 'stands twice'],
   ['abandon | əˈbændən | v. give up', 'no Chinese'],
@@ -210,13 +209,13 @@ test.each([
   ['March | | n. 三月\nmarch | | n. 行军', undefined],
   ['march | | n. 行军\nmarch | | v. 行进', 'in line 1 already'],
 ])('a dictionary entry that can’t be right is refused: %#', (text, reason) => {
-  const { faults } = readDictionary(text, partsOf)
+  const { faults } = readDictionary(text)
   expect(faults[0]?.reason ?? '').toContain(reason ?? '')
   expect(faults.length > 0).toBe(!!reason)
 })
 
 test('the dictionary is right and large enough', () => {
-  const { entries, faults } = readDictionary(readText('dictionary.txt'), partsOf)
+  const { entries, faults } = readDictionary(readText('dictionary.txt'))
   expect(faults).toEqual([])
   const phrases = entries.filter(({ word }) => word.includes(' '))
   expect(phrases.length).toBeGreaterThan(1000)

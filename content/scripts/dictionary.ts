@@ -20,12 +20,9 @@ export const correctNames = (): DictionaryEntry[] => correct().names
 
 /**
  * The dictionary, a line an entry, the most common first: “abandon | əˈbændən | v. 放弃；抛弃 n. 放纵”. Phrasal verbs have “phr.”
- * and no pronunciation. With it everything that can't be right; `partsOf` tells which parts of speech a word can have.
+ * and no pronunciation. With it everything that can't be right.
  */
-export function readDictionary(
-  text: string,
-  partsOf?: (word: string) => string[] | undefined,
-): { entries: DictionaryEntry[]; names: DictionaryEntry[]; faults: Fault[] } {
+export function readDictionary(text: string): { entries: DictionaryEntry[]; names: DictionaryEntry[]; faults: Fault[] } {
   const entries: DictionaryEntry[] = []
   const faults: Fault[] = []
   const seen = new Map<string, number>()
@@ -52,7 +49,7 @@ export function readDictionary(
       const [, pos = '', text = ''] = /^([a-z]+)\. (.+)$/.exec(part) ?? []
       return { pos, senses: text.split('；') }
     })
-    const allowed = word.includes(' ') ? ['phr'] : word !== keyOf(word) ? posNames : (partsOf?.(word) ?? posNames)
+    const allowed = word.includes(' ') ? ['phr'] : posNames
     meanings.forEach(({ pos, senses }, at) => {
       if (!allowed.includes(pos)) fault(`“${word}” is no “${pos}.”`)
       if (meanings.findIndex(meaning => meaning.pos === pos) < at) fault(`“${pos}.” stands twice`)

@@ -11,7 +11,7 @@ import { keyOf } from './words.ts'
  * have none: the one of our word books, or else of the CMU dictionary. Names the words that are common and missing.
  */
 export default function orderDictionary() {
-  const { entries, names, faults } = readDictionary(readText('dictionary.txt'), partsOf)
+  const { entries, names, faults } = readDictionary(readText('dictionary.txt'))
   if (faults.length) {
     console.error(faultsIn('dictionary.txt', faults).join('\n'))
     process.exit(1)
@@ -32,6 +32,11 @@ export default function orderDictionary() {
       return `${word} |${sound && ` ${sound}`} | ${meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`).join(' ')}`
     })
   writeText('dictionary.txt', `${lines.join('\n')}\n`)
+
+  for (const { word, meanings } of entries.filter(({ word }) => !word.includes(' ') && word === keyOf(word))) {
+    const known = partsOf(word)
+    for (const { pos } of meanings) if (known && !known.includes(pos.replace('.', ''))) console.log(`Is “${word}” really “${pos}”?`)
+  }
 
   const missing = headwords.slice(0, 20_000).filter(({ word }) => !written.has(keyOf(word)))
   console.log(
