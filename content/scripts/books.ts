@@ -35,6 +35,13 @@ export function readLists(): { books: Book[]; faults: string[] } {
   })
   const wordBooks = books.filter(book => book.kind === 'word')
   const taught = new Map(wordBooks.map(book => [book.code, new Set(book.entries)]))
+  for (const { code, about, entries } of wordBooks) {
+    if (!about.without) continue
+    const lower = taught.get(about.without)
+    const fault = (reason: string) => faults.push(`content/books/${code}.txt: ${reason}`)
+    if (!lower) fault(`there is no book “${about.without}”`)
+    for (const entry of entries) if (lower?.has(entry)) fault(`“${entry.text}” stands in “${about.without}” already`)
+  }
   for (const entry of words.values()) {
     const fault = (reason: string) => faults.push(`content/words/${keyOf(entry.text)[0]}.txt:${entry.line}: ${reason}`)
     if (!wordBooks.some(({ code }) => taught.get(code)!.has(entry))) fault(`no book names “${entry.text}”`)

@@ -122,7 +122,13 @@ export function contentTables(books: Book[], dictionary: readonly DictionaryEntr
     tables.exam_example_sources.push({ id: sourceOf(book), exam_scope: book?.code ?? 'general', display_name: '例句' })
   for (const [key, taught] of words) addWord(tables, key, taught, knownId)
   wordBooks.forEach((book, index) => {
-    addWordBook(tables, book, index + 1, words)
+    addWordBook(
+      tables,
+      book,
+      index + 1,
+      words,
+      wordBooks.find(({ code }) => code === book.about.without),
+    )
   })
   const phrases = new Map<string, { id: string; meaning: string }>()
   const phraseBooks = ordered.filter(book => book.kind === 'phrase')
@@ -226,7 +232,8 @@ function addWord(tables: Tables, key: string, { entry, books }: Taught, knownId:
   })
 }
 
-function addWordBook(tables: Tables, book: Book, sort_order: number, words: Map<string, Taught>) {
+/** `lower`: the book whose words this one leaves out. */
+function addWordBook(tables: Tables, book: Book, sort_order: number, words: Map<string, Taught>, lower?: Book) {
   const { code, about, entries } = book
   const wordbook_id = idOf('wordbook', code)
   const place = new Map(studySequence(entries).map((entry, index) => [entry, index + 1]))
@@ -247,7 +254,12 @@ function addWordBook(tables: Tables, book: Book, sort_order: number, words: Map<
     sort_order,
     is_active: true,
     content_license_status: 'original',
-    metadata: { exam_scope: about.exam!, content_version, meaning_policy },
+    metadata: {
+      exam_scope: about.exam!,
+      content_version,
+      meaning_policy,
+      ...(lower && { note: `不含${lower.about.name!.replace('核心', '')}` }),
+    },
   })
   taught.forEach(({ entry, raw_meaning }, index) => {
     const key = keyOf(entry.text)

@@ -51,8 +51,9 @@ function bookMarkup(book: PublishedBook, kind: ContentKind, metrics: BookMetrics
   const chosen = isChosen(kind) && book.code === codeOf(kind)
   const waits = openingBook === bookKey(kind, book.code) || (chosen && libraryStatus === 'loading')
   const size = metrics ? metrics.total : 'unique_count' in book ? book.unique_count : book.source_count
+  const note = 'metadata' in book ? String(book.metadata?.note ?? '') : ''
   return html`<button class="row book" type="button" ${select}="${book.code}" ${metrics && html`aria-current="true"`}>
-    <span class="cover">${bookBadge(book)}</span><b>${book.name}</b><small>${size ?? 0}${unit}</small>
+    <span class="cover">${bookBadge(book)}</span><b>${book.name}</b><small>${size ?? 0}${unit}${note && html`<br>${note}`}</small>
     ${metrics && html`<i class="bar thin" style="--value:${metrics.percent}%"></i>`}
     ${waits ? html`<i class="spinner" role="status" aria-label="正在读取"></i>` : metrics ? icon('check') : icon('next', 'small')}
   </button>`
