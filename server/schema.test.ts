@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { keepEmpty } from './data.ts'
 import { openDatabase } from './database.ts'
+import { replaceEarlier } from './earlier-migrations.ts'
 import { prepareSchema, readSchema } from './schema.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'quillora-test-'))
@@ -37,4 +38,9 @@ test('every file runs once, by its name, and wholly or not at all', async () => 
   await prepare()
   expect(await notes()).toContain('mended')
   await db.close()
+})
+
+test('what an earlier version has made is not changed by halves', () => {
+  expect(replaceEarlier([{ version: '01', digest: 'x' }])).toBeNull()
+  expect(() => replaceEarlier([{ version: '20261231000100', digest: 'x' }])).toThrow('left as it is')
 })

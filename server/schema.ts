@@ -2,6 +2,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Database } from './database.ts'
+import { type Applied, replaceEarlier } from './earlier-migrations.ts'
 
 const PRELUDE = readFileSync(new URL('./prelude.sql', import.meta.url), 'utf8')
 
@@ -39,16 +40,22 @@ export async function prepareSchema(db: Database, { prelude, migrations, seed }:
   const [applied, seeds] = (await db.transaction([
     { text: 'select version, digest from supabase_migrations.schema_migrations' },
     { text: 'select path from supabase_migrations.seed_files' },
-  ])) as [{ version: string; digest: string }[], { path: string }[]]
-  const digests = new Map(applied.map(row => [row.version, row.digest]))
+  ])) as [Applied[], { path: string }[]]
+  const replaced = replaceEarlier(applied)
+  if (replaced) {
+    const rows = replaced.map(({ version, digest }) => `(${[version, version, digest].map(quoted).join(', ')})`)
+    const forget = { name: 'earlier migrations', text: 'delete from supabase_migrations.schema_migrations' }
+    await whole(db, forget, `insert into supabase_migrations.schema_migrations values ${rows.join(', ')}`)
+  }
+  const digests = new Map((replaced ?? applied).map(row => [row.version, row.digest]))
   for (const migration of migrations) {
     const version = migration.name.split('_')[0]!
     const digest = digests.get(version)
     if (digest === undefined) {
       const values = [version, migration.name, migration.digest].map(quoted).join(', ')
       await whole(db, migration, `insert into supabase_migrations.schema_migrations values (${values})`)
-    } else if (digest !== migration.digest) {
-      console.warn(`${migration.name} was changed after this data folder had taken it: what changed is not in the database.`)
+    } else if (!migration.digest.startsWith(digest)) {
+      console.warn(`${migration.name} was changed after this data folder had taken it: only a new one holds what changed.`)
     }
   }
   for (const file of seed.filter(({ name }) => !seeds.some(({ path }) => path === name))) {
@@ -59,7 +66,7 @@ export async function prepareSchema(db: Database, { prelude, migrations, seed }:
 }
 
 /** Runs a file and its record together, or neither. */
-async function whole(db: Database, { name, text }: SqlFile, record: string) {
+async function whole(db: Database, { name, text }: Omit<SqlFile, 'digest'>, record: string) {
   try {
     await db.script(`begin;\n${text}\n;${record};\ncommit`)
   } catch (error) {

@@ -1,5 +1,7 @@
--- What a learner has done: progress, answers, days, marks, settings, rounds and readings.
+-- What a learner has done: progress, answers, days, marks, settings and readings.
 -- Rows are written by the learner's devices, which may be offline for long and may send everything twice.
+
+-- Clocks
 
 -- The present time, never the same twice in a session: devices pull changes and order pages by it.
 create function private.change_time() returns timestamptz
@@ -25,9 +27,12 @@ end $$;
 create function private.milliseconds(p_time timestamptz) returns bigint
 language plpgsql stable set search_path = '' as $$ begin return extract(epoch from p_time) * 1000; end $$;
 
+-- Progress
+
 -- Progress names the states that it was built on, by their clocks. One that doesn't know the stored state, or doesn't tell what it knows,
 -- would undo what other devices have learned: it is passed over, and its device builds it anew on what is stored. A row's first state
--- always gets in. The clocks of the last eight states are kept.
+-- always gets in. The clocks of the last 24 states are kept, which is more than most items ever have: a device that never heard that its
+-- answer had arrived still finds it among them when it comes back.
 create function private.keep_followers() returns trigger
 language plpgsql set search_path = '' as $$
 declare
@@ -45,18 +50,8 @@ begin
   if not clock = any (new.state_clocks) then
     new.state_clocks := new.state_clocks || clock;
   end if;
-  if cardinality(new.state_clocks) = 9 then
+  if cardinality(new.state_clocks) = 25 then
     new.state_clocks := new.state_clocks[2:];
-  end if;
-  return new;
-end $$;
-
--- Of two states of a mark the newer stays.
-create function private.keep_newest() returns trigger
-language plpgsql set search_path = '' as $$
-begin
-  if new.updated_at < old.updated_at then
-    return null;
   end if;
   return new;
 end $$;
@@ -275,6 +270,7 @@ create table public.learning_events (
 );
 create index learning_events_changes on public.learning_events (user_id, updated_at);
 create index learning_events_created on public.learning_events (user_id, created_at);
+create index learning_events_word on public.learning_events (user_id, word_id);
 
 create table public.phrase_learning_events (
   event_id text primary key,
@@ -431,6 +427,16 @@ create trigger move_reset_clock after delete on public.user_unmatched_word_progr
 create trigger move_reset_clock after delete on public.user_wordbook_study_time referencing old table as removed
   for each statement execute function private.move_reset_clock();
 
+-- Of two states of a mark the newer stays.
+create function private.keep_newest() returns trigger
+language plpgsql set search_path = '' as $$
+begin
+  if new.updated_at < old.updated_at then
+    return null;
+  end if;
+  return new;
+end $$;
+
 -- Marks. `updated_at` is the learner's clock and stays as it was sent.
 create table public.user_word_marks (
   user_id uuid not null references public.profiles (id) on delete cascade,
@@ -481,6 +487,29 @@ begin
   return case when exists (select from public.user_vocabulary_entries where id = new.user_entry_id) then new end;
 end $$;
 create trigger skip_deleted_entry before insert on public.user_unmatched_marks for each row execute function private.skip_deleted_entry();
+
+-- A device that doesn't know the new content yet goes on marking the entry. Of both marks the newest stands.
+create function private.pass_on_mark() returns trigger
+language plpgsql security definer set search_path = '' as $$
+declare
+  target record;
+begin
+  select counted.* into target from public.user_vocabulary_entries entry
+  cross join lateral private.counts_for(private.entry_item(entry.id), entry) counted where entry.id = new.user_entry_id;
+  if target.word_id is not null then
+    insert into public.user_word_marks (user_id, word_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
+    values (new.user_id, target.word_id, new.is_mastered_override, new.previous_progress, new.display_text, new.meaning_zh, new.updated_at)
+    on conflict (user_id, word_id) do update set is_mastered_override = excluded.is_mastered_override,
+      previous_progress = excluded.previous_progress, updated_at = excluded.updated_at;
+  elsif target.phrase_id is not null then
+    insert into public.user_phrase_marks (user_id, phrase_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
+    values (new.user_id, target.phrase_id, new.is_mastered_override, new.previous_progress, new.display_text, new.meaning_zh, new.updated_at)
+    on conflict (user_id, phrase_id) do update set is_mastered_override = excluded.is_mastered_override,
+      previous_progress = excluded.previous_progress, updated_at = excluded.updated_at;
+  end if;
+  return null;
+end $$;
+create trigger pass_on_mark after insert or update on public.user_unmatched_marks for each row execute function private.pass_on_mark();
 
 -- Whether a learner has marked as known what an entry counts for. Whatever its progress says, it is mastered then, and never due or weak.
 create function private.is_known(p_owner uuid, p_word_id uuid, p_phrase_id uuid, p_entry_id uuid) returns boolean
@@ -543,39 +572,6 @@ begin
 end $$;
 create trigger cut_future_clocks before insert or update on public.user_settings for each row execute function private.cut_future_clocks();
 
-create table public.book_review_rounds (
-  id uuid primary key,
-  user_id uuid not null references public.profiles (id) on delete cascade,
-  scope_key text not null,
-  book_title text not null default '',
-  is_current boolean not null default true,
-  started_at timestamptz not null default now()
-);
-create unique index book_review_rounds_one_current on public.book_review_rounds (user_id, scope_key) where is_current;
-create index book_review_rounds_user on public.book_review_rounds (user_id);
-
-create table public.book_review_item_states (
-  round_id uuid not null references public.book_review_rounds (id) on delete cascade,
-  user_id uuid not null references public.profiles (id) on delete cascade,
-  content_key text not null,
-  source_order integer not null default 0,
-  is_present boolean not null default true,
-  excluded boolean not null default false,
-  completed boolean not null default false,
-  completed_on date,
-  last_attempt_on date,
-  last_attempt_at timestamptz,
-  last_correct boolean,
-  due_on date,
-  carried_completed boolean not null default false,
-  needs_relearn boolean not null default false,
-  correct_streak integer not null default 0,
-  answer_events jsonb not null default '[]',
-  primary key (round_id, content_key)
-);
-create index book_review_item_states_order on public.book_review_item_states (round_id, source_order, content_key);
-create index book_review_item_states_user on public.book_review_item_states (user_id);
-
 create table public.audio_training_progress (
   user_id uuid not null references public.profiles (id) on delete cascade,
   kind text not null check (kind in ('listening', 'dictation')),
@@ -619,7 +615,7 @@ begin
   end loop;
   -- Read by the learner alone.
   foreach name in array array['study_events', 'user_wordbook_study_time', 'user_word_marks', 'user_phrase_marks', 'user_unmatched_marks',
-    'book_review_rounds', 'book_review_item_states', 'audio_training_progress', 'article_reading_progress']
+    'audio_training_progress', 'article_reading_progress']
   loop
     execute format('create policy "own" on public.%I for select to authenticated using (user_id = (select auth.uid()))', name);
   end loop;
@@ -644,8 +640,7 @@ begin
   end loop;
   foreach name in array array['user_word_progress', 'user_phrase_progress', 'user_unmatched_word_progress', 'learning_events',
     'phrase_learning_events', 'user_unmatched_learning_events', 'study_events', 'study_daily', 'user_wordbook_study_time',
-    'user_word_marks', 'user_phrase_marks', 'user_unmatched_marks', 'user_settings', 'book_review_rounds', 'book_review_item_states',
-    'audio_training_progress', 'article_reading_progress']
+    'user_word_marks', 'user_phrase_marks', 'user_unmatched_marks', 'user_settings', 'audio_training_progress', 'article_reading_progress']
   loop
     execute format('alter table public.%I enable row level security', name);
     execute format('grant select on public.%I to authenticated', name);

@@ -1,5 +1,107 @@
--- What a learner's answers show: how often each direction is right, which words keep going wrong, what is overdue. The page makes
--- sentences of it and trains the words that are named.
+-- What a learner's answers show.
+
+-- The caller's wrong first answers of all time, item by item.
+create function public.get_word_error_summary(p_limit integer = 100, p_offset integer = 0) returns jsonb
+language plpgsql stable security definer set search_path = '' as $$
+declare
+  page_size integer := least(greatest(coalesce(p_limit, 100), 1), 200);
+  start integer := greatest(coalesce(p_offset, 0), 0);
+  answer jsonb;
+begin
+  with answers as (
+    select 'word' as content_type, word_id as content_id, first_attempt_correct, created_at from public.learning_events
+    where user_id = auth.uid() and voided_at is null
+    union all
+    select 'phrase', phrase_id, first_attempt_correct, created_at from public.phrase_learning_events
+    where user_id = auth.uid() and voided_at is null
+    union all
+    select 'unmatched', user_entry_id, first_attempt_correct, created_at from public.user_unmatched_learning_events
+    where user_id = auth.uid() and voided_at is null and merged_word_id is null and merged_phrase_id is null
+  ), items as (
+    select content_type, content_id, count(*) filter (where not first_attempt_correct) as wrong_count,
+      count(*) filter (where first_attempt_correct) as correct_count,
+      max(created_at) filter (where not first_attempt_correct) as last_wrong_at
+    from answers group by content_type, content_id having not bool_and(first_attempt_correct)
+  ), page as (
+    select * from items order by wrong_count desc, last_wrong_at desc, content_type, content_id limit page_size offset start
+  )
+  select jsonb_build_object(
+    'items', coalesce((
+      select jsonb_agg(to_jsonb(page) || jsonb_build_object(
+          'word', coalesce(word.lemma, phrase.display, entry.input_text),
+          'display_text', coalesce(word.lemma, phrase.display, entry.input_text),
+          'meaning_zh', coalesce(phrase.meaning_zh,
+            (select raw_meaning from public.wordbook_entries where word_id = word.id order by is_primary desc, source_order limit 1),
+            (select item.meaning_zh from private.learned_item(auth.uid(), entry.id) item), ''))
+        order by wrong_count desc, last_wrong_at desc, content_type, content_id)
+      from page
+      left join public.words word on content_type = 'word' and word.id = content_id
+      left join public.phrases phrase on content_type = 'phrase' and phrase.id = content_id
+      left join public.user_vocabulary_entries entry on content_type = 'unmatched' and entry.id = content_id
+    ), '[]'),
+    'offset', start, 'limit', page_size,
+    'total_error_words', (select count(*) from items),
+    'total_wrong_events', (select coalesce(sum(wrong_count), 0) from items),
+    'has_more', (select count(*) from items) > start + page_size,
+    'next_offset', case when (select count(*) from items) > start + page_size then start + page_size end
+  ) into answer;
+  return answer;
+end $$;
+
+-- For each word and direction of asking the words that the caller chose instead, those of late first. `p_target_word_ids` lists
+-- `target_word_id` and `direction`.
+create function public.get_personalized_distractor_context(p_target_word_ids jsonb) returns jsonb
+language plpgsql stable security definer set search_path = '' as $$
+declare
+  answer jsonb;
+begin
+  if jsonb_typeof(p_target_word_ids) is distinct from 'array' or octet_length(p_target_word_ids::text) > 20000
+    or jsonb_array_length(p_target_word_ids) > 64 then
+    raise exception '一次最多读取 32 个目标词' using errcode = '22023';
+  end if;
+  with asked as (
+    select distinct (target ->> 'target_word_id')::uuid as word_id, target ->> 'direction' as direction
+    from jsonb_array_elements(p_target_word_ids) target
+  ), answers as (
+    select word_id, direction,
+      -- Of another kind of content there is none.
+      case when first_clicked_option_word_id ~ '^[0-9a-f]{8}-([0-9a-f]{4}-){3}[0-9a-f]{12}$' then first_clicked_option_word_id::uuid end as chosen, presented_distractor_word_ids as presented,
+      first_attempt_correct as correct, created_at
+    from public.learning_events join asked using (word_id, direction)
+    where user_id = auth.uid() and voided_at is null
+  ), mixed as (
+    select word_id, direction, chosen, count(*) as wrong_count, max(created_at) as last_wrong_at,
+      sum(0.5 ^ (greatest(extract(epoch from now() - created_at), 0) / 2592000)) as score
+    from answers where not correct and chosen <> word_id
+    group by word_id, direction, chosen
+  ), ranked as (
+    select *, row_number() over (partition by word_id, direction order by score desc, chosen) as place from mixed
+  ), candidates as (
+    select ranked.word_id, ranked.direction, jsonb_agg(jsonb_build_object(
+      'word_id', word.id, 'lemma', word.lemma, 'normalized_lemma', word.normalized_lemma, 'meaning_zh', entry.raw_meaning,
+      'cumulative_wrong_count', wrong_count, 'recent_wrong_score', round(score::numeric, 4), 'last_wrong_at', last_wrong_at,
+      'consecutive_correct_count', shown.correct_count, 'last_correct_at', shown.last_correct_at,
+      'cooldown_until', shown.last_shown_at + interval '15 minutes', 'updated_at', now()
+    ) order by place) as list
+    from ranked
+    join public.words word on word.id = chosen
+    cross join lateral (
+      select raw_meaning from public.wordbook_entries where wordbook_entries.word_id = word.id order by is_primary desc, source_order limit 1
+    ) entry
+    cross join lateral (
+      select max(created_at) as last_shown_at, max(created_at) filter (where correct) as last_correct_at,
+        count(*) filter (where correct and created_at > last_wrong_at) as correct_count
+      from answers where answers.word_id = ranked.word_id and answers.direction = ranked.direction and (chosen = ranked.chosen or ranked.chosen::text = any (presented))
+    ) shown
+    where place <= 12
+    group by ranked.word_id, ranked.direction
+  )
+  select jsonb_build_object('generated_at', now(), 'targets', coalesce(jsonb_agg(
+    jsonb_build_object('target_word_id', word_id, 'direction', direction, 'candidates', list)), '[]'))
+  into answer from candidates;
+  return answer;
+end $$;
+grant execute on function public.get_personalized_distractor_context to authenticated;
 
 -- Reviews that earlier study days have left. They are those of the learner's own lists: without what is marked as known, and without
 -- what lies outside the review-history window.
@@ -163,3 +265,6 @@ begin
   return facts;
 end $$;
 grant execute on function public.get_learning_diagnosis_facts to authenticated;
+
+grant execute on function public.get_word_error_summary, public.get_personalized_distractor_context, public.get_learning_diagnosis_facts
+  to authenticated;

@@ -1,7 +1,23 @@
--- What is on a dictation paper, who may see its answers, and what students say of their own.
+-- Dictation papers: what is on them, who gets them, who may see their answers, and what students say of their own.
 
--- Whoever never heard what became of a paper asks for it again, with the same id.
-alter table public.dictation_papers add request_id uuid;
+create table public.dictation_papers (
+  id uuid primary key default gen_random_uuid(),
+  owner_id uuid not null references public.profiles (id) on delete cascade,
+  title text not null check (char_length(title) between 1 and 160),
+  direction text not null check (direction in ('en_to_zh', 'zh_to_en')),
+  answer_policy text not null check (answer_policy in ('immediate', 'manual', 'scheduled')),
+  scheduled_open_at timestamptz,
+  opened_at timestamptz,
+  status text not null default 'active' check (status in ('active', 'revoked', 'archived')),
+  item_count integer not null default 0,
+  source_revision_id uuid references public.user_wordbook_revisions (id) on delete set null,
+  -- Whoever never heard what became of a paper asks for it again, with the same id.
+  request_id uuid,
+  created_at timestamptz not null default now(),
+  check (answer_policy <> 'scheduled' or scheduled_open_at is not null)
+);
+create index dictation_papers_owner on public.dictation_papers (owner_id, created_at desc, id);
+create index dictation_papers_source on public.dictation_papers (source_revision_id);
 create unique index dictation_papers_request on public.dictation_papers (owner_id, request_id);
 
 create table public.dictation_paper_items (
@@ -18,6 +34,20 @@ create table public.dictation_paper_items (
   unique (paper_id, sort_order)
 );
 create index dictation_paper_items_entry on public.dictation_paper_items (user_entry_id) where user_entry_id is not null;
+
+create table public.dictation_assignments (
+  id uuid primary key default gen_random_uuid(),
+  paper_id uuid not null references public.dictation_papers (id) on delete cascade,
+  teacher_id uuid not null references public.profiles (id) on delete cascade,
+  student_id uuid not null references public.profiles (id) on delete cascade,
+  assigned_at timestamptz not null default now(),
+  due_at timestamptz,
+  status text not null default 'assigned' check (status in ('assigned', 'opened', 'completed', 'cancelled'))
+);
+create unique index dictation_assignments_one_open on public.dictation_assignments (paper_id, student_id)
+  where status in ('assigned', 'opened');
+create index dictation_assignments_student on public.dictation_assignments (student_id, assigned_at desc, id);
+create index dictation_assignments_teacher on public.dictation_assignments (teacher_id, assigned_at desc, id);
 
 -- The codes of printed papers, of which only the digest is kept. A revoked one is deleted.
 create table public.dictation_access_tokens (
@@ -56,11 +86,24 @@ create table public.dictation_mistakes (
 );
 create index dictation_mistakes_item on public.dictation_mistakes (paper_item_id);
 
+create function private.assigned_papers() returns uuid[]
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return array(select paper_id from public.dictation_assignments where student_id = auth.uid() and status <> 'cancelled');
+end $$;
+
+alter table public.dictation_papers enable row level security;
+alter table public.dictation_assignments enable row level security;
 alter table public.dictation_paper_items enable row level security;
 alter table public.dictation_access_tokens enable row level security;
 alter table public.dictation_readers enable row level security;
 alter table public.dictation_assessments enable row level security;
 alter table public.dictation_mistakes enable row level security;
+grant select on public.dictation_papers, public.dictation_assignments to authenticated;
+create policy "owner, assigned students" on public.dictation_papers for select to authenticated
+  using (owner_id = (select auth.uid()) or id = any ((select private.assigned_papers())::uuid[]));
+create policy "student, teacher, administrators" on public.dictation_assignments for select to authenticated
+  using ((select auth.uid()) in (student_id, teacher_id) or (select private.is_admin()));
 
 -- What whoever made a paper does with it
 
@@ -446,6 +489,8 @@ begin
   end loop;
   return private.assessment_result(assessment);
 end $$;
+
+-- What a teacher sees
 
 -- The caller's papers, with what the caller's students say of their answers, whether they got the paper or only its code.
 create function private.teacher_papers() returns jsonb

@@ -1,5 +1,12 @@
--- What learners keep for themselves: favourites in books of their own, notes, practice, settings, full word-book documents.
--- Clients reach none of these tables. The function `private-library` calls one procedure for each request, with the caller's rights.
+-- What learners keep for themselves: favourites in books of their own, notes, practice, settings, full word-book documents; and what they
+-- report of words that are wrong. The function `private-library` calls one procedure for each request, with the caller's rights.
+
+-- Everybody's first book of favourites has an id that follows from their account.
+create function private.library_system_book(p_owner uuid) returns uuid
+language sql immutable set search_path = '' as $$
+  select overlay(overlay(hash placing '5' from 13) placing '8' from 17)::uuid
+  from (select left(encode(sha256(convert_to('quillora:personal-wordbook:default:' || p_owner, 'utf8')), 'hex'), 32) as hash) digest
+$$;
 
 create table public.library_books (
   id uuid primary key,
@@ -9,7 +16,10 @@ create table public.library_books (
   is_default boolean not null default false,
   deleted boolean not null default false,
   created_at timestamptz not null default now(),
-  updated_at timestamptz not null default now()
+  updated_at timestamptz not null default now(),
+  -- Nobody takes that id before its owner, who could keep no favourites then. The assistant makes books whose ids follow from its operations:
+  -- they have another variant, and are anybody's.
+  constraint library_books_system_id check (id::text !~ '^.{14}5.{4}8' or id = private.library_system_book(owner_id))
 );
 create unique index library_books_one_default on public.library_books (owner_id) where is_default;
 create index library_books_owner on public.library_books (owner_id, id);
@@ -89,6 +99,62 @@ create table public.library_operations (
   primary key (owner_id, operation_id)
 );
 
+-- No key on the word: a report is taken whatever it is about.
+create table public.word_error_reports (
+  id uuid primary key default gen_random_uuid(),
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  content_type text check (content_type in ('word', 'phrase', 'unmatched')),
+  target_key text check (char_length(target_key) <= 300),
+  word_id uuid,
+  phrase_id uuid,
+  user_entry_id uuid,
+  word_text text not null check (char_length(word_text) <= 300),
+  source_id text check (char_length(source_id) <= 300),
+  source_name text check (char_length(source_name) <= 300),
+  feedback_type text not null check (char_length(feedback_type) between 1 and 80),
+  description text not null default '' check (char_length(description) <= 500),
+  word_snapshot jsonb not null default '{}',
+  status text not null default 'pending' check (status in ('pending', 'in_progress', 'resolved', 'rejected')),
+  handled_by uuid references public.profiles (id) on delete set null,
+  handled_at timestamptz,
+  admin_note text check (char_length(admin_note) <= 2000),
+  app_version text check (char_length(app_version) <= 80),
+  build text check (char_length(build) <= 80),
+  search_pack_version text check (char_length(search_pack_version) <= 80),
+  platform text check (char_length(platform) <= 80),
+  locale text not null default 'zh-CN' check (char_length(locale) <= 40),
+  created_at timestamptz not null default now(),
+  updated_at timestamptz not null default now()
+);
+create index word_error_reports_user on public.word_error_reports (user_id, created_at desc);
+create index word_error_reports_created on public.word_error_reports (created_at desc);
+create trigger touch before update on public.word_error_reports for each row execute function private.touch();
+
+-- Favourites from before there were books for them: devices read them here and enter them anew.
+create table public.personal_wordbooks (
+  id uuid primary key default gen_random_uuid(),
+  owner_id uuid not null references public.profiles (id) on delete cascade,
+  name text not null,
+  is_system boolean not null default false,
+  is_default boolean not null default false,
+  created_at timestamptz not null default now(),
+  updated_at timestamptz not null default now()
+);
+create unique index personal_wordbooks_one_default on public.personal_wordbooks (owner_id) where is_default;
+create index personal_wordbooks_owner on public.personal_wordbooks (owner_id, created_at);
+create trigger touch before update on public.personal_wordbooks for each row execute function private.touch();
+
+create table public.personal_wordbook_items (
+  wordbook_id uuid not null references public.personal_wordbooks (id) on delete cascade,
+  word_id uuid not null references public.words (id),
+  owner_id uuid not null references public.profiles (id) on delete cascade,
+  display_text text,
+  meaning_zh text,
+  created_at timestamptz not null default now(),
+  primary key (wordbook_id, word_id)
+);
+create index personal_wordbook_items_owner on public.personal_wordbook_items (owner_id, created_at);
+
 alter table public.library_books enable row level security;
 alter table public.library_favorites enable row level security;
 alter table public.library_notes enable row level security;
@@ -96,13 +162,22 @@ alter table public.library_practice enable row level security;
 alter table public.library_settings enable row level security;
 alter table public.library_documents enable row level security;
 alter table public.library_operations enable row level security;
+alter table public.word_error_reports enable row level security;
+alter table public.personal_wordbooks enable row level security;
+alter table public.personal_wordbook_items enable row level security;
 
-alter table public.word_error_reports
-  add column content_type text check (content_type in ('word', 'phrase', 'unmatched')),
-  add column target_key text check (char_length(target_key) <= 300),
-  add column phrase_id uuid,
-  add column user_entry_id uuid,
-  add column search_pack_version text check (char_length(search_pack_version) <= 80);
+grant select on public.word_error_reports, public.personal_wordbooks, public.personal_wordbook_items to authenticated;
+grant insert (user_id, word_id, word_text, source_id, source_name, feedback_type, description, word_snapshot, status, app_version, build,
+  platform, locale), update (status, handled_by, handled_at, admin_note, updated_at) on public.word_error_reports to authenticated;
+
+create policy "own, administrators" on public.word_error_reports for select to authenticated
+  using (user_id = (select auth.uid()) or (select private.is_admin()));
+create policy "add own" on public.word_error_reports for insert to authenticated
+  with check (user_id = (select auth.uid()) and status = 'pending');
+create policy "administrators handle" on public.word_error_reports for update to authenticated
+  using ((select private.is_admin())) with check ((select private.is_admin()) and handled_by = (select auth.uid()));
+create policy "own" on public.personal_wordbooks for select to authenticated using (owner_id = (select auth.uid()));
+create policy "own" on public.personal_wordbook_items for select to authenticated using (owner_id = (select auth.uid()));
 
 -- Values that arrive
 
@@ -111,11 +186,6 @@ language plpgsql set search_path = '' as $$
 begin
   raise exception '%', p_message using errcode = 'PT' || p_status, hint = p_code;
 end $$;
-
-create function private.as_uuid(p_value text) returns uuid
-language sql immutable set search_path = '' as $$
-  select case when p_value ~ '^[0-9a-fA-F]{8}(-[0-9a-fA-F]{4}){3}-[0-9a-fA-F]{12}$' then p_value::uuid end
-$$;
 
 create function private.as_time(p_time timestamptz) returns text
 language sql immutable set search_path = '' as $$
@@ -177,12 +247,6 @@ begin
 end $$;
 
 -- Books
-
-create function private.library_system_book(p_owner uuid) returns uuid
-language sql immutable set search_path = '' as $$
-  select overlay(overlay(hash placing '5' from 13) placing '8' from 17)::uuid
-  from (select left(encode(sha256(convert_to('quillora:personal-wordbook:default:' || p_owner, 'utf8')), 'hex'), 32) as hash) digest
-$$;
 
 create function private.library_make_system_book(p_owner uuid) returns uuid
 language sql security definer set search_path = '' as $$

@@ -1,6 +1,8 @@
--- The published learning content. Every signed-in person reads it, only migrations and the service write it.
--- Words, phrases and books are never deleted, only made inactive: learning records refer to them.
+-- The published learning content. Every signed-in person reads it; what `npm run content` puts into `seed/` writes it.
+-- Learning records refer to words, phrases and books: their ids are made from the content, so that they stay the same for ever, and none is
+-- deleted, only made inactive.
 
+-- Rows `vocabulary` and `phrases_v6`. A version changes with every change of the content, else devices keep their old books for days.
 create table public.content_versions (
   content_key text primary key,
   content_version text not null,
@@ -19,6 +21,7 @@ create table public.wordbooks (
   sort_order integer not null default 0,
   is_active boolean not null default true,
   content_license_status text,
+  -- `content_version`, `exam_scope`, `meaning_policy`.
   metadata jsonb not null default '{}',
   unique (id, code)
 );
@@ -26,19 +29,25 @@ create table public.wordbooks (
 create table public.words (
   id uuid primary key,
   lemma text not null,
+  -- NFKC, in lower case.
   normalized_lemma text not null unique,
-  lexical_type text not null default 'word'
+  -- `word` or `phrase`.
+  lexical_type text not null default 'word',
+  -- All that it means, whatever the books teach of it.
+  full_meaning text not null default ''
 );
 
--- `sequence_order` is the place in the book's study order; entries without one are left out of it.
 create table public.wordbook_entries (
   wordbook_id uuid not null,
   book_code text not null,
+  -- From 1.
   source_order integer not null,
+  -- The place in the book's study order. Entries without one are left out of it; every active book needs some that have one.
   sequence_order integer,
   word_id uuid not null references public.words (id),
   raw_word text not null,
   raw_meaning text not null default '',
+  -- The entry that stands for the word when several books have it.
   is_primary boolean not null default false,
   primary key (wordbook_id, source_order),
   foreign key (wordbook_id, book_code) references public.wordbooks (id, code) on update cascade
@@ -52,9 +61,11 @@ create index wordbook_entries_word on public.wordbook_entries (word_id, is_prima
 create table public.word_pronunciations (
   word_id uuid not null references public.words (id),
   accent text not null check (accent in ('US', 'UK')),
+  -- From 1.
   variant_no integer not null default 1,
   ipa text not null,
   part_of_speech text,
+  -- Exactly one for each word and accent.
   is_primary boolean not null default true,
   source text,
   source_version text,
@@ -67,13 +78,16 @@ create unique index word_pronunciations_primary on public.word_pronunciations (w
 
 create table public.word_inflections (
   word_id uuid not null references public.words (id),
+  -- `noun`, `verb`, `adjective` or `adverb`.
   pos text not null,
   form_type text not null check (form_type in ('third_person_singular', 'present_participle', 'past', 'past_participle',
     'plural', 'comparative', 'superlative', 'special_form')),
   form_text text not null,
+  -- `deterministic_rule` for regular forms.
   rule_type text,
   is_irregular boolean not null default false,
   source text,
+  -- Forms below 0.8 are not shown.
   confidence numeric not null default 1 check (confidence between 0 and 1),
   primary key (word_id, pos, form_type, form_text)
 );
@@ -92,6 +106,7 @@ create table public.word_senses (
   word_id uuid not null references public.words (id),
   part_of_speech text not null default '',
   meaning_zh text not null,
+  -- From 1, as all ranks and places below.
   core_rank integer not null default 1,
   is_active boolean not null default true
 );
@@ -141,10 +156,16 @@ create table public.phrases (
   id uuid primary key,
   phrase_key text not null unique check (phrase_key ~ '^phr_[0-9a-f]{16}$'),
   display text not null,
+  -- NFKC, in lower case.
   normalized text not null,
-  meaning_zh text not null default ''
+  meaning_zh text not null default '',
+  full_meaning text not null default '',
+  example_en text not null default '',
+  example_zh text not null default ''
 );
 create index phrases_normalized on public.phrases (normalized);
+-- Nobody types the gap at the end of “the same as …”.
+create index phrases_without_gap on public.phrases (btrim(normalized, ' .…')) where normalized like any (array['%…', '%...']);
 
 create table public.phrase_book_items (
   phrase_book_id uuid not null,
@@ -158,7 +179,7 @@ create table public.phrase_book_items (
 create unique index phrase_book_items_sequence on public.phrase_book_items (book_code, sequence);
 create index phrase_book_items_phrase on public.phrase_book_items (phrase_id, book_code, sequence);
 
--- Phrases that a word is the heart of (primary) or only occurs in (component).
+-- The collocations of a word: phrases that it is the heart of (primary) or only occurs in (component). They may be in no book.
 create table public.word_phrases (
   word_id uuid not null references public.words (id),
   phrase_id uuid not null references public.phrases (id),
@@ -178,6 +199,7 @@ create table public.word_derivations (
   primary key (source_word_id, target_word, target_pos)
 );
 
+-- Words of the same root that are not derived from this one.
 create table public.word_families (
   word_id uuid not null references public.words (id),
   related_word text not null,
@@ -199,12 +221,13 @@ create table public.word_synonyms (
 create table public.word_parts (
   word_id uuid not null references public.words (id),
   position integer not null,
+  -- `un-`, `predict`, `-able`.
   part text not null,
   meaning_zh text not null default '',
   primary key (word_id, position)
 );
 
--- What the client reads of books and words, joined.
+-- What the client reads of books and words, joined
 
 create view public.wordbook_learning_items with (security_invoker = true) as
   select entry.book_code as wordbook_code, entry.word_id, word.normalized_lemma as word_key, word.lemma, word.normalized_lemma,
@@ -229,7 +252,8 @@ create view public.wordbook_active_sequence_items with (security_invoker = true)
 
 create view public.phrase_book_learning_items with (security_invoker = true) as
   select item.phrase_book_id, item.book_code, book.name as book_name, book.exam as book_exam, book.level as book_level, item.sequence,
-    item.phrase_id, phrase.phrase_key, phrase.display, phrase.normalized, phrase.meaning_zh, item.source_page
+    item.phrase_id, phrase.phrase_key, phrase.display, phrase.normalized, phrase.meaning_zh, item.source_page,
+    phrase.example_en, phrase.example_zh
   from public.phrase_book_items item
   join public.phrase_books book on book.id = item.phrase_book_id
   join public.phrases phrase on phrase.id = item.phrase_id;
@@ -273,5 +297,88 @@ begin
 end $$;
 grant select on public.wordbook_learning_items, public.wordbook_active_sequence_items, public.phrase_book_learning_items,
   public.word_phrase_details, public.word_derivation_details, public.word_family_details to authenticated;
+
+-- Searching
+
+-- The letters of a text and its pairs of neighbours: by them an index finds any part of it. Trigrams would miss the Chinese words of two
+-- characters, which are looked up most.
+create function private.letters(p_text text) returns text[]
+language sql immutable strict parallel safe set search_path = '' as $$
+  select array_agg(substr(p_text, i, 1)) || array_agg(substr(p_text, i, 2)) from generate_series(1, length(p_text)) i
+$$;
+create index words_letters on public.words using gin (private.letters(normalized_lemma));
+create index phrases_letters on public.phrases using gin (private.letters(normalized));
+create index words_meaning_letters on public.words using gin (private.letters(full_meaning));
+create index phrases_meaning_letters on public.phrases using gin (private.letters(full_meaning));
+-- Nobody asks how often each letter occurs, and counting takes long.
+alter index public.words_letters alter column 1 set statistics 0;
+alter index public.phrases_letters alter column 1 set statistics 0;
+alter index public.words_meaning_letters alter column 1 set statistics 0;
+alter index public.phrases_meaning_letters alter column 1 set statistics 0;
+create index word_inflections_text on public.word_inflections (lower(form_text));
+
+-- Best first: the text itself, one of its forms, its beginning, its middle, the Chinese meaning.
+create function public.search_dictionary(p_query text, p_limit integer = 20)
+returns table (result_key text, content_type text, word_id uuid, phrase_id uuid, target_key text, display_text text, meaning_zh text,
+  ipa_us text, ipa_uk text, source_label text, match_score numeric)
+language plpgsql stable security definer set search_path = '' as $$
+#variable_conflict use_column
+declare
+  -- Long texts of accents take minutes to normalise.
+  query text := case when char_length(p_query) <= 200 then lower(normalize(btrim(p_query), nfkc)) else '' end;
+  beginning text := replace(replace(replace(query, '\', '\\'), '%', '\%'), '_', '\_') || '%';
+  letters text[] := private.letters(query);
+  count integer := least(greatest(coalesce(p_limit, 20), 1), 30);
+begin
+  if char_length(query) not between 1 and 80 then
+    raise exception '请输入 1–80 个字符' using errcode = '22023';
+  end if;
+  return query
+  with texts as (
+    select 'word' as kind, id, normalized_lemma as text,
+      case when normalized_lemma = query then 0 when normalized_lemma like beginning then 10 else 20 end as score
+    from public.words where private.letters(normalized_lemma) @> letters and normalized_lemma like '%' || beginning
+    union all
+    select 'phrase', id, normalized, case when normalized = query then 0 when normalized like beginning then 10 else 20 end
+    from public.phrases where private.letters(normalized) @> letters and normalized like '%' || beginning
+    union all
+    select 'word', word_id, form_text, 5 from public.word_inflections where lower(form_text) = query and confidence >= 0.8
+    union all
+    select 'word', id, normalized_lemma, 40 from public.words
+    where private.letters(full_meaning) @> letters and full_meaning like '%' || beginning
+    union all
+    select 'phrase', id, normalized, 40 from public.phrases
+    where private.letters(full_meaning) @> letters and full_meaning like '%' || beginning
+  ), best as (
+    select kind, id, min(score) as score, min(char_length(text)) as length from texts group by kind, id
+  ), found as (
+    select best.*, coalesce(word.lemma, phrase.display) as label
+    from best
+    left join public.words word on kind = 'word' and word.id = best.id
+    left join public.phrases phrase on kind = 'phrase' and phrase.id = best.id
+    -- A word that no book has means nothing yet.
+    where kind = 'phrase' or exists (select from public.wordbook_entries where word_id = best.id)
+    order by score, length, label
+    limit count
+  )
+  select kind || ':' || found.id, kind, word.id, phrase.id, coalesce(word.normalized_lemma, phrase.phrase_key),
+    label, replace(coalesce(word.full_meaning, phrase.full_meaning), E'\n', '；'),
+    coalesce(us.ipa, ''), coalesce(uk.ipa, ''), coalesce(book.name, shelf.name, ''), found.score::numeric
+  from found
+  left join public.words word on kind = 'word' and word.id = found.id
+  left join public.phrases phrase on kind = 'phrase' and phrase.id = found.id
+  left join public.word_pronunciations us on us.word_id = word.id and us.accent = 'US' and us.is_primary
+  left join public.word_pronunciations uk on uk.word_id = word.id and uk.accent = 'UK' and uk.is_primary
+  left join lateral (
+    select name from public.wordbook_entries entry join public.wordbooks on id = wordbook_id
+    where entry.word_id = word.id order by is_primary desc, source_order limit 1
+  ) book on true
+  left join lateral (
+    select name from public.phrase_book_items item join public.phrase_books shelf on shelf.id = phrase_book_id
+    where item.phrase_id = phrase.id order by is_active desc, sort_order limit 1
+  ) shelf on true
+  order by score, length, label;
+end $$;
+grant execute on function public.search_dictionary to authenticated;
 
 select private.limit_sizes();

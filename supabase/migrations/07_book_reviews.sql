@@ -1,5 +1,44 @@
 -- Rounds through a whole book. A device shows and judges them offline; here the answers of all devices come together.
 
+create table public.book_review_rounds (
+  id uuid primary key,
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  scope_key text not null,
+  book_title text not null default '',
+  is_current boolean not null default true,
+  started_at timestamptz not null default now()
+);
+create unique index book_review_rounds_one_current on public.book_review_rounds (user_id, scope_key) where is_current;
+create index book_review_rounds_user on public.book_review_rounds (user_id);
+
+create table public.book_review_item_states (
+  round_id uuid not null references public.book_review_rounds (id) on delete cascade,
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  content_key text not null,
+  source_order integer not null default 0,
+  is_present boolean not null default true,
+  excluded boolean not null default false,
+  completed boolean not null default false,
+  completed_on date,
+  last_attempt_on date,
+  last_attempt_at timestamptz,
+  last_correct boolean,
+  due_on date,
+  carried_completed boolean not null default false,
+  needs_relearn boolean not null default false,
+  correct_streak integer not null default 0,
+  answer_events jsonb not null default '[]',
+  primary key (round_id, content_key)
+);
+create index book_review_item_states_order on public.book_review_item_states (round_id, source_order, content_key);
+create index book_review_item_states_user on public.book_review_item_states (user_id);
+
+alter table public.book_review_rounds enable row level security;
+alter table public.book_review_item_states enable row level security;
+grant select on public.book_review_rounds, public.book_review_item_states to authenticated;
+create policy "own" on public.book_review_rounds for select to authenticated using (user_id = (select auth.uid()));
+create policy "own" on public.book_review_item_states for select to authenticated using (user_id = (select auth.uid()));
+
 -- The learners' study day, which begins at four in the morning.
 create function private.study_day(p_time timestamptz) returns date
 language sql stable set search_path = '' as $$ select (p_time at time zone 'Asia/Shanghai' - interval '4 hours')::date $$;
@@ -131,3 +170,5 @@ begin
 end $$;
 
 grant execute on function public.submit_book_review_answers, public.prepare_book_review_round to authenticated;
+
+select private.limit_sizes();

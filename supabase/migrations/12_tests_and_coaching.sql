@@ -1,6 +1,9 @@
--- What the functions `vocabulary-reading-test` and `word-coaching` work with. Clients reach none of it.
+-- Vocabulary tests, and coaching, in which a teacher goes through words with a student. The functions `vocabulary-reading-test` and
+-- `word-coaching` work with them; clients only read their results.
 
--- Vocabulary tests: the words of which they are drawn, and those that somebody is taking. A running test holds its own copy of the words.
+-- Vocabulary tests
+
+-- The words of which they are drawn.
 create table public.vocabulary_test_items (
   bank text not null check (bank in ('frequency', 'tianjin')),
   word text not null check (char_length(word) <= 80),
@@ -10,6 +13,8 @@ create table public.vocabulary_test_items (
   meanings jsonb not null check (octet_length(meanings::text) <= 1000),
   primary key (bank, word)
 );
+
+-- The tests that people are taking. A running one holds its own copy of the words.
 create table public.vocabulary_test_runs (
   user_id uuid not null references public.profiles (id) on delete cascade,
   test_type text not null check (char_length(test_type) <= 40),
@@ -21,6 +26,31 @@ create table public.vocabulary_test_runs (
   result jsonb,
   primary key (user_id, test_type)
 );
+
+-- What completed tests have shown.
+create table public.vocabulary_test_sessions (
+  id uuid primary key default gen_random_uuid(),
+  user_id uuid not null references public.profiles (id) on delete cascade,
+  test_type text not null,
+  source text not null default '',
+  status text not null,
+  algorithm_version text not null,
+  calibration_version text,
+  dataset_version text,
+  translation_version text,
+  test_form text,
+  started_at timestamptz not null default now(),
+  completed_at timestamptz,
+  item_count integer not null default 0,
+  correct_count integer not null default 0,
+  estimated_vocabulary_size integer,
+  scores_by_level jsonb,
+  highest_mastered_level integer,
+  duration_seconds integer,
+  created_at timestamptz not null default now()
+);
+create index vocabulary_test_sessions_user on public.vocabulary_test_sessions (user_id, status, completed_at);
+
 create function private.keep_test_result() returns trigger
 language plpgsql set search_path = '' as $$
 begin
@@ -30,7 +60,14 @@ end $$;
 create trigger keep_result after update on public.vocabulary_test_runs for each row
   when (new.completed and not old.completed) execute function private.keep_test_result();
 
+alter table public.vocabulary_test_items enable row level security;
+alter table public.vocabulary_test_runs enable row level security;
+alter table public.vocabulary_test_sessions enable row level security;
+grant select on public.vocabulary_test_sessions to authenticated;
+create policy "own" on public.vocabulary_test_sessions for select to authenticated using (user_id = (select auth.uid()));
+
 -- Coaching: a teacher goes through words with a student. What the student answers counts for the student.
+
 create table public.coaching_runs (
   id uuid primary key,
   teacher_id uuid not null references public.profiles (id) on delete cascade,
@@ -43,6 +80,7 @@ create table public.coaching_runs (
 );
 create index coaching_runs_pair on public.coaching_runs (teacher_id, student_id, begun_at);
 create index coaching_runs_student on public.coaching_runs (student_id);
+
 -- What was done: a request whose answer was lost comes again.
 create table public.coaching_receipts (
   teacher_id uuid not null references public.profiles (id) on delete cascade,
@@ -50,8 +88,6 @@ create table public.coaching_receipts (
   primary key (teacher_id, operation_id)
 );
 
-alter table public.vocabulary_test_items enable row level security;
-alter table public.vocabulary_test_runs enable row level security;
 alter table public.coaching_runs enable row level security;
 alter table public.coaching_receipts enable row level security;
 

@@ -1,4 +1,217 @@
--- People's own word books: matching texts to official content, saving, reading, correcting, assigning and deleting.
+-- Word books that people make themselves, with the revisions that they publish and what teachers give their students.
+-- Clients only read here; procedures write.
+
+create table public.user_vocabulary_entries (
+  id uuid primary key default gen_random_uuid(),
+  owner_id uuid not null references public.profiles (id) on delete cascade,
+  input_text text not null check (char_length(input_text) between 1 and 300),
+  normalized_text text not null,
+  lexical_type text not null default 'word' check (lexical_type in ('word', 'phrase')),
+  matched_word_id uuid references public.words (id),
+  matched_phrase_id uuid references public.phrases (id),
+  match_status text not null default 'unmatched'
+    check (match_status in ('exact', 'inflection', 'variant', 'phrase', 'manual', 'unmatched')),
+  association_version text,
+  matched_at timestamptz,
+  created_at timestamptz not null default now(),
+  unique (owner_id, lexical_type, normalized_text)
+);
+
+create table public.user_wordbooks (
+  id uuid primary key default gen_random_uuid(),
+  owner_id uuid not null references public.profiles (id) on delete cascade,
+  title text not null check (char_length(title) between 1 and 120),
+  description text not null default '',
+  audience text not null default 'personal' check (audience in ('personal', 'teacher')),
+  source_type text not null default 'pasted_pairs'
+    check (source_type in ('pasted_pairs', 'article', 'txt', 'text_pdf', 'image_ocr', 'scan_pdf_ocr')),
+  current_revision_id uuid,
+  archived_at timestamptz,
+  created_at timestamptz not null default now(),
+  updated_at timestamptz not null default now()
+);
+create index user_wordbooks_owner on public.user_wordbooks (owner_id, audience, updated_at desc, id);
+
+create table public.user_wordbook_revisions (
+  id uuid primary key default gen_random_uuid(),
+  wordbook_id uuid not null references public.user_wordbooks (id) on delete cascade,
+  version_no integer not null check (version_no > 0),
+  status text not null default 'published' check (status = 'published'),
+  item_count integer not null default 0,
+  content_hash text,
+  title_snapshot text,
+  description_snapshot text,
+  source_type_snapshot text,
+  created_at timestamptz not null default now(),
+  published_at timestamptz default now(),
+  updated_at timestamptz not null default now(),
+  unique (wordbook_id, version_no)
+);
+alter table public.user_wordbooks add constraint user_wordbooks_current_revision_id_fkey
+  foreign key (current_revision_id) references public.user_wordbook_revisions (id) on delete set null;
+create index user_wordbooks_current_revision on public.user_wordbooks (current_revision_id);
+
+create table public.user_wordbook_revision_items (
+  id uuid primary key default gen_random_uuid(),
+  revision_id uuid not null references public.user_wordbook_revisions (id) on delete cascade,
+  source_order integer not null,
+  user_entry_id uuid not null references public.user_vocabulary_entries (id) on delete cascade,
+  display_text text not null,
+  meaning_zh text not null default '',
+  matched_word_id uuid references public.words (id),
+  matched_phrase_id uuid references public.phrases (id),
+  match_status text not null default 'unmatched'
+    check (match_status in ('exact', 'inflection', 'variant', 'phrase', 'manual', 'unmatched')),
+  source_metadata jsonb not null default '{}',
+  unique (revision_id, source_order),
+  -- Linked to nothing and not unmatched: the link was declined.
+  check (match_status <> 'unmatched' or coalesce(matched_word_id, matched_phrase_id) is null)
+);
+create index user_wordbook_revision_items_entry on public.user_wordbook_revision_items (user_entry_id);
+
+-- What an entry of a revision counts for, whoever answers, misses or knows it: the official word or phrase that it was linked to there. What
+-- matched nothing then counts for what its entry matches by now. Without either, and when the link was declined, it counts for itself.
+-- `countsFor` says the same on devices. (Written so that it becomes a part of each query.)
+create function private.counts_for(p_item public.user_wordbook_revision_items, p_entry public.user_vocabulary_entries)
+returns table (word_id uuid, phrase_id uuid, user_entry_id uuid)
+language sql immutable begin atomic
+  select linked.word_id, linked.phrase_id, case when coalesce(linked.word_id, linked.phrase_id) is null then p_entry.id end
+  from (
+    select case when p_item.match_status <> 'unmatched' then p_item.matched_word_id else p_entry.matched_word_id end as word_id,
+      case when p_item.match_status <> 'unmatched' then p_item.matched_phrase_id else p_entry.matched_phrase_id end as phrase_id
+  ) linked;
+end;
+
+-- The item by which an entry is judged: that of the revision, else, when none is known or the entry isn't in it, one that links it to nothing,
+-- for whoever names an entry has met it as such. A link that was declined anywhere stays declined.
+create function private.entry_item(p_entry_id uuid, p_revision_id uuid = null) returns public.user_wordbook_revision_items
+language sql stable set search_path = '' as $$
+  select * from public.user_wordbook_revision_items where user_entry_id = p_entry_id
+  order by revision_id = p_revision_id desc nulls last, coalesce(matched_word_id, matched_phrase_id) is not null, match_status = 'unmatched',
+    source_order limit 1
+$$;
+
+-- What the owner corrected after publishing: the newest counts. The item keeps its id, and with it all that was learned of it.
+create table public.user_wordbook_item_corrections (
+  id uuid primary key default gen_random_uuid(),
+  revision_item_id uuid not null references public.user_wordbook_revision_items (id) on delete cascade,
+  correction_no integer not null,
+  display_text text not null check (char_length(display_text) between 1 and 300),
+  meaning_zh text not null check (char_length(meaning_zh) between 1 and 1000),
+  corrected_at timestamptz not null default now(),
+  unique (revision_item_id, correction_no)
+);
+
+-- An entry as one readable revision has it, as it was corrected last, with what it matches now.
+create view private.wordbook_items as
+  select item.id as revision_item_id, item.revision_id, revision.wordbook_id as user_wordbook_id, revision.version_no, item.source_order,
+    item.user_entry_id, entry.input_text, coalesce(correction.display_text, item.display_text) as display_text,
+    coalesce(correction.meaning_zh, item.meaning_zh) as meaning_zh, item.display_text as original_display_text,
+    item.meaning_zh as original_meaning_zh, correction.id as correction_id, coalesce(correction.correction_no, 0) as correction_count,
+    correction.corrected_at, item.matched_word_id, item.matched_phrase_id,
+    item.match_status, entry.matched_word_id as current_matched_word_id, entry.matched_phrase_id as current_matched_phrase_id,
+    entry.match_status as current_match_status, entry.association_version as current_association_version,
+    entry.matched_at as current_matched_at, coalesce(word.normalized_lemma, phrase.phrase_key) as official_key,
+    coalesce(word.lemma, phrase.display) as official_text, item.source_metadata
+  from public.user_wordbook_revision_items item
+  join public.user_wordbook_revisions revision on revision.id = item.revision_id
+  join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
+  left join lateral (
+    select * from public.user_wordbook_item_corrections where revision_item_id = item.id order by correction_no desc limit 1
+  ) correction on true
+  left join public.words word on word.id = coalesce(item.matched_word_id, entry.matched_word_id)
+  left join public.phrases phrase on phrase.id = coalesce(item.matched_phrase_id, entry.matched_phrase_id) and word.id is null;
+
+-- Saves that were carried out: a device sends one again when its answer was lost.
+create table public.user_wordbook_receipts (
+  owner_id uuid not null references public.profiles (id) on delete cascade,
+  request_id text not null,
+  fingerprint bytea not null,
+  revision_id uuid not null references public.user_wordbook_revisions (id) on delete cascade,
+  primary key (owner_id, request_id)
+);
+create index user_wordbook_receipts_revision on public.user_wordbook_receipts (revision_id);
+
+-- Deleted books, whose deletion may be asked for again.
+create table public.deleted_user_wordbooks (
+  wordbook_id uuid primary key,
+  owner_id uuid not null references public.profiles (id) on delete cascade,
+  revision_ids uuid[] not null
+);
+create index deleted_user_wordbooks_owner on public.deleted_user_wordbooks (owner_id);
+
+create table public.user_wordbook_assignments (
+  id uuid primary key default gen_random_uuid(),
+  revision_id uuid not null references public.user_wordbook_revisions (id) on delete cascade,
+  teacher_id uuid not null references public.profiles (id) on delete cascade,
+  student_id uuid not null references public.profiles (id) on delete cascade,
+  start_date date not null,
+  due_date date check (due_date >= start_date),
+  daily_new_words integer not null check (daily_new_words between 1 and 1000),
+  status text not null default 'active' check (status in ('active', 'completed', 'expired', 'cancelled')),
+  created_at timestamptz not null default now(),
+  updated_at timestamptz not null default now()
+);
+create unique index user_wordbook_assignments_one_active on public.user_wordbook_assignments (revision_id, student_id)
+  where status = 'active';
+create index user_wordbook_assignments_student on public.user_wordbook_assignments (student_id, created_at desc, id);
+create index user_wordbook_assignments_teacher on public.user_wordbook_assignments (teacher_id, created_at desc, id);
+
+create function private.own_wordbooks() returns uuid[]
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return array(select id from public.user_wordbooks where owner_id = auth.uid());
+end $$;
+
+-- Revisions that a teacher gave the caller. Cancelled ones count: the answers given to them still name them.
+create function private.assigned_revisions() returns uuid[]
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return array(select revision_id from public.user_wordbook_assignments where student_id = auth.uid());
+end $$;
+
+create function private.assigned_wordbooks() returns uuid[]
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return array(
+    select revision.wordbook_id
+    from public.user_wordbook_assignments assignment
+    join public.user_wordbook_revisions revision on revision.id = assignment.revision_id
+    where assignment.student_id = auth.uid()
+  );
+end $$;
+
+-- Whose records go with the word books of somebody, when these are deleted.
+create function private.learners_from(p_owner uuid) returns uuid[]
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return array(
+    select distinct assignment.student_id from public.user_wordbooks book
+    join public.user_wordbook_revisions revision on revision.wordbook_id = book.id
+    join public.user_wordbook_assignments assignment on assignment.revision_id = revision.id
+    where book.owner_id = p_owner
+  );
+end $$;
+
+alter table public.user_vocabulary_entries enable row level security;
+alter table public.user_wordbooks enable row level security;
+alter table public.user_wordbook_revisions enable row level security;
+alter table public.user_wordbook_revision_items enable row level security;
+alter table public.user_wordbook_item_corrections enable row level security;
+alter table public.user_wordbook_receipts enable row level security;
+alter table public.deleted_user_wordbooks enable row level security;
+alter table public.user_wordbook_assignments enable row level security;
+
+grant select on public.user_vocabulary_entries, public.user_wordbooks, public.user_wordbook_revisions, public.user_wordbook_assignments
+  to authenticated;
+
+create policy "owner, assigned students" on public.user_wordbooks for select to authenticated
+  using (owner_id = (select auth.uid()) or id = any ((select private.assigned_wordbooks())::uuid[]));
+create policy "owner, assigned students" on public.user_wordbook_revisions for select to authenticated
+  using (wordbook_id = any ((select private.own_wordbooks())::uuid[]) or id = any ((select private.assigned_revisions())::uuid[]));
+create policy "student, teacher, administrators" on public.user_wordbook_assignments for select to authenticated
+  using ((select auth.uid()) in (student_id, teacher_id) or (select private.is_admin()));
+-- Who may read an entry stands with the learning records, which name it.
 
 -- Matching
 
@@ -7,8 +220,6 @@ create function private.vocabulary_text(p_text text) returns text
 language sql immutable set search_path = '' as $$
   select lower(btrim(regexp_replace(translate(normalize(left(p_text, 300), nfkc), '‘’‐‑‒–—−', '''''------'), '\s+', ' ', 'g')))
 $$;
-
-create index phrases_without_gap on public.phrases (btrim(normalized, ' .…')) where normalized like any (array['%…', '%...']);
 
 -- The official words and phrases that the texts mean, the best first: the same text, another spelling, an inflected form.
 create function private.match_vocabulary(p_texts text[])
@@ -126,29 +337,6 @@ begin
   return null;
 end $$;
 create trigger link_entries after insert or update on public.content_versions for each statement execute function private.link_entries();
-
--- A device that doesn't know the new content yet goes on marking the entry. Of both marks the newest stands.
-create function private.pass_on_mark() returns trigger
-language plpgsql security definer set search_path = '' as $$
-declare
-  target record;
-begin
-  select counted.* into target from public.user_vocabulary_entries entry
-  cross join lateral private.counts_for(private.entry_item(entry.id), entry) counted where entry.id = new.user_entry_id;
-  if target.word_id is not null then
-    insert into public.user_word_marks (user_id, word_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
-    values (new.user_id, target.word_id, new.is_mastered_override, new.previous_progress, new.display_text, new.meaning_zh, new.updated_at)
-    on conflict (user_id, word_id) do update set is_mastered_override = excluded.is_mastered_override,
-      previous_progress = excluded.previous_progress, updated_at = excluded.updated_at;
-  elsif target.phrase_id is not null then
-    insert into public.user_phrase_marks (user_id, phrase_id, is_mastered_override, previous_progress, display_text, meaning_zh, updated_at)
-    values (new.user_id, target.phrase_id, new.is_mastered_override, new.previous_progress, new.display_text, new.meaning_zh, new.updated_at)
-    on conflict (user_id, phrase_id) do update set is_mastered_override = excluded.is_mastered_override,
-      previous_progress = excluded.previous_progress, updated_at = excluded.updated_at;
-  end if;
-  return null;
-end $$;
-create trigger pass_on_mark after insert or update on public.user_unmatched_marks for each row execute function private.pass_on_mark();
 
 -- Saving
 
@@ -413,96 +601,7 @@ begin
   );
 end $$;
 
--- What a teacher gives students
-
-create function public.assign_teacher_wordbook(p_revision_id uuid, p_student_ids uuid[], p_start_date date, p_due_date date = null,
-  p_daily_new_words integer = 30) returns jsonb
-language plpgsql security definer set search_path = '' as $$
-declare
-  answer jsonb;
-begin
-  perform private.require_teacher();
-  if not exists (
-    select from public.user_wordbook_revisions revision join public.user_wordbooks book on book.id = revision.wordbook_id
-    where revision.id = p_revision_id and book.owner_id = auth.uid() and book.audience = 'teacher' and book.archived_at is null
-  ) then
-    raise exception '只能布置自己的、未归档的教学词书' using errcode = '42501';
-  end if;
-  if coalesce(cardinality(p_student_ids), 0) not between 1 and 200 or p_start_date is null or p_due_date < p_start_date
-    or coalesce(p_daily_new_words, 0) not between 1 and 1000 then
-    raise exception '请选择 1–200 名学生，每日 1–1000 个新词，截止日期不早于开始日期' using errcode = '22023';
-  end if;
-  perform private.take_turns(auth.uid());
-  if not p_student_ids <@ private.students() then
-    raise exception '只能布置给自己的学生' using errcode = '42501';
-  end if;
-  with given as (
-    insert into public.user_wordbook_assignments as present (revision_id, teacher_id, student_id, start_date, due_date, daily_new_words)
-    select p_revision_id, auth.uid(), student, p_start_date, p_due_date, p_daily_new_words from (select distinct unnest(p_student_ids)) s (student)
-    on conflict (revision_id, student_id) where status = 'active' do update set
-      teacher_id = excluded.teacher_id, start_date = excluded.start_date, due_date = excluded.due_date,
-      daily_new_words = excluded.daily_new_words, updated_at = now()
-    returning *
-  )
-  select jsonb_agg(to_jsonb(given)) into answer from given;
-  return answer;
-end $$;
-
-create function public.cancel_teacher_wordbook_assignment(p_assignment_id uuid) returns jsonb
-language plpgsql security definer set search_path = '' as $$
-declare
-  assignment public.user_wordbook_assignments;
-begin
-  update public.user_wordbook_assignments set status = 'cancelled', updated_at = now()
-  where id = p_assignment_id and (teacher_id = auth.uid() or private.is_admin()) returning * into assignment;
-  if not found then
-    raise exception '没有权限取消这个布置' using errcode = '42501';
-  end if;
-  return to_jsonb(assignment);
-end $$;
-
--- The caller's students, and their teacher word books with what each student has learned of them.
-create function private.teacher_content() returns jsonb
-language plpgsql stable security definer set search_path = '' as $$
-begin
-  perform private.require_teacher();
-  return (
-    with assigned as (
-      select assignment.*, revision.wordbook_id, revision.version_no, revision.item_count
-      from public.user_wordbook_assignments assignment
-      join public.user_wordbook_revisions revision on revision.id = assignment.revision_id
-      join public.user_wordbooks book on book.id = revision.wordbook_id
-      where book.owner_id = auth.uid() and book.audience = 'teacher' and student_id = any (private.students())
-    ), asked as materialized (
-      select revision_id, coalesce(target.word_id, target.phrase_id, target.user_entry_id) as item_id
-      from public.user_wordbook_revision_items item
-      join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
-      cross join lateral private.counts_for(item, entry) target
-      where revision_id in (select revision_id from assigned)
-    ), learned as materialized ( -- Else it is worked out anew for each of them.
-      select revision_id, user_id as student_id, count(*) filter (where learned) as learned_count, count(*) filter (where mastered) as mastered_count
-      from asked join private.achieved(private.students(), array(select distinct item_id from asked)) achieved using (item_id)
-      group by revision_id, user_id
-    ), rows as (
-      select wordbook_id, jsonb_agg(jsonb_build_object('id', assigned.id, 'revision_id', revision_id, 'student_id', student_id,
-        'student_name', student.display_name, 'version_no', version_no, 'status', status, 'start_date', start_date, 'due_date', due_date,
-        'daily_new_words', daily_new_words, 'learned_count', coalesce(learned_count, 0), 'mastered_count', coalesce(mastered_count, 0),
-        'total_count', item_count) order by assigned.created_at desc, assigned.id) as assignments
-      from assigned join public.profiles student on student.id = student_id left join learned using (revision_id, student_id)
-      group by wordbook_id
-    )
-    select jsonb_build_object(
-      'students', (select coalesce(jsonb_agg(jsonb_build_object('id', id, 'display_name', display_name) order by display_name, id), '[]')
-        from public.profiles where id = any (private.students())),
-      'wordbooks', (select coalesce(jsonb_agg(to_jsonb(book) || jsonb_build_object('item_count', revision.item_count,
-          'revision', to_jsonb(revision), 'assignments', coalesce(assignments, '[]')) order by book.updated_at desc, book.id), '[]')
-        from public.user_wordbooks book
-        left join public.user_wordbook_revisions revision on revision.id = book.current_revision_id
-        left join rows on rows.wordbook_id = book.id
-        where book.owner_id = auth.uid() and book.audience = 'teacher')
-    )
-  );
-end $$;
+-- Deleting, which the function `private-library` asks for
 
 -- Deleting, which the function `private-library` asks for. What was certainly learned from the book goes with it; a word that was also
 -- learned elsewhere, or before there was the book, keeps its progress.
@@ -552,5 +651,6 @@ $$;
 grant execute on function public.preview_user_vocabulary_matches, public.create_and_publish_teacher_wordbook,
   public.publish_teacher_wordbook_revision, public.create_member_personal_wordbook, public.publish_personal_wordbook_revision,
   public.set_user_wordbook_archived, public.read_user_wordbook_page, public.correct_user_wordbook_item,
-  public.list_user_wordbook_item_corrections, public.assign_teacher_wordbook, public.cancel_teacher_wordbook_assignment,
-  public.library_delete_wordbook, public.library_list_deletions to authenticated;
+  public.list_user_wordbook_item_corrections, public.library_delete_wordbook, public.library_list_deletions to authenticated;
+
+select private.limit_sizes();
