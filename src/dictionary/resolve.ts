@@ -109,7 +109,7 @@ function meaningsOf(item: StudyItem, hit: DictionarySearchResult): Partial<Study
   const isPrivate = isPrivateStudyContent(item)
   const full = lookupMeaning(hit)
   // The detail shows it as it stands.
-  if (full && !isPrivate && !item.completeEntry) return { sourceMeaningOnly: true, meaning: full }
+  if (full && !isPrivate && !item.completeEntry) return { sourceMeaningOnly: true, meaning: full, dictionaryMeaning: full }
   const meaning = hit.meaning_zh && (own || !item.meaning) ? hit.meaning_zh : item.meaning
   const adds = !full && !own && !isPrivate && hit.content_type === 'word' && hit.meaning_zh
   return adds ? { meaning, dictionaryMeaning: hit.meaning_zh } : { meaning }

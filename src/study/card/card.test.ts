@@ -107,6 +107,16 @@ it('lists phrases, forms and derived words, each once and in order', () => {
   )
   expect(rows.phrases.map(({ text }) => text)).toEqual(['d', 'c', 'b'])
   expect(rows.phrases[0].books).toBe('四级核心词组 · 六级词组')
+  // A book that leaves a sense out shows no phrase with it.
+  const fine = details({
+    phrases: [
+      { ...phrase('pay a fine', 0, null), meaning_zh: '交罚款' },
+      { ...phrase('fine weather', 0, null), meaning_zh: '好天气' },
+    ],
+    senses: [{ meaning_zh: '好的；健康的' }, { meaning_zh: '罚款' }],
+  })
+  const told = (taught: string) => itemStudyDetailRows(fine, '', undefined, taught).phrases.map(({ text }) => text)
+  expect([told('adj. 好的'), told('adj. 好的\nn. 罚款')]).toEqual([['fine weather'], ['fine weather', 'pay a fine']])
   expect(rows.inflections).toEqual([
     { label: '第三人称单数', forms: ['is'] },
     { label: '过去式', forms: ['was', 'were'] },

@@ -1,5 +1,6 @@
 import type { WordDetailRecord } from '../../learning/word-details.ts'
 import type { CompleteEntry } from '../../library/import/complete-entry.ts'
+import { beyondTaught } from './taught-phrases.ts'
 
 /** What the tabs of the word card list, in the order in which it is shown. */
 export interface DetailRows {
@@ -51,10 +52,13 @@ const FORMS: Record<string, string> = {
 const PARTS_OF_SPEECH = ['noun', 'verb', 'adjective', 'adjective_satellite', 'adverb']
 const rankIn = (order: readonly string[], name: string) => (order.includes(name) ? order.indexOf(name) : order.length)
 
-/** `exam`: that of the word's book; its phrases come before those of others. `entry`: what a learner's own book says, which comes first. */
-export function itemStudyDetailRows(record: WordDetailRecord | undefined, exam = '', entry?: CompleteEntry): DetailRows {
+/**
+ * `exam`: that of the word's book; its phrases come before those of others. `entry`: what a learner's own book says, which comes first.
+ * `taught`: the meaning that the book teaches, where phrases with others would only confuse.
+ */
+export function itemStudyDetailRows(record: WordDetailRecord | undefined, exam = '', entry?: CompleteEntry, taught = ''): DetailRows {
   const rows: DetailRows = record
-    ? { phrases: phrasesOf(record, examKey(exam)), inflections: inflectionsOf(record), derivatives: derivativesOf(record) }
+    ? { phrases: phrasesOf(record, examKey(exam), taught), inflections: inflectionsOf(record), derivatives: derivativesOf(record) }
     : { phrases: [], inflections: [], derivatives: [] }
   if (!entry) return rows
   const { phrases, review_note, forms_in_material: forms } = entry
@@ -80,17 +84,22 @@ function notedInflections(note: string): DetailRows['inflections'] {
   return [...groups].map(([label, forms]) => ({ label, forms: [...new Set(forms.filter(Boolean))] }))
 }
 
-const phrasesOf = ({ phrases }: WordDetailRecord, exam: string) =>
-  sortedBy(phrases, row => [
-    row.role_rank,
-    exam && examKey(row.book_exam) === exam ? 0 : 1,
-    row.core_rank,
-    row.book_sort_order,
-    row.item_sequence,
-    row.display,
-  ])
+const phrasesOf = (record: WordDetailRecord, exam: string, taught: string) => {
+  const isBeyond = taught ? beyondTaught(taught, record) : () => false
+  return sortedBy(
+    record.phrases.filter(row => !isBeyond(row.meaning_zh)),
+    row => [
+      row.role_rank,
+      exam && examKey(row.book_exam) === exam ? 0 : 1,
+      row.core_rank,
+      row.book_sort_order,
+      row.item_sequence,
+      row.display,
+    ],
+  )
     .filter(once(({ phrase_id, display }) => display.trim() && phrase_id))
     .map(({ display, meaning_zh, book_names }) => ({ text: display, meaning: meaning_zh, books: book_names.join(' · ') }))
+}
 
 function inflectionsOf({ inflections }: WordDetailRecord) {
   // Everybody knows how to put an s to a noun.

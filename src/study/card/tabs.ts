@@ -33,7 +33,13 @@ type Availability = 'content' | 'empty' | 'loading' | 'error'
 const RELATION_TABS: readonly ItemStudyTab[] = ['synonyms', 'roots']
 
 const rowsOf = (item: StudyItem): DetailRows =>
-  itemStudyDetailRows(wordDetailCache.get(item.contentId), item.bookExam || item.bookCode, item.completeEntry)
+  itemStudyDetailRows(
+    wordDetailCache.get(item.contentId),
+    item.bookExam || item.bookCode,
+    item.completeEntry,
+    // Who looked a word up wants everything.
+    item.dictionaryMeaning ? '' : item.meaning,
+  )
 const countOf = (tab: ItemStudyTab, { phrases, inflections, derivatives }: DetailRows): number =>
   ({ collocations: phrases.length, inflections: inflections.length, derivatives: derivatives.length })[tab as string] ?? 0
 
