@@ -34,6 +34,7 @@ const shown = (meanings: readonly Meaning[]): MeaningItem => ({
 export function refusals(books: readonly Book[]): string[] {
   const found: string[] = []
   const words = new Map(entriesOf(books, 'word').map(entry => [keyOf(entry.text), entry]))
+  const exampleOf = new Map<string, string>()
   for (const entry of entriesOf(books)) {
     const { text, meanings, own, sounds, derived, examples, collocations } = entry
     const say = (reason: string) => found.push(`${text}: ${reason}`)
@@ -54,6 +55,8 @@ export function refusals(books: readonly Book[]): string[] {
       }
     }
     for (const { en, zh } of examples) {
+      if (exampleOf.has(en)) say(`“${en}” is the example of “${exampleOf.get(en)}” as well`)
+      exampleOf.set(en, text)
       if (!/^["“‘']?[A-Z0-9].*[.?!"”’']$/.test(en) || !/[。？！”…]$/.test(zh)) say(`no whole sentence: “${en} | ${zh}”`)
     }
   }
