@@ -17,7 +17,7 @@ import { processedStudyDay } from '../learning/study-day.ts'
 import { libraryUnavailableMarkup } from '../library/page-parts.ts'
 import { taskSourceLabel } from '../study/learning-task.ts'
 import { readUnreadRecords, recordsUnreadable } from '../study/local-state.ts'
-import { remainingEstimate, type TodayTaskMetrics, todayTaskMetrics } from '../study/plan/today.ts'
+import { remainingEstimate, studiesPhrases, type TodayTaskMetrics, todayTaskMetrics } from '../study/plan/today.ts'
 
 /** What the page tells; numbers and short texts only. */
 interface Figures {
@@ -173,13 +173,14 @@ function taskMarkup({ book, task, taskSource }: Figures): Markup {
         ${entry('今日复习', task.reviewCompletedCount, task.reviewTarget)}
         ${bookComplete ? entry('待复习', due) : entry('剩余任务', task.remainingNew + due || task.pendingNewQueue)}
       </dl>
+      ${!bookComplete && task.newElsewhere > 0 && html`<p class="note">今日新学中有 ${task.newElsewhere} 个来自其他词书</p>`}
       ${task.newInAll > task.newCount && html`<p class="note">今天在全部词书中共新学 ${task.newInAll}</p>`}
       ${due > 0 && html`<p class="note">待复习含今日到期 ${task.dueToday} · 逾期 ${task.overdue}</p>`}
     </section>`
 }
 
 const bookMarkup = ({ book, bookTitle, badge }: Figures): Markup =>
-  html`${sectionHead(state.library.contentType === 'phrase' ? '当前词组书' : '当前词书', `${book.percent}%`)}
+  html`${sectionHead(studiesPhrases() ? '当前词组书' : '当前词书', `${book.percent}%`)}
     <button class="card book" type="button" data-route="quick">
       <span class="cover">${badge}</span>
       <b>${bookTitle}</b>

@@ -239,7 +239,8 @@ test('what was learned today of a word book stays counted on every page when its
   const after = await learnt(tablet)
   expect(after).toBeGreaterThan(before)
   expect(await learnt(phone)).toBe(after)
-  expect((await phone.call('read', 'home', ['今日新学(\\d+)/\\d+']))[0]).toBe(after)
+  // The target is the day's: words of other books have their place in it, and the page says how many.
+  expect(await phone.call('read', 'home', ['今日新学(\\d+)/\\d+', '今日新学中有(\\d+)个来自其他词书'])).toEqual([after, 4])
   await desk.live()
   expect(await desk.call('read', 'reports', ['新学单词(\\d+)'], student.id)).toEqual([after])
   await Promise.all([phone, tablet, desk].map(device => device.close()))

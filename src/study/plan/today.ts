@@ -10,7 +10,7 @@ import { clockAfter, studyDaySpan } from '../../engine/study-day.ts'
 import type { StudyDay } from '../../engine/types.ts'
 import { activeUserWordbookAssignment } from '../../learning/assignment.ts'
 import { currentBookCompletionMetrics } from '../../learning/counts.ts'
-import { hasActiveUserWordbookStudy, WORDS } from '../../learning/current-book.ts'
+import { hasActiveUserWordbookStudy, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
 import { dailyRecord, readDailyRecord } from '../../learning/daily-record.ts'
 import { type DayItems, dayItems } from '../../learning/day-items.ts'
 import { allDueProgressEntries } from '../../learning/lists.ts'
@@ -194,6 +194,8 @@ export interface TodayTaskMetrics {
   newCount: number
   /** The same in all books, which the task doesn't count where a teacher's book or another kind is studied. */
   newInAll: number
+  /** How many of those that the task counts aren't in the book at hand. */
+  newElsewhere: number
   dueToday: number
   overdue: number
   newLabel: '新词' | '新词组'
@@ -224,6 +226,7 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
     const newCount = today.count
     const { newLearned, newPhrases } = todaysRecord()
     const newInAll = newLearned + newPhrases
+    const newHere = today.items.filter(({ identity }) => WORD_ID_MAP.get(identity.contentId)?.contentType === identity.contentType).length
     const target = todayTarget(newCount)
     const pendingNewQueue = WORDS.length > 0 ? todayNewWords(today).length : 0
     const reviewCompletedCount = reviewedToday(day)
@@ -240,9 +243,11 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
       due,
       newCount,
       newInAll,
+      // While words of other devices are on their way here, nobody knows whose they are.
+      newElsewhere: progressIsWhole() ? newCount - newHere : 0,
       dueToday,
       overdue: due - dueToday,
-      newLabel: state.library.contentType === 'phrase' ? '新词组' : '新词',
+      newLabel: studiesPhrases() ? '新词组' : '新词',
       reviewTarget,
       reviewCompletedCount,
       remainingNew: bookComplete ? 0 : target - newCount,
