@@ -1,27 +1,17 @@
 import encodeQR from 'qr'
 import { html, type Markup } from '../core/markup.ts'
-import type { ThemeKey } from '../core/settings/choices.ts'
+import { APP_THEMES, type ThemeKey } from '../core/settings/choices.ts'
 import { compact, formatCreatedAt, type PaperPayload } from './paper.ts'
 import styles from './print.css?inline'
 
 // Complete documents: each is one text that a frame, a window or a host's printer takes as it is.
-
-/** The line under a table's head, and the small coloured texts. */
-const PRINT_THEMES: Record<ThemeKey, [tone: string, dark: string]> = {
-  'clear-blue': ['#3973a6', '#2e689d'],
-  'paper-green': ['#388060', '#2f7052'],
-  'mist-purple': ['#6f55ad', '#60489b'],
-  'cherry-pink': ['#b0506c', '#96435e'],
-  'apricot-dawn': ['#ae5d38', '#9d4d2d'],
-  'night-study': ['#80a9eb', '#315fba'],
-}
 
 const MOST_WORDS = 5000
 const MOST_PROMPTS = 500
 const PER_PAGE = 50
 
 function documentText(title: string, themeKey: ThemeKey, body: Markup): string {
-  const [tone, dark] = PRINT_THEMES[themeKey]
+  const [tone, dark] = APP_THEMES[themeKey].print
   const head = html`<meta charset="utf-8"><meta name="viewport" content="width=device-width"><title>${title || 'Quillora'}</title>`
   return `<!doctype html><html lang="zh-CN"><head>${head}<style>${styles}</style></head>${html`<body class="print" style="--tone: ${tone}; --dark: ${dark}">${body}</body>`}</html>`
 }

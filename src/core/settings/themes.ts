@@ -1,15 +1,17 @@
 import { android, hostTakes } from '../host.ts'
 import { state } from '../state.ts'
-import { APP_THEMES, GLOBAL_FONT_LEVELS, type ThemeKey } from './choices.ts'
+import { GLOBAL_FONT_LEVELS, type ThemeKey } from './choices.ts'
 import { settingFrom } from './table.ts'
 
 /** Colours the whole page; the palettes hang on the root's attribute. */
 export function applyAppTheme(wanted: unknown = state.settings.themeKey): ThemeKey {
   const key = settingFrom('themeKey', { themeKey: wanted }) as ThemeKey
-  document.documentElement.dataset.theme = key
-  const { barColor, darkIcons } = APP_THEMES[key]
-  document.querySelector('meta[name="theme-color"]')?.setAttribute('content', barColor)
-  hostTakes('System bars', () => android()?.setSystemBars?.(barColor, darkIcons))
+  const root = document.documentElement
+  root.dataset.theme = key
+  const palette = getComputedStyle(root)
+  const background = palette.getPropertyValue('--bg').trim()
+  document.querySelector('meta[name="theme-color"]')?.setAttribute('content', background)
+  hostTakes('System bars', () => android()?.setSystemBars?.(background, palette.getPropertyValue('--scheme').trim() === 'light'))
   return key
 }
 
