@@ -18,7 +18,8 @@ const rules: [british: RegExp, american: string][] = [
 /** Pairs that follow no rule. */
 const others = `grey gray;tyre tire;programme program;plough plow;pyjamas pajamas;jewellery jewelry;aluminium aluminum;sceptical skeptical;mould mold
 draught draft;cosy cozy;moustache mustache;aeroplane airplane;practise practice;licence license;artefact artifact;manoeuvre maneuver;omelette omelet
-whisky whiskey;towards toward;ageing aging;judgement judgment;acknowledgement acknowledgment;woollen woolen;sulphur sulfur;disc disk;axe ax;yoghurt yogurt`
+whisky whiskey;towards toward;enquire inquire;enquiry inquiry
+ageing aging;judgement judgment;acknowledgement acknowledgment;woollen woolen;sulphur sulfur;disc disk;axe ax;yoghurt yogurt`
 
 /** Words that are written in two ways, in British and in American English: those pairs of the dictionary that have a sense in common. */
 export function spellingPairs(entries: readonly DictionaryEntry[]): [string, string][] {
