@@ -12,7 +12,7 @@ export interface Applied {
  * begin like this: only the list has to be written anew.
  */
 const EARLIER = '47b00034e857728e1c71e6d6e0e4fd69ec716c8ee61f3b31fa78102abd634da0'
-const SAME = 'bbc69a2 d4e8ac1 b6381ba 1c34e48 11d624e 4270346 00f2340 fd31535 15f1bd6 ce932d7 27652de 7fe6f63 1a269e5 9b2b7e8 0032011'
+const SAME = 'bbc69a2 533e150 b6381ba 1c34e48 11d624e 4270346 00f2340 fd31535 15f1bd6 ce932d7 27652de 7fe6f63 1a269e5 9b2b7e8 0032011'
 
 /** What stands for the list of a database that was made by earlier migrations; null when it wasn't. */
 export function replaceEarlier(applied: Applied[]): Applied[] | null {

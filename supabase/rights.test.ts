@@ -95,7 +95,10 @@ insert into tool_keys (user_id, label, key_hash, scopes) values ('$owner', 'x', 
 insert into tool_operations values ('$owner', '$1', 'x', '{}');`
 
 const everybody = 'stranger owner teacher rival admin'
-/** Who may read, add, change and remove the row above. Tables that stand nowhere here fail the test. */
+/**
+ * Who may read, add, change and remove the row above; where not all of it may be changed, what of it. Tables that stand nowhere here fail
+ * the test.
+ */
 const rights: [tables: string, read: string, add?: string, change?: string, remove?: string][] = [
   [
     `content_versions wordbooks words wordbook_entries word_pronunciations word_inflections word_spellings word_senses exam_example_sources exam_sentences
@@ -104,11 +107,11 @@ const rights: [tables: string, read: string, add?: string, change?: string, remo
     word_family_details`,
     everybody,
   ],
-  ['profiles', 'owner teacher admin', '', 'owner admin'],
+  ['profiles', 'owner teacher admin', '', 'owner: avatar_url display_name, admin: role, owner admin: updated_at'],
   ['user_custom_ai_access', 'owner admin'],
-  ['teacher_student_assignments', 'owner teacher admin', 'admin', 'admin', 'admin'],
+  ['teacher_student_assignments', 'owner teacher admin', 'admin', 'admin: student_id teacher_id', 'admin'],
   ['user_word_progress user_phrase_progress study_daily user_settings', 'owner teacher admin', 'owner', 'owner'],
-  ['learning_events phrase_learning_events', 'owner teacher admin', 'owner', 'owner'],
+  ['learning_events phrase_learning_events', 'owner teacher admin', 'owner', 'owner: updated_at voided_at'],
   ['user_unmatched_word_progress user_unmatched_learning_events', 'owner teacher admin'],
   ['user_word_marks user_phrase_marks user_unmatched_marks', 'owner', 'owner', 'owner'],
   ['study_events article_reading_progress', 'owner', 'owner'],
@@ -116,9 +119,14 @@ const rights: [tables: string, read: string, add?: string, change?: string, remo
   ['personal_wordbooks personal_wordbook_items', 'owner'],
   ['user_vocabulary_entries user_wordbooks user_wordbook_revisions dictation_papers', 'owner'],
   ['user_wordbook_assignments dictation_assignments', 'owner teacher admin'],
-  ['learning_tasks', 'owner teacher admin', 'teacher admin', 'teacher admin'],
-  ['report_teacher_notes', 'owner teacher admin', 'teacher admin', 'teacher'],
-  ['word_error_reports', 'owner admin', 'owner', 'admin'],
+  ['learning_tasks', 'owner teacher admin', 'teacher admin', 'teacher admin: status updated_at'],
+  [
+    'report_teacher_notes',
+    'owner teacher admin',
+    'teacher admin',
+    'teacher: next_period_plan period_end period_start report_type teacher_comment updated_at',
+  ],
+  ['word_error_reports', 'owner admin', 'owner', 'admin: admin_note handled_at status updated_at'],
   [
     `teacher_invitations teacher_invitation_attempts legal_acceptances account_deletion_jobs account_password_tries user_wordbook_revision_items
     user_wordbook_item_corrections user_wordbook_receipts deleted_user_wordbooks
@@ -147,7 +155,10 @@ async function able(statement: (person: string) => string, touches = true) {
       ({ affected }) => !touches || affected > 0,
       fault => {
         // No right, or a joined view that nobody writes.
-        if (fault.code !== '42501' && fault.code !== '55000') throw fault
+        if (fault.code === '42501' || fault.code === '55000') return false
+        // Only the value is no good.
+        if (fault.code.startsWith('23')) return true
+        throw fault
       },
     )
     if (allowed) names.push(name)
@@ -155,15 +166,37 @@ async function able(statement: (person: string) => string, touches = true) {
   return names.join(' ')
 }
 
+/** By type, something else than what stands in a column. */
+const changed: Record<string, (column: string) => string> = {
+  text: column => `concat(${column}, 'x')`,
+  uuid: () => 'gen_random_uuid()',
+  date: column => `coalesce(${column}, now()::date) + 1`,
+  integer: column => `coalesce(${column}, 0) + 1`,
+  boolean: column => `${column} is not true`,
+  'timestamp with time zone': () => `now() + interval '1 day'`,
+}
+
+/** Who may change which of these columns: `owner: name, admin: role status`. */
+async function changes(name: string, where: string, columns: [column: string, type: string][]) {
+  const found = new Map<string, string[]>()
+  for (const [column, type] of columns) {
+    const who = await able(() => `update ${name} set ${column} = ${changed[type]!(column)} ${where}`)
+    if (who) found.set(who, [...(found.get(who) ?? []), column])
+  }
+  return [...found].map(([who, what]) => `${who}: ${what.join(' ')}`).join(', ')
+}
+
 test('every table is open to exactly those who need it', async () => {
-  const { rows: tables } = await base.db.query<{ name: string; add: string | null; change: string | null }>(`
+  const { rows: tables } = await base.db.query<{ name: string; add: string | null; change: [string, string][]; whole: boolean }>(`
     select relname as name,
       string_agg(attname, ', ') filter (where has_column_privilege('authenticated', c.oid, attnum, 'insert')) as add,
-      min(attname::text) filter (where has_column_privilege('authenticated', c.oid, attnum, 'update')) as change
+      coalesce(jsonb_agg(jsonb_build_array(attname, format_type(atttypid, null)) order by attname)
+        filter (where has_column_privilege('authenticated', c.oid, attnum, 'update')), '[]') as change,
+      has_table_privilege('authenticated', c.oid, 'update') as whole
     from pg_class c join pg_attribute on attrelid = c.oid and attnum > 0 and not attisdropped
-    where relnamespace = 'public'::regnamespace and relkind in ('r', 'v', 'm', 'p', 'f') group by relname`)
+    where relnamespace = 'public'::regnamespace and relkind in ('r', 'v', 'm', 'p', 'f') group by c.oid, relname`)
   const found: Record<string, string[]> = {}
-  for (const { name, add, change } of tables) {
+  for (const { name, add, change, whole } of tables) {
     const where = name === 'profiles' ? `where id = '${people.owner}'` : ''
     const { rows } = await base.db.query<{ row: string }>(`select to_jsonb(t)::text as row from (select * from ${name} ${where}) t`)
     expect(rows.length, name).toBe(1)
@@ -173,7 +206,7 @@ test('every table is open to exactly those who need it', async () => {
     found[name] = [
       await able(() => `select from ${name} ${where}`),
       add ? await able(id => `insert into ${name} (${add}) ${copy(id)} on conflict do nothing`, false) : '',
-      change ? await able(() => `update ${name} set ${change} = ${change} ${where}`) : '',
+      whole ? await able(() => `update ${name} set ${change[0]![0]} = ${change[0]![0]} ${where}`) : await changes(name, where, change),
       await able(() => `delete from ${name} ${where}`),
     ]
   }
@@ -222,10 +255,6 @@ test('nobody raises their own role or decides what is not theirs', async () => {
     [stranger!, `update profiles set role = 'admin'`],
     [teacher!, `update profiles set role = 'admin'`],
     [admin!, `update profiles set role = 'user' where id = '${admin}'`],
-    [admin!, `update profiles set display_name = 'x' where id = '${owner}'`],
-    [owner!, `update profiles set email = 'a@b.c'`],
-    [owner!, 'update learning_events set first_attempt_correct = false'],
-    [teacher!, `update learning_tasks set student_id = '${stranger}'`],
     [owner!, `insert into word_error_reports (user_id, word_text, feedback_type, status) values ('${owner}', 'x', 'other', 'resolved')`],
     [owner!, `insert into storage.objects (bucket_id, name) values ('avatars', '${teacher}/avatar.jpg')`],
     // The account is being deleted.

@@ -175,9 +175,11 @@ end $$;
 create trigger copy_email after update of email on auth.users for each row
   when (new.email is distinct from old.email) execute function private.copy_email();
 
--- People change their own name and picture, administrators the role of others; procedures and the service are not held back.
+-- People change their own profile but for the role, administrators of others nothing but that; procedures and the service are not held back.
 create function private.guard_profile() returns trigger
 language plpgsql set search_path = '' as $$
+declare
+  open_to_others constant text[] := array['role', 'updated_at'];
 begin
   new.updated_at := now();
   if current_user not in ('anon', 'authenticated') then
@@ -186,7 +188,7 @@ begin
   if new.role <> old.role and (new.id = auth.uid() or not private.is_admin()) then
     raise exception '没有权限修改账号身份' using errcode = '42501';
   end if;
-  if new.id <> auth.uid() and (new.display_name <> old.display_name or new.avatar_url is distinct from old.avatar_url) then
+  if new.id <> auth.uid() and to_jsonb(new) - open_to_others <> to_jsonb(old) - open_to_others then
     raise exception '只能修改自己的资料' using errcode = '42501';
   end if;
   return new;
