@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { badToken, createAuth, type Keys } from './auth.ts'
 import type { Database } from './database.ts'
 import { createFunctions } from './functions.ts'
-import { type Call, decodedPath, Refusal, type Reply, readCall, withoutFlood } from './http.ts'
+import { type Call, decodedPath, MAX_BODY, Refusal, type Reply, readCall, withoutFlood } from './http.ts'
 import { readCatalogue } from './rest/catalogue.ts'
 import { type Caller, createRest } from './rest/rest.ts'
 import { readSettings } from './settings.ts'
@@ -14,9 +14,8 @@ export type Backend = (request: IncomingMessage) => Promise<Reply>
 
 /** What anybody may send who isn't signed in. */
 const MAX_OPEN_BODY = 1024 * 1024
-/** Of larger ones an account sends only some at once. */
-const SMALL_BODY = 256 * 1024
-const MOST_LARGE = 10
+/** What an account sends lies in memory until it is answered: no more than this at once. */
+const MAX_HELD = 10 * MAX_BODY
 
 /** The interfaces of the hosted service, for the schema and the functions of the folder `supabase`. `url` is where they are reached. */
 export async function createBackend(db: Database, keys: Keys, supabase: string, url: string, patience: number): Promise<Backend> {
@@ -26,7 +25,9 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
   const storage = createStorage(db)
   const functions = createFunctions(join(supabase, 'functions'), keys, url)
   const inTurn = takeTurns()
-  const withFew = limitLarge()
+  const holding = limitHeld()
+  // A function may send on all of it here, in the account's name: that counts for itself.
+  const holdingForFunctions = limitHeld()
 
   // Who asks is settled before the body is read.
   return async request => {
@@ -34,7 +35,9 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
     const { headers } = request as Pick<Call, 'headers'>
     const [, service, , name = ''] = path.split('/')
     if (service === 'functions' && settings.openFunctions.has(name)) {
-      return functions(withoutFlood(await readCall(request, isSignedIn(headers, keys) ? undefined : MAX_OPEN_BODY)))
+      const account = accountOf(headers, keys)
+      const read = () => readCall(request, account ? undefined : MAX_OPEN_BODY)
+      return holdingForFunctions(account, request, async () => functions(withoutFlood(await read())))
     }
     if (path.startsWith('/storage/v1/object/public/')) return storage(await readCall(request, 0), { role: 'anon', claims: {} })
 
@@ -57,29 +60,32 @@ export async function createBackend(db: Database, keys: Keys, supabase: string, 
     }
     const answer = answers[service!]
     if (answer) {
-      return withFew(claims?.sub, request, async () => {
+      return holding(claims?.sub, request, async () => {
         const call = await read()
         return claims ? inTurn(claims.sub, () => answer(call)) : answer(call)
       })
     }
     if (role === 'anon') throw new Refusal(401, { code: 401, message: 'Missing authorization header' })
-    // It may send on all of it here, in the account's name: that counts for itself.
-    return functions(await withFew(claims?.sub, request, read))
+    return holdingForFunctions(claims?.sub, request, async () => functions(await read()))
   }
 }
 
 const LONG_MS = 1000
 
-/** What an account sends lies in memory until it is answered. */
-function limitLarge() {
-  const open = new Map<string, number>()
+function limitHeld() {
+  const held = new Map<string, number>()
   return async <T>(account: string | undefined, request: IncomingMessage, work: () => Promise<T>): Promise<T> => {
     const { 'content-length': length = 0, 'transfer-encoding': unmeasured } = request.headers
-    if (!account || (!unmeasured && Number(length) <= SMALL_BODY)) return work()
-    const others = open.get(account) ?? 0
-    if (others >= MOST_LARGE) throw new Refusal(429, { message: 'Too many large requests at once' })
-    open.set(account, others + 1)
-    return work().finally(() => open.set(account, open.get(account)! - 1))
+    const size = unmeasured ? MAX_BODY : Math.min(MAX_BODY, Number(length))
+    if (!account || size === 0) return work()
+    const others = held.get(account) ?? 0
+    if (others + size > MAX_HELD) throw new Refusal(429, { message: 'Too much at once' })
+    held.set(account, others + size)
+    return work().finally(() => {
+      const left = held.get(account)! - size
+      if (left > 0) held.set(account, left)
+      else held.delete(account)
+    })
   }
 }
 
@@ -117,11 +123,10 @@ function claimsOf(token: string, service: string | undefined, { tokenKey }: Keys
 const tokenOf = ({ authorization }: Call['headers']) => /^Bearer (.+)$/i.exec(authorization ?? '')?.[1]
 
 /** Functions that are open to all check for themselves who asks; but only an account may send them much. */
-function isSignedIn(headers: Call['headers'], { tokenKey }: Keys): boolean {
+function accountOf(headers: Call['headers'], { tokenKey }: Keys): string | undefined {
   try {
-    readToken(tokenOf(headers) ?? '', tokenKey)
-    return true
+    return readToken(tokenOf(headers) ?? '', tokenKey).sub
   } catch {
-    return false
+    return undefined
   }
 }

@@ -43,7 +43,7 @@ export const json = (value: unknown, status = 200, headers: Record<string, strin
   body: JSON.stringify(value),
 })
 
-const MAX_BODY = 24 * 1024 * 1024
+export const MAX_BODY = 24 * 1024 * 1024
 
 /** Reads a request whose body has at most `largest` bytes. */
 export async function readCall(request: IncomingMessage, largest = MAX_BODY): Promise<Call> {

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
 import { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer, request } from 'node:http'
+import { createServer, type IncomingMessage, request } from 'node:http'
 import { type AddressInfo, connect } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -130,6 +130,29 @@ test('many long requests of one account hold up nobody else', async () => {
     await ask(other, '/storage/v1/object/avatars', { method: 'DELETE', body: { prefixes: Array(1001).fill('') } }).catch(String),
   ).toMatch('400')
 })
+
+test.each(['/rest/v1/rpc/search_words', '/functions/v1/private-library'])(
+  'an account has only so much in memory at once that it sends to %s',
+  async path => {
+    const account = await makeAccount()
+    const headers = {
+      apikey: inject('publishableKey'),
+      Authorization: `Bearer ${account.session.access_token}`,
+      'Content-Length': 24 * 1024 ** 2,
+    }
+    const open = Array.from({ length: 11 }, () => request(inject('backendUrl') + path, { method: 'POST', headers }))
+    const answer = new Promise<IncomingMessage>(resolve => {
+      for (const call of open)
+        call
+          .on('error', () => {})
+          .on('response', resolve)
+          .flushHeaders()
+    })
+    expect((await answer).statusCode).toBe(429)
+    for (const call of open) call.destroy()
+    await expect.poll(() => ask(account, '/functions/v1/account-management', { body: {} }).catch(String)).toContain('400')
+  },
+)
 
 test('an account deletes itself through its function', async () => {
   const account = await makeAccount()
