@@ -6,6 +6,7 @@ import { buildPreset } from '../../src/study/distinction/preset.ts'
 import { type Book, readLists, readWordBook } from './books.ts'
 import { isKnownPronunciation } from './cmu.ts'
 import { readDictionary } from './dictionary.ts'
+import { degreeForms } from './forms.ts'
 import { guestFiles } from './guest-library.ts'
 import { readGroups, relationsFile } from './relations.ts'
 import { refusals } from './review.ts'
@@ -42,6 +43,16 @@ test('an entry that is right is read with its regular forms', () => {
     ['wrote', true],
     ['written', true],
   ])
+})
+
+test.each([
+  ['fast', 'fæst', 'faster'],
+  ['noble', 'ˈnoʊbl', 'nobler'],
+  ['formal', 'ˈfɔːrml', undefined],
+  ['bored', 'bɔːrd', undefined],
+  ['live', 'laɪv', undefined],
+])('%s is compared only as people do', (word, ipa, comparative) => {
+  expect(degreeForms(word, ipa).comparative?.[0]).toBe(comparative)
 })
 
 test('determiners and modal verbs have no regular forms', () => {

@@ -67,9 +67,8 @@ export const nounForms = (word: string): Forms => {
 /** Nouns that are not counted. */
 const uncounted = new Set(
   `advice attention baggage blame courage decay education electricity envy equipment evidence furniture happiness health homework humour
-  information knowledge luggage patience peace pollution poverty progress research safety scenery traffic violence wealth worth`.split(
-    /\s+/,
-  ),
+  information knowledge luggage patience peace pollution poverty progress research safety scenery traffic violence wealth worth
+  breadth chemistry darkness dust fun geography hydrogen ingenuity obedience thirst`.split(/\s+/),
 )
 
 /** policeman, grandchild, bookshelf: the plural of the last part. */
@@ -80,7 +79,12 @@ function lastPart(word: string): string[][] | undefined {
 }
 
 /** Short adjectives that are not compared, or only with “more”. */
-const ungraded = new Set('main whole dead real right wrong own hurt worth spare blank same first last next'.split(' '))
+const ungraded = new Set(
+  `main whole dead real right wrong own hurt worth spare blank same first last next best worst worse prime triple double single twin numb
+  bronze gold base mass due joint rid chief fake rear still just back live set home down past left top cross front square lay middle only shut
+  net raw waste false pop male prize folk nearby born lost known off plane void mock bass mute stray rife sheer roast fun apt
+  very north south east west French dairy daily weekly monthly yearly`.split(/\s+/),
+)
 
 /** Of two syllables, but compared with -er. */
 const longGraded = new Set('clever narrow quiet'.split(' '))
@@ -93,7 +97,7 @@ export function irregularDegreeForms(word: string): Forms {
 /** Degrees with -er and -est: those of short words; longer ones take “more”. */
 export function degreeForms(word: string, ipa?: string): Forms {
   if (irregularDegrees.has(word)) return irregularDegreeForms(word)
-  if (ungraded.has(word)) return {}
+  if (ungraded.has(word) || (/ed$/.test(word) && word !== 'red')) return {}
   const count = ipa ? syllables('us', ipa) : spelledVowelGroups(word)
   if (count > 2 || (count === 2 && !/[^aeiou](?:y|le)$/.test(word) && !longGraded.has(word))) return {}
   return { comparative: [withEnding(word, 'er', count === 1)], superlative: [withEnding(word, 'est', count === 1)] }

@@ -25,9 +25,11 @@ export const isVowel = (sign: string) => vowels.us.includes(sign) || vowels.uk.i
 export function syllables(accent: Accent, ipa: string): number {
   const signs = ipaSigns(accent, ipa)
   if (!Array.isArray(signs)) return 0
+  /** m and n can't stand alone after a consonant that is like them, but l can: ˈfaɪnl, ˈfɔːrml. */
+  const carries = (sign: string, before = '') =>
+    /^[pbtdkɡfvszθðʃʒ]|^tʃ|^dʒ/.test(before) ? /[lmn]/.test(sign) : /[mn]/.test(before) && sign === 'l'
   const isSyllable = (sign: string, at: number) =>
-    isVowel(sign) ||
-    (/[lmn]/.test(sign) && /^[pbtdkɡfvszθðʃʒ]|^tʃ|^dʒ/.test(signs[at - 1] ?? '') && at > 1 && !isVowel(signs[at + 1] ?? ''))
+    isVowel(sign) || (at > 1 && carries(sign, signs[at - 1]) && !isVowel(signs[at + 1] ?? ''))
   return signs.filter(isSyllable).length
 }
 
