@@ -106,18 +106,23 @@ test('a book that goes on from another tells which words it leaves out', () => {
 test('all lists that we ship are right and large enough', () => {
   expect(faults).toEqual([])
   const least = {
-    zhongkao: 1600,
-    gaokao: 3000,
-    cet4: 3500,
+    zhongkao: 2100,
+    gaokao: 3500,
+    cet4: 4500,
     cet6: 2000,
-    postgrad: 3500,
-    ielts: 3500,
+    postgrad: 5500,
+    ielts: 4500,
     phrase_cet4_core: 500,
     phrase_ielts_core: 300,
   }
-  for (const [code, count] of Object.entries(least))
-    expect(books.find(book => book.code === code)?.entries.length, code).toBeGreaterThanOrEqual(count)
-  expect(words.length).toBeGreaterThan(6500)
+  const taught = (code: string) => new Set(books.find(book => book.code === code)?.entries)
+  for (const [code, count] of Object.entries(least)) expect(taught(code).size, code).toBeGreaterThanOrEqual(count)
+  // An examination asks for what lower ones do.
+  for (const [code, lower] of Object.entries({ gaokao: 'zhongkao', cet4: 'gaokao', postgrad: 'cet4' })) {
+    const higher = taught(code)
+    expect([...taught(lower)].filter(entry => !higher.has(entry)).map(({ text }) => text)).toEqual([])
+  }
+  expect(words.length).toBeGreaterThan(7500)
   const rare = books.filter(book => book.about.meanings === 'rare').flatMap(book => [...book.examples.keys()])
   expect(rare.sort()).toEqual(Object.keys(RARE_MEANINGS).sort())
 })
