@@ -146,13 +146,13 @@ function greetingMarkup({ book, task, bookTitle }: Figures): Markup {
 const reviewBookMarkup = html`<button class="button primary" type="button" data-room="practice" data-action="book-review">全书复习</button>`
 
 /** New items while the day's task has some; then an extra batch. */
-function newButtonMarkup({ newCount, target, remainingNew, pendingNewQueue, newLabel }: Figures['task']): Markup {
+function newButtonMarkup({ newCount, target, remainingNew, pendingNewQueue }: Figures['task']): Markup {
   const unfinished = Math.max(0, pendingNewQueue - remainingNew)
   if (newCount < target || remainingNew > 0 || unfinished > 0)
     return html`<button class="button primary" type="button" data-room="study" data-home-study="new">新学</button>`
   const batch = state.settings.extraBatch
   return html`<button class="button primary" type="button" data-room="study" data-action="add-more" data-count="${batch}">
-    再学 ${batch} ${newLabel === '新词组' ? '组' : '个'}
+    再学 ${batch} ${studiesPhrases() ? '组' : '个'}
   </button>`
 }
 

@@ -9,7 +9,7 @@ import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { toast } from '../core/page/display.ts'
 import { saveState } from '../core/store/save.ts'
 import { leaveAccount } from './session-end.ts'
-import { authErrorMessage, showAuth } from './sign-in.ts'
+import { refuseAuthForm, showAuth } from './sign-in.ts'
 
 /** What the page says of a link that has done its work. */
 const DONE: Record<string, [title: string, text: string]> = {
@@ -107,7 +107,8 @@ const saveNewPassword = (form: HTMLFormElement) =>
       showAuth('login', email)
       toast('密码已更新，请用新密码登录')
     },
-    failed: error => refuseForm(form, isRefreshableJwtError(error) ? '链接已失效，请联系管理员重新发送邮件' : authErrorMessage(error)),
+    failed: error =>
+      isRefreshableJwtError(error) ? refuseForm(form, '链接已失效，请联系管理员重新发送邮件') : refuseAuthForm(form, error),
   })
 
 export const mailLinkSubmits: Command<SubmitEvent>[] = [{ on: '#newPasswordForm', run: form => saveNewPassword(form as HTMLFormElement) }]

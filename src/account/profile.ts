@@ -1,7 +1,7 @@
 import { requestEmailChange, updateDisplayName, updatePassword, uploadAvatar } from '../cloud/account.ts'
 import { AppError } from '../cloud/errors.ts'
 import type { Command } from '../core/commands.ts'
-import { refuseForm, runForm, typedIn } from '../core/forms.ts'
+import { runForm, typedIn } from '../core/forms.ts'
 import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
 import { closeDialog, openDialog } from '../core/page/dialogs.ts'
 import { avatarMarkup, titleMarkup, toast } from '../core/page/display.ts'
@@ -13,7 +13,7 @@ import { type CloudProfile, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { change } from '../engine/change.ts'
 import { compressAvatar } from './avatar.ts'
-import { authErrorMessage, typedName } from './sign-in.ts'
+import { authErrorMessage, refuseAuthForm, typedName } from './sign-in.ts'
 
 /** Takes over what has changed of the signed-in profile. */
 export function changeProfile(profile: Partial<CloudProfile>) {
@@ -131,7 +131,7 @@ const changeDisplayName = (form: HTMLFormElement) =>
       changeProfile(profile)
       toast('昵称已更新')
     },
-    failed: error => refuseForm(form, authErrorMessage(error), '昵称修改失败'),
+    failed: error => refuseAuthForm(form, error, '昵称修改失败'),
   })
 
 const changeEmail = (form: HTMLFormElement) =>
@@ -144,7 +144,7 @@ const changeEmail = (form: HTMLFormElement) =>
       // A backend that sends no mail changes the address at once.
       toast(pending_email ? '验证邮件已发送，请到新邮箱完成验证' : '邮箱已更新')
     },
-    failed: error => refuseForm(form, authErrorMessage(error), '邮箱修改失败'),
+    failed: error => refuseAuthForm(form, error, '邮箱修改失败'),
   })
 
 const changePassword = (form: HTMLFormElement) =>
@@ -155,7 +155,7 @@ const changePassword = (form: HTMLFormElement) =>
       form.reset()
       toast('密码已更新')
     },
-    failed: error => refuseForm(form, authErrorMessage(error), '密码修改失败'),
+    failed: error => refuseAuthForm(form, error, '密码修改失败'),
     // Whoever has changed a password wants to know, wherever the page is by then.
     current: () => true,
   })

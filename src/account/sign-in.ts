@@ -1,6 +1,6 @@
 import { assertNewPassword } from '../cloud/account.ts'
 import { cloud } from '../cloud/cloud.ts'
-import { isCrowded } from '../cloud/errors.ts'
+import { errorField, isCrowded } from '../cloud/errors.ts'
 import type { CloudSession } from '../cloud/session.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import type { Command } from '../core/commands.ts'
@@ -27,30 +27,36 @@ import { leaveAccount } from './session-end.ts'
 
 // What a failure is called
 
-const AUTH_ERRORS: [RegExp, string][] = [
-  [/invalid login credentials/, '邮箱或密码不正确'],
-  [/email not confirmed/, '请先到邮箱完成验证'],
-  [/user already registered/, '这个邮箱已经注册'],
-  [/email address.*invalid|invalid.*email address/, '请输入有效的邮箱地址'],
-  [/email.*(already|exists)|(already|exists).*email/, '这个邮箱已被使用'],
+/** How the sign-in service refuses, what that is called here, and the form's field that it concerns. */
+const AUTH_ERRORS: [RegExp, string, field?: string][] = [
+  [/invalid login credentials/, '邮箱或密码不正确', 'password'],
+  [/email not confirmed/, '请先到邮箱完成验证', 'email'],
+  [/user already registered/, '这个邮箱已经注册', 'email'],
+  [/email address.*invalid|invalid.*email address/, '请输入有效的邮箱地址', 'email'],
+  [/email.*(already|exists)|(already|exists).*email/, '这个邮箱已被使用', 'email'],
   [/user is banned/, '这个账号已被停用，请联系管理员'],
   [/only request this after/, '验证邮件刚刚已发送，请查收；一分钟后可以再次发送'],
   [/email.*rate limit/, '发送过于频繁，请稍后再试'],
   [/rate limit|too many/, '现在使用的人太多，请稍后再试'],
-  [/password.*least|least.*password/, '密码至少需要 6 位'],
+  [/password.*least|least.*password/, '密码至少需要 6 位', 'password'],
   [/jwt issued at future|token used before issued/, '登录服务时钟同步中，请稍后重试'],
   [/failed to fetch|load failed|network|timed out/, '网络连接失败，请稍后重试'],
-  [/different from the old password/, '新密码不能与当前密码相同'],
-  [/password.*(at most|longer than)/, '密码过长，请缩短后重试'],
+  [/different from the old password/, '新密码不能与当前密码相同', 'password'],
+  [/password.*(at most|longer than)/, '密码过长，请缩短后重试', 'password'],
 ]
+
+const messageOf = (error: unknown) => String((error as Error | null)?.message ?? '').trim()
+const knownAuthError = (error: unknown) => AUTH_ERRORS.find(([pattern]) => pattern.test(messageOf(error).toLowerCase()))
 
 /** What went wrong, in Chinese: a refusal in words of the application's own is shown as it is. */
 export function authErrorMessage(error: unknown, otherwise = '请稍后重试'): string {
-  const message = String((error as Error | null)?.message ?? '').trim()
-  const known = AUTH_ERRORS.find(([pattern]) => pattern.test(message.toLowerCase()))
-  if (known) return known[1]
-  return /\p{Script=Han}/u.test(message) ? message : otherwise
+  const message = messageOf(error)
+  return knownAuthError(error)?.[1] ?? (/\p{Script=Han}/u.test(message) ? message : otherwise)
 }
+
+/** Tells in a form about an account why it was refused. */
+export const refuseAuthForm = (form: HTMLFormElement, error: unknown, what?: string) =>
+  refuseForm(form, authErrorMessage(error), { field: errorField(error) ?? knownAuthError(error)?.[2], what })
 
 // Signing in and up
 
@@ -88,7 +94,7 @@ async function submitAuth(form: HTMLFormElement) {
     current,
     work: () => authenticate(form, receipt, current),
     done: answer => answer && enter(form, ...answer),
-    failed: error => refuseForm(form, authErrorMessage(error)),
+    failed: error => refuseAuthForm(form, error),
   })
   for (const box of boxes) box.disabled = false
 }

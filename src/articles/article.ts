@@ -193,7 +193,10 @@ function chaptersOf(value: unknown): ArticleChapter[] {
 /** A text that is longer than an article may be can't be kept. */
 export function checkLength({ content, translation }: Pick<Translatable, 'content' | 'translation'>, { maxTextChars } = importLimits) {
   if (maxTextChars < 0 || Math.max(content.length, translation.length) <= maxTextChars) return
-  throw new AppError(`原文和译文各最多支持 ${maxTextChars.toLocaleString('en-US')} 字符，请分篇导入`, { code: 'ARTICLE_TEXT_TOO_LONG' })
+  throw new AppError(`原文和译文各最多支持 ${maxTextChars.toLocaleString('en-US')} 字符，请分篇导入`, {
+    code: 'ARTICLE_TEXT_TOO_LONG',
+    field: 'source',
+  })
 }
 
 /** A valid record from whatever somebody wants to keep; says what is missing if it can't be one. */
@@ -202,7 +205,7 @@ export function normalizeArticle(article: ArticleInput, owner: string, now = Dat
   const ownerId = clipped(owner, 80)
   if (!ownerId) throw new AppError('文章需要归属当前账号')
   const own = translatable(input)
-  if (!own.content) throw new AppError('文章内容不能为空')
+  if (!own.content) throw new AppError('文章内容不能为空', { field: 'source' })
   const sourceType = SOURCE_TYPES.find(type => type === input.sourceType) ?? 'manual'
   if (isPersonal({ sourceType })) checkLength(own)
   const words = (Array.isArray(input.words) ? input.words : []).map(word => clipped(word, 100)).filter(Boolean)

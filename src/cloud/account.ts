@@ -46,9 +46,9 @@ const LONGEST_PASSWORD_BYTES = 72
 
 /** Tells what is wrong with a new password before it is sent. */
 export function assertNewPassword(password: string) {
-  if (password.length < 6) throw new AppError('密码至少需要 6 位')
+  if (password.length < 6) throw new AppError('密码至少需要 6 位', { field: 'password' })
   if (new TextEncoder().encode(password).length > LONGEST_PASSWORD_BYTES) {
-    throw new AppError('密码过长：最多 72 个字母或数字，汉字最多 24 个')
+    throw new AppError('密码过长：最多 72 个字母或数字，汉字最多 24 个', { field: 'password' })
   }
 }
 
@@ -71,8 +71,8 @@ export async function setPasswordByLink(token: string, password: string) {
 
 export async function updateDisplayName(displayName: string): Promise<Omit<rows.Profile, 'custom_ai_enabled'>> {
   const name = String(displayName ?? '').trim()
-  if (!name) throw new AppError('昵称不能为空')
-  if ([...name].length > 30) throw new AppError('昵称不能超过 30 个字符')
+  if (!name) throw new AppError('昵称不能为空', { field: 'displayName' })
+  if ([...name].length > 30) throw new AppError('昵称不能超过 30 个字符', { field: 'displayName' })
   const sessionIdentity = cloud.sessionIdentity()
   const user = await signedInUser(sessionIdentity)
   const [row] = await cloud.rest<(typeof rows.profile)[]>(select('profiles', rows.profile) + at`&id=eq.${user.id}`, {
@@ -90,10 +90,10 @@ export async function requestEmailChange(email: string): Promise<AuthUser & { em
   const address = String(email ?? '')
     .trim()
     .toLowerCase()
-  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) throw new AppError('请输入有效的新邮箱')
+  if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) throw new AppError('请输入有效的新邮箱', { field: 'email' })
   const identity = cloud.sessionIdentity()
   const user = await signedInUser(identity)
-  if (user.email?.toLowerCase() === address) throw new AppError('新邮箱不能与当前邮箱相同')
+  if (user.email?.toLowerCase() === address) throw new AppError('新邮箱不能与当前邮箱相同', { field: 'email' })
   const answer = await cloud.changeUser({ email: address }, identity)
   const pending_email = answer.new_email || (answer.email?.toLowerCase() === address ? null : address)
   return { ...answer, email: answer.email || user.email || '', pending_email }

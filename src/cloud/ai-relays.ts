@@ -82,24 +82,24 @@ export function checkedBaseUrl(value: unknown): string {
   const address = String(value ?? '')
     .trim()
     .replace(/\/+$/, '')
-  if (!URL.canParse(address)) throw new AppError('请输入有效的 HTTPS 接口地址')
-  if (!isSecureAddress(address)) throw new AppError('接口地址必须使用 HTTPS，且不能包含账号、查询参数或锚点')
+  if (!URL.canParse(address)) throw new AppError('请输入有效的 HTTPS 接口地址', { field: 'baseUrl' })
+  if (!isSecureAddress(address)) throw new AppError('接口地址必须使用 HTTPS，且不能包含账号、查询参数或锚点', { field: 'baseUrl' })
   if (/\/(chat\/completions|messages)\/?$/i.test(new URL(address).pathname)) {
-    throw new AppError('请填写基础地址，不要包含 chat/completions 或 messages')
+    throw new AppError('请填写基础地址，不要包含 chat/completions 或 messages', { field: 'baseUrl' })
   }
   return address
 }
 
 export function checkedModel(value: unknown): string {
   const model = String(value ?? '').trim()
-  if (!isLine(model, 200)) throw new AppError('请输入有效的模型名称')
+  if (!isLine(model, 200)) throw new AppError('请输入有效的模型名称', { field: 'model' })
   return model
 }
 
 /** The new key, or empty text. */
 export function checkedApiKey(value: unknown): string {
   const key = String(value ?? '').trim()
-  if (key && !isLine(key, 2000)) throw new AppError('API 密钥格式无效')
+  if (key && !isLine(key, 2000)) throw new AppError('API 密钥格式无效', { field: 'apiKey' })
   return key
 }
 
@@ -110,16 +110,17 @@ export async function saveAiProviderConfig(draft: AiProviderDraft): Promise<AiPr
   const { priority = null, displayName = null, dailyUserLimit, clearKey = false } = draft
   const provider = lower(draft.provider)
   if (!isRelay(provider)) throw new AppError('请选择有效的后台中转线路')
-  if (priority !== null && !(Number.isInteger(priority) && priority >= 1 && priority <= 2147483647)) throw new AppError('优先级须为正整数')
+  if (priority !== null && !(Number.isInteger(priority) && priority >= 1 && priority <= 2147483647))
+    throw new AppError('优先级须为正整数', { field: 'priority' })
   const name = displayName?.trim()
-  if (name !== undefined && !isLine(name, 80)) throw new AppError('请填写有效的中转名称')
+  if (name !== undefined && !isLine(name, 80)) throw new AppError('请填写有效的中转名称', { field: 'displayName' })
   const format = lower(draft.apiFormat)
   if (!isAiFormat(format)) throw new AppError('请选择有效的接口格式')
   const baseUrl = checkedBaseUrl(draft.baseUrl)
   const model = checkedModel(draft.model)
   if (!Number.isInteger(dailyUserLimit) || dailyUserLimit < 1 || dailyUserLimit > 200) throw new AppError('每日次数必须是 1–200 的整数')
   const key = checkedApiKey(draft.apiKey)
-  if (key && clearKey) throw new AppError('不能同时更新并清空 API 密钥')
+  if (key && clearKey) throw new AppError('不能同时更新并清空 API 密钥', { field: 'apiKey' })
   return cloud.rpc('admin_save_ai_provider_config', {
     p_provider: provider,
     p_api_format: format,
@@ -161,7 +162,7 @@ export async function saveAiMoneyBudget(draft: AiBudgetDraft): Promise<AiMoneyBu
   if (scope === 'total') return cloud.rpc('admin_save_ai_money_budget', limit)
   const input = millionths(draft.inputPrice)
   const cached = String(draft.cachedInputPrice ?? '').trim() ? millionths(draft.cachedInputPrice!) : null
-  if (cached !== null && cached > input) throw new AppError('缓存输入单价不能高于输入单价')
+  if (cached !== null && cached > input) throw new AppError('缓存输入单价不能高于输入单价', { field: 'cachedInputPrice' })
   return cloud.rpc('admin_save_ai_money_budget', {
     ...limit,
     p_input_price: input,

@@ -7,6 +7,7 @@ interface Details {
   retryAfterMs?: number
   details?: Record<string, unknown>
   recoverable?: boolean
+  field?: string
 }
 
 /** A failure with what callers decide by: the application's own code, the HTTP status and the answer's body. */
@@ -20,8 +21,10 @@ export class AppError extends Error {
   readonly details?: Record<string, unknown>
   /** The assistant may try again with other arguments. */
   readonly recoverable?: boolean
+  /** The name of the form's field that has to be mended. */
+  readonly field?: string
 
-  constructor(message: string, { code, status, data, retryAfterMs, details, recoverable }: Details = {}) {
+  constructor(message: string, { code, status, data, retryAfterMs, details, recoverable, field }: Details = {}) {
     super(message)
     this.name = 'AppError'
     this.code = code
@@ -30,6 +33,7 @@ export class AppError extends Error {
     this.retryAfterMs = retryAfterMs
     this.details = details
     this.recoverable = recoverable
+    this.field = field
   }
 }
 
@@ -39,6 +43,7 @@ export const ANSWER_UNUSABLE = 'ANSWER_UNUSABLE'
 const field = (value: unknown, name: string): unknown =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[name] : undefined
 
+export const errorField = (error: unknown) => field(error, 'field') as string | undefined
 export const errorStatus = (error: unknown) => field(error, 'status') as number | undefined
 /** The code in the answer's body, as the backend gave it. The sign-in service has one beside the status, which it repeats as `code`. */
 export function serverCode(error: unknown) {

@@ -121,7 +121,7 @@ export async function saveLocalAiProviderConfig(draft: LocalAiProviderDraft): Pr
   const before = current.config
   const own = draft.useLocal === true || draft.route === 'custom'
   const typed = text(draft.apiKey)
-  if (draft.clearKey && typed) throw new AppError('不能同时更新并删除本机 API 密钥')
+  if (draft.clearKey && typed) throw new AppError('不能同时更新并删除本机 API 密钥', { field: 'apiKey' })
   const apiFormat = text(draft.apiFormat || before?.apiFormat || 'openai_chat_completions').toLowerCase()
   if (!isAiFormat(apiFormat)) throw new AppError('请选择有效的接口协议')
   let baseUrl = baseAddress(draft.baseUrl || before?.baseUrl)
@@ -131,7 +131,7 @@ export async function saveLocalAiProviderConfig(draft: LocalAiProviderDraft): Pr
     model = checkedModel(model)
   }
   const apiKey = draft.clearKey ? '' : checkedApiKey(typed) || before?.apiKey || ''
-  if (own && !apiKey) throw new AppError('启用本机自定义接口前请填写 API 密钥')
+  if (own && !apiKey) throw new AppError('启用本机自定义接口前请填写 API 密钥', { field: 'apiKey' })
   if (draft.clearKey && !before?.apiKey) {
     localStorage.removeItem(storageKey(owner))
     current.config = null

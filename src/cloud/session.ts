@@ -258,7 +258,7 @@ export class Session {
     if (answer?.access_token) this.#replaceSession(answer, identity)
     else if (!answer?.id) throw incompleteAnswerError()
     // An address that has an account is answered with a user who can't sign in by any way.
-    else if ((answer.identities as unknown[] | undefined)?.length === 0) throw new AppError('这个邮箱已经注册')
+    else if ((answer.identities as unknown[] | undefined)?.length === 0) throw new AppError('这个邮箱已经注册', { field: 'email' })
     return answer
   }
 

@@ -34,35 +34,18 @@ export async function runForm<T>(form: HTMLFormElement, { busy, work, done, fail
 
 // Why a form was refused
 
-/** What a reason speaks of, and the field that it then concerns. */
-const CONCERNS = {
-  密码: 'password',
-  邮箱: 'email',
-  昵称: 'displayName',
-  名称: 'displayName',
-  反馈类型: 'feedbackType',
-  问题描述: 'description',
-  优先级: 'priority',
-  密钥: 'apiKey',
-  地址: 'baseUrl',
-  模型: 'model',
-  缓存输入单价: 'cachedInputPrice',
-  单词或词组: 'displayText',
-  中文释义: 'meaningZh',
-  文章标题: 'title',
-  文章作者: 'author',
-  文章内容: 'source',
-  中英对照: 'source',
-  原文: 'source',
-  译文: 'translation',
+interface Refusal {
+  /** The name of the field that it concerns. */
+  field?: string
+  /** The operation, as the notice calls it. */
+  what?: string
 }
 
-/** Tells why a form was refused: in a notice, and under the field that it concerns until something is typed. `what` names the operation in the notice. */
-export function refuseForm(form: HTMLFormElement, reason: string, what?: string) {
+/** Tells why a form was refused: in a notice, and under the field that it concerns until something is typed. */
+export function refuseForm(form: HTMLFormElement, reason: string, { field: name, what }: Refusal = {}) {
   toast(what ? `${what}：${reason}` : reason)
   forgetRefusal(form)
   const fields = [...form.querySelectorAll<HTMLElement>('label > .field')]
-  const [, name] = Object.entries(CONCERNS).find(([word]) => reason.includes(word)) ?? []
   const concerned = fields.find(field => field.getAttribute('name') === name)
   const field = concerned ?? fields.at(-1)
   if (!field) return

@@ -10,7 +10,12 @@ export interface ActiveAssignment extends WordbookAssignment {
   localTarget?: number
 }
 
+/** How it stands with a task: also that of an official book has such states. */
+export type TaskPhase = 'planned' | 'running' | 'completed' | 'overdue' | 'ended' | 'cancelled' | 'invalid'
+
 interface AssignmentState {
+  phase: TaskPhase
+  /** What that is called. */
   label: string
   /** The book may be studied. */
   canStudy: boolean
@@ -28,15 +33,23 @@ export function wordbookAssignmentState(
   day: StudyDay = currentStudyDay(),
 ): AssignmentState {
   const { status = '', start_date = '', due_date = null, daily_new_words = 30 } = assignment ?? {}
-  const is = (label: string, canStudy: boolean, taskActive = false) => ({ label, canStudy, taskActive, dailyNewWords: daily_new_words })
-  if (status === 'cancelled') return is('已取消', false)
-  if (status === 'completed') return is('已完成', true)
+  const is = (phase: TaskPhase, label: string, canStudy: boolean) => ({
+    phase,
+    label,
+    canStudy,
+    taskActive: phase === 'running',
+    dailyNewWords: daily_new_words,
+  })
+  const isLate = Boolean(due_date && day > due_date)
+  if (status === 'cancelled') return is('cancelled', '已取消', false)
+  if (status === 'completed') return is('completed', '已完成', true)
   // It also ends with the link to the teacher, before its time: nobody is late then.
-  if (status === 'expired') return is(due_date && day > due_date ? '已逾期' : '已结束', true)
-  if (status !== 'active') return is('不可用', false)
-  if (!isDay(start_date) || !isDay(day) || (due_date && (!isDay(due_date) || due_date < start_date))) return is('日期无效', false)
-  if (day < start_date) return is('未开始', false)
-  return due_date && day > due_date ? is('已逾期', true) : is('进行中', true, true)
+  if (status === 'expired') return isLate ? is('overdue', '已逾期', true) : is('ended', '已结束', true)
+  if (status !== 'active') return is('invalid', '不可用', false)
+  if (!isDay(start_date) || !isDay(day) || (due_date && (!isDay(due_date) || due_date < start_date)))
+    return is('invalid', '日期无效', false)
+  if (day < start_date) return is('planned', '未开始', false)
+  return isLate ? is('overdue', '已逾期', true) : is('running', '进行中', true)
 }
 
 /** The assignment that decides today's task: that of the book in study, while it runs. */

@@ -143,7 +143,7 @@ async function saveName(form: HTMLFormElement) {
       closeDialog(form)
       toast(done)
     },
-    failed: error => refuseForm(form, failureText(error, '请稍后重试'), wordbookId ? '重命名失败' : '创建失败'),
+    failed: error => refuseForm(form, failureText(error, '请稍后重试'), { field: 'name', what: wordbookId ? '重命名失败' : '创建失败' }),
   })
 }
 

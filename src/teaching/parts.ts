@@ -1,4 +1,9 @@
+import type { LearningTaskRow } from '../cloud/rows.ts'
 import { html, type Markup } from '../core/markup.ts'
+import type { StudyDay } from '../engine/types.ts'
+import type { TaskPhase } from '../learning/assignment.ts'
+import { currentStudyDay } from '../learning/study-day.ts'
+import { effectiveTaskStatus, taskStatusLabel } from '../study/learning-task.ts'
 
 /** What the pages of people are made of. */
 
@@ -11,6 +16,15 @@ export const emptyMarkup = (text: string) => html`<p class="card muted">${text}<
 export const factsMarkup = (...facts: readonly (string | false)[]) =>
   html`${facts.filter(Boolean).map((fact, i) => html`${i > 0 && ' · '}<span>${fact}</span>`)}`
 
-const TONES: Record<string, string> = { 进行中: 'busy', 已完成: 'correct', 已逾期: 'fuzzy', 已到期: 'fuzzy' }
-/** How it stands with a task or an assigned word book. */
-export const stateMarkup = (label: string) => html`<span class="state ${TONES[label]}">${label}</span>`
+const TONES: Partial<Record<TaskPhase, string>> = { running: 'busy', completed: 'correct', overdue: 'fuzzy' }
+/** How it stands with an assigned word book. */
+export const phaseMarkup = ({ phase, label }: { phase: TaskPhase; label: string }) =>
+  html`<span class="state ${TONES[phase]}">${label}</span>`
+
+const PHASES = { active: 'running', completed: 'completed', expired: 'overdue', cancelled: 'cancelled' } as const
+/** How it stands with a learning task. */
+export function taskStateMarkup(task: LearningTaskRow, day: StudyDay = currentStudyDay()) {
+  const status = effectiveTaskStatus(task, day)
+  if (status === 'active' && task.start_date > day) return phaseMarkup({ phase: 'planned', label: '未开始' })
+  return phaseMarkup({ phase: PHASES[status], label: taskStatusLabel(status) })
+}

@@ -11,9 +11,9 @@ import type { StudyDay } from '../engine/types.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
 import { BOOKS } from '../learning/current-book.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
-import { effectiveTaskStatus, taskStatusLabel } from '../study/learning-task.ts'
+import { effectiveTaskStatus } from '../study/learning-task.ts'
 import { pendingMarkup } from './admin-accounts.ts'
-import { emptyMarkup, factsMarkup, sectionMarkup, stateMarkup } from './parts.ts'
+import { emptyMarkup, factsMarkup, phaseMarkup, sectionMarkup, taskStateMarkup } from './parts.ts'
 import type { AdminView, StudentView, TeacherView } from './people.ts'
 import { unreadMarkup } from './views.ts'
 
@@ -42,15 +42,13 @@ const bookName = ({ book_id }: LearningTaskRow) => BOOKS.find(({ id }) => id ===
 export function studentMarkup({ tasks, dictations, wordbooks }: StudentView): Markup {
   const day = currentStudyDay()
   const given = wordbooks.map(book => ({ book, at: wordbookAssignmentState(book.assignment, day) }))
-  const isPlanned = ({ at }: (typeof given)[number]) => at.taskActive || at.label === '未开始'
+  const isPlanned = ({ at }: (typeof given)[number]) => at.phase === 'running' || at.phase === 'planned'
   const current = taskOn(tasks, day)
   const coming = tasks.filter(task => task.status === 'active' && task.start_date > day)
   const now = given.filter(({ at }) => at.taskActive)
   const later = given.filter(row => isPlanned(row) && !row.at.taskActive)
   const pastBooks = given.filter(row => !isPlanned(row)).map(givenMarkup)
-  const pastTasks = tasks
-    .filter(task => effectiveTaskStatus(task, day) !== 'active')
-    .map(task => taskRow(task, taskStatusLabel(effectiveTaskStatus(task, day))))
+  const pastTasks = tasks.filter(task => effectiveTaskStatus(task, day) !== 'active').map(taskRow)
   const past = [...pastBooks, ...pastTasks]
   return html`<div class="workspace student">
     ${studentHead}
@@ -58,7 +56,7 @@ export function studentMarkup({ tasks, dictations, wordbooks }: StudentView): Ma
       ${now.map(({ book, at }) => bookCard(book, at))}
       ${later.length > 0 && html`<ul class="list given">${later.map(givenMarkup)}</ul>`}
       ${current && taskCard(current)}
-      ${coming.length > 0 && html`<ul class="list given">${coming.map(task => taskRow(task, '未开始'))}</ul>`}
+      ${coming.length > 0 && html`<ul class="list given">${coming.map(taskRow)}</ul>`}
       ${!current && now.length + later.length + coming.length === 0 && emptyMarkup('当前没有教师任务，请按自己的每日目标学习。')}
     </section>
     <div class="beside">
@@ -84,22 +82,22 @@ const bookFacts = ({ revision, assignment }: UserWordbook, { dailyNewWords }: At
 
 const bookCard = (book: UserWordbook, at: At) =>
   html`<article class="card task" aria-current="true">
-    <p class="head"><b>${book.title || '老师词书'}</b>${stateMarkup(at.label)}</p><p class="facts">${bookFacts(book, at)}</p>
+    <p class="head"><b>${book.title || '老师词书'}</b>${phaseMarkup(at)}</p><p class="facts">${bookFacts(book, at)}</p>
     <button class="button primary wide" type="button" data-open-assigned-wordbook="${book.assignment?.id}">继续学习</button></article>`
 
 const givenMarkup = ({ book, at }: { book: UserWordbook; at: At }) =>
-  html`<li class="row"><span>${book.title || '老师词书'}</span>${stateMarkup(at.label)}<small>${bookFacts(book, at)}</small>${
+  html`<li class="row"><span>${book.title || '老师词书'}</span>${phaseMarkup(at)}<small>${bookFacts(book, at)}</small>${
     book.assignment?.status !== 'cancelled' &&
     html`<button class="button text compact" type="button" data-open-assigned-wordbook="${book.assignment?.id}">查看词书</button>`
   }</li>`
 
-const taskRow = (task: LearningTaskRow, label: string) =>
-  html`<li class="row"><span>${bookName(task) ?? '学习任务'}</span>${stateMarkup(label)}
+const taskRow = (task: LearningTaskRow) =>
+  html`<li class="row"><span>${bookName(task) ?? '学习任务'}</span>${taskStateMarkup(task)}
     <small>${factsMarkup(`每日新词 ${task.daily_new_words}`, `${task.start_date} 至 ${task.due_date}`)}</small></li>`
 
 const taskCard = (task: LearningTaskRow) =>
   html`<article class="card task" aria-current="true">
-    <p class="head"><b>${bookName(task) ?? '当前学习任务'}</b>${stateMarkup('进行中')}</p>
+    <p class="head"><b>${bookName(task) ?? '当前学习任务'}</b>${taskStateMarkup(task)}</p>
     <p class="facts">${factsMarkup(`每日新词 ${task.daily_new_words}`, '按系统到期复习', `截止 ${task.due_date}`)}</p>
     ${task.note && html`<p class="note">${task.note}</p>`}
     <button class="button secondary wide" type="button" data-room="study" data-action="continue-learning">继续完成</button></article>`

@@ -11,9 +11,9 @@ import { taskPercent } from '../engine/day-work.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
 import { BOOKS } from '../learning/current-book.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
-import { effectiveTaskStatus, taskStatusLabel } from '../study/learning-task.ts'
+import { effectiveTaskStatus } from '../study/learning-task.ts'
 import { controlsMarkup } from './admin-accounts.ts'
-import { emptyMarkup, factsMarkup, sectionMarkup, stateMarkup } from './parts.ts'
+import { emptyMarkup, factsMarkup, phaseMarkup, sectionMarkup, taskStateMarkup } from './parts.ts'
 import { activeStudyDays, dailyValue, normalizeDailyRows } from './statistics.ts'
 import { type StudentAssignedWordbook, type StudentBookMetrics, type StudentDashboard, showDashboard } from './student-data.ts'
 import { dailySeries, dailyTrendMarkup } from './trend.ts'
@@ -73,13 +73,13 @@ const assignedMarkup = (books: readonly StudentAssignedWordbook[]) =>
   books.length > 0 && sectionMarkup('老师布置的词书', `${books.length} 本`, books.map(assignedBookMarkup))
 
 function assignedBookMarkup({ title, versionNo, assignment, metrics }: StudentAssignedWordbook) {
-  const { label, taskActive, dailyNewWords } = wordbookAssignmentState(assignment)
+  const at = wordbookAssignmentState(assignment)
   const { total, started, completed, due, newToday } = metrics
   const end = assignment.due_date ? `截止 ${assignment.due_date}` : '长期有效'
-  return html`<article class="card task"><p class="head"><b>${title || '老师词书'}</b>${stateMarkup(label)}</p>
-    <p class="facts">${factsMarkup(`${total} 词`, `v${versionNo}`, `每日 ${dailyNewWords} 词`, end)}</p>
+  return html`<article class="card task"><p class="head"><b>${title || '老师词书'}</b>${phaseMarkup(at)}</p>
+    <p class="facts">${factsMarkup(`${total} 词`, `v${versionNo}`, `每日 ${at.dailyNewWords} 词`, end)}</p>
     <p class="facts">${factsMarkup(`已开始 ${started}`, `初学完成 ${completed}/${total}`, `待复习 ${due}`)}</p>
-    ${taskActive && html`<p class="today-done">今日新学 ${newToday}/${Math.max(dailyNewWords, newToday)}</p>`}
+    ${at.taskActive && html`<p class="today-done">今日新学 ${newToday}/${Math.max(at.dailyNewWords, newToday)}</p>`}
     ${stagesMarkup(metrics)}</article>`
 }
 
@@ -117,8 +117,6 @@ export function tasksMarkup(data: Pick<StudentDashboard, 'tasks' | 'assignedWord
   const end = ({ id }: LearningTaskRow) =>
     html`<button class="button text compact danger" type="button" data-action="cancel-task" data-task-id="${id}">结束任务</button>`
   const nameOf = ({ book_id }: LearningTaskRow) => BOOKS.find(book => book.id === book_id)?.name ?? '学习任务'
-  const label = (task: LearningTaskRow) =>
-    stateMarkup(running(task) && task.start_date > currentStudyDay() ? '未开始' : taskStatusLabel(effectiveTaskStatus(task)))
   const facts = (task: LearningTaskRow) =>
     factsMarkup(
       `每日新词 ${task.daily_new_words}`,
@@ -132,14 +130,14 @@ export function tasksMarkup(data: Pick<StudentDashboard, 'tasks' | 'assignedWord
       ? emptyMarkup('暂无学习任务')
       : html`${
           now &&
-          html`<article class="card task" aria-current="true"><p class="head"><b>${nameOf(now)}</b>${label(now)}</p>
+          html`<article class="card task" aria-current="true"><p class="head"><b>${nameOf(now)}</b>${taskStateMarkup(now)}</p>
             <p class="facts">${facts(now)}</p>${now.note && html`<p class="note">${now.note}</p>`}
             ${todayMarkup(now, data)}${end(now)}</article>`
         }${
           others.length > 0 &&
           html`<ul class="list given">${others.map(
             task =>
-              html`<li class="row"><span>${nameOf(task)}</span>${label(task)}<small>${facts(task)}</small>${running(task) && end(task)}</li>`,
+              html`<li class="row"><span>${nameOf(task)}</span>${taskStateMarkup(task)}<small>${facts(task)}</small>${running(task) && end(task)}</li>`,
           )}</ul>`
         }`,
   )

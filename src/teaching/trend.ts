@@ -95,6 +95,7 @@ const [TOP, BOTTOM, LEFT, RIGHT] = [14, 108, 34, 12]
 const MOST_DOTS = 12
 
 export function chartMarkup(points: readonly TrendPoint[], lines: readonly TrendLine[]): Markup {
+  const today = currentStudyDay()
   const width = Math.max(320, points.length * (points.length <= 7 ? 44 : 32))
   const end = width - RIGHT
   const greatest = Math.max(1, ...points.flatMap(point => lines.map(({ key }) => point[key])))
@@ -118,6 +119,6 @@ export function chartMarkup(points: readonly TrendPoint[], lines: readonly Trend
         }
       </g>`,
     )}
-    ${points.map(({ label }, i) => html`<text ${label === '今' && html`class="now" `}x="${x(i)}" y="137">${label}</text>`)}
+    ${points.map(({ day, label }, i) => html`<text ${day === today && html`class="now" `}x="${x(i)}" y="137">${label}</text>`)}
   </svg>${dense && html`<svg class="dense scale" width="${LEFT}" height="${HEIGHT}" aria-hidden="true">${scale}</svg>`}</div>`
 }

@@ -1,4 +1,4 @@
-import { AppError } from '../../cloud/errors.ts'
+import { AppError, errorField } from '../../cloud/errors.ts'
 import type { Command } from '../../core/commands.ts'
 import { draftOf, keepDraft } from '../../core/drafts.ts'
 import { failureText } from '../../core/failure.ts'
@@ -186,8 +186,9 @@ function saveImportedArticle(form: HTMLFormElement) {
   showStatus(form, '')
   const missing = title ? (source || chinese ? '' : '请粘贴文章内容') : '请输入文章标题'
   if (missing) {
-    refuseForm(form, missing)
-    return field(form, title ? 'source' : 'title').focus()
+    const name = title ? 'source' : 'title'
+    refuseForm(form, missing, { field: name })
+    return field(form, name).focus()
   }
   const draft = drafts.get(form)
   const unchanged = draft?.source === typedIn(form, 'source') && draft.translation === typedIn(form, 'translation')
@@ -212,7 +213,7 @@ function saveImportedArticle(form: HTMLFormElement) {
       openArticle(id)
       toast('文章已保存到本机')
     },
-    failed: error => refuseForm(form, failureText(error, '本地文章库不可用'), '保存失败'),
+    failed: error => refuseForm(form, failureText(error, '本地文章库不可用'), { field: errorField(error), what: '保存失败' }),
   })
 }
 

@@ -37,7 +37,10 @@ export function parseImport(text: string, translation = '', { softWraps = false 
   const content = importedLines(text)
   if (isBilingualFormat(content)) {
     if (translation.trim()) {
-      throw new AppError('中英对照 TXT 已含译文，请清空单独的中文译文后再保存', { code: 'ARTICLE_BILINGUAL_TRANSLATION_CONFLICT' })
+      throw new AppError('中英对照 TXT 已含译文，请清空单独的中文译文后再保存', {
+        code: 'ARTICLE_BILINGUAL_TRANSLATION_CONFLICT',
+        field: 'translation',
+      })
     }
     return readSentencePairs(content)
   }
@@ -79,7 +82,7 @@ function joinParts(parts: readonly Part[]): ParsedArticleImport {
 
 // Sentence by sentence
 
-const invalid = (message: string) => new AppError(`中英对照 TXT ${message}`, { code: 'ARTICLE_BILINGUAL_INVALID' })
+const invalid = (message: string) => new AppError(`中英对照 TXT ${message}`, { code: 'ARTICLE_BILINGUAL_INVALID', field: 'source' })
 
 function readSentencePairs(content: string): ParsedArticleImport {
   const lines = content.split('\n')

@@ -19,12 +19,12 @@ export interface PreparedSummary extends ArticleSummary {
   translatedChars: number
 }
 
-const invalid = (message: string) => new AppError(message, { code: 'INVALID_INPUT' })
+const invalid = (message: string, field?: string) => new AppError(message, { code: 'INVALID_INPUT', field })
 const isGiven = (value: unknown) => value !== undefined && value !== null
 
-function textOf(value: unknown, refusal: string): string {
+function textOf(value: unknown, refusal: string, field?: string): string {
   if (!isGiven(value)) return ''
-  if (typeof value !== 'string') throw invalid(refusal)
+  if (typeof value !== 'string') throw invalid(refusal, field)
   return value
 }
 
@@ -42,12 +42,12 @@ export function prepare(
 ): { article: ArticleInput; summary: PreparedSummary } {
   if (typeof input !== 'object' || input === null || Array.isArray(input)) throw invalid('文章参数无效')
   const title = typeof input.title === 'string' ? input.title.trim() : ''
-  if (!title) throw invalid('请输入文章标题')
-  if (title.length > 80) throw invalid('文章标题最多 80 字符')
-  const author = textOf(input.author, '文章作者最多 80 字符').trim()
-  if (author.length > 80) throw invalid('文章作者最多 80 字符')
-  if (typeof input.content !== 'string' || !input.content.trim()) throw invalid('请粘贴文章内容')
-  const given = textOf(input.translation, '中文译文必须是文字')
+  if (!title) throw invalid('请输入文章标题', 'title')
+  if (title.length > 80) throw invalid('文章标题最多 80 字符', 'title')
+  const author = textOf(input.author, '文章作者最多 80 字符', 'author').trim()
+  if (author.length > 80) throw invalid('文章作者最多 80 字符', 'author')
+  if (typeof input.content !== 'string' || !input.content.trim()) throw invalid('请粘贴文章内容', 'source')
+  const given = textOf(input.translation, '中文译文必须是文字', 'translation')
   const sourceName = textOf(input.sourceName, '文件名必须是文字').trim().slice(0, 120)
   const { maxTxtBytes } = importLimits
   if (enforceTxtBytes && new TextEncoder().encode(input.content + given).length > maxTxtBytes) {
@@ -57,7 +57,7 @@ export function prepare(
   const text = parsed ?? parseImport(input.content.trim(), given.trim(), { softWraps: isFromPdf(sourceName) })
   const content = text.content.trim()
   const translation = text.translation.trim()
-  if (!content) throw invalid('文章内容不能为空')
+  if (!content) throw invalid('文章内容不能为空', 'source')
   checkLength({ content, translation })
   const { chapters, sentencePairs, paragraphPairs } = text
   const sections = chapters.length > 0 ? chapters : [{ content, sentencePairs }]

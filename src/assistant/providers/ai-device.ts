@@ -1,6 +1,6 @@
 import { checkedApiKey, checkedBaseUrl, checkedModel } from '../../cloud/ai-relays.ts'
 import { cloud } from '../../cloud/cloud.ts'
-import { AppError } from '../../cloud/errors.ts'
+import { AppError, errorField } from '../../cloud/errors.ts'
 import {
   canUseLocalAiProvider,
   getLocalAiProviderConfig,
@@ -114,12 +114,12 @@ function localAiProviderDraft(form: HTMLFormElement) {
 export function validateLocalAiProviderDraft(draft: ReturnType<typeof localAiProviderDraft>) {
   const { route, baseUrl, model, apiKey, clearKey } = draft
   if (route === 'official') return draft
-  if (!baseUrl) throw new AppError('请填写基础地址')
+  if (!baseUrl) throw new AppError('请填写基础地址', { field: 'baseUrl' })
   checkedBaseUrl(baseUrl)
   checkedModel(model)
   checkedApiKey(apiKey)
-  if (clearKey && apiKey) throw new AppError('不能同时更新并删除本机 API 密钥')
-  if (!apiKey && !clearKey && !hasLocalAiProviderKey()) throw new AppError('启用本机自定义接口前请填写 API 密钥')
+  if (clearKey && apiKey) throw new AppError('不能同时更新并删除本机 API 密钥', { field: 'apiKey' })
+  if (!apiKey && !clearKey && !hasLocalAiProviderKey()) throw new AppError('启用本机自定义接口前请填写 API 密钥', { field: 'apiKey' })
   return draft
 }
 
@@ -143,14 +143,16 @@ const saveProvider = (form: HTMLFormElement) =>
       drawConfig()
       void renderLocalAiConfig()
     },
-    failed: error => refuseForm(form, failureText(error, '请检查配置'), '保存失败'),
+    failed: error => refuseForm(form, failureText(error, '请检查配置'), { field: errorField(error), what: '保存失败' }),
   })
 
 async function testProvider(button: HTMLElement) {
   const form = shownForm()!
   const release = busyButton(button, '测试中...')
   try {
-    const draft = await checkedDraft(form).catch(error => refuseForm(form, failureText(error, ''), '配置无效'))
+    const draft = await checkedDraft(form).catch(error =>
+      refuseForm(form, failureText(error, ''), { field: errorField(error), what: '配置无效' }),
+    )
     if (!draft) return
     const { provider, model } = await testLocalAiProvider(draft)
     toast(`${aiProviderLabel(provider)} ${model} 连接正常`)

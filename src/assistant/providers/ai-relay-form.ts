@@ -1,4 +1,5 @@
 import { type AiBudgetRow, saveAiMoneyBudget, saveAiProviderConfig } from '../../cloud/ai-relays.ts'
+import { errorField } from '../../cloud/errors.ts'
 import { failureText } from '../../core/failure.ts'
 import { refuseForm, runForm } from '../../core/forms.ts'
 import { content, element, html, type Markup } from '../../core/markup.ts'
@@ -104,14 +105,18 @@ function typedRelay(form: HTMLFormElement) {
 }
 type TypedRelay = ReturnType<typeof typedRelay>
 
-function faultOf({ displayName, priority, enabled, apiKey, clearKey, binding }: TypedRelay, before: AiProviderConfig) {
-  if (!displayName || displayName.length > 80 || /[\u0000-\u001f\u007f]/.test(displayName)) return '请填写有效的中转名称'
-  if (!Number.isInteger(priority) || priority < 1 || priority > 2147483647) return '优先级须为正整数'
-  if (!binding.baseUrl) return '请填写基础地址'
-  if (!binding.model) return '请填写模型名称'
-  if (clearKey && enabled) return '删除密钥前请先关闭接口'
-  if (clearKey && apiKey) return '不能同时更新并删除 API 密钥'
-  if (enabled && !before.hasApiKey && !apiKey) return '启用接口前请填写 API 密钥'
+/** Why it can't be saved as it is, and the field that it concerns. */
+function faultOf(
+  { displayName, priority, enabled, apiKey, clearKey, binding }: TypedRelay,
+  before: AiProviderConfig,
+): [reason: string, field: string] | null {
+  if (!displayName || displayName.length > 80 || /[\u0000-\u001f\u007f]/.test(displayName)) return ['请填写有效的中转名称', 'displayName']
+  if (!Number.isInteger(priority) || priority < 1 || priority > 2147483647) return ['优先级须为正整数', 'priority']
+  if (!binding.baseUrl) return ['请填写基础地址', 'baseUrl']
+  if (!binding.model) return ['请填写模型名称', 'model']
+  if (clearKey && enabled) return ['删除密钥前请先关闭接口', 'apiKey']
+  if (clearKey && apiKey) return ['不能同时更新并删除 API 密钥', 'apiKey']
+  if (enabled && !before.hasApiKey && !apiKey) return ['启用接口前请填写 API 密钥', 'apiKey']
   return null
 }
 
@@ -134,7 +139,7 @@ export async function submitAiProviderForm(form: HTMLFormElement) {
   const before = aiProviderConfig(provider)
   const typed = typedRelay(form)
   const fault = faultOf(typed, before)
-  if (fault) return refuseForm(form, fault)
+  if (fault) return refuseForm(form, fault[0], { field: fault[1] })
 
   const { binding, prices, apiKey, clearKey, displayName, priority, enabled } = typed
   const moved = differs(binding, before)
@@ -163,7 +168,7 @@ export async function submitAiProviderForm(form: HTMLFormElement) {
       reorderAiProviderForms()
       toast('已保存')
     },
-    failed: error => refuseForm(form, failureText(error, '请稍后重试'), '保存失败'),
+    failed: error => refuseForm(form, failureText(error, '请稍后重试'), { field: errorField(error), what: '保存失败' }),
   })
 }
 
@@ -178,6 +183,6 @@ export function submitAiMoneyForm(form: HTMLFormElement) {
       content().querySelector('[data-ai-money-form]')?.replaceWith(element(aiMoneyBudgetCard()))
       toast('预算已保存')
     },
-    failed: error => refuseForm(form, failureText(error, '请稍后重试'), '保存失败'),
+    failed: error => refuseForm(form, failureText(error, '请稍后重试'), { what: '保存失败' }),
   })
 }

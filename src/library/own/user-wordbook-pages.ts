@@ -173,10 +173,10 @@ function teachingMarkup(book: UserWordbook) {
   return teaching?.teacherWordbookManagementMarkup(book)
 }
 
-/** Why the book can't be studied, on the button that would begin; else what that does. */
-function startLabel({ assignment, archived_at }: UserWordbook): string {
-  if (assignment) return wordbookAssignmentState(assignment).canStudy ? '开始学习' : '任务尚未开始'
-  return archived_at ? '词书已归档' : '开始学习'
+/** Why the book can't be studied; empty when it can. */
+function hindrance({ assignment, archived_at }: UserWordbook): string {
+  if (assignment) return wordbookAssignmentState(assignment).canStudy ? '' : '任务尚未开始'
+  return archived_at ? '词书已归档' : ''
 }
 
 function pageMarkup(book: UserWordbook): Markup {
@@ -184,7 +184,7 @@ function pageMarkup(book: UserWordbook): Markup {
   const { title, revision, assignment, archived_at, owner_id } = book
   const own = items.filter(({ contentType }) => contentType === 'unmatched').length
   const figures = { 全部词条: items.length, 已匹配: items.length - own, 用户词条: own }
-  const start = startLabel(book)
+  const hindered = hindrance(book)
   const more = items.length - MOST_LISTED
   const mine = !assignment && owner_id === state.cloudProfile?.id
   return html`<article class="word-book">
@@ -197,8 +197,8 @@ function pageMarkup(book: UserWordbook): Markup {
     ${more > 0 && html`<p class="muted rest">另有${more}个词条，将在学习队列中按顺序出现</p>`}
     ${mine && !archived_at && html`<button class="button text wide" type="button" data-room="sync" data-action="archive-user-wordbook">归档词书</button>`}
     <footer class="action-bar"><button class="button primary" type="button" data-room="study" data-action="start-user-wordbook-study" ${
-      start !== '开始学习' && html`disabled`
-    }>${start}</button></footer>
+      hindered && html`disabled`
+    }>${hindered || '开始学习'}</button></footer>
     ${mine && html`<button class="button text wide danger" type="button" data-room="sync" data-action="delete-user-wordbook">删除词书</button>`}
   </article>`
 }

@@ -84,8 +84,8 @@ function save(form: HTMLFormElement) {
   const item = corrected.get(form)!
   const text = normalizeVocabularyDisplay(typedIn(form, 'displayText'))
   const meaning = typedIn(form, 'meaningZh').trim()
-  if (!HEADWORD.test(text)) return refuseForm(form, '请填写正确的英文单词或词组')
-  if (!CHINESE.test(meaning)) return refuseForm(form, '请填写中文释义')
+  if (!HEADWORD.test(text)) return refuseForm(form, '请填写正确的英文单词或词组', { field: 'displayText' })
+  if (!CHINESE.test(meaning)) return refuseForm(form, '请填写中文释义', { field: 'meaningZh' })
   return runForm(form, {
     busy: '保存中...',
     // Also when the sheet is closed by then: the entry is another one now.
@@ -96,7 +96,7 @@ function save(form: HTMLFormElement) {
       toast('词条已纠正，学习记录保持不变')
       await takeOverCorrection(item, correction)
     },
-    failed: error => refuseForm(form, failureText(error, '请稍后重试'), '保存失败'),
+    failed: error => refuseForm(form, failureText(error, '请稍后重试'), { what: '保存失败' }),
   })
 }
 

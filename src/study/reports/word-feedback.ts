@@ -54,8 +54,8 @@ export function open() {
 
 function submit(form: HTMLFormElement) {
   const [type, description] = [typedIn(form, 'feedbackType'), typedIn(form, 'description').trim()]
-  if (!Object.hasOwn(WORD_FEEDBACK_LABELS, type)) return refuseForm(form, '请选择反馈类型')
-  if (type === 'other' && !description) return refuseForm(form, '选择“其他”时请填写问题描述')
+  if (!Object.hasOwn(WORD_FEEDBACK_LABELS, type)) return refuseForm(form, '请选择反馈类型', { field: 'feedbackType' })
+  if (type === 'other' && !description) return refuseForm(form, '选择“其他”时请填写问题描述', { field: 'description' })
   if (!reported) return toast('词条快照已失效，请重新打开反馈')
   const { item, question } = reported
   return runForm(form, {
@@ -65,7 +65,7 @@ function submit(form: HTMLFormElement) {
       closeDialog(form)
       toast(navigator.onLine ? '反馈已提交，感谢你帮助完善词库' : '反馈已保存，联网后自动同步')
     },
-    failed: error => refuseForm(form, failureText(error, '请稍后重试'), '提交失败'),
+    failed: error => refuseForm(form, failureText(error, '请稍后重试'), { what: '提交失败' }),
   })
 }
 
