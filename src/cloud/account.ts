@@ -103,7 +103,7 @@ export interface AccountDeletion {
   deleted?: boolean
   user_id?: string
 }
-/** A deletion that isn't finished. */
+
 /** The signed-in account, or null. */
 export async function profile(): Promise<rows.Profile | null> {
   const sessionIdentity = cloud.sessionIdentity()

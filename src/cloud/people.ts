@@ -3,13 +3,16 @@ import { type AccountDeletion, deletion } from './account.ts'
 import { cloud } from './cloud.ts'
 import { AppError } from './errors.ts'
 import { at, distinct, inBatches, MERGE, select } from './rest.ts'
-import * as rows from './rows.ts'
+import type * as rows from './rows.ts'
 
-export type ProfileSummary = Omit<typeof rows.profile, 'updated_at'>
+/** What others see of an account. */
+const summary = ['id', 'email', 'display_name', 'avatar_url', 'role'] as const
+export type ProfileSummary = Pick<typeof rows.profile, (typeof summary)[number]>
 /** An account as administrators see it. */
-export type ManagedProfile = typeof rows.profile & { custom_ai_enabled: boolean }
+export type ManagedProfile = ProfileSummary & { custom_ai_enabled: boolean }
 type Role = typeof rows.profile.role
 
+/** A deletion that isn't finished. */
 export interface DeletionJob {
   id: string
   user_id: string
@@ -18,15 +21,10 @@ export interface DeletionJob {
   completed_at?: string | null
 }
 
-/** The people around the signed-in user. */
-
 export const PAGE = 100
 export const isEmail = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text)
 
-const summaries = select(
-  'profiles',
-  Object.keys(rows.profile).filter(column => column !== 'updated_at'),
-)
+const summaries = select('profiles', summary)
 
 export const getProfilesByIds = (ids: readonly unknown[]): Promise<ProfileSummary[]> =>
   inBatches(distinct(ids), batch => cloud.pagedRest(summaries + at`&id=in.(${batch})&order=display_name,id`))
@@ -40,7 +38,7 @@ export const getRoleProfiles = (role: Role): Promise<ProfileSummary[]> =>
 export async function getAllProfiles(): Promise<ManagedProfile[]> {
   const options = { sessionIdentity: cloud.sessionIdentity() }
   const [profiles, grants] = await Promise.all([
-    cloud.pagedRest<typeof rows.profile>(`${select('profiles', rows.profile)}&order=created_at,id`, 1000, options),
+    cloud.pagedRest<ProfileSummary>(`${summaries}&order=created_at,id`, 1000, options),
     cloud.pagedRest<{ user_id: string }>('user_custom_ai_access?select=user_id&order=user_id', 1000, options),
   ])
   cloud.assertSessionIdentity(options.sessionIdentity)
