@@ -13,7 +13,7 @@ import { markStartup, startupMarks } from '../core/page/startup.ts'
 import { latest } from '../core/pin.ts'
 import { openedRoom, openRoom } from '../core/rooms.ts'
 import { hasTeachingWorkspace, normalizedProfileRole, roleCanOpenRoute } from '../core/routes.ts'
-import { type CloudProfile, onAccountSwitch, state } from '../core/state.ts'
+import { onAccountSwitch, state } from '../core/state.ts'
 import { noteHistoryArrived, storeDays, storeProgressWhenIdle } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { change } from '../engine/change.ts'
@@ -179,7 +179,7 @@ async function takeProfile(userId: string, isCurrent: () => boolean) {
     processCurrentStudyDay()
   }
   const before = state.cloudProfile?.role
-  change(state, { cloudProfile: profile as CloudProfile, cloudOwnerId: profile.id, accessMode: 'auth' })
+  change(state, { cloudProfile: profile, cloudOwnerId: profile.id, accessMode: 'auth' })
   if (before && before !== profile.role) {
     // Another role sees other people.
     openedRoom('teaching')?.dropEveryView()

@@ -1,5 +1,6 @@
 import type { HomeFirstFrame } from '../account/home.ts'
 import type { CoachingOverview } from '../cloud/coaching.ts'
+import type { Profile } from '../cloud/rows.ts'
 import type { DictationDraft } from '../dictation/draft.ts'
 import { change } from '../engine/change.ts'
 import type { DailySyncState } from '../engine/daily-sync.ts'
@@ -19,23 +20,13 @@ import type { PausedClock, VocabularyTest } from '../practice/vocabulary/running
 import type { LearningTask } from '../study/learning-task.ts'
 import type { StatsFirstFrame } from '../teaching/statistics-page.ts'
 import type { ViewPosition } from './page/view-position.ts'
-import type { Role, Route } from './routes.ts'
+import type { Route } from './routes.ts'
 import { settingsFrom } from './settings/table.ts'
 
 export const STATE_SCHEMA_VERSION = 15
 
-/** The signed-in account's profile row as the backend returned it. */
-export interface CloudProfile {
-  id: string
-  role: Role
-  email: string
-  display_name: string
-  avatar_url: string | null
-  /** An address that waits for confirmation. */
-  pending_email?: string | null
-  created_at?: string
-  custom_ai_enabled?: boolean
-}
+/** The signed-in account's profile as the backend returned it. */
+export type CloudProfile = Profile
 
 export type ContentKind = 'word' | 'phrase'
 /** What a session is made of. `history` is the backlog, `quick-preview` an item that is only looked at. */

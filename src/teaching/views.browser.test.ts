@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { AppError } from '../cloud/errors.ts'
 import { html } from '../core/markup.ts'
 import { openTestPage } from '../core/page.fixture.ts'
-import { clearAccountState, runLearningResets, state } from '../core/state.ts'
+import { type CloudProfile, clearAccountState, runLearningResets, state } from '../core/state.ts'
 import { cachedView } from './views.ts'
 
 /** Reads that end when the test says so. */
@@ -11,7 +11,7 @@ function slowReads() {
   const read = (key: string) => new Promise<string>((answer, fail) => reads.push({ key, answer, fail }))
   return { reads, read }
 }
-const profile = { id: 'a', role: 'teacher', email: '', display_name: '', avatar_url: null } as const
+const profile = { id: 'a', role: 'teacher' } as CloudProfile
 
 beforeEach(() => {
   openTestPage()

@@ -7,6 +7,7 @@ import * as calls from '../../cloud/tool-keys.ts'
 import { sha256Hex } from '../../core/files/digest.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
+import type { CloudProfile } from '../../core/state.ts'
 import { remoteKeyCommands, remoteKeySubmits, remoteKeysPage } from './remote-keys.ts'
 import { configurations, connectionPrompt } from './remote-setup.ts'
 
@@ -34,7 +35,7 @@ beforeEach(() => {
   QUILLORA_SUPABASE.remoteMcpUrl = 'https://tools.example/mcp'
   const state = openTestPage({ 'external-tools': remoteKeysPage })
   cloud.saveSession({ access_token: 't', refresh_token: 'r', expires_at: 9e9, user: { id: 'a', email: '' } })
-  state.cloudProfile = { id: 'a', role: 'user', email: '', display_name: '', avatar_url: null }
+  state.cloudProfile = { id: 'a', role: 'user' } as CloudProfile
 })
 
 test('the list tells what each key opens and until when, also while it is read again or cannot be', async () => {

@@ -3,6 +3,7 @@ import * as calls from '../../cloud/ai-relays.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
+import type { CloudProfile } from '../../core/state.ts'
 import { aiProviderConfigRows, aiProviderLabel, keepAiProviderConfigs, normalizeAiProtocol } from './ai-providers.ts'
 import { submitAiProviderForm } from './ai-relay-form.ts'
 import { aiRelayCommands, aiRelaysPage } from './ai-relays.ts'
@@ -35,7 +36,7 @@ beforeEach(async () => {
   saveRelay.mockImplementation(async ({ provider, model }) => row(provider, { model, has_api_key: true }))
   saveBudget.mockImplementation(async ({ scope }) => ({ configs: [money(scope)] }))
   const state = openTestPage({ 'admin-ai-config': aiRelaysPage })
-  state.cloudProfile = { id: 'a', role: 'admin', email: '', display_name: '', avatar_url: null }
+  state.cloudProfile = { id: 'a', role: 'admin' } as CloudProfile
   navigateTo('admin-ai-config')
   await expect.poll(form).toBeTruthy()
 })

@@ -1,14 +1,14 @@
 import { afterEach, expect, test } from 'vitest'
 import { html, put } from '../markup.ts'
 import { openTestPage } from '../page.fixture.ts'
-import { clearAccountState, state } from '../state.ts'
+import { type CloudProfile, clearAccountState, state } from '../state.ts'
 import { beginStartupActivation, startupNavigationChosen, startupPending, waitForStartupClick } from './startup.ts'
 
 afterEach(() => clearAccountState())
 
 function begin() {
   openTestPage()
-  state.cloudProfile = { id: 'owner', role: 'user', email: '', display_name: '', avatar_url: null }
+  state.cloudProfile = { id: 'owner', role: 'user' } as CloudProfile
   put(
     document.getElementById('content') as HTMLElement,
     html`<button data-home-study="new"><b>New</b></button><button data-home-study="review">Review</button><p>Text</p>`,
