@@ -136,3 +136,18 @@ it('turns the day at midnight and the week at four in the morning', async () => 
   await act(room.changes, date(), new Event('change'))
   expect(date()?.value).toBe('2026-02-23')
 })
+
+it('leaves a date alone that is being typed, whatever the page is drawn for', async () => {
+  const date = () => document.querySelector<HTMLInputElement>('[data-report-date]')!
+  openReports('teacher')
+  await expect.poll(page).toContain('新学单词')
+  const field = date()
+  field.focus()
+  field.addEventListener('keydown', event => room.keys.some(key => key(event)))
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: '2' }))
+  field.value = '2026-03-01'
+  render()
+  expect(date()).toBe(field)
+  field.blur()
+  await expect.poll(() => [date() === field, date().value, state.ui.reportDate]).toEqual([false, '2026-03-01', '2026-03-01'])
+})

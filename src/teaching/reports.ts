@@ -88,6 +88,7 @@ const newest = latest()
 export async function render(): Promise<void> {
   const { studentId } = state.ui
   if (!studentId) return navigateTo('people', { recordParent: false })
+  if (isTyping()) return
   const [page, last] = [pinPage(), newest()]
   const current = () => page() && last()
   if (!state.ui.reportDate) {
@@ -116,7 +117,7 @@ const reportMarkup = (report: LearningReportModel, key: string) =>
   pageMarkup(report, periodShown(), canManageTeacherContent() ? written(report, key) : null)
 
 /** The date's field stays until it is left. Then the page is drawn with all that has come. */
-const isTyping = () => typing?.isConnected === true
+const isTyping = () => typing?.field.isConnected === true && typing.key === keyShown()
 
 function redraw(markup: Markup) {
   if (isTyping()) return
@@ -158,7 +159,7 @@ function periodOf(day: StudyDay) {
 const chooseDay = (day: StudyDay) => choose(periodOf(day))
 
 /** The field in which a date is being typed. Browsers tell of every digit that makes one: it counts when the field is left, or with Enter. */
-let typing: HTMLInputElement | null = null
+let typing: { field: HTMLInputElement; key: string } | null = null
 
 function followTyping({ key, target }: KeyboardEvent) {
   if (!(target instanceof HTMLInputElement) || !target.matches('[data-report-date]')) return false
@@ -166,24 +167,29 @@ function followTyping({ key, target }: KeyboardEvent) {
     target.blur()
     return true
   }
-  if (typing !== target && /^(\d|Arrow(Up|Down)|Backspace|Delete)$/.test(key)) {
-    typing = target
-    target.addEventListener('blur', () => takeTyped(target), { once: true })
+  if (typing?.field !== target && /^(\d|Arrow(Up|Down)|Backspace|Delete)$/.test(key)) {
+    typing = { field: target, key: keyShown() }
+    target.onblur = () => takeTyped(target)
     // From now on the date is picked.
-    target.addEventListener('pointerdown', () => (typing = null), { once: true })
+    target.onpointerdown = () => {
+      typing = null
+    }
   }
   return false
 }
 
 function takeTyped(field: HTMLInputElement) {
-  if (typing !== field) return
+  // Whoever looks at another window comes back to it.
+  if (typing?.field !== field || document.activeElement === field) return
+  const wanted = isTyping()
   typing = null
-  if (!field.isConnected) return
+  if (!wanted) return
   // What was pressed to leave the field works with the new date, and stays until it has heard its click.
   if (field.value) change(state.ui, periodOf(field.value))
-  if (document.querySelector(':active'))
-    document.addEventListener('mouseup', () => setTimeout(() => choose({})), { once: true, capture: true })
-  else choose({})
+  // It may be the next page that takes the field away.
+  const show = () => setTimeout(() => field.isConnected && choose({}))
+  if (document.querySelector(':active')) document.addEventListener('mouseup', show, { once: true, capture: true })
+  else show()
 }
 
 export function openReports(studentId: string, reportType: ReportType = 'daily') {
@@ -288,7 +294,7 @@ export const changes: Command[] = [
     on: '[data-report-date]',
     run(field) {
       const { value } = field as HTMLInputElement
-      if (value && typing !== field) chooseDay(value)
+      if (value && typing?.field !== field) chooseDay(value)
     },
   },
 ]
