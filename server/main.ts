@@ -36,7 +36,8 @@ try {
   process.once('SIGINT', stop)
   process.once('SIGTERM', stop)
 } catch (error) {
-  console.error(error instanceof StartError ? error.message : error)
+  const isTold = error instanceof StartError || (error as Error).name === 'ContentError'
+  console.error(isTold ? (error as Error).message : error)
   process.exit(1)
 }
 

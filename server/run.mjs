@@ -8,4 +8,10 @@ ensurePackages()
 const { register } = await import('tsx/esm/api')
 register()
 const { default: run } = await import(pathToFileURL(resolve(process.argv[2])).href)
-await run()
+try {
+  await run()
+} catch (error) {
+  // What somebody has to correct in a text, not where a script noticed it.
+  console.error(error?.name === 'ContentError' ? error.message : error)
+  process.exit(1)
+}

@@ -90,7 +90,9 @@ export async function startServer({ port, dataDir, page = 'none', patience = 1 }
 }
 
 async function open(server: Server, url: string, dataDir: string | null, page: ServerOptions['page'], patience: number) {
-  await buildContent()
+  await buildContent(undefined, undefined, faults => {
+    console.error(`${faults.join('\n')}\nUntil this is corrected, the content stays as it was.`)
+  })
   const supabase = join(ROOT, 'supabase')
   const { db, keys, close } = await openData(dataDir, supabase)
   // What the AI was asked for has ended with the process before: nobody waits until it counts as lost.

@@ -1,3 +1,4 @@
+import { RARE_MEANINGS, readRareSense } from '../../src/engine/rare-meanings.ts'
 import { type Fault, faultsIn, refuseFaults } from './faults.ts'
 import { once, readText, textsIn } from './texts.ts'
 import { aboutOf, type Entry, keyOf, type Meaning, type Pair, readEntries, readPair, usedForm } from './words.ts'
@@ -33,6 +34,10 @@ export function readLists(): { books: Book[]; faults: string[] } {
     const code = name.replace(/^books\/|\.txt$/g, '')
     return read(name, text => (code.startsWith('phrase_') ? readPhraseBook(code, text) : readWordBook(code, text, words))).book
   })
+  for (const [index, line] of readText('rare-senses.ts').split('\n').entries()) {
+    if (/^[a-z]+:/.test(line) && !readRareSense(line))
+      faults.push(`content/rare-senses.ts:${index + 1}: not “word: n. 意思 = 它代替的意思”`)
+  }
   const wordBooks = books.filter(book => book.kind === 'word')
   const taught = new Map(wordBooks.map(book => [book.code, new Set(book.entries)]))
   for (const { code, about, entries } of wordBooks) {
@@ -92,6 +97,8 @@ export function readWordBook(code: string, text: string, words: Map<string, Entr
     }
     const entry = words.get(keyOf(line))
     if (!entry) fault(`“${line}” has no entry in words/`)
+    else if (book.about.meanings === 'rare' && !Object.hasOwn(RARE_MEANINGS, keyOf(line)))
+      fault(`“${line}” has no sense in rare-senses.ts: this book teaches those`)
     else if (named.has(entry)) fault(`“${line}” stands in this book twice`)
     else {
       named.add(entry)

@@ -37,4 +37,15 @@ test('a generated file is made when it is missing or one of its sources changed,
   expect(await built()).toEqual([3, 'b.txt?'])
   rmSync(join(root, 'public'), { recursive: true })
   expect(await built()).toEqual([4, 'b.txt?'])
+
+  // A text that has to be corrected: what was made before stays, and without it nothing goes on.
+  put(
+    'list.ts',
+    `export default () => { throw Object.assign(new Error('words/b.txt:1'), { name: 'ContentError', faults: ['words/b.txt:1'] }) }`,
+  )
+  const told: string[][] = []
+  await buildContent(root, rows, faults => told.push(faults))
+  expect([told, readdirSync(join(root, 'public/list'))]).toEqual([[['words/b.txt:1']], ['b.txt']])
+  rmSync(join(root, 'public'), { recursive: true })
+  await expect(buildContent(root, rows)).rejects.toThrow('words/b.txt:1')
 })

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, s
 import { dirname, join, relative } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import type { NamespacedUnregister } from 'tsx/esm/api'
+import type { ContentError } from './faults.ts'
 
 /**
  * A generated file, or a folder of them: where it stands, the script whose default export makes it (or the export behind “#”), and the
@@ -79,8 +80,16 @@ export const SEARCH_PACK: Generated = [
 /** Of what state of its sources each was made. */
 const CACHE = '.cache/content'
 
-/** Makes what is missing or older than its sources. Whoever needs generated files calls this first: it costs next to nothing. */
-export default async function buildContent(root = fileURLToPath(new URL('../../', import.meta.url)), rows = GENERATED) {
+/**
+ * Makes what is missing or older than its sources. Whoever needs generated files calls this first: it costs next to nothing. Where a text
+ * has to be corrected, what was made before stays, and `tell` gets the faults; without anything from before it fails.
+ */
+export default async function buildContent(
+  root = fileURLToPath(new URL('../../', import.meta.url)),
+  rows = GENERATED,
+  tell: (faults: string[]) => void = () => {},
+) {
+  const faults = new Set<string>()
   // One for all scripts, so that what they share is read once; another one the next time, when it may have changed.
   let scripts: NamespacedUnregister | undefined
   for (const [target, maker, ...reads] of rows) {
@@ -90,7 +99,12 @@ export default async function buildContent(root = fileURLToPath(new URL('../../'
     if (existsSync(join(root, target)) && existsSync(join(root, stamp)) && readFileSync(join(root, stamp), 'utf8') === digest) continue
     scripts ??= (await import('tsx/esm/api')).register({ namespace: randomUUID() })
     const makers: Record<string, () => Made | Promise<Made>> = await scripts.import(pathToFileURL(join(root, script)).href, import.meta.url)
-    const data = await makers[name]!()
+    const make = async () => makers[name]!()
+    const data = await make().catch((error: ContentError) => {
+      if (error.name !== 'ContentError' || !existsSync(join(root, target))) throw error
+      for (const fault of error.faults) faults.add(fault)
+    })
+    if (data === undefined) continue
     if (data instanceof Map) {
       for (const name of existsSync(join(root, target)) ? readdirSync(join(root, target)) : [])
         if (!data.has(name)) rmSync(join(root, target, name), { recursive: true })
@@ -99,6 +113,7 @@ export default async function buildContent(root = fileURLToPath(new URL('../../'
     write(root, stamp, digest)
   }
   await scripts?.unregister()
+  if (faults.size) tell([...faults])
 }
 
 /** Others may be reading the file, or making it as well. */

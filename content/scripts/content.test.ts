@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { representativeMeaning } from '../../src/engine/meaning.ts'
-import { RARE_MEANINGS } from '../../src/engine/rare-meanings-data.ts'
+import { RARE_MEANINGS } from '../../src/engine/rare-meanings.ts'
 import type { WordRelations } from '../../src/study/card/word-relations.ts'
 import { buildPreset } from '../../src/study/distinction/preset.ts'
 import { type Book, readLists, readWordBook } from './books.ts'
@@ -189,8 +189,8 @@ test('near-synonyms are told apart for each of them, other mix-ups apart from th
     },
   ])
   const wrong = (text: string) => read(text).faults.map(({ line, reason }) => [line, reason])
-  expect(wrong('v.\nwander 飞行 | 错')).toEqual([[2, expect.stringContaining("don't teach “wander”")]])
-  expect(wrong('≠ wonder 想知道 / wander 飞行 | 错。')).toEqual([[1, expect.stringContaining("don't teach “wander”")]])
+  expect(wrong('v.\nwander 飞行 | 错')).toEqual([[2, expect.stringContaining('but not in words/w.txt')]])
+  expect(wrong('≠ wonder 想知道 / wander 飞行 | 错。')).toEqual([[1, expect.stringContaining('but not in words/w.txt')]])
   expect(wrong('≠ wonder 想知道 | 缺一个。')).toEqual([[1, expect.stringContaining('not “≠ word')]])
 })
 

@@ -1,5 +1,5 @@
 import type { LookupSenses } from '../../src/engine/rare-meanings.ts'
-import { RARE_MEANINGS } from '../../src/engine/rare-meanings-data.ts'
+import { RARE_MEANINGS } from '../../src/engine/rare-meanings.ts'
 import { readTables, type Value } from './tables.ts'
 
 /** `public/lookup_senses.json`: all that a word or phrase means, for those of which a book teaches less, or that have a rare sense. */

@@ -1,7 +1,7 @@
 import { readLists } from './books.ts'
 import { readDictionary } from './dictionary.ts'
 import { dictionaryWords, partsOf } from './dictionary-words.ts'
-import { faultsIn } from './faults.ts'
+import { faultsIn, refuseFaults } from './faults.ts'
 import { pronounce } from './pronounce.ts'
 import { readText, writeText } from './texts.ts'
 import { keyOf } from './words.ts'
@@ -12,10 +12,7 @@ import { keyOf } from './words.ts'
  */
 export default function orderDictionary() {
   const { entries, names, faults } = readDictionary(readText('dictionary.txt'))
-  if (faults.length) {
-    console.error(faultsIn('dictionary.txt', faults).join('\n'))
-    process.exit(1)
-  }
+  refuseFaults(faultsIn('dictionary.txt', faults))
 
   const headwords = dictionaryWords()
   const rank = new Map(headwords.map(({ word }, at) => [keyOf(word), at] as const).toReversed())

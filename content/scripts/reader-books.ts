@@ -1,4 +1,5 @@
 import type { ClassicBook, ClassicBookEntry } from '../../src/articles/reading/classic-books.ts'
+import { refuseFaults } from './faults.ts'
 import { type Reader, readReaders } from './readers.ts'
 
 const LEVELS: readonly string[] = ['中考', 'CET-4', 'IELTS']
@@ -6,7 +7,7 @@ const LEVELS: readonly string[] = ['中考', 'CET-4', 'IELTS']
 /** The classics as the page reads them: a catalogue from the easy to the hard, and a file for each book. */
 export default function readerBooks(): Map<string, string> {
   const { readers, faults } = readReaders()
-  if (faults.length > 0) throw new Error(faults.join('\n'))
+  refuseFaults(faults)
   const books = readers.sort((a, b) => LEVELS.indexOf(a.level) - LEVELS.indexOf(b.level))
   const entries = books.map(
     ({ id, level, title, titleEn, author, chapters }): ClassicBookEntry => ({

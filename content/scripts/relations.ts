@@ -37,7 +37,7 @@ export function readGroups(text: string, books: Book[]): { groups: Group[]; conf
       const lines = taught.get(word)?.flatMap(entry => entry.meanings.filter(own => !pos || longPos(own.pos) === longPos(pos)))
       const senses = lines?.flatMap(own => own.senses)
       if (senses && !meaning.split('；').some(given => senses.some(sense => sensesAreTooSimilar(sense, given))))
-        fault(`the books don't teach “${word}” as ${pos} ${meaning}`)
+        fault(`“${word}” means ${pos || ''} ${meaning} here, but not in words/${word[0]}.txt: change one of them`.replace('  ', ' '))
     }
     const member = memberOf.exec(line)
     if (!line || line.startsWith('#')) group = undefined

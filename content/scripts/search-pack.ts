@@ -12,6 +12,7 @@ import {
 } from '../../src/dictionary/pack-format.ts'
 import { checkPackDatabase, deleteVariants, PACK_SCHEMA, queryDatabase, trigramsOf } from '../../src/dictionary/pack-queries.ts'
 import { correctDictionary, correctNames, type DictionaryEntry } from './dictionary.ts'
+import { refuseFaults } from './faults.ts'
 import { type Lexeme, lexicon, phraseForms } from './lexicon.ts'
 import { dictionaryText, readTables, type Tables } from './tables.ts'
 import { keyOf } from './words.ts'
@@ -21,7 +22,7 @@ export default async function searchPack(): Promise<Map<string, string | Uint8Ar
   const { bytes, counts } = await packDatabase(readTables(), correctDictionary(), correctNames())
   const compressed = gzipSync(bytes)
   if (bytes.length > MAX_DATABASE_BYTES || compressed.length > MAX_COMPRESSED_BYTES) {
-    throw new Error(`The search pack is larger than clients accept: ${bytes.length} bytes, compressed ${compressed.length}`)
+    refuseFaults([`content/dictionary.txt: larger than devices accept: ${bytes.length} bytes, compressed ${compressed.length}`])
   }
   const database_sha256 = digest(bytes)
   const content_version = database_sha256.slice(0, 16)
@@ -207,7 +208,7 @@ export async function packDatabase(tables: Tables, dictionary: readonly Dictiona
 function check(database: Database) {
   const faults = Object.entries(SELF_TESTS).flatMap(([query, wanted]) => {
     const [first] = queryDatabase(database, query)
-    return first?.target_key === wanted ? [] : [`“${query}” finds “${first?.target_key}”, not “${wanted}”`]
+    return first?.target_key === wanted ? [] : [`content/dictionary.txt: “${query}” finds “${first?.target_key}”, not “${wanted}”`]
   })
-  if (faults.length) throw new Error(`The search pack is wrong:\n${faults.join('\n')}`)
+  refuseFaults(faults)
 }

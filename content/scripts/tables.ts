@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { RARE_MEANINGS } from '../../src/engine/rare-meanings-data.ts'
+import { RARE_MEANINGS } from '../../src/engine/rare-meanings.ts'
 import { type Book, correctBooks, meaningsIn } from './books.ts'
 import { correctDictionary, type DictionaryEntry } from './dictionary.ts'
 import type { FormType } from './forms.ts'

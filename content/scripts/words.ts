@@ -53,7 +53,13 @@ export function readEntries(kind: 'word' | 'phrase', text: string): { about: Rec
   const seen = new Map<string, number>()
   let block: { line: number; text: string }[] = []
   const close = () => {
-    if (!block.length) return
+    const [head] = block
+    if (!head) return
+    if (!english.test(head.text)) {
+      faults.push({ line: head.line, reason: `“${head.text}” is no English headword; an entry has no blank line in it` })
+      block = []
+      return
+    }
     const entry = readEntry(kind, block, (line, reason) => faults.push({ line, reason }))
     const key = keyOf(entry.text)
     const first = seen.get(key)
@@ -104,7 +110,6 @@ function readEntry(kind: 'word' | 'phrase', block: { line: number; text: string 
   }
   const given: Forms & { line?: number } = {}
   const pair = (line: number, text: string) => readPair(text, reason => fault(line, reason))
-  if (!english.test(head.text)) fault(head.line, `“${head.text}” is no English headword`)
 
   for (const { line, text } of rest) {
     const [, sign = '', body = ''] = /^(\S+) *(.*)$/.exec(text)!

@@ -1,5 +1,5 @@
+import list from '../../content/rare-senses.ts'
 import { keyOf } from './items.ts'
-import { RARE_MEANINGS } from './rare-meanings-data.ts'
 import type { StudyItem } from './types.ts'
 
 /** Parts of speech as word lists abbreviate them; a longer one stands before a shorter one that begins it. */
@@ -178,5 +178,18 @@ export function create(words: RareMeanings) {
 
   return { has, merge, meaningOf, detailSenses, lookupMeaning }
 }
+
+/** A line of the list: “terminal: adj. （疾病）晚期的 = 末期的”. Nothing where it has another form. */
+export function readRareSense(line: string): [word: string, RareWord] | undefined {
+  const [, word = '', pos_label = '', meaning = '', replaced] = /^([a-z]+): ((?:[a-z]+\.)+) ([^=]+?)(?: = (.+))?$/.exec(line) ?? []
+  return word ? [word, { rare: [{ pos_label, meaning, replaces: replaced?.split('；') }] }] : undefined
+}
+/** Words that learners know, in senses that they don't. */
+export const RARE_MEANINGS: RareMeanings = Object.fromEntries(
+  list
+    .split('\n')
+    .map(readRareSense)
+    .filter(row => row !== undefined),
+)
 
 export const { has, merge, meaningOf, detailSenses, lookupMeaning } = create(RARE_MEANINGS)

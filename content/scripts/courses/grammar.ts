@@ -64,13 +64,16 @@ const questionId = (point: string, at: number) => `${point}-${at + 1}`
 
 function points(): Point[] {
   const faults: string[] = []
+  const places = new Map<string, string>()
   const all = textsIn('courses/grammar').flatMap(name => {
     const read = readPoints(readText(name))
     faults.push(...faultsIn(name, read.faults))
+    for (const { id, line } of read.points) {
+      if (places.has(id)) faults.push(...faultsIn(name, [{ line, reason: `“${id}” stands in ${places.get(id)} already` }]))
+      places.set(id, `content/${name}:${line}`)
+    }
     return read.points
   })
-  const ids = all.map(({ id }) => id)
-  for (const id of ids.filter((id, at) => ids.indexOf(id) < at)) faults.push(`content/courses/grammar: two points are “${id}”`)
   refuseFaults(faults)
   return all.sort((a, b) => GRAMMAR_CATEGORIES.indexOf(a.category) - GRAMMAR_CATEGORIES.indexOf(b.category))
 }

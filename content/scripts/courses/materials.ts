@@ -1,4 +1,4 @@
-import { RARE_MEANINGS } from '../../../src/engine/rare-meanings-data.ts'
+import { RARE_MEANINGS } from '../../../src/engine/rare-meanings.ts'
 import { correctBooks } from '../books.ts'
 import { type Fault, faultsIn, refuseFaults } from '../faults.ts'
 import { readText } from '../texts.ts'

@@ -1,8 +1,7 @@
-import type { RareMeanings } from './rare-meanings.ts'
-
-// A word, its rare sense, and behind `=` the ordinary glosses that it stands in for. One sense a word: a question's label
-// shows two lines, and the second belongs to what most learners know.
-const LIST = `
+// Senses that learners don't expect of words they know, and that examinations like to ask for: the only text of content/ that the page has
+// from its first moment. A word, its rare sense, and behind “=” the ordinary senses that it stands in for. One sense a word: a question's
+// label shows two lines, and the second belongs to what most learners know. Change only the lines between the two signs “`”.
+export default `
 abandon: n. 放纵，狂放
 abstract: v. 提取，摘录
 account: v. 认为，视为
@@ -337,13 +336,3 @@ wax: v. （月亮）渐圆，增强
 weather: v. 经受住，渡过（难关）
 yield: v. 屈服，让步
 `
-
-/** Words that learners know, in senses that they don't: what examinations like to ask for. */
-export const RARE_MEANINGS: RareMeanings = Object.fromEntries(
-  LIST.trim()
-    .split('\n')
-    .map(line => {
-      const [, word, pos_label, meaning, replaced] = /^(\w+): (\S+) (.+?)(?: = (.+))?$/.exec(line)!
-      return [word, { rare: [{ pos_label, meaning, replaces: replaced?.split('；') }] }]
-    }),
-)
