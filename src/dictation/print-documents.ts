@@ -6,7 +6,6 @@ import styles from './print.css?inline'
 
 // Complete documents: each is one text that a frame, a window or a host's printer takes as it is.
 
-const MOST_WORDS = 5000
 const MOST_PROMPTS = 500
 const PER_PAGE = 50
 
@@ -47,9 +46,7 @@ export function vocabularyDocument(list: {
   themeKey: ThemeKey
 }): string {
   const title = compact(list.title, 160)
-  const cells = list.items
-    .slice(0, MOST_WORDS)
-    .map(({ word, meaning }, i) => ({ no: i + 1, word: compact(word, 300), meaning: compact(meaning) }))
+  const cells = list.items.map(({ word, meaning }, i) => ({ no: i + 1, word: compact(word, 300), meaning: compact(meaning) }))
   return documentText(
     title,
     list.themeKey,

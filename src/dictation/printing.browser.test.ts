@@ -70,9 +70,17 @@ test('long prompts go on to the next page and are never squeezed', async () => {
   for (const { width, height } of pages) expect(height / width).toBeLessThanOrEqual(FULL)
 })
 
+const list = (count: number) => {
+  const items = Array.from({ length: count }, (_, i) => ({ word: `word ${i}`, meaning: '<b>释义</b>' }))
+  return vocabularyDocument({ title: '<i>四级', label: '全部词汇', items, themeKey: 'night-study' })
+}
+
+test('the largest book is printed whole', () => {
+  expect(list(7000)).toContain('word 6999')
+})
+
 test('a list is cut between its rows', async () => {
-  const items = Array.from({ length: 200 }, (_, i) => ({ word: `word ${i}`, meaning: '<b>释义</b>' }))
-  const text = vocabularyDocument({ title: '<i>四级', label: '全部词汇', items, themeKey: 'night-study' })
+  const text = list(200)
   expect(text).toContain('&lt;b&gt;释义&lt;/b&gt;')
   const pages = await pagesOf(text)
   expect(pages).toHaveLength(4)
