@@ -1,5 +1,5 @@
 import { AppError } from '../cloud/errors.ts'
-import { isRecord, type Loose } from '../core/store/load.ts'
+import { isRecord, type Loose } from '../engine/loose.ts'
 import { withoutRadicals } from '../engine/meaning.ts'
 
 /** An article of the learner's own, as the device keeps it. */

@@ -1,3 +1,4 @@
+import { textOf } from '../engine/loose.ts'
 import { cloud } from './cloud.ts'
 import { AppError, isMissingUser, isSamePassword, sessionChangedError } from './errors.ts'
 import { at, select } from './rest.ts'
@@ -70,7 +71,7 @@ export async function setPasswordByLink(token: string, password: string) {
 }
 
 export async function updateDisplayName(displayName: string): Promise<Omit<rows.Profile, 'custom_ai_enabled'>> {
-  const name = String(displayName ?? '').trim()
+  const name = textOf(displayName)
   if (!name) throw new AppError('昵称不能为空', { field: 'displayName' })
   if ([...name].length > 30) throw new AppError('昵称不能超过 30 个字符', { field: 'displayName' })
   const sessionIdentity = cloud.sessionIdentity()

@@ -1,4 +1,5 @@
 import { type AiFormat, isAiFormat } from '../../supabase/functions/_shared/ai-protocol.ts'
+import { textOf } from '../engine/loose.ts'
 import { aiGatewayRequest } from './ai.ts'
 import { cloud } from './cloud.ts'
 import { isSecureAddress } from './configuration.ts'
@@ -91,14 +92,14 @@ export function checkedBaseUrl(value: unknown): string {
 }
 
 export function checkedModel(value: unknown): string {
-  const model = String(value ?? '').trim()
+  const model = textOf(value)
   if (!isLine(model, 200)) throw new AppError('请输入有效的模型名称', { field: 'model' })
   return model
 }
 
 /** The new key, or empty text. */
 export function checkedApiKey(value: unknown): string {
-  const key = String(value ?? '').trim()
+  const key = textOf(value)
   if (key && !isLine(key, 2000)) throw new AppError('API 密钥格式无效', { field: 'apiKey' })
   return key
 }
@@ -147,7 +148,7 @@ export const getAiMoneyBudget = () => cloud.rpc<AiMoneyBudget>('admin_get_ai_mon
 
 /** Yuan to millionths, without the rounding of fractions. */
 function millionths(amount: Amount | undefined): number {
-  const [valid, whole, decimals = ''] = /^(0|[1-9]\d{0,6})(?:\.(\d{1,6}))?$/.exec(String(amount ?? '').trim()) ?? []
+  const [valid, whole, decimals = ''] = /^(0|[1-9]\d{0,6})(?:\.(\d{1,6}))?$/.exec(textOf(amount)) ?? []
   if (valid === undefined) throw new AppError('金额须为 0–1000000 元，最多六位小数')
   const value = Number(whole) * 1_000_000 + Number(decimals.padEnd(6, '0'))
   if (value > 1_000_000_000_000) throw new AppError('金额超出范围')
@@ -161,7 +162,7 @@ export async function saveAiMoneyBudget(draft: AiBudgetDraft): Promise<AiMoneyBu
   const limit = { p_scope: scope, p_monthly_limit: millionths(draft.monthlyLimit) }
   if (scope === 'total') return cloud.rpc('admin_save_ai_money_budget', limit)
   const input = millionths(draft.inputPrice)
-  const cached = String(draft.cachedInputPrice ?? '').trim() ? millionths(draft.cachedInputPrice!) : null
+  const cached = textOf(draft.cachedInputPrice) ? millionths(draft.cachedInputPrice!) : null
   if (cached !== null && cached > input) throw new AppError('缓存输入单价不能高于输入单价', { field: 'cachedInputPrice' })
   return cloud.rpc('admin_save_ai_money_budget', {
     ...limit,

@@ -5,6 +5,7 @@ import {
   isTranslation,
   isWordMeaning,
 } from '../../supabase/functions/_shared/translations.ts'
+import { textOf } from '../engine/loose.ts'
 import { readAssistantStream } from './ai-answers.ts'
 import { cloud } from './cloud.ts'
 import { isSecureAddress, QUILLORA_SUPABASE } from './configuration.ts'
@@ -135,7 +136,7 @@ const HTTP_DATE = /^[A-Z][a-z]{2}, \d{2} [A-Z][a-z]{2} \d{4} \d{2}:\d{2}:\d{2} G
 
 /** The wait that a `Retry-After` asks for: seconds, or the end of the pause. */
 export function pauseLength(retryAfter: unknown): number {
-  const text = String(retryAfter ?? '').trim()
+  const text = textOf(retryAfter)
   if (/^\d+$/.test(text)) return Number(text) * 1000
   const end = HTTP_DATE.test(text) ? new Date(text) : null
   return end && !Number.isNaN(end.getTime()) && end.toUTCString() === text ? end.getTime() - Date.now() : 0

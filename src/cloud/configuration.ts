@@ -1,3 +1,4 @@
+import { textOf } from '../engine/loose.ts'
 /** Where this deployment's services are and which legal texts apply. The page's configuration script sets it before anything else loads. */
 export interface Configuration {
   /** Base address of the backend. */
@@ -60,7 +61,7 @@ export const isThisMachine = (address: string) => URL.canParse(address) && LOOPB
  * base address.
  */
 export function isSecureAddress(address: unknown): boolean {
-  const text = String(address ?? '').trim()
+  const text = textOf(address)
   if (!URL.canParse(text)) return false
   const { protocol, hostname, username, password, search, hash } = new URL(text)
   if (username || password || search || hash) return false

@@ -1,3 +1,4 @@
+import { textOf } from '../engine/loose.ts'
 import { normalizeVocabularyDisplay } from '../engine/spelling.ts'
 import { isUuid } from '../engine/uuid.ts'
 import { cloud } from './cloud.ts'
@@ -165,7 +166,7 @@ export async function getLearningItemByTargetKey(
   options: CallOptions = {},
 ): Promise<rows.LearningWordRow | rows.PhraseItemRow | null> {
   const pinned = { ...options, sessionIdentity: options.sessionIdentity ?? cloud.sessionIdentity() }
-  const key = String(targetKey ?? '').trim()
+  const key = textOf(targetKey)
   if (!key || key.length > 200) return null
   if (contentType === 'phrase') {
     if (!/^phr_[0-9a-f]{16}$/.test(key)) return null

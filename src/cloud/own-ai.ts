@@ -1,4 +1,5 @@
 import { type AiFormat, isAiFormat } from '../../supabase/functions/_shared/ai-protocol.ts'
+import { textOf } from '../engine/loose.ts'
 import { checkedApiKey, checkedBaseUrl, checkedModel } from './ai-relays.ts'
 import { cloud } from './cloud.ts'
 import { type DirectAnswer, directAiProviderRequest } from './direct-ai.ts'
@@ -45,8 +46,7 @@ const NO_STORAGE = '当前设备无法使用本地存储，请检查浏览器或
 let access: { identity: SessionIdentity; allowed: boolean; config: LocalAiProviderConfig | null } | null = null
 
 const storageKey = (owner: string) => (/^[A-Za-z0-9_-]{1,128}$/.test(owner) ? RECORD + owner : '')
-const text = (value: unknown) => String(value ?? '').trim()
-const baseAddress = (value: unknown) => text(value).replace(/\/+$/, '')
+const baseAddress = (value: unknown) => textOf(value).replace(/\/+$/, '')
 
 function readRecord<T>(key: string): Partial<T> | null {
   try {
@@ -65,8 +65,8 @@ async function storedConfig(owner: string): Promise<LocalAiProviderConfig | null
   return {
     provider: 'custom',
     apiFormat: isAiFormat(apiFormat) ? apiFormat : 'openai_chat_completions',
-    baseUrl: text(baseUrl),
-    model: text(model),
+    baseUrl: textOf(baseUrl),
+    model: textOf(model),
     apiKey: sealedKey ? await unseal(sealedKey, owner) : '',
     enabled: own,
     isDefault: own,
@@ -115,17 +115,17 @@ export const localAiProviderKeyLastFour = () => getLocalAiProviderConfig()?.apiK
 /** Checks what was entered and stores it. The official route takes any address and model, so that nothing typed is lost. */
 export async function saveLocalAiProviderConfig(draft: LocalAiProviderDraft): Promise<void> {
   const current = requireAccess()
-  if (text(draft.provider ?? 'custom').toLowerCase() !== 'custom') return
+  if (textOf(draft.provider ?? 'custom').toLowerCase() !== 'custom') return
   const owner = current.identity.userId
   if (!storageKey(owner)) throw new AppError('请先登录后保存本机 AI 接口')
   const before = current.config
   const own = draft.useLocal === true || draft.route === 'custom'
-  const typed = text(draft.apiKey)
+  const typed = textOf(draft.apiKey)
   if (draft.clearKey && typed) throw new AppError('不能同时更新并删除本机 API 密钥', { field: 'apiKey' })
-  const apiFormat = text(draft.apiFormat || before?.apiFormat || 'openai_chat_completions').toLowerCase()
+  const apiFormat = textOf(draft.apiFormat || before?.apiFormat || 'openai_chat_completions').toLowerCase()
   if (!isAiFormat(apiFormat)) throw new AppError('请选择有效的接口协议')
   let baseUrl = baseAddress(draft.baseUrl || before?.baseUrl)
-  let model = text(draft.model || before?.model)
+  let model = textOf(draft.model || before?.model)
   if (own) {
     baseUrl = checkedBaseUrl(baseUrl)
     model = checkedModel(model)
@@ -148,15 +148,15 @@ export async function migrateLegacyLocalAiProviderConfig(): Promise<boolean> {
   const current = granted()
   if (!current || current.config || !storageKey(current.identity.userId)) return false
   const old = readRecord<Record<string, unknown>>(DEVICE_RECORD)
-  const apiKey = text(old?.apiKey)
+  const apiKey = textOf(old?.apiKey)
   if (!old || !apiKey) return false
-  const format = text(old.apiFormat || old.api_format).toLowerCase()
+  const format = textOf(old.apiFormat || old.api_format).toLowerCase()
   const own = old.useLocal === true || old.isDefault === true
   const config: LocalAiProviderConfig = {
     provider: 'custom',
     apiFormat: isAiFormat(format) ? format : 'openai_chat_completions',
     baseUrl: baseAddress(old.baseUrl || old.base_url),
-    model: text(old.model),
+    model: textOf(old.model),
     apiKey,
     enabled: own,
     isDefault: own,
@@ -183,11 +183,11 @@ export async function testLocalAiProvider(draft: LocalAiProviderDraft): Promise<
   const sessionIdentity = cloud.sessionIdentity()
   if (!(await refreshLocalAiAccess({ sessionIdentity }))) throw new AppError(NO_ACCESS)
   const before = getLocalAiProviderConfig()
-  const apiFormat = text(draft.apiFormat || before?.apiFormat).toLowerCase()
+  const apiFormat = textOf(draft.apiFormat || before?.apiFormat).toLowerCase()
   const provider = {
     apiFormat: isAiFormat(apiFormat) ? apiFormat : 'openai_chat_completions',
     baseUrl: baseAddress(draft.baseUrl ?? before?.baseUrl),
-    model: text(draft.model ?? before?.model),
+    model: textOf(draft.model ?? before?.model),
     apiKey: checkedApiKey(draft.apiKey) || before?.apiKey || '',
   } as const
   return directAiProviderRequest(provider, [{ role: 'user', content: 'Reply with OK only.' }], { minimal: true, timeoutMs: 20_000 })

@@ -1,3 +1,4 @@
+import { textOf } from '../engine/loose.ts'
 import { cloud } from './cloud.ts'
 import type { WordRow } from './content-rows.ts'
 import { AppError, errorStatus } from './errors.ts'
@@ -37,7 +38,7 @@ export function getWordsByIds(ids: readonly unknown[]): Promise<Pick<WordRow, 'i
 }
 
 export async function getRecentLearningRecords(userId: string, limit = 30): Promise<LearningRecord[]> {
-  const student = String(userId ?? '').trim()
+  const student = textOf(userId)
   if (!student) return []
   const sessionIdentity = cloud.sessionIdentity()
   const parameters = { p_student_id: student, p_limit: Math.min(30, Math.max(1, limit || 30)) }

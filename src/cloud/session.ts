@@ -1,3 +1,4 @@
+import { textOf } from '../engine/loose.ts'
 import { type Configuration, isSecureAddress } from './configuration.ts'
 import {
   AppError,
@@ -105,7 +106,7 @@ export function claims(token: string | undefined): { sub?: unknown; email?: unkn
 /** The user whom token and record agree on. */
 function userIdOf(session: CloudSession | null) {
   const fromToken = String(claims(session?.access_token).sub ?? '').trim()
-  const fromRecord = String(session?.user?.id ?? '').trim()
+  const fromRecord = textOf(session?.user?.id)
   return fromToken && fromRecord && fromToken !== fromRecord ? '' : fromToken || fromRecord
 }
 

@@ -1,5 +1,6 @@
+import type { Loose } from '../engine/loose.ts'
 import { WEAKNESS_THRESHOLD } from '../engine/progress.ts'
-import { type Columns, progressFromRow } from '../engine/progress-rows.ts'
+import { progressFromRow } from '../engine/progress-rows.ts'
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { ContentType, MasteryStage, ProgressEntry } from '../engine/types.ts'
 import { attentionAt, weakestFirst } from '../engine/weakness.ts'
@@ -102,7 +103,7 @@ export async function getWeakItems(learnerId: string): Promise<WeakItem[]> {
   const now = Date.now()
   const day = getCurrentStudyDay(now)
   const attention = attentionAt(now, day)
-  const items = rows.map(row => ({ ...row, progress: progressFromRow(row.content_type, row.content_id, row as unknown as Columns) }))
+  const items = rows.map(row => ({ ...row, progress: progressFromRow(row.content_type, row.content_id, row as unknown as Loose) }))
   return weakestFirst(
     items.filter(({ progress }) => attention(progress) >= WEAKNESS_THRESHOLD),
     now,

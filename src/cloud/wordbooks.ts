@@ -1,3 +1,4 @@
+import { textOf } from '../engine/loose.ts'
 import { byPinyin } from '../engine/names.ts'
 import { cloud } from './cloud.ts'
 import { AppError } from './errors.ts'
@@ -332,7 +333,7 @@ export async function archiveUserWordbook(wordbookId: string, archived = true): 
 // Corrections
 
 function itemId(revisionItemId: string) {
-  const id = String(revisionItemId ?? '').trim()
+  const id = textOf(revisionItemId)
   if (!id) throw new AppError('词条身份无效，请刷新后重试')
   return id
 }

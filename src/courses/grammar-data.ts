@@ -1,5 +1,6 @@
 import { AppError } from '../cloud/errors.ts'
 import { readStaticData, readStaticText, sharedData } from '../core/static-data.ts'
+import { type Loose, textOf } from '../engine/loose.ts'
 import type { RunQuestion } from './run.ts'
 
 /** The grammar course: points with rules, examples and questions, from three data files. */
@@ -30,21 +31,20 @@ interface GrammarCourse {
   pointById: ReadonlyMap<string, GrammarPoint>
 }
 
-type Row = Record<string, unknown>
-const textOf = (value: unknown, fallback = '') => String(value ?? '').trim() || fallback
+const textOr = (value: unknown, otherwise: string | undefined) => textOf(value) || (otherwise ?? '')
 const textsOf = (value: unknown) => (Array.isArray(value) ? value.map(text => textOf(text)).filter(Boolean) : [])
-const rowsOf = (value: unknown) => (Array.isArray(value) ? (value as Row[]) : [])
+const rowsOf = (value: unknown) => (Array.isArray(value) ? (value as Loose[]) : [])
 
-function questionFrom(row: Row, at: number): GrammarQuestion {
+function questionFrom(row: Loose, at: number): GrammarQuestion {
   const accepted = textsOf(row.acceptedAnswers)
-  const answer = textOf(row.answer, accepted[0])
+  const answer = textOr(row.answer, accepted[0])
   return {
-    id: textOf(row.id, `question-${at + 1}`),
+    id: textOr(row.id, `question-${at + 1}`),
     stage: textOf(row.stage),
     knowledgePointId: textOf(row.knowledgePointId),
     category: textOf(row.category),
-    type: textOf(row.type, 'multiple_choice'),
-    question: textOf(row.question, '请完成题目'),
+    type: textOr(row.type, 'multiple_choice'),
+    question: textOr(row.question, '请完成题目'),
     options: textsOf(row.options),
     acceptedAnswers: accepted.length > 0 || !answer ? accepted : [answer],
     answer,
@@ -53,31 +53,31 @@ function questionFrom(row: Row, at: number): GrammarQuestion {
 }
 
 /** Joins the three files: what is taught, where each point belongs, and the questions. */
-export function normalizeData(content: Row, catalog: Row, questions: readonly Row[]): GrammarCourse {
+export function normalizeData(content: Loose, catalog: Loose, questions: readonly Loose[]): GrammarCourse {
   const entries = new Map(
-    Object.values((catalog.stages ?? {}) as Row)
+    Object.values((catalog.stages ?? {}) as Loose)
       .flatMap(rowsOf)
       .map(entry => [String(entry.id ?? ''), entry]),
   )
   const questionById = new Map(questions.map(questionFrom).map(question => [question.id, question]))
   const points = rowsOf(content.knowledge_points).map((row, at): GrammarPoint => {
     const entry = entries.get(String(row.id ?? '')) ?? {}
-    const of = (name: string, fallback: string) => textOf(row[name], textOf(entry[name], fallback))
+    const of = (name: string, fallback: string) => textOr(row[name], textOr(entry[name], fallback))
     const questionIds = textsOf(row.question_ids)
     return {
-      id: textOf(row.id, `grammar-${at + 1}`),
+      id: textOr(row.id, `grammar-${at + 1}`),
       stage: of('stage', 'junior'),
       category: of('category', '语法'),
       title: of('title', '语法知识点'),
       order: Number(row.order) || at + 1,
       coreRules: rowsOf(row.core_rules).map((rule, k) => ({
-        id: textOf(rule.id, `rule-${k + 1}`),
-        title: textOf(rule.title, '核心规则'),
-        content: textOf(rule.content, '暂无规则说明'),
+        id: textOr(rule.id, `rule-${k + 1}`),
+        title: textOr(rule.title, '核心规则'),
+        content: textOr(rule.content, '暂无规则说明'),
       })),
       examples: rowsOf(row.examples)
         .map((example, k) => ({
-          id: textOf(example.id, `example-${k + 1}`),
+          id: textOr(example.id, `example-${k + 1}`),
           ruleIds: textsOf(example.rule_ids),
           sentence: textOf(example.sentence),
           translation: textOf(example.translation),
@@ -100,8 +100,8 @@ export const grammarCourse = sharedData(async force => {
   const lines = questions.split('\n').filter(line => line.trim())
   if (!content || !catalog) throw new AppError(`${name}格式无效`)
   return normalizeData(
-    content as Row,
-    catalog as Row,
+    content as Loose,
+    catalog as Loose,
     lines.map(line => JSON.parse(line)),
   )
 })

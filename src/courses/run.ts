@@ -1,3 +1,4 @@
+import { recordOf } from '../engine/loose.ts'
 /** A question of a course. Without options the answer is typed. */
 export interface RunQuestion {
   id: string
@@ -67,8 +68,6 @@ export const freshRun = (questions: readonly RunQuestion[], now: number, before?
   startedAt: before ? momentAfter(before, now) : now,
 })
 
-const recordOf = (value: unknown): Record<string, unknown> =>
-  typeof value === 'object' && value && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
 const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 const idsOf = (value: unknown) => [...new Set(Array.isArray(value) ? value.map(String) : [])]
 

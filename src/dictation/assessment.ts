@@ -1,5 +1,6 @@
 import type { SelfAssessmentRow } from '../cloud/dictations.ts'
 import { AppError } from '../cloud/errors.ts'
+import type { Loose } from '../engine/loose.ts'
 import type { QuestionDirection } from '../engine/types.ts'
 import { compact, normalizeCreatedAt } from './paper.ts'
 
@@ -42,10 +43,9 @@ export interface AnswerPaper {
   result: AssessmentSummary | null
 }
 
-type Columns = Record<string, unknown>
 const UUID = /^[0-9a-f]{8}-[0-9a-f]{4}-[1-5][0-9a-f]{3}-[89ab][0-9a-f]{3}-[0-9a-f]{12}$/i
 const isUuid = (value: unknown): value is string => typeof value === 'string' && UUID.test(value)
-const columns = (value: unknown) => (typeof value === 'object' && value ? value : {}) as Columns
+const columns = (value: unknown) => (typeof value === 'object' && value ? value : {}) as Loose
 
 /** The paper from what the backend answers for a code or an assignment. */
 export function normalizeAccess(answer: unknown): AnswerPaper {

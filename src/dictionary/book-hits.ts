@@ -1,4 +1,5 @@
 import { readStaticData } from '../core/static-data.ts'
+import { textOf } from '../engine/loose.ts'
 import { meaningGroups, rawMeaningOf } from '../engine/meaning.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { currentBookTitle, WORDS } from '../learning/current-book.ts'
@@ -36,7 +37,7 @@ async function readAliases(): Promise<DictionaryAliasIndex> {
     // Whoever is typing goes first.
     if (i && i % STEP === 0) await new Promise(resolve => setTimeout(resolve))
     const [alias, type, target] = Array.isArray(entry) ? entry : []
-    const [form, key] = [keyOf(alias), type === 'word' ? keyOf(target) : String(target ?? '').trim()]
+    const [form, key] = [keyOf(alias), type === 'word' ? keyOf(target) : textOf(target)]
     if (!form || !key || (type !== 'word' && type !== 'phrase')) continue
     const targets = index.get(form) ?? new Set()
     index.set(form, targets.add(`${type}:${key}`))

@@ -1,4 +1,5 @@
 import { change } from './change.ts'
+import type { Loose } from './loose.ts'
 import {
   deriveMasteryStage,
   localProgressStateClock,
@@ -13,7 +14,6 @@ import type { ContentType, ProgressEntry, Time } from './types.ts'
 /** Progress as the backend's tables keep it. */
 
 /** A row of the backend. An older backend leaves out columns: one that is absent says nothing, one that is null says that there is none. */
-export type Columns = Record<string, unknown>
 
 const LATEST = 8.64e15
 /** A time as the backend takes it; null for none and for what no calendar has. */
@@ -76,14 +76,14 @@ function fieldValue(kind: Kind, column: unknown, own: unknown): unknown {
   return Number.isFinite(number) ? number : Number(own) || 0
 }
 
-function read(entry: Partial<ProgressEntry>, fields: Fields, row: Columns) {
-  const values = entry as Columns
+function read(entry: Partial<ProgressEntry>, fields: Fields, row: Loose) {
+  const values = entry as Loose
   for (const [field, column, kind] of fields) values[field] = fieldValue(kind, row[column], values[field])
   return entry
 }
 
 /** The clocks of an entry made from a row; normalising may not touch them. */
-function stamped(made: Partial<ProgressEntry>, row: Columns, stateClock: number): ProgressEntry {
+function stamped(made: Partial<ProgressEntry>, row: Loose, stateClock: number): ProgressEntry {
   const entry = normalizeProgress(made, Date.now(), false)
   entry.status ||= statusOfStage(entry.masteryStage)
   entry.clientStateUpdatedAt = entry.updatedAt = stateClock || null
@@ -92,7 +92,7 @@ function stamped(made: Partial<ProgressEntry>, row: Columns, stateClock: number)
 }
 
 /** Only a word's row has a column for all answers. */
-function countAnswers(entry: Partial<ProgressEntry>, row: Columns) {
+function countAnswers(entry: Partial<ProgressEntry>, row: Loose) {
   if (row.review_count !== undefined || row.correct_count === undefined) return
   entry.reviewCount = (entry.correctCount ?? 0) + (entry.wrongCount ?? 0)
 }
@@ -103,7 +103,7 @@ const laterOf = (...times: (Time | undefined)[]) => Math.max(...times.map(time =
 export function officialProgressFromRemote(
   type: 'word' | 'phrase',
   id: string,
-  row: Columns,
+  row: Loose,
   local: Partial<ProgressEntry> | null,
   stateClock: number,
 ): ProgressEntry {
@@ -129,7 +129,7 @@ export function officialProgressFromRemote(
 /** The same for an entry of a user word book. */
 export function unmatchedProgressFromRemote(
   id: string,
-  row: Columns,
+  row: Loose,
   local: Partial<ProgressEntry> | null,
   stateClock: number,
 ): ProgressEntry {
@@ -147,7 +147,7 @@ export function unmatchedProgressFromRemote(
 }
 
 /** The same of any item, as somebody reads it who has nothing else of it. */
-export const progressFromRow = (type: ContentType, id: string, row: Columns | null): ProgressEntry =>
+export const progressFromRow = (type: ContentType, id: string, row: Loose | null): ProgressEntry =>
   type === 'unmatched' ? unmatchedProgressFromRemote(id, row ?? {}, null, 0) : officialProgressFromRemote(type, id, row ?? {}, null, 0)
 
 // To a row

@@ -5,6 +5,7 @@ import type { CallOptions } from '../cloud/session.ts'
 import { getStudentEntries } from '../cloud/students.ts'
 import { learningStoreOwnerId, state } from '../core/state.ts'
 import { itemOfKey, keyOf, studyItemCacheKey } from '../engine/items.ts'
+import { textOf } from '../engine/loose.ts'
 import { studyDaySpan, timestampOf } from '../engine/study-day.ts'
 import type { ContentType, ItemIdentityKey, LearningEvent, StudyDay, StudyItem } from '../engine/types.ts'
 import { cacheStudyItems, hydrateStudyItemCache } from './item-cache.ts'
@@ -37,7 +38,7 @@ interface Meetings {
 }
 
 const met = (type: ContentType, id: unknown, time: unknown): Meeting => ({
-  key: studyItemCacheKey({ contentType: type, contentId: String(id ?? '').trim() }),
+  key: studyItemCacheKey({ contentType: type, contentId: textOf(id) }),
   at: timestampOf(time),
 })
 

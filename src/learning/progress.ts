@@ -1,6 +1,7 @@
 import { moveMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { keyOf, privateWordbookSourceFromProgress } from '../engine/items.ts'
+import { textOf } from '../engine/loose.ts'
 import { deriveMasteryStage, identityFields } from '../engine/progress.ts'
 import type { ContentType, ItemIdentity, ItemIdentityKey, MasteryStage, ProgressEntry, StudyItem } from '../engine/types.ts'
 import { WORDS } from './current-book.ts'
@@ -81,7 +82,7 @@ export const isPrivateStudyContent = ({ contentType, userEntryId, userWordbookId
 export function privateStudyItemMatchesProgress(item: StudyItem, progress: ProgressEntry): boolean {
   const source = privateWordbookSourceFromProgress(progress)
   if (!source || !isPrivateStudyContent(item)) return false
-  const same = (own: unknown, wanted: string) => String(own ?? '').trim() === wanted
+  const same = (own: unknown, wanted: string) => textOf(own) === wanted
   return (
     same(item.userEntryId, source.userEntryId) &&
     same(item.userWordbookId, source.wordbookId) &&

@@ -5,6 +5,7 @@ import { yieldBackgroundWork } from '../core/idle.ts'
 import { startupPending } from '../core/page/startup.ts'
 import { onAccountSwitch, onLearningReset, signedInId, state } from '../core/state.ts'
 import { progressIsWhole } from '../core/store/persist.ts'
+import { textOf } from '../engine/loose.ts'
 import type { ItemIdentityKey, StudyItem } from '../engine/types.ts'
 import { contentVersionOf, currentBookCode, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../learning/item-content.ts'
@@ -250,7 +251,7 @@ const isGeneration = (value: unknown) => Number.isSafeInteger(value) && Number(v
 function sendToday(host: AndroidHost, { rows }: WholeBook, bookKey: string, snapshot: SnapshotText): boolean {
   if (!takesBooks(host)) return false
   const { wholeBookGeneration, wholeBookItemCount, ...kept } = nativeLearningSurfaceSettings()
-  const [id, key] = [kept.wholeBookSnapshotId, kept.wholeBookBookKey].map(text => String(text ?? '').trim())
+  const [id, key] = [kept.wholeBookSnapshotId, kept.wholeBookBookKey].map(text => textOf(text))
   if (!id || key !== bookKey || wholeBookItemCount !== rows.length || !isGeneration(wholeBookGeneration)) return false
   return host.saveLearningSurfaceSnapshot?.(signedInId(), snapshot(id, wholeBookGeneration)) === true
 }

@@ -2,6 +2,7 @@ import { getPersonalizedDistractorContext } from '../cloud/content.ts'
 import { pinAccount } from '../core/pin.ts'
 import { onLearningReset, state } from '../core/state.ts'
 import { fieldOf } from '../engine/items.ts'
+import type { Loose } from '../engine/loose.ts'
 import { DAY_MS, timestampOf } from '../engine/study-day.ts'
 import type { QuestionDirection, StudyItem } from '../engine/types.ts'
 import type { ConfusionRelation } from './confusions.ts'
@@ -50,7 +51,6 @@ export const personalCandidates = (): readonly StudyItem[] => [...candidates.val
 
 // From the backend
 
-type Row = Record<string, unknown>
 const BATCH = 32
 
 /** Asks once about each of the words. True when something new is known. */
@@ -72,8 +72,8 @@ export async function warmPersonalizedDistractorContext(items: readonly StudyIte
 
 /** Takes an answer of the backend in. Rows that make no sense are left out. */
 export function consumePersonalizedDistractorContext(answer: unknown, requestedIds: readonly string[]): boolean {
-  const { targets: listed, generated_at } = (answer ?? {}) as { targets?: Row[]; generated_at?: string }
-  const rows = Array.isArray(answer) ? (answer as Row[]) : Array.isArray(listed) ? listed : []
+  const { targets: listed, generated_at } = (answer ?? {}) as { targets?: Loose[]; generated_at?: string }
+  const rows = Array.isArray(answer) ? (answer as Loose[]) : Array.isArray(listed) ? listed : []
   const updatedAt = generated_at ?? new Date().toISOString()
   const fresh = new Map<string, Target>()
   for (const row of rows) {
@@ -82,7 +82,7 @@ export function consumePersonalizedDistractorContext(answer: unknown, requestedI
     if (!id || !['en_to_zh', 'zh_to_en'].includes(direction)) continue
     const target = fresh.get(keyOf(id, direction)) ?? { relations: {}, stats: {} }
     fresh.set(keyOf(id, direction), target)
-    for (const other of Array.isArray(row.candidates) ? (row.candidates as Row[]) : [row]) {
+    for (const other of Array.isArray(row.candidates) ? (row.candidates as Loose[]) : [row]) {
       const candidate = candidateFrom(other)
       if (!candidate || candidate.contentId === id) continue
       candidates.set(candidate.contentId, candidate)
@@ -95,12 +95,12 @@ export function consumePersonalizedDistractorContext(answer: unknown, requestedI
   return fresh.size > 0
 }
 
-const text = (row: Row, ...names: string[]) => String(fieldOf(row, names) ?? '').trim()
-const count = (row: Row, name: string) => Math.max(0, Number(row[name]) || 0)
+const text = (row: Loose, ...names: string[]) => String(fieldOf(row, names) ?? '').trim()
+const count = (row: Loose, name: string) => Math.max(0, Number(row[name]) || 0)
 /** Behind every word of a book. */
 const FAR = 1_000_000
 
-function candidateFrom(row: Row): StudyItem | null {
+function candidateFrom(row: Loose): StudyItem | null {
   const contentId = text(row, 'candidate_word_id', 'word_id')
   const word = text(row, 'lemma', 'candidate_lemma')
   const meaning = text(row, 'meaning_zh', 'raw_meaning')
@@ -109,7 +109,7 @@ function candidateFrom(row: Row): StudyItem | null {
   return { contentType: 'word', contentId, word, normalizedLemma: text(row, 'normalized_lemma') || word, meaning, sourceOrder }
 }
 
-const relationFrom = (row: Row): ConfusionRelation => ({
+const relationFrom = (row: Loose): ConfusionRelation => ({
   baseWeight: count(row, 'base_weight'),
   relationTypes: Array.isArray(row.relation_types) ? row.relation_types.map(String) : [],
   direction: text(row, 'relation_direction') || 'bidirectional',
@@ -117,7 +117,7 @@ const relationFrom = (row: Row): ConfusionRelation => ({
   equivalentVariant: row.equivalent_variant === true,
 })
 
-const statFrom = (row: Row, direction: QuestionDirection, updatedAt: string): ConfusionStat => ({
+const statFrom = (row: Loose, direction: QuestionDirection, updatedAt: string): ConfusionStat => ({
   direction,
   cumulativeWrongCount: count(row, 'cumulative_wrong_count'),
   recentWrongScore: count(row, 'recent_wrong_score'),

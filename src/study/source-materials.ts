@@ -1,6 +1,7 @@
 import { AppError } from '../cloud/errors.ts'
 import { inTime } from '../core/failure.ts'
 import { readStaticData, type SharedData, sharedData } from '../core/static-data.ts'
+import { type Loose, textOf } from '../engine/loose.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { currentBookCode } from '../learning/current-book.ts'
 import { isPrivateStudyContent } from '../learning/progress.ts'
@@ -40,19 +41,18 @@ const REVIEWED = ['source_checked', 'accepted_auto']
 const MAIN = 'tianjin_gaokao_2027'
 const RARE = 'postgrad_rare'
 
-type Row = Record<string, unknown>
-const textOf = (value: unknown) => String(value ?? '').trim()
 const pageOf = (value: unknown) => Math.max(0, Number(value) || 0)
-const rowsOf = (value: unknown) => (Array.isArray(value) ? value.filter((row): row is Row => typeof row === 'object' && row !== null) : [])
+const rowsOf = (value: unknown) =>
+  Array.isArray(value) ? value.filter((row): row is Loose => typeof row === 'object' && row !== null) : []
 const wordKey = (text: string) => text.normalize('NFKC').trim().toLowerCase().replace(/\s+/g, ' ')
 
 function normalizeSourceMaterials(raw: unknown): BookSourceData {
-  const { schema_version, book_code, words, phrases } = (raw ?? {}) as Row
+  const { schema_version, book_code, words, phrases } = (raw ?? {}) as Loose
   if (schema_version !== 1 || ![MAIN, RARE].includes(String(book_code)) || typeof words !== 'object' || !words || Array.isArray(words))
     throw new AppError('词书资料格式无效')
   const read = (entries: unknown) =>
     new Map(
-      Object.entries((entries ?? {}) as Record<string, Row>).flatMap(([name, entry]) => {
+      Object.entries((entries ?? {}) as Record<string, Loose>).flatMap(([name, entry]) => {
         const key = wordKey(name)
         return key && entry ? [[key, entryFrom(key, entry)] as const] : []
       }),
@@ -60,7 +60,7 @@ function normalizeSourceMaterials(raw: unknown): BookSourceData {
   return { book_code: String(book_code), words: read(words), phrases: read(phrases) }
 }
 
-function entryFrom(key: string, entry: Row): BookSourceEntry {
+function entryFrom(key: string, entry: Loose): BookSourceEntry {
   const examples = rowsOf(entry.examples)
     .filter(row => REVIEWED.includes(String(row.review_status)) && textOf(row.english) && textOf(row.chinese))
     .map((row, at): BookSourceExample => {

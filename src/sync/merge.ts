@@ -1,7 +1,8 @@
 import { clearMark, markUnsent, moveMark, unsentMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
+import { type Loose, textOf } from '../engine/loose.ts'
 import { localProgressStateClock, remoteProgressStateClock, statesOf } from '../engine/progress.ts'
-import { type Columns, officialProgressFromRemote, unmatchedProgressFromRemote } from '../engine/progress-rows.ts'
+import { officialProgressFromRemote, unmatchedProgressFromRemote } from '../engine/progress-rows.ts'
 import { timestampOf } from '../engine/study-day.ts'
 import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { progressKeyOf } from '../learning/progress.ts'
@@ -15,17 +16,15 @@ import { noteRebuilt } from './rebuilt.ts'
  */
 type Merged = string[]
 
-const textOf = (value: unknown) => String(value ?? '').trim()
-
 /** The very version of the row that the entry was made from. */
-const isKnown = (key: string, row: Columns, remoteClock: number) => {
+const isKnown = (key: string, row: Loose, remoteClock: number) => {
   const local = entryAt(key)
   const same = local?.serverUpdatedAt === timestampOf(row.updated_at) && localProgressStateClock(local) === remoteClock
   return same && unsentMark('progress', key) === undefined
 }
 
 /** The entry was built on what the row says. */
-function follows(local: ProgressEntry, row: Columns, remoteClock: number) {
+function follows(local: ProgressEntry, row: Loose, remoteClock: number) {
   if (localProgressStateClock(local) <= remoteClock) return false
   // A row that was read earlier than another can arrive after it, and an older backend's row doesn't tell what it knows.
   return statesOf(local).includes(remoteClock) || (local.serverUpdatedAt ?? 0) > timestampOf(row.updated_at) || !row.state_clocks
@@ -35,7 +34,7 @@ interface Incoming {
   type: ContentType
   key: string
   id: string
-  row: Columns
+  row: Loose
   local: ProgressEntry | undefined
   answers: readonly LearningEvent[] | undefined
   /** What a copy that stays takes over from the row. */
@@ -70,7 +69,7 @@ function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], id
 }
 
 /** Rows of `user_word_progress`. */
-export function mergeRemoteProgress(rows: readonly Columns[] | null = []): Merged {
+export function mergeRemoteProgress(rows: readonly Loose[] | null = []): Merged {
   const changed: Merged = []
   const answers = byItem(state.pendingSync.learningEvents)
   for (const row of rows ?? []) {
@@ -97,7 +96,7 @@ export function mergeRemoteProgress(rows: readonly Columns[] | null = []): Merge
 }
 
 /** Rows of `user_phrase_progress`. */
-export function mergeRemotePhraseProgress(rows: readonly Columns[] | null = []): Merged {
+export function mergeRemotePhraseProgress(rows: readonly Loose[] | null = []): Merged {
   const changed: Merged = []
   const answers = byItem(state.pendingSync.learningEvents)
   for (const row of rows ?? []) {
@@ -111,7 +110,7 @@ export function mergeRemotePhraseProgress(rows: readonly Columns[] | null = []):
 }
 
 /** Rows of `user_unmatched_word_progress`. */
-export function mergeRemoteUnmatchedProgress(rows: readonly Columns[] | null = []): Merged {
+export function mergeRemoteUnmatchedProgress(rows: readonly Loose[] | null = []): Merged {
   const changed: Merged = []
   const answers = byItem(state.pendingSync.learningEvents)
   for (const row of rows ?? []) {
@@ -127,7 +126,7 @@ export function mergeRemoteUnmatchedProgress(rows: readonly Columns[] | null = [
 }
 
 /** The backend has moved the entry's progress to the official word or phrase that it became. */
-function mergeFolded(changed: Merged, id: string, row: Columns, clock: number) {
+function mergeFolded(changed: Merged, id: string, row: Loose, clock: number) {
   const { progress } = state
   const key = progressKeyOf('unmatched', id)
   clearMark('progress', key)

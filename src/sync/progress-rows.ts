@@ -4,15 +4,9 @@ import type { WriteOptions } from '../cloud/rest.ts'
 import type { CloudProgressRow } from '../cloud/rows.ts'
 import { state } from '../core/state.ts'
 import { storeProgressEntry } from '../core/store/persist.ts'
+import type { Loose } from '../engine/loose.ts'
 import { localProgressStateClock, remoteProgressStateClock, statesOf } from '../engine/progress.ts'
-import {
-  type Columns,
-  isoTime,
-  officialProgressFromRemote,
-  phraseProgressRow,
-  schedulingColumns,
-  wordProgressRow,
-} from '../engine/progress-rows.ts'
+import { isoTime, officialProgressFromRemote, phraseProgressRow, schedulingColumns, wordProgressRow } from '../engine/progress-rows.ts'
 import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { progressKeyOf } from '../learning/progress.ts'
 
@@ -107,7 +101,7 @@ export function applyUnmatchedSubmissionRoute(event: LearningEvent, answer: Unma
   const own = progressKeyOf('unmatched', id)
   const snapshot = event._progress_snapshot ?? entryAt(own) ?? null
   const official = progressKeyOf(type, target)
-  const row: Columns = route.progress ?? {}
+  const row: Loose = route.progress ?? {}
   const snapshotClock = localProgressStateClock(snapshot)
   const present = localProgressStateClock(entryAt(official))
   const clock = remoteProgressStateClock(row, snapshotClock, false)

@@ -6,7 +6,7 @@ import type { ContentMarks, PastDayRow, Remote, WordbookTimeRow } from '../cloud
 import { claimLearningCommit } from '../core/answer-lock.ts'
 import { markUnsent } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
-import type { Columns } from '../engine/progress-rows.ts'
+import { type Loose, textOf } from '../engine/loose.ts'
 import { timestampOf } from '../engine/study-day.ts'
 import { mergeRemoteDaily, mergeRemoteUserWordbookStudyTime, remoteDailyHistory, setRemoteDailyHistory } from './daily.ts'
 import { mergeRemoteMarks, tellsMastery } from './marks.ts'
@@ -18,9 +18,9 @@ import { breather, insist } from './run.ts'
 export interface RemoteHistory {
   /** It is all that there is. */
   whole: boolean
-  words: readonly Columns[]
-  phrases: readonly Columns[]
-  unmatched: readonly Columns[]
+  words: readonly Loose[]
+  phrases: readonly Loose[]
+  unmatched: readonly Loose[]
   days: readonly Remote<PastDayRow>[]
   marks: ContentMarks
   times: readonly WordbookTimeRow[]
@@ -114,11 +114,10 @@ export async function mergeHistory(history: RemoteHistory, isCurrent: () => bool
 /** After everything has been pulled: what only this device has is sent. */
 export function markWhatBackendLacks({ words, phrases, unmatched, days, marks }: RemoteHistory) {
   const { progress, activity, pendingSync } = state
-  const text = (value: unknown) => String(value ?? '').trim()
   const known = new Set([
-    ...words.map(row => (text(row.word_id) ? `id:${text(row.word_id)}` : `key:${text(row.word_key).toLowerCase()}`)),
-    ...phrases.map(row => `phrase:${text(row.phrase_id)}`),
-    ...unmatched.map(row => `unmatched:${text(row.user_entry_id)}`),
+    ...words.map(row => (textOf(row.word_id) ? `id:${textOf(row.word_id)}` : `key:${textOf(row.word_key).toLowerCase()}`)),
+    ...phrases.map(row => `phrase:${textOf(row.phrase_id)}`),
+    ...unmatched.map(row => `unmatched:${textOf(row.user_entry_id)}`),
   ])
   const answered = new Set(pendingSync.learningEvents.map(event => `unmatched:${event.user_entry_id}`))
   for (const [key, entry] of Object.entries(progress)) {

@@ -6,8 +6,9 @@ import { state } from '../core/state.ts'
 import { repairProgress } from '../core/store/learning-store.ts'
 import { queueWebLearningWrite } from '../core/store/persist.ts'
 import { durableRuntimeStateSnapshot, saveState } from '../core/store/save.ts'
+import type { Loose } from '../engine/loose.ts'
 import { remoteProgressStateClock } from '../engine/progress.ts'
-import { type Columns, officialProgressFromRemote } from '../engine/progress-rows.ts'
+import { officialProgressFromRemote } from '../engine/progress-rows.ts'
 import { reconcileCloudLearningHistoryReset } from './history-reset.ts'
 import type { SyncRun } from './run.ts'
 
@@ -29,7 +30,7 @@ function missingSource(error: unknown) {
   return column && column === named ? { type: kind as 'word' | 'phrase', column: column as keyof CloudProgressRow, id } : null
 }
 
-const idOf = (row: object, type: 'word' | 'phrase') => String((row as Columns)[`${type}_id`] ?? '')
+const idOf = (row: object, type: 'word' | 'phrase') => String((row as Loose)[`${type}_id`] ?? '')
 
 /**
  * Progress that was made through a word book which has been deleted since is refused with it. The backend's own progress takes its
@@ -55,7 +56,7 @@ export async function repairMissingProgressSource(
 
   const ids = affected.map(({ row }) => idOf(row, type))
   const options = { ...run.options, ids }
-  const rows: Columns[] = await run.after<Columns[]>(
+  const rows: Loose[] = await run.after<Loose[]>(
     type === 'word' ? getProgressHistory(run.ownerId, null, options) : getPhraseProgressHistory(run.ownerId, null, options),
   )
   const kept = new Map(rows.map(row => [idOf(row, type), row]))

@@ -9,6 +9,7 @@ import { cancelButton, closeDialog, openDialog, pinDialog } from '../core/page/d
 import { toast, two } from '../core/page/display.ts'
 import { latest, pinAccount, pinPage } from '../core/pin.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
+import { textOf } from '../engine/loose.ts'
 import { DAY_MS, localDateKey } from '../engine/study-day.ts'
 import { isUuid } from '../engine/uuid.ts'
 import { isDay } from '../learning/assignment.ts'
@@ -21,8 +22,6 @@ export type AssignmentKind = 'wordbook' | 'dictation'
 // What is asked for
 
 const MOST_STUDENTS = 200
-
-const textOf = (value: unknown) => String(value ?? '').trim()
 
 function studentsOf(ids: readonly unknown[] | undefined): string[] {
   if (!ids?.length) throw new AppError('请至少选择一名学生')

@@ -12,8 +12,9 @@ import {
 } from '../cloud/students.ts'
 import { normalizedBookCode, SETTINGS } from '../core/settings/table.ts'
 import { isNew, workOn } from '../engine/day-work.ts'
+import type { Loose } from '../engine/loose.ts'
 import { day0Passed, deriveMasteryStage } from '../engine/progress.ts'
-import { type Columns, progressFromRow } from '../engine/progress-rows.ts'
+import { progressFromRow } from '../engine/progress-rows.ts'
 import { dueOn, reviewActivityAt } from '../engine/schedule.ts'
 import type { ContentType, ItemIdentityKey, MasteryStage, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { BOOKS, currentBookCode, libraryStatus, WORDS } from '../learning/current-book.ts'
@@ -88,7 +89,7 @@ function asks({ day, reviewDays, known }: Asking): (key: ItemIdentityKey, progre
 /** How many items of whatever book the student is still asked for. */
 export function dueToday({ progress, phrases, ownEntries, ...data }: StudentData): number {
   const isAsked = asks(askingOf(data))
-  const due = (type: ContentType, id = '', row: object) => isAsked(`${type}:${id}`, progressFromRow(type, id, row as Columns))
+  const due = (type: ContentType, id = '', row: object) => isAsked(`${type}:${id}`, progressFromRow(type, id, row as Loose))
   return [
     ...progress.filter(row => due('word', row.word_id, row)),
     ...phrases.filter(row => due('phrase', row.phrase_id, row)),

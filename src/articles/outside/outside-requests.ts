@@ -1,8 +1,8 @@
 import { AppError } from '../../cloud/errors.ts'
+import type { Loose } from '../../engine/loose.ts'
 import { createExternalArticleService, type OperationResult, openExternalArticle } from './outside-tools.ts'
 
 type Service = ReturnType<typeof createExternalArticleService>
-type Params = Record<string, unknown>
 
 /** One who asks from outside the page, and what is answered to them when it comes to nothing. */
 export interface Caller {
@@ -20,7 +20,7 @@ export interface Caller {
 }
 
 /** Everything that can be asked for. What an operation takes is checked by the service. */
-const operations: Record<string, (service: Service, params: Params, caller: Caller) => Promise<unknown>> = {
+const operations: Record<string, (service: Service, params: Loose, caller: Caller) => Promise<unknown>> = {
   'articles.list': (service, params) => service.list(params),
   'articles.get': (service, params) => service.get(params),
   'articles.preview': (service, params) => service.preview(params),
@@ -37,7 +37,7 @@ const operations: Record<string, (service: Service, params: Params, caller: Call
   },
 }
 
-async function earlier(service: Service, { operationId }: Params, { missing }: Caller): Promise<OperationResult> {
+async function earlier(service: Service, { operationId }: Loose, { missing }: Caller): Promise<OperationResult> {
   const operation = await service.getOperation(operationId)
   if (!operation) throw missing
   return operation
@@ -46,7 +46,7 @@ async function earlier(service: Service, { operationId }: Params, { missing }: C
 export async function runRequest(method: unknown, params: unknown, caller: Caller): Promise<unknown> {
   const known = typeof method === 'string' && (caller.methods ?? Object.keys(operations)).includes(method)
   if (!known || typeof params !== 'object' || params === null || Array.isArray(params)) throw caller.unsupported
-  const result = await operations[method](createExternalArticleService(caller.isActive), params as Params, caller)
+  const result = await operations[method](createExternalArticleService(caller.isActive), params as Loose, caller)
   if (!caller.isActive()) throw caller.unanswered
   return result
 }

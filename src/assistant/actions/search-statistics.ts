@@ -5,10 +5,9 @@ import { APPLICATION_ID, SCHEMA_VERSION } from '../../dictionary/pack-format.ts'
 import { packBase, readManifest } from '../../dictionary/pack-install.ts'
 import { metadata } from '../../dictionary/search-pack.ts'
 import { change } from '../../engine/change.ts'
+import type { Loose } from '../../engine/loose.ts'
 
 /** How many entries the dictionary has, so that nobody has to guess. */
-
-type Loose = Record<string, unknown>
 
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && (value as number) >= 0
 const firstCount = (...told: unknown[]) => told.find(isCount) ?? null

@@ -1,4 +1,5 @@
 import { AppError } from '../../cloud/errors.ts'
+import { textOf } from '../../engine/loose.ts'
 
 /** Texts of the assistant as people read them, and the names of its conversations. */
 
@@ -65,7 +66,7 @@ export function conversationTitle(instruction: unknown): string {
 
 /** A name that the user gives to a conversation or a folder. */
 export function historyName(value: unknown): string {
-  const name = String(value ?? '').trim()
+  const name = textOf(value)
   if (!name || [...name].length > 120) throw new AppError('名称须为1至120个字', { code: 'ASSISTANT_HISTORY_NAME' })
   return name
 }

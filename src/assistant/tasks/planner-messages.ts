@@ -1,5 +1,5 @@
+import { isRecord } from '../../engine/loose.ts'
 import type { ModelMessage, TaskRun } from '../conversations/run.ts'
-import { isRecord } from '../tools/schema.ts'
 
 /** The conversation as the planner is told it: short, and with the same beginning from step to step. */
 

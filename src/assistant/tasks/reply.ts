@@ -1,6 +1,7 @@
 import { assistantGenerate } from '../../cloud/ai.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { change } from '../../engine/change.ts'
+import { isRecord } from '../../engine/loose.ts'
 import { checkpoint, checkpointEnd } from '../conversations/checkpoints.ts'
 import {
   assertRunning,
@@ -14,7 +15,6 @@ import {
   viewOf,
 } from '../conversations/run.ts'
 import { stableId } from '../tools/records.ts'
-import { isRecord } from '../tools/schema.ts'
 import type { Attachment } from '../tools/tool.ts'
 import { failureCode, REPLY_UNAVAILABLE } from './failures.ts'
 import { IGNORE_MATERIALS, MATERIAL_REFERENCE, PREPARATION_TOOLS, SHOW_CONVERSATION } from './patterns.ts'

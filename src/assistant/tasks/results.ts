@@ -1,9 +1,10 @@
 import type { AssistantQuota } from '../../cloud/ai.ts'
 import type { AppError } from '../../cloud/errors.ts'
+import { isRecord, type Loose } from '../../engine/loose.ts'
 import { isUuid } from '../../engine/uuid.ts'
 import type { CallReceipt, TaskRun } from '../conversations/run.ts'
 import { replyText } from '../conversations/texts.ts'
-import { isRecord, safeData } from '../tools/schema.ts'
+import { safeData } from '../tools/schema.ts'
 import type { ResultLink, Tool, ToolResult } from '../tools/tool.ts'
 import { failureCode, replyBlocked } from './failures.ts'
 import { asksForChange, claimsChange, PREPARATION_TOOLS } from './patterns.ts'
@@ -117,8 +118,6 @@ export function trackOutcome(
 
 // Tokens
 
-type Fields = Record<string, unknown>
-
 const amount = (...values: unknown[]) => {
   const given = values.find(value => value !== undefined && value !== null)
   return Math.max(0, Number(given ?? 0) || 0)
@@ -138,7 +137,7 @@ export function addUsage(run: Account, reported: object | undefined, quota: unkn
     if (run.usageOperations.has(operationId)) return
     run.usageOperations.add(operationId)
   }
-  const usage = (reported ?? {}) as Fields
+  const usage = (reported ?? {}) as Loose
   const input = amount(usage.input_tokens, usage.inputTokens, usage.prompt_tokens)
   const output = amount(usage.output_tokens, usage.outputTokens, usage.completion_tokens)
   const sum = run.usage

@@ -11,6 +11,7 @@ import { AppError } from '../../cloud/errors.ts'
 import { type AppendixCategory, appendices } from '../../courses/appendices.ts'
 import { titleKey } from '../../courses/titles.ts'
 import { searchGlobalDictionary } from '../../dictionary/search.ts'
+import { textOf } from '../../engine/loose.ts'
 import { getAllFavorites, getPersonalWordbookItems, getPersonalWordbooks } from '../../private_library/favourite-lists.ts'
 import { loadWordRelations, relationsOfWord } from '../../study/card/word-relations.ts'
 import { generationPrompts } from '../wordbooks/prompts.ts'
@@ -35,7 +36,7 @@ const notFound = (message: string) => new AppError(message, { code: 'CONTENT_NOT
 
 /** Words with their meanings; what has no text is left out. */
 function wordTable(id: string, title: string, words: readonly (readonly [word: unknown, meaning: unknown])[]): SourceTable {
-  const rows = words.map(row => row.map(cell => String(cell ?? '').trim())).filter(([word]) => word)
+  const rows = words.map(row => row.map(cell => textOf(cell))).filter(([word]) => word)
   return { id, title, sections: [{ columns: ['单词', '释义'], rows }] }
 }
 

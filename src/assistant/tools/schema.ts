@@ -1,4 +1,5 @@
 import { AppError } from '../../cloud/errors.ts'
+import { isRecord } from '../../engine/loose.ts'
 
 /** What the arguments of a tool may be: the model is shown it, and every call is checked against it. */
 interface Rules {
@@ -60,9 +61,6 @@ export const sourceSchema = object(
   ['kind'],
 )
 export type SourceRef = ValueOf<typeof sourceSchema>
-
-export const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** Names that reach an object's prototype. */
 const BLOCKED = new Set(['__proto__', 'prototype', 'constructor'])

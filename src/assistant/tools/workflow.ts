@@ -1,6 +1,6 @@
 import { AppError } from '../../cloud/errors.ts'
+import { isRecord } from '../../engine/loose.ts'
 import { get, put, recordKey, stableId } from './records.ts'
-import { isRecord } from './schema.ts'
 import { isWaiting, question, run, type Tool, type ToolContext, type ToolResult } from './tool.ts'
 
 /**

@@ -1,5 +1,6 @@
 import { AppError } from '../../cloud/errors.ts'
 import { state } from '../../core/state.ts'
+import { isRecord, textOf } from '../../engine/loose.ts'
 import { assignmentSchema } from '../wordbooks/create-wordbook.ts'
 import { catalog } from '../wordbooks/wordbooks.ts'
 import { resolveStudents } from './accounts.ts'
@@ -7,7 +8,7 @@ import { assignWordbook } from './assignments.ts'
 import { extractMaterial, generateMemoryStory, getArticle, importArticle, translateArticle } from './host-tools.ts'
 import { weakItems } from './learning-data.ts'
 import { calendarDay, normalize } from './records.ts'
-import { boolean, enumeration, integer, isRecord, object, text, type ValueOf } from './schema.ts'
+import { boolean, enumeration, integer, object, text, type ValueOf } from './schema.ts'
 import { hostCall, requireRole, type ToolContext, type ToolResult, tool, unread } from './tool.ts'
 import { askUser, fixedWorkflow, unconfirmed, type Workflow } from './workflow.ts'
 
@@ -198,8 +199,7 @@ async function learnerOf(context: ToolContext, { studentId, studentQuery = '' }:
 }
 
 const unreadWords = (message: string) => new AppError(message, { code: 'STUDY_CONTENT_INCOMPLETE' })
-const firstText = (item: Record<string, unknown>, ...names: string[]) =>
-  names.map(name => String(item[name] ?? '').trim()).find(Boolean) ?? ''
+const firstText = (item: Record<string, unknown>, ...names: string[]) => names.map(name => textOf(item[name])).find(Boolean) ?? ''
 
 /** The words of the chosen range, each once and none left out. */
 async function wordsOf(child: ToolContext, { scope, quantity }: StoryArguments, studentId: string): Promise<ToolResult> {

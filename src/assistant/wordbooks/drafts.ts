@@ -1,6 +1,7 @@
 import { AppError } from '../../cloud/errors.ts'
 import { previewUserVocabularyMatches } from '../../cloud/wordbooks.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
+import { textOf } from '../../engine/loose.ts'
 import type { CompleteVocabularyDocument } from '../../library/import/complete-document.ts'
 import type { CompleteEntry } from '../../library/import/complete-entry.ts'
 import { completeVocabularyJsonSchema } from '../../library/import/complete-schema.ts'
@@ -167,7 +168,7 @@ async function contentOf(context: ToolContext, args: PrepareArguments, title: st
 /** Makes a draft; the same call gives the one that it has made. */
 export async function prepare(context: ToolContext, args: PrepareArguments, more: Partial<Draft> = {}): Promise<Draft> {
   const { userId } = context.identity
-  const title = args.title?.trim() || String(args.document?.title ?? '').trim()
+  const title = args.title?.trim() || textOf(args.document?.title)
   if (!title) throw invalid('请提供词书名称')
   const id = await stableId(userId, context.operationId || context.callId, args)
   const known = await run(context, () => get<Draft>(keyOf(context, id)))

@@ -1,11 +1,11 @@
 import { AppError } from '../../cloud/errors.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
+import { isRecord, textOf } from '../../engine/loose.ts'
 import { normalizeVocabularyText } from '../../engine/spelling.ts'
 import { parseCompleteVocabularyJson } from '../../library/import/complete-document.ts'
 import type { CompleteEntry } from '../../library/import/complete-entry.ts'
 import { completeVocabularyJsonSchema, validateCompleteVocabularyShape } from '../../library/import/complete-schema.ts'
 import { normalize } from '../tools/records.ts'
-import { isRecord } from '../tools/schema.ts'
 
 /** What a model has written of a word book: is it in form, does it keep to the material, what does it add? */
 
@@ -78,7 +78,7 @@ export function assertPreserved(before: unknown, after: unknown, path = ''): voi
   for (const name of KEPT) {
     const text = before[name]
     if (typeof text !== 'string' || !text.trim()) continue
-    if (String(repaired[name] ?? '').trim() !== text.trim()) changed('格式修复改变了原词、原义项或原句，已保留原批次', at(name))
+    if (textOf(repaired[name]) !== text.trim()) changed('格式修复改变了原词、原义项或原句，已保留原批次', at(name))
   }
   const rows = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
   const forms = rows(repaired.forms_in_material)

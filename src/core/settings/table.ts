@@ -1,3 +1,4 @@
+import { type Loose, textOf } from '../../engine/loose.ts'
 import {
   APP_THEMES,
   DEFAULT_WORDBOOK_PROMPT,
@@ -14,7 +15,6 @@ import {
 } from './choices.ts'
 
 /** A saved copy of the settings, or a row of the backend. */
-export type Loose = Record<string, unknown>
 
 export interface Setting<Value> {
   default: Value
@@ -57,7 +57,7 @@ export const BOOK_CODE_ALIASES: Readonly<Record<string, string>> = {
 
 /** A book code in its present form; empty when there is none. */
 export function normalizedBookCode(code: unknown): string {
-  const name = String(code ?? '').trim()
+  const name = textOf(code)
   return Object.hasOwn(BOOK_CODE_ALIASES, name) ? BOOK_CODE_ALIASES[name] : name
 }
 

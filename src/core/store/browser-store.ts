@@ -1,3 +1,4 @@
+import { textOf } from '../../engine/loose.ts'
 import { localProgressStateClock } from '../../engine/progress.ts'
 import type { LearningEvent, ProgressEntry } from '../../engine/types.ts'
 import type { DailyActivityRecord } from '../state.ts'
@@ -41,21 +42,19 @@ export interface WebLearningTransaction {
 
 // Checks
 
-const text = (value: unknown) => String(value ?? '').trim()
-
 function ownerOf(value: unknown) {
-  const owner = text(value)
+  const owner = textOf(value)
   if (!owner) throw new Error('本地学习记录需要登录账号')
   return owner
 }
 
 function checkEvent(ownerId: string, event: LearningEvent) {
-  const user = text(event.user_id)
+  const user = textOf(event.user_id)
   if (user && user !== ownerId) throw new Error('学习记录与当前账号不匹配')
 }
 
 function checkRuntime(ownerId: string, runtime?: RuntimeSnapshot | null) {
-  const owner = text(runtime?.cloudProfile?.id ?? runtime?.cloudOwnerId)
+  const owner = textOf(runtime?.cloudProfile?.id ?? runtime?.cloudOwnerId)
   if (owner && owner !== ownerId) throw new Error('运行状态与当前账号不匹配')
 }
 
@@ -111,7 +110,7 @@ async function putDaily(
 }
 
 function putEvent(transaction: IDBTransaction, ownerId: string, event: LearningEvent, time: number) {
-  const eventId = text(event.event_id)
+  const eventId = textOf(event.event_id)
   if (!eventId) return
   const createdAt = Date.parse(event.created_at) || time
   transaction.objectStore(STORES.outbox).put({ recordId: recordId(ownerId, eventId), ownerId, eventId, value: event, createdAt })
@@ -121,8 +120,8 @@ function putEvent(transaction: IDBTransaction, ownerId: string, event: LearningE
 
 function collected(ownerId: string, progress: ProgressRow[], daily: DailyRow[], outbox: OutboxRow[]) {
   const events = outbox
-    .filter(({ value }) => !text(value.user_id) || text(value.user_id) === ownerId)
-    .sort((a, b) => a.createdAt - b.createdAt || (text(a.value.event_id) < text(b.value.event_id) ? -1 : 1))
+    .filter(({ value }) => !textOf(value.user_id) || textOf(value.user_id) === ownerId)
+    .sort((a, b) => a.createdAt - b.createdAt || (textOf(a.value.event_id) < textOf(b.value.event_id) ? -1 : 1))
   return {
     ownerId,
     progress: Object.fromEntries(progress.map(row => [row.key, row.value])),
@@ -216,7 +215,7 @@ export function checkSnapshot(owner: unknown, { runtime, outbox = [] }: Learning
 const changesOf = (snapshot: LearningSnapshot): Partial<StoreChanges> => ({
   progress: Object.keys(snapshot.progress ?? {}),
   days: Object.keys(snapshot.activity ?? {}),
-  events: (snapshot.outbox ?? []).map(event => text(event.event_id)).filter(Boolean),
+  events: (snapshot.outbox ?? []).map(event => textOf(event.event_id)).filter(Boolean),
   runtime: Boolean(snapshot.runtime),
 })
 
@@ -290,7 +289,7 @@ export async function repairProgress(owner: unknown, key: string, entry: Progres
 /** Fails when an answer isn't whole, or anything in it is another owner's. */
 export function checkAnswer(owner: unknown, { event, progressKey, progress, dailyDate, daily, runtime }: WebLearningTransaction) {
   const ownerId = ownerOf(owner)
-  const [eventId, key, day] = [event?.event_id, progressKey, dailyDate].map(text)
+  const [eventId, key, day] = [event?.event_id, progressKey, dailyDate].map(textOf)
   if (!eventId || !key || !day || !progress || !daily || !runtime) throw new Error('本地学习事务缺少必要数据')
   checkEvent(ownerId, event)
   checkRuntime(ownerId, runtime)
@@ -318,7 +317,7 @@ export async function markOutboxSynced(
 ): Promise<true> {
   const ownerId = ownerOf(owner)
   checkRuntime(ownerId, runtime)
-  const sent = [...new Set(eventIds.map(text))].filter(Boolean)
+  const sent = [...new Set(eventIds.map(textOf))].filter(Boolean)
   if (!sent.length) return true
   const stores = runtime ? [STORES.outbox, STORES.runtime] : [STORES.outbox]
   return write(ownerId, stores, { sent, runtime: Boolean(runtime) }, async transaction => {

@@ -1,5 +1,6 @@
 import { change } from '../../engine/change.ts'
 import { identified } from '../../engine/items.ts'
+import { isRecord, type Loose } from '../../engine/loose.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
 import { getCurrentStudyDay, localDateKey } from '../../engine/study-day.ts'
 import type { LearningEvent, ProgressEntry, StatusEvent, StudySession } from '../../engine/types.ts'
@@ -11,8 +12,6 @@ import { STORAGE_KEY } from './save.ts'
 
 /** Saved copies are read here and nowhere else: whatever their age, the page gets a valid record. */
 
-export type Loose = Record<string, unknown>
-export const isRecord = (value: unknown): value is Loose => typeof value === 'object' && value !== null && !Array.isArray(value)
 const record = <T = unknown>(value: unknown) => (isRecord(value) ? value : {}) as Record<string, T>
 const list = <T>(value: unknown) => (Array.isArray(value) ? value : []) as T[]
 const textOrNull = (value: unknown) => (value ? String(value) : null)

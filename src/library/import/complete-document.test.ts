@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
+import type { Loose } from '../../engine/loose.ts'
 import { parseCompleteVocabularyJson } from './complete-document.ts'
-import type { Fields } from './complete-entry.ts'
 import { completeVocabularyJsonSchema, validateCompleteVocabularyShape } from './complete-schema.ts'
 import { DEFAULT_COMPLETE_WORDBOOK_PROMPT } from './import-prompts.ts'
 
@@ -10,7 +10,7 @@ const run = {
   ipa_us: 'rʌn',
   senses: [{ part_of_speech: 'v.', meaning_zh: '跑', examples: [{ sentence_en: 'Run!', sentence_zh: '快跑！', origin: 'material' }] }],
 }
-const parse = (entries: unknown, more: Fields = {}) => parseCompleteVocabularyJson({ schema, title: ' 读物 ', entries, ...more })
+const parse = (entries: unknown, more: Loose = {}) => parseCompleteVocabularyJson({ schema, title: ' 读物 ', entries, ...more })
 const told = ({ errors }: ReturnType<typeof parse>) => errors.map(({ path, message }) => [path, message])
 
 test('a document comes out in one form, and reads the same again', () => {

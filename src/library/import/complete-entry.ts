@@ -1,3 +1,4 @@
+import type { Loose } from '../../engine/loose.ts'
 import { normalizeVocabularyDisplay } from '../../engine/spelling.ts'
 import { CHINESE, type LexicalType, lexicalTypeOf, type VocabularyImportIssue } from './vocabulary-rows.ts'
 
@@ -76,8 +77,6 @@ const CONTROL = /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/
 const PRINTED = /^[\p{Script=Latin}\p{Sc}\d][\p{Script=Latin}\p{Sc}\d.,!?%'’"“”\-–\s/&()…:;]*$/u
 const isPrinted = (text: string) => PRINTED.test(text) && /[a-z]/i.test(text)
 
-export type Fields = Record<string, unknown>
-
 /** Reads the fields of an entry or document and keeps what is wrong with them. */
 export class FieldReader {
   readonly errors: CompleteVocabularyIssue[] = []
@@ -107,8 +106,8 @@ export class FieldReader {
     return text.slice(0, limit)
   }
 
-  record(value: unknown, path: string): Fields | null {
-    if (typeof value === 'object' && value !== null && !Array.isArray(value)) return value as Fields
+  record(value: unknown, path: string): Loose | null {
+    if (typeof value === 'object' && value !== null && !Array.isArray(value)) return value as Loose
     this.error(path, '此项应为 JSON 对象')
     return null
   }
@@ -152,7 +151,7 @@ function readSource(reader: FieldReader, value: unknown, path: string, origin: u
   }
 }
 
-function readExample(reader: FieldReader, fields: Fields, path: string, needsSentence: boolean): CompleteExample {
+function readExample(reader: FieldReader, fields: Loose, path: string, needsSentence: boolean): CompleteExample {
   const { origin } = fields
   const known = origin === 'material' || origin === 'ai'
   if (origin && !known) reader.error(`${path}.origin`, '内容类型无效')

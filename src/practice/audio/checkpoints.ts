@@ -7,6 +7,7 @@ import { pinAccount } from '../../core/pin.ts'
 import { onAccountSwitch, signedInId } from '../../core/state.ts'
 import { browserDatabase, result } from '../../core/store/database.ts'
 import { sameData } from '../../engine/clone.ts'
+import type { Loose } from '../../engine/loose.ts'
 import { clockAfter } from '../../engine/study-day.ts'
 import type { StudyDay } from '../../engine/types.ts'
 import type { TrainingScope, TrainingSettings } from './training.ts'
@@ -70,8 +71,7 @@ const transact = browserDatabase<'sessions'>({
 })
 
 const LISTS = ['order', 'queue']
-type Fields = Record<string, unknown>
-const split = (fields: Fields, names: readonly string[]) => {
+const split = (fields: Loose, names: readonly string[]) => {
   const entries = Object.entries(fields)
   const pick = (wanted: boolean) => Object.fromEntries(entries.filter(([name]) => names.includes(name) === wanted))
   return [pick(true), pick(false)] as const
@@ -97,7 +97,7 @@ function write(kind: TrainingKind, lists: boolean) {
     changed.delete(kind)
     const { checkpoint, ...marks } = row
     const { settings, progress, ...run } = checkpoint
-    const [long, place] = split(progress as Fields, LISTS)
+    const [long, place] = split(progress as Loose, LISTS)
     try {
       await transact(['sessions'], 'readwrite', async transaction => {
         const store = transaction.objectStore('sessions')
@@ -204,7 +204,7 @@ export function saveCheckpoint(kind: TrainingKind, checkpoint: TrainingCheckpoin
 export function saveProgress(kind: TrainingKind, progress: object) {
   const checkpoint = checkpointOf(kind)
   if (!checkpoint) return
-  const [before, now] = [checkpoint.progress, progress] as Fields[]
+  const [before, now] = [checkpoint.progress, progress] as Loose[]
   change(
     kind,
     { ...checkpoint, progress },

@@ -1,4 +1,5 @@
 import type { DistinctionRequest, DistinctionWord } from '../../cloud/ai.ts'
+import { onlyText, recordOf } from '../../engine/loose.ts'
 import { type Distinction, sameWord } from './preset.ts'
 
 /** What the AI gateway is asked about two words, and what counts as its answer. */
@@ -18,26 +19,23 @@ export function requestInput({ words, difference, source, direction, prompt }: D
   }
 }
 
-type Fields = Record<string, unknown>
-const fieldsOf = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {})
-const listOf = (value: unknown) => (Array.isArray(value) ? value.map(fieldsOf) : [])
-const text = (value: unknown) => (typeof value === 'string' ? value.trim() : '')
+const listOf = (value: unknown) => (Array.isArray(value) ? value.map(recordOf) : [])
 
 /** The answer about these two words; null when it is about anything else. */
 export function normalizeResult(raw: unknown, preset: Distinction): Distinction | null {
-  const answer = fieldsOf(raw)
+  const answer = recordOf(raw)
   if (answer.schemaVersion !== 1 || answer.status !== 'ok') return null
   const [one, other, more] = listOf(answer.words).map(
     (word): DistinctionWord => ({
-      word: text(word.word),
-      partOfSpeech: text(word.partOfSpeech),
-      meaning: text(word.meaning),
-      collocation: text(word.collocation),
+      word: onlyText(word.word),
+      partOfSpeech: onlyText(word.partOfSpeech),
+      meaning: onlyText(word.meaning),
+      collocation: onlyText(word.collocation),
     }),
   )
   if (!one || !other || more || !sameWord(one, preset.words[0]) || !sameWord(other, preset.words[1])) return null
-  const examples = listOf(answer.examples).map(({ word, en, zh }) => ({ word: text(word), en: text(en), zh: text(zh) }))
-  return { ...preset, words: [one, other], difference: text(answer.difference), usage: text(answer.usage), examples }
+  const examples = listOf(answer.examples).map(({ word, en, zh }) => ({ word: onlyText(word), en: onlyText(en), zh: onlyText(zh) }))
+  return { ...preset, words: [one, other], difference: onlyText(answer.difference), usage: onlyText(answer.usage), examples }
 }
 
 const isWithin = (value: string | undefined, most: number) => Boolean(value) && value!.length <= most

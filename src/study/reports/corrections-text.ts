@@ -1,5 +1,6 @@
 import { dateLabel } from '../../core/page/display.ts'
 import type { State } from '../../core/state.ts'
+import { textOf } from '../../engine/loose.ts'
 import { localDateKey } from '../../engine/study-day.ts'
 import type { WordReport } from '../../private_library/records.ts'
 import { feedbackStatusMeta, WORD_FEEDBACK_LABELS } from '../../private_library/reports.ts'
@@ -67,7 +68,7 @@ export const countLabel = ({ reporters, reports }: CorrectionGroup) =>
 
 const valueText = (value: unknown, missing = '未记录') =>
   (Array.isArray(value) ? value : [value])
-    .map(item => (typeof item === 'object' && item ? JSON.stringify(item) : String(item ?? '').trim()))
+    .map(item => (typeof item === 'object' && item ? JSON.stringify(item) : textOf(item)))
     .filter(Boolean)
     .join('；') || missing
 
@@ -127,7 +128,7 @@ function listText(value: unknown): string {
   const items = Array.isArray(value) ? value : [value]
   return items
     .map(item => {
-      if (typeof item !== 'object' || !item) return String(item ?? '').trim()
+      if (typeof item !== 'object' || !item) return textOf(item)
       const row = item as Record<string, unknown>
       return String(NAMES.map(name => row[name]).find(Boolean) ?? JSON.stringify(item))
     })
