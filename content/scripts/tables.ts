@@ -93,7 +93,7 @@ const versionOf = (value: unknown) => digest(JSON.stringify(value)).slice(0, 16)
 export const longPos = (pos: string) => [...new Set(pos.split('/').map(part => posNames[part.replace('.', '')]!))].join('+')
 const meaningText = (meanings: Meaning[]) => meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`.trim()).join('\n')
 
-/** The same of a dictionary entry, where phrases have a label. */
+/** What a dictionary entry means, as one text; phrases have a label there, which goes. */
 export const dictionaryText = (meanings: Meaning[]) => meaningText(meanings).replace(/^phr\. /, '')
 
 /** The books of senses that learners don't expect of words they know. */

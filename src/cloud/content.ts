@@ -74,7 +74,7 @@ export async function getWordbookEntries(
   )
 }
 
-/** The same without what is told of the words. */
+/** Which words a book has, without what is told of them. */
 export async function getWordbookWordIds(code: string): Promise<string[]> {
   const path = select('wordbook_active_sequence_items', ['word_id']) + at`&wordbook_code=eq.${code}&order=sequence_order`
   return (await cloud.pagedRest<{ word_id: string }>(path)).map(row => row.word_id)

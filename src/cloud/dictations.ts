@@ -91,7 +91,7 @@ export async function resolveDictationForAssessment(token: string): Promise<unkn
   return cloud.rpc('resolve_dictation_access_for_assessment', { p_token: token })
 }
 
-/** The same of a paper that the student was given. */
+/** A paper that the student was given, with its answers once they are open. */
 export async function readAssignedDictationForAssessment(paperId: string): Promise<unknown> {
   return cloud.rpc('read_assigned_dictation_for_assessment', { p_paper_id: paperId })
 }

@@ -80,7 +80,7 @@ const busyForm = (form: HTMLFormElement, label: string) =>
     label,
   )
 
-/** The same for any button. */
+/** Disables a button, perhaps under another label; the result gives both back. */
 export function busyButton(button: Element | undefined, label?: string) {
   if (!(button instanceof HTMLButtonElement)) return () => {}
   const { textContent } = button

@@ -8,7 +8,7 @@ import { android } from './host.ts'
  */
 export const readStaticData = async (address: string, name: string, force = false): Promise<unknown> =>
   (await read(address, name, force)).json()
-/** The same as text. */
+/** Reads such a file as text. */
 export const readStaticText = async (address: string, name: string, force = false): Promise<string> =>
   (await read(address, name, force)).text()
 

@@ -62,7 +62,7 @@ export async function status() {
   return { installed: true as const, contentVersion: manifest.content_version, storage, bytes: manifest.uncompressed_bytes }
 }
 
-/** The same at a glance. */
+/** What the pack on the device says of itself, without looking through it. */
 export async function metadata() {
   const host = await hostDictionary()
   if (host) return host.status()

@@ -126,7 +126,7 @@ export function officialProgressFromRemote(
   return stamped(entry, row, clock)
 }
 
-/** The same for an entry of a user word book. */
+/** The progress that a row of an own entry holds. */
 export function unmatchedProgressFromRemote(
   id: string,
   row: Loose,
@@ -146,7 +146,7 @@ export function unmatchedProgressFromRemote(
   return stamped(entry, row, clock)
 }
 
-/** The same of any item, as somebody reads it who has nothing else of it. */
+/** The progress that a row of any item holds, for whoever has nothing else of it. */
 export const progressFromRow = (type: ContentType, id: string, row: Loose | null): ProgressEntry =>
   type === 'unmatched' ? unmatchedProgressFromRemote(id, row ?? {}, null, 0) : officialProgressFromRemote(type, id, row ?? {}, null, 0)
 
@@ -206,7 +206,7 @@ export const wordProgressRow = (entry: ProgressEntry) => ({
   ...officialColumns(entry),
 })
 
-/** The same of a phrase's. */
+/** What the backend gets of a phrase's entry. */
 export const phraseProgressRow = (entry: ProgressEntry) => ({
   phrase_id: entry.contentId ?? '',
   last_phrase_book_id: entry.phraseBookId || null,

@@ -80,7 +80,7 @@ export interface ProgressEntry extends UserWordbookSource {
   updatedAt?: Time
   /** The clock of the entry's last change, by the device that made it. */
   clientStateUpdatedAt?: Time
-  /** The same of the last states before it, on any device: they tell what the entry knows. */
+  /** The clocks of the last states before it, on any device: they tell what the entry knows. */
   stateClocks?: number[] | null
   /** When the backend last wrote its row. */
   serverUpdatedAt?: Time

@@ -56,7 +56,7 @@ export async function handleLearningSurfaceAction(action: unknown, query: unknow
   return true
 }
 
-/** The same for who has nobody to tell. */
+/** Handles an action of the device's surfaces whose sender waits for no answer. */
 export async function followSurfaceAction({ action, query }: Partial<SurfaceAction> = {}) {
   try {
     await handleLearningSurfaceAction(action, query)

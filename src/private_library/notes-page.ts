@@ -47,7 +47,7 @@ function take(changed: readonly WordNote[]) {
   notes.rows = [...rows.values()].sort((a, b) => timeOf(b) - timeOf(a))
 }
 
-/** The same for notes as the device has them: the search may be about others. */
+/** Takes in notes as the device has them, but for those that the search doesn't find. */
 function takeOwn(changed: readonly WordNote[]) {
   const shown = new Set(notes.rows.map(keyOfTarget))
   const wanted = notes.query.toLowerCase()

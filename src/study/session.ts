@@ -336,7 +336,7 @@ export function reconcileStudySessionMastery(study: Study = state.study, { dropC
   return true
 }
 
-/** The same for the learner's own study, which may lie under previews. A run has marks of its own. */
+/** Takes marked items out of the learner's own study, which may lie under previews. A run has marks of its own. */
 export function reconcileRetainedStudyMastery(options: { dropCurrent?: boolean } = {}): boolean {
   const study = ownStudy()
   return reconcileStudySessionMastery(study, study === state.study ? options : {})

@@ -50,7 +50,7 @@ const PART_SIGNS = 3000
 
 interface Paragraph {
   sentences: SentenceRow[]
-  /** The same in the other language, for screens on which both stand beside each other. */
+  /** The part in the other language, for screens on which both stand beside each other. */
   translation: string
 }
 

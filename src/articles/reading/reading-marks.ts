@@ -122,7 +122,7 @@ export async function open(text: ReadText): Promise<ReadingMark> {
   })
 }
 
-/** The same with what other devices have marked. `key` is that of an opened text. */
+/** Whether any device knows the text as read. `key` is that of an opened text. */
 export async function askBackend(key: string): Promise<ReadingMark | null> {
   const { sessionIdentity, store } = begin()
   const known = await store((_, row) => row(key))

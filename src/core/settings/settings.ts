@@ -18,7 +18,7 @@ export function changeSettings(changes: Partial<Record<SettingName, unknown>>) {
   }
 }
 
-/** The same for a choice of the learner: it is saved, and the study screen shows it. */
+/** Changes settings as the learner chooses them: they are saved, and the study screen shows them. */
 export function saveStudyPreferenceChanges(changes: Parameters<typeof changeSettings>[0]) {
   changeSettings(changes)
   saveState()

@@ -151,7 +151,7 @@ export function halvesOf(entry: string): { english: string; meaning: string } | 
   return { english, meaning: unwrapped(meaning.trim()) }
 }
 
-/** The same in a message: "apple 苹果，banana 香蕉". Letters like those of X光, other forms of the word and what follows an "opp." belong to the meaning. */
+/** Where the next entry of a row begins that stands in a message: "apple 苹果，banana 香蕉". Letters like those of X光, other forms of the word and what follows an "opp." belong to the meaning. */
 const NEXT_IN_ROW = new RegExp(
   `(?<=[${HAN})）])(?:[，,、；;]\\s*| )(?=[a-z][a-z' .-]*[(（]?[${HAN}])(?!to |[a-z.]+\\. [a-z]|[a-z' .-]*(?:的|过去|现在分词|复数|单数|比较级|最高级))`,
 )

@@ -34,11 +34,11 @@ type PhraseRow = Parameters<typeof phraseStudyItemFromRow>[0]
 export const setCurrentWords = (rows: readonly WordRow[], preservePosition = false) =>
   install(rows.map(wordStudyItemFromRow), preservePosition)
 
-/** The same for a phrase book. */
+/** Makes a book's phrases the items in study. */
 export const setCurrentPhrases = (rows: readonly PhraseRow[], preservePosition = false) =>
   install(rows.map(phraseStudyItemFromRow), preservePosition)
 
-/** The same for a user's own book. */
+/** Makes the items of a user's own book those in study. */
 export const setCurrentUserWordbookItems = (items: readonly StudyItem[], preservePosition = false) =>
   install(items.map(normalizeStudyItemDisplayIpa), preservePosition)
 
@@ -137,7 +137,7 @@ export function showBook(
   return same ? 'same' : 'new'
 }
 
-/** The same for a user's word book; `content` is what its items are made from. True when it wasn't in use already. */
+/** Shows a user's word book; `content` is what its items are made from. True when it wasn't in use already. */
 export function showUserWordbook(key: string, content: string, items: () => StudyItem[], source: LibraryCacheState): boolean {
   const same = isShown(key) && shown?.book === content
   if (!same) setCurrentUserWordbookItems(items(), shown?.key === key)
@@ -147,7 +147,7 @@ export function showUserWordbook(key: string, content: string, items: () => Stud
   return !same
 }
 
-/** The same for a guest's book, which has no versions. */
+/** Shows a guest's book, which has no versions. */
 export function showGuestBook(key: string, contentType: ContentKind, rows: readonly object[]) {
   if (contentType === 'phrase') setCurrentPhrases(rows as PhraseRow[])
   else setCurrentWords(rows as WordRow[])

@@ -200,7 +200,7 @@ export function saveCheckpoint(kind: TrainingKind, checkpoint: TrainingCheckpoin
   change(kind, checkpoint, true)
 }
 
-/** The same for a step of the run, which may be a single letter. */
+/** Keeps a step of the run, which may be a single letter. */
 export function saveProgress(kind: TrainingKind, progress: object) {
   const checkpoint = checkpointOf(kind)
   if (!checkpoint) return

@@ -8,7 +8,7 @@ import { hydrateProgressStudyItems } from './hydrate.ts'
 
 /** Today's review, as far as its content is at hand. */
 export const globalDueStudyItems = (limit?: number): StudyItem[] => studyItemsForProgressEntries(allDueProgressEntries(), limit)
-/** The same of the backlog. */
+/** The backlog of reviews, as far as its content is at hand. */
 export const historicalDueStudyItems = (limit?: number): StudyItem[] => studyItemsForProgressEntries(historicalDueProgressEntries(), limit)
 
 interface WeakWord {

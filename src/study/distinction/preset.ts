@@ -29,7 +29,7 @@ export interface Distinction extends Comparison {
   options: readonly ComparedOption[]
   direction: DistinctionRequest['direction']
   prompt: string
-  /** The same for the same two words with the same meanings in the same question. */
+  /** Names the two words, their meanings and the question: what is kept under it answers these alone. */
   key: string
   /** Only an AI answer has these. */
   examples: readonly { word: string; en: string; zh: string }[]

@@ -129,7 +129,7 @@ export function plannedTarget(day: StudyDay = currentStudyDay()): number {
   return Math.max(daily_new_words, localTargetDay === day ? localTarget : 0)
 }
 
-/** The same for all but a teacher's word book. */
+/** How many new items a day asks for without a teacher's word book. */
 export function ownTarget(day: StudyDay): number {
   const plan = state.dailyPlans[day]
   const task = activeLearningTask(day)
@@ -192,7 +192,7 @@ export interface TodayTaskMetrics {
   due: number
   /** New items learnt. */
   newCount: number
-  /** The same in all books, which the task doesn't count where a teacher's book or another kind is studied. */
+  /** New items learnt in all books, which the task doesn't count where a teacher's book or another kind is studied. */
   newInAll: number
   /** How many of those that the task counts aren't in the book at hand. */
   newElsewhere: number
