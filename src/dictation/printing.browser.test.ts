@@ -87,6 +87,13 @@ test('a list is cut between its rows', async () => {
   for (const { width, height } of pages) expect(height / width).toBeLessThanOrEqual(FULL)
 })
 
+test('the longest book is printed whole', () => {
+  const items = Array.from({ length: 6000 }, (_, i) => ({ word: `word ${i + 1}`, meaning: '释义' }))
+  const text = vocabularyDocument({ title: '考研', label: '全部词汇', items, themeKey: 'clear-blue' })
+  expect(text).toContain('共 6000 项')
+  expect(text).toContain('word 6000<')
+})
+
 test('a paper that nobody wants any more is not offered', async () => {
   let asked = 0
   expect(await download(paper(100, String), 'paper.pdf', () => ++asked < 3)).toBe(false)
