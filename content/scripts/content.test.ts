@@ -100,7 +100,11 @@ test('a book names words, and may have examples and senses of its own', () => {
 
 test('a book that goes on from another tells which words it leaves out', () => {
   const notes = contentTables(beginnings).wordbooks.map(({ code, metadata }) => [code, (metadata as Record<string, string>).note])
-  expect(Object.fromEntries(notes)).toMatchObject({ zhongkao: undefined, tianjin_gaokao_2027: '不含中考词汇' })
+  expect(Object.fromEntries(notes)).toMatchObject({
+    zhongkao: undefined,
+    tianjin_gaokao_2027: '不含中考词汇',
+    ielts: expect.stringContaining('基础词'),
+  })
 })
 
 test('all lists that we ship are right and large enough', () => {

@@ -243,6 +243,7 @@ function addWordBook(tables: Tables, book: Book, sort_order: number, words: Map<
     [...book.examples],
   ])
   const meaning_policy = isRare(book) ? 'rare_first' : 'source_verbatim'
+  const note = lower ? `不含${lower.about.name!.replace('核心', '')}` : about.note
   tables.wordbooks.push({
     id: wordbook_id,
     code,
@@ -258,7 +259,7 @@ function addWordBook(tables: Tables, book: Book, sort_order: number, words: Map<
       exam_scope: about.exam!,
       content_version,
       meaning_policy,
-      ...(lower && { note: `不含${lower.about.name!.replace('核心', '')}` }),
+      ...(note && { note }),
     },
   })
   taught.forEach(({ entry, raw_meaning }, index) => {
