@@ -148,6 +148,12 @@ function spanMarkup() {
 
 // What follows the settings
 
+/** A paper asks for something; a list tells it. */
+function asksForAnswers(): boolean {
+  const lesson = coachingSource()
+  return currentDictationDraft().outputMode === 'online' || (lesson !== null && lesson.printType !== 'answers')
+}
+
 /** Shows what belongs to the settings, and how the paper begins. */
 export function updateDictationExportControls() {
   const page = content().querySelector('#dictationForm')?.closest('.export')
@@ -163,7 +169,7 @@ export function updateDictationExportControls() {
   const { length } = rangeItems(range)
   // What doesn't fit on one paper can be taken in parts.
   show('[data-span]', range === 'all' || length > MOST_ITEMS || rangeStart !== 1 || rangeEnd !== null)
-  page.querySelector('.note[data-span]')!.textContent = `共 ${length} 个词条，单份试卷最多 ${MOST_ITEMS} 题。`
+  page.querySelector('.note[data-span]')!.textContent = `共 ${length} 个词条${asksForAnswers() ? `，单份试卷最多 ${MOST_ITEMS} 题` : ''}。`
   page.querySelector<HTMLInputElement>('#dictationRangeEnd')!.placeholder = String(
     outputMode === 'online' ? Math.min(MOST_ITEMS, length) : length,
   )
@@ -194,9 +200,8 @@ function drawPreview(reading = false) {
   const paper = content().querySelector('.export .paper')
   const count = document.getElementById('dictationSelectionCount')
   if (!paper || !count) return
-  const { range, outputMode, direction } = currentDictationDraft()
-  const lesson = coachingSource()
-  const isPaper = outputMode === 'online' || (lesson !== null && lesson.printType !== 'answers')
+  const { range, direction } = currentDictationDraft()
+  const isPaper = asksForAnswers()
   const all = reading ? [] : dictationSelection()
   const items = isPaper && !reading ? dictationSupportedItems() : all
   const asked = !isPaper ? '离线词义对照' : direction === 'zh_to_en' ? '中译英' : '英译中'
