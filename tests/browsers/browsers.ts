@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'vite'
 import { startServer } from '../../server/server.ts'
+import { enterDemonstrationRelay } from '../../server/stand-ins/demonstration.ts'
 import { type Engine, engines } from './engines.ts'
 import { firstDay } from './first-day.ts'
 import { PACKAGES, prepare } from './packages.ts'
@@ -42,6 +43,7 @@ export default async function run(only?: string): Promise<boolean> {
   await build({ logLevel: 'error' })
   const server = await startServer({ port: 0, dataDir: null, page: 'built' })
   try {
+    await enterDemonstrationRelay(server.db, server.url)
     const results = await Promise.all(ready.map(({ engine, title }) => visit(engine, title, server.url)))
     return results.length === wanted.length && results.every(Boolean)
   } finally {

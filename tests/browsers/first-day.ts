@@ -10,6 +10,7 @@ export const firstDay: [step: string, run: (walk: Walk, address: string) => Prom
   ['ten words learnt', study],
   ['a word looked up', lookUp],
   ['a PDF read', readPdf],
+  ['a text sent to the assistant', sendFile],
   ['a dictation paper made', makePaper],
   ["home's figures after a reload", reload],
 ]
@@ -121,6 +122,28 @@ async function readPdf(walk: Walk) {
     await see('文字已提取')
     await press('保存文章')
     await see('A light was burning over the sea.')
+  } finally {
+    rmSync(folder, { recursive: true })
+  }
+}
+
+/** Safari's engine runs in a private window, in which it stores no files. */
+async function sendFile(walk: Walk) {
+  const { ask, press, fill, choose, until } = walk
+  const folder = mkdtempSync(join(tmpdir(), 'quillora-'))
+  const path = join(folder, 'essay.txt')
+  try {
+    writeFileSync(path, 'A light was burning over the sea.')
+    await tab(walk, 'home')
+    await press('[data-route="ai-assistant"]')
+    // Drivers can't use the browser's own window that this opens.
+    await ask('HTMLInputElement.prototype.click = () => {}')
+    await press('.assistant .attach')
+    await press('[data-attachment-source="file"]')
+    await choose('body > [type=file]', path)
+    await fill('.assistant textarea', 'What does it say?')
+    await press('.assistant .send')
+    await until('the answer', `return document.querySelector('.assistant .message:not(.user, [hidden])') !== null`)
   } finally {
     rmSync(folder, { recursive: true })
   }

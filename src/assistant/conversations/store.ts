@@ -242,9 +242,10 @@ async function putWhole(ownerId: string, record: TaskRecord, { activate = true, 
       title: entry?.customTitle ? entry.title : record.title,
       readCompletionVersion: Math.max(count(record.readCompletionVersion), count(entry?.readCompletionVersion)),
     })
+    // Before all others: where Safari refuses files while other writes are under way, its database never answers again.
+    await writeFiles(transaction, key, record.attachments)
     await Promise.all([
       write(transaction, HISTORY, key, { ...record, attachments: withoutFiles(record.attachments) }),
-      writeFiles(transaction, key, record.attachments),
       write(transaction, INDEX, key, line),
       activate && write(transaction, TASKS, ownerId, pointer(ownerId, id)),
     ])
