@@ -335,11 +335,17 @@ test('an account is deleted while its devices send', () =>
   often(async () => {
     const leaving = await newStudent()
     await sync(leaving, numbers(10))
+    // Requests of long ago, which the next one of anybody removes.
+    const old = `insert into ai_operations (user_id, id, fingerprint, day, month, started_at)
+      select $1, gen_random_uuid(), repeat('a', 64), now(), now(), now() - n * interval '1 day' from generate_series(2, 40) n`
+    await base.db.query(old, [leaving])
+    const ask = () => call('service', 'begin_ai_operation', { p_user_id: teacher, p_id: uuid(), p_fingerprint: 'a'.repeat(64) })
     await atOnce(twice(() => call('service', 'begin_account_deletion', { p_user_id: leaving, p_requested_by: leaving })))
     await atOnce(
       [
         ...numbers(6).map(n => () => sync(leaving, numbers(WORDS).slice(n))),
         () => call(leaving, 'library_list_books'),
+        ...twice(ask),
         ...twice(() => call('service', 'finish_account_deletion', { p_user_id: leaving })),
         ...numbers(6).map(() => () => sync(leaving, numbers(10), {}, [])),
       ],
@@ -347,6 +353,24 @@ test('an account is deleted while its devices send', () =>
       ...['P0001', '23503'],
     )
     expect(await value('select count(*) from learning_events where user_id = $1', leaving)).toBe(0)
+  }))
+
+test('a teacher deletes the own account while another device gives a paper to the class', () =>
+  often(async () => {
+    const leaving = await base.person(`teacher${++people}@example.com`, 'teacher')
+    const group = await Promise.all(numbers(4).map(() => newStudent()))
+    await base.db.query('update teacher_student_assignments set teacher_id = $1 where student_id = any ($2)', [leaving, group])
+    const p_items = [{ prompt_text: 'x', answer_text: 'x', word_id: id(1) }]
+    const paper = { p_title: 'Paper', p_direction: 'en_to_zh', p_answer_policy: 'manual', p_items }
+    const { paper_id: p_paper_id } = await call(leaving, 'create_dictation_package', paper)
+    await call('service', 'begin_account_deletion', { p_user_id: leaving, p_requested_by: leaving })
+    await atOnce(
+      [
+        ...group.map(student => () => call(leaving, 'assign_dictation_paper', { p_paper_id, p_student_ids: [student] })),
+        () => call('service', 'finish_account_deletion', { p_user_id: leaving }),
+      ],
+      '42501',
+    )
   }))
 
 test('who teaches whom, and what people decide of themselves', () =>
@@ -382,6 +406,21 @@ test('who teaches whom, and what people decide of themselves', () =>
     ])
     expect(await value('select count(*) from teacher_student_assignments where student_id = $1', student)).toBe(0)
   }))
+
+test('nobody takes a role back in the moment in which it is taken from them', async () => {
+  const person = await base.person('person@example.com', 'teacher')
+  const waiting = 'select from pg_locks join pg_stat_activity using (pid) where not granted and datname = current_database()'
+  let asked: Promise<string>
+  await base.db.transaction(async tx => {
+    await tx.query(`update profiles set role = 'student' where id = $1`, [person])
+    asked = call(person, 'set_my_role', { p_role: 'teacher' }).then(
+      () => 'taken',
+      fault => fault.code,
+    )
+    while ((await tx.query(waiting)).rows.length === 0);
+  })
+  expect(await asked!).toBe('42501')
+})
 
 test('what a teacher gives while a student leaves ends as well', async () => {
   const saved = await call(teacher, 'create_and_publish_teacher_wordbook', book(['zyx']))

@@ -367,6 +367,7 @@ begin
   if p_role is null or p_role not in ('student', 'teacher') then
     raise exception '请选择学生或教师' using errcode = '22023';
   end if;
+  perform private.take_turns(auth.uid());
   if p_role = 'teacher' and not exists (select from public.profiles where id = auth.uid() and role in ('teacher', 'admin')) then
     raise exception '教师身份由管理员设置' using errcode = '42501';
   end if;

@@ -112,6 +112,7 @@ language plpgsql set search_path = '' as $$
 declare
   paper public.dictation_papers;
 begin
+  perform private.take_turns(auth.uid());
   select * into paper from public.dictation_papers where id = p_paper_id and owner_id = auth.uid() for no key update;
   if not found then
     raise exception '没有权限管理这份试卷' using errcode = '42501';
@@ -238,18 +239,17 @@ end $$;
 -- A student who has the paper already keeps it, with the new date.
 create function public.assign_dictation_paper(p_paper_id uuid, p_student_ids uuid[], p_due_at timestamptz = null) returns jsonb
 language plpgsql security definer set search_path = '' as $$
-declare
-  paper public.dictation_papers := private.own_paper(p_paper_id);
 begin
   perform private.require_teacher();
-  if paper.status <> 'active' then
-    raise exception '只能布置使用中的试卷' using errcode = '22023';
-  end if;
   if coalesce(cardinality(p_student_ids), 0) not between 1 and 200 then
     raise exception '请选择 1–200 名学生' using errcode = '22023';
   end if;
   if not p_student_ids <@ private.students() then
     raise exception '只能布置给自己的学生' using errcode = '42501';
+  end if;
+  perform private.take_turns(variadic p_student_ids || auth.uid());
+  if (private.own_paper(p_paper_id)).status <> 'active' then
+    raise exception '只能布置使用中的试卷' using errcode = '22023';
   end if;
   update public.dictation_assignments set due_at = p_due_at, teacher_id = auth.uid()
   where paper_id = p_paper_id and student_id = any (p_student_ids) and status <> 'cancelled';

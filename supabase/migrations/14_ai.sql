@@ -330,10 +330,13 @@ declare
   operation public.ai_operations;
   lost public.ai_operations;
 begin
-  delete from public.ai_operations where started_at < now() - interval '24 hours';
-  delete from public.ai_usage where user_id = p_user_id and day < today - 7;
   -- Requests of one account take turns here, so that together they can't use more than is left.
   perform private.take_turns(p_user_id);
+  delete from public.ai_usage where user_id = p_user_id and day < today - 7;
+  -- Those that go with their account just now are passed over.
+  delete from public.ai_operations where (user_id, id) in (
+    select user_id, id from public.ai_operations where started_at < now() - interval '24 hours' for update skip locked
+  );
   -- What a broken process held back. The cost stays: the provider may have done the work.
   for lost in
     update public.ai_operations set state = 'failed' where user_id = p_user_id and state = 'running' and started_at < now() - interval '10 minutes'
@@ -464,7 +467,9 @@ declare
   quota constant jsonb := private.ai_quota(p_user_id, 'stories');
   batch uuid;
 begin
-  delete from public.ai_story_batches where created_at < now() - interval '24 hours';
+  delete from public.ai_story_batches where token in (
+    select token from public.ai_story_batches where created_at < now() - interval '24 hours' for update skip locked
+  );
   if (quota ->> 'limit')::bigint - (quota ->> 'used')::bigint >= jsonb_array_length(p_groups) then
     insert into public.ai_story_batches (user_id, level, groups) values (p_user_id, p_level, p_groups) returning token into batch;
   end if;
