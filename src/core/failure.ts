@@ -24,9 +24,13 @@ export async function inTime<T>(
   }
 }
 
+/** Where a browser keeps nothing for the page, as some do in private windows, only the reader can help. */
+export const STORAGE_REFUSED = '浏览器不允许保存数据。请退出无痕模式，或在浏览器设置中允许网站保存数据，再重新打开'
+
 /** What went wrong, in words for the reader. Browsers and servers tell it in English, and hosts may fail with a bare text. */
 export function failureText(error: unknown, fallback: string): string {
   const message = typeof error === 'string' ? error : error instanceof Error ? error.message : ''
   if (error instanceof TypeError && /fetch|network|load failed/i.test(message)) return '网络连接失败，请检查网络后重试'
+  if (error instanceof DOMException && error.name === 'SecurityError') return STORAGE_REFUSED
   return /\p{Script=Han}/u.test(message) ? message : fallback
 }

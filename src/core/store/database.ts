@@ -1,4 +1,4 @@
-import { inTime } from '../failure.ts'
+import { inTime, STORAGE_REFUSED } from '../failure.ts'
 
 /** What the learner is told when a database fails. */
 interface Texts {
@@ -23,6 +23,9 @@ export const result = <T>(request: IDBRequest<T>, message = '本地记录读取�
     request.onsuccess = () => resolve(request.result)
     request.onerror = () => reject(new Error(message, { cause: request.error }))
   })
+
+/** What browsers answer that keep nothing for the page. Older ones of Firefox have the second for private windows. */
+const REFUSALS = ['SecurityError', 'InvalidStateError']
 
 /** A browser that hasn't opened a database by then won't until it is started again. */
 const PATIENCE_MS = 10_000
@@ -56,18 +59,20 @@ export function browserDatabase<StoreName extends string>({ name, version, upgra
   let connection: Promise<IDBDatabase> | null = null
 
   function open(): Promise<IDBDatabase> {
-    if (typeof indexedDB === 'undefined') return Promise.reject(new Error(texts.missing))
+    if (!('indexedDB' in globalThis)) return Promise.reject(new Error(texts.missing))
     if (connection) return connection
     const forget = () => {
       if (connection === opened) connection = null
     }
     const opening = new Promise<IDBDatabase>((resolve, reject) => {
-      const unopened = (cause: unknown) => reject(new Error(texts.unopened, { cause }))
+      const unopened = (cause: unknown) => {
+        const isRefusal = cause instanceof DOMException && REFUSALS.includes(cause.name)
+        reject(new Error(isRefusal ? STORAGE_REFUSED : texts.unopened, { cause }))
+      }
       let request: IDBOpenDBRequest
       try {
         request = indexedDB.open(name, version)
       } catch (error) {
-        // The browser keeps nothing for this page.
         return unopened(error)
       }
       request.onupgradeneeded = () => upgrade(request.result, request.transaction!)

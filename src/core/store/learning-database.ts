@@ -19,7 +19,7 @@ export const STORES = { progress: 'progress', daily: 'daily', outbox: 'learning_
 export type StoreName = (typeof STORES)[keyof typeof STORES]
 export const ALL = Object.values(STORES)
 
-export const webLearningStoreAvailable = () => typeof indexedDB !== 'undefined'
+export const webLearningStoreAvailable = () => 'indexedDB' in globalThis
 
 export const transact = browserDatabase<StoreName>({
   name: 'quillora_learning_v1',
