@@ -77,12 +77,13 @@ function* merging(history: RemoteHistory, result: MergeResult) {
       yield
     }
   }
+  // What was marked as known counts for the day as it stood before.
+  result.marks = mergeRemoteMarks(history.marks)
+  yield
   const pulled = new Set(history.days.map(row => row.study_date))
   setRemoteDailyHistory([...history.days, ...remoteDailyHistory.filter(row => !pulled.has(row.study_date))])
   result.days = mergeRemoteDaily(history.days, history.whole)
   mergeRemoteUserWordbookStudyTime(history.times)
-  yield
-  result.marks = mergeRemoteMarks(history.marks)
 }
 
 const noResult = (): MergeResult => ({ changed: [], days: [], marks: false })

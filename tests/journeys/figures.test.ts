@@ -219,7 +219,8 @@ test('what was learned today of a word book stays counted on every page when its
     await device.call('refresh')
     await expect.poll(() => device.call('isReady')).toBe(true)
   }
-  await phone.call('study', 'new', 4)
+  await phone.call('study', 'new', 8)
+  for (let i = 0; i < 5; i++) await phone.call('mark')
   await phone.call('openBook', 'own', '第四单元')
   await phone.call('study', 'new', 12)
   await exchange(phone)
@@ -243,5 +244,9 @@ test('what was learned today of a word book stays counted on every page when its
   expect(await phone.call('read', 'home', ['今日新学(\\d+)/\\d+', '今日新学中有(\\d+)个来自其他词书'])).toEqual([after, 4])
   await desk.live()
   expect(await desk.call('read', 'reports', ['新学单词(\\d+)'], student.id)).toEqual([after])
-  await Promise.all([phone, tablet, desk].map(device => device.close()))
+  // A new device has only what the backend has kept.
+  const laptop = await openDevice(student, 8, 'laptop', 0)
+  await laptop.live()
+  expect(await learnt(laptop)).toBe(after)
+  await Promise.all([phone, tablet, desk, laptop].map(device => device.close()))
 })
