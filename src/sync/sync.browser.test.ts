@@ -23,13 +23,14 @@ import { deleteUserWordbook } from '../private_library/rich-documents.ts'
 import { persistLearningTransaction } from '../study/commit.ts'
 import { hydrateLocalLearningState } from '../study/local-state.ts'
 import { toggleManualMaster } from '../study/mastery.ts'
-import { setTodayTarget, todayTarget } from '../study/plan/today.ts'
+import { newToday, setTodayTarget, todayTarget } from '../study/plan/today.ts'
 import { recordAnswer } from './answers.fixture.ts'
 import { mergeRemoteDaily, studyDailyRow, wordStages } from './daily.ts'
 import { flushCloudSync } from './flush.ts'
 import { mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
 import { syncStatusLabel } from './outbox.ts'
 import { noteState } from './own-changes.ts'
+import { mergeHistoryAtOnce } from './pull.ts'
 import { replayAnswer } from './replay.ts'
 import { removalCommands } from './wordbook-removal.ts'
 
@@ -337,6 +338,21 @@ it("tells of the day's target as a teacher's task has it, and takes over only wh
   expect(todayTarget(0)).toBe(12)
   mergeRemoteDaily([{ ...row, planned_at: iso(Date.now()) }])
   expect(todayTarget(0)).toBe(30)
+})
+
+it('counts on a new device what the backend counts of the day, and once what was marked as known', async () => {
+  await signIn(await makeAccount())
+  const now = Date.now()
+  const passes = { day0_pass1_completed: true, day0_pass2_completed: true, day0_pass3_completed: true, first_studied_at: iso(now - 864e5) }
+  const known = { ...passes, word_id: words[0], mastery_stage: 'mastered', last_attempt_at: iso(now), client_state_updated_at: iso(now) }
+  const kept = { firstStudied: now - 864e5, lastAttemptAt: now, nextDue: now + 864e5 }
+  const previous_progress = { ...kept, day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
+  const mark = { word_id: words[0], is_mastered_override: true, previous_progress, updated_at: iso(now) }
+  // The other two were in a word book that is gone.
+  const day = { study_date: currentStudyDay(), new_words: 3, updated_at: iso(now) }
+  mergeHistoryAtOnce({ whole: true, words: [known], phrases: [], unmatched: [], times: [], marks: { words: [mark] }, days: [day] } as never)
+  state.ui.lastFullSyncAt = now
+  expect([newToday().count, studyDailyRow(currentStudyDay(), wordStages()).new_words]).toEqual([3, 3])
 })
 
 it('mixes nothing when another account signs in while records are being sent', async () => {
