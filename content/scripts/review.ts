@@ -1,5 +1,6 @@
 import { type MeaningItem, meaningGroups, sensesAreTooSimilar } from '../../src/engine/meaning.ts'
 import { generateQuestion, seededRandom } from '../../src/engine/question.ts'
+import { beyondTaught } from '../../src/study/card/taught-phrases.ts'
 import { type Book, meaningsIn, readLists } from './books.ts'
 import { type Entry, keyOf, type Meaning, usedForm } from './words.ts'
 
@@ -60,7 +61,17 @@ export function refusals(books: readonly Book[]): string[] {
       if (!/^["“‘']?[A-Z0-9].*[.?!"”’']$/.test(en) || !/[。？！”…]$/.test(zh)) say(`no whole sentence: “${en} | ${zh}”`)
     }
   }
-  return [...found, ...unfairQuestions(books)]
+  return [...found, ...books.flatMap(withoutPhrases), ...unfairQuestions(books)]
+}
+
+/** Words that a book teaches in fewer senses, and whose phrases all have the others, so that their card shows none. */
+function withoutPhrases(book: Book): string[] {
+  const inFewer = book.entries.filter(entry => meaningsIn(book, entry) !== entry.meanings)
+  return inFewer.flatMap(entry => {
+    const senses = [...entry.meanings, ...[...entry.own.values()].flat()].map(meaning => ({ meaning_zh: meaning.senses.join('；') }))
+    const isBeyond = beyondTaught(shown(meaningsIn(book, entry)).meaning!, { senses })
+    return entry.collocations.every(({ zh }) => isBeyond(zh)) ? [`${entry.text}: no collocation has a sense that ${book.code} teaches`] : []
+  })
 }
 
 /** What is often wrong with an entry, and sometimes right. */

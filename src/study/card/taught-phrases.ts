@@ -22,7 +22,10 @@ function shared(sense: string, text: string): number {
  * Tells the phrases that have their word in a sense which the book leaves out: “pay a fine 交罚款”, where “fine” is taught as 好的. They say
  * it by their Chinese, which has more of that sense than of those that are taught.
  */
-export function beyondTaught(taught: string, { senses }: WordDetailRecord): (meaning: string) => boolean {
+export function beyondTaught(
+  taught: string,
+  { senses }: { senses: readonly Pick<WordDetailRecord['senses'][number], 'meaning_zh'>[] },
+): (meaning: string) => boolean {
   const own = sensesIn([taught])
   const others = sensesIn(senses.map(({ meaning_zh }) => meaning_zh)).filter(sense => !own.includes(sense))
   return meaning => {
