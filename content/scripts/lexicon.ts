@@ -3,7 +3,7 @@ import type { DictionaryEntry } from './dictionary.ts'
 import { degreeForms, nounForms, stressedEnd, verbForms, withSingleL } from './forms.ts'
 import { mostlyForms } from './mostly-forms.ts'
 import { spellingPairs } from './spellings.ts'
-import { primaryPronunciations, type Tables } from './tables.ts'
+import { dictionaryText, primaryPronunciations, type Tables } from './tables.ts'
 import { keyOf } from './words.ts'
 
 /** A headword with its meaning, a line for each part of speech. */
@@ -12,6 +12,8 @@ export interface Lexeme {
   /** How the backend names it: a word's lemma in lower case, a phrase's key. */
   key: string
   lines: string[]
+  /** All that it means, whatever the books teach, in the same form. */
+  full: string[]
   us: string
   uk: string
   /** One of the books has it; of phrases not those that only go along with a word. */
@@ -25,7 +27,7 @@ export interface Lexeme {
 /** What the dictionary says of forms: “went | v. 去（go的过去式）”. */
 const formOfAnother = /(?:过去式|过去分词|复数|人称单数)）/
 
-const linesOf = ({ meanings }: DictionaryEntry) => meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`)
+const linesOf = ({ meanings }: DictionaryEntry) => dictionaryText(meanings).split('\n')
 
 /** Every regular and irregular form that a word has as one of its parts of speech. */
 function formsOf({ word, us, meanings }: DictionaryEntry): string[] {
@@ -46,20 +48,22 @@ export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) 
   const ipa = primaryPronunciations(tables)
   const meaning = new Map(tables.wordbook_entries.filter(row => row.is_primary).map(row => [row.word_id, String(row.raw_meaning)]))
   const words = new Map<string, Lexeme>()
-  for (const { id, lemma, normalized_lemma } of tables.words) {
+  for (const { id, lemma, normalized_lemma, full_meaning } of tables.words) {
     const key = String(normalized_lemma)
     const lines = meaning.get(id!)?.split('\n') ?? []
     const sounds = { us: String(ipa.get(`${id} US`) ?? ''), uk: String(ipa.get(`${id} UK`) ?? '') }
-    words.set(key, { display: String(lemma), key, lines, ...sounds, taught: true, entry: entries.get(key) })
+    const full = String(full_meaning).split('\n')
+    words.set(key, { display: String(lemma), key, lines, full, ...sounds, taught: true, entry: entries.get(key) })
   }
   const shelves = new Set(tables.phrase_books.filter(book => book.is_active).map(book => book.id))
   const inBooks = new Set(tables.phrase_book_items.filter(item => shelves.has(item.phrase_book_id!)).map(item => item.phrase_id))
   const phrases = new Map<string, Lexeme>()
-  for (const { id, phrase_key, display, normalized, meaning_zh } of tables.phrases) {
+  for (const { id, phrase_key, display, normalized, meaning_zh, full_meaning } of tables.phrases) {
     const text = normalizeVocabularyText(String(normalized))
     const lines = String(meaning_zh).split('\n')
     const known = { taught: inBooks.has(id!), entry: entries.get(text) }
-    phrases.set(text, { display: String(display), key: String(phrase_key), lines, us: '', uk: '', ...known })
+    const full = String(full_meaning).split('\n')
+    phrases.set(text, { display: String(display), key: String(phrase_key), lines, full, us: '', uk: '', ...known })
   }
 
   /** Of each the word that it is another spelling of. */
@@ -81,7 +85,7 @@ export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) 
     const isForm = mostly.has(key) || (senses.length > 0 && formOfAnother.test(senses[0]!))
     const known = words.get(key)
     if (known) known.isForm = isForm
-    const lexeme = { display: entry.word, key, lines, us: entry.us, uk: '', taught: false, isForm, entry }
+    const lexeme = { display: entry.word, key, lines, full: lines, us: entry.us, uk: '', taught: false, isForm, entry }
     if (key.includes(' ')) {
       if (!phrases.has(key)) phrases.set(key, lexeme)
     } else if (!words.has(key) && !spellings.has(key) && !(senses.length > 0 && senses.every(sense => formOfAnother.test(sense)))) {

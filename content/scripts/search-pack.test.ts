@@ -42,7 +42,7 @@ test('what people type finds the right entry first', async () => {
     [' ＴＨＥ ', 'the', 0],
     ['don’t', "don't", 0],
     ['us', 'us', 0],
-    ['US', 'US', 0],
+    ['US', 'US', -1],
     ['thought', 'think', 0],
     ['dont', "don't", 2],
     ['cafe', 'café', 2],

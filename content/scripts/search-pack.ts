@@ -54,9 +54,9 @@ const SELF_TESTS = { recieve: 'receive', teh: 'the', came: 'come', felt: 'feel',
 const LINE = /^((?:[a-z]+\.\/?)+) (.+)$/
 const SOURCE = '词屿词典'
 
-/** All that a word or phrase means, whatever the books teach of it, a line for each part of speech. */
-const meaningOf = ({ lines, entry }: Lexeme) =>
-  (entry ? dictionaryText(entry.meanings).split('\n') : lines).map(line => {
+/** All that a word or phrase means, by its parts of speech. */
+const meaningOf = ({ full }: Lexeme) =>
+  full.map(line => {
     const [, pos = '', text = line] = LINE.exec(line) ?? []
     return { pos, text }
   })
@@ -69,11 +69,10 @@ interface Translation {
 }
 
 /** The Chinese words that an entry translates: the first senses of each part of speech, also without their 的 and what stands in brackets. */
-function chineseTerms({ lines, entry }: Lexeme): Map<string, number> {
-  const meanings = entry?.meanings ?? lines.map(line => ({ pos: '', senses: (LINE.exec(line)?.[2] ?? line).split('；') }))
+function chineseTerms(lexeme: Lexeme): Map<string, number> {
   const terms = new Map<string, number>()
-  for (const [part, { pos, senses }] of meanings.entries()) {
-    for (const [i, sense] of senses.slice(0, 2).entries()) {
+  for (const [part, { pos, text }] of meaningOf(lexeme).entries()) {
+    for (const [i, sense] of text.split('；').slice(0, 2).entries()) {
       const bare = sense.replace(/（[^）]*）/g, '').replaceAll('……', '')
       for (const text of [sense, bare, pos.startsWith('ad') ? bare.replace(/[的地]$/, '') : '']) {
         const term = normalize(text)
@@ -130,8 +129,9 @@ type Row = (string | number)[]
 export async function packDatabase(tables: Tables, dictionary: readonly DictionaryEntry[], names: readonly DictionaryEntry[] = []) {
   const { words, phrases, spellings, forms } = lexicon(tables, dictionary)
   for (const entry of names) {
-    const { word, us } = entry
-    if (words.get(keyOf(word))?.display !== word) words.set(word, { display: word, key: word, lines: [], us, uk: '', taught: false, entry })
+    const { word, us, meanings } = entry
+    if (words.get(keyOf(word))?.display !== word)
+      words.set(word, { display: word, key: word, lines: [], full: dictionaryText(meanings).split('\n'), us, uk: '', taught: false })
   }
   const placeOf = placesOf(dictionary, tables)
   /** A phrase is rarer than its words. */

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { RARE_MEANINGS } from '../../src/engine/rare-meanings.ts'
 import { type Book, correctBooks, meaningsIn } from './books.ts'
-import { correctDictionary, type DictionaryEntry } from './dictionary.ts'
+import { correctDictionary, correctNames, type DictionaryEntry } from './dictionary.ts'
 import type { FormType } from './forms.ts'
 import { spellingPairs } from './spellings.ts'
 import { once } from './texts.ts'
@@ -34,7 +34,7 @@ const tableNames = [
 export type Tables = Record<(typeof tableNames)[number], Row[]>
 
 /** What the books fill the tables with. */
-export const readTables = once(() => contentTables(correctBooks(), correctDictionary()))
+export const readTables = once(() => contentTables(correctBooks(), [...correctNames(), ...correctDictionary()]))
 
 /** Exams in the order in which they are taken. */
 const exams = ['zhongkao', 'gaokao', 'cet4', 'cet6', 'kaoyan', 'ielts']
@@ -159,12 +159,24 @@ export function contentTables(books: Book[], dictionary: readonly DictionaryEntr
   return tables
 }
 
+/** Without what a word means only with a capital letter. */
+const withoutNames = (text: string) =>
+  text
+    .replace(/；?[^；\n]*（首字母大写）/g, '')
+    .split('\n')
+    .filter(line => line.includes(' '))
+    .join('\n')
+
 /** What a lookup tells: all that the dictionary has of a word or phrase, whatever the books teach of it. */
 function addFullMeanings(tables: Tables, words: Map<string, Taught>, dictionary: readonly DictionaryEntry[]) {
   const full = new Map(dictionary.map(({ word, meanings }) => [keyOf(word), dictionaryText(meanings)]))
+  const asWritten = new Map(dictionary.map(({ word, meanings }) => [word, dictionaryText(meanings)]))
   for (const row of tables.words) {
-    const key = String(row.normalized_lemma)
-    row.full_meaning = full.get(key) ?? meaningText(words.get(key)!.entry.meanings)
+    const [lemma, key] = [String(row.lemma), String(row.normalized_lemma)]
+    const meaning = full.get(key) ?? meaningText(words.get(key)!.entry.meanings)
+    // “March” is the month first, and then whatever “march” is.
+    const name = lemma === key ? meaning : (asWritten.get(lemma) ?? meaning)
+    row.full_meaning = name === meaning ? meaning : `${name}\n${withoutNames(meaning)}`
   }
   for (const row of tables.phrases) row.full_meaning = full.get(String(row.normalized)) ?? row.meaning_zh!
 }

@@ -10,7 +10,7 @@ import { onAccountSwitch, state } from '../core/state.ts'
 import { change } from '../engine/change.ts'
 import { quickWordById } from '../study/browse/quick-page.ts'
 import { closeQuickActions } from '../study/browse/quick-swipe.ts'
-import type { DictionarySearchResult } from './hits.ts'
+import { type DictionarySearchResult, isWrittenApart } from './hits.ts'
 import { entryIdentity, forgetLookup, lookupHistory, rememberLookup } from './lookup-history.ts'
 import { openGlobalDictionaryResult } from './resolve.ts'
 import { type DictionarySearchResponse, prepareDictionary, searchGlobalDictionary } from './search.ts'
@@ -134,20 +134,22 @@ function drawResults(lookup: Lookup, markup: Markup) {
 
 /** The same row in the answers of several sources. */
 const rowIdentity = (hit: DictionarySearchResult) => {
-  if (hit.result_key.startsWith('user:')) return hit.result_key
+  if (hit.result_key.startsWith('user:') || isWrittenApart(hit)) return hit.result_key
   return hit.user_entry_id ? entryIdentity(hit) : `${hit.content_type}:${hit.display_text.normalize('NFKC').trim().toLowerCase()}`
 }
 
 /**
- * The rows to show when another source has answered: those that stand there keep their places and their meanings, new ones follow, and
- * a better match still goes up; of several that do, the source's own order holds. `shown` has every row of this search.
+ * The rows to show when another source has answered: those that stand there keep their places and their meanings, except that the
+ * dictionary can have more than a book. New ones follow, and a better match still goes up; of several that do, the source's own order
+ * holds. `shown` has every row of this search.
  */
 export function steadyRows(shown: Map<string, ShownRow>, hits: readonly DictionarySearchResult[]): ShownRow[] {
   for (const hit of hits) {
     const identity = rowIdentity(hit)
     const known = shown.get(identity)
     if (known?.hit.match_score !== hit.match_score) shown.delete(identity)
-    shown.set(identity, { hit, meaning: known?.meaning || hit.meaning_zh })
+    const isFuller = known?.hit.local_item && !hit.local_item
+    shown.set(identity, { hit, meaning: (!isFuller && known?.meaning) || hit.meaning_zh })
   }
   const found = new Set(hits.map(rowIdentity))
   return [...shown].flatMap(([identity, row]) => (found.has(identity) ? row : [])).sort((a, b) => a.hit.match_score - b.hit.match_score)

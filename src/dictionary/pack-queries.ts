@@ -83,12 +83,10 @@ export function queryDatabase(database: Database, text: string, limit = 20): Dic
     const known = best.get(row.entry_id)
     if (!known || row.match_score < known.match_score) best.set(row.entry_id, row)
   }
-  // “US” is another word than “us”.
-  const isWritten = (row: Row) => Number(/[A-Z]/.test(text) && row.display_text === text.trim())
-  return [...best.values()]
-    .sort((left, right) => left.match_score - right.match_score || isWritten(right) - isWritten(left) || compareRows(left, right))
-    .slice(0, most)
-    .map(hitOf)
+  // “US” is another word than “us”, and the best match for those who write it so.
+  for (const row of best.values())
+    if (row.target_key !== row.target_key.toLowerCase() && row.target_key === text.trim()) row.match_score = -1
+  return [...best.values()].sort(compareRows).slice(0, most).map(hitOf)
 }
 
 const compareBinary = (left: string, right: string) => (left < right ? -1 : Number(left > right))
