@@ -143,7 +143,8 @@ test('an own book is studied, corrected in the middle of a question, archived an
   await page.getByText('还没有我的词书').waitFor()
   expect(await studiedNow(page)).toBe('雅思核心词汇')
   const today = (device: Page) => device.locator('.figures dd').first()
-  expect(await today(page).textContent()).toBe('1/30')
+  // The word that was learned in the deleted book still counts.
+  expect(await today(page).textContent()).toBe('2/30')
 
   await other.goto(site.url)
   await button(other, '选择其他词书').click()
@@ -152,7 +153,7 @@ test('an own book is studied, corrected in the middle of a question, archived an
   await other.getByText('快速筛词').first().waitFor()
   await leave(other)
   await expect.poll(() => studiedNow(other)).toBe('雅思核心词汇')
-  expect(await today(other).textContent()).toBe('1/30')
+  expect(await today(other).textContent()).toBe('2/30')
   await page.context().close()
   await other.context().close()
 })
