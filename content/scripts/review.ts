@@ -128,6 +128,7 @@ function unfairQuestions(books: readonly Book[]): string[] {
         meaning: shown(meaningsIn(book, entry)).meaning!,
         sourceMeaningOnly: true,
         senses: meaningsIn(book, entry).flatMap(({ senses }) => senses),
+        synonyms: entry.synonyms,
       },
     }))
     return Array.from({ length: QUESTIONS }, (_, count) => {
@@ -135,6 +136,7 @@ function unfairQuestions(books: readonly Book[]): string[] {
       const { options } = generateQuestion(target, items, count % 2 ? 'en_to_zh' : 'zh_to_en', { random })
       return options.flatMap(({ content, correct }) => {
         const same = correct ? [] : content.senses.filter(sense => target.senses.some(own => sensesAreTooSimilar(sense, own)))
+        if (!correct && (target.synonyms.includes(content.word) || content.synonyms.includes(target.word))) same.push(...content.senses)
         return same.length ? [`${target.word}: “${content.word} ${same.join('；')}” could pass as right in ${book.code}`] : []
       })
     }).flat()
