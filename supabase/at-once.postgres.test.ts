@@ -339,13 +339,19 @@ test('an account is deleted while its devices send', () =>
     const old = `insert into ai_operations (user_id, id, fingerprint, day, month, started_at)
       select $1, gen_random_uuid(), repeat('a', 64), now(), now(), now() - n * interval '1 day' from generate_series(2, 40) n`
     await base.db.query(old, [leaving])
-    const ask = () => call('service', 'begin_ai_operation', { p_user_id: teacher, p_id: uuid(), p_fingerprint: 'a'.repeat(64) })
+    const ask = (p_user_id: string) => async () => {
+      const operation = { p_user_id, p_id: uuid() }
+      const allowance = { p_allowance: 'translations', p_amount: 1 }
+      await call('service', 'begin_ai_operation', { ...operation, ...allowance, p_fingerprint: 'a'.repeat(64) })
+      const used = { p_input_tokens: 1, p_cached_tokens: 0, p_output_tokens: 1 }
+      await call('service', 'finish_ai_operation', { ...operation, ...used, p_answer: {} })
+    }
     await atOnce(twice(() => call('service', 'begin_account_deletion', { p_user_id: leaving, p_requested_by: leaving })))
     await atOnce(
       [
         ...numbers(6).map(n => () => sync(leaving, numbers(WORDS).slice(n))),
         () => call(leaving, 'library_list_books'),
-        ...twice(ask),
+        ...[ask(teacher), ask(leaving), ask(leaving), ask(teacher)],
         ...twice(() => call('service', 'finish_account_deletion', { p_user_id: leaving })),
         ...numbers(6).map(() => () => sync(leaving, numbers(10), {}, [])),
       ],
@@ -355,18 +361,25 @@ test('an account is deleted while its devices send', () =>
     expect(await value('select count(*) from learning_events where user_id = $1', leaving)).toBe(0)
   }))
 
-test('a teacher deletes the own account while another device gives a paper to the class', () =>
+test('a teacher deletes the own account while a paper is given to the class and assessed', () =>
   often(async () => {
     const leaving = await base.person(`teacher${++people}@example.com`, 'teacher')
     const group = await Promise.all(numbers(4).map(() => newStudent()))
     await base.db.query('update teacher_student_assignments set teacher_id = $1 where student_id = any ($2)', [leaving, group])
     const p_items = [{ prompt_text: 'x', answer_text: 'x', word_id: id(1) }]
-    const paper = { p_title: 'Paper', p_direction: 'en_to_zh', p_answer_policy: 'manual', p_items }
+    const paper = { p_title: 'Paper', p_direction: 'en_to_zh', p_answer_policy: 'immediate', p_items }
     const { paper_id: p_paper_id } = await call(leaving, 'create_dictation_package', paper)
+    const give = (...p_student_ids: string[]) => call(leaving, 'assign_dictation_paper', { p_paper_id, p_student_ids })
+    const [first, ...others] = group
+    await give(first!)
+    await call(first!, 'skip_dictation_self_assessment', { p_paper_id })
+    const item = await value('select id from dictation_paper_items where paper_id = $1', p_paper_id)
+    const said = [{ paper_item_id: item, self_correct: false, error_type: 'spelling' }]
     await call('service', 'begin_account_deletion', { p_user_id: leaving, p_requested_by: leaving })
     await atOnce(
       [
-        ...group.map(student => () => call(leaving, 'assign_dictation_paper', { p_paper_id, p_student_ids: [student] })),
+        ...others.map(student => () => give(student)),
+        () => call(first!, 'submit_dictation_self_assessment', { p_paper_id, p_items: said }),
         () => call('service', 'finish_account_deletion', { p_user_id: leaving }),
       ],
       '42501',

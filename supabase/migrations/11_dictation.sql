@@ -394,7 +394,7 @@ begin
   -- One assessment of a person after the other.
   perform private.take_turns(auth.uid());
   select * into paper from public.dictation_papers where id = p_paper_id and (id = any (private.assigned_papers())
-    or exists (select from public.dictation_readers where paper_id = p_paper_id and user_id = auth.uid()));
+    or exists (select from public.dictation_readers where paper_id = p_paper_id and user_id = auth.uid())) for key share;
   if not found or not private.answers_open(paper) then
     raise exception '试卷不在当前账号的布置范围，或答案尚未开放' using errcode = '42501';
   end if;

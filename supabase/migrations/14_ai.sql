@@ -394,6 +394,7 @@ begin
   if p_only is not null and not exists (select from public.profiles where id = p_user_id and role = 'admin') then
     raise exception '需要管理员权限' using errcode = '42501';
   end if;
+  perform private.take_turns(p_user_id);
   insert into public.ai_spending (scope, month)
   select 'total', this_month union all select provider, this_month from private.ai_ready_relays
   on conflict do nothing;
@@ -426,7 +427,8 @@ declare
   operation public.ai_operations;
   cost bigint;
 begin
-  select * into operation from public.ai_operations where user_id = p_user_id and id = p_id for update;
+  perform private.take_turns(p_user_id);
+  select * into operation from public.ai_operations where user_id = p_user_id and id = p_id;
   if operation.relay is null then
     return;
   end if;
@@ -448,7 +450,7 @@ declare
   used bigint;
 begin
   perform public.settle_ai_relay(p_user_id, p_id, p_input_tokens, p_cached_tokens, p_output_tokens);
-  select * into operation from public.ai_operations where user_id = p_user_id and id = p_id and state = 'running' for update;
+  select * into operation from public.ai_operations where user_id = p_user_id and id = p_id and state = 'running';
   if found then
     used := case when operation.allowance = 'tokens' then coalesce(p_input_tokens + p_output_tokens, operation.reserved / 5)
       else (p_answer is not null)::integer end;
