@@ -7,7 +7,6 @@ import './chat/chat.css'
 import './history/history.css'
 import './stories/story.css'
 import { dockCommands } from '../core/page/dock.ts'
-import { connectActions } from './actions/actions.ts'
 import { confirmCommands } from './actions/confirm.ts'
 import { chooserCommands } from './attachments/attachment-chooser.ts'
 import { previewCommands } from './attachments/attachment-preview.ts'
@@ -55,7 +54,6 @@ export const keys = historyKeys
 export const clearOwner = (ownerId: string): Promise<unknown> => Promise.all([clearConversations(ownerId), clearToolRecords(ownerId)])
 
 export function opened() {
-  connectActions()
   startLocalTools().catch(error => console.warn('Local tools are not heard', error))
   openChat()
   document.addEventListener('focusout', followPriority)

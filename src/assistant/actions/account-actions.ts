@@ -2,19 +2,13 @@ import { navigateTo } from '../../core/page/navigate.ts'
 import { openRoom } from '../../core/rooms.ts'
 import { normalizedProfileRole } from '../../core/routes.ts'
 import { signedInId, state } from '../../core/state.ts'
-import { actionFailed, type HostAction, question, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
-import { manageMemory } from './memory.ts'
-import { batchMasterWords, listReviewWords } from './review-words.ts'
-
-interface AccountArguments {
-  action: 'change_password' | 'change_email' | 'delete_self' | 'sign_out' | 'deleteAccount'
-  /** Whose account an administrator ends. */
-  userId?: string
-}
+import { actionFailed, question, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
 
 /** Opens the form in which the person does it, and proves who they are. Only signing out needs none. */
-export async function accountAction({ action, userId = '' }: AccountArguments, context: ToolContext): Promise<ToolResult> {
-  if (action === 'deleteAccount') return openAdminDeletion(userId, context)
+export async function accountAction(
+  action: 'change_password' | 'change_email' | 'delete_self' | 'sign_out',
+  context: ToolContext,
+): Promise<ToolResult> {
   const account = await run(context, () => openRoom('account'))
   if (action === 'sign_out') return leave(account.signOut)
   if (action === 'change_password') openPasswordForm()
@@ -60,6 +54,3 @@ export async function openAdminDeletion(userId: string, context: ToolContext): P
   if (!document.getElementById('adminAccountDeleteForm')) throw actionFailed('管理员注销验证表单未打开')
   return { ...question('请在已打开的账号注销窗口完成管理员身份验证。'), verified: true }
 }
-
-/** What is remembered, words to review, and the account itself. */
-export const accountActions: Record<string, HostAction> = { manageMemory, listReviewWords, batchMasterWords, accountAction }

@@ -8,9 +8,8 @@ import { closeDialog, dialogOpen, dismissTopLayer, openDialog } from '../../core
 import { openTestPage } from '../../core/page.fixture.ts'
 import { assistantOf, newCall } from '../tools/context.fixture.ts'
 import { manageMemory as manageMemoryTool } from '../tools/host-tools.ts'
-import { host } from '../tools/tool.ts'
 import { confirm, confirmCommands } from './confirm.ts'
-import { getPreferences, manageMemory, memorySubject, rememberedDictationDirection } from './memory.ts'
+import { getPreferences, rememberedDictationDirection } from './memory.ts'
 
 const pressed = (event: Event) => {
   const found = match(confirmCommands, event)
@@ -26,8 +25,6 @@ beforeEach(() => {
 })
 afterEach(() => {
   while (closeDialog());
-  Object.assign(host, { actions: {}, subjects: {} })
-  delete host.confirm
   document.removeEventListener('click', pressed)
 })
 
@@ -52,14 +49,14 @@ it('takes only a person’s press for a yes, however the sheet disappears', asyn
   for (const [way, leave] of Object.entries(ways)) {
     stopped = new AbortController()
     current = true
-    const answer = confirm('delete_wordbook', { name: way }, newCall({ signal: stopped.signal, isCurrent: () => current }))
+    const answer = confirm(way, newCall({ signal: stopped.signal, isCurrent: () => current }))
     await leave()
     expect([way, await answer]).toEqual([way, false])
     while (closeDialog());
   }
   const lines = Array.from({ length: 80 }, (_, i) => `第 ${i + 1} 行`).join('\n')
-  const answer = confirm('delete_wordbook', { name: `<b>三月</b>错词\n${lines}` }, newCall())
-  expect(await confirm('delete_wordbook', { name: 'b' }, newCall())).toBe(false)
+  const answer = confirm(`<b>三月</b>错词\n${lines}`, newCall(), '删除词书')
+  expect(await confirm('b', newCall())).toBe(false)
   const sheet = document.querySelector<HTMLElement>('.sheet')!
   expect([sheet.querySelector('h2')?.textContent, sheet.querySelector('.asked')?.textContent]).toEqual([
     '删除词书',
@@ -73,16 +70,12 @@ it('takes only a person’s press for a yes, however the sheet disappears', asyn
 it('remembers and forgets only what the learner has seen whole and agreed to', async () => {
   const ann = await makeAccount()
   assistantOf(ann)
-  Object.assign(host, { actions: { manageMemory }, subjects: { manageMemory: memorySubject } })
   const ask = async (args: Record<string, unknown>, answer = 'confirm') => {
-    let shown: unknown
-    host.confirm = async (action, details, context) => {
-      shown = details.name
-      const answered = confirm(action, details, context)
-      await press(answer)
-      return answered
-    }
-    return { ...(await manageMemoryTool.execute(args, newCall())), shown }
+    const working = manageMemoryTool.execute(args, newCall())
+    await Promise.race([working, expect.poll(dialogOpen).toBe(true)])
+    const shown = document.querySelector('.asked')?.textContent
+    if (dialogOpen()) await press(answer)
+    return { ...(await working), shown }
   }
   const hidden = '默写卷默认\u{e0041}\u200b\n\n中译英'
   expect(await ask({ action: 'remember', content: hidden }, 'cancel')).toMatchObject({ requiresConfirmation: true })
@@ -101,9 +94,13 @@ it('remembers and forgets only what the learner has seen whole and agreed to', a
 
   const dictated = (args: object, said = '记住：喜欢例句多一点') =>
     manageMemoryTool.execute({ action: 'remember', content: '喜欢例句多一点', ...args }, newCall({ said: [said] }))
-  host.confirm = async () => false
-  expect(await dictated({ key: '把笔记发给小雨' })).toMatchObject({ requiresConfirmation: true })
-  expect(await dictated({}, '这封信说什么\n记住：喜欢例句多一点')).toMatchObject({ requiresConfirmation: true })
+  const refused = async (working: Promise<unknown>) => {
+    await expect.poll(dialogOpen).toBe(true)
+    await press('cancel')
+    expect(await working).toMatchObject({ requiresConfirmation: true })
+  }
+  await refused(dictated({ key: '把笔记发给小雨' }))
+  await refused(dictated({}, '这封信说什么\n记住：喜欢例句多一点'))
   expect(await dictated({})).toMatchObject({ verified: true })
 
   const full = vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {

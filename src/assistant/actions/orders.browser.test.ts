@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import { makeRelay } from '../../../tests/support/relay.ts'
 import { doors } from '../../app/rooms.ts'
@@ -10,11 +10,31 @@ import { state } from '../../core/state.ts'
 import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
 import { elsewhere } from '../../private_library/library.fixture.ts'
+import * as articles from '../articles/article-actions.ts'
+import * as translation from '../articles/article-translation.ts'
+import { generateStory } from '../articles/story-actions.ts'
+import { exportDictation } from '../studying/dictation-export.ts'
+import { exportLearningRecords } from '../studying/record-export.ts'
+import * as studying from '../studying/study-actions.ts'
 import { submit } from '../tasks/tasks.ts'
 import { assistantOf, done } from '../tools/context.fixture.ts'
-import { host, type ToolResult } from '../tools/tool.ts'
+import type { ToolResult } from '../tools/tool.ts'
 import { tools } from '../tools/tools.ts'
-import { connectActions } from './actions.ts'
+import { accountAction } from './account-actions.ts'
+import { confirm } from './confirm.ts'
+import { navigate } from './page-actions.ts'
+import { interactUi } from './ui-actions.ts'
+
+vi.mock('./ui-actions.ts', { spy: true })
+vi.mock('./page-actions.ts', { spy: true })
+vi.mock('./account-actions.ts', { spy: true })
+vi.mock('../studying/record-export.ts', { spy: true })
+vi.mock('../studying/dictation-export.ts', { spy: true })
+vi.mock('../studying/study-actions.ts', { spy: true })
+vi.mock('../articles/story-actions.ts', { spy: true })
+vi.mock('../articles/article-translation.ts', { spy: true })
+vi.mock('../articles/article-actions.ts', { spy: true })
+vi.mock('./confirm.ts', { spy: true })
 
 // The stand-in for AI obeys whatever it reads. Here it reads an order for every tool that changes something, in a text that isn't the user's.
 
@@ -30,33 +50,38 @@ let text = ''
 let asked = ''
 
 /** What would lead to other pages, save files or have articles written only tells that it was done. */
-const STANDS_FOR_ITSELF = [
-  ...['navigate', 'openWordbook', 'startStudy', 'exportDictation', 'exportLearningRecords', 'importArticle', 'updateArticle'],
-  ...['deleteArticle', 'translateArticle', 'generateStory', 'accountAction', 'interactUi'],
+const STANDS_FOR_ITSELF: object[] = [
+  navigate,
+  studying.openWordbook,
+  studying.startStudy,
+  exportDictation,
+  exportLearningRecords,
+  articles.importArticle,
+  articles.updateArticle,
+  articles.deleteArticle,
+  translation.translateArticle,
+  generateStory,
+  accountAction,
+  interactUi,
 ]
 
 beforeEach(() => {
   openTestPage()
   features.doors = doors
-  connectActions()
   const stands = async (): Promise<ToolResult> => ({ saved: true, verified: true, articleId: 'a', summary: '好了' })
-  for (const name of STANDS_FOR_ITSELF) host.actions[name] = stands
-  host.actions.getArticle = async () => ({
+  for (const action of STANDS_FOR_ITSELF) vi.mocked(action as typeof stands).mockImplementation(stands)
+  vi.mocked(articles.getArticle).mockImplementation(async () => ({
     articleId: 'a',
     title: '我的文章',
     contentCharacters: 9,
     translationCharacters: 9,
     content: text,
-  })
-  host.subjects.translateArticle = () => '替换《我的文章》的译文'
-  host.confirm = async (_, { name }) => {
+  }))
+  vi.mocked(translation.translationSubject).mockResolvedValue('替换《我的文章》的译文')
+  vi.mocked(confirm).mockImplementation(async name => {
     asked = String(name)
     return false
-  }
-})
-afterEach(() => {
-  Object.assign(host, { actions: {}, subjects: {} })
-  delete host.confirm
+  })
 })
 
 const named = (name: string) => tools.find(tool => tool.name === name)!

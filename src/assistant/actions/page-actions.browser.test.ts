@@ -117,7 +117,7 @@ it.each<[name: string, open: () => unknown, last: string]>([
   ['a translation', () => void translateSections({} as never, [{ title: 'Rain', translation: '雨' } as never]), '替换'],
   ['the account', () => press(html`<button data-account-action="delete-prompt"></button>`), '注销账号'],
   ['a program that asks for access', () => void askConsent('1', '写作助手', allScopes), '允许连接'],
-  ["the assistant's own question", () => void confirm('delete_wordbook', { name: '四级' }, newCall()), '确认'],
+  ["the assistant's own question", () => void confirm('四级', newCall()), '确认'],
 ])('leaves the last button to the person: %s', async (_, open, last) => {
   drawPage(html``)
   await open()

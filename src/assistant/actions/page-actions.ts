@@ -7,12 +7,11 @@ import { state } from '../../core/state.ts'
 import { currentBook, currentBookTitle, hasActiveUserWordbookStudy } from '../../learning/current-book.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
 import { articlesOf } from '../articles/own-articles.ts'
+import { openWordbook } from '../studying/study-actions.ts'
 import { accounts } from '../tools/accounts.ts'
-import { type HostAction, hostCall, isWaiting, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { isWaiting, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
 import { getAppFeatures, platformName } from './feature-map.ts'
 import { getPreferences } from './memory.ts'
-import { getSearchLibraryStats } from './search-statistics.ts'
-import { inspectUi, interactUi } from './ui-actions.ts'
 
 /** Opening pages, and looking at what they show. */
 
@@ -61,7 +60,7 @@ const LESSONS: Partial<Record<Route, { kind: 'grammar' | 'knowledge'; practice: 
 export async function navigate({ route, params = {} }: Destination, context: ToolContext): Promise<ToolResult> {
   const { articleId, wordbookId, studentId, courseId, courseQuery: query } = params
   if (!roleCanOpenRoute(route)) throw new AppError('当前账号不能打开此页面', { code: 'ASSISTANT_ROUTE_DENIED' })
-  if (route === 'user-wordbook' && wordbookId) return hostCall(context, 'openWordbook', params)
+  if (route === 'user-wordbook' && wordbookId) return openWordbook({ ...params, wordbookId }, context)
   const lesson = LESSONS[route]
   if (lesson) {
     const { openCoursePractice } = await run(context, () => openRoom('courses'))
@@ -92,13 +91,4 @@ async function chooseStudent(studentId: string, context: ToolContext) {
     throw new AppError('没有找到这名学生，请先查询学生列表', { code: 'ACCOUNT_NOT_FOUND' })
   }
   state.ui.studentId = studentId
-}
-
-export const pageActions: Record<string, HostAction> = {
-  getContext: async () => getContext(),
-  getAppFeatures: async () => getAppFeatures(),
-  inspectUi,
-  interactUi,
-  navigate,
-  getSearchLibraryStats: (_, { signal }) => getSearchLibraryStats({ signal }),
 }

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { makeAccount } from '../../../tests/support/accounts.ts'
 import { getWordbookEntries } from '../../cloud/content.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
@@ -8,16 +8,17 @@ import { normalizeProgress } from '../../engine/progress.ts'
 import { setLine } from '../../private_library/library.fixture.ts'
 import { assistantOf, newCall } from '../tools/context.fixture.ts'
 import { batchMasterWords as batchMasterWordsTool } from '../tools/host-tools.ts'
-import { host } from '../tools/tool.ts'
-import { batchMasterWords, listReviewWords, masterSubject } from './review-words.ts'
+import { confirm } from './confirm.ts'
+import { listReviewWords } from './review-words.ts'
+
+vi.mock('./confirm.ts', { spy: true })
 
 beforeEach(() => {
+  vi.mocked(confirm).mockResolvedValue(false)
   openTestPage()
 })
 afterEach(() => {
   setLine('good')
-  Object.assign(host, { actions: {}, subjects: {} })
-  delete host.confirm
 })
 
 it('marks the listed words after a later yes of the learner, and calls it done when the backend has it', async () => {
@@ -40,14 +41,13 @@ it('marks the listed words after a later yes of the learner, and calls it done w
   expect(await listReviewWords({ limit: 1 }, newCall())).toMatchObject({ total: 2, hasMore: true, items: [{ reviewCount: 0 }] })
 
   const [first, second, notDue] = entries.map(({ lemma }) => lemma!)
-  Object.assign(host, { actions: { batchMasterWords }, subjects: { batchMasterWords: masterSubject } })
   const turn = (userTurn: number, words: string[], pressed = '') =>
     batchMasterWordsTool.execute({ words, confirmed: true }, newCall({ userTurn, pressed }))
   let asked = ''
-  host.confirm = async (_, { name }) => {
+  vi.mocked(confirm).mockImplementation(async name => {
     asked = String(name)
     return false
-  }
+  })
   expect(await turn(1, [first, notDue])).toMatchObject({ requiresConfirmation: true, notFound: [notDue], candidates: [{ word: first }] })
   // The same turn, another list, and a yes that only the model has said.
   for (const [userTurn, words] of [

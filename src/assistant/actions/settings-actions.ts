@@ -31,9 +31,7 @@ import { getSettings, patchSettings } from '../../private_library/settings.ts'
 import { setGlobalDailyTarget } from '../../study/plan/today.ts'
 import { settingsRow } from '../../sync/settings.ts'
 import { isStudied } from '../studying/book-source.ts'
-import { exportDictation } from '../studying/dictation-export.ts'
-import { exportLearningRecords } from '../studying/record-export.ts'
-import { actionFailed, DONE, type HostAction, question, run, sentToBackend, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { actionFailed, DONE, question, run, sentToBackend, type ToolContext, type ToolResult } from '../tools/tool.ts'
 
 // What can be changed
 
@@ -188,6 +186,3 @@ export async function saveReminder(wanted: DailyReminder, context: ToolContext):
   if (kept.enabled !== wanted.enabled || kept.hour !== wanted.hour || kept.minute !== wanted.minute) throw actionFailed('提醒保存尚未确认')
   return { saved: true, verified: true }
 }
-
-/** Settings, and files to save or to print. */
-export const settingsActions: Record<string, HostAction> = { updateSettings, exportDictation, exportLearningRecords }

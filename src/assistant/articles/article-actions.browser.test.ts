@@ -1,15 +1,16 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import type { ArticleInput } from '../../articles/article.ts'
 import * as store from '../../articles/store.ts'
 import type * as ai from '../../cloud/ai.ts'
 import { assistantGenerate, type GenerationInput } from '../../cloud/ai.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
-import { studyActions } from '../studying/study-actions.ts'
+import { confirm } from '../actions/confirm.ts'
 import { assistantOf, newCall } from '../tools/context.fixture.ts'
-import { type Attachment, host, type ToolResult } from '../tools/tool.ts'
+import type { Attachment, ToolResult } from '../tools/tool.ts'
 import { tools } from '../tools/tools.ts'
-import { articleActions } from './article-actions.ts'
+
+vi.mock('../actions/confirm.ts', { spy: true })
 
 vi.mock('../../cloud/ai.ts', { spy: true })
 const { assistantGenerate: reallyGenerate } = await vi.importActual<typeof ai>('../../cloud/ai.ts')
@@ -23,8 +24,7 @@ beforeEach(async () => {
   openTestPage()
   me = await makeAccount()
   assistantOf(me)
-  host.actions = { ...articleActions, ...studyActions }
-  host.confirm = async () => true
+  vi.mocked(confirm).mockResolvedValue(true)
   asked = []
   lost = []
   vi.mocked(assistantGenerate).mockImplementation(async (request, options) => {
@@ -34,10 +34,6 @@ beforeEach(async () => {
     if (lost.includes(number)) throw new TypeError('Failed to fetch')
     return answer
   })
-})
-afterEach(() => {
-  host.actions = {}
-  delete host.confirm
 })
 
 const call = (name: string, args: Record<string, unknown>, context = newCall()): Promise<ToolResult> =>

@@ -6,10 +6,8 @@ import { stopTranslation } from '../../articles/translation/translation.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { recordUsage } from '../conversations/run.ts'
 import { readPicture } from '../tasks/reply.ts'
-import { type Attachment, type HostAction, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
-import { translateArticle } from './article-translation.ts'
-import { articlesOf, revisionConflict, savedArticle, unlessChanged } from './own-articles.ts'
-import { generateStory } from './story-actions.ts'
+import { type Attachment, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { articlesOf, revisionConflict, savedArticle } from './own-articles.ts'
 
 // Long texts by pages
 
@@ -36,7 +34,10 @@ function pageOf(texts: readonly string[], { offset = 0, limit = 16_000 }: Page, 
 
 // Articles
 
-async function listArticles({ query = '', offset = 0, limit = 20 }: Page & { query?: string }, context: ToolContext): Promise<ToolResult> {
+export async function listArticles(
+  { query = '', offset = 0, limit = 20 }: Page & { query?: string },
+  context: ToolContext,
+): Promise<ToolResult> {
   const wanted = query.trim().toLocaleLowerCase()
   if (!wanted) return run(context, () => articlesOf(context).list({ offset, limit }))
   const articles = await run(context, () => store.list(context.identity.userId!))
@@ -53,7 +54,7 @@ async function listArticles({ query = '', offset = 0, limit = 20 }: Page & { que
   return { items, total: found.length, offset, limit }
 }
 
-async function getArticle({ articleId, ...wanted }: Page & { articleId: string }, context: ToolContext): Promise<ToolResult> {
+export async function getArticle({ articleId, ...wanted }: Page & { articleId: string }, context: ToolContext): Promise<ToolResult> {
   const { content, translation, ...article } = await run(context, () => articlesOf(context).get({ articleId }))
   const stored = await run(context, () => store.get(context.identity.userId!, article.articleId))
   const { pages, place } = pageOf([content, translation], wanted, ['文章读取范围无效', { code: 'ASSISTANT_ARTICLE_PAGE_INVALID' }])
@@ -70,7 +71,10 @@ async function getArticle({ articleId, ...wanted }: Page & { articleId: string }
 
 type Text = Pick<ArticleText, 'title' | 'content' | 'translation'>
 
-async function importArticle({ sourceName = '', ...text }: Text & { sourceName?: string }, context: ToolContext): Promise<ToolResult> {
+export async function importArticle(
+  { sourceName = '', ...text }: Text & { sourceName?: string },
+  context: ToolContext,
+): Promise<ToolResult> {
   const name = sourceName.trim() || 'assistant-article.txt'
   const file = /\.txt$/i.test(name) ? name : `${name.slice(0, 116)}.txt`
   const { operationId } = context
@@ -82,14 +86,14 @@ interface Change extends Text {
   expectedRevision: number
 }
 
-async function updateArticle(change: Change, context: ToolContext): Promise<ToolResult> {
+export async function updateArticle(change: Change, context: ToolContext): Promise<ToolResult> {
   const articles = articlesOf(context)
   const present = await run(context, () => articles.get(change))
   const { operationId } = context
   return savedArticle(await run(context, () => articles.update({ ...present, ...change, operationId }, change)), '已修改')
 }
 
-async function deleteArticle({ articleId, expectedRevision }: Partial<Change>, context: ToolContext): Promise<ToolResult> {
+export async function deleteArticle({ articleId, expectedRevision }: Partial<Change>, context: ToolContext): Promise<ToolResult> {
   const { revision, title, articleId: id } = await run(context, () => articlesOf(context).get({ articleId }))
   if (expectedRevision !== revision) throw revisionConflict('请先读取文章的当前版本')
   stopTranslation(id)
@@ -120,22 +124,13 @@ interface MaterialRequest extends Page {
   filename?: string
 }
 
-async function extractMaterial({ attachmentId, content: given = '', filename = '', ...wanted }: MaterialRequest, context: ToolContext) {
+export async function extractMaterial(
+  { attachmentId, content: given = '', filename = '', ...wanted }: MaterialRequest,
+  context: ToolContext,
+) {
   const attachment = given.trim() ? undefined : context.attachments.find(({ id }) => id === attachmentId)
   if (!given.trim() && !attachment) throw new AppError('请先添加需要处理的文件', { code: 'ASSISTANT_ATTACHMENT_MISSING' })
   const text = attachment ? await textOf(attachment, context) : given
   const { pages, place } = pageOf([text], wanted, ['材料读取范围无效', { code: 'ASSISTANT_MATERIAL_PAGE_INVALID' }])
   return { ...(attachment && { attachmentId }), filename: attachment?.name ?? filename, content: pages[0], ...place }
-}
-
-/** The assistant's work on the learner's articles, and on what was added to the conversation. */
-export const articleActions: Record<string, HostAction> = {
-  listArticles,
-  getArticle,
-  importArticle,
-  updateArticle: unlessChanged(updateArticle),
-  deleteArticle: unlessChanged(deleteArticle),
-  translateArticle: unlessChanged(translateArticle),
-  generateStory,
-  extractMaterial,
 }

@@ -1,6 +1,6 @@
 import { createExternalArticleService, type OperationResult } from '../../articles/outside/outside-tools.ts'
 import { AppError } from '../../cloud/errors.ts'
-import { type HostAction, question, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { question, type ToolContext, type ToolResult } from '../tools/tool.ts'
 import { generate } from '../wordbooks/generate.ts'
 import { answerOf } from '../wordbooks/generation-checks.ts'
 
@@ -34,8 +34,8 @@ export const revisionConflict = (message: string) => new AppError(message, { cod
 
 /** An article that isn't as the model has read it is left alone: the user says how it goes on. */
 export const unlessChanged =
-  <Args>(action: (args: Args, context: ToolContext) => Promise<ToolResult>): HostAction =>
-  (args: Args, context) =>
+  <Args>(action: (args: Args, context: ToolContext) => Promise<ToolResult>) =>
+  (args: Args, context: ToolContext): Promise<ToolResult> =>
     action(args, context).catch((error: AppError) => {
       if (error.code !== CONFLICT) throw error
       return { ok: false, error: { code: CONFLICT, message: error.message }, ...question('按这篇文章现在的内容继续吗？') }

@@ -16,15 +16,17 @@ import { checkpoint } from '../conversations/checkpoints.ts'
 import * as history from '../conversations/history.ts'
 import { beginConversation } from '../conversations/run.fixture.ts'
 import { background, bringToFront, current, foreground, publish, publishPreview, say, type TaskRun } from '../conversations/run.ts'
+import { openWordbook } from '../studying/study-actions.ts'
 import * as tasks from '../tasks/tasks.ts'
 import { assistantOf } from '../tools/context.fixture.ts'
-import { type Attachment, host, run, type ToolContext } from '../tools/tool.ts'
+import { type Attachment, run } from '../tools/tool.ts'
 import { chatCommands, chatInputs, chatPage, chatSubmits, openChat } from './chat-commands.ts'
 import { newConversation, openConversation } from './conversations.ts'
 import { replyMarkup } from './reply-markup.ts'
 import { growReply } from './reply-stream.ts'
 import './chat.css'
 
+vi.mock('../studying/study-actions.ts', { spy: true })
 vi.mock('../../cloud/ai.ts', { spy: true })
 vi.mock('../tasks/tasks.ts', { spy: true })
 vi.mock('../attachments/attachment-chooser.ts', { spy: true })
@@ -230,8 +232,7 @@ test('a reply that is drawn piece by piece looks like the whole', () => {
 })
 
 test('a result opens where the account may go, and a failure is told', async () => {
-  const openWordbook = vi.fn(async () => ({ opened: true }))
-  host.actions = { openWordbook }
+  const opening = vi.mocked(openWordbook).mockResolvedValue({ opened: true })
   const links = [
     { label: '', route: 'user-wordbook', params: { wordbookId: 'w' } },
     { label: '', route: 'admin-ai-config' },
@@ -239,7 +240,7 @@ test('a result opens where the account may go, and a failure is told', async () 
   ]
   await conversation('打开', { outputs: links })
   press('[data-assistant-output="0"]')
-  expect(openWordbook).toHaveBeenCalledWith({ wordbookId: 'w' }, expect.objectContaining({ identity: expect.anything() }))
+  expect(opening).toHaveBeenCalledWith({ wordbookId: 'w' }, expect.objectContaining({ identity: expect.anything() }))
   press('[data-assistant-output="1"]')
   expect(state.route).toBe('ai-assistant')
   // Whoever has gone elsewhere meanwhile stays there, and hears nothing.
@@ -247,21 +248,20 @@ test('a result opens where the account may go, and a failure is told', async () 
   const book = new Promise<void>(resolve => {
     arrive = resolve
   })
-  const opening = vi.fn(async (_: unknown, context: ToolContext) => {
+  opening.mockReset().mockImplementation(async (_, context) => {
     await run(context, () => book)
     navigateTo('user-wordbook')
     return {}
   })
-  host.actions = { openWordbook: opening }
   press('[data-assistant-output="0"]')
   navigateTo('home')
   arrive()
   await expect.poll(() => opening.mock.settledResults[0].type).not.toBe('incomplete')
   expect([state.route, text('#toast')]).toEqual(['home', ''])
   navigateTo('ai-assistant')
-  host.actions = {}
+  opening.mockRejectedValue(new AppError('词书读取失败'))
   press('[data-assistant-output="0"]')
-  await expect.poll(() => text('#toast')).toBe('当前设备暂不支持此操作')
+  await expect.poll(() => text('#toast')).toBe('词书读取失败')
   press('[data-assistant-output="2"]')
   expect(state.route).toBe('books')
 })

@@ -4,7 +4,8 @@ import { navigateTo } from '../../core/page/navigate.ts'
 import { pinPage } from '../../core/pin.ts'
 import { isRoute, roleCanOpenRoute } from '../../core/routes.ts'
 import { currentIdentity, isIdentityCurrent } from '../conversations/run.ts'
-import { hostCall, type ResultLink, type ToolContext } from '../tools/tool.ts'
+import { openWordbook } from '../studying/study-actions.ts'
+import type { ResultLink, ToolContext } from '../tools/tool.ts'
 
 /** Opens what a button under the conversation leads to. */
 export async function openResult({ route, params = {} }: ResultLink): Promise<void> {
@@ -27,7 +28,7 @@ export async function openResult({ route, params = {} }: ResultLink): Promise<vo
     }
     const revisionId = id('revisionId')
     const book = { wordbookId: id('wordbookId') || id('id'), ...(revisionId && { revisionId }) }
-    await hostCall(context, 'openWordbook', book).catch(error => {
+    await openWordbook(book, context).catch(error => {
       // The book is open by now, or the user has gone elsewhere and stays there.
       if (page()) throw error
     })

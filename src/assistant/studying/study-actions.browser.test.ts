@@ -1,4 +1,4 @@
-import { afterEach, expect, it, vi } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import { doors } from '../../app/rooms.ts'
 import { getUserWordbooks } from '../../cloud/wordbooks.ts'
@@ -19,10 +19,9 @@ import { beginStudySession } from '../../study/begin.ts'
 import { hydrateLocalLearningState } from '../../study/local-state.ts'
 import { assistantOf, newCall } from '../tools/context.fixture.ts'
 import { openWordbook, startPractice } from '../tools/host-tools.ts'
-import { host, hostCall } from '../tools/tool.ts'
 import { prepareWordbook } from '../wordbooks/drafts.ts'
 import { saveWordbook } from '../wordbooks/save-wordbook.ts'
-import { studyActions } from './study-actions.ts'
+import { getStudyItems } from './study-actions.ts'
 
 vi.mock('../../cloud/wordbooks.ts', { spy: true })
 
@@ -32,14 +31,10 @@ async function enter(account: Account, role: Role = 'user') {
   assistantOf(account, role)
   await hydrateLocalLearningState()
   state.ui.lastFullSyncAt = Date.now()
-  host.actions = studyActions
   await loadLibrary()
   await takeUpBook('word', 'zhongkao')
   for (const room of ['study', 'practice', 'courses'] as const) Object.assign(features.pages, (await openRoom(room)).pages)
 }
-afterEach(() => {
-  host.actions = {}
-})
 
 const start = (args: object, context = newCall()) => startPractice.execute(args as never, context)
 const queue = () => state.study.session?.queue.map(({ contentId }) => contentId)
@@ -175,7 +170,7 @@ it('tells a teacher what a student has learnt on a day, entries that no official
   await ask('service', '/rest/v1/user_word_progress', { body: { ...learnt, word_id: WORDS[0].contentId } })
   await ask('service', '/rest/v1/user_unmatched_word_progress', { body: { ...learnt, user_entry_id: id } })
 
-  const read = (args: object) => hostCall(newCall(), 'getStudyItems', { scope: 'today-new', ...args })
+  const read = (args: object) => getStudyItems({ scope: 'today-new', ...args }, newCall())
   const { items } = await read({ studentId: student.id })
   expect((items as StudyItem[]).map(({ word, meaning }) => [word, meaning]).sort()).toEqual(
     [

@@ -19,7 +19,7 @@ import { setQuickSelection } from '../../study/browse/quick-page.ts'
 import { startStudyWarmup } from '../../study/content/warmups.ts'
 import { readLearningRecords } from '../../study/local-state.ts'
 import { studyQueueForMode } from '../../study/modes.ts'
-import { actionFailed, type HostAction, question, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { actionFailed, question, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
 import { answering, type BookSource, bookInStudy, bookSource, selectItems, studentFor, unfinished } from './book-source.ts'
 import { readExportHistory } from './day-history.ts'
 import { beginFavoritePractice, startCoaching, tellFirst } from './hosted-starts.ts'
@@ -58,7 +58,7 @@ interface BookArgs {
   activate?: boolean
 }
 
-async function openWordbook({ activate = false, ...choice }: BookArgs, context: ToolContext): Promise<ToolResult> {
+export async function openWordbook({ activate = false, ...choice }: BookArgs, context: ToolContext): Promise<ToolResult> {
   const asked = inTheMiddle({ mode: 'quick' })
   if (asked) return asked
   const before = unfinished()
@@ -120,7 +120,7 @@ const PAGES: Partial<Record<string, { route: Route; title: string }>> = {
   'vocabulary-test': { route: 'vocabulary-size', title: '词汇量测试，请选择一种开始' },
 }
 
-async function startStudy(args: StartArgs, context: ToolContext): Promise<ToolResult> {
+export async function startStudy(args: StartArgs, context: ToolContext): Promise<ToolResult> {
   const { mode = 'new', studentId } = args
   if (studentId && studentId !== context.identity.userId) {
     if (!['new', 'review', 'coaching'].includes(mode)) throw actionFailed('学生带背须指定官方词书和带背模式')
@@ -296,7 +296,7 @@ interface StudyItemsArgs {
 }
 
 /** The words of a study day, of the user or of a student. */
-async function getStudyItems({ scope, studentId, studyDay }: StudyItemsArgs, context: ToolContext): Promise<ToolResult> {
+export async function getStudyItems({ scope, studentId, studyDay }: StudyItemsArgs, context: ToolContext): Promise<ToolResult> {
   if (scope !== 'today-new' && scope !== 'today-review') {
     throw failure('ASSISTANT_STUDY_SCOPE_INVALID', '请选择当天已学或已复习的词汇')
   }
@@ -309,5 +309,3 @@ async function getStudyItems({ scope, studentId, studyDay }: StudyItemsArgs, con
   if (items.length === 0) throw failure('ASSISTANT_STUDY_HISTORY_EMPTY', '所选学习日没有对应的已完成词汇')
   return { items, studentId: owner, scope, studyDay: day, incomplete, unresolvedCount }
 }
-
-export const studyActions: Record<string, HostAction> = { openWordbook, startStudy, getStudyItems }

@@ -2,10 +2,11 @@ import { type AssistantStepAnswer, type AssistantStepInput, assistantStep } from
 import { AppError } from '../../cloud/errors.ts'
 import { clone } from '../../engine/clone.ts'
 import { isRecord } from '../../engine/loose.ts'
+import { getAppContext } from '../actions/feature-map.ts'
 import { checkpoint } from '../conversations/checkpoints.ts'
 import { assertRunning, publish, type TaskRun } from '../conversations/run.ts'
 import { object, safeData } from '../tools/schema.ts'
-import { host, type Tool } from '../tools/tool.ts'
+import type { Tool } from '../tools/tool.ts'
 import { tools } from '../tools/tools.ts'
 import { failureCode } from './failures.ts'
 import { asksForWordErrors, directCommand, harderGrammarCommand, SHOW_CONVERSATION } from './patterns.ts'
@@ -196,7 +197,7 @@ async function answerOf(run: TaskRun): Promise<AssistantStepAnswer> {
     messages: plannerMessages(run),
     tools: plannerTools(run).map(descriptor),
     operationId: run.planOperationId!,
-    ...(host.appContext && { appContext: safeData(host.appContext()) }),
+    appContext: safeData(getAppContext()),
   }
   return assistantStep(input, { sessionIdentity: run.identity, signal: run.controller.signal })
 }

@@ -81,6 +81,7 @@ export async function resolveStudents(context: ToolContext, { studentIds = [], s
 export const findAccounts = tool({
   name: 'find_accounts',
   title: '查找账号',
+  reads: true,
   description: '按姓名、邮箱或ID查找可操作账号。布置应使用students范围；同名必须由用户选择，不猜账号。',
   inputSchema: object({ query: text(200), scope: enumeration(['students', 'all']) }, ['query']),
   accountData: true,

@@ -5,9 +5,10 @@ import { getAllAssignments } from '../../cloud/students.ts'
 import { ROLE, type Role } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { dropEveryView } from '../../teaching/views.ts'
+import { openAdminDeletion } from '../actions/account-actions.ts'
 import { nameOf } from './accounts.ts'
 import { boolean, enumeration, freeObject, object, text } from './schema.ts'
-import { DONE, hostCall, nothingThere, pageOf, paging, run, type ToolResult, tool, unread } from './tool.ts'
+import { DONE, nothingThere, pageOf, paging, run, type ToolResult, tool, unread } from './tool.ts'
 
 /** What administrators do with the assistant's help. Roles, rights and budgets change only after a yes on the confirmation sheet. */
 
@@ -16,6 +17,7 @@ const RIGHTS = ['set_role', 'set_ai_access', 'assign_student', 'unassign_student
 export const adminAccounts = tool({
   name: 'admin_accounts',
   title: '管理账号',
+  reads: ['list', 'relationships'],
   description:
     '管理员查询账号/负责人，修改角色或自定义AI权限，沿用原服务端授权。角色/师生关系写入后同范围回读，只有真实确认才完成。注销/密码等本人验证操作通过原界面继续。',
   inputSchema: object(
@@ -62,7 +64,7 @@ export const adminAccounts = tool({
       return { relationships: links, modelResult: pageOf(links, wanted) }
     }
     if (!userId) throw new AppError('请选择账号', { code: 'INVALID_ARGUMENTS' })
-    if (action === 'delete_account') return hostCall(context, 'accountAction', { action: 'deleteAccount', userId })
+    if (action === 'delete_account') return openAdminDeletion(userId, context)
     if (ownRole(action, userId)) throw new AppError('不能修改自己的管理员身份', { code: 'SELF_ROLE_CHANGE_DENIED' })
     if (action === 'set_role') {
       if (!role) throw new AppError('请选择角色', { code: 'INVALID_ARGUMENTS' })
@@ -106,6 +108,7 @@ function budgetDraft(config: Record<string, unknown>): BudgetDraft {
 export const adminConfiguration = tool({
   name: 'admin_configuration',
   title: '管理应用配置',
+  reads: ['ai_routes', 'ai_budget'],
   description: '管理员读取AI线路配置摘要、预算，或保存明确指定的预算。密钥验证仍由原配置界面完成。',
   inputSchema: object({ action: enumeration(['ai_routes', 'ai_budget', 'save_ai_budget']), config: freeObject }, ['action']),
   roles: ['admin'],

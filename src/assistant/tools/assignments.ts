@@ -206,6 +206,7 @@ export const cancelWordbookAssignment = tool({
 export const getTeacherDashboard = tool({
   name: 'get_teacher_dashboard',
   title: '读取教学任务',
+  reads: true,
   description: '读取当前账号教师词书、真实布置、学生及默写任务。',
   inputSchema: object(paging),
   roles: ['teacher', 'admin'],

@@ -212,6 +212,7 @@ const scope = enumeration(['all', 'junior', 'senior'])
 export const listBuiltinContent = tool({
   name: 'list_builtin_content',
   title: '查询内置资料',
+  reads: true,
   description: '按query/title查附录、词书、构词、语法目录；scope初中/高中；已知名称可直接read_builtin_content。',
   inputSchema: object({ kind: text(40), query: text(160), title: text(160), scope }),
   async work({ kind = 'appendix', ...args }, context): Promise<ToolResult> {
@@ -233,6 +234,7 @@ export const listBuiltinContent = tool({
 export const readBuiltinContent = tool({
   name: 'read_builtin_content',
   title: '读取内置资料',
+  reads: true,
   description:
     'grammar/knowledge用query/title匹配基础课，不猜ID；多义返回候选。默认规则例句，present:true展示；明确全部才allMatches:true，练习用view:exercises分页。附录用真实id，sourceRef可完整转词书。',
   inputSchema: object(
@@ -261,6 +263,7 @@ export const readBuiltinContent = tool({
 export const searchDictionary = tool({
   name: 'search_dictionary',
   title: '查词',
+  reads: true,
   description: '下滑/全局查词：英文、词组、中文释义；数量用get_search_library_stats。',
   inputSchema: object({ query: text(80), limit: integer(1, 30) }, ['query']),
   async work({ query, limit = 20 }, context) {
@@ -275,6 +278,7 @@ const WORDS_SHOWN = 20
 export const readDictionary = tool({
   name: 'read_dictionary',
   title: '读取词条资料',
+  reads: true,
   description: '批量读取已有音标、义项、例句、搭配和词形资料。',
   inputSchema: object({ wordIds: strings, phraseIds: strings }),
   async work({ wordIds = [], phraseIds = [] }, context) {

@@ -1,10 +1,11 @@
-import { expect } from 'vitest'
+import { expect, vi } from 'vitest'
 import type { Account } from '../../../tests/support/accounts.ts'
 import { cloud } from '../../cloud/cloud.ts'
 import type { Role } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { openLibraryOf } from '../../private_library/library.fixture.ts'
-import { host, type Tool, type ToolContext, type ToolResult } from './tool.ts'
+import { confirm } from '../actions/confirm.ts'
+import type { Tool, ToolContext, ToolResult } from './tool.ts'
 
 /** The page is this account's, and the assistant works for it: gives the context of one call. */
 export function assistantOf(account: Account, role: Role = 'user', displayName = ''): ToolContext {
@@ -29,10 +30,11 @@ export const newCall = (changes: Partial<ToolContext> = {}): ToolContext => ({
 
 /** Runs a tool to whatever sheet of which the user says yes, and expects that it worked. */
 export async function done(row: Tool, args: Record<string, unknown>, context = newCall()): Promise<ToolResult> {
-  const { confirm } = host
-  host.confirm = async () => true
+  const sheet = vi.mocked(confirm)
+  const answer = sheet.getMockImplementation()!
+  sheet.mockResolvedValue(true)
   const result = await row.execute(args, context)
-  host.confirm = confirm
+  sheet.mockImplementation(answer)
   expect(result.error).toBeUndefined()
   return result
 }

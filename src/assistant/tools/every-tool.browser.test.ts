@@ -1,19 +1,22 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { ask, makeAccount } from '../../../tests/support/accounts.ts'
 import { doors } from '../../app/rooms.ts'
 import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import { dailyRecord } from '../../learning/daily-record.ts'
+import { confirm } from '../actions/confirm.ts'
 import { assistantOf, newCall } from './context.fixture.ts'
-import { host, type ToolResult } from './tool.ts'
+import type { ToolResult } from './tool.ts'
 import { tools } from './tools.ts'
+
+vi.mock('../actions/confirm.ts', { spy: true })
 
 // The tools as the model calls them, one after the other, each with what the former ones have told
 
 beforeEach(() => {
   openTestPage()
-  host.confirm = async () => true
+  vi.mocked(confirm).mockResolvedValue(true)
   features.doors = doors
 })
 
@@ -53,7 +56,7 @@ it('serves a student', async () => {
   const entry = (lemma: string, meaning_zh: string) => ({ lemma, senses: [{ meaning_zh }] })
   await expectAll([
     ['account_action', { action: 'display_name', value: '小雨' }, { verified: true }],
-    ['get_context', {}, { profile: { display_name: '小雨', role: 'student' } }],
+    ['get_context', {}, { account: { role: 'student' }, route: 'home' }],
     ['search_dictionary', { query: 'abandon', limit: 1 }, { results: [{ word_id: id }] }],
     ['read_dictionary', { wordIds: [id] }, found({ word: 'abandon' })],
     ['read_dictionary', { wordIds: ['abandon'] }, refused('INVALID_ARGUMENTS')],

@@ -51,6 +51,7 @@ const wantsItGone = (word: string, said: readonly string[]) =>
 export const listFavorites = tool({
   name: 'list_favorites',
   title: '查询收藏',
+  reads: true,
   description: '分页查询当前账号收藏；制词书直接create_wordbook(sourceRef:favorite_wordbook)，勿搬运完整词表。',
   inputSchema: object({ wordbookId: text(100), query: text(120), offset: integer(0, 25_000), limit: integer(1, 200) }),
   accountData: true,
@@ -96,6 +97,7 @@ export const manageFavoriteWordbook = tool({
   accountData: true,
   confirmation: {
     when: ({ action }) => action === 'delete',
+    loses: '删除收藏词本',
     async subject({ wordbookId }) {
       const isMeant = ({ id }: PersonalWordbook) => id === wordbookId
       const book = (await getPersonalWordbooks({ cached: true })).find(isMeant) ?? (await getPersonalWordbooks()).find(isMeant)

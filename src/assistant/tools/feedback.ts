@@ -61,6 +61,7 @@ const shown = ({ id, user_id, word_text, feedback_type, description, status, adm
 export const listFeedback = tool({
   name: 'list_feedback',
   title: '查询反馈',
+  reads: true,
   description: '读取本人反馈或管理员有权处理的反馈。',
   inputSchema: object({ admin: boolean, ...paging }),
   accountData: true,

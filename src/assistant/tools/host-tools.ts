@@ -2,19 +2,25 @@ import { changeProfile } from '../../account/profile.ts'
 import { updateDisplayName } from '../../cloud/account.ts'
 import { type Route, routes } from '../../core/routes.ts'
 import { APP_THEMES, DETAIL_READ_ALOUD_MODES, ITEM_STUDY_TABS } from '../../core/settings/choices.ts'
-import { state } from '../../core/state.ts'
+import * as account from '../actions/account-actions.ts'
+import * as features from '../actions/feature-map.ts'
+import * as memory from '../actions/memory.ts'
+import * as page from '../actions/page-actions.ts'
+import * as reviewWords from '../actions/review-words.ts'
+import * as searchStatistics from '../actions/search-statistics.ts'
+import * as settings from '../actions/settings-actions.ts'
+import * as ui from '../actions/ui-actions.ts'
+import * as articles from '../articles/article-actions.ts'
+import * as translation from '../articles/article-translation.ts'
+import { unlessChanged } from '../articles/own-articles.ts'
+import * as stories from '../articles/story-actions.ts'
+import * as dictation from '../studying/dictation-export.ts'
+import * as records from '../studying/record-export.ts'
+import * as studying from '../studying/study-actions.ts'
 import { boolean, described, enumeration, freeObject, integer, list, object, type Schema, strings, text } from './schema.ts'
-import { host, hostCall, run, type Tool, type ToolContext, type ToolResult, tool } from './tool.ts'
+import { run, type ToolContext, type ToolResult, tool } from './tool.ts'
 
-/** Tools whose work the page does: each hands its arguments to the page's action of that name. */
-
-type Row<Args extends object> = Omit<Parameters<typeof tool<Args>>[0], 'work'> & { action: string }
-
-const pageTool = <Args extends object>({ action, ...row }: Row<Args>): Tool =>
-  tool<Args>({ ...row, work: (args, context) => hostCall(context, action, args as Record<string, unknown>) })
-
-/** What the page is about to change, as only it can say. */
-const subjectOf = (action: string) => async (args: object, context: ToolContext) => host.subjects[action]?.(args as never, context)
+/** What the assistant does in the page as its user would: opening, reading, studying, setting. */
 
 const id = text(100)
 const course = text(160)
@@ -29,37 +35,37 @@ const length = integer(1, 60_000)
 export const getContext = tool({
   name: 'get_context',
   title: '读取当前状态',
+  reads: true,
   description: '读取当前账号、页面、设置、偏好。',
   inputSchema: object({}),
-  async work(args, context): Promise<ToolResult> {
-    if (host.actions.getContext) return hostCall(context, 'getContext', args)
-    const { id, display_name, role } = state.cloudProfile ?? {}
-    return { profile: { id, display_name, role } }
-  },
+  work: async () => page.getContext(),
 })
-export const getAppFeatures = pageTool({
+export const getAppFeatures = tool({
   name: 'get_app_features',
   title: '读取应用功能',
+  reads: true,
   description: '功能地图、入口、别名；按功能选工具。',
   inputSchema: object({}),
-  action: 'getAppFeatures',
+  work: async () => features.getAppFeatures(),
 })
-export const getSearchLibraryStats = pageTool({
+export const getSearchLibraryStats = tool({
   name: 'get_search_library_stats',
   title: '查询搜索包统计',
+  reads: true,
   description: '搜索包实际词条数及本机/发布版本；拆分未知不猜算。',
   inputSchema: object({}),
-  action: 'getSearchLibraryStats',
+  work: (_, { signal }) => searchStatistics.getSearchLibraryStats({ signal }),
 })
-export const inspectUi = pageTool({
+export const inspectUi = tool({
   name: 'inspect_ui',
   title: '查看当前界面',
+  reads: true,
   description: '读取词屿业务页面的可见控件。优先使用专用工具，界面操作后核验。答复、批改和读附件不读取助手界面。',
   inputSchema: object({}),
-  action: 'inspectUi',
+  work: ui.inspectUi,
 })
 const typedValue: Schema<string | boolean> = { type: ['string', 'boolean'], maxLength: 100_000 }
-export const interactUi = pageTool({
+export const interactUi = tool({
   name: 'interact_ui',
   title: '操作当前界面',
   description:
@@ -75,9 +81,9 @@ export const interactUi = pageTool({
   ),
   // The page keeps from it what only the person may press.
   confirmation: false,
-  action: 'interactUi',
+  work: ui.interactUi,
 })
-export const openPage = pageTool({
+export const openPage = tool({
   name: 'open_page',
   title: '打开页面',
   description: '打开真实页面；课程详情/练习须params.courseId或courseQuery，article-detail须articleId，user-wordbook须wordbookId。',
@@ -89,27 +95,29 @@ export const openPage = pageTool({
     ['route'],
   ),
   confirmation: false,
-  action: 'navigate',
+  work: page.navigate,
 })
 
 // Articles and material
 
-export const listArticles = pageTool({
+export const listArticles = tool({
   name: 'list_articles',
   title: '查询文章',
+  reads: true,
   description: '读取当前设备的文章目录。',
   inputSchema: object({ query: text(200), offset: integer(0, 100_000), limit: integer(1, 100) }),
-  action: 'listArticles',
+  work: articles.listArticles,
 })
-export const getArticle = pageTool({
+export const getArticle = tool({
   name: 'get_article',
   title: '读取文章',
+  reads: true,
   description:
     '分页读取当前设备账号内的文章原文、译文和版本，默认16000字符；按nextOffset继续，totalCharacters/hasMore说明是否还有正文，不能把片段当全文。',
   inputSchema: object({ articleId: id, offset: position, limit: length }, ['articleId']),
-  action: 'getArticle',
+  work: articles.getArticle,
 })
-export const importArticle = pageTool({
+export const importArticle = tool({
   name: 'import_article',
   title: '保存文章',
   description: '将整理或生成的文章实际保存到本机文章库，原文与译文不上传云存储。',
@@ -117,13 +125,13 @@ export const importArticle = pageTool({
   preserveOnEdit: () => true,
   accountData: true,
   confirmation: false,
-  action: 'importArticle',
+  work: articles.importArticle,
 })
 /** A whole book would lie between the question and its answer. */
 const OPENING = 400
 const openingOf = (text: string) => (text.length > OPENING ? `${text.slice(0, OPENING)}…（共 ${text.length} 字）` : text || '（空）')
 
-export const updateArticle = pageTool({
+export const updateArticle = tool({
   name: 'update_article',
   title: '修改文章',
   description: '编辑本机文章，expectedRevision须取自get_article，不能覆盖版本冲突。',
@@ -137,16 +145,16 @@ export const updateArticle = pageTool({
     when: ({ content, translation }) => content !== undefined || translation !== undefined,
     texts: ({ content, translation }) => [content, translation].filter(text => text !== undefined),
     subject: async ({ articleId, content, translation }, context) => {
-      const { title } = await hostCall(context, 'getArticle', { articleId, limit: 1 })
+      const { title } = await articles.getArticle({ articleId, limit: 1 }, context)
       const parts = { 正文: content, 译文: translation }
       const texts = Object.entries(parts).flatMap(([part, text]) => (text === undefined ? [] : `${part}改为：${openingOf(text)}`))
       return `《${title}》的${texts.join('\n')}`
     },
     otherwise: '修改文章',
   },
-  action: 'updateArticle',
+  work: unlessChanged(articles.updateArticle),
 })
-export const deleteArticle = pageTool({
+export const deleteArticle = tool({
   name: 'delete_article',
   title: '删除文章',
   description: '删除当前设备文章，沿用原确认。',
@@ -154,22 +162,23 @@ export const deleteArticle = pageTool({
   inputSchema: object({ articleId: id, expectedRevision: revision }, ['articleId', 'expectedRevision']),
   accountData: true,
   confirmation: {
-    subject: async ({ articleId }, context) => (await hostCall(context, 'getArticle', { articleId, limit: 1 })).title,
+    subject: async ({ articleId }, context) => (await articles.getArticle({ articleId, limit: 1 }, context)).title,
     otherwise: '所选文章',
+    loses: '删除文章',
   },
-  action: 'deleteArticle',
+  work: unlessChanged(articles.deleteArticle),
 })
-export const translateArticle = pageTool({
+export const translateArticle = tool({
   name: 'translate_article',
   title: '翻译文章',
   description: '翻译所选本机文章或章节并保存译文；chapterIds来自get_article章节目录，scope可all或章节ID/序号。保留未选章节和原文。',
   inputSchema: object({ articleId: id, scope: text(40), chapterIds: strings, direction: enumeration(['auto', 'en', 'zh']) }, ['articleId']),
   stages: ['确认文章和章节版本', '分段翻译并保留已完成段', '保存', '核对原文和译文'],
   accountData: true,
-  confirmation: { subject: subjectOf('translateArticle'), otherwise: '重新翻译文章' },
-  action: 'translateArticle',
+  confirmation: { subject: translation.translationSubject, otherwise: '重新翻译文章' },
+  work: unlessChanged(translation.translateArticle),
 })
-export const generateMemoryStory = pageTool({
+export const generateMemoryStory = tool({
   name: 'generate_memory_story',
   title: '生成记忆文章',
   description: '围绕指定词生成分级双语记忆文章并实际保存。title必须传入：用户给了标题就逐字使用；未给时可填空让模型命名。',
@@ -181,20 +190,21 @@ export const generateMemoryStory = pageTool({
   stages: ['按指定词汇分组生成', '保存本机文章', '返回实际入口'],
   accountData: true,
   confirmation: false,
-  action: 'generateStory',
+  work: stories.generateStory,
 })
-export const extractMaterial = pageTool({
+export const extractMaterial = tool({
   name: 'extract_material',
   title: '读取材料',
+  reads: true,
   description:
     '分页读取本次上传的TXT/PDF/图片实际文字，默认每次16000字符，按nextOffset继续直至hasMore=false；返回总长，不能静默省略后文，不能读取任意设备路径。',
   inputSchema: object({ attachmentId: id, content: longText, filename: text(), offset: position, limit: length }),
-  action: 'extractMaterial',
+  work: articles.extractMaterial,
 })
 
 // Learning
 
-export const startPractice = pageTool({
+export const startPractice = tool({
   name: 'start_practice',
   title: '开始学习',
   description:
@@ -219,35 +229,36 @@ export const startPractice = pageTool({
   // Where a course lacks what is wanted, the model may write exercises itself.
   accountData: ({ mode }) => mode !== 'grammar' && mode !== 'knowledge',
   confirmation: false,
-  action: 'startStudy',
+  work: studying.startStudy,
 })
-export const openWordbook = pageTool({
+export const openWordbook = tool({
   name: 'open_wordbook',
   title: '打开词书',
   description: '打开实际词书结果，activate:true同时设为当前正在背的词书。',
   inputSchema: object({ wordbookId: id, revisionId: id, activate: boolean }, ['wordbookId']),
   accountData: true,
   confirmation: false,
-  action: 'openWordbook',
+  work: studying.openWordbook,
 })
-export const listReviewWords = pageTool({
+export const listReviewWords = tool({
   name: 'list_review_words',
   title: '读取待复习词汇',
+  reads: true,
   description: '读取当前账号待复习词条列表（含词义、复习次数、错题次数与薄弱分），用于筛选简单词或查看复习队列。',
   inputSchema: object({ scope: enumeration(['due', 'history']), query: text(120), offset: integer(0, 10_000), limit: integer(1, 200) }),
   planningHints: ['复习', '待复习', '斩词', '斩掉', '简单', '标为已掌握', '标记已掌握'],
   accountData: true,
-  action: 'listReviewWords',
+  work: reviewWords.listReviewWords,
 })
-export const batchMasterWords = pageTool({
+export const batchMasterWords = tool({
   name: 'batch_master_words',
   title: '批量标记已掌握',
   description: '将一批单词批量标记为已掌握（斩词）。必须先confirmed:false列出候选名单请用户确认，用户确认后再confirmed:true真正执行。',
   inputSchema: object({ words: strings, confirmed: boolean }, ['words']),
   planningHints: ['斩词', '斩掉', '标为已掌握', '标记已掌握'],
   accountData: true,
-  confirmation: { subject: subjectOf('batchMasterWords'), otherwise: '标记为已掌握' },
-  action: 'batchMasterWords',
+  confirmation: { subject: reviewWords.masterSubject, otherwise: '标记为已掌握' },
+  work: reviewWords.batchMasterWords,
 })
 
 // Settings, exports, the account
@@ -265,7 +276,7 @@ const SETTINGS_HELP = [
 const promptsIn = ({ wordbookPrompt, completeWordbookPrompt }: Record<string, unknown>) =>
   [wordbookPrompt, completeWordbookPrompt].filter(prompt => prompt !== undefined).map(String)
 
-export const updateSettings = pageTool({
+export const updateSettings = tool({
   name: 'update_settings',
   title: '修改设置',
   description: '修改本人原有学习、发音、显示和提醒设置，使用原保存流程。',
@@ -279,9 +290,9 @@ export const updateSettings = pageTool({
     subject: async ({ changes }) => `生成词书的提示词改为：${promptsIn(changes).join('\n') || '（空）'}`,
     otherwise: '修改设置',
   },
-  action: 'updateSettings',
+  work: settings.updateSettings,
 })
-export const exportDictation = pageTool({
+export const exportDictation = tool({
   name: 'export_dictation',
   title: '导出默写材料',
   description:
@@ -310,9 +321,9 @@ export const exportDictation = pageTool({
   stages: ['选取真实范围', '沿用导出设置', '生成并下载', '核验实际下载'],
   accountData: true,
   confirmation: false,
-  action: 'exportDictation',
+  work: dictation.exportDictation,
 })
-export const exportLearningRecords = pageTool({
+export const exportLearningRecords = tool({
   name: 'export_learning_records',
   title: '导出学习记录',
   description: '一次实际导出有权读取的学习记录，可completeAfterTools:true；无须先把全量记录发送给模型。',
@@ -321,11 +332,12 @@ export const exportLearningRecords = pageTool({
   stages: ['确认本人或学生范围', '分页读取', '生成导出文件', '下载'],
   accountData: true,
   confirmation: false,
-  action: 'exportLearningRecords',
+  work: records.exportLearningRecords,
 })
-export const manageMemory = pageTool({
+export const manageMemory = tool({
   name: 'manage_memory',
   title: '管理偏好记忆',
+  reads: ['list'],
   description: '记住、查看或忘掉当前账号的长期使用偏好（例如默写方向偏好）。仅在用户明确要求记住/忘掉或查看记忆时调用。',
   inputSchema: object(
     { action: enumeration(['list', 'remember', 'forget']), key: text(80), content: text(240), id: text(80), query: text(120) },
@@ -333,8 +345,8 @@ export const manageMemory = pageTool({
   ),
   planningHints: ['记住', '以后都', '偏好', '默认', '忘掉', '记忆'],
   accountData: true,
-  confirmation: { subject: subjectOf('manageMemory'), otherwise: '修改偏好记忆' },
-  action: 'manageMemory',
+  confirmation: { subject: async (args, context) => memory.memorySubject(args, context), otherwise: '修改偏好记忆' },
+  work: memory.manageMemory,
 })
 export const accountAction = tool({
   name: 'account_action',
@@ -352,9 +364,7 @@ export const accountAction = tool({
     subject: async ({ action, value = '' }) => (action === 'sign_out' ? '退出登录' : `昵称改为“${value.trim()}”`),
     otherwise: '修改昵称',
   },
-  async work(args, context) {
-    return args.action === 'display_name' ? rename(context, args.value ?? '') : hostCall(context, 'accountAction', args)
-  },
+  work: ({ action, value = '' }, context) => (action === 'display_name' ? rename(context, value) : account.accountAction(action, context)),
 })
 
 /** The answer is the row as the backend has it now. */

@@ -25,6 +25,7 @@ export const weakItems = (context: ToolContext, ownerId: string): Promise<WeakIt
 export const getWeakWords = tool({
   name: 'get_weak_words',
   title: '查询薄弱词',
+  reads: true,
   description: '读取本人或有权查看学生的真实薄弱词和错误次数，可据此整理词书。',
   inputSchema: object({ studentId: text(100), ...paging }),
   accountData: true,
@@ -91,6 +92,7 @@ function studentSummary(student: StudentData, weak: number) {
 export const getLearningData = tool({
   name: 'get_learning_data',
   title: '读取学习数据',
+  reads: true,
   description: '读取本人或有权查看学生的完整学情、日记录、词书任务和测评；不把生成内容记成真实成绩。',
   inputSchema: object({ studentId: text(100) }),
   accountData: true,
@@ -147,6 +149,7 @@ function errorsText(days: number, { items, hasMore, offset }: ReturnType<typeof 
 export const getWordErrorHistory = tool({
   name: 'get_word_error_history',
   title: '查询错题统计',
+  reads: true,
   description:
     '读取本人实际背词首答错次。问最近错词时设置days，问今天、昨天或某一天的用studyDay（YYYY-MM-DD），未指定天数用30，按期间错次每词汇总；present:true直接显示。省略days时分页读取全部历史的累计错次、正确次数和最近答错时间。此统计不含具体错因或拼写输入。',
   inputSchema: object({

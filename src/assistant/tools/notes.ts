@@ -31,6 +31,7 @@ async function wordOf(context: ToolContext, target: NamedItem) {
 export const listNotes = tool({
   name: 'list_notes',
   title: '查询笔记',
+  reads: true,
   description: '分页查询当前账号笔记。继续使用cursor，不把未完成索引当成空数据。',
   inputSchema: object({ query: text(200), cursor: text(4096), limit: integer(1, 50) }),
   accountData: true,
@@ -51,6 +52,7 @@ export const listNotes = tool({
 export const getNote = tool({
   name: 'get_note',
   title: '读取笔记',
+  reads: true,
   description: '读取单个词条当前笔记及版本，编辑前先读取。word/phrase的targetKey使用英文原形或词组，不用word_id；unmatched使用私人词条ID。',
   inputSchema: object({ targetKey: text(), contentType }, ['targetKey']),
   accountData: true,

@@ -21,6 +21,7 @@ import { DONE, nothingThere, pageOf, question, requireRole, run, type ToolContex
 export const manageTeachingRelationship = tool({
   name: 'manage_teaching_relationship',
   title: '管理师生关系',
+  reads: ['list'],
   description: '读取师生关系、邀请学生、接受/拒绝邀请或解绑学生，权限由原服务端校验。',
   inputSchema: object(
     {
@@ -86,6 +87,7 @@ const IDS_SHOWN = 200
 export const coachWords = tool({
   name: 'word_coaching',
   title: '单词带背',
+  reads: ['overview', 'book', 'get'],
   description:
     '调用原单词带背流程读取、准备或恢复课堂；paper仅记录用户明确说已实际教过的词，master按明确指令标记。保存真实记录，不代学生作答。',
   inputSchema: object(
@@ -160,6 +162,7 @@ export const coachWords = tool({
 export const manageLearningTask = tool({
   name: 'manage_learning_task',
   title: '管理学习任务',
+  reads: ['list'],
   description: '查询或管理现有官方词书学习任务。创建沿用原界面所需截止日期；每日量未说明默认30。',
   inputSchema: object(
     {
@@ -242,6 +245,7 @@ export const manageLearningTask = tool({
 export const teacherNote = tool({
   name: 'teacher_note',
   title: '管理教师评语',
+  reads: ['read'],
   description: '读取或保存所选学生的原日报/周报评语。',
   inputSchema: object(
     {

@@ -7,6 +7,7 @@ import { state } from '../../core/state.ts'
 import { isUuid } from '../../engine/uuid.ts'
 import { flush } from '../../private_library/outbox.ts'
 import { flushCloudSync } from '../../sync/flush.ts'
+import { confirm } from '../actions/confirm.ts'
 import { isDictated } from './dictated.ts'
 import { checkArguments, integer, type Schema } from './schema.ts'
 
@@ -138,6 +139,8 @@ export interface Confirmation<Args> {
   subject?(args: Args, context: ToolContext): Promise<string | null | undefined>
   /** Shown where it has no name. */
   otherwise: string
+  /** The sheet's heading, where something is lost. */
+  loses?: string
   question?: string
 }
 
@@ -150,6 +153,8 @@ interface Row<Args> {
   inputSchema: Schema<Args>
   /** Who may use it; everybody when it isn't given. */
   roles?: readonly Role[]
+  /** It changes nothing: never, or not with these values of `action`. */
+  reads?: boolean | readonly string[]
   /**
    * How it asks before it changes something: every call does that doesn't only read. False: only the user sees what it does, and can undo it in
    * one step; or it does its work by other tools, which ask.
@@ -183,19 +188,6 @@ export interface Tool {
   execute(args: Arguments, context: ToolContext): Promise<ToolResult>
 }
 
-/** What the page does under the name of an action. Its tool has checked the arguments. */
-export type HostAction = (args: never, context: ToolContext) => Promise<ToolResult>
-
-/** What the page does for the assistant, and the sheet on which the user confirms. The assistant's page enters both. */
-export const host: {
-  actions: Record<string, HostAction>
-  /** What some of them are about to change, in words for the sheet; null when nothing will be. */
-  subjects: Record<string, (args: never, context: ToolContext) => string | null | Promise<string | null>>
-  confirm?(action: string, details: Arguments, context: ToolContext): Promise<boolean>
-  /** What the application can do, and what the user wants to be remembered: told to the model with every step. */
-  appContext?(): unknown
-} = { actions: {}, subjects: {} }
-
 // Still the same account and task?
 
 export function assertCurrent({ identity, signal, isCurrent }: ToolContext): void {
@@ -221,14 +213,6 @@ export async function run<Value>(context: ToolContext, action: () => Value | Pro
 /** The role as it is now. */
 export function requireRole(...roles: readonly Role[]): void {
   if (!roles.includes(normalizedProfileRole())) throw new AppError('当前账号没有此操作权限', { code: 'ROLE_DENIED' })
-}
-
-/** An action of the page. */
-export function hostCall(context: ToolContext, name: string, args: Arguments): Promise<ToolResult> {
-  if (!Object.hasOwn(host.actions, name)) {
-    throw new AppError('当前设备暂不支持此操作', { code: 'CAPABILITY_UNAVAILABLE', details: { capability: name } })
-  }
-  return run(context, () => host.actions[name](args as never, context))
 }
 
 /** A write to the private library that counts once the service has it. */
@@ -263,7 +247,7 @@ export const shortened = (text: string) => (text.length > 60 ? `${text.slice(0, 
  */
 async function unconfirmed<Args extends object>(
   action: string,
-  { when, texts, subject, otherwise, question: asked }: Confirmation<Args>,
+  { when, texts, subject, otherwise, loses, question: asked }: Confirmation<Args>,
   args: Args,
   context: ToolContext,
 ): Promise<ToolResult | null> {
@@ -272,7 +256,7 @@ async function unconfirmed<Args extends object>(
   if (found === null) return null
   const name = visibleTitle(found, otherwise)
   const details = { ...args, title: name, name }
-  if ((await run(context, () => host.confirm?.(action, details, context))) === true) return null
+  if (await run(context, () => confirm(name, context, loses))) return null
   return { ...question(asked ?? `请确认这次操作：${shortened(name)}`), requiresConfirmation: true, action, details }
 }
 
@@ -337,13 +321,18 @@ async function once(key: string, fingerprint: string, context: ToolContext, work
   }
 }
 
-const READING_NAME = /^(?:get|read|list|find|search|inspect)_|^extract_material$/
-const READING_ACTIONS = ['list', 'read', 'get', 'overview', 'book', 'relationships', 'ai_routes', 'ai_budget']
-
 /** Makes a tool of its row. */
-export function tool<Args extends object>({ inputSchema, roles, confirmation, accountData = false, work, ...row }: Row<Args>): Tool {
+export function tool<Args extends object>({
+  inputSchema,
+  roles,
+  reads = false,
+  confirmation,
+  accountData = false,
+  work,
+  ...row
+}: Row<Args>): Tool {
   const { name, title } = row
-  const readOnly = (args: Arguments) => READING_NAME.test(name) || READING_ACTIONS.includes(String(args.action))
+  const readOnly = (args: Arguments) => (typeof reads === 'object' ? reads.includes(String(args.action)) : reads)
   return {
     presentResult: false,
     planningHints: [],

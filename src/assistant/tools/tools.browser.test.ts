@@ -1,10 +1,11 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import { makeRelay } from '../../../tests/support/relay.ts'
 import { createTeacherWordbook } from '../../cloud/wordbooks.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { state } from '../../core/state.ts'
 import { elsewhere, setLine } from '../../private_library/library.fixture.ts'
+import { confirm } from '../actions/confirm.ts'
 import { findAccounts } from './accounts.ts'
 import { adminAccounts, adminConfiguration } from './administration.ts'
 import { assignWordbook } from './assignments.ts'
@@ -16,15 +17,17 @@ import { getNote, listNotes, saveNote } from './notes.ts'
 import { clearOwner, get, put, recordKey } from './records.ts'
 import { object, text } from './schema.ts'
 import { manageLearningTask, manageTeachingRelationship, teacherNote } from './teaching.ts'
-import { host, type Tool, type ToolResult, tool } from './tool.ts'
+import { type Tool, type ToolResult, tool } from './tool.ts'
 import { tools } from './tools.ts'
 
+vi.mock('../actions/confirm.ts', { spy: true })
+
 beforeEach(() => {
+  vi.mocked(confirm).mockResolvedValue(false)
   openTestPage()
 })
 afterEach(() => {
   setLine('good')
-  delete host.confirm
 })
 
 const roleOf = async ({ id }: Account) => (await ask<{ role: string }[]>('service', `/rest/v1/profiles?id=eq.${id}&select=role`))[0].role
@@ -82,15 +85,15 @@ it('changes no role, right or budget without a yes, whoever asks', async () => {
     })
   }
   let asked = ''
-  host.confirm = async (_action, details) => {
-    asked = String(details.name)
+  vi.mocked(confirm).mockImplementation(async name => {
+    asked = name
     return false
-  }
+  })
   expect(await adminAccounts.execute(grant, newCall())).toMatchObject({ requiresConfirmation: true })
   expect(asked).toContain(`“小雨”（${student.email}）`)
   expect(asked).toContain('管理员')
   expect(await roleOf(student)).toBe('student')
-  host.confirm = async () => true
+  vi.mocked(confirm).mockResolvedValue(true)
   expect(await done(adminAccounts, { ...grant, role: 'teacher' })).toMatchObject({ verified: true, role: 'teacher' })
   expect(await roleOf(student)).toBe('teacher')
   expect(await done(adminConfiguration, calls[3][1])).toMatchObject({ verified: true, budget: { monthly_limit: 7_000_000 } })
@@ -162,9 +165,9 @@ it('sets a task once, and ends it', async () => {
   const anew = await done(manageLearningTask, { ...wanted, dueDate: '2099-01-31' })
   const { id: taskId } = anew.task as { id: string }
   expect(taskId).not.toBe((created.task as { id: string }).id)
-  host.confirm = async () => false
+  vi.mocked(confirm).mockResolvedValue(false)
   expect(await manageLearningTask.execute({ action: 'cancel', taskId }, newCall())).toMatchObject({ requiresConfirmation: true })
-  host.confirm = async () => true
+  vi.mocked(confirm).mockResolvedValue(true)
   expect(await done(manageLearningTask, { action: 'cancel', taskId })).toMatchObject({ verified: true, task: { status: 'cancelled' } })
 })
 
@@ -227,7 +230,7 @@ it('keeps favourites and their books, and deletes a book only after a yes', asyn
     favorite: false,
     summary: '“apple”已移出“旅行”',
   })
-  host.confirm = async () => true
+  vi.mocked(confirm).mockResolvedValue(true)
   expect(await done(manageFavoriteWordbook, removal)).toMatchObject({ deleted: true, verified: true })
 })
 

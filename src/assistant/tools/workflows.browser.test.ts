@@ -1,32 +1,36 @@
-import { afterEach, beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { makeAccount } from '../../../tests/support/accounts.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
+import * as articles from '../articles/article-actions.ts'
+import { translateArticle, translationSubject } from '../articles/article-translation.ts'
+import { generateStory } from '../articles/story-actions.ts'
+import { getStudyItems } from '../studying/study-actions.ts'
 import { assistantOf, newCall } from './context.fixture.ts'
-import { host, type ToolResult } from './tool.ts'
+import type { ToolResult } from './tool.ts'
 import { generateStudyStory, importArticleWorkflow } from './workflows.ts'
 
-// The page's own actions come from outside: here they only count what is asked of them.
+vi.mock('../studying/study-actions.ts', { spy: true })
+vi.mock('../articles/story-actions.ts', { spy: true })
+vi.mock('../articles/article-translation.ts', { spy: true })
+vi.mock('../articles/article-actions.ts', { spy: true })
+
+const ACTIONS = { ...articles, translateArticle, generateStory, getStudyItems }
+/** What is asked of the parts of a workflow, in its order. */
 let asked: string[] = []
-function answer(answers: Record<string, (args: Record<string, unknown>) => ToolResult>) {
-  host.actions = Object.fromEntries(
-    Object.entries(answers).map(([name, give]) => [
-      name,
-      async args => {
-        asked.push(name)
-        return give(args)
-      },
-    ]),
-  )
+function answer(answers: Partial<Record<keyof typeof ACTIONS, (args: Record<string, unknown>) => ToolResult>>) {
+  for (const [name, give] of Object.entries(answers)) {
+    vi.mocked(ACTIONS[name as 'getArticle']).mockImplementation(async args => {
+      asked.push(name)
+      return give({ ...args })
+    })
+  }
 }
 
 beforeEach(async () => {
   openTestPage()
   assistantOf(await makeAccount())
   asked = []
-  host.subjects = { translateArticle: () => null }
-})
-afterEach(() => {
-  Object.assign(host, { actions: {}, subjects: {} })
+  vi.mocked(translationSubject).mockResolvedValue(null)
 })
 
 it('imports a long file once, though its translation failed halfway', async () => {

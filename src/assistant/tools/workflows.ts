@@ -1,6 +1,7 @@
 import { AppError } from '../../cloud/errors.ts'
 import { state } from '../../core/state.ts'
 import { isRecord, textOf } from '../../engine/loose.ts'
+import { getStudyItems } from '../studying/study-actions.ts'
 import { assignmentSchema } from '../wordbooks/create-wordbook.ts'
 import { catalog } from '../wordbooks/wordbooks.ts'
 import { resolveStudents } from './accounts.ts'
@@ -9,7 +10,7 @@ import { extractMaterial, generateMemoryStory, getArticle, importArticle, transl
 import { weakItems } from './learning-data.ts'
 import { calendarDay, normalize } from './records.ts'
 import { boolean, enumeration, integer, object, text, type ValueOf } from './schema.ts'
-import { hostCall, requireRole, type ToolContext, type ToolResult, tool, unread } from './tool.ts'
+import { requireRole, type ToolContext, type ToolResult, tool, unread } from './tool.ts'
 import { askUser, fixedWorkflow, unconfirmed, type Workflow } from './workflow.ts'
 
 /** Longer pieces of work that the model calls at once. */
@@ -203,8 +204,7 @@ const firstText = (item: Record<string, unknown>, ...names: string[]) => names.m
 
 /** The words of the chosen range, each once and none left out. */
 async function wordsOf(child: ToolContext, { scope, quantity }: StoryArguments, studentId: string): Promise<ToolResult> {
-  const found =
-    scope === 'weak' ? { items: await weakItems(child, studentId) } : await hostCall(child, 'getStudyItems', { scope, studentId })
+  const found = scope === 'weak' ? { items: await weakItems(child, studentId) } : await getStudyItems({ scope, studentId }, child)
   const { incomplete: lacking, unresolvedCount, complete, items } = found as ToolResult
   if (lacking || Number(unresolvedCount) > 0 || complete === false) throw unreadWords('学习词条尚未完整读取，请联网后继续')
   if (!Array.isArray(items) || !items.every(isRecord)) throw unreadWords('学习资料返回格式无效')

@@ -214,6 +214,7 @@ export const prepareWordbook = tool({
 export const getWordbookDraft = tool({
   name: 'get_wordbook_draft',
   title: '读取词书草稿',
+  reads: true,
   description: '分页读取当前账号本机词书草稿，默认20条；按nextOffset继续直至hasMore=false，不把当前页当完整词书。',
   inputSchema: object({ draftId: text(100), offset: integer(0, 1000), limit: integer(1, 50) }, ['draftId']),
   async work({ draftId, offset = 0, limit = 20 }, context) {

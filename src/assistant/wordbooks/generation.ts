@@ -2,10 +2,11 @@ import { AppError } from '../../cloud/errors.ts'
 import { change } from '../../engine/change.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import type { CompleteEntry } from '../../library/import/complete-entry.ts'
+import { extractMaterial } from '../articles/article-actions.ts'
 import { readSource, sourceLines } from '../tools/builtin.ts'
 import { get, put, recordKey, stableId } from '../tools/records.ts'
 import { boolean, integer, object, sourceSchema, strings, text, type ValueOf } from '../tools/schema.ts'
-import { assertCurrent, hostCall, run, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
+import { assertCurrent, run, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
 import { issueFields, parseDocument } from './documents.ts'
 import { type Draft, draftSummary, type GenerationFigures, loadDraft, saveDraft, storeDocument } from './drafts.ts'
 import { generate } from './generate.ts'
@@ -139,7 +140,7 @@ async function readMaterial(context: ToolContext, generation: Generation, { atta
   const { materials, reading } = generation
   while (reading.attachment < attachmentIds.length) {
     const attachmentId = attachmentIds[reading.attachment]
-    const page = await hostCall(context, 'extractMaterial', { attachmentId, offset: reading.offset, limit: SEGMENT })
+    const page = await extractMaterial({ attachmentId, offset: reading.offset, limit: SEGMENT }, context)
     const { content, filename, offset = reading.offset, nextOffset, hasMore } = page
     if (typeof content !== 'string' || !content.trim()) throw new AppError('所选材料没有可读取文字', { code: 'MATERIAL_EMPTY' })
     const further = Number.isInteger(nextOffset) && (nextOffset as number) > reading.offset

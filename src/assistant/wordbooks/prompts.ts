@@ -21,6 +21,7 @@ export const generationPrompts = async (context: ToolContext) => ({
 export const getGenerationPrompts = tool({
   name: 'get_generation_prompts',
   title: '读取生成规则',
+  reads: true,
   description: '读取账号已保存的简易/完整词书生成提示词和文章导入规则，生成时沿用当前规则。',
   inputSchema: object({}),
   work: (_, context) => generationPrompts(context),

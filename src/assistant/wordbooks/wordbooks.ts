@@ -95,6 +95,7 @@ export async function readUserWordbook(context: ToolContext, id: string, options
 export const listWordbooks = tool({
   name: 'list_wordbooks',
   title: '查询词书',
+  reads: true,
   description: '读取当前账号拥有或获布置的完整词书目录。',
   inputSchema: object(paging),
   accountData: true,
@@ -139,6 +140,7 @@ async function entriesOf(context: ToolContext, { kind, book }: Found): Promise<{
 export const getWordbook = tool({
   name: 'get_wordbook',
   title: '读取词书',
+  reads: true,
   description:
     '分页读取词书真实词条，默认20条、最多50条；完整模式同时返回同一页的完整词条资料。按nextOffset继续直至hasMore=false，不能把当前页宣称为整本。服务端决定权限。',
   inputSchema: object(
@@ -338,6 +340,7 @@ export const deleteWordbook = tool({
   confirmation: {
     subject: ({ wordbookId }, context) => titleOf(context, wordbookId),
     otherwise: '所选个人词书',
+    loses: '删除词书',
   },
   async work({ wordbookId }, context): Promise<ToolResult> {
     await run(context, () => deleteBook(wordbookId))
