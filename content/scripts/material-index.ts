@@ -1,17 +1,23 @@
 import { withoutAccents } from '../../src/library/import/material-analysis.ts'
-import { correctDictionary, type DictionaryEntry } from './dictionary.ts'
+import { correctDictionary, correctNames, type DictionaryEntry } from './dictionary.ts'
 import { type Lexeme, lexicon, phraseForms } from './lexicon.ts'
-import { readTables, type Tables } from './tables.ts'
+import { dictionaryText, readTables, type Tables } from './tables.ts'
+import { keyOf } from './words.ts'
 
 /** `public/material_match_index.json` */
-export default () => JSON.stringify(materialIndex(readTables(), correctDictionary()))
+export default () => JSON.stringify(materialIndex(readTables(), correctDictionary(), correctNames()))
 
 /**
  * The words and phrases that are found in a learner's reading, those of our books first, and the forms in which they occur there. The
  * lists are as short as the matcher can read them.
  */
-export function materialIndex(tables: Tables, dictionary: readonly DictionaryEntry[]) {
+export function materialIndex(tables: Tables, dictionary: readonly DictionaryEntry[], names: readonly DictionaryEntry[] = []) {
   const { words: all, phrases, spellings, forms } = lexicon(tables, dictionary)
+  // Whoever is called John in a text has nothing to do with “john”.
+  for (const { word, us, meanings } of names) {
+    const known = all.get(keyOf(word))
+    if (known && !known.taught && !known.isForm) Object.assign(known, { display: word, us, lines: [dictionaryText(meanings)] })
+  }
   // In a text “felt” is nearly always a form of “feel”.
   const isWanted = ([key, { isForm, taught }]: [string, Lexeme]) =>
     (taught || !isForm) && (key === withoutAccents(key) || !all.has(withoutAccents(key)))

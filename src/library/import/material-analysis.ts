@@ -49,7 +49,7 @@ const STOPWORDS = new Set(
   `a an the and or but if because as until while of at by for with about against between into through during before after above below to from
   up down in out on off over under again further then once here there when where why how all any both each few more most other some such no nor
   not only own same so than too very can will just should now is am are was were be been being have has had having do does did doing would could
-  might must shall may this that these those i me my myself we our ours ourselves you your yours yourself yourselves he him his himself she her
+  might must shall may this that these those i me my myself we our ours ourselves us you your yours yourself yourselves he him his himself she her
   hers herself it its itself they them their theirs themselves what which who whom whose also however therefore`.split(/\s+/),
 )
 /** “don't”, “we're”, “there's”: function words in one. */
