@@ -3,6 +3,7 @@ import type { AddressInfo, Socket } from 'node:net'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import buildContent from '../content/scripts/build.ts'
+import { listOf } from '../content/scripts/faults.ts'
 import { createTools } from '../mcp/tools.ts'
 import { createBackend } from './backend.ts'
 import { localConfiguration } from './configuration.ts'
@@ -91,7 +92,7 @@ export async function startServer({ port, dataDir, page = 'none', patience = 1 }
 
 async function open(server: Server, url: string, dataDir: string | null, page: ServerOptions['page'], patience: number) {
   await buildContent(undefined, undefined, faults => {
-    console.error(`${faults.join('\n')}\nUntil this is corrected, the content stays as it was.`)
+    console.error(`${listOf(faults)}\nUntil this is corrected, the content stays as it was.`)
   })
   const supabase = join(ROOT, 'supabase')
   const { db, keys, close } = await openData(dataDir, supabase)
