@@ -8,7 +8,7 @@ import { keyOf } from './words.ts'
 
 /**
  * Puts `dictionary.txt` in order, the most common words first and phrases last, and gives a pronunciation to the words that
- * have none: the one of our word books, or else of the CMU dictionary. Names the words that are common and missing.
+ * have none; what the word books teach sounds as there. Names the words that are common and missing.
  */
 export default function orderDictionary() {
   const { entries, names, faults } = readDictionary(readText('dictionary.txt'))
@@ -16,16 +16,15 @@ export default function orderDictionary() {
 
   const headwords = dictionaryWords()
   const rank = new Map(headwords.map(({ word }, at) => [keyOf(word), at] as const).toReversed())
-  const taught = new Map(readLists().books.flatMap(book => book.entries.map(entry => [keyOf(entry.text), entry.us])))
+  const taught = new Map(readLists().books.flatMap(book => book.entries.map(entry => [entry.text, entry.us])))
   const written = new Set(entries.map(({ word }) => keyOf(word)))
   const place = (word: string) => (word.includes(' ') ? Number.POSITIVE_INFINITY : (rank.get(keyOf(word)) ?? headwords.length))
 
   const lines = [...entries, ...names]
     .toSorted((a, b) => (place(a.word) === place(b.word) ? a.word.localeCompare(b.word) : place(a.word) - place(b.word)))
     .map(({ word, us, meanings }) => {
-      const sound =
-        us ||
-        (word.includes(' ') ? '' : taught.get(keyOf(word)) || pronounce(word, meanings[0]!.pos.replace('.', ''), text => rank.has(text)))
+      const part = meanings[0]!.pos.replace('.', '')
+      const sound = word.includes(' ') ? '' : taught.get(word) || us || pronounce(word, part, text => rank.has(text))
       return `${word} |${sound && ` ${sound}`} | ${meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`).join(' ')}`
     })
   writeText('dictionary.txt', `${lines.join('\n')}\n`)

@@ -212,8 +212,9 @@ export function pronounce(word: string, part = '', isWord = (text: string) => te
     const stressAt = (signs: Sound[]) => signs.filter(sound => sound.vowel).findIndex(sound => sound.stress === 1)
     const size = (signs: Sound[]) => signs.filter(sound => sound.vowel).length
     const same = entries.filter(signs => size(signs) === size(entries[0]!))
-    if (part === 'n') same.sort((a, b) => stressAt(a) - stressAt(b))
-    if (part === 'v') same.sort((a, b) => stressAt(b) - stressAt(a))
+    // “record” and “present”. Longer words have other reasons for a second entry.
+    if (size(same[0]!) === 2 && part === 'n') same.sort((a, b) => stressAt(a) - stressAt(b))
+    if (size(same[0]!) === 2 && part === 'v') same.sort((a, b) => stressAt(b) - stressAt(a))
     // The th of “southeast” belongs to “south”.
     return withStress(same[0]!).replace(/(?<=^.?(?:saʊ|nɔːr))ˈθ/, 'θˈ')
   }
