@@ -59,7 +59,7 @@ fuller adj;furrier adj;fuzz v;gee int;gourmet adj;granted adv;graver adj;greates
 hallelujah int;heard v;held v;hotshot adj;hourglass adj;humming adj;hundredth num;inflatable n;interface v;irrespective adj;jetting n
 kept v;laid v;leaping adj;led v;lent v;libertarian adj;lighter adj;long-distance adv;longer adj;longing adj;lower adj;lying adj;made v
 mainstream adj;marathon adj;marquee adj;materialist adj;maternity adj;memorial adj;mete v;midterm adj;millionth num;nagging n;nearer adj
-nineteenth num;ninetieth num;onward adj;parting adj;pelting adj;physical n;pilot adj;plumping n;podcast n;poop v;practical n;provided v;pushing adj
+nineteenth num;ninetieth num;onward adj;parting adj;pelting adj;physical n;pilot adj;plumping n;podcast n;poop v;practical n;provided v;vegan adj;used aux;pushing adj
 quicker adj;ragtag adj;rave adj;re prep;reclining adj;redraft v;renewing n;retreated adj;revamp n;rid adj;risen v;roadside adj;rogue adj
 rooftop adj;rose v;rundown adj;rung v;rushing adj;saffron adj;said v;sally v;saltwater adj;sang v;sat v;satin adj;savvy adj;scissor n
 seaside adj;sent v;seventeenth num;seventieth num;sewn v;sharper adj;shirtsleeve adj;shoo int;shook v;shot v;showcase v;shucks int

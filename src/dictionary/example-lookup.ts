@@ -123,25 +123,25 @@ async function look(word: string, tapped: HTMLElement, options: WordLookupOption
   const [open, account] = [pinDialog(root), pinAccount()]
   const wanted = () => open() && account()
   const body = root.querySelector('.found') as HTMLElement
-  if (isName(word, tapped)) return put(body, unavailableMarkup(word, '人名'))
-  const capital = isCapital(word, tapped)
+  const written = { capital: isCapital(word, tapped), name: isName(word, tapped) }
   const show = (match: ExampleLookupMatch, settled: boolean) => {
     if (!wanted()) return
     mine.match = match
     put(body, foundMarkup(word, match, settled))
   }
   try {
-    const match = await lookupExampleWord(word, { wanted, capital, onMatch: early => show(early, false) })
+    const match = await lookupExampleWord(word, { ...written, wanted, onMatch: early => show(early, false) })
     const best = match ?? mine.match
     if (best) return show(best, true)
     if (!wanted()) return
+    if (written.name) return put(body, unavailableMarkup(word, '人名'))
     const { arriving } = searchPack
     put(body, unavailableMarkup(word, arriving ? '正在下载词典，请稍候…' : '暂未收录'))
     const said = body.querySelector('.meaning > .muted') as HTMLElement
     if (options.allowAiTranslation) offerTranslation(body, word, wanted)
     if (!arriving) return
     await arriving
-    const late = await lookupExampleWord(word, { wanted, capital })
+    const late = await lookupExampleWord(word, { ...written, wanted })
     if (!late) said.textContent = '暂未收录'
     else if (wanted()) {
       endTranslation()

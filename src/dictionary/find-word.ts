@@ -20,6 +20,8 @@ interface ExampleLookupOptions {
   wanted?(): boolean
   /** The word has a capital letter of its own: “US” isn't “us”. */
   capital?: boolean
+  /** It is a person's name, and none of its other meanings is meant. */
+  name?: boolean
   /** Gets a hit as soon as there is a meaning to show; its item is still being looked for. */
   onMatch?(match: ExampleLookupMatch): void
 }
@@ -79,6 +81,7 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     if (!wanted()) return null
     if (named && isWrittenApart(named) && named.display_text === rawWord) return known(named)
   }
+  if (options.name) return null
 
   const current = studied()
   if (current) return known(hitOf(current))

@@ -100,6 +100,8 @@ it('knows “US” from “us” by the capital letters of a text', async () => 
   )
   const meant = async (word: string, capital: boolean) => (await lookupExampleWord(word, { capital }))?.item?.meaning
   expect([await meant('US', true), await meant('Us', false), await meant('us', false)]).toEqual(['n. 美国', 'pron. 我们', 'pron. 我们'])
+  // A person whom the dictionary doesn't name is no other word.
+  expect(await lookupExampleWord('Us', { capital: true, name: true })).toBeNull()
 })
 
 it('makes every word of a sentence a button, whatever letters it has', () => {
