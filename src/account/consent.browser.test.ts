@@ -1,10 +1,10 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { acceptLegalTerms } from '../cloud/account.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { legalDetails } from '../cloud/configuration.ts'
+import { acceptLegalTerms } from '../cloud/profile.ts'
 import { forgetConsent, type LegalConsentReceipt, recordAuthConsent, syncPendingConsent } from './consent.ts'
 
-vi.mock('../cloud/account.ts', { spy: true })
+vi.mock('../cloud/profile.ts', { spy: true })
 
 const { termsVersion, policyVersion } = legalDetails()
 const receipt = (acceptedAt: string): LegalConsentReceipt => ({

@@ -1,7 +1,7 @@
-import { acceptLegalTerms } from '../cloud/account.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { legalDetails } from '../cloud/configuration.ts'
 import { AppError } from '../cloud/errors.ts'
+import { acceptLegalTerms } from '../cloud/profile.ts'
 import type { AuthUser, CloudSession } from '../cloud/session.ts'
 import type { Command } from '../core/commands.ts'
 import { typedIn } from '../core/forms.ts'

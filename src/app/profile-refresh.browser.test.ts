@@ -1,18 +1,18 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { makeAccount } from '../../tests/support/accounts.ts'
 import { changeProfile } from '../account/profile.ts'
-import * as cloudAccount from '../cloud/account.ts'
 import { updateDisplayName } from '../cloud/account.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
+import { profile } from '../cloud/profile.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { state } from '../core/state.ts'
 import { refreshCloudProfile, refreshCloudProfileIfNeeded, sendAndLook } from './profile-refresh.ts'
 
-vi.mock('../cloud/account.ts', { spy: true })
+vi.mock('../cloud/profile.ts', { spy: true })
 afterEach(() => {
   vi.useRealTimers()
-  vi.mocked(cloudAccount.profile).mockReset()
+  vi.mocked(profile).mockReset()
   cloud.saveSession(null)
 })
 
@@ -23,7 +23,7 @@ it('says that a start has failed, and looks again by itself, each time later', a
   openTestPage()
   signInAs(account)
   state.accessMode = 'auth'
-  const look = vi.mocked(cloudAccount.profile).mockRejectedValue(new Error('Not now'))
+  const look = vi.mocked(profile).mockRejectedValue(new Error('Not now'))
   await refreshCloudProfileIfNeeded({ forceRequest: true })
   expect(document.body.textContent).toContain('暂时连不上服务器，正在自动重试')
   await vi.advanceTimersByTimeAsync(15_000)
@@ -40,7 +40,7 @@ it('looks at once when the learner comes back, and once a minute while only answ
   vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
   openTestPage()
   signInAs(account)
-  const look = vi.mocked(cloudAccount.profile).mockRejectedValue(new Error('Not now'))
+  const look = vi.mocked(profile).mockRejectedValue(new Error('Not now'))
   await refreshCloudProfileIfNeeded()
   await refreshCloudProfileIfNeeded()
   expect(look).toHaveBeenCalledTimes(1)
@@ -59,8 +59,8 @@ it('keeps a name that was changed while the profile was being read', async () =>
   openTestPage()
   signInAs(account)
   await refreshCloudProfile(false)
-  const old = await cloudAccount.profile()
-  vi.mocked(cloudAccount.profile).mockImplementationOnce(async () => {
+  const old = await profile()
+  vi.mocked(profile).mockImplementationOnce(async () => {
     changeProfile(await updateDisplayName('Anna'))
     return old
   })

@@ -1,7 +1,7 @@
 import { syncPendingConsent } from '../account/consent.ts'
-import * as account from '../cloud/account.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { AppError, errorStatus } from '../cloud/errors.ts'
+import { profile as askProfile } from '../cloud/profile.ts'
 import { getOwnSettings } from '../cloud/settings.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { features } from '../core/features.ts'
@@ -163,7 +163,7 @@ function leaveWithoutSession() {
 async function readProfile(isCurrent: () => boolean) {
   for (;;) {
     const before = JSON.stringify(state.cloudProfile)
-    const profile = await insist(account.profile)
+    const profile = await insist(askProfile)
     if (!isCurrent() || JSON.stringify(state.cloudProfile) === before) return profile
   }
 }

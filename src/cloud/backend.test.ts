@@ -2,15 +2,7 @@ import { beforeAll, describe, expect, it } from 'vitest'
 import { ask, makeAccount } from '../../tests/support/accounts.ts'
 import type { DailyIncrementBatch } from '../engine/daily-sync.ts'
 import type { LearningEvent } from '../engine/types.ts'
-import {
-  acceptLegalTerms,
-  deleteMyAccount,
-  profile,
-  requestEmailChange,
-  updateDisplayName,
-  updatePassword,
-  uploadAvatar,
-} from './account.ts'
+import { deleteMyAccount, requestEmailChange, updateDisplayName, updatePassword, uploadAvatar } from './account.ts'
 import { signInAs } from './cloud.fixture.ts'
 import { cloud } from './cloud.ts'
 import {
@@ -37,6 +29,7 @@ import {
   upsertPhraseLearningEvents,
   voidLearningEvent,
 } from './events.ts'
+import { acceptLegalTerms, profile } from './profile.ts'
 import {
   getLearningHistoryReset,
   getOwnPhraseProgress,

@@ -8,7 +8,7 @@ import { cloud } from './cloud.ts'
 import type { UnmatchedItemRow } from './content-rows.ts'
 import { AppError } from './errors.ts'
 import { getDailyHistory } from './events.ts'
-import { getProfilesByIds, isEmail, PAGE, type ProfileSummary } from './people.ts'
+import { getProfilesByIds, PAGE, type ProfileSummary } from './people.ts'
 import { getPhraseProgressHistory, getProgressHistory, getUnmatchedProgressHistory } from './progress.ts'
 import type { KnownItem, WeeklyReport } from './reports.ts'
 import { at, inBatches, select } from './rest.ts'
@@ -182,6 +182,8 @@ export async function getTeachingRelationships(): Promise<TeachingRelationships>
     if (page.length < PAGE) return relationships
   }
 }
+
+const isEmail = (text: string) => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text)
 
 export async function inviteStudent(email: string) {
   const address = String(email ?? '')

@@ -1,6 +1,7 @@
 import { change } from './change.ts'
 import { isNew, workOn } from './day-work.ts'
 import { studyItemCacheKey } from './items.ts'
+import { QUESTION_OPTIONS } from './options.ts'
 import {
   day0Passed,
   deriveMasteryStage,
@@ -11,7 +12,6 @@ import {
   statusOfStage,
   WEAKNESS_THRESHOLD,
 } from './progress.ts'
-import { QUESTION_OPTIONS } from './question.ts'
 import { cloneSession, completedItemsOf, type ItemReferences, insertLater, makeQueueItem, randomText, taskItemsOf } from './session.ts'
 import { addIntervalDays, DAY_MS, getCurrentStudyDay, localDateKey, nextNaturalDay } from './study-day.ts'
 import type {

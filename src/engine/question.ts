@@ -8,6 +8,7 @@ import {
   synonymMeaningsConflict,
   withoutParts,
 } from './meaning.ts'
+import { QUESTION_OPTIONS } from './options.ts'
 import { poolOf, type QuestionItem } from './pool.ts'
 import type { ContentType, QuestionDirection, StudyQuestion } from './types.ts'
 
@@ -39,8 +40,6 @@ export interface GeneratedQuestion<Item = QuestionItem> {
   optionGeneratorVersion: 'personalized-static-v1' | 'legacy-static-v1'
 }
 
-/** So many options has a question, unless the material holds fewer. */
-export const QUESTION_OPTIONS = 4
 const DISTRACTORS = QUESTION_OPTIONS - 1
 /** As many fair distractors as a personal question draws from. */
 const SAFE_LIST = 24

@@ -5,7 +5,7 @@ import {
   setUserLocalAiAccess,
   setUserRole,
   unassignStudent,
-} from '../cloud/people.ts'
+} from '../cloud/administration.ts'
 import type { TeachingLink } from '../cloud/rows.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'

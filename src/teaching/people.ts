@@ -1,5 +1,6 @@
+import { getAdminAccountDeletions, getAllProfiles } from '../cloud/administration.ts'
 import { getMyDictationAssignments } from '../cloud/dictations.ts'
-import { getAdminAccountDeletions, getAllProfiles, getRoleProfiles } from '../cloud/people.ts'
+import { getRoleProfiles } from '../cloud/people.ts'
 import { getLatestStudyDays } from '../cloud/students.ts'
 import { getLearningTasksForStudent } from '../cloud/tasks.ts'
 import { getUserWordbooks } from '../cloud/wordbooks.ts'

@@ -1,6 +1,6 @@
+import { getAllProfiles, type ManagedProfile } from '../cloud/administration.ts'
 import { getWordbookWordIds } from '../cloud/content.ts'
 import type { WordbookRow } from '../cloud/content-rows.ts'
-import { getAllProfiles, type ManagedProfile } from '../cloud/people.ts'
 import type { TeachingLink } from '../cloud/rows.ts'
 import {
   type AssignedItemRow,

@@ -1,5 +1,5 @@
+import { getAllProfiles } from '../../cloud/administration.ts'
 import { AppError } from '../../cloud/errors.ts'
-import { getAllProfiles } from '../../cloud/people.ts'
 import { getTeachingRelationships } from '../../cloud/students.ts'
 import { normalizedProfileRole, type Role } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'

@@ -1,6 +1,6 @@
 import type { DistinctionRequest, DistinctionWord } from '../../cloud/ai.ts'
 import { keyOf } from '../../engine/items.ts'
-import { QUESTION_OPTIONS } from '../../engine/question.ts'
+import { QUESTION_OPTIONS } from '../../engine/options.ts'
 import type { QuestionDirection } from '../../engine/types.ts'
 import type { WordRelations } from '../card/word-relations.ts'
 import { meaningParts, meaningScore, partsOfSpeech, sensesOf, senseText } from './meanings.ts'
