@@ -1,7 +1,9 @@
+import { readdirSync, readFileSync } from 'node:fs'
 import { playwright } from '@vitest/browser-playwright'
+import type { HTTPCredentials } from 'playwright'
 import { defineConfig } from 'vitest/config'
 import buildContent from './content/scripts/build.ts'
-import { findChromium } from './tests/support/chromium.mjs'
+import { launchOptions } from './tests/support/chromium.mjs'
 
 await buildContent()
 
@@ -12,6 +14,17 @@ process.env.TZ = `Etc/GMT${hour < 12 ? '-' : '+'}${Math.abs(hour - 12)}`
 /** A busy machine answers late. */
 const patient = { testTimeout: 900_000, hookTimeout: 900_000, expect: { poll: { timeout: 120_000 } } }
 const globalSetup = ['tests/support/backend.setup.ts']
+
+const withMocks = readdirSync('src', { recursive: true, encoding: 'utf8' })
+  .map(name => `src/${name.replaceAll('\\', '/')}`)
+  .filter(file => file.endsWith('.browser.test.ts') && readFileSync(file, 'utf8').includes('vi.mock('))
+
+const chromium = (httpCredentials?: HTTPCredentials) =>
+  playwright({
+    launchOptions: launchOptions(),
+    // On Windows, browsers don't take their time zone from the environment.
+    contextOptions: { httpCredentials, timezoneId: process.env.TZ },
+  })
 
 export default defineConfig({
   test: {
@@ -49,13 +62,13 @@ export default defineConfig({
             enabled: true,
             headless: true,
             screenshotFailures: false,
-            provider: playwright({
-              launchOptions: { executablePath: findChromium() },
-              // Sent nowhere: with any, requests are intercepted from the start. Begun by a file's first mock, that can miss the module.
-              // On Windows, browsers don't take their time zone from the environment.
-              contextOptions: { httpCredentials: { username: '', password: '' }, timezoneId: process.env.TZ },
-            }),
-            instances: [{ browser: 'chromium' }],
+            provider: chromium(),
+            instances: [
+              { browser: 'chromium', exclude: withMocks },
+              // Sent nowhere: with any credentials, requests are intercepted from the start. Begun by a file's first mock, that can miss the
+              // module. It switches the browser's cache off, so that every file loads all of its modules anew.
+              { browser: 'chromium', name: 'browser (mocks)', include: withMocks, provider: chromium({ username: '', password: '' }) },
+            ],
           },
         },
       },

@@ -1,7 +1,7 @@
 import { chromium } from 'playwright'
 import { build } from 'vite'
 import { startServer } from '../server/server.ts'
-import { findChromium } from './support/chromium.mjs'
+import { launchOptions } from './support/chromium.mjs'
 import { within } from './support/measure.ts'
 
 const SLOWER = 4
@@ -11,7 +11,7 @@ const RELOADS = 7
 async function measure() {
   await build({ logLevel: 'error' })
   const server = await startServer({ port: 0, dataDir: null, page: 'built' })
-  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  const browser = await chromium.launch(launchOptions())
   try {
     const answer = await fetch(`${server.url}/auth/v1/signup`, {
       method: 'POST',

@@ -1,7 +1,7 @@
 import { type Browser, chromium } from 'playwright'
 import { createServer } from 'vite'
 import { type RunningServer, startServer } from '../../server/server.ts'
-import { findChromium } from '../../tests/support/chromium.mjs'
+import { launchOptions } from '../../tests/support/chromium.mjs'
 
 const WORDS = 20_000
 
@@ -33,7 +33,7 @@ async function measure() {
   const pages = await createServer({ server: { port: 0, hmr: false, watch: null }, logLevel: 'error' })
   await pages.listen()
   const address = pages.resolvedUrls!.local[0]
-  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  const browser = await chromium.launch(launchOptions())
   try {
     const run = (text: string, values: unknown[] = []) => server.db.transaction([{ text, values }])
     await run(`insert into public.words (id, lemma, normalized_lemma)

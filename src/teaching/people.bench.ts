@@ -1,7 +1,7 @@
 import { chromium, type Page } from 'playwright'
 import { build } from 'vite'
 import { type RunningServer, startServer } from '../../server/server.ts'
-import { findChromium } from '../../tests/support/chromium.mjs'
+import { launchOptions } from '../../tests/support/chromium.mjs'
 import { within } from '../../tests/support/measure.ts'
 
 const STUDENTS = 60
@@ -69,7 +69,7 @@ async function openPeople() {
   const body = JSON.stringify({ email: 'teacher@example.com', password: 'benchmark' })
   const session = await (await fetch(`${server.url}/auth/v1/signup`, { method: 'POST', headers, body })).json()
   await fill(server, session.user.id)
-  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  const browser = await chromium.launch(launchOptions())
   const people: Awaited<ReturnType<typeof press>>[] = []
   const books: typeof people = []
   for (let visit = 0; visit < VISITS; visit++) {

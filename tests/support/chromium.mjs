@@ -17,6 +17,21 @@ export function findChromium() {
   return undefined
 }
 
+/**
+ * With every new profile, Chromium loads pages of its own for an address bar that nobody sees: half of what it costs to open a page. Of two
+ * lists it takes the later one, so this one also names what Playwright switches off.
+ */
+const SWITCHED_OFF =
+  'WebUIOmniboxPopup,WebUIOmniboxAimPopup,AvoidUnnecessaryBeforeUnloadCheckSync,DestroyProfileOnBrowserClose,HttpsUpgrades,' +
+  'HttpsFirstBalancedModeAutoEnable,LensOverlay,MediaRouter,PaintHolding,SuppressFullscreenFromUnfocusedView,ThirdPartyStoragePartitioning,' +
+  'AvoidCorsURLLoaderRestartOnRedirect,TcpPortRandomizationWin,OptimizationHints,NetworkTimeServiceQuerying,AimEnabled,PreconnectToSearch'
+
+/** With these, tests and measurements start it. */
+export const launchOptions = (...others) => ({
+  executablePath: findChromium(),
+  args: ['--no-sandbox', `--disable-features=${SWITCHED_OFF}`, ...others],
+})
+
 /** Debian's package where we may install it, else the one that Playwright fetches (which it then finds itself). */
 export function ensureChromium() {
   const there = findChromium()

@@ -3,7 +3,7 @@ import { createServer, type ViteDevServer } from 'vite'
 import { expect, inject } from 'vitest'
 import type * as Device from '../../src/app/device.fixture.ts'
 import type { Account } from './accounts.ts'
-import { findChromium } from './chromium.mjs'
+import { launchOptions } from './chromium.mjs'
 
 /** Devices of learners and teachers: real pages, each with a browser profile, a clock and a line of its own. */
 
@@ -77,7 +77,7 @@ let browser: Browser
 export async function startDevices() {
   server = await createServer({ server: { port: 0, hmr: false, watch: null }, logLevel: 'error' })
   await server.listen()
-  browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  browser = await chromium.launch(launchOptions())
 }
 export async function stopDevices() {
   await browser?.close()

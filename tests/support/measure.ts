@@ -7,7 +7,7 @@ import { chromium, type Page } from 'playwright'
 import { build, createServer } from 'vite'
 import { send } from '../../server/http.ts'
 import { createPage } from '../../server/page.ts'
-import { findChromium } from './chromium.mjs'
+import { launchOptions } from './chromium.mjs'
 
 /** The time within which this share of all the times stays: 0.5 is the median, 1 the slowest. None is left out. */
 export const within = (share: number, times: readonly number[]) =>
@@ -17,7 +17,7 @@ export const within = (share: number, times: readonly number[]) =>
 export async function onSourcePage<Result>(measure: (page: Page) => Promise<Result>): Promise<Result> {
   const server = await createServer({ server: { port: 0, hmr: false, watch: null }, logLevel: 'error' })
   await server.listen()
-  const browser = await chromium.launch({ executablePath: findChromium() })
+  const browser = await chromium.launch(launchOptions())
   try {
     const page = await browser.newPage({ viewport: { width: 390, height: 844 } })
     await page.route('**/src/app/main.ts', route => route.abort())
@@ -36,7 +36,7 @@ export async function onBuiltPage<Result>(measure: (page: Page, url: string) => 
   const files = createPage(folder)
   const server = createSite(async (request, response) => send(response, await files(request), request.method))
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
-  const browser = await chromium.launch({ executablePath: findChromium(), args: ['--no-sandbox'] })
+  const browser = await chromium.launch(launchOptions())
   try {
     const page = await browser.newPage({ viewport: { width: 390, height: 844 } })
     // What the compiler puts around named functions.

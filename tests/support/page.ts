@@ -9,7 +9,7 @@ import { inject } from 'vitest'
 import { send } from '../../server/http.ts'
 import { createPage } from '../../server/page.ts'
 import type { Account } from './accounts.ts'
-import { findChromium } from './chromium.mjs'
+import { launchOptions } from './chromium.mjs'
 
 export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true } satisfies BrowserContextOptions
 export const DESKTOP = { viewport: { width: 1280, height: 800 } } satisfies BrowserContextOptions
@@ -51,8 +51,7 @@ export async function startPage() {
   })
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
-  const args = ['--no-sandbox', ...FAKE_DEVICES]
-  const browser = await chromium.launch({ executablePath: findChromium(), args })
+  const browser = await chromium.launch(launchOptions(...FAKE_DEVICES))
 
   return Object.assign(site, {
     url,

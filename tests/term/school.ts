@@ -5,7 +5,7 @@ import { join, resolve } from 'node:path'
 import { type BrowserContext, type BrowserContextOptions, chromium, type Page, type Request } from 'playwright'
 import { ROOT, type RunningServer, startServer } from '../../server/server.ts'
 import { makeDemonstrationAccounts } from '../../server/stand-ins/demonstration.ts'
-import { findChromium } from '../support/chromium.mjs'
+import { launchOptions } from '../support/chromium.mjs'
 
 declare global {
   var aheadMs: number
@@ -50,10 +50,7 @@ const KINDS = {
 const devices = new Set<Device>()
 const dataDir = mkdtempSync(join(tmpdir(), 'quillora-term-'))
 let server: RunningServer
-const browser = await chromium.launch({
-  executablePath: findChromium(),
-  args: ['--no-sandbox', '--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'],
-})
+const browser = await chromium.launch(launchOptions('--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream'))
 
 /** Starts the system as `npm start` does, and gives its administrator. */
 export async function openSchool(): Promise<Person> {
