@@ -1,5 +1,5 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import * as ai from '../cloud/ai.ts'
+import * as ai from '../cloud/ai/ai.ts'
 import * as content from '../cloud/content.ts'
 import { AppError } from '../cloud/errors.ts'
 import { element, html } from '../core/markup.ts'
@@ -18,7 +18,7 @@ import * as search from './search.ts'
 import * as searchPack from './search-pack.ts'
 import { offerTranslation, translationCommands } from './word-translation.ts'
 
-vi.mock('../cloud/ai.ts', { spy: true })
+vi.mock('../cloud/ai/ai.ts', { spy: true })
 vi.mock('../cloud/content.ts', { spy: true })
 vi.mock('./search.ts', { spy: true })
 vi.mock('./search-pack.ts', { spy: true })

@@ -1,4 +1,4 @@
-import { canTranslateWord, getWordTranslationQuota, type RequestQuota, translateWord, type WordTranslation } from '../cloud/ai.ts'
+import { canTranslateWord, getWordTranslationQuota, type RequestQuota, translateWord, type WordTranslation } from '../cloud/ai/ai.ts'
 import { AppError, serverCode } from '../cloud/errors.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'

@@ -1,4 +1,4 @@
-import { translateArticle } from '../../cloud/ai.ts'
+import { translateArticle } from '../../cloud/ai/ai.ts'
 import { AppError, isAbortError } from '../../cloud/errors.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'

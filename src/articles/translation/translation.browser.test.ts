@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
-import { translateArticle as ask } from '../../cloud/ai.ts'
+import { translateArticle as ask } from '../../cloud/ai/ai.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, state } from '../../core/state.ts'
@@ -10,7 +10,7 @@ import { articleWork } from '../reading/works.ts'
 import * as store from '../store.ts'
 import { stopTranslation, translateArticle } from './translation.ts'
 
-vi.mock('../../cloud/ai.ts', { spy: true })
+vi.mock('../../cloud/ai/ai.ts', { spy: true })
 
 let ann: Account
 const asked: { text: string; id: string | undefined }[] = []

@@ -1,4 +1,4 @@
-import { translateArticle as askForTranslation } from '../../cloud/ai.ts'
+import { translateArticle as askForTranslation } from '../../cloud/ai/ai.ts'
 import { ANSWER_UNUSABLE, AppError, isAbortError, serverCode } from '../../cloud/errors.ts'
 import { failureText } from '../../core/failure.ts'
 import { toast } from '../../core/page/display.ts'

@@ -2,8 +2,8 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import type { ArticleInput } from '../../articles/article.ts'
 import * as store from '../../articles/store.ts'
-import type * as ai from '../../cloud/ai.ts'
-import { assistantGenerate, type GenerationInput } from '../../cloud/ai.ts'
+import type * as ai from '../../cloud/ai/ai.ts'
+import { assistantGenerate, type GenerationInput } from '../../cloud/ai/ai.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { confirm } from '../actions/confirm.ts'
 import { assistantOf, newCall } from '../tools/context.fixture.ts'
@@ -12,8 +12,8 @@ import { tools } from '../tools/tools.ts'
 
 vi.mock('../actions/confirm.ts', { spy: true })
 
-vi.mock('../../cloud/ai.ts', { spy: true })
-const { assistantGenerate: reallyGenerate } = await vi.importActual<typeof ai>('../../cloud/ai.ts')
+vi.mock('../../cloud/ai/ai.ts', { spy: true })
+const { assistantGenerate: reallyGenerate } = await vi.importActual<typeof ai>('../../cloud/ai/ai.ts')
 
 let me: Account
 /** What was asked of the model, and the requests whose answers are lost, by their number. */

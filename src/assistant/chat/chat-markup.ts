@@ -1,4 +1,4 @@
-import type { AssistantQuota } from '../../cloud/ai.ts'
+import type { AssistantQuota } from '../../cloud/ai/ai.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { icon, type RoomIconName } from '../../core/page/room-icons.ts'
 import { attachmentCards } from '../attachments/attachment-preview.ts'

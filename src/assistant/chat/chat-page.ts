@@ -1,4 +1,4 @@
-import { type AssistantQuota, getAssistantQuota } from '../../cloud/ai.ts'
+import { type AssistantQuota, getAssistantQuota } from '../../cloud/ai/ai.ts'
 import { failureText } from '../../core/failure.ts'
 import { fitText } from '../../core/forms.ts'
 import { content, drawPage, element, html, type Markup } from '../../core/markup.ts'

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
 import { handleClick, handleInput, handleSubmit } from '../../app/commands.ts'
-import { getAssistantQuota } from '../../cloud/ai.ts'
+import { getAssistantQuota } from '../../cloud/ai/ai.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { resetLearningForAccountSwitch } from '../../core/account-switch.ts'
 import { html, put } from '../../core/markup.ts'
@@ -27,7 +27,7 @@ import { growReply } from './reply-stream.ts'
 import './chat.css'
 
 vi.mock('../studying/study-actions.ts', { spy: true })
-vi.mock('../../cloud/ai.ts', { spy: true })
+vi.mock('../../cloud/ai/ai.ts', { spy: true })
 vi.mock('../tasks/tasks.ts', { spy: true })
 vi.mock('../attachments/attachment-chooser.ts', { spy: true })
 

@@ -1,4 +1,4 @@
-import type { AssistantQuota } from '../../cloud/ai.ts'
+import type { AssistantQuota } from '../../cloud/ai/ai.ts'
 import { cloud } from '../../cloud/cloud.ts'
 import { AppError } from '../../cloud/errors.ts'
 import type { SessionIdentity } from '../../cloud/session.ts'

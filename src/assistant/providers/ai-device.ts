@@ -1,6 +1,3 @@
-import { checkedApiKey, checkedBaseUrl, checkedModel } from '../../cloud/ai-relays.ts'
-import { cloud } from '../../cloud/cloud.ts'
-import { AppError, errorField } from '../../cloud/errors.ts'
 import {
   canUseLocalAiProvider,
   getLocalAiProviderConfig,
@@ -10,7 +7,10 @@ import {
   refreshLocalAiAccess,
   saveLocalAiProviderConfig,
   testLocalAiProvider,
-} from '../../cloud/own-ai.ts'
+} from '../../cloud/ai/own.ts'
+import { checkedApiKey, checkedBaseUrl, checkedModel } from '../../cloud/ai/relays.ts'
+import { cloud } from '../../cloud/cloud.ts'
+import { AppError, errorField } from '../../cloud/errors.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'
 import type { Page } from '../../core/features.ts'

@@ -1,5 +1,5 @@
 import { type AiFormat, isAiFormat } from '../../../supabase/functions/_shared/ai-protocol.ts'
-import type { AiBudgetRow, AiMoneyBudget, AiProviderRow } from '../../cloud/ai-relays.ts'
+import type { AiBudgetRow, AiMoneyBudget, AiProviderRow } from '../../cloud/ai/relays.ts'
 import { html } from '../../core/markup.ts'
 
 /** A provider that the service sends requests to, as the administrator's page knows it. */

@@ -1,4 +1,4 @@
-import { type AiBudgetRow, saveAiMoneyBudget, saveAiProviderConfig } from '../../cloud/ai-relays.ts'
+import { type AiBudgetRow, saveAiMoneyBudget, saveAiProviderConfig } from '../../cloud/ai/relays.ts'
 import { errorField } from '../../cloud/errors.ts'
 import { failureText } from '../../core/failure.ts'
 import { refuseForm, runForm } from '../../core/forms.ts'

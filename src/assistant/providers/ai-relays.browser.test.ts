@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
-import * as calls from '../../cloud/ai-relays.ts'
+import * as calls from '../../cloud/ai/relays.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
@@ -8,7 +8,7 @@ import { aiProviderConfigRows, aiProviderLabel, keepAiProviderConfigs, normalize
 import { submitAiProviderForm } from './ai-relay-form.ts'
 import { aiRelayCommands, aiRelaysPage } from './ai-relays.ts'
 
-vi.mock('../../cloud/ai-relays.ts', { spy: true })
+vi.mock('../../cloud/ai/relays.ts', { spy: true })
 
 const row = (provider: string, more: object = {}) =>
   ({ provider, display_name: provider, priority: 1, base_url: 'https://ai.example/v1/', model: 'm', ...more }) as calls.AiProviderRow

@@ -1,4 +1,4 @@
-import { getAiMoneyBudget, getAiProviderConfigs, testAiProvider } from '../../cloud/ai-relays.ts'
+import { getAiMoneyBudget, getAiProviderConfigs, testAiProvider } from '../../cloud/ai/relays.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'
 import type { Page } from '../../core/features.ts'

@@ -1,7 +1,7 @@
 import { deriveTitle } from '../../articles/article.ts'
 import { afterArticles, articleById } from '../../articles/list.ts'
 import { languageOf, paragraphs, readingText, wordMarkup } from '../../articles/reading/sentences.ts'
-import type { AiStoryProgress, AiStoryResult, StoryArticle, StoryLevel } from '../../cloud/stories.ts'
+import type { AiStoryProgress, AiStoryResult, StoryArticle, StoryLevel } from '../../cloud/ai/stories.ts'
 import type { Command } from '../../core/commands.ts'
 import { draftOf, keepDraft } from '../../core/drafts.ts'
 import { typedIn } from '../../core/forms.ts'

@@ -1,4 +1,4 @@
-import type { MeaningHint } from '../../cloud/stories.ts'
+import type { MeaningHint } from '../../cloud/ai/stories.ts'
 import type { Command } from '../../core/commands.ts'
 import { busyButton } from '../../core/forms.ts'
 import { content } from '../../core/markup.ts'

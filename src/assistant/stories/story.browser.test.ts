@@ -2,9 +2,9 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
 import * as store from '../../articles/store.ts'
 import { toggleFavorite } from '../../articles/store.ts'
+import { type AiStoryResult, generateAiStory, type StoryRequest } from '../../cloud/ai/stories.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { aiStoryCancelledError } from '../../cloud/errors.ts'
-import { type AiStoryResult, generateAiStory, type StoryRequest } from '../../cloud/stories.ts'
 import { syncDock } from '../../core/page/dock.ts'
 import { render } from '../../core/page/render.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
@@ -14,7 +14,7 @@ import { beginStory, cancelStory, clearStory, session } from './story.ts'
 import { storyPage } from './story-page.ts'
 import { fillAiStoryWordInput, parseWords } from './story-words.ts'
 
-vi.mock('../../cloud/stories.ts', { spy: true })
+vi.mock('../../cloud/ai/stories.ts', { spy: true })
 vi.mock('../../articles/store.ts', { spy: true })
 
 const WORDS = ['calm', 'storm', 'shore']

@@ -1,4 +1,3 @@
-import { AppError, isAbortError } from '../../cloud/errors.ts'
 import {
   type AiStoryProgress,
   type AiStoryResult,
@@ -6,7 +5,8 @@ import {
   type StoryArticle,
   type StoryLevel,
   sameWords,
-} from '../../cloud/stories.ts'
+} from '../../cloud/ai/stories.ts'
+import { AppError, isAbortError } from '../../cloud/errors.ts'
 import { failureText } from '../../core/failure.ts'
 import { html } from '../../core/markup.ts'
 import { toast } from '../../core/page/display.ts'

@@ -1,4 +1,4 @@
-import { type AssistantStepAnswer, type AssistantStepInput, assistantStep } from '../../cloud/ai.ts'
+import { type AssistantStepAnswer, type AssistantStepInput, assistantStep } from '../../cloud/ai/ai.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { clone } from '../../engine/clone.ts'
 import { isRecord } from '../../engine/loose.ts'

@@ -1,4 +1,4 @@
-import { assistantGenerate } from '../../cloud/ai.ts'
+import { assistantGenerate } from '../../cloud/ai/ai.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { change } from '../../engine/change.ts'
 import { isRecord } from '../../engine/loose.ts'

@@ -1,4 +1,4 @@
-import type { AssistantQuota } from '../../cloud/ai.ts'
+import type { AssistantQuota } from '../../cloud/ai/ai.ts'
 import type { AppError } from '../../cloud/errors.ts'
 import { isRecord, type Loose } from '../../engine/loose.ts'
 import { isUuid } from '../../engine/uuid.ts'

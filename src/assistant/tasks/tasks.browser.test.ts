@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import { doors } from '../../app/rooms.ts'
-import * as ai from '../../cloud/ai.ts'
+import * as ai from '../../cloud/ai/ai.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
@@ -23,8 +23,8 @@ vi.mock('../articles/article-actions.ts', { spy: true })
 vi.mock('../actions/page-actions.ts', { spy: true })
 vi.mock('../actions/confirm.ts', { spy: true })
 
-vi.mock('../../cloud/ai.ts', { spy: true })
-const { assistantGenerate: generate } = await vi.importActual<typeof ai>('../../cloud/ai.ts')
+vi.mock('../../cloud/ai/ai.ts', { spy: true })
+const { assistantGenerate: generate } = await vi.importActual<typeof ai>('../../cloud/ai/ai.ts')
 
 let ann: Account
 beforeEach(async () => {

@@ -1,5 +1,5 @@
 import { assignStudent, getAllProfiles, setUserLocalAiAccess, setUserRole, unassignStudent } from '../../cloud/administration.ts'
-import { getAiMoneyBudget, getAiProviderConfigs, saveAiMoneyBudget } from '../../cloud/ai-relays.ts'
+import { getAiMoneyBudget, getAiProviderConfigs, saveAiMoneyBudget } from '../../cloud/ai/relays.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { getAllAssignments } from '../../cloud/students.ts'
 import { ROLE, type Role } from '../../core/routes.ts'

@@ -1,4 +1,4 @@
-import { assistantGenerate, type GenerationAnswer, type GenerationInput } from '../../cloud/ai.ts'
+import { assistantGenerate, type GenerationAnswer, type GenerationInput } from '../../cloud/ai/ai.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { liveRun, recordUsage } from '../conversations/run.ts'
 import { assertAgreed } from '../tasks/allowance.ts'

@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import { doors } from '../../app/rooms.ts'
-import type * as ai from '../../cloud/ai.ts'
-import { assistantGenerate } from '../../cloud/ai.ts'
+import type * as ai from '../../cloud/ai/ai.ts'
+import { assistantGenerate } from '../../cloud/ai/ai.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
@@ -25,8 +25,8 @@ vi.mock('../studying/study-actions.ts', { spy: true })
 vi.mock('../articles/article-actions.ts', { spy: true })
 vi.mock('../actions/confirm.ts', { spy: true })
 
-vi.mock('../../cloud/ai.ts', { spy: true })
-const { assistantGenerate: reallyGenerate } = await vi.importActual<typeof ai>('../../cloud/ai.ts')
+vi.mock('../../cloud/ai/ai.ts', { spy: true })
+const { assistantGenerate: reallyGenerate } = await vi.importActual<typeof ai>('../../cloud/ai/ai.ts')
 
 let me: Account
 beforeEach(async () => {

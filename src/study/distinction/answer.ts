@@ -1,4 +1,4 @@
-import type { DistinctionRequest, DistinctionWord } from '../../cloud/ai.ts'
+import type { DistinctionRequest, DistinctionWord } from '../../cloud/ai/ai.ts'
 import { onlyText, recordOf } from '../../engine/loose.ts'
 import { type Distinction, sameWord } from './preset.ts'
 

@@ -1,4 +1,4 @@
-import type { DistinctionWord } from '../../cloud/ai.ts'
+import type { DistinctionWord } from '../../cloud/ai/ai.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { itemOfKey, sameItem } from '../../engine/items.ts'

@@ -1,4 +1,4 @@
-import type { DistinctionWord } from '../../cloud/ai.ts'
+import type { DistinctionWord } from '../../cloud/ai/ai.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { icon } from '../../core/page/room-icons.ts'
 import { exampleSentenceMarkup } from '../card/word-markup.ts'

@@ -1,4 +1,4 @@
-import type { DistinctionWord } from '../../cloud/ai.ts'
+import type { DistinctionWord } from '../../cloud/ai/ai.ts'
 import { ABBREVIATED } from '../../engine/meaning.ts'
 import { PART_OF_SPEECH } from '../../engine/rare-meanings.ts'
 

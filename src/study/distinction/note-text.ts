@@ -1,4 +1,4 @@
-import type { DistinctionWord } from '../../cloud/ai.ts'
+import type { DistinctionWord } from '../../cloud/ai/ai.ts'
 import { meaningLabel, sensesOf } from './meanings.ts'
 import { type Distinction, extraWords } from './preset.ts'
 

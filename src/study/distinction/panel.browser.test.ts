@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { doors } from '../../app/rooms.ts'
-import { generateWordDistinction, getWordDistinctionQuota } from '../../cloud/ai.ts'
+import { generateWordDistinction, getWordDistinctionQuota } from '../../cloud/ai/ai.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { match } from '../../core/commands.ts'
 import { features } from '../../core/features.ts'
@@ -14,7 +14,7 @@ import { studyContentForQueueItem } from '../content/content.ts'
 import { currentStudyItem } from '../session.ts'
 import { openLearner, tap } from '../study.fixture.ts'
 
-vi.mock('../../cloud/ai.ts', { spy: true })
+vi.mock('../../cloud/ai/ai.ts', { spy: true })
 vi.mock('../../private_library/notes.ts', { spy: true })
 
 const quota = { limit: 10, used: 2, resets_at: new Date(Date.now() + 3_600_000).toISOString() }

@@ -1,4 +1,4 @@
-import { generateWordDistinction } from '../../cloud/ai.ts'
+import { generateWordDistinction } from '../../cloud/ai/ai.ts'
 import { AppError, isAbortError, serverCode } from '../../cloud/errors.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'

@@ -1,4 +1,4 @@
-import type { DistinctionRequest, DistinctionWord } from '../../cloud/ai.ts'
+import type { DistinctionRequest, DistinctionWord } from '../../cloud/ai/ai.ts'
 import { keyOf } from '../../engine/items.ts'
 import { QUESTION_OPTIONS } from '../../engine/options.ts'
 import type { QuestionDirection } from '../../engine/types.ts'

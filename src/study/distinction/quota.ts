@@ -1,4 +1,4 @@
-import { getWordDistinctionQuota, type RequestQuota } from '../../cloud/ai.ts'
+import { getWordDistinctionQuota, type RequestQuota } from '../../cloud/ai/ai.ts'
 import { isAbortError } from '../../cloud/errors.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'

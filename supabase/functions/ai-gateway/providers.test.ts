@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { DEMONSTRATION_KEY } from '../../../server/stand-ins/ai-provider.ts'
-import { directAiProviderRequest } from '../../../src/cloud/direct-ai.ts'
+import { directAiProviderRequest } from '../../../src/cloud/ai/direct.ts'
 import { storyMessages } from '../_shared/story.ts'
 import { chat, eventsOf, startGateway } from './gateway.fixture.ts'
 

@@ -1,5 +1,6 @@
 import { beforeAll, describe, expect, it, test, vi } from 'vitest'
-import { makeAccount } from '../../tests/support/accounts.ts'
+import { makeAccount } from '../../../tests/support/accounts.ts'
+import { signInAs } from '../cloud.fixture.ts'
 import {
   aiGatewayRequest,
   assistantGenerate,
@@ -10,8 +11,7 @@ import {
   translateArticle,
   translateWord,
 } from './ai.ts'
-import { getAiProviderConfigs, saveAiMoneyBudget, saveAiProviderConfig } from './ai-relays.ts'
-import { signInAs } from './cloud.fixture.ts'
+import { getAiProviderConfigs, saveAiMoneyBudget, saveAiProviderConfig } from './relays.ts'
 
 beforeAll(async () => signInAs(await makeAccount('student')))
 

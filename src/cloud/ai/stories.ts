@@ -1,9 +1,9 @@
-import { aiStoryEnglishSection, type MeaningHint, storyMessages } from '../../supabase/functions/_shared/story.ts'
+import { aiStoryEnglishSection, type MeaningHint, storyMessages } from '../../../supabase/functions/_shared/story.ts'
+import { cloud } from '../cloud.ts'
+import { AppError, aiStoryCancelledError, errorStatus, isAbortError, serverCode } from '../errors.ts'
 import { type AiUsage, aiGatewayRequest } from './ai.ts'
-import { cloud } from './cloud.ts'
-import { directAiProviderRequest } from './direct-ai.ts'
-import { AppError, aiStoryCancelledError, errorStatus, isAbortError, serverCode } from './errors.ts'
-import { getLocalAiProviderConfig, refreshLocalAiAccess } from './own-ai.ts'
+import { directAiProviderRequest } from './direct.ts'
+import { getLocalAiProviderConfig, refreshLocalAiAccess } from './own.ts'
 import { aiStoryMissingLimit, aiStoryMissingWords, partitionAiStoryWords } from './story-text.ts'
 
 export type { MeaningHint }

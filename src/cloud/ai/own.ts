@@ -1,11 +1,11 @@
-import { type AiFormat, isAiFormat } from '../../supabase/functions/_shared/ai-protocol.ts'
-import { textOf } from '../engine/loose.ts'
-import { checkedApiKey, checkedBaseUrl, checkedModel } from './ai-relays.ts'
-import { cloud } from './cloud.ts'
-import { type DirectAnswer, directAiProviderRequest } from './direct-ai.ts'
-import { AppError } from './errors.ts'
+import { type AiFormat, isAiFormat } from '../../../supabase/functions/_shared/ai-protocol.ts'
+import { textOf } from '../../engine/loose.ts'
+import { cloud } from '../cloud.ts'
+import { AppError } from '../errors.ts'
+import type { CallOptions, SessionIdentity } from '../session.ts'
+import { type DirectAnswer, directAiProviderRequest } from './direct.ts'
+import { checkedApiKey, checkedBaseUrl, checkedModel } from './relays.ts'
 import { seal, unseal } from './sealed.ts'
-import type { CallOptions, SessionIdentity } from './session.ts'
 
 /** The learner's own provider on this device. It never reaches the backend. */
 export interface LocalAiProviderConfig {

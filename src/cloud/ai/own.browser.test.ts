@@ -1,7 +1,7 @@
 import { beforeEach, expect, inject, test } from 'vitest'
-import { type Account, ask, makeAccount } from '../../tests/support/accounts.ts'
-import { signInAs } from './cloud.fixture.ts'
-import * as own from './own-ai.ts'
+import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
+import { signInAs } from '../cloud.fixture.ts'
+import * as own from './own.ts'
 
 const KEY = 'quillora-demonstration'
 const provider = () => ({ baseUrl: `${inject('backendUrl')}/ai-provider/v1`, model: 'demonstration', apiKey: KEY })

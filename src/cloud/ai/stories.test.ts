@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest'
-import { makeAccount } from '../../tests/support/accounts.ts'
+import { makeAccount } from '../../../tests/support/accounts.ts'
+import { signInAs } from '../cloud.fixture.ts'
+import { AppError } from '../errors.ts'
 import * as ai from './ai.ts'
-import { signInAs } from './cloud.fixture.ts'
-import { AppError } from './errors.ts'
 import { type AiStoryProgress, generateAiStory, type StoryRequest } from './stories.ts'
 import { aiStoryMissingLimit, aiStoryMissingWords } from './story-text.ts'
 

@@ -4,13 +4,13 @@ import {
   isCleanText,
   isTranslation,
   isWordMeaning,
-} from '../../supabase/functions/_shared/translations.ts'
-import { textOf } from '../engine/loose.ts'
-import { readAssistantStream } from './ai-answers.ts'
-import { cloud } from './cloud.ts'
-import { isSecureAddress, QUILLORA_SUPABASE } from './configuration.ts'
-import { ANSWER_UNUSABLE, AppError, aiStoryCancelledError, requestFailure, sessionChangedError } from './errors.ts'
-import { answerOf, type CallOptions, type SessionIdentity } from './session.ts'
+} from '../../../supabase/functions/_shared/translations.ts'
+import { textOf } from '../../engine/loose.ts'
+import { cloud } from '../cloud.ts'
+import { isSecureAddress, QUILLORA_SUPABASE } from '../configuration.ts'
+import { ANSWER_UNUSABLE, AppError, aiStoryCancelledError, requestFailure, sessionChangedError } from '../errors.ts'
+import { answerOf, type CallOptions, type SessionIdentity } from '../session.ts'
+import { readAssistantStream } from './answers.ts'
 
 /** The tokens that an answer took, or the day's requests, as far as the gateway tells. */
 export interface AiUsage {

@@ -1,9 +1,9 @@
-import { type AiFormat, isAiFormat } from '../../supabase/functions/_shared/ai-protocol.ts'
-import { textOf } from '../engine/loose.ts'
+import { type AiFormat, isAiFormat } from '../../../supabase/functions/_shared/ai-protocol.ts'
+import { textOf } from '../../engine/loose.ts'
+import { cloud } from '../cloud.ts'
+import { isSecureAddress } from '../configuration.ts'
+import { AppError } from '../errors.ts'
 import { aiGatewayRequest } from './ai.ts'
-import { cloud } from './cloud.ts'
-import { isSecureAddress } from './configuration.ts'
-import { AppError } from './errors.ts'
 
 /** A relay as the backend tells it: never with its key. */
 export interface AiProviderRow {

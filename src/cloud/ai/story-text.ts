@@ -1,5 +1,5 @@
-import { aiStoryEnglishSection } from '../../supabase/functions/_shared/story.ts'
-import { exampleLookupVariants, normalizeExampleWord } from '../engine/word-forms.ts'
+import { aiStoryEnglishSection } from '../../../supabase/functions/_shared/story.ts'
+import { exampleLookupVariants, normalizeExampleWord } from '../../engine/word-forms.ts'
 
 /** The words of memory stories: how they are shared out, and which of them a story really uses. */
 

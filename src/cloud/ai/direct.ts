@@ -5,11 +5,11 @@ import {
   aiReader,
   askInItsManner,
   directAiEndpoint,
-} from '../../supabase/functions/_shared/ai-protocol.ts'
-import type { AndroidHost, DesktopHost } from '../core/host.ts'
+} from '../../../supabase/functions/_shared/ai-protocol.ts'
+import type { AndroidHost, DesktopHost } from '../../core/host.ts'
+import { AppError, aiStoryCancelledError, errorStatus } from '../errors.ts'
+import { parsed } from '../session.ts'
 import { pauseLength } from './ai.ts'
-import { AppError, aiStoryCancelledError, errorStatus } from './errors.ts'
-import { parsed } from './session.ts'
 
 /** A provider of the learner's own, and the key to it. */
 export interface DirectProvider {

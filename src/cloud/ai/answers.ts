@@ -1,4 +1,4 @@
-import { AppError, isAbortError } from './errors.ts'
+import { AppError, isAbortError } from '../errors.ts'
 
 /** How a streamed reply ends. */
 export type StreamEnd =
