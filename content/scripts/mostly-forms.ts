@@ -8,8 +8,8 @@ const PAST = 0.4
 const ING = 0.1
 /** A book teaches a regular form for its own sake: “interested”. Only what is hardly ever that, like “used”, counts as a form. */
 const TAUGHT = 10
-/** Nobody thinks of the verb. */
-const others = new Set(['born'])
+/** Whoever looks these up doesn't think of the verb. */
+const others = new Set(['born', 'rose'])
 
 /**
  * The words that a text has mostly as a form of a verb, though they are adjectives or nouns as well: “left”, “thought”, “discovered”, but
@@ -24,6 +24,8 @@ export function mostlyForms(dictionary: readonly DictionaryEntry[], isTaught: (w
     for (const form of [...past, ...participle, ...ing]) {
       const own = entries.get(form)?.meanings[0]?.pos
       if (form === verb || others.has(form) || (own !== 'adj.' && own !== 'n.')) continue
+      // Newer than the texts: “jogging”.
+      if (ing.includes(form) && !countOf(form)) continue
       const weight = isTaught(form) && /(?:ed|ing)$/.test(form) ? TAUGHT : 1
       if (countOf(verb, 'v') * (ing.includes(form) ? ING : PAST) > countOf(form) * weight) found.add(form)
     }
