@@ -1,9 +1,14 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright'
-import { createServer, type ViteDevServer } from 'vite'
+import { build } from 'vite'
 import { expect, inject } from 'vitest'
+import { createPage } from '../../server/page.ts'
 import type * as Device from '../../src/app/device.fixture.ts'
 import type { Account } from './accounts.ts'
 import { launchOptions } from './chromium.mjs'
+import { type Site, serve } from './site.ts'
 
 /** Devices of learners and teachers: real pages, each with a browser profile, a clock and a line of its own. */
 
@@ -72,16 +77,34 @@ function prepare({ backend, key, session, name }: { backend: string; key: string
   }
 }
 
-let server: ViteDevServer
+let folder: string
+let site: Site
 let browser: Browser
+
+/** The page doesn't start by itself: a test steers it through one module, which is built once, since pages are opened often here. */
 export async function startDevices() {
-  server = await createServer({ server: { port: 0, hmr: false, watch: null }, logLevel: 'error' })
-  await server.listen()
+  folder = mkdtempSync(join(tmpdir(), 'quillora-devices-'))
+  await build({
+    configFile: false,
+    logLevel: 'error',
+    build: {
+      outDir: folder,
+      minify: false,
+      rolldownOptions: {
+        input: 'src/app/device.fixture.ts',
+        preserveEntrySignatures: 'strict',
+        output: { entryFileNames: 'device.js' },
+      },
+    },
+  })
+  writeFileSync(join(folder, 'index.html'), readFileSync('index.html', 'utf8').replace(/<script[^>]* src=.*/g, ''))
+  site = await serve(createPage(folder))
   browser = await chromium.launch(launchOptions())
 }
 export async function stopDevices() {
   await browser?.close()
-  await server?.close()
+  site?.close()
+  rmSync(folder, { recursive: true, force: true })
 }
 
 /** A device of the account, with a browser profile of its own. */
@@ -91,12 +114,11 @@ export async function openDevice(account: Account, seed: number, name: string, a
   const setting = { backend: inject('backendUrl'), key: inject('publishableKey'), session, name: `${seed} ${name}` }
   await context.addInitScript(prepare, setting)
   const page: Page = await context.newPage()
-  await page.route(/configuration\.js|app\/main\.ts/, route => route.fulfill({ contentType: 'text/javascript', body: '' }))
   if (process.env.SYNC_LOG) page.on('console', message => console.log(name, message.text()))
   page.on('pageerror', error => console.log(name, error))
 
   const call = <Name extends keyof typeof Device>(action: Name, ...words: Parameters<(typeof Device)[Name]>) =>
-    page.evaluate(`import('/src/app/device.fixture.ts').then(device => device.${action}(...${JSON.stringify(words)}))`) as Promise<
+    page.evaluate(`import('/device.js').then(device => device.${action}(...${JSON.stringify(words)}))`) as Promise<
       Awaited<ReturnType<(typeof Device)[Name]>>
     >
   const setLine = (line: { good?: boolean; online?: boolean }) => page.evaluate(`Object.assign(line, ${JSON.stringify(line)})`)
@@ -110,13 +132,13 @@ export async function openDevice(account: Account, seed: number, name: string, a
     at: (time: number, step: string) => page.evaluate(`step(${time + ahead}, '${step}')`),
     /** The page is closed in the middle of whatever it does, and opened again. */
     async reopen(time: number, step: string) {
-      await page.goto(server.resolvedUrls!.local[0])
+      await page.goto(site.url)
       await this.at(time, step)
       await call('open')
     },
     /** The page is opened and left to itself. */
     async live() {
-      await page.goto(server.resolvedUrls!.local[0])
+      await page.goto(site.url)
       await this.at(Date.now(), 'live')
       await call('open', false)
       await expect.poll(() => call('isReady')).toBe(true)
@@ -125,7 +147,7 @@ export async function openDevice(account: Account, seed: number, name: string, a
     /** Goes online with what waits, until that has ended or waits for an answer that is late. */
     exchange: (action: 'refresh' | 'flush') =>
       page.evaluate(`Promise.race([
-        import('/src/app/device.fixture.ts').then(device => device.${action}()),
+        import('/device.js').then(device => device.${action}()),
         new Promise(resolve => (line.whenLate = resolve)),
       ]).finally(() => (line.whenLate = null))`),
   }

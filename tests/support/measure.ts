@@ -1,13 +1,11 @@
 import { mkdtempSync, rmSync } from 'node:fs'
-import { createServer as createSite } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright'
 import { build, createServer } from 'vite'
-import { send } from '../../server/http.ts'
 import { createPage } from '../../server/page.ts'
 import { launchOptions } from './chromium.mjs'
+import { serve } from './site.ts'
 
 /** The time within which this share of all the times stays: 0.5 is the median, 1 the slowest. None is left out. */
 export const within = (share: number, times: readonly number[]) =>
@@ -33,15 +31,12 @@ export async function onSourcePage<Result>(measure: (page: Page) => Promise<Resu
 export async function onBuiltPage<Result>(measure: (page: Page, url: string) => Promise<Result>): Promise<Result> {
   const folder = mkdtempSync(join(tmpdir(), 'quillora-page-'))
   await build({ logLevel: 'error', build: { outDir: folder, emptyOutDir: true } })
-  const files = createPage(folder)
-  const server = createSite(async (request, response) => send(response, await files(request), request.method))
-  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
+  const { url, close } = await serve(createPage(folder))
   const browser = await chromium.launch(launchOptions())
   try {
     const page = await browser.newPage({ viewport: { width: 390, height: 844 } })
     // What the compiler puts around named functions.
     await page.addInitScript('globalThis.__name = named => named')
-    const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
     const configuration = `window.QUILLORA_SUPABASE = { url: '${url}nowhere', publishableKey: '${'x'.repeat(24)}' }`
     await page.route('**/configuration.js', route => route.fulfill({ body: configuration, contentType: 'text/javascript' }))
     await page.route('**/nowhere/**', route => route.abort())
@@ -49,7 +44,7 @@ export async function onBuiltPage<Result>(measure: (page: Page, url: string) => 
     return await measure(page, url)
   } finally {
     await browser.close()
-    server.close()
+    close()
     rmSync(folder, { recursive: true, force: true })
   }
 }

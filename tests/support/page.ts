@@ -1,15 +1,13 @@
 import { mkdtempSync, rmSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type BrowserContextOptions, chromium, type Page } from 'playwright'
 import { build, type Plugin } from 'vite'
 import { inject } from 'vitest'
-import { send } from '../../server/http.ts'
 import { createPage } from '../../server/page.ts'
 import type { Account } from './accounts.ts'
 import { launchOptions } from './chromium.mjs'
+import { serve } from './site.ts'
 
 export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true } satisfies BrowserContextOptions
 export const DESKTOP = { viewport: { width: 1280, height: 800 } } satisfies BrowserContextOptions
@@ -37,20 +35,12 @@ export async function startPage() {
   const settings = JSON.stringify({ url: backend, publishableKey: inject('publishableKey'), remoteMcpUrl: `${backend}/mcp` })
   /** Called for each file: it can hold it back, name another one in its place, or fail and so break the connection off. */
   const site: { before?(file: string): string | undefined | Promise<string | undefined> } = {}
-  const server = createServer(async (request, response) => {
-    try {
-      request.url = (await site.before?.(request.url ?? '')) ?? request.url
-    } catch {
-      return request.destroy()
-    }
-    const configuration = request.url === '/configuration.js'
-    const reply = configuration
+  const { url, close } = await serve(async request => {
+    request.url = (await site.before?.(request.url ?? '')) ?? request.url
+    return request.url === '/configuration.js'
       ? { status: 200, headers: { 'Content-Type': 'text/javascript' }, body: `window.QUILLORA_SUPABASE = ${settings}` }
-      : await page(request)
-    await send(response, reply, request.method)
+      : page(request)
   })
-  await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
   const browser = await chromium.launch(launchOptions(...FAKE_DEVICES))
 
   return Object.assign(site, {
@@ -81,7 +71,7 @@ export async function startPage() {
     },
     async close() {
       await browser.close()
-      server.close()
+      close()
       for (const folder of folders) rmSync(folder, { recursive: true, force: true })
     },
   })
