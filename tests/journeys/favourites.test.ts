@@ -5,7 +5,7 @@ import { DESKTOP, followed, notice, PHONE, settled, startPage } from '../support
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
-  site = await startPage()
+  site = await startPage({ ahead: true })
 })
 afterAll(() => site?.close())
 

@@ -5,7 +5,7 @@ import { PHONE, startPage } from '../support/page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
-  site = await startPage()
+  site = await startPage({ ahead: true })
 })
 afterAll(() => site.close())
 

@@ -3,7 +3,7 @@ import { startPage } from '../support/page.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
-  site = await startPage()
+  site = await startPage({ ahead: true })
 })
 afterAll(() => site.close())
 

@@ -25,8 +25,13 @@ export interface OpenOptions extends BrowserContextOptions {
   host?: 'android' | 'desktop'
 }
 
-/** The built page beside the shared backend, and a browser to visit it with. Every visitor has a browser profile of its own. */
-export async function startPage() {
+/**
+ * The built page beside the shared backend, and a browser to visit it with. Every visitor has a browser profile of its own.
+ *
+ * While its reader rests, the page fetches the files of all rooms: a third of what a visit costs. Only journeys that go on without a network
+ * need that, and ask for it with `ahead`. For the others a room's files come when somebody enters it.
+ */
+export async function startPage({ ahead = false } = {}) {
   const built = await fetch(inject('builtPage'))
   if (!built.ok) throw new Error(await built.text())
   let page = createPage(await built.text())
@@ -37,9 +42,13 @@ export async function startPage() {
   const site: { before?(file: string): string | undefined | Promise<string | undefined> } = {}
   const { url, close } = await serve(async request => {
     request.url = (await site.before?.(request.url ?? '')) ?? request.url
-    return request.url === '/configuration.js'
-      ? { status: 200, headers: { 'Content-Type': 'text/javascript' }, body: `window.QUILLORA_SUPABASE = ${settings}` }
-      : page(request)
+    if (request.url === '/configuration.js') {
+      return { status: 200, headers: { 'Content-Type': 'text/javascript' }, body: `window.QUILLORA_SUPABASE = ${settings}` }
+    }
+    if (ahead || request.url !== '/') return page(request)
+    request.headers['accept-encoding'] = ''
+    const reply = await page(request)
+    return { ...reply, body: reply.body && String(reply.body).replace(/(id="roomFiles">)[^<]*/, '$1{}') }
   })
   const browser = await chromium.launch(launchOptions(...FAKE_DEVICES))
 
