@@ -6,6 +6,7 @@ import { buildPreset } from '../../src/study/distinction/preset.ts'
 import { type Book, readLists, readWordBook } from './books.ts'
 import { isKnownPronunciation } from './cmu.ts'
 import { readDictionary } from './dictionary.ts'
+import { wordList } from './dictionary-words.ts'
 import { degreeForms } from './forms.ts'
 import { guestFiles } from './guest-library.ts'
 import { readGroups, relationsFile } from './relations.ts'
@@ -142,6 +143,19 @@ test('American pronunciations agree with the CMU dictionary', () => {
   expect(
     words.filter(word => !otherwise.has(word.text) && !isKnownPronunciation(word.text, word.us)).map(word => `${word.text} ${word.us}`),
   ).toEqual([])
+})
+
+test('every form of a word is spelled as people write it', () => {
+  const known = new Set([10, 20, 35, 40, 50, 55, 60, 70].flatMap(wordList))
+  // Right, though rare or young.
+  const others =
+    /^(?:abided|attaches|benchmarked|multitask(?:s|ed)|cafes|continuums|equilibriums|ethnicities|gasses|homestays|pedagogies|radiuses|rainforests|relocations|whistleblowers|yoghurts)$/
+  const forms = words.flatMap(({ text, forms }) =>
+    /^[a-z]+$/.test(text) ? forms.filter(form => !form.irregular && !form.text.includes(' ')) : [],
+  )
+  expect(forms.map(({ text }) => text).filter(text => !known.has(text) && !others.test(text))).toEqual([])
+  const German = words.find(({ text }) => text === 'German')!
+  expect(German.forms.map(({ text }) => text)).toEqual(['Germans'])
 })
 
 test('the same lists give the same files, a changed meaning a new content version', () => {

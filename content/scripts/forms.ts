@@ -8,12 +8,12 @@ export type Forms = Partial<Record<FormType, string[]>>
 const spelledVowelGroups = (word: string) => word.replace(/e$/, '').match(/[aeiouy]+/g)?.length ?? 1
 
 /** Doubled though their end is not stressed. */
-const doubled = new Set('kidnap worship handicap program format hobnob zigzag leapfrog'.split(' '))
+const doubled = new Set('kidnap worship handicap program format hobnob zigzag leapfrog babysit output offset'.split(' '))
 
 /** Whether the last consonant is doubled before -ed, -ing, -er: stop, prefer, travel, but not open. */
 function doubles(word: string, stressedEnd: boolean): boolean {
   if (/^(?:kidnap|handicap|worship|program|input|dial|fuel|duel|initial|cruel)$/.test(word)) return true
-  if (word === 'parallel') return false
+  if (/^(?:parallel|combat)$/.test(word)) return false
   if (!/(?:^|[^aeiou]|qu)[aeiouy][^aeiouwxy]$/.test(word)) return false
   return stressedEnd || doubled.has(word) || /(?:[^aeiou]|qu)[aeiou]l$/.test(word)
 }
@@ -25,7 +25,11 @@ export function stressedEnd(word: string, ipa?: string): boolean {
 }
 
 const withS = (word: string) =>
-  /(?:s|x|z|ch|sh)$/.test(word) ? `${word}es` : /[^aeiou]y$/.test(word) ? `${word.slice(0, -1)}ies` : `${word}s`
+  /(?:s|x|z|(?<!stoma|epo|monar)ch|sh)$/.test(word)
+    ? `${word.replace(/iz$/, 'izz')}es`
+    : /[^aeiou]y$/.test(word)
+      ? `${word.slice(0, -1)}ies`
+      : `${word}s`
 
 function withEnding(word: string, ending: 'ed' | 'ing' | 'er' | 'est', stressed: boolean): string {
   if (ending === 'ing') {
@@ -68,13 +72,15 @@ export const nounForms = (word: string): Forms => {
 const uncounted = new Set(
   `advice attention baggage blame courage decay education electricity envy equipment evidence furniture happiness health homework humour
   information knowledge luggage patience peace pollution poverty progress research safety scenery traffic violence wealth worth
-  breadth chemistry darkness dust fun geography hydrogen ingenuity obedience thirst`.split(/\s+/),
+  breadth chemistry darkness dust fun geography hydrogen ingenuity obedience thirst astrology cooperation crude dark dead deceased deference
+  ecology fluency freezing go internet latest military plenty public remains sadness today tomorrow tonight ultimate unconscious unemployed
+  utmost wounded yesterday`.split(/\s+/),
 )
 
 /** policeman, grandchild, bookshelf: the plural of the last part. */
 function lastPart(word: string): string[][] | undefined {
   const part = /(?:wo)?man$|child$|shelf$|wife$|tooth$|foot$/.exec(word)?.[0]
-  if (!part || part === word || /^(?:hu|ger|ro)man$/.test(word)) return
+  if (!part || part === word || /^(?:hu|ger|ro|nor)man$/i.test(word)) return
   return irregularPlurals.get(part)?.map(forms => forms.map(form => word.slice(0, -part.length) + form))
 }
 
