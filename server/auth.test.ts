@@ -110,7 +110,7 @@ describe('with a database of its own', () => {
   afterAll(() => data.close())
 
   test('where addresses are confirmed by mail, nobody is signed in before, and nobody learns who has an account', async () => {
-    const auth = createAuth(data.db, data.keys, { ...readSettings(`${ROOT}/supabase`), confirmations: true })
+    const auth = createAuth(data.db, data.keys, { ...readSettings(`${ROOT}/supabase`), confirmations: true }, true)
     const ask = async (path: string) => {
       const body = Buffer.from(JSON.stringify({ email: 'ann@example.com', password: 'secret' }))
       const call = {

@@ -31,8 +31,8 @@ const refuse = (status: number, error_code: string, msg: string) => new Refusal(
 /** Where every other service answers with 401. */
 export const badToken = () => refuse(403, 'bad_jwt', 'invalid JWT: unable to parse or verify signature')
 
-/** Accounts, sessions and their tokens, below `/auth/v1`. */
-export function createAuth(db: Database, { tokenKey }: Keys, settings: Settings) {
+/** Accounts, sessions and their tokens, below `/auth/v1`. A `passing` system keeps nothing. */
+export function createAuth(db: Database, { tokenKey }: Keys, settings: Settings, passing: boolean) {
   const one = async <Row>(text: string, ...values: unknown[]) => (await db.transaction([{ text, values }]))[0]![0] as Row | undefined
 
   return async function auth(call: Call, claims: Claims | null): Promise<Reply> {
@@ -53,7 +53,7 @@ export function createAuth(db: Database, { tokenKey }: Keys, settings: Settings)
   async function signUp(call: Call) {
     const { email, password, data } = fields(call)
     const text = addressOf(email)
-    const hash = await hashPassword(newPassword(password))
+    const hash = await hashPassword(newPassword(password), passing)
     const values = [text, hash, JSON.stringify(typeof data === 'object' && data ? data : {})]
     const add = async (confirmed: boolean) =>
       (await one<User>(
@@ -151,7 +151,10 @@ export function createAuth(db: Database, { tokenKey }: Keys, settings: Settings)
       if (await passwordMatches(text, user.encrypted_password)) {
         throw refuse(422, 'same_password', 'New password should be different from the old password.')
       }
-      changes.push({ text: 'update auth.users set encrypted_password = $2 where id = $1', values: [user.id, await hashPassword(text)] })
+      changes.push({
+        text: 'update auth.users set encrypted_password = $2 where id = $1',
+        values: [user.id, await hashPassword(text, passing)],
+      })
       changes.push({ text: 'delete from auth.sessions where user_id = $1 and id <> $2', values: [user.id, id] })
     }
     if (email !== undefined) changes.push({ text: 'update auth.users set email = $2 where id = $1', values: [user.id, addressOf(email)] })

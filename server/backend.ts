@@ -18,9 +18,16 @@ const MAX_OPEN_BODY = 1024 * 1024
 const MAX_HELD = 10 * MAX_BODY
 
 /** The interfaces of the hosted service, for the schema and the functions of the folder `supabase`. `url` is where they are reached. */
-export async function createBackend(db: Database, keys: Keys, supabase: string, url: string, patience: number): Promise<Backend> {
+export async function createBackend(
+  db: Database,
+  keys: Keys,
+  supabase: string,
+  url: string,
+  patience: number,
+  passing: boolean,
+): Promise<Backend> {
   const settings = readSettings(supabase)
-  const auth = createAuth(db, keys, settings)
+  const auth = createAuth(db, keys, settings, passing)
   const rest = createRest(db, await readCatalogue(db), settings, patience)
   const storage = createStorage(db)
   const functions = createFunctions(join(supabase, 'functions'), keys, url)

@@ -98,7 +98,7 @@ async function open(server: Server, url: string, dataDir: string | null, page: S
   const { db, keys, close } = await openData(dataDir, supabase)
   // What the AI was asked for has ended with the process before: nobody waits until it counts as lost.
   await db.script(`update public.ai_operations set started_at = started_at - interval '10 minutes' where state = 'running'`)
-  const backend = await createBackend(db, keys, supabase, url, patience)
+  const backend = await createBackend(db, keys, supabase, url, patience, dataDir === null)
   const aiProvider = createAiProvider(db)
   const mediaRooms = createMediaRooms(keys.serviceKey)
   const tools = createTools({ url, serviceKey: keys.serviceKey })

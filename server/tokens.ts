@@ -38,6 +38,8 @@ export const randomToken = (bytes = 32) => randomBytes(bytes).toString('base64ur
 
 type Cost = { N: number; r: number; p: number }
 const COST: Cost = { N: 2 ** 14, r: 8, p: 5 }
+/** For a system that keeps nothing: a quarter of a second for each new account is most of what its tests would cost. */
+const PASSING: Cost = { N: 2 ** 10, r: 8, p: 1 }
 const scrypted = promisify<string, Buffer, number, Cost, Buffer>(scrypt)
 
 /** Three at a time: Node has four threads for this and for files, and nobody's page waits until all others are signed in. */
@@ -48,10 +50,11 @@ function derive(password: string, salt: Buffer, length: number, cost: Cost): Pro
   return result
 }
 
-export async function hashPassword(password: string): Promise<string> {
+export async function hashPassword(password: string, passing = false): Promise<string> {
   const salt = randomBytes(16)
-  const hash = await derive(password, salt, 32, COST)
-  return ['scrypt', COST.N, COST.r, COST.p, salt.toString('base64url'), hash.toString('base64url')].join('$')
+  const cost = passing ? PASSING : COST
+  const hash = await derive(password, salt, 32, cost)
+  return ['scrypt', cost.N, cost.r, cost.p, salt.toString('base64url'), hash.toString('base64url')].join('$')
 }
 
 // Somebody without an account waits as long as somebody with a wrong password.
