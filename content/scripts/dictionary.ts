@@ -1,3 +1,4 @@
+import { exampleLookupVariants } from '../../src/engine/word-forms.ts'
 import { type Fault, faultsIn, refuseFaults } from './faults.ts'
 import { ipaFault } from './ipa.ts'
 import { once, readText } from './texts.ts'
@@ -15,7 +16,7 @@ const correct = once(() => {
   return read
 })
 export const correctDictionary = (): DictionaryEntry[] => correct().entries
-/** What is another word in small letters: “US”, “Turkey”, “May”. */
+/** What is another word, or a form of one, in small letters: “US”, “Turkey”, “Miles”. */
 export const correctNames = (): DictionaryEntry[] => correct().names
 
 /**
@@ -61,6 +62,6 @@ export function readDictionary(text: string): { entries: DictionaryEntry[]; name
     })
     entries.push({ word, us, meanings: meanings.map(({ pos, senses }) => ({ pos: `${pos}.`, senses })) })
   }
-  const isName = ({ word }: DictionaryEntry) => word !== keyOf(word) && seen.has(keyOf(word))
+  const isName = ({ word }: DictionaryEntry) => word !== keyOf(word) && exampleLookupVariants(word).some(text => seen.has(text))
   return { entries: entries.filter(entry => !isName(entry)), names: entries.filter(isName), faults }
 }

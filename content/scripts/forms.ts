@@ -79,6 +79,7 @@ const uncounted = new Set(
 
 /** policeman, grandchild, bookshelf: the plural of the last part. */
 function lastPart(word: string): string[][] | undefined {
+  if (word.endsWith('-in-law')) return [[word.replace('-', 's-')]]
   const part = /(?:wo)?man$|child$|shelf$|wife$|tooth$|foot$/.exec(word)?.[0]
   if (!part || part === word || /^(?:hu|ger|ro|nor)man$/i.test(word)) return
   return irregularPlurals.get(part)?.map(forms => forms.map(form => word.slice(0, -part.length) + form))

@@ -25,8 +25,9 @@ export interface Lexeme {
 }
 
 /** What the dictionary says of forms: “went | v. 去（go的过去式）”. */
-const formOfAnother = /(?:过去式|过去分词|复数|人称单数)）/
+const formOfAnother = /(?:过去式|过去分词|复数|人称单数|比较级|最高级)）/
 
+const sensesOf = (entry?: DictionaryEntry) => entry?.meanings.flatMap(meaning => meaning.senses) ?? []
 const linesOf = ({ meanings }: DictionaryEntry) => dictionaryText(meanings).split('\n')
 
 /** Every regular and irregular form that a word has as one of its parts of speech. */
@@ -69,10 +70,15 @@ export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) 
   /** Of each the word that it is another spelling of. */
   const spellings = new Map<string, string>()
   const pairs = spellingPairs(dictionary)
+  /** To tire somebody has nothing to do with a tyre. */
+  const meansMore = (form: string, known: string) => {
+    const senses = sensesOf(entries.get(known))
+    return sensesOf(entries.get(form)).some(sense => !senses.includes(sense))
+  }
   const pairUp = () => {
     for (const pair of pairs) {
       for (const [known, form] of [pair, pair.toReversed()] as [string, string][]) {
-        if (words.has(known) && !words.has(form)) spellings.set(form, known)
+        if (words.has(known) && !words.has(form) && !meansMore(form, known)) spellings.set(form, known)
       }
     }
   }
@@ -81,7 +87,7 @@ export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) 
   const mostly = mostlyForms(dictionary, word => words.has(word))
   for (const [key, entry] of entries) {
     const lines = linesOf(entry)
-    const senses = ofOthers.has(key) ? entry.meanings.flatMap(meaning => meaning.senses) : []
+    const senses = ofOthers.has(key) ? sensesOf(entry) : []
     const isForm = mostly.has(key) || (senses.length > 0 && formOfAnother.test(senses[0]!))
     const known = words.get(key)
     if (known) known.isForm = isForm

@@ -1,6 +1,6 @@
 import type { DictionaryEntry } from './dictionary.ts'
 import { countOf } from './dictionary-words.ts'
-import { verbForms } from './forms.ts'
+import { nounForms, verbForms } from './forms.ts'
 import { keyOf } from './words.ts'
 
 /** So much of a verb's use falls to its past forms, and to its -ing form. */
@@ -13,11 +13,19 @@ const others = new Set(['born', 'rose'])
 
 /**
  * The words that a text has mostly as a form of a verb, though they are adjectives or nouns as well: “left”, “thought”, “discovered”, but
- * not “building” or “tired”.
+ * not “building” or “tired”; and plurals that mean what their word means: “works”, but not “goods”.
  */
 export function mostlyForms(dictionary: readonly DictionaryEntry[], isTaught: (word: string) => boolean): Set<string> {
   const entries = new Map(dictionary.map(entry => [keyOf(entry.word), entry]))
   const found = new Set<string>()
+  for (const [word, { meanings }] of entries) {
+    if (word.includes(' ') || !meanings.some(({ pos }) => pos === 'n.')) continue
+    for (const form of nounForms(word).plural ?? []) {
+      const own = entries.get(form)?.meanings[0]
+      const isOther = form === word || own?.pos !== 'n.' || isTaught(form)
+      if (!isOther && own.senses.some(sense => meanings.some(({ senses }) => senses.includes(sense)))) found.add(form)
+    }
+  }
   for (const [verb, { us, meanings }] of entries) {
     if (verb.includes(' ') || !meanings.some(({ pos }) => pos === 'v.')) continue
     const { past = [], participle = [], ing = [] } = verbForms(verb, us)

@@ -19,6 +19,13 @@ receive | rɪˈsiːv | v. 收到；接到
 leave | liːv | v. 离开；留下 n. 休假
 relieve | rɪˈliːv | v. 减轻；缓解
 left | left | adj. 左边的 n. 左边
+mile | maɪl | n. 英里
+Miles | maɪlz | n. 迈尔斯（男子名）
+tyre | ˈtaɪər | n. 轮胎
+tire | ˈtaɪər | v. 使疲倦 n. 轮胎
+work | wɜːrk | v. 工作 n. 著作
+works | wɜːrks | n. 工厂；著作
+Dr | ˈdɑːktər | n. 医生；博士
 feel | fiːl | v. 感觉
 felt | felt | v. 感觉（feel的过去式） n. 毛毡
 drop | drɑːp | v. 掉下；放弃 n. 滴
@@ -37,13 +44,18 @@ test('what people type finds the right entry first', async () => {
   const { entries, names } = readDictionary(DICTIONARY)
   const { bytes, counts } = await packDatabase(contentTables([]), entries, names)
   const database = new Database(bytes)
-  expect(counts).toEqual({ targets: 25, words: 22, phrases: 3 })
+  expect(counts).toEqual({ targets: 32, words: 29, phrases: 3 })
   const cases: [query: string, first: string | undefined, score?: number][] = [
     [' ＴＨＥ ', 'the', 0],
     ['don’t', "don't", 0],
     ['us', 'us', 0],
     ['US', 'US', -1],
     ['thought', 'think', 0],
+    ['miles', 'mile', 2],
+    ['Miles', 'Miles', -1],
+    ['tire', 'tire', 0],
+    ['works', 'work', 0],
+    ['Dr.', 'Dr', 0],
     ['dont', "don't", 2],
     ['cafe', 'café', 2],
     ['came', 'come', 2],

@@ -141,6 +141,7 @@ export async function packDatabase(tables: Tables, dictionary: readonly Dictiona
     return parts.length === 1 ? placeOf(text) : RARE_PHRASE + 10 * parts.reduce((sum, word) => sum + placeOf(word), 0)
   }
 
+  const inflected = new Set(forms.map(([form]) => form))
   const entries: Row[] = []
   const senses: Row[] = []
   const translations = new Map<string, Translation[]>()
@@ -162,7 +163,9 @@ export async function packDatabase(tables: Tables, dictionary: readonly Dictiona
       entries.push([id, type, key, display, norm, shown, plain, us, uk, SOURCE, rank])
       senses.push(...meaning.map(({ pos, text }, i) => [id, i + 1, pos, text]))
       for (const [term, place] of chineseTerms(lexeme)) translations.set(term, [...(translations.get(term) ?? []), { id, rank, place }])
-      term(normalize(text), id, lexeme.isForm ? undefined : 'headword')
+      // Nor is “miles” a Miles.
+      const isMain = !lexeme.isForm && (text === text.toLowerCase() || !inflected.has(text.toLowerCase()))
+      term(normalize(text), id, isMain ? 'headword' : undefined)
       // “take … into account” shows where its object stands, and is typed without.
       for (const other of [norm, ...spellingsOf(normalize(text))]) term(other, id)
     }

@@ -75,6 +75,8 @@ export function queryDatabase(database: Database, text: string, limit = 20): Dic
   const most = Math.min(MAX_HITS, Math.max(1, Math.trunc(limit) || 20))
   const chinese = /[\u3400-\u9fff\uf900-\ufaff]/.test(query)
   const found = chinese ? chineseRows(database, query, most) : englishRows(database, query, most)
+  // “Dr.” and “U.S.A.” stand there without their dots.
+  if (!found.length && /[a-z]\./.test(query)) found.push(...englishRows(database, query.replaceAll('.', ''), most))
   // Whatever is nearly the query stands behind whatever begins with it.
   if (!chinese && found.length < most) found.push(...fuzzyRows(database, query))
 
@@ -132,7 +134,7 @@ function fuzzyRows(database: Database, query: string): Row[] {
   const single = !query.includes(' ')
   const short = query.length <= 4
   const candidates = single && query.length <= 24 ? byDeletes(database, query, short ? 1 : 2) : byTrigrams(database, query)
-  const allowed = !single || query.length >= 13 ? 3 : short ? 1 : 2
+  const allowed = query.length >= 13 ? 3 : short || (!single && query.length < 9) ? 1 : 2
   return candidates.flatMap(({ matched_term: term, ...row }) => {
     const distance = damerauLevenshtein(query, term, allowed)
     return distance <= allowed ? [{ ...row, match_score: 70 + 10 * distance }] : []
