@@ -8,7 +8,7 @@ import { closeDialog, dialogOpen, openDialog } from '../../core/page/dialogs.ts'
 import { toast } from '../../core/page/display.ts'
 import { icon } from '../../core/page/room-icons.ts'
 import { onAccountSwitch } from '../../core/state.ts'
-import { currentIdentity, isIdentityCurrent } from '../conversations/run.ts'
+import { currentIdentity, isIdentityCurrent } from '../conversations/in-memory.ts'
 import type { Attachment } from '../tools/tool.ts'
 import { attachmentName, FILE_ACCEPT, IMAGE_ACCEPT, isReadableImage, MAX_INLINE_IMAGE_BYTES, read } from './attachment-reader.ts'
 

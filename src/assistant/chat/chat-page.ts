@@ -9,7 +9,8 @@ import { latest, pinAccount } from '../../core/pin.ts'
 import { normalizedProfileRole } from '../../core/routes.ts'
 import { onAccountSwitch, signedInId, state } from '../../core/state.ts'
 import { markRead } from '../conversations/history.ts'
-import { type ChatMessage, current, type Snapshot, subscribe } from '../conversations/run.ts'
+import { current, type Snapshot, subscribe } from '../conversations/in-memory.ts'
+import type { ChatMessage } from '../conversations/parts.ts'
 import {
   choiceMarkup,
   composerMarkup,

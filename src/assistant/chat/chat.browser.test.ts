@@ -14,8 +14,9 @@ import { state } from '../../core/state.ts'
 import * as chooser from '../attachments/attachment-chooser.ts'
 import { checkpoint } from '../conversations/checkpoints.ts'
 import * as history from '../conversations/history.ts'
+import { background, bringToFront, current, foreground, publish, publishPreview } from '../conversations/in-memory.ts'
 import { beginConversation } from '../conversations/run.fixture.ts'
-import { background, bringToFront, current, foreground, publish, publishPreview, say, type TaskRun } from '../conversations/run.ts'
+import { say, showReply, type TaskRun } from '../conversations/run.ts'
 import { openWordbook } from '../studying/study-actions.ts'
 import * as tasks from '../tasks/tasks.ts'
 import { assistantOf } from '../tools/context.fixture.ts'
@@ -184,7 +185,7 @@ test('a reply grows in its bubble, and moves nobody who reads further up', async
   const atEnd = () => log.scrollHeight - log.clientHeight - log.scrollTop < 1
   expect(atEnd()).toBe(true)
   const [input, first] = [field(), log.querySelector('.message')]
-  run.replyPreview = '一个**用脚**走'
+  showReply(run, '一个**用脚**走')
   publishPreview(run)
   await expect.poll(() => text('[data-assistant-stream]')).toBe('一个用脚走')
   expect([atEnd(), field(), field().value, log.querySelector('.message')]).toEqual([true, input, '写了一半', first])
@@ -192,12 +193,12 @@ test('a reply grows in its bubble, and moves nobody who reads further up', async
   log.scrollTop = 40
   // At once: what the page draws before the browser tells of it would lead back to the end.
   log.dispatchEvent(new Event('scroll'))
-  run.replyPreview += '，一个在心里想\n'.repeat(20)
+  showReply(run, run.replyPreview + '，一个在心里想\n'.repeat(20))
   publish(run)
   expect(log.scrollTop).toBe(40)
   // Another conversation's reply isn't for this page.
   await tasks.newTask()
-  run.replyPreview = '别的'
+  showReply(run, '别的')
   publishPreview(run)
   expect(text('.messages')).toBe('')
 })
@@ -286,7 +287,7 @@ test('nothing of an account stays on the page', async () => {
   vi.mocked(getAssistantQuota).mockResolvedValue({ remaining_points: 12_345, configured: true, enabled: true })
   const bob = await makeAccount()
   resetLearningForAccountSwitch()
-  run.replyPreview = '晚到的答复'
+  showReply(run, '晚到的答复')
   publishPreview(run)
   publish(run)
   expect(document.querySelector('.assistant')).toBeNull()

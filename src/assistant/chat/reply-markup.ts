@@ -1,5 +1,5 @@
 import { html, type Markup } from '../../core/markup.ts'
-import type { ChatMessage } from '../conversations/run.ts'
+import type { ChatMessage } from '../conversations/parts.ts'
 import { replyText } from '../conversations/texts.ts'
 
 /**

@@ -3,7 +3,7 @@ import { AppError } from '../../cloud/errors.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
 import { pinPage } from '../../core/pin.ts'
 import { isRoute, roleCanOpenRoute } from '../../core/routes.ts'
-import { currentIdentity, isIdentityCurrent } from '../conversations/run.ts'
+import { currentIdentity, isIdentityCurrent } from '../conversations/in-memory.ts'
 import { openWordbook } from '../studying/study-actions.ts'
 import type { ResultLink, ToolContext } from '../tools/tool.ts'
 

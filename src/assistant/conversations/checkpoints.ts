@@ -1,11 +1,9 @@
 import { AppError } from '../../cloud/errors.ts'
 import type { SessionIdentity } from '../../cloud/session.ts'
-import { change } from '../../engine/change.ts'
 import { harderGrammarCommand } from '../tasks/patterns.ts'
 import { safeData } from '../tools/schema.ts'
 import {
   bringToFront,
-  type CallReceipt,
   current,
   currentIdentity,
   foreground,
@@ -14,8 +12,9 @@ import {
   pinForeground,
   publish,
   type Snapshot,
-  type TaskRun,
-} from './run.ts'
+} from './in-memory.ts'
+import type { CallReceipt } from './parts.ts'
+import { beginReply, endWith, replaceWith, type TaskRun } from './run.ts'
 import { CHECKPOINT_FAILED, get, getTask, put, remove, STORAGE_FULL, type TaskRecord } from './store.ts'
 import { conversationTitle } from './texts.ts'
 
@@ -59,7 +58,7 @@ function recordOf(run: TaskRun): TaskRecord {
     replyPreview,
     recovered,
     running,
-    attachmentSave,
+    savesAttachments,
     lastPublishedStatus,
     ...fields
   } = run
@@ -159,13 +158,13 @@ export function restoreRecord(record: TaskRecord, identity: SessionIdentity): Ta
     replyPreview: '',
     recovered: true,
     running: null,
-    attachmentSave: null,
+    savesAttachments: false,
   }
   revisions.set(run, revision)
   // Its plan could not be used: the model answers in its own words when it goes on.
   if (run.status === 'error' && PLAN_UNUSABLE.test(run.error)) {
-    change(run, { status: 'paused', lastPublishedStatus: 'paused', error: '' })
-    if (!harderGrammarCommand(run)) run.replyOperationId ??= crypto.randomUUID()
+    endWith(run, 'paused')
+    if (!run.replyOperationId && !harderGrammarCommand(run)) beginReply(run, { direct: false })
   }
   return run
 }
@@ -220,7 +219,7 @@ export async function catchUp(run: TaskRun) {
   if (!record) return void revisions.delete(run)
   const newer = restoreRecord(record, run.identity)
   if (!newer) return
-  Object.assign(run, newer, { controller: run.controller })
+  replaceWith(run, newer)
   revisions.set(run, record.revision)
   publish(run, { activity: false })
 }

@@ -5,8 +5,9 @@ import { openTestPage } from '../../core/page.fixture.ts'
 import { assistantOf } from '../tools/context.fixture.ts'
 import { checkpoint, claim, clearOwner, flushCheckpoint, keepLeaving, ready } from './checkpoints.ts'
 import * as history from './history.ts'
+import { background, bringToFront, foreground } from './in-memory.ts'
 import { beginConversation } from './run.fixture.ts'
-import { background, bringToFront, foreground, say, type TaskRun } from './run.ts'
+import { say, type TaskRun } from './run.ts'
 import * as store from './store.ts'
 
 // A device on which an older version has kept its one conversation.
@@ -57,13 +58,18 @@ async function continueElsewhere(run: TaskRun, text: string) {
 }
 
 it('brings back a conversation with its calls and files, and lets what was interrupted wait for the user', async () => {
-  const run = beginConversation('请帮我做一本词书', { status: 'running' })
   const call = { id: '0:1:a', modelId: 'a', name: 'save_note', arguments: { apiKey: 'x' }, operationId: 'o', fingerprint: '' }
   const receipt = { ...call, readOnly: false, status: 'pending' as const, userTurn: 0, attempted: true }
-  run.receipts.set('0:1:a', receipt).set('0:2:a', receipt)
-  run.pendingCalls = [receipt]
-  run.steps = [{ id: '0:1:a', name: 'save_note', title: '', status: 'running', startedAt: 1, summary: '', error: '' }]
-  run.attachments = [{ id: 'f', name: 'a.txt', kind: 'document', type: 'text/plain', content: 'text', file: new Blob(['text']) }]
+  const run = beginConversation('请帮我做一本词书', {
+    status: 'running',
+    receipts: new Map([
+      ['0:1:a', receipt],
+      ['0:2:a', receipt],
+    ]),
+    pendingCalls: [receipt],
+    steps: [{ id: '0:1:a', name: 'save_note', title: '', status: 'running', startedAt: 1, summary: '', error: '' }],
+    attachments: [{ id: 'f', name: 'a.txt', kind: 'document', type: 'text/plain', content: 'text', file: new Blob(['text']) }],
+  })
   const written = vi.spyOn(IDBObjectStore.prototype, 'put')
   for (let i = 0; i < 3; i++) await checkpoint(run)
   expect(written.mock.calls.filter(([value]) => value instanceof Blob)).toHaveLength(1)

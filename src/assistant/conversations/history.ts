@@ -1,8 +1,6 @@
 import { AppError } from '../../cloud/errors.ts'
 import type { SessionIdentity } from '../../cloud/session.ts'
 import { latest } from '../../core/pin.ts'
-import { change } from '../../engine/change.ts'
-import { report } from '../tasks/results.ts'
 import type { Attachment } from '../tools/tool.ts'
 import {
   catchUp,
@@ -29,8 +27,8 @@ import {
   liveRun,
   publish,
   type Snapshot,
-  type TaskRun,
-} from './run.ts'
+} from './in-memory.ts'
+import { organize, report, setAttachments, setRead, type TaskRun, whileRunning } from './run.ts'
 import * as store from './store.ts'
 import { historyName } from './texts.ts'
 
@@ -91,7 +89,7 @@ const newest = latest()
 /** Shows the conversation, or with null an empty page. One that is at work goes on behind it. */
 async function select(id: string | null): Promise<Snapshot | null> {
   const previous = foreground()
-  if (previous?.attachmentSave) throw busy('正在保存附件更改，请稍后切换')
+  if (previous?.savesAttachments) throw busy('正在保存附件更改，请稍后切换')
   const identity = account()
   const isNewest = newest()
   const check = () => {
@@ -130,7 +128,7 @@ export async function openHistory(id: string): Promise<Snapshot | null> {
 /** Shows an empty page, on which another conversation can begin. */
 export async function openEmpty(): Promise<void> {
   const run = foreground()
-  if (run?.attachmentSave) throw busy('正在保存附件更改，请稍后新建对话')
+  if (run?.savesAttachments) throw busy('正在保存附件更改，请稍后新建对话')
   // What the device has no room for stays in memory, and in the list.
   if (run) void checkpoint(run, { allowStopped: true }).catch(() => {})
   await select(null)
@@ -150,7 +148,7 @@ export async function markRead(id: string, version: number): Promise<boolean> {
   if (!run || !isSeen()) return false
   await flushCheckpoint()
   if (!isSeen() || (isKept(run) && !(await store.markRead(run.ownerId, id, version))) || !isSeen()) return false
-  run.readCompletionVersion = version
+  setRead(run, version)
   publish(run, { activity: false })
   return true
 }
@@ -170,7 +168,7 @@ export async function updateHistory(id: string, { title, pinned, folderId }: His
   if (!entry) throw missing('会话或文件夹不存在')
   const run = inMemory(id)
   if (run) {
-    change(run, { title: entry.title, customTitle: entry.customTitle, pinned: entry.pinned, folderId: entry.folderId })
+    organize(run, { title: entry.title, customTitle: entry.customTitle, pinned: entry.pinned, folderId: entry.folderId })
     publish(run, { activity: false })
   }
   return entry
@@ -229,7 +227,7 @@ export async function deleteFolder(id: string): Promise<true> {
   if (!(await guarded(ownerId => store.deleteFolder(ownerId, id)))) throw missing('文件夹不存在')
   for (const run of new Set([foreground(), ...background.values(), ...unsavedRuns()])) {
     if (run?.folderId !== id) continue
-    run.folderId = ''
+    organize(run, { folderId: '' })
     publish(run, { activity: false })
   }
   return true
@@ -257,13 +255,12 @@ const REMOVED = '用户已删除此附件，不能再读取或引用其内容。
 async function withoutAttachment(run: TaskRun, id: string) {
   const { attachments, messages } = run
   const left = attachments.filter(attachment => attachment.id !== id)
-  run.attachments = left
-  run.messages = [...messages]
+  setAttachments(run, left)
   report(run, { name: 'attachment_removed', result: { attachmentId: id, removed: true, message: REMOVED } })
   try {
     await checkpoint(run, { allowStopped: true })
   } catch {
-    if (isCurrent(run) && run.attachments === left) change(run, { attachments, messages })
+    if (isCurrent(run) && run.attachments === left) setAttachments(run, attachments, messages)
     throw new AppError('附件删除未能保存，请重试', { code: store.CHECKPOINT_FAILED })
   }
 }
@@ -278,14 +275,7 @@ export async function removeAttachment(id: string): Promise<true> {
     if (run !== openRun()) throw stale('附件')
     if (run.running) throw busy('请先停止当前任务后再删除附件')
     attachmentOf(run, id)
-    const save = withoutAttachment(run, id)
-    run.running = run.attachmentSave = save
-    try {
-      await save
-    } finally {
-      if (run.running === save) run.running = null
-      if (run.attachmentSave === save) run.attachmentSave = null
-    }
+    await whileRunning(run, withoutAttachment(run, id), { savesAttachments: true })
   } finally {
     letGo()
   }

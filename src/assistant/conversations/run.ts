@@ -1,132 +1,21 @@
 import type { AssistantQuota } from '../../cloud/ai/ai.ts'
-import { cloud } from '../../cloud/cloud.ts'
-import { AppError } from '../../cloud/errors.ts'
 import type { SessionIdentity } from '../../cloud/session.ts'
-import { signedInId } from '../../core/state.ts'
-import { addUsage } from '../tasks/results.ts'
-import type { Attachment, Choice, ResultLink, ToolResult } from '../tools/tool.ts'
+import { change } from '../../engine/change.ts'
+import type { Attachment, Choice, ResultLink } from '../tools/tool.ts'
+import type { CallReceipt, ChatMessage, DirectCall, ModelMessage, TaskStep, TokenUsage } from './parts.ts'
 
-/** The conversations that the page holds in memory: the one that is shown, and those whose work goes on behind it. */
+/** A conversation: what it consists of, and everything that changes it. Elsewhere its fields are only read. */
 
 export type TaskStatus = 'planning' | 'running' | 'waiting' | 'paused' | 'completed' | 'cancelled' | 'error'
 
-/** What the user sees of the conversation. */
-export interface ChatMessage {
-  id: string
-  role: 'user' | 'assistant'
-  content: string
-  at: number
-  attachmentIds?: string[]
-  /** An answer that was offered and pressed: names in it are other people's words. */
-  chosen?: boolean
-  /** The model's own formatted reply: one that was asked for, or one in place of a plan that failed. */
-  contentReply?: boolean
-  fallbackReply?: boolean
-  /** The application's own line about what it has done. Nothing that a model writes has this mark. */
-  receipt?: boolean
-  /** Content that the application has shown: a list, a lesson, exercises with the answers to them. */
-  shown?: { answers?: string }
-  /** The model's words, where something was to be done, or is said to be, and nothing was. */
-  onlyWords?: boolean
-}
-
-/** What the planner is told of it. Only `role` and `content` leave the device. */
-export interface ModelMessage {
-  role: 'user' | 'assistant'
-  content: string
-  /** The result of a call, or a note of the engine: not the user's words. */
-  receipt?: boolean
-  /** The calls that it proposes. */
-  callIds?: string[]
-  /** What is said once a direct command is done. */
-  completionMessage?: string
-}
-
-/** A call as the user sees it. */
-export interface TaskStep {
-  id: string
-  name: string
-  title: string
-  status: 'running' | 'waiting' | 'completed' | 'error' | 'cancelled' | 'paused'
-  startedAt: number
-  finishedAt?: number
-  summary: string
-  error: string
-}
-
-/** One call and what came of it. It may stand under several call ids; its operation id never changes. */
-export interface CallReceipt {
-  id: string
-  modelId: string
-  name: string
-  arguments: Record<string, unknown>
-  operationId: string
-  /** The same for the same call with the same arguments. */
-  fingerprint: string
-  readOnly: boolean
-  status: 'pending' | 'waiting' | 'completed' | 'failed'
-  userTurn: number
-  /** It has begun, so it may have been done even if no result came. */
-  attempted?: boolean
-  result?: ToolResult
-  /** How many writes were done when this one was. */
-  completedMutationVersion?: number
-  /** How many were done when this one failed. */
-  failedMutationVersion?: number
-  /** The message that shows its result. */
-  presentationMessageId?: string
-  /** The line that tells what it has done. */
-  lineId?: string
-  /** The edited instruction that took it over. */
-  reusedInUserTurn?: number
-  directCommand?: boolean
-}
-
-export interface DirectCall {
-  name: string
-  arguments: Record<string, unknown>
-  completionMessage?: string
-}
-
-export interface TokenUsage {
-  inputTokens: number
-  outputTokens: number
-  totalTokens: number
-  cachedInputTokens?: number
-  uncachedInputTokens?: number
-}
-
-/** What is kept of a conversation, beside its calls and attachments. */
-export interface TaskFields {
-  id: string
-  ownerId: string
-  title: string
-  /** The user has chosen the title. */
-  customTitle?: boolean
-  pinned?: boolean
-  folderId: string
-  status: TaskStatus
+/** What belongs to one instruction. The next one begins without any of it. */
+interface Turn {
   error: string
   /** What the assistant waits for, and answers to choose from. */
   question: string
-  choices: Choice[]
-  chat: ChatMessage[]
-  messages: ModelMessage[]
-  steps: TaskStep[]
-  outputs: ResultLink[]
-  usage: TokenUsage
-  /** What it had used when the user last let it work. */
-  agreedTokens: number
-  quota: AssistantQuota | null
-  quotaUpdatedAt: number
-  /** Rises with every instruction. */
-  userTurn: number
+  choices: readonly Choice[]
   /** The instruction replaces an earlier one. */
   editedTurn: boolean
-  /** Accepted proposals; it never falls, so call ids stay unique. */
-  planCount: number
-  /** Where the planner has to stop and ask whether to go on. */
-  nextPlanLimit: number
   /** The request that is under way, or whose answer was lost: asked again, it is answered from what is settled. */
   planOperationId: string | null
   replyOperationId: string | null
@@ -140,8 +29,36 @@ export interface TaskFields {
   /** A request was sent, and nothing has confirmed it yet. */
   verificationPending: boolean
   correctionCount: number
-  planningCorrections: number
   completionRechecks: number
+}
+
+/** What is kept of a conversation, beside its calls and attachments. */
+export interface TaskFields extends Turn {
+  id: string
+  ownerId: string
+  title: string
+  /** The user has chosen the title. */
+  customTitle?: boolean
+  pinned?: boolean
+  folderId: string
+  status: TaskStatus
+  chat: readonly ChatMessage[]
+  messages: readonly ModelMessage[]
+  steps: readonly TaskStep[]
+  outputs: readonly ResultLink[]
+  usage: TokenUsage
+  /** What it had used when the user last let it work. */
+  agreedTokens: number
+  quota: AssistantQuota | null
+  quotaUpdatedAt: number
+  /** Rises with every instruction. */
+  userTurn: number
+  /** Accepted proposals; it never falls, so call ids stay unique. */
+  planCount: number
+  /** Where the planner has to stop and ask whether to go on. */
+  nextPlanLimit: number
+  /** Useless plans since the last good one. They stay through a new instruction: each of them has cost something. */
+  planningCorrections: number
   /** Writes that are done. */
   mutationVersion: number
   completionVersion: number
@@ -151,184 +68,290 @@ export interface TaskFields {
 }
 
 /** A conversation in memory. */
-export interface TaskRun extends TaskFields {
-  identity: SessionIdentity
-  controller: AbortController
-  receipts: Map<string, CallReceipt>
+export interface TaskRun extends Readonly<TaskFields> {
+  readonly identity: SessionIdentity
+  readonly controller: AbortController
+  readonly receipts: ReadonlyMap<string, CallReceipt>
   /** Entries of `receipts`, the next one first. */
-  pendingCalls: CallReceipt[]
-  attachments: Attachment[]
+  readonly pendingCalls: readonly CallReceipt[]
+  readonly attachments: readonly Attachment[]
   /** Requests whose tokens are counted. */
-  usageOperations: Set<string>
-  liveStatus: string
-  replyPreview: string
+  readonly usageOperations: ReadonlySet<string>
+  readonly liveStatus: string
+  readonly replyPreview: string
   /** Read from the device, and not continued since. */
-  recovered: boolean
+  readonly recovered: boolean
   /** The work that goes on, or an attachment's removal that is being saved. */
-  running: Promise<unknown> | null
-  attachmentSave: Promise<unknown> | null
-  lastPublishedStatus?: TaskStatus
+  readonly running: Promise<unknown> | null
+  /** It is that removal. */
+  readonly savesAttachments: boolean
+  readonly lastPublishedStatus?: TaskStatus
 }
 
-/** What the page draws: a view of the conversation, not a copy. */
-export interface Snapshot
-  extends Pick<
-    Readonly<TaskRun>,
-    | 'id'
-    | 'ownerId'
-    | 'title'
-    | 'folderId'
-    | 'status'
-    | 'error'
-    | 'question'
-    | 'choices'
-    | 'liveStatus'
-    | 'replyPreview'
-    | 'steps'
-    | 'outputs'
-    | 'usage'
-    | 'quota'
-    | 'quotaUpdatedAt'
-    | 'recovered'
-    | 'completionVersion'
-    | 'startedAt'
-    | 'updatedAt'
-  > {
-  readonly pinned: boolean
-  readonly unread: boolean
-  readonly messages: readonly ChatMessage[]
-  readonly attachments: readonly Pick<Attachment, 'id' | 'name' | 'type' | 'kind'>[]
-}
+export const isBusy = ({ status }: Pick<TaskRun, 'status'>) => status === 'planning' || status === 'running'
 
-// Which conversations there are
+// Conversations and their instructions
 
-let shown: TaskRun | null = null
-let shownSince = 0
-/** Those whose work goes on while another one is shown. */
-export const background = new Map<string, TaskRun>()
+/** After so many plans the user is asked whether to go on. */
+const MOST_PLANS = 64
 
-export const foreground = () => shown
-
-/** Shows another conversation, or none. Whatever was read for the one before is outdated. */
-export function bringToFront(run: TaskRun | null) {
-  shownSince += 1
-  shown = run
-  if (run) background.delete(run.id)
-}
-
-/** Has no other conversation been shown since? */
-export function pinForeground() {
-  const since = shownSince
-  return () => since === shownSince
-}
-
-export const liveRun = (id: string) => (shown?.id === id ? shown : background.get(id))
-
-// Whose they are
-
-/** The account that may talk to the assistant now. */
-export function currentIdentity(): SessionIdentity | null {
-  const identity = cloud.sessionIdentity()
-  return identity.userId && identity.userId === signedInId() ? identity : null
-}
-
-export const isIdentityCurrent = (identity: SessionIdentity) => identity.userId === signedInId() && cloud.isSessionIdentityCurrent(identity)
-
-/** Is the conversation still in memory, and its account's session the same? */
-export const isCurrent = (run: TaskRun) => isIdentityCurrent(run.identity) && (run === shown || background.get(run.id) === run)
-
-export const cancelledError = () => new AppError('任务已停止', { code: 'ASSISTANT_CANCELLED' })
-
-/** Ends the work of a conversation that was stopped or has been left. Asked before each step and after every wait. */
-export function assertRunning(run: TaskRun) {
-  if (run.controller.signal.aborted || !isCurrent(run)) throw cancelledError()
-}
-
-// What the page is told
-
-export const viewOf = (run: TaskRun): Snapshot => ({
-  ...run,
-  pinned: run.pinned === true,
-  unread: run.status === 'completed' && run.completionVersion > run.readCompletionVersion,
-  messages: run.chat,
-  attachments: run.attachments.map(({ id, name, type, kind }) => ({ id, name, type, kind })),
+const freshTurn = (): Turn & Pick<TaskRun, 'pendingCalls' | 'replyPreview' | 'liveStatus'> => ({
+  error: '',
+  question: '',
+  choices: [],
+  editedTurn: false,
+  planOperationId: null,
+  replyOperationId: null,
+  directPlan: null,
+  directReply: false,
+  useAppTools: false,
+  requiresAction: false,
+  verificationPending: false,
+  correctionCount: 0,
+  completionRechecks: 0,
+  pendingCalls: [],
+  replyPreview: '',
+  liveStatus: '',
 })
 
-/** The conversation that is shown. */
-export const current = (): Snapshot | null => (shown && isIdentityCurrent(shown.identity) ? viewOf(shown) : null)
-
-interface Change {
-  /** A conversation behind the page has changed. */
-  behind?: Snapshot
-  /** Only the reply that is being written has grown. */
-  streaming?: boolean
-}
-type Listener = (snapshot: Snapshot | null, change: Change) => void
-const listeners = new Set<Listener>()
-
-/** Gives the function that ends it. */
-export function subscribe(listener: Listener) {
-  listeners.add(listener)
-  return () => {
-    listeners.delete(listener)
+/** A conversation in which nothing has been said yet. */
+export function newRun(identity: SessionIdentity, given: Partial<Pick<TaskRun, 'title' | 'folderId' | 'attachments'>> = {}): TaskRun {
+  const now = Date.now()
+  return {
+    ...freshTurn(),
+    id: crypto.randomUUID(),
+    ownerId: identity.userId,
+    identity,
+    title: '',
+    folderId: '',
+    status: 'planning',
+    recovered: false,
+    chat: [],
+    messages: [],
+    steps: [],
+    outputs: [],
+    attachments: [],
+    receipts: new Map(),
+    usage: { inputTokens: 0, outputTokens: 0, totalTokens: 0 },
+    usageOperations: new Set(),
+    agreedTokens: 0,
+    quota: null,
+    quotaUpdatedAt: 0,
+    userTurn: 0,
+    planCount: 0,
+    nextPlanLimit: MOST_PLANS,
+    planningCorrections: 0,
+    mutationVersion: 0,
+    completionVersion: 0,
+    readCompletionVersion: 0,
+    startedAt: now,
+    updatedAt: now,
+    controller: new AbortController(),
+    running: null,
+    savesAttachments: false,
+    ...given,
   }
 }
 
-function tell(change: Change) {
-  const snapshot = current()
-  for (const listener of listeners) {
-    try {
-      listener(snapshot, change)
-    } catch (error) {
-      console.error(error)
-    }
+/** The next instruction begins. One that replaces an earlier one takes back what was said since. */
+export function beginTurn(run: TaskRun, { edited, useAppTools }: { edited?: ChatMessage; useAppTools: boolean }) {
+  change(run, { ...freshTurn(), useAppTools, editedTurn: Boolean(edited), userTurn: run.userTurn + 1 })
+  if (edited) change(run, { chat: run.chat.slice(0, run.chat.indexOf(edited)) })
+}
+
+// Work
+
+/** The work goes on. Whoever lets it has agreed to what it has used so far. */
+export function beginWork(run: TaskRun) {
+  const { error, question, choices } = freshTurn()
+  const controller = new AbortController()
+  change(run, { controller, status: 'planning', error, question, choices, recovered: false, agreedTokens: run.usage.totalTokens })
+}
+
+/** Nobody else changes the conversation until this has ended. */
+export async function whileRunning(run: TaskRun, work: Promise<unknown>, { savesAttachments = false } = {}) {
+  change(run, { running: work, savesAttachments })
+  try {
+    await work
+  } finally {
+    if (run.running === work) change(run, { running: null, savesAttachments: false })
   }
 }
 
-/** Tells what has changed. `activity` false: nothing was done in the conversation, it was only read, named or moved. */
-export function publish(run: TaskRun | null = null, { activity = true } = {}) {
-  if (run) {
-    if (!isCurrent(run)) return
-    if (run.status === 'completed' && run.lastPublishedStatus !== 'completed') run.completionVersion += 1
-    run.lastPublishedStatus = run.status
-    if (activity) run.updatedAt = Date.now()
-  }
-  tell(run && run !== shown ? { behind: viewOf(run) } : {})
+/** `liveStatus`: what the user reads of it. */
+export function workOn(run: TaskRun, status: 'planning' | 'running', liveStatus = run.liveStatus) {
+  change(run, { status, liveStatus, replyPreview: '' })
 }
 
-/** Shows how far the reply has come. */
-export function publishPreview(run: TaskRun) {
-  if (run === shown && isCurrent(run)) tell({ streaming: true })
+/** The user has to answer first. */
+export function askUser(run: TaskRun, question: string | undefined, choices: readonly Choice[] = []) {
+  change(run, { status: 'waiting', liveStatus: '', question: question || '请补充必要信息', choices, pendingCalls: [] })
 }
+
+export type Ending = Exclude<TaskStatus, 'planning' | 'running' | 'waiting'>
+
+/** The work is over. Where it was completed, nothing is left to go on with. */
+export function endWith(run: TaskRun, status: Ending, error = '') {
+  change(run, { status, error, question: '', liveStatus: '' })
+  if (status !== 'completed') return
+  const { pendingCalls, planOperationId, replyOperationId, directReply, replyPreview } = freshTurn()
+  change(run, { pendingCalls, planOperationId, replyOperationId, directReply, replyPreview, planningCorrections: 0 })
+}
+
+// Plans
+
+/** The planner is asked, or a command carried out that needs no planning. */
+export function beginPlan(run: TaskRun, directPlan: DirectCall | null) {
+  change(run, { planOperationId: crypto.randomUUID(), directPlan })
+}
+
+/** The request is settled: the next one is another. */
+export function settlePlan(run: TaskRun) {
+  change(run, { planOperationId: null })
+}
+
+export function countUselessPlan(run: TaskRun) {
+  change(run, { planningCorrections: run.planningCorrections + 1 })
+}
+
+export function acceptPlan(run: TaskRun, { requiresAction = false }: { requiresAction?: boolean }) {
+  change(run, {
+    directPlan: null,
+    planningCorrections: 0,
+    planCount: run.planCount + 1,
+    requiresAction: run.requiresAction || requiresAction,
+  })
+}
+
+export function allowMorePlans(run: TaskRun) {
+  change(run, { nextPlanLimit: run.planCount + MOST_PLANS })
+}
+
+// Replies in the model's own words
+
+/** `direct`: it was chosen before any planning, and doesn't take the place of a plan. */
+export function beginReply(run: TaskRun, { direct }: { direct: boolean }) {
+  change(run, { replyOperationId: crypto.randomUUID(), directReply: direct })
+}
+
+export function showReply(run: TaskRun, replyPreview: string) {
+  change(run, { replyPreview })
+}
+
+/** No words are enough: the application has to be used. */
+export function useTools(run: TaskRun) {
+  change(run, { replyPreview: '', liveStatus: '', useAppTools: true, directReply: false, replyOperationId: null })
+}
+
+// Calls
+
+/** What is to be done next. */
+export function queueCalls(run: TaskRun, pendingCalls: readonly CallReceipt[]) {
+  change(run, { pendingCalls })
+}
+
+export function addReceipt(run: TaskRun, id: string, receipt: CallReceipt) {
+  change(run, { receipts: new Map(run.receipts).set(id, receipt) })
+}
+
+export function addStep(run: TaskRun, step: TaskStep) {
+  change(run, { steps: [...run.steps, step] })
+}
+
+export function dropSteps(run: TaskRun, names: readonly string[]) {
+  change(run, { steps: run.steps.filter(({ name }) => !names.includes(name)) })
+}
+
+/** Gives the number of writes with this one. */
+export function countWrite(run: TaskRun): number {
+  change(run, { mutationVersion: run.mutationVersion + 1 })
+  return run.mutationVersion
+}
+
+/** Calls that failed one after the other; one that succeeds ends their row. */
+export function countCorrections(run: TaskRun, { succeeded }: { succeeded: boolean }) {
+  change(run, { correctionCount: succeeded ? 0 : run.correctionCount + 1 })
+}
+
+export function countRecheck(run: TaskRun) {
+  change(run, { completionRechecks: run.completionRechecks + 1 })
+}
+
+export function expectProof(run: Pick<TaskRun, 'verificationPending'>, verificationPending: boolean) {
+  change(run, { verificationPending })
+}
+
+/** One for each place: a newer one takes the place of the older one. */
+export function addOutput(run: Pick<TaskRun, 'outputs'>, link: ResultLink) {
+  const place = ({ route, params }: ResultLink) => JSON.stringify([route, params])
+  const known = run.outputs.find(output => place(output) === place(link))
+  change(run, { outputs: known ? run.outputs.map(output => (output === known ? link : output)) : [...run.outputs, link] })
+}
+
+// What is said
 
 /** Adds a message to the chat; an empty one adds nothing. */
 export function say(run: TaskRun, role: ChatMessage['role'], text: string, marks: Partial<ChatMessage> = {}): ChatMessage | null {
   const content = text.trim()
   if (!content) return null
   const message: ChatMessage = { id: crypto.randomUUID(), role, content, at: Date.now(), ...marks }
-  run.chat.push(message)
+  change(run, { chat: [...run.chat, message] })
   return message
 }
 
-// Who works
-
-export const isBusy = ({ status }: TaskRun) => status === 'planning' || status === 'running'
-
-/** What goes on now; the shown conversation comes first. */
-export function runningTask(): Pick<TaskRun, 'id' | 'ownerId' | 'status'> | null {
-  const run = [shown, ...background.values()].find(run => run && isCurrent(run) && isBusy(run))
-  return run ? { id: run.id, ownerId: run.ownerId, status: run.status } : null
+/** Adds a message to what the planner is told. */
+export function tellPlanner(run: Pick<TaskRun, 'messages'>, message: ModelMessage) {
+  change(run, { messages: [...run.messages, message] })
 }
 
-/** Counts what a tool had the model write. */
-export function recordUsage(
-  usage: object | undefined,
-  quota: unknown,
-  { taskId, operationId }: { taskId: string; operationId: string },
-): boolean {
-  const run = liveRun(taskId) ?? shown
-  if (!run || run.controller.signal.aborted || !isCurrent(run)) return false
-  addUsage(run, usage, quota, operationId)
-  publish(run)
-  return true
+/** The same for a result. It is data, marked as such, never the user's words. */
+export function report(run: Pick<TaskRun, 'messages'>, toolResult: { id?: string; name: string; operationId?: string; result: unknown }) {
+  tellPlanner(run, { role: 'user', receipt: true, content: JSON.stringify({ toolResult }) })
+}
+
+// What it has used
+
+type Account = Pick<TaskRun, 'usage' | 'usageOperations' | 'quota' | 'quotaUpdatedAt'>
+
+/** Adds what a request took. Nothing that belongs to the same operation is counted again. */
+export function addTokens(run: Account, taken: TokenUsage, operationId?: string | null) {
+  const usage = { ...run.usage }
+  for (const [kind, tokens] of Object.entries(taken) as [keyof TokenUsage, number][]) usage[kind] = (usage[kind] ?? 0) + tokens
+  change(run, { usage, usageOperations: operationId ? new Set(run.usageOperations).add(operationId) : run.usageOperations })
+}
+
+export function setQuota(run: Account, quota: AssistantQuota) {
+  change(run, { quota, quotaUpdatedAt: Date.now() })
+}
+
+// The conversation in the list, and its files
+
+/** What the user has chosen in the list. */
+export function organize(run: TaskRun, chosen: Partial<Pick<TaskRun, 'title' | 'customTitle' | 'pinned' | 'folderId'>>) {
+  change(run, chosen)
+}
+
+/** The user has seen how it was completed. */
+export function setRead(run: TaskRun, readCompletionVersion: number) {
+  change(run, { readCompletionVersion })
+}
+
+/** `activity`: something was done in it. Whenever it is completed, the user has something to read. */
+export function countPublished(run: TaskRun, { activity }: { activity: boolean }) {
+  const completed = run.status === 'completed' && run.lastPublishedStatus !== 'completed'
+  change(run, {
+    lastPublishedStatus: run.status,
+    completionVersion: run.completionVersion + (completed ? 1 : 0),
+    updatedAt: activity ? Date.now() : run.updatedAt,
+  })
+}
+
+/** `messages`: what the planner was told, where a file is put back. */
+export function setAttachments(run: TaskRun, attachments: readonly Attachment[], messages = run.messages) {
+  change(run, { attachments, messages })
+}
+
+/** Another page has gone on with it. */
+export function replaceWith(run: TaskRun, newer: TaskRun) {
+  change(run, { ...newer, controller: run.controller })
 }

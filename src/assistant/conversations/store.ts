@@ -1,7 +1,8 @@
 import { AppError } from '../../cloud/errors.ts'
 import { browserDatabase, result } from '../../core/store/database.ts'
 import type { Attachment } from '../tools/tool.ts'
-import type { CallReceipt, ChatMessage, TaskFields, TaskStatus } from './run.ts'
+import type { CallReceipt, ChatMessage } from './parts.ts'
+import type { TaskFields, TaskStatus } from './run.ts'
 import { conversationTitle } from './texts.ts'
 
 /** The conversations of all accounts on this device, with the folders that they stand in. Nothing of it leaves the device. */

@@ -8,8 +8,9 @@ import { addRoom } from '../../core/rooms.ts'
 import { isHeld } from '../chat/chat-page.ts'
 import { checkpoint } from '../conversations/checkpoints.ts'
 import { createFolder, listHistory, updateHistory } from '../conversations/history.ts'
+import { background, bringToFront, current, publish } from '../conversations/in-memory.ts'
 import { beginConversation } from '../conversations/run.fixture.ts'
-import { background, bringToFront, current, publish } from '../conversations/run.ts'
+import { workOn } from '../conversations/run.ts'
 import { assistantOf } from '../tools/context.fixture.ts'
 import { historyCommands, historyInputs, historyKeys, historySubmits, openHistory } from './history-panel.ts'
 
@@ -105,7 +106,7 @@ test('reads on, page by page, and follows the work that goes on', async () => {
   const run = beginConversation('新的')
   await checkpoint(run)
   await openHistory()
-  run.status = 'planning'
+  workOn(run, 'planning')
   publish(run)
   expect(find(`[data-history-row="${run.id}"] .spinner`)).not.toBeNull()
   find(`[data-assistant-history="${ids[44]}"]`).click()

@@ -4,14 +4,16 @@ import { change } from '../../engine/change.ts'
 import { clone } from '../../engine/clone.ts'
 import { isRecord } from '../../engine/loose.ts'
 import { checkpoint, checkpointEnd } from '../conversations/checkpoints.ts'
-import { assertRunning, type CallReceipt, isCurrent, publish, say, type TaskRun, type TaskStep } from '../conversations/run.ts'
+import { assertRunning, isCurrent, publish } from '../conversations/in-memory.ts'
+import type { CallReceipt, TaskStep } from '../conversations/parts.ts'
+import { addReceipt, addStep, askUser, countCorrections, countWrite, report, say, type TaskRun, workOn } from '../conversations/run.ts'
 import { replyText } from '../conversations/texts.ts'
 import { safeData, validate } from '../tools/schema.ts'
 import { type Choice, isWaiting, type Tool, type ToolContext, type ToolResult } from '../tools/tool.ts'
 import { failureCode } from './failures.ts'
 import { PREPARATION_TOOLS, SHOW_CONVERSATION } from './patterns.ts'
 import { definitions } from './planner.ts'
-import { addOutputs, authority, correctable, doneText, receiptsOf, report, trackOutcome } from './results.ts'
+import { addOutputs, authority, correctable, doneText, receiptsOf, trackOutcome } from './results.ts'
 
 /**
  * Every call has a receipt, which is kept before the call begins. Its operation id goes to the tool at each attempt: what was done already is
@@ -60,7 +62,7 @@ export function prepareCalls(run: TaskRun, proposed: readonly unknown[]): CallRe
     if (known) {
       if (known.status !== 'completed') known.userTurn = run.userTurn
       else if (run.editedTurn) known.reusedInUserTurn = run.userTurn
-      run.receipts.set(id, known)
+      addReceipt(run, id, known)
       return known
     }
     const receipt: CallReceipt = {
@@ -74,7 +76,7 @@ export function prepareCalls(run: TaskRun, proposed: readonly unknown[]): CallRe
       status: 'pending',
       userTurn: run.userTurn,
     }
-    run.receipts.set(id, receipt)
+    addReceipt(run, id, receipt)
     return receipt
   })
 }
@@ -155,7 +157,7 @@ function stepOf(run: TaskRun, { id, name }: CallReceipt, tool: Tool | undefined)
   if (known) return change(known, { status: 'running', error: '' })
   const title = tool?.title || tool?.description || name
   const step: TaskStep = { id, name, title, status: 'running', startedAt: Date.now(), summary: '', error: '' }
-  run.steps.push(step)
+  addStep(run, step)
   return step
 }
 
@@ -195,7 +197,7 @@ function handedBack(run: TaskRun, receipt: CallReceipt, step: TaskStep, failure:
   change(step, stopped ? { status: 'cancelled', error: '' } : { status: 'error', error: message })
   publish(run)
   if (receipt.directCommand || stopped || !correctable(failure) || run.correctionCount >= MOST_CORRECTIONS) return false
-  run.correctionCount += 1
+  countCorrections(run, { succeeded: false })
   receipt.status = 'failed'
   receipt.failedMutationVersion = run.mutationVersion
   receipt.attempted = false
@@ -216,7 +218,7 @@ export async function execute(run: TaskRun, receipt: CallReceipt): Promise<'wait
     return 'done'
   }
   const step = stepOf(run, receipt, tool)
-  run.status = 'running'
+  workOn(run, 'running')
   publish(run)
 
   let result: ToolResult
@@ -232,19 +234,15 @@ export async function execute(run: TaskRun, receipt: CallReceipt): Promise<'wait
   if (tool?.presentResult && !waiting) result = presented(run, receipt, result)
   receipt.result = result
   receipt.status = step.status = waiting ? 'waiting' : 'completed'
-  if (!waiting && !receipt.readOnly) receipt.completedMutationVersion = run.mutationVersion += 1
-  if (!PREPARATION_TOOLS.includes(receipt.name)) run.correctionCount = 0
+  if (!waiting && !receipt.readOnly) receipt.completedMutationVersion = countWrite(run)
+  if (!PREPARATION_TOOLS.includes(receipt.name)) countCorrections(run, { succeeded: true })
   step.finishedAt = Date.now()
   step.summary = receipt.name === 'load_tools' ? '已完成' : result.summary || result.message || result.question || '已完成'
   appendReceipt(run, receipt, result)
   addOutputs(run, result)
   trackOutcome(run, receipt, result)
   if (waiting) {
-    run.status = 'waiting'
-    run.liveStatus = ''
-    run.question = result.question || result.message || '请补充必要信息'
-    run.choices = choicesOf(result)
-    run.pendingCalls = []
+    askUser(run, result.question || result.message, choicesOf(result))
     say(run, 'assistant', replyText(run.question))
   } else tellDone(run, receipt, tool)
   publish(run)

@@ -1,6 +1,7 @@
 import { serverCode } from '../../cloud/errors.ts'
 import { failureText } from '../../core/failure.ts'
-import type { CallReceipt, ChatMessage, TaskRun, TaskStatus } from '../conversations/run.ts'
+import type { CallReceipt, ChatMessage } from '../conversations/parts.ts'
+import type { Ending, TaskRun } from '../conversations/run.ts'
 import { MUCH_USED } from './allowance.ts'
 import { asksForWordErrors } from './patterns.ts'
 
@@ -80,7 +81,7 @@ const TOLD = [
 ]
 
 /** How the work ends with a failure, and what is said of it. */
-export function endOf({ replyOperationId, controller }: Ended, failure: unknown, business: boolean): { status: TaskStatus; error: string } {
+export function endOf({ replyOperationId, controller }: Ended, failure: unknown, business: boolean): { status: Ending; error: string } {
   const code = failureCode(failure)
   const message = (failure as Failure | null)?.message
   if (controller.signal.aborted || code === 'ASSISTANT_CANCELLED') return { status: 'cancelled', error: '' }

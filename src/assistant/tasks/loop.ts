@@ -1,23 +1,35 @@
 import { AppError } from '../../cloud/errors.ts'
-import { change } from '../../engine/change.ts'
 import { checkpoint, checkpointEnd } from '../conversations/checkpoints.ts'
-import { assertRunning, type CallReceipt, isCurrent, publish, say, type TaskRun } from '../conversations/run.ts'
+import { assertRunning, isCurrent, publish } from '../conversations/in-memory.ts'
+import type { CallReceipt } from '../conversations/parts.ts'
+import {
+  allowMorePlans,
+  askUser,
+  beginReply,
+  countRecheck,
+  endWith,
+  queueCalls,
+  report,
+  say,
+  type TaskRun,
+  tellPlanner,
+  workOn,
+} from '../conversations/run.ts'
 import { replyText } from '../conversations/texts.ts'
 import { tools } from '../tools/tools.ts'
-import { assertAgreed } from './allowance.ts'
+import { assertAgreed, takeQuota } from './allowance.ts'
 import { execute, prepareCalls } from './calls.ts'
 import { endOf, failureCode, isBusiness, repliesInstead } from './failures.ts'
 import { asksForWordErrors, PREPARATION_TOOLS, shouldReplyDirectly } from './patterns.ts'
 import { type Proposal, planStep } from './planner.ts'
 import { generateChatReply } from './reply.ts'
-import { authority, claimsTooMuch, evidenceOf, isOnlyWords, receiptsOf, report, takeQuota } from './results.ts'
+import { authority, claimsTooMuch, evidenceOf, isOnlyWords, receiptsOf } from './results.ts'
 
 /**
  * One pass: asks the planner, runs what it proposes, and so on until the instruction is answered, the user has to say something, or
  * something fails. It ends in a status, never in a failure. Nothing is called done that no result proves.
  */
 
-export const MOST_STEPS = 64
 const MOST_RECHECKS = 2
 
 const failed = (message: string, code: string) => new AppError(message, { code })
@@ -43,12 +55,6 @@ const summaries = (receipts: readonly CallReceipt[]) => {
   return [...new Set(texts.filter(Boolean))].join('\n')
 }
 
-async function end(run: TaskRun, status: 'completed' | 'waiting', question = '') {
-  change(run, { status, question, liveStatus: '' })
-  publish(run)
-  await checkpointEnd(run)
-}
-
 // The calls
 
 /** Runs what is to be done. True: the user has to answer first. */
@@ -56,7 +62,7 @@ async function runCalls(run: TaskRun): Promise<boolean> {
   while (run.pendingCalls.length) {
     const outcome = await execute(run, run.pendingCalls[0])
     if (outcome === 'waiting') return true
-    run.pendingCalls = outcome === 'replan' ? [] : run.pendingCalls.slice(1)
+    queueCalls(run, outcome === 'replan' ? [] : run.pendingCalls.slice(1))
   }
   return false
 }
@@ -83,7 +89,9 @@ async function answeredByCalls(run: TaskRun): Promise<boolean> {
   const { completionMessage } = proposal!
   if (completionMessage) say(run, 'assistant', completionMessage, { receipt: true })
   else say(run, 'assistant', summaries(receipts.filter(({ presentationMessageId, lineId }) => !presentationMessageId && !lineId)))
-  await end(run, 'completed')
+  endWith(run, 'completed')
+  publish(run)
+  await checkpointEnd(run)
   return true
 }
 
@@ -140,7 +148,7 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
     if (run.completionRechecks >= MOST_RECHECKS) {
       throw failed('操作尚未核验完成，可继续检查执行结果', 'ASSISTANT_UNVERIFIED_COMPLETION')
     }
-    run.completionRechecks += 1
+    countRecheck(run)
     const verifiedReceipts = evidence.map(({ id, operationId, name, result }) => ({
       callId: id,
       operationId,
@@ -165,7 +173,10 @@ async function accepted(run: TaskRun, proposal: Proposal): Promise<boolean> {
   const told = run.chat.some(({ receipt, content }) => receipt && content === answer)
   const onlyWords = (done || claimsTooMuch(run, answer)) && isOnlyWords(run, answer)
   if (!told) say(run, 'assistant', answer, { ...(contentReply && { contentReply }), ...(onlyWords && { onlyWords }) })
-  await end(run, done ? 'completed' : 'waiting', done ? '' : message || '请补充必要信息')
+  if (done) endWith(run, 'completed')
+  else askUser(run, message)
+  publish(run)
+  await checkpointEnd(run)
   return true
 }
 
@@ -188,10 +199,10 @@ async function plan(run: TaskRun, wrongWords: boolean): Promise<boolean> {
   }
   const message: TaskRun['messages'][number] = { role: 'assistant', content: JSON.stringify(said) }
   if (completionMessage) message.completionMessage = completionMessage
-  run.messages.push(message)
+  tellPlanner(run, message)
   if (!calls.length) return accepted(run, proposal)
-  run.liveStatus = replyText(proposal.message).trim()
-  run.pendingCalls = prepareCalls(run, calls)
+  workOn(run, 'planning', replyText(proposal.message).trim())
+  queueCalls(run, prepareCalls(run, calls))
   for (const receipt of run.pendingCalls) if (receipt.modelId === 'direct') receipt.directCommand = true
   message.callIds = run.pendingCalls.map(({ id }) => id)
   publish(run)
@@ -205,8 +216,7 @@ const concernsAccount = (run: TaskRun) => isBusiness(run, holdsAccountData)
 
 async function work(run: TaskRun, wrongWords: boolean): Promise<void> {
   if (!run.replyOperationId && run.pendingCalls.every(isPreparation) && shouldReplyDirectly(run)) {
-    run.replyOperationId = crypto.randomUUID()
-    run.directReply = true
+    beginReply(run, { direct: true })
   }
   if (run.replyOperationId && (await generateChatReply(run))) return
   for (;;) {
@@ -220,10 +230,11 @@ async function work(run: TaskRun, wrongWords: boolean): Promise<void> {
 }
 
 async function stop(run: TaskRun, failure: unknown) {
-  change(run, { ...endOf(run, failure, concernsAccount(run)), liveStatus: '' })
+  const { status, error } = endOf(run, failure, concernsAccount(run))
+  endWith(run, status, error)
   const { quota, data } = (failure ?? {}) as { quota?: unknown; data?: { quota?: unknown } }
   takeQuota(run, quota ?? data?.quota)
-  if (failureCode(failure) === 'ASSISTANT_STEP_LIMIT') run.nextPlanLimit = run.planCount + MOST_STEPS
+  if (failureCode(failure) === 'ASSISTANT_STEP_LIMIT') allowMorePlans(run)
   publish(run)
   await checkpointEnd(run)
 }
@@ -235,8 +246,7 @@ export async function loop(run: TaskRun): Promise<void> {
   } catch (first) {
     let failure = first
     if (isCurrent(run) && repliesInstead(run, failure, { business: concernsAccount(run), asked })) {
-      run.replyOperationId = crypto.randomUUID()
-      run.directReply = false
+      beginReply(run, { direct: false })
       try {
         if (await generateChatReply(run)) return
       } catch (second) {

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { CallReceipt, ChatMessage } from '../conversations/run.ts'
+import type { CallReceipt, ChatMessage } from '../conversations/parts.ts'
 import { asksForChange, asksForWordErrors, claimsChange, directCommand, harderGrammarCommand, shouldReplyDirectly } from './patterns.ts'
 
 const said = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => ({ id: '1', role: 'user', content, at: 0, ...more })

@@ -1,4 +1,5 @@
-import type { CallReceipt, ChatMessage, DirectCall, TaskRun } from '../conversations/run.ts'
+import type { CallReceipt, ChatMessage, DirectCall } from '../conversations/parts.ts'
+import type { TaskRun } from '../conversations/run.ts'
 import type { ToolResult } from '../tools/tool.ts'
 
 /** What an instruction wants, as far as its wording tells without asking the model. */

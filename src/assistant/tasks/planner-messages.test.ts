@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { CallReceipt, ModelMessage } from '../conversations/run.ts'
+import type { CallReceipt, ModelMessage } from '../conversations/parts.ts'
 import { plannerMessages } from './planner-messages.ts'
 
 const instruction = (content: string): ModelMessage => ({ role: 'user', content })

@@ -1,5 +1,6 @@
 import { isRecord } from '../../engine/loose.ts'
-import type { ModelMessage, TaskRun } from '../conversations/run.ts'
+import type { ModelMessage } from '../conversations/parts.ts'
+import type { TaskRun } from '../conversations/run.ts'
 
 /** The conversation as the planner is told it: short, and with the same beginning from step to step. */
 

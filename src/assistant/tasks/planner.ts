@@ -4,15 +4,16 @@ import { clone } from '../../engine/clone.ts'
 import { isRecord } from '../../engine/loose.ts'
 import { getAppContext } from '../actions/feature-map.ts'
 import { checkpoint } from '../conversations/checkpoints.ts'
-import { assertRunning, publish, type TaskRun } from '../conversations/run.ts'
+import { assertRunning, publish } from '../conversations/in-memory.ts'
+import { acceptPlan, beginPlan, countUselessPlan, settlePlan, type TaskRun, tellPlanner, workOn } from '../conversations/run.ts'
 import { object, safeData } from '../tools/schema.ts'
 import type { Tool } from '../tools/tool.ts'
 import { tools } from '../tools/tools.ts'
+import { addFailedUsage, addUsage } from './allowance.ts'
 import { failureCode } from './failures.ts'
 import { asksForWordErrors, directCommand, harderGrammarCommand, SHOW_CONVERSATION } from './patterns.ts'
 import { plannerMessages } from './planner-messages.ts'
 import { replyAttachments } from './reply.ts'
-import { addFailedUsage, addUsage } from './results.ts'
 
 /** One step of planning: what the model is offered, and what it proposes. */
 
@@ -207,26 +208,23 @@ async function corrected(run: TaskRun, failure: unknown): Promise<boolean> {
   const code = failureCode(failure)
   addFailedUsage(run, failure, run.planOperationId)
   if (!ASKED_ANEW.includes(code)) return false
-  run.planOperationId = null
-  run.messages.push({ role: 'user', content: LOST })
+  settlePlan(run)
+  tellPlanner(run, { role: 'user', content: LOST })
   if (run.planningCorrections >= MOST_CORRECTIONS) return false
-  run.planningCorrections += 1
+  countUselessPlan(run)
   const { message, details, data } = failure as AppError & { data?: { details?: unknown } }
   const why = `${message || code}。${JSON.stringify(details ?? data?.details ?? {})}`
-  run.messages.push({ role: 'user', content: `请自行修正这一可恢复的规划错误：${why}` })
+  tellPlanner(run, { role: 'user', content: `请自行修正这一可恢复的规划错误：${why}` })
   await checkpoint(run)
   return true
 }
 
 /** Asks what to do next. Null: the answer was of no use, and the planner is to be asked again. */
 export async function planStep(run: TaskRun): Promise<(Proposal & { completionMessage?: string }) | null> {
-  run.status = 'planning'
+  workOn(run, 'planning')
   publish(run)
   // A request whose answer was lost keeps its id: it is answered from what is settled, and not paid twice.
-  if (!run.planOperationId) {
-    run.directPlan = directPlan(run)
-    run.planOperationId = crypto.randomUUID()
-  }
+  if (!run.planOperationId) beginPlan(run, directPlan(run))
   await checkpoint(run)
   assertRunning(run)
   let answer: AssistantStepAnswer
@@ -239,12 +237,9 @@ export async function planStep(run: TaskRun): Promise<(Proposal & { completionMe
   }
   assertRunning(run)
   addUsage(run, answer?.usage, answer?.quota, run.planOperationId)
-  run.planOperationId = null
+  settlePlan(run)
   const proposal = parseProposal(answer)
-  run.planningCorrections = 0
-  if (proposal.requiresAction) run.requiresAction = true
-  run.planCount += 1
   const completionMessage = run.directPlan?.completionMessage
-  run.directPlan = null
+  acceptPlan(run, proposal)
   return { ...proposal, ...(completionMessage && { completionMessage }) }
 }

@@ -1,24 +1,27 @@
 import { assistantGenerate } from '../../cloud/ai/ai.ts'
 import { AppError } from '../../cloud/errors.ts'
-import { change } from '../../engine/change.ts'
 import { isRecord } from '../../engine/loose.ts'
 import { checkpoint, checkpointEnd } from '../conversations/checkpoints.ts'
+import { assertRunning, isCurrent, publish, publishPreview, type Snapshot, viewOf } from '../conversations/in-memory.ts'
+import type { ChatMessage } from '../conversations/parts.ts'
 import {
-  assertRunning,
-  type ChatMessage,
-  isCurrent,
-  publish,
-  publishPreview,
-  type Snapshot,
+  beginReply,
+  dropSteps,
+  endWith,
+  report,
   say,
+  showReply,
   type TaskRun,
-  viewOf,
+  tellPlanner,
+  useTools,
+  workOn,
 } from '../conversations/run.ts'
 import { stableId } from '../tools/records.ts'
 import type { Attachment } from '../tools/tool.ts'
+import { addFailedUsage, addUsage } from './allowance.ts'
 import { failureCode, REPLY_UNAVAILABLE } from './failures.ts'
 import { IGNORE_MATERIALS, MATERIAL_REFERENCE, PREPARATION_TOOLS, SHOW_CONVERSATION } from './patterns.ts'
-import { addFailedUsage, addUsage, isOnlyWords, report } from './results.ts'
+import { isOnlyWords } from './results.ts'
 
 /** Answers in the model's own words, without any tool. */
 
@@ -155,7 +158,7 @@ function preview(run: TaskRun, operationId: string) {
     onDelta(piece: string) {
       if (!piece || !wanted()) return
       const first = !run.replyPreview
-      run.replyPreview = (run.replyPreview + piece).slice(0, LONGEST_REPLY)
+      showReply(run, (run.replyPreview + piece).slice(0, LONGEST_REPLY))
       if (first) show()
       else timer ??= setTimeout(show, PREVIEW_MS)
     },
@@ -178,7 +181,7 @@ async function ask(run: TaskRun, operationId: string, input: object) {
   } catch (failure) {
     if (isCurrent(run)) {
       addFailedUsage(run, failure, operationId)
-      if (ASK_ANEW.includes(failureCode(failure))) run.replyOperationId = crypto.randomUUID()
+      if (ASK_ANEW.includes(failureCode(failure))) beginReply(run, { direct: run.directReply })
     }
     throw failure
   } finally {
@@ -194,7 +197,7 @@ const only = (value: unknown, name: string) => (isRecord(value) && Object.keys(v
 /** Answers the last instruction under `replyOperationId`. Null: the application itself is needed, so the work goes on with its tools. */
 export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> {
   const operationId = run.replyOperationId!
-  change(run, { replyPreview: '', status: 'planning', liveStatus: '正在回复' })
+  workOn(run, 'planning', '正在回复')
   publish(run)
   await checkpoint(run)
   assertRunning(run)
@@ -203,7 +206,7 @@ export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> 
   assertRunning(run)
   const { directReply } = run
   if (directReply && only(value, 'requiresApp') === true) {
-    change(run, { replyPreview: '', liveStatus: '', useAppTools: true, directReply: false, replyOperationId: null })
+    useTools(run)
     await checkpoint(run)
     assertRunning(run)
     return null
@@ -211,31 +214,21 @@ export async function generateChatReply(run: TaskRun): Promise<Snapshot | null> 
   const answer = only(value, 'answer')
   const text = typeof answer === 'string' && answer.length <= LONGEST_REPLY ? answer.trim() : ''
   if (!text) {
-    run.replyOperationId = crypto.randomUUID()
+    beginReply(run, { direct: directReply })
     throw new AppError(REPLY_UNAVAILABLE, { code: 'ASSISTANT_ANSWER_MISSING' })
   }
 
-  if (directReply) run.steps = run.steps.filter(({ name }) => !PREPARATION_TOOLS.includes(name))
+  if (directReply) dropSteps(run, PREPARATION_TOOLS)
   const [open] = run.pendingCalls
   if (open && open.status !== 'completed' && !PREPARATION_TOOLS.includes(open.name)) {
     open.status = 'failed'
     const message = '当前没有操作成功回执。用户再次请求时核对原操作，不要重复执行。'
     report(run, { id: open.id, name: open.name, operationId: open.operationId, result: { ok: false, status: 'unconfirmed', message } })
   }
-  run.messages.push({ role: 'assistant', content: JSON.stringify({ message: text, toolCalls: [], done: true }) })
+  tellPlanner(run, { role: 'assistant', content: JSON.stringify({ message: text, toolCalls: [], done: true }) })
   const onlyWords = isOnlyWords(run, text) && { onlyWords: true }
   say(run, 'assistant', text, { ...(directReply ? { contentReply: true } : { fallbackReply: true }), ...onlyWords })
-  change(run, {
-    pendingCalls: [],
-    replyOperationId: null,
-    planOperationId: null,
-    directReply: false,
-    planningCorrections: 0,
-    status: 'completed',
-    replyPreview: '',
-    liveStatus: '',
-    question: '',
-  })
+  endWith(run, 'completed')
   publish(run)
   await checkpointEnd(run)
   // Another conversation may be shown by now.

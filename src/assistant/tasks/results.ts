@@ -1,8 +1,7 @@
-import type { AssistantQuota } from '../../cloud/ai/ai.ts'
-import type { AppError } from '../../cloud/errors.ts'
-import { isRecord, type Loose } from '../../engine/loose.ts'
+import { isRecord } from '../../engine/loose.ts'
 import { isUuid } from '../../engine/uuid.ts'
-import type { CallReceipt, TaskRun } from '../conversations/run.ts'
+import type { CallReceipt } from '../conversations/parts.ts'
+import { addOutput, expectProof, report, type TaskRun } from '../conversations/run.ts'
 import { replyText } from '../conversations/texts.ts'
 import { safeData } from '../tools/schema.ts'
 import type { ResultLink, Tool, ToolResult } from '../tools/tool.ts'
@@ -87,19 +86,11 @@ export function addOutputs(run: Pick<TaskRun, 'outputs'>, result: ToolResult) {
     if (typeof label !== 'string' || typeof route !== 'string') continue
     const fallback = LINK_LABELS[route] ?? '查看词书'
     const named = [label.trim(), String(titleOf(result) ?? '').trim(), fallback].find(name => name && !isUuid(name))!
-    const link = safeData({ label: named, route, params })
-    const place = (output: ResultLink) => JSON.stringify([output.route, output.params])
-    const known = run.outputs.findIndex(output => place(output) === place(link))
-    run.outputs.splice(known < 0 ? run.outputs.length : known, 1, link)
+    addOutput(run, safeData({ label: named, route, params }))
   }
 }
 
 // What the planner hears
-
-/** Adds a result to what the planner knows. It is data, marked as such, never the user's words. */
-export function report(run: Pick<TaskRun, 'messages'>, toolResult: { id?: string; name: string; operationId?: string; result: unknown }) {
-  run.messages.push({ role: 'user', receipt: true, content: JSON.stringify({ toolResult }) })
-}
 
 /** Remembers whether something still waits for its confirmation. */
 export function trackOutcome(
@@ -108,58 +99,10 @@ export function trackOutcome(
   result: ToolResult,
 ) {
   const { submitted, completed, requiresVerification, opened, goalCompleted, verified } = result
-  if ((submitted === true && completed !== true) || requiresVerification === true) run.verificationPending = true
-  if (opened === true && goalCompleted !== true && verified !== true && run.requiresAction) run.verificationPending = true
-  if (authority(result)) run.verificationPending = false
+  if ((submitted === true && completed !== true) || requiresVerification === true) expectProof(run, true)
+  if (opened === true && goalCompleted !== true && verified !== true && run.requiresAction) expectProof(run, true)
+  if (authority(result)) expectProof(run, false)
   if (name !== 'inspect_ui' || verified === true || !run.verificationPending) return
   const message = '当前界面快照可供核对，但没有权威保存回执。请核对实际状态后返回可验证的完成依据，不能把提交/打开当作保存成功。'
   report(run, { id, name, result: { verificationNeeded: true, message } })
-}
-
-// Tokens
-
-const amount = (...values: unknown[]) => {
-  const given = values.find(value => value !== undefined && value !== null)
-  return Math.max(0, Number(given ?? 0) || 0)
-}
-
-type Account = Pick<TaskRun, 'usage' | 'usageOperations' | 'quota' | 'quotaUpdatedAt'>
-
-export function takeQuota(run: Account, quota: unknown) {
-  if (!isRecord(quota)) return
-  run.quota = safeData(quota) as unknown as AssistantQuota
-  run.quotaUpdatedAt = Date.now()
-}
-
-/** Counts what a request took, once for each operation. */
-export function addUsage(run: Account, reported: object | undefined, quota: unknown, operationId?: string | null) {
-  if (operationId) {
-    if (run.usageOperations.has(operationId)) return
-    run.usageOperations.add(operationId)
-  }
-  const usage = (reported ?? {}) as Loose
-  const input = amount(usage.input_tokens, usage.inputTokens, usage.prompt_tokens)
-  const output = amount(usage.output_tokens, usage.outputTokens, usage.completion_tokens)
-  const sum = run.usage
-  sum.inputTokens += input
-  sum.outputTokens += output
-  sum.totalTokens += amount(usage.total_tokens, usage.totalTokens, input + output)
-  if (usage.cache_reported === true || 'cached_input_tokens' in usage || 'cachedInputTokens' in usage) {
-    const cached = Math.min(input, amount(usage.cached_input_tokens, usage.cachedInputTokens))
-    sum.cachedInputTokens = (sum.cachedInputTokens ?? 0) + cached
-    sum.uncachedInputTokens =
-      (sum.uncachedInputTokens ?? 0) + amount(usage.uncached_input_tokens, usage.uncachedInputTokens, input - cached)
-  }
-  takeQuota(run, quota)
-}
-
-/** What a failed request took all the same. */
-export function addFailedUsage(run: Account, failure: unknown, operationId: string | null) {
-  const { usage, quota, data } = (failure ?? {}) as AppError & {
-    usage?: object
-    quota?: unknown
-    data?: { usage?: object; quota?: unknown }
-  }
-  const spent = usage ?? data?.usage
-  if (spent) addUsage(run, spent, quota ?? data?.quota, operationId)
 }

@@ -1,26 +1,34 @@
 import { AppError } from '../../cloud/errors.ts'
 import { onAccountSwitch } from '../../core/state.ts'
-import { change } from '../../engine/change.ts'
 import { checkpoint, claim, keepLeaving, ready } from '../conversations/checkpoints.ts'
 import {
   background,
   bringToFront,
-  type ChatMessage,
   cancelledError,
   current,
   currentIdentity,
   foreground,
-  isBusy,
   isCurrent,
   isIdentityCurrent,
   publish,
   type Snapshot,
+} from '../conversations/in-memory.ts'
+import type { ChatMessage } from '../conversations/parts.ts'
+import {
+  beginTurn,
+  beginWork,
+  endWith,
+  isBusy,
+  newRun,
+  setAttachments,
   type TaskRun,
+  tellPlanner,
+  whileRunning,
 } from '../conversations/run.ts'
 import { conversationTitle, replyText } from '../conversations/texts.ts'
 import type { Attachment } from '../tools/tool.ts'
 import { appendReceipt } from './calls.ts'
-import { loop, MOST_STEPS } from './loop.ts'
+import { loop } from './loop.ts'
 import { agrees, isCancel } from './patterns.ts'
 import { addUserMessage } from './reply.ts'
 import { receiptsOf } from './results.ts'
@@ -79,20 +87,12 @@ async function work(run: TaskRun, begin: () => boolean): Promise<Snapshot | null
   try {
     if (!isCurrent(run)) throw cancelledError()
     if (!begin()) return current()
-    change(run, {
-      controller: new AbortController(),
-      status: 'planning',
-      error: '',
-      question: '',
-      choices: [],
-      recovered: false,
-      agreedTokens: run.usage.totalTokens,
-    })
-    run.running = Promise.resolve().then(() => loop(run))
+    beginWork(run)
+    const steps = Promise.resolve().then(() => loop(run))
+    const done = whileRunning(run, steps)
     publish(run)
-    await run.running
+    await done
   } finally {
-    run.running = null
     // Behind the page it only stays while it works.
     if (background.get(run.id) === run) background.delete(run.id)
     letGo()
@@ -119,8 +119,8 @@ export async function submit(instruction: string, request: NewRequest = {}): Pro
   if (run && !request.newTask) return goOn(run, text, request)
 
   const { attachments = [], folderId = '' } = request
-  const created = newRun(text, attachments, folderId)
-  created.messages.push({ role: 'user', content: text + listed(attachments) })
+  const created = newRun(currentIdentity()!, { title: conversationTitle(text), attachments, folderId })
+  tellPlanner(created, { role: 'user', content: text + listed(attachments) })
   bringToFront(created)
   addUserMessage(
     created,
@@ -128,59 +128,6 @@ export async function submit(instruction: string, request: NewRequest = {}): Pro
     attachments.map(({ id }) => id),
   )
   return start(created, () => true)
-}
-
-function newRun(instruction: string, attachments: Attachment[], folderId: string): TaskRun {
-  const identity = currentIdentity()!
-  const now = Date.now()
-  return {
-    id: crypto.randomUUID(),
-    ownerId: identity.userId,
-    identity,
-    title: conversationTitle(instruction),
-    folderId,
-    status: 'planning',
-    error: '',
-    question: '',
-    choices: [],
-    liveStatus: '',
-    replyPreview: '',
-    recovered: false,
-    chat: [],
-    messages: [],
-    steps: [],
-    outputs: [],
-    attachments,
-    receipts: new Map(),
-    pendingCalls: [],
-    usage: { inputTokens: 0, outputTokens: 0, totalTokens: 0 },
-    usageOperations: new Set(),
-    agreedTokens: 0,
-    quota: null,
-    quotaUpdatedAt: 0,
-    userTurn: 0,
-    editedTurn: false,
-    planCount: 0,
-    nextPlanLimit: MOST_STEPS,
-    planOperationId: null,
-    replyOperationId: null,
-    directPlan: null,
-    directReply: false,
-    useAppTools: false,
-    requiresAction: false,
-    verificationPending: false,
-    correctionCount: 0,
-    planningCorrections: 0,
-    completionRechecks: 0,
-    mutationVersion: 0,
-    completionVersion: 0,
-    readCompletionVersion: 0,
-    startedAt: now,
-    updatedAt: now,
-    controller: new AbortController(),
-    running: null,
-    attachmentSave: null,
-  }
 }
 
 /** Goes on where the conversation stopped, or takes a further instruction. Work that is under way goes on as it is. */
@@ -214,8 +161,8 @@ async function goOn(run: TaskRun, instruction: string, request: Request): Promis
     const replaced = editedMessageId ? edited() : undefined
     if (editedMessageId && !replaced) throw editMissing()
     if (!text && !attachments.length) return run.status !== 'completed'
-    run.attachments = [...run.attachments, ...attachments]
-    beginTurn(run, text, attachments, replaced)
+    setAttachments(run, [...run.attachments, ...attachments])
+    takeInstruction(run, text, attachments, replaced)
     return true
   })
 }
@@ -231,7 +178,7 @@ const continuesAction = (run: TaskRun) =>
 const revision = (before: string, text: string) =>
   `用户修订了先前指令：${before}\n以下修订内容取代原指令。保留已完成操作及真实回执，不要重复创建或执行已经完成的内容；只处理修订要求的后续变更。\n修订指令：\n${text}`
 
-function beginTurn(run: TaskRun, text: string, attachments: readonly Attachment[], edited: ChatMessage | undefined) {
+function takeInstruction(run: TaskRun, text: string, attachments: readonly Attachment[], edited: ChatMessage | undefined) {
   // One that is done may still stand there: the page was closed, or the device full, before the next step.
   const unresolved = run.pendingCalls.find(({ status }) => status !== 'completed')
   if (unresolved) {
@@ -241,26 +188,11 @@ function beginTurn(run: TaskRun, text: string, attachments: readonly Attachment[
   }
   const chosen = run.choices.find(({ value }) => value === text)
   const open = unresolved ?? receiptsOf(run).find(({ userTurn, status }) => userTurn === run.userTurn && status === 'waiting')
-  change(run, {
-    pendingCalls: [],
-    useAppTools: continuesAction(run),
-    userTurn: run.userTurn + 1,
-    editedTurn: Boolean(edited),
-    planOperationId: null,
-    replyOperationId: null,
-    directPlan: null,
-    directReply: false,
-    replyPreview: '',
-    requiresAction: false,
-    verificationPending: false,
-    completionRechecks: 0,
-    correctionCount: 0,
-  })
+  beginTurn(run, { edited, useAppTools: continuesAction(run) })
   // A yes wants it done: it is this instruction's work from now on. Who has filled in a form has done it, and may say so.
   const asked = open?.status !== 'waiting' || open.result?.requiresConfirmation
   if (open && (chosen ? !isCancel(text) : asked && agrees(text))) open.userTurn = run.userTurn
-  if (edited) run.chat = run.chat.slice(0, run.chat.indexOf(edited))
-  run.messages.push({ role: 'user', content: (edited ? revision(edited.content, text) : text) + listed(attachments) })
+  tellPlanner(run, { role: 'user', content: (edited ? revision(edited.content, text) : text) + listed(attachments) })
   const ids = attachments.length ? attachments.map(({ id }) => id) : edited?.attachmentIds
   const message = addUserMessage(run, chosen ? replyText(chosen.label) || '已选择' : text, ids)
   if (chosen && message) message.chosen = true
@@ -273,7 +205,7 @@ export function cancel({ all = false } = {}): Snapshot | null {
   for (const run of [foreground(), ...(all ? background.values() : [])]) {
     if (!run || !isBusy(run)) continue
     run.controller.abort()
-    change(run, { status: 'cancelled', liveStatus: '', question: '' })
+    endWith(run, 'cancelled')
     publish(run)
     void checkpoint(run, { allowStopped: true }).catch(() => {})
   }
@@ -284,7 +216,7 @@ export function cancel({ all = false } = {}): Snapshot | null {
 export function reset() {
   const shown = foreground()
   for (const run of [...background.values(), ...(shown ? [shown] : [])]) {
-    if (isBusy(run)) run.status = 'paused'
+    if (isBusy(run)) endWith(run, 'paused')
     keepLeaving(run, { activate: run === shown })
     run.controller.abort()
   }

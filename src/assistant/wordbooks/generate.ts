@@ -1,7 +1,7 @@
 import { assistantGenerate, type GenerationAnswer, type GenerationInput } from '../../cloud/ai/ai.ts'
 import { AppError } from '../../cloud/errors.ts'
-import { liveRun, recordUsage } from '../conversations/run.ts'
-import { assertAgreed } from '../tasks/allowance.ts'
+import { liveRun } from '../conversations/in-memory.ts'
+import { assertAgreed, recordUsage } from '../tasks/allowance.ts'
 import { stableId } from '../tools/records.ts'
 import { run, type ToolContext } from '../tools/tool.ts'
 
