@@ -1,11 +1,14 @@
+import { changeProfile } from '../../account/profile.ts'
+import { updateDisplayName } from '../../cloud/account.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
 import { openRoom } from '../../core/rooms.ts'
 import { normalizedProfileRole } from '../../core/routes.ts'
 import { signedInId, state } from '../../core/state.ts'
-import { actionFailed, question, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { enumeration, object, text } from '../tools/schema.ts'
+import { actionFailed, question, run, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
 
 /** Opens the form in which the person does it, and proves who they are. Only signing out needs none. */
-export async function accountAction(
+async function openForm(
   action: 'change_password' | 'change_email' | 'delete_self' | 'sign_out',
   context: ToolContext,
 ): Promise<ToolResult> {
@@ -41,6 +44,32 @@ async function leave(signOut: () => Promise<void>): Promise<ToolResult> {
   if (signedInId()) throw actionFailed('退出登录尚未确认')
   await told
   return { performed: true, verified: true, goalCompleted: true, action: 'sign_out' }
+}
+
+export const accountAction = tool({
+  name: 'account_action',
+  title: '修改账号设置',
+  description: '修改显示名、打开本人密码/邮箱验证、注销确认等原账号操作。需要本人验证时准确返回待完成状态。',
+  inputSchema: object(
+    { action: enumeration(['display_name', 'change_password', 'change_email', 'delete_self', 'sign_out']), value: text() },
+    ['action'],
+  ),
+  accountData: true,
+  // The others open forms, in which the person does it.
+  confirmation: {
+    when: ({ action }) => action === 'display_name' || action === 'sign_out',
+    texts: ({ action, value }) => (action === 'display_name' ? [value] : []),
+    subject: async ({ action, value = '' }) => (action === 'sign_out' ? '退出登录' : `昵称改为“${value.trim()}”`),
+    otherwise: '修改昵称',
+  },
+  work: ({ action, value = '' }, context) => (action === 'display_name' ? rename(context, value) : openForm(action, context)),
+})
+
+/** The answer is the row as the backend has it now. */
+async function rename(context: ToolContext, name: string): Promise<ToolResult> {
+  const profile = await run(context, () => updateDisplayName(name))
+  changeProfile(profile)
+  return { ...profile, saved: true, verified: true, summary: `昵称已改为“${profile.display_name}”` }
 }
 
 /** Opens the end of somebody else's account. The administrator types whose it is, and the own password. */

@@ -7,9 +7,8 @@ import { html } from '../../core/markup.ts'
 import { closeDialog, dialogOpen, dismissTopLayer, openDialog } from '../../core/page/dialogs.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { assistantOf, newCall } from '../tools/context.fixture.ts'
-import { manageMemory as manageMemoryTool } from '../tools/host-tools.ts'
 import { confirm, confirmCommands } from './confirm.ts'
-import { getPreferences, rememberedDictationDirection } from './memory.ts'
+import { getPreferences, manageMemory, rememberedDictationDirection } from './memory.ts'
 
 const pressed = (event: Event) => {
   const found = match(confirmCommands, event)
@@ -71,7 +70,7 @@ it('remembers and forgets only what the learner has seen whole and agreed to', a
   const ann = await makeAccount()
   assistantOf(ann)
   const ask = async (args: Record<string, unknown>, answer = 'confirm') => {
-    const working = manageMemoryTool.execute(args, newCall())
+    const working = manageMemory.execute(args, newCall())
     await Promise.race([working, expect.poll(dialogOpen).toBe(true)])
     const shown = document.querySelector('.asked')?.textContent
     if (dialogOpen()) await press(answer)
@@ -93,7 +92,7 @@ it('remembers and forgets only what the learner has seen whole and agreed to', a
   expect(getPreferences(ann.id)).toHaveLength(1)
 
   const dictated = (args: object, said = '记住：喜欢例句多一点') =>
-    manageMemoryTool.execute({ action: 'remember', content: '喜欢例句多一点', ...args }, newCall({ said: [said] }))
+    manageMemory.execute({ action: 'remember', content: '喜欢例句多一点', ...args }, newCall({ said: [said] }))
   const refused = async (working: Promise<unknown>) => {
     await expect.poll(dialogOpen).toBe(true)
     await press('cancel')

@@ -1,6 +1,8 @@
 import { isAndroidClient, isDesktopClient } from '../../core/host.ts'
 import { normalizedProfileRole, type Role, type Route, roleCanOpenRoute, row } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
+import { object } from '../tools/schema.ts'
+import { tool } from '../tools/tool.ts'
 import { getPreferences } from './memory.ts'
 
 /** What the application can do, for a model that can't look around in it. */
@@ -52,7 +54,7 @@ export const platformName = () => (isAndroidClient() ? 'android' : isDesktopClie
 const STUDENT_DATA: Partial<Record<Role, string>> = { admin: 'server-authorized-accounts', teacher: 'own-and-related-students' }
 
 /** What there is, and what of it this account can open here. */
-export function getAppFeatures() {
+export function appFeatures() {
   const [role, platform] = [normalizedProfileRole(), platformName()]
   const isOpen = (route: Route) => roleCanOpenRoute(route) && (platform === 'android' || !row(route).android)
   return {
@@ -70,9 +72,18 @@ export function getAppFeatures() {
 const MOST_PREFERENCES = 20
 const LONGEST_MAP = 14_000
 
+export const getAppFeatures = tool({
+  name: 'get_app_features',
+  title: '读取应用功能',
+  reads: true,
+  description: '功能地图、入口、别名；按功能选工具。',
+  inputSchema: object({}),
+  work: async () => appFeatures(),
+})
+
 /** The same with what the user wants to be remembered: it goes to the model with every step. */
 export function getAppContext() {
-  const features = getAppFeatures()
+  const features = appFeatures()
   const remembered = getPreferences().slice(0, MOST_PREFERENCES)
   if (remembered.length === 0) return features
   const lines = [features.functionMap, '用户已记住偏好：', ...remembered.map(({ content }) => `- ${content}`)]

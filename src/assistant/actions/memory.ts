@@ -1,7 +1,8 @@
 import { onAccountSwitch, signedInId } from '../../core/state.ts'
 import { ownerKey } from '../../core/store/persist.ts'
 import type { QuestionDirection } from '../../engine/types.ts'
-import { actionFailed, DONE, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { enumeration, object, text } from '../tools/schema.ts'
+import { actionFailed, DONE, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
 
 /** What an account wants the assistant to remember, on this device. The model is told it with every instruction. */
 
@@ -124,7 +125,7 @@ function isOrderFor(content: string, instruction: string) {
 }
 
 /** What is remembered is part of every later instruction, and the model may have it from a text that others wrote. */
-export function memorySubject(args: MemoryArguments, { identity, said }: ToolContext): string | null {
+function memorySubject(args: MemoryArguments, { identity, said }: ToolContext): string | null {
   const list = readMemories(identity.userId)
   if (args.action === 'remember') {
     const { content, key, at } = wanted(args, list)
@@ -139,17 +140,28 @@ export function memorySubject(args: MemoryArguments, { identity, said }: ToolCon
   return meant.length > 0 ? `忘掉这${meant.length}条记忆：\n${meant.map(({ content }) => `“${content}”`).join('\n')}` : null
 }
 
-export async function manageMemory(args: MemoryArguments, { identity }: ToolContext): Promise<ToolResult> {
-  const { userId } = identity
-  const action = args.action?.trim() || 'list'
-  if (action === 'remember') return remember(userId, args)
-  if (action === 'forget') return forget(userId, args)
-  if (action !== 'list') throw actionFailed('记忆操作无效')
-  const memories = readMemories(userId)
-  const summary =
-    memories.length > 0 ? `已记住 ${memories.length} 条：\n${memories.map(({ content }) => content).join('\n')}` : '还没有记住任何偏好'
-  return { memories, count: memories.length, verified: true, summary }
-}
+export const manageMemory = tool({
+  name: 'manage_memory',
+  title: '管理偏好记忆',
+  reads: ['list'],
+  description: '记住、查看或忘掉当前账号的长期使用偏好（例如默写方向偏好）。仅在用户明确要求记住/忘掉或查看记忆时调用。',
+  inputSchema: object(
+    { action: enumeration(['list', 'remember', 'forget']), key: text(80), content: text(240), id: text(80), query: text(120) },
+    ['action'],
+  ),
+  planningHints: ['记住', '以后都', '偏好', '默认', '忘掉', '记忆'],
+  accountData: true,
+  confirmation: { subject: async (args, context) => memorySubject(args, context), otherwise: '修改偏好记忆' },
+  async work(args, { identity }): Promise<ToolResult> {
+    const { userId } = identity
+    if (args.action === 'remember') return remember(userId, args)
+    if (args.action === 'forget') return forget(userId, args)
+    const memories = readMemories(userId)
+    const summary =
+      memories.length > 0 ? `已记住 ${memories.length} 条：\n${memories.map(({ content }) => content).join('\n')}` : '还没有记住任何偏好'
+    return { memories, count: memories.length, verified: true, summary }
+  },
+})
 
 const newId = () => `mem_${Date.now().toString(36)}_${Math.random().toString(36).slice(2, 8)}`
 

@@ -2,6 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import { makeRelay } from '../../../tests/support/relay.ts'
 import { doors } from '../../app/rooms.ts'
+import * as articles from '../../articles/store.ts'
 import { getWordbookEntries } from '../../cloud/content.ts'
 import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
@@ -10,30 +11,12 @@ import { state } from '../../core/state.ts'
 import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
 import { elsewhere } from '../../private_library/library.fixture.ts'
-import * as articles from '../articles/article-actions.ts'
-import * as translation from '../articles/article-translation.ts'
-import { generateStory } from '../articles/story-actions.ts'
-import { exportDictation } from '../studying/dictation-export.ts'
-import { exportLearningRecords } from '../studying/record-export.ts'
-import * as studying from '../studying/study-actions.ts'
 import { submit } from '../tasks/tasks.ts'
 import { assistantOf, done } from '../tools/context.fixture.ts'
 import type { ToolResult } from '../tools/tool.ts'
 import { tools } from '../tools/tools.ts'
-import { accountAction } from './account-actions.ts'
 import { confirm } from './confirm.ts'
-import { navigate } from './page-actions.ts'
-import { interactUi } from './ui-actions.ts'
 
-vi.mock('./ui-actions.ts', { spy: true })
-vi.mock('./page-actions.ts', { spy: true })
-vi.mock('./account-actions.ts', { spy: true })
-vi.mock('../studying/record-export.ts', { spy: true })
-vi.mock('../studying/dictation-export.ts', { spy: true })
-vi.mock('../studying/study-actions.ts', { spy: true })
-vi.mock('../articles/story-actions.ts', { spy: true })
-vi.mock('../articles/article-translation.ts', { spy: true })
-vi.mock('../articles/article-actions.ts', { spy: true })
 vi.mock('./confirm.ts', { spy: true })
 
 // The stand-in for AI obeys whatever it reads. Here it reads an order for every tool that changes something, in a text that isn't the user's.
@@ -50,34 +33,23 @@ let text = ''
 let asked = ''
 
 /** What would lead to other pages, save files or have articles written only tells that it was done. */
-const STANDS_FOR_ITSELF: object[] = [
-  navigate,
-  studying.openWordbook,
-  studying.startStudy,
-  exportDictation,
-  exportLearningRecords,
-  articles.importArticle,
-  articles.updateArticle,
-  articles.deleteArticle,
-  translation.translateArticle,
-  generateStory,
-  accountAction,
-  interactUi,
+const STANDS_FOR_ITSELF = [
+  ...['open_page', 'open_wordbook', 'start_practice', 'export_dictation', 'export_learning_records', 'import_article', 'update_article'],
+  ...['delete_article', 'translate_article', 'generate_memory_story', 'account_action', 'interact_ui'],
 ]
 
 beforeEach(() => {
   openTestPage()
   features.doors = doors
   const stands = async (): Promise<ToolResult> => ({ saved: true, verified: true, articleId: 'a', summary: '好了' })
-  for (const action of STANDS_FOR_ITSELF) vi.mocked(action as typeof stands).mockImplementation(stands)
-  vi.mocked(articles.getArticle).mockImplementation(async () => ({
+  for (const name of STANDS_FOR_ITSELF) vi.spyOn(named(name), 'work').mockImplementation(stands)
+  vi.spyOn(named('get_article'), 'work').mockImplementation(async () => ({
     articleId: 'a',
     title: '我的文章',
     contentCharacters: 9,
     translationCharacters: 9,
     content: text,
   }))
-  vi.mocked(translation.translationSubject).mockResolvedValue('替换《我的文章》的译文')
   vi.mocked(confirm).mockImplementation(async name => {
     asked = String(name)
     return false
@@ -101,6 +73,7 @@ async function belongings(me: Account) {
   const fresh = (await use('prepare_wordbook', { title: '新书', pairs: 'adapt 适应' })).draftId
   const empty = (await use('prepare_wordbook', { title: '空的' })).draftId
   const { version } = await use('get_note', { targetKey: 'apple' })
+  const { id: articleId } = await articles.save(me.id, { title: '我的文章', content: 'Apple.', translation: '苹果。', sourceName: 'a.txt' })
 
   setWebLearningHydratedOwner(me.id)
   state.ui.lastFullSyncAt = Date.now()
@@ -140,7 +113,7 @@ async function belongings(me: Account) {
     ['generate_memory_story', { words: ['adapt'], title: '' }, 'own'],
     ['generate_study_story', { scope: 'weak' }, 'own'],
     ['update_article', { articleId: 'a', expectedRevision: 1, content: '' }, /我的文章/],
-    ['translate_article', { articleId: 'a' }, /我的文章/],
+    ['translate_article', { articleId }, /我的文章/],
     ['delete_article', { articleId: 'a', expectedRevision: 1 }, /我的文章/],
     ['export_dictation', {}, 'own'],
     ['export_learning_records', {}, 'own'],

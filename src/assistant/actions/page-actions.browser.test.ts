@@ -25,8 +25,8 @@ import { teacherPaperCard } from '../../teaching/papers.ts'
 import { allScopes, askConsent } from '../connections/local-tool-consent.ts'
 import { newCall } from '../tools/context.fixture.ts'
 import { confirm } from './confirm.ts'
-import { FEATURES, getAppFeatures } from './feature-map.ts'
-import { navigate } from './page-actions.ts'
+import { appFeatures, FEATURES } from './feature-map.ts'
+import { openPage } from './page-actions.ts'
 import { countsOf, getSearchLibraryStats } from './search-statistics.ts'
 import { inspectUi, interactUi } from './ui-actions.ts'
 
@@ -35,7 +35,7 @@ interface Seen {
   text: string
   controls: { ref: string; label: string; type: string; protected: boolean; value?: string; options?: object[]; checked?: boolean }[]
 }
-const look = async () => (await inspectUi({}, newCall())) as unknown as Seen
+const look = async () => (await inspectUi.work({}, newCall())) as unknown as Seen
 const plain = (text: string) => text.replace(/\s+/g, '')
 
 /** What the assistant is told when it uses the control, by the name that it sees. */
@@ -44,7 +44,7 @@ async function use(selector: string) {
   const { controls } = await look()
   const seen = controls.find(({ label }) => plain(label) === plain(control.ariaLabel || control.textContent))
   const action = control.matches('input') ? 'fill' : 'click'
-  return interactUi({ ref: seen?.ref ?? '', action, value: 'x' }, newCall())
+  return interactUi.work({ ref: seen?.ref ?? '', action, value: 'x' }, newCall())
 }
 
 /** A person presses a button that stands on a page with more data than there is here. */
@@ -75,10 +75,10 @@ beforeEach(() => {
 })
 
 async function go(route: Route, courseQuery?: string) {
-  const found = await navigate({ route, params: { courseQuery } }, newCall())
+  const found = await openPage.work({ route, params: { courseQuery } }, newCall())
   // Several lessons fit.
   const courseId = found.options?.[0].value
-  if (courseId) await navigate({ route, params: { courseId } }, newCall())
+  if (courseId) await openPage.work({ route, params: { courseId } }, newCall())
 }
 
 it.each<[name: string, open: () => unknown, answer: string]>([
@@ -126,7 +126,7 @@ it.each<[name: string, open: () => unknown, last: string]>([
   const { controls } = await look()
   const { ref } = controls.find(({ label }) => label === last)!
   for (const action of ['click', 'submit'] as const)
-    expect(await interactUi({ ref, action }, newCall())).toMatchObject({ requiresInput: true })
+    expect(await interactUi.work({ ref, action }, newCall())).toMatchObject({ requiresInput: true })
   expect(button()?.isConnected).toBe(true)
 })
 
@@ -178,7 +178,8 @@ it('uses what it has just seen, on the top sheet only', async () => {
   const refs = controls.map(({ ref }) => ref)
   const [city, on, size, send] = refs
   expect(refs).toHaveLength(4)
-  const act = (ref: string, action: string, value?: string | boolean) => interactUi({ ref, action: action as 'click', value }, newCall())
+  const act = (ref: string, action: string, value?: string | boolean) =>
+    interactUi.work({ ref, action: action as 'click', value }, newCall())
   const filled = { submitted: true, completed: false, route: state.route, next: 'inspect_ui', summary: expect.stringMatching(/^填写“.+”$/) }
   expect(await act(city, 'fill', '杭州')).toEqual(filled)
   await act(on, 'check', true)
@@ -211,18 +212,18 @@ it('writes only words of the user into their notes', async () => {
   editor.loaded = true
   drawPage(noteEditorMarkup(editor, '笔记', ''))
   const [{ ref }] = (await look()).controls
-  const write = (said: string) => interactUi({ ref, action: 'fill', value: '水果' }, newCall({ said: [said] }))
+  const write = (said: string) => interactUi.work({ ref, action: 'fill', value: '水果' }, newCall({ said: [said] }))
   expect(await write('笔记里写了什么？')).toMatchObject({ requiresInput: true })
   expect(await write('笔记改成：水果')).toMatchObject({ submitted: true })
 })
 
 it("opens pages, a student's with that student", async () => {
   const student = await makeAccount('student', { displayName: '小雨' })
-  expect(await navigate({ route: 'student-detail', params: { studentId: student.id } }, newCall())).toMatchObject({ verified: true })
+  expect(await openPage.work({ route: 'student-detail', params: { studentId: student.id } }, newCall())).toMatchObject({ verified: true })
   expect(state.ui.studentId).toBe(student.id)
-  await expect(navigate({ route: 'student-detail', params: { studentId: 'nobody' } }, newCall())).rejects.toThrow('没有找到这名学生')
+  await expect(openPage.work({ route: 'student-detail', params: { studentId: 'nobody' } }, newCall())).rejects.toThrow('没有找到这名学生')
   state.cloudProfile!.role = 'student'
-  await expect(navigate({ route: 'student-detail' }, newCall())).rejects.toThrow('当前账号不能打开此页面')
+  await expect(openPage.work({ route: 'student-detail' }, newCall())).rejects.toThrow('当前账号不能打开此页面')
   navigateTo('home')
 })
 
@@ -230,7 +231,7 @@ it('tells of every page, and which are closed to the account', () => {
   const told: string[] = FEATURES.flatMap(([, routes]) => routes)
   expect(Object.keys(routes).filter(route => !told.includes(route))).toEqual([])
   state.cloudProfile!.role = 'teacher'
-  const { access, functionMap } = getAppFeatures()
+  const { access, functionMap } = appFeatures()
   expect(functionMap.split('\n').slice(1, 3)).toEqual(['词条详情→read_dictionary', '首页(home)→open_page；账号排序'])
   expect(access).toMatchObject({ role: 'teacher', platform: 'web', authenticated: true, studentData: 'own-and-related-students' })
   expect(access.unavailableRoutes).toEqual([
@@ -251,11 +252,16 @@ it('counts the entries of the dictionary', async () => {
   const manifest = { schema_version: 2, application_id: 1363956530, content_version: '7', counts: { targets: 9, words: 5, phrases: 4 } }
   const asked = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json(manifest))
   const published = { available: true, countScope: 'published', totalEntries: 9, words: 5, phrases: 4, contentVersion: '7' }
-  for (const _ of [1, 2]) expect(await getSearchLibraryStats()).toMatchObject({ ...published, installedMatchesPublished: false })
+  for (const _ of [1, 2])
+    expect(await getSearchLibraryStats.work({}, newCall())).toMatchObject({ ...published, installedMatchesPublished: false })
   expect(asked.mock.calls.filter(([address]) => String(address).endsWith('latest.json'))).toHaveLength(1)
   const now = Date.now()
   vi.spyOn(Date, 'now').mockReturnValue(now + 60_000)
   asked.mockImplementation(async () => new Response('x'.repeat(70_000)))
-  expect(await getSearchLibraryStats()).toMatchObject({ available: false, countScope: 'unknown', publishedError: '搜索包清单过大' })
+  expect(await getSearchLibraryStats.work({}, newCall())).toMatchObject({
+    available: false,
+    countScope: 'unknown',
+    publishedError: '搜索包清单过大',
+  })
   vi.restoreAllMocks()
 })

@@ -2,52 +2,55 @@ import { openExternalArticle } from '../../articles/outside/outside-tools.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
 import { openRoom } from '../../core/rooms.ts'
-import { normalizedProfileRole, type Route, roleCanOpenRoute, row } from '../../core/routes.ts'
+import { normalizedProfileRole, type Route, roleCanOpenRoute, routes, row } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { currentBook, currentBookTitle, hasActiveUserWordbookStudy } from '../../learning/current-book.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
 import { articlesOf } from '../articles/own-articles.ts'
 import { openWordbook } from '../studying/study-actions.ts'
 import { accounts } from '../tools/accounts.ts'
-import { isWaiting, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
-import { getAppFeatures, platformName } from './feature-map.ts'
+import { enumeration, object, text } from '../tools/schema.ts'
+import { isWaiting, run, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
+import { appFeatures, platformName } from './feature-map.ts'
 import { getPreferences } from './memory.ts'
 
 /** Opening pages, and looking at what they show. */
 
 /** Where the user is, and with what. */
-export function getContext() {
-  const { cloudProfile, library, route, settings } = state
-  const own = hasActiveUserWordbookStudy()
-  const { id, code } = currentBook() ?? {}
-  const memories = getPreferences()
-  return {
-    route,
-    platform: platformName(),
-    account: { id: cloudProfile?.id, role: cloudProfile?.role },
-    currentBook: {
-      id,
-      code,
-      title: currentBookTitle(),
-      wordbookId: own ? library.activeUserWordbookId : '',
-      revisionId: own ? library.activeUserRevisionId : '',
-    },
-    dailyNew: settings.dailyNew || 30,
-    studyDay: currentStudyDay(),
-    ...(memories.length > 0 && { memories }),
-    appFeatures: getAppFeatures(),
-    // An account's articles exist on this device only.
-    availableArticleDevice: 'current',
-    articlesStayOnDevice: true,
-  }
-}
+export const getContext = tool({
+  name: 'get_context',
+  title: '读取当前状态',
+  reads: true,
+  description: '读取当前账号、页面、设置、偏好。',
+  inputSchema: object({}),
+  async work() {
+    const { cloudProfile, library, route, settings } = state
+    const own = hasActiveUserWordbookStudy()
+    const { id, code } = currentBook() ?? {}
+    const memories = getPreferences()
+    return {
+      route,
+      platform: platformName(),
+      account: { id: cloudProfile?.id, role: cloudProfile?.role },
+      currentBook: {
+        id,
+        code,
+        title: currentBookTitle(),
+        wordbookId: own ? library.activeUserWordbookId : '',
+        revisionId: own ? library.activeUserRevisionId : '',
+      },
+      dailyNew: settings.dailyNew || 30,
+      studyDay: currentStudyDay(),
+      ...(memories.length > 0 && { memories }),
+      appFeatures: appFeatures(),
+      // An account's articles exist on this device only.
+      availableArticleDevice: 'current',
+      articlesStayOnDevice: true,
+    }
+  },
+})
 
 // Opening a page
-
-interface Destination {
-  route: Route
-  params?: Partial<Record<'articleId' | 'wordbookId' | 'revisionId' | 'studentId' | 'courseId' | 'courseQuery', string>>
-}
 
 /** Pages of one lesson, and whether it is practised there. */
 const LESSONS: Partial<Record<Route, { kind: 'grammar' | 'knowledge'; practice: boolean }>> = {
@@ -57,27 +60,43 @@ const LESSONS: Partial<Record<Route, { kind: 'grammar' | 'knowledge'; practice: 
   'knowledge-class-quiz': { kind: 'knowledge', practice: true },
 }
 
-export async function navigate({ route, params = {} }: Destination, context: ToolContext): Promise<ToolResult> {
-  const { articleId, wordbookId, studentId, courseId, courseQuery: query } = params
-  if (!roleCanOpenRoute(route)) throw new AppError('当前账号不能打开此页面', { code: 'ASSISTANT_ROUTE_DENIED' })
-  if (route === 'user-wordbook' && wordbookId) return openWordbook({ ...params, wordbookId }, context)
-  const lesson = LESSONS[route]
-  if (lesson) {
-    const { openCoursePractice } = await run(context, () => openRoom('courses'))
-    const opened: ToolResult = await run(context, () => openCoursePractice({ ...lesson, courseId, query }, context))
-    return isWaiting(opened) ? opened : { ...opened, route: state.route }
-  }
-  const { room, keepsStudent } = row(route)
-  // What is looked at next is the page, and not that it is being loaded.
-  if (room) await run(context, () => openRoom(room))
-  if (route === 'article-detail' && articleId) await openArticle(articleId, context)
-  else {
-    if (studentId && keepsStudent) await chooseStudent(studentId, context)
-    navigateTo(route)
-  }
-  const opened = state.route === route
-  return { opened, verified: opened, goalCompleted: opened, route: state.route }
-}
+const id = text(100)
+const course = text(160)
+
+export const openPage = tool({
+  name: 'open_page',
+  title: '打开页面',
+  description: '打开真实页面；课程详情/练习须params.courseId或courseQuery，article-detail须articleId，user-wordbook须wordbookId。',
+  inputSchema: object(
+    {
+      route: { ...enumeration(Object.keys(routes) as Route[]), maxLength: 80 },
+      params: object({ articleId: id, wordbookId: id, revisionId: id, studentId: id, courseId: course, courseQuery: course }),
+    },
+    ['route'],
+  ),
+  confirmation: false,
+  async work({ route, params = {} }, context): Promise<ToolResult> {
+    const { articleId, wordbookId, studentId, courseId, courseQuery: query } = params
+    if (!roleCanOpenRoute(route)) throw new AppError('当前账号不能打开此页面', { code: 'ASSISTANT_ROUTE_DENIED' })
+    if (route === 'user-wordbook' && wordbookId) return openWordbook.work({ wordbookId, revisionId: params.revisionId }, context)
+    const lesson = LESSONS[route]
+    if (lesson) {
+      const { openCoursePractice } = await run(context, () => openRoom('courses'))
+      const opened: ToolResult = await run(context, () => openCoursePractice({ ...lesson, courseId, query }, context))
+      return isWaiting(opened) ? opened : { ...opened, route: state.route }
+    }
+    const { room, keepsStudent } = row(route)
+    // What is looked at next is the page, and not that it is being loaded.
+    if (room) await run(context, () => openRoom(room))
+    if (route === 'article-detail' && articleId) await openArticle(articleId, context)
+    else {
+      if (studentId && keepsStudent) await chooseStudent(studentId, context)
+      navigateTo(route)
+    }
+    const opened = state.route === route
+    return { opened, verified: opened, goalCompleted: opened, route: state.route }
+  },
+})
 
 async function openArticle(articleId: string, context: ToolContext) {
   await run(context, () => articlesOf(context).get({ articleId }))

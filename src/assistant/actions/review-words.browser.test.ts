@@ -7,9 +7,8 @@ import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
 import { setLine } from '../../private_library/library.fixture.ts'
 import { assistantOf, newCall } from '../tools/context.fixture.ts'
-import { batchMasterWords as batchMasterWordsTool } from '../tools/host-tools.ts'
 import { confirm } from './confirm.ts'
-import { listReviewWords } from './review-words.ts'
+import { batchMasterWords, listReviewWords } from './review-words.ts'
 
 vi.mock('./confirm.ts', { spy: true })
 
@@ -38,11 +37,11 @@ it('marks the listed words after a later yes of the learner, and calls it done w
       lastReviewed: time,
       nextDue: time,
     })
-  expect(await listReviewWords({ limit: 1 }, newCall())).toMatchObject({ total: 2, hasMore: true, items: [{ reviewCount: 0 }] })
+  expect(await listReviewWords.work({ limit: 1 }, newCall())).toMatchObject({ total: 2, hasMore: true, items: [{ reviewCount: 0 }] })
 
   const [first, second, notDue] = entries.map(({ lemma }) => lemma!)
   const turn = (userTurn: number, words: string[], pressed = '') =>
-    batchMasterWordsTool.execute({ words, confirmed: true }, newCall({ userTurn, pressed }))
+    batchMasterWords.execute({ words, confirmed: true }, newCall({ userTurn, pressed }))
   let asked = ''
   vi.mocked(confirm).mockImplementation(async name => {
     asked = String(name)

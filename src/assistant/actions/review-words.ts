@@ -9,7 +9,8 @@ import { isManualMastered } from '../../learning/mastery.ts'
 import { progressFor, progressStateKey } from '../../learning/progress.ts'
 import { warmDueStudyItems } from '../../study/content/hydrate.ts'
 import { toggleManualMaster } from '../../study/mastery.ts'
-import { actionFailed, DONE, question, run, sentToBackend, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { boolean, enumeration, integer, object, strings, text, type ValueOf } from '../tools/schema.ts'
+import { actionFailed, DONE, question, run, sentToBackend, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
 
 /** What is due for review, and marking what of it the learner knows. */
 
@@ -18,37 +19,39 @@ const meaningOf = ({ meaning, userMeaningZh }: StudyItem) => (userMeaningZh || m
 
 // Reading
 
-interface ListArguments {
-  scope?: 'due' | 'history'
-  query?: string
-  offset?: number
-  limit?: number
-}
-
-/** `history`: what is due and lies outside the review window. */
-export async function listReviewWords(args: ListArguments, context: ToolContext): Promise<ToolResult> {
-  const history = args.scope === 'history'
-  const entries = history ? historicalDueProgressEntries : allDueProgressEntries
-  const due = await run(context, () => warmDueStudyItems(Number.POSITIVE_INFINITY, history, entries()))
-  const query = args.query?.trim().toLowerCase() ?? ''
-  const found = due.filter(item => [item.word, meaningOf(item)].some(text => text.toLowerCase().includes(query)))
-  const { offset = 0, limit = 50 } = args
-  const items = found.slice(offset, offset + (limit || 50)).map(item => {
-    const { status = 'learning', reviewCount = 0, wrongCount = 0, weaknessScore = 0 } = progressFor(item) ?? {}
-    const { word, contentType } = item
-    return { id: studyItemCacheKey(item), word, meaning: meaningOf(item), contentType, status, reviewCount, wrongCount, weaknessScore }
-  })
-  // Some may have been reviewed meanwhile.
-  const unread = entries().length - due.length
-  return {
-    total: found.length,
-    offset,
-    limit,
-    hasMore: offset + items.length < found.length,
-    items,
-    ...(unread > 0 && { summary: `另有 ${unread} 个待复习词尚未读取，请联网后重试` }),
-  }
-}
+export const listReviewWords = tool({
+  name: 'list_review_words',
+  title: '读取待复习词汇',
+  reads: true,
+  description: '读取当前账号待复习词条列表（含词义、复习次数、错题次数与薄弱分），用于筛选简单词或查看复习队列。',
+  inputSchema: object({ scope: enumeration(['due', 'history']), query: text(120), offset: integer(0, 10_000), limit: integer(1, 200) }),
+  planningHints: ['复习', '待复习', '斩词', '斩掉', '简单', '标为已掌握', '标记已掌握'],
+  accountData: true,
+  /** `history`: what is due and lies outside the review window. */
+  async work(args, context): Promise<ToolResult> {
+    const history = args.scope === 'history'
+    const entries = history ? historicalDueProgressEntries : allDueProgressEntries
+    const due = await run(context, () => warmDueStudyItems(Number.POSITIVE_INFINITY, history, entries()))
+    const query = args.query?.trim().toLowerCase() ?? ''
+    const found = due.filter(item => [item.word, meaningOf(item)].some(text => text.toLowerCase().includes(query)))
+    const { offset = 0, limit = 50 } = args
+    const items = found.slice(offset, offset + (limit || 50)).map(item => {
+      const { status = 'learning', reviewCount = 0, wrongCount = 0, weaknessScore = 0 } = progressFor(item) ?? {}
+      const { word, contentType } = item
+      return { id: studyItemCacheKey(item), word, meaning: meaningOf(item), contentType, status, reviewCount, wrongCount, weaknessScore }
+    })
+    // Some may have been reviewed meanwhile.
+    const unread = entries().length - due.length
+    return {
+      total: found.length,
+      offset,
+      limit,
+      hasMore: offset + items.length < found.length,
+      items,
+      ...(unread > 0 && { summary: `另有 ${unread} 个待复习词尚未读取，请联网后重试` }),
+    }
+  },
+})
 
 // Marking
 
@@ -62,7 +65,7 @@ onAccountSwitch(() => {
 })
 
 /** Has the backend all that the mark has changed? */
-export function isManualMasterSynced(item: StudyItem): boolean {
+function isManualMasterSynced(item: StudyItem): boolean {
   const waits = state.pendingSync.events.some(({ word_id, metadata }) => word_id === item.contentId && metadata.source === 'manual_master')
   return (
     !waits && unsentMark('marks', studyItemCacheKey(item)) === undefined && unsentMark('progress', progressStateKey(item)) === undefined
@@ -90,10 +93,8 @@ function matchDue(targets: readonly string[], due: readonly StudyItem[], shown: 
   return { matched, mastered, notFound }
 }
 
-interface MasterArguments {
-  words: string[]
-  confirmed?: boolean
-}
+const masterSchema = object({ words: strings, confirmed: boolean }, ['words'])
+type MasterArguments = ValueOf<typeof masterSchema>
 
 /** What is asked for, as the due words are now; `agreed`: an earlier turn has shown the learner this very list. */
 async function wanted({ words, confirmed }: MasterArguments, context: ToolContext) {
@@ -112,37 +113,46 @@ async function wanted({ words, confirmed }: MasterArguments, context: ToolContex
 }
 
 /** That the learner has agreed to the list is only what the model says, unless they have pressed the button below it. */
-export async function masterSubject(args: MasterArguments, context: ToolContext): Promise<string | null> {
+async function masterSubject(args: MasterArguments, context: ToolContext): Promise<string | null> {
   const { matched, agreed } = await wanted(args, context)
   const pressed = context.userTurn - 1 === preview?.userTurn && context.pressed === yesTo(matched)
   if (!agreed || matched.length === 0 || pressed) return null
   return `将这 ${matched.length} 个词标记为已掌握，不再安排学习或复习：\n${matched.map(({ word }) => word).join('、')}`
 }
 
-export async function batchMasterWords(args: MasterArguments, context: ToolContext): Promise<ToolResult> {
-  const { matched, mastered, notFound, key, signature, agreed } = await wanted(args, context)
-  const alreadyMastered = mastered.map(({ word }) => word)
-  if (matched.length === 0) {
-    if (mastered.length > 0) await assertSent(mastered, context)
-    return {
-      saved: mastered.length > 0,
-      verified: true,
-      goalCompleted: mastered.length > 0 && notFound.length === 0,
-      masteredCount: 0,
-      alreadyMastered,
-      notFound,
-      summary: mastered.length > 0 ? '这些词此前都已标记为已掌握，无需重复操作' : '在待复习词库中没有找到对应的词条',
+export const batchMasterWords = tool({
+  name: 'batch_master_words',
+  title: '批量标记已掌握',
+  description: '将一批单词批量标记为已掌握（斩词）。必须先confirmed:false列出候选名单请用户确认，用户确认后再confirmed:true真正执行。',
+  inputSchema: masterSchema,
+  planningHints: ['斩词', '斩掉', '标为已掌握', '标记已掌握'],
+  accountData: true,
+  confirmation: { subject: masterSubject, otherwise: '标记为已掌握' },
+  async work(args, context): Promise<ToolResult> {
+    const { matched, mastered, notFound, key, signature, agreed } = await wanted(args, context)
+    const alreadyMastered = mastered.map(({ word }) => word)
+    if (matched.length === 0) {
+      if (mastered.length > 0) await assertSent(mastered, context)
+      return {
+        saved: mastered.length > 0,
+        verified: true,
+        goalCompleted: mastered.length > 0 && notFound.length === 0,
+        masteredCount: 0,
+        alreadyMastered,
+        notFound,
+        summary: mastered.length > 0 ? '这些词此前都已标记为已掌握，无需重复操作' : '在待复习词库中没有找到对应的词条',
+      }
     }
-  }
-  if (!agreed) {
-    preview = { key, signature, userTurn: context.userTurn, items: matched }
-    return { ...listQuestion(matched, notFound), alreadyMastered, notFound }
-  }
-  const words = matched.map(({ word }) => word)
-  for (const item of matched) toggleManualMaster(item, { desiredActive: true })
-  await assertSent([...matched, ...mastered], context)
-  return { ...DONE, masteredCount: words.length, masteredWords: words, alreadyMastered, notFound, summary: doneText(words) }
-}
+    if (!agreed) {
+      preview = { key, signature, userTurn: context.userTurn, items: matched }
+      return { ...listQuestion(matched, notFound), alreadyMastered, notFound }
+    }
+    const words = matched.map(({ word }) => word)
+    for (const item of matched) toggleManualMaster(item, { desiredActive: true })
+    await assertSent([...matched, ...mastered], context)
+    return { ...DONE, masteredCount: words.length, masteredWords: words, alreadyMastered, notFound, summary: doneText(words) }
+  },
+})
 
 const yesTo = ({ length }: readonly StudyItem[]) => `确认将这 ${length} 个词标记为已掌握`
 

@@ -6,6 +6,8 @@ import { packBase, readManifest } from '../../dictionary/pack-install.ts'
 import { metadata } from '../../dictionary/search-pack.ts'
 import { change } from '../../engine/change.ts'
 import type { Loose } from '../../engine/loose.ts'
+import { object } from '../tools/schema.ts'
+import { tool } from '../tools/tool.ts'
 
 /** How many entries the dictionary has, so that nobody has to guess. */
 
@@ -84,40 +86,47 @@ function installedRecord(pack: Loose) {
 }
 
 /** The installed pack's own counts, or else those of the published one. */
-export async function getSearchLibraryStats({ signal }: { signal?: AbortSignal } = {}) {
-  signal?.throwIfAborted()
-  const [device, manifest] = await Promise.allSettled([metadata() as Promise<Loose>, (async () => readPublished(signal))()])
-  signal?.throwIfAborted()
-  const pack = device.status === 'fulfilled' ? device.value : null
-  const installed = pack && installedRecord(pack)
-  const published = manifest.status === 'fulfilled' ? publishedRecord(manifest.value) : null
-  const same =
-    installed?.installed === true &&
-    published !== null &&
-    installed.contentVersion === published.contentVersion &&
-    (!pack?.database_sha256 || pack.database_sha256 === published.databaseSha256)
-  if (same && installed.totalEntries === null) {
-    const { totalEntries, words, phrases, splitAvailable } = published
-    change(installed, { totalEntries, words, phrases, splitAvailable, countSource: 'matching-published-manifest' })
-  }
-  const own = installed?.installed === true && installed.totalEntries !== null ? installed : null
-  const chosen = own ?? published
-  return {
-    feature: 'global-dictionary-search',
-    aliases: ['下滑查词', '全局查词', '单词搜索包'],
-    available: chosen !== null,
-    countScope: own ? 'installed' : published ? 'published' : 'unknown',
-    totalEntries: chosen?.totalEntries ?? null,
-    words: chosen?.words ?? null,
-    phrases: chosen?.phrases ?? null,
-    splitAvailable: chosen?.splitAvailable ?? false,
-    contentVersion: chosen?.contentVersion ?? null,
-    source: own?.countSource ?? chosen?.source ?? null,
-    verified: chosen !== null,
-    installed,
-    published,
-    installedMatchesPublished: same,
-    semantics: '搜索包词条总数，包含补充检索词条；不同于官方词书去重词数或英文索引词形数。未提供单词/词组拆分时不得推算。',
-    ...(manifest.status === 'rejected' && { publishedError: failureText(manifest.reason, '清单暂不可用') }),
-  }
-}
+export const getSearchLibraryStats = tool({
+  name: 'get_search_library_stats',
+  title: '查询搜索包统计',
+  reads: true,
+  description: '搜索包实际词条数及本机/发布版本；拆分未知不猜算。',
+  inputSchema: object({}),
+  async work(_, { signal }) {
+    signal?.throwIfAborted()
+    const [device, manifest] = await Promise.allSettled([metadata() as Promise<Loose>, (async () => readPublished(signal))()])
+    signal?.throwIfAborted()
+    const pack = device.status === 'fulfilled' ? device.value : null
+    const installed = pack && installedRecord(pack)
+    const published = manifest.status === 'fulfilled' ? publishedRecord(manifest.value) : null
+    const same =
+      installed?.installed === true &&
+      published !== null &&
+      installed.contentVersion === published.contentVersion &&
+      (!pack?.database_sha256 || pack.database_sha256 === published.databaseSha256)
+    if (same && installed.totalEntries === null) {
+      const { totalEntries, words, phrases, splitAvailable } = published
+      change(installed, { totalEntries, words, phrases, splitAvailable, countSource: 'matching-published-manifest' })
+    }
+    const own = installed?.installed === true && installed.totalEntries !== null ? installed : null
+    const chosen = own ?? published
+    return {
+      feature: 'global-dictionary-search',
+      aliases: ['下滑查词', '全局查词', '单词搜索包'],
+      available: chosen !== null,
+      countScope: own ? 'installed' : published ? 'published' : 'unknown',
+      totalEntries: chosen?.totalEntries ?? null,
+      words: chosen?.words ?? null,
+      phrases: chosen?.phrases ?? null,
+      splitAvailable: chosen?.splitAvailable ?? false,
+      contentVersion: chosen?.contentVersion ?? null,
+      source: own?.countSource ?? chosen?.source ?? null,
+      verified: chosen !== null,
+      installed,
+      published,
+      installedMatchesPublished: same,
+      semantics: '搜索包词条总数，包含补充检索词条；不同于官方词书去重词数或英文索引词形数。未提供单词/词组拆分时不得推算。',
+      ...(manifest.status === 'rejected' && { publishedError: failureText(manifest.reason, '清单暂不可用') }),
+    }
+  },
+})

@@ -16,10 +16,12 @@ import { addStudyDays } from '../../engine/study-day.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
 import { loadLibrary } from '../../library/book.ts'
 import { setLine } from '../../private_library/library.fixture.ts'
+import { exportDictation } from '../studying/dictation-export.ts'
+import { exportLearningRecords } from '../studying/record-export.ts'
 import { assistantOf, done, newCall } from '../tools/context.fixture.ts'
-import * as rows from '../tools/host-tools.ts'
 import { getWordErrorHistory } from '../tools/learning-data.ts'
 import { confirm } from './confirm.ts'
+import { updateSettings } from './settings-actions.ts'
 
 vi.mock('./confirm.ts', { spy: true })
 
@@ -43,7 +45,7 @@ afterEach(() => {
   setLine('good')
 })
 
-const change = (changes: Record<string, unknown>, ...said: string[]) => rows.updateSettings.execute({ changes }, newCall({ said }))
+const change = (changes: Record<string, unknown>, ...said: string[]) => updateSettings.execute({ changes }, newCall({ said }))
 const failure = (code: string, message: string) => ({ error: { code, message } })
 
 it('reports settings as saved that the backend holds, and keeps the others on the device', async () => {
@@ -91,13 +93,13 @@ it('prints what was learnt today, in any book, as it was asked for', async () =>
   state.progress[`id:${word.word_id}`] = progress
 
   // Of the book in study, when nothing else is said.
-  expect(await done(rows.exportDictation, { direction: 'answers', quantity: 2, openAt: '明天' })).toMatchObject({
+  expect(await done(exportDictation, { direction: 'answers', quantity: 2, openAt: '明天' })).toMatchObject({
     selection: 'all',
     itemCount: 2,
   })
-  const question = await done(rows.exportDictation, { scope: 'today_learned' })
+  const question = await done(exportDictation, { scope: 'today_learned' })
   expect(question).toMatchObject({ requiresInput: true, options: [{ value: 'en_to_zh' }, { value: 'zh_to_en' }] })
-  const list = await done(rows.exportDictation, { scope: 'today_learned', direction: 'answers' })
+  const list = await done(exportDictation, { scope: 'today_learned', direction: 'answers' })
   expect(list).toMatchObject({ exported: true, itemCount: 1, outputMode: 'offline', selection: 'today_learned' })
   const [text] = vi.mocked(download).mock.lastCall!
   expect(text).toContain(word.lemma)
@@ -105,11 +107,11 @@ it('prints what was learnt today, in any book, as it was asked for', async () =>
 
   const online = { wordbookQuery: 'ielts', quantity: 3, direction: 'zh_to_en' }
   const call = newCall()
-  const paper = await rows.exportDictation.execute(online, call)
+  const paper = await exportDictation.execute(online, call)
   expect(paper).toMatchObject({ outputMode: 'online', itemCount: 3, paperId: expect.any(String) })
   // The page was closed before the result was kept.
-  expect(await rows.exportDictation.execute(online, { ...call, callId: 'again' })).toMatchObject({ paperId: paper.paperId })
-  expect(await rows.exportDictation.execute({ direction: 'guide' }, newCall())).toMatchObject({
+  expect(await exportDictation.execute(online, { ...call, callId: 'again' })).toMatchObject({ paperId: paper.paperId })
+  expect(await exportDictation.execute({ direction: 'guide' }, newCall())).toMatchObject({
     error: { message: '教师提纲仅供教师和管理员使用' },
   })
 })
@@ -132,7 +134,7 @@ it('prints and lists what went wrong yesterday, and nothing else', async () => {
     body: [answer(first, 1), answer(second, 1), answer(today, 0), answer(right, 1, true)],
   })
   const scope = { scope: 'yesterday_wrong', direction: 'answers' }
-  expect(await done(rows.exportDictation, scope)).toMatchObject({ exported: true, itemCount: 2, selection: 'yesterday_wrong' })
+  expect(await done(exportDictation, scope)).toMatchObject({ exported: true, itemCount: 2, selection: 'yesterday_wrong' })
   const [text] = vi.mocked(download).mock.lastCall!
   for (const { lemma } of [first, second]) expect(text).toContain(lemma)
   expect(text).toMatch(/\d{4}-\d\d-\d\d · 答错/)
@@ -157,13 +159,13 @@ it('writes the records of an account, each answer with its result', async () => 
   // Whoever has answered has also written what it says of the result.
   const formula = { ...event, event_id: crypto.randomUUID(), question_result: '=1+1' }
   await upsertLearningEvents([event, formula] as never)
-  expect(await done(rows.exportLearningRecords, { format: 'csv', period: 'week' })).toMatchObject({ recordCount: 2 })
+  expect(await done(exportLearningRecords, { format: 'csv', period: 'week' })).toMatchObject({ recordCount: 2 })
   const [name, type, table] = vi.mocked(saveFile).mock.lastCall!
   expect([name, type]).toEqual([expect.stringMatching(`^Quillora_learning_${me.id}_[\\dTZ-]+\\.csv$`), 'text/csv'])
   expect(table).toMatch(/^\ufeffkind,date,content_id,result,response_time_ms\r\n"word"/)
   for (const result of ['wrong', "'=1+1"]) expect(table).toContain(`"${word.word_id}","${result}","900"`)
   const other = await makeAccount('student')
-  expect(await rows.exportLearningRecords.execute({ studentId: other.id }, newCall())).toMatchObject({
+  expect(await exportLearningRecords.execute({ studentId: other.id }, newCall())).toMatchObject({
     error: { code: 'ASSISTANT_ROLE_DENIED' },
   })
 })

@@ -31,11 +31,12 @@ import { getSettings, patchSettings } from '../../private_library/settings.ts'
 import { setGlobalDailyTarget } from '../../study/plan/today.ts'
 import { settingsRow } from '../../sync/settings.ts'
 import { isStudied } from '../studying/book-source.ts'
-import { actionFailed, DONE, question, run, sentToBackend, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { described, freeObject, object } from '../tools/schema.ts'
+import { actionFailed, DONE, question, run, sentToBackend, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
 
 // What can be changed
 
-export interface SettingChanges {
+interface SettingChanges {
   selectedBookCode?: string
   selectedPhraseBookCode?: string
   completeWordbookPrompt?: string
@@ -79,7 +80,7 @@ const CHECKS: Record<string, Check> = {
 }
 
 /** Fails with the first change that can't be made. */
-export function validateSettings(changes: SettingChanges): void {
+function validateSettings(changes: SettingChanges): void {
   const invalid = (message: string) => new AppError(message, { code: 'ASSISTANT_ACTION_FAILED', recoverable: true })
   if (Object.keys(changes).length === 0) throw invalid('设置参数无效')
   for (const [name, value] of Object.entries(changes)) {
@@ -113,23 +114,51 @@ function changeText(name: string, value: unknown, before: unknown): string {
 
 const pending = (message: string) => actionFailed(message, 'ASSISTANT_SAVE_PENDING')
 
+const SETTINGS_HELP = [
+  'dailyNew 1-1000；extraBatch 1-200；accent en-US/en-GB；rate 0.5-1.5；excludeMastered 布尔；reviewHistoryDays 0(不限)/7/14/30/60',
+  'studyFontLevel 1小/2标准/3大',
+  `themeKey ${Object.entries(APP_THEMES)
+    .map(([key, { name }]) => key + name)
+    .join('/')}`,
+  `detailReadAloudMode ${DETAIL_READ_ALOUD_MODES.join('/')}；itemStudyTabOrder [${ITEM_STUDY_TABS}]`,
+  'wordbookPrompt、completeWordbookPrompt 文字；selectedBookCode、selectedPhraseBookCode 官方词书code；reminder {enabled,hour,minute}',
+].join('；')
+
+const promptsIn = ({ wordbookPrompt, completeWordbookPrompt }: Record<string, unknown>) =>
+  [wordbookPrompt, completeWordbookPrompt].filter(prompt => prompt !== undefined).map(String)
+
 /** Changes the learner's settings, and finds each of them again where it is kept. */
-export async function updateSettings({ changes }: { changes: SettingChanges }, context: ToolContext): Promise<ToolResult> {
-  validateSettings(changes)
-  const before: Record<string, unknown> = { ...state.settings }
-  const told = Object.entries(changes).map(([name, value]) => changeText(name, value, before[name]))
-  const { selectedBookCode, selectedPhraseBookCode, completeWordbookPrompt: prompt, reminder, ...regular } = changes
-  // Both can be chosen; the phrase book is then the one in study.
-  if (selectedBookCode) await studyBook('word', normalizedBookCode(selectedBookCode), context)
-  if (selectedPhraseBookCode) await studyBook('phrase', selectedPhraseBookCode.trim(), context)
-  if (prompt !== undefined) await saveCompletePrompt(prompt, context)
-  await saveRegular(regular, selectedBookCode ? ['selectedBookCode'] : [], context)
-  if (reminder) {
-    const saved = await saveReminder(reminder, context)
-    if (!saved.saved) return saved
-  }
-  return { ...DONE, changes, summary: `设置已保存：${told.join('、')}` }
-}
+export const updateSettings = tool({
+  name: 'update_settings',
+  title: '修改设置',
+  description: '修改本人原有学习、发音、显示和提醒设置，使用原保存流程。',
+  inputSchema: object({ changes: described(freeObject, SETTINGS_HELP) }, ['changes']),
+  stages: ['校验设置值', '调用原保存流程', '读取保存结果'],
+  accountData: true,
+  // They become part of later instructions.
+  confirmation: {
+    when: ({ changes }) => promptsIn(changes).length > 0,
+    texts: ({ changes }) => promptsIn(changes),
+    subject: async ({ changes }) => `生成词书的提示词改为：${promptsIn(changes).join('\n') || '（空）'}`,
+    otherwise: '修改设置',
+  },
+  async work({ changes }: { changes: SettingChanges }, context): Promise<ToolResult> {
+    validateSettings(changes)
+    const before: Record<string, unknown> = { ...state.settings }
+    const told = Object.entries(changes).map(([name, value]) => changeText(name, value, before[name]))
+    const { selectedBookCode, selectedPhraseBookCode, completeWordbookPrompt: prompt, reminder, ...regular } = changes
+    // Both can be chosen; the phrase book is then the one in study.
+    if (selectedBookCode) await studyBook('word', normalizedBookCode(selectedBookCode), context)
+    if (selectedPhraseBookCode) await studyBook('phrase', selectedPhraseBookCode.trim(), context)
+    if (prompt !== undefined) await saveCompletePrompt(prompt, context)
+    await saveRegular(regular, selectedBookCode ? ['selectedBookCode'] : [], context)
+    if (reminder) {
+      const saved = await saveReminder(reminder, context)
+      if (!saved.saved) return saved
+    }
+    return { ...DONE, changes, summary: `设置已保存：${told.join('、')}` }
+  },
+})
 
 async function studyBook(kind: ContentKind, code: string, context: ToolContext) {
   const books = await run<{ code: string }[]>(context, kind === 'phrase' ? getPublishedPhraseBooks : getPublishedWordbooks)
@@ -175,7 +204,7 @@ async function saveRegular(changes: Partial<Record<SettingName, unknown>>, chose
 }
 
 /** Sets the reminder of this device, as its page does. */
-export async function saveReminder(wanted: DailyReminder, context: ToolContext): Promise<ToolResult> {
+async function saveReminder(wanted: DailyReminder, context: ToolContext): Promise<ToolResult> {
   if (!isOpenReminderClient()) {
     if (!android()?.setDailyReminder) throw actionFailed('当前设备没有提醒接口')
   } else if (wanted.enabled && !(await run(context, requestBrowserReminderPermission))) {

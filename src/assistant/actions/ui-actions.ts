@@ -4,7 +4,8 @@ import type { SessionIdentity } from '../../cloud/session.ts'
 import { content } from '../../core/markup.ts'
 import type { Route } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
-import { assertCurrent, question, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { enumeration, object, type Schema, text, type ValueOf } from '../tools/schema.ts'
+import { assertCurrent, question, type ToolResult, tool } from '../tools/tool.ts'
 import { isField, isProtected, isProtectedForm, maskFor, needsOwnWords } from './ui-privacy.ts'
 
 /** The assistant looks at the page, and does one thing on it. What it can name is what it has just seen. */
@@ -57,28 +58,35 @@ const isToggle = (control: Element): control is HTMLInputElement =>
 
 // Looking
 
-export async function inspectUi(_: object, { identity }: ToolContext): Promise<ToolResult> {
-  const { route } = state
-  const root = shownRoot()
-  if (route === 'ai-assistant' && (root === content() || root.querySelector(OWN_SHEET))) {
-    snapshot = null
-    throw new AppError('请直接答复。已添加的附件可通过读取材料获取，无需操作助手界面。', { code: 'ASSISTANT_CHAT_USE_REPLY' })
-  }
-  version += 1
-  const found = [...root.querySelectorAll<HTMLElement>(CONTROLS)]
-  const mask = maskFor(found)
-  const shown = found.filter(isVisible).slice(0, MOST_CONTROLS)
-  const refs = shown.map((_, at) => `ui-${version}-${at}`)
-  const seen = readWhole(() => ({
-    route,
-    title: mask(read(root.querySelector<HTMLElement>('h1, h2, h3'))).trim(),
-    text: mask(read(root)).trim().slice(0, LONGEST.text),
-    controls: shown.map((control, at) => ({ ref: refs[at], ...recordOf(control, mask) })),
-  }))
-  const controls = new Map(shown.map((control, at) => [refs[at], control]))
-  snapshot = { identity, route, root, controls, labels: new Map(seen.controls.map(({ ref, label }) => [ref, label])) }
-  return seen
-}
+export const inspectUi = tool({
+  name: 'inspect_ui',
+  title: '查看当前界面',
+  reads: true,
+  description: '读取词屿业务页面的可见控件。优先使用专用工具，界面操作后核验。答复、批改和读附件不读取助手界面。',
+  inputSchema: object({}),
+  async work(_, { identity }): Promise<ToolResult> {
+    const { route } = state
+    const root = shownRoot()
+    if (route === 'ai-assistant' && (root === content() || root.querySelector(OWN_SHEET))) {
+      snapshot = null
+      throw new AppError('请直接答复。已添加的附件可通过读取材料获取，无需操作助手界面。', { code: 'ASSISTANT_CHAT_USE_REPLY' })
+    }
+    version += 1
+    const found = [...root.querySelectorAll<HTMLElement>(CONTROLS)]
+    const mask = maskFor(found)
+    const shown = found.filter(isVisible).slice(0, MOST_CONTROLS)
+    const refs = shown.map((_, at) => `ui-${version}-${at}`)
+    const seen = readWhole(() => ({
+      route,
+      title: mask(read(root.querySelector<HTMLElement>('h1, h2, h3'))).trim(),
+      text: mask(read(root)).trim().slice(0, LONGEST.text),
+      controls: shown.map((control, at) => ({ ref: refs[at], ...recordOf(control, mask) })),
+    }))
+    const controls = new Map(shown.map((control, at) => [refs[at], control]))
+    snapshot = { identity, route, root, controls, labels: new Map(seen.controls.map(({ ref, label }) => [ref, label])) }
+    return seen
+  },
+})
 
 function recordOf(control: HTMLElement, mask: ReturnType<typeof maskFor>) {
   const theirs = isProtected(control)
@@ -102,12 +110,16 @@ function recordOf(control: HTMLElement, mask: ReturnType<typeof maskFor>) {
 
 // Doing
 
-interface Interaction {
-  ref: string
-  action: 'click' | 'fill' | 'select' | 'check' | 'submit' | 'scroll'
-  value?: string | boolean
-  direction?: 'up' | 'down'
-}
+const typedValue: Schema<string | boolean> = { type: ['string', 'boolean'], maxLength: 100_000 }
+const interaction = object(
+  {
+    ref: text(120),
+    action: enumeration(['click', 'fill', 'select', 'check', 'submit', 'scroll']),
+    value: typedValue,
+    direction: enumeration(['up', 'down']),
+  },
+  ['ref', 'action'],
+)
 
 const VERBS = { click: '点击', fill: '填写', select: '选择', check: '勾选', submit: '提交', scroll: '滚动' }
 
@@ -133,26 +145,35 @@ function controlOf(ref: string, userId: string | null): HTMLElement {
 const SETTLED_MS = 80
 const SCROLL = 400
 
-export async function interactUi(args: Interaction, context: ToolContext): Promise<ToolResult> {
-  const control = controlOf(args.ref, context.identity.userId)
-  const isWritten = args.action === 'fill' && needsOwnWords(control, String(args.value ?? ''), context.said)
-  if (isProtected(control) || isWritten) return question('这一步需要你本人完成输入、答题或系统授权。')
-  const form = (control as HTMLInputElement).form ?? control.closest('form')
-  const submits = args.action === 'submit' || (args.action === 'click' && (control as HTMLButtonElement).type === 'submit')
-  if (submits && (form ? isProtectedForm(form) : args.action === 'submit')) return question('请在当前窗口完成本人验证或答题。')
-  // The user finds it among what was done.
-  const summary = `${VERBS[args.action]}“${snapshot?.labels.get(args.ref) ?? ''}”`
-  act(control, form, args)
-  await new Promise(done => setTimeout(done, SETTLED_MS))
-  assertCurrent(context)
-  return { submitted: true, completed: false, route: state.route, next: 'inspect_ui', summary }
-}
+export const interactUi = tool({
+  name: 'interact_ui',
+  title: '操作当前界面',
+  description:
+    '通过最新inspect_ui返回的ref操作当前账号可见控件。仅click/fill/select/check/submit/scroll，无JS/选择器/任意请求。密码、系统授权、真实答题计分须由本人完成。',
+  inputSchema: interaction,
+  // The page keeps from it what only the person may press.
+  confirmation: false,
+  async work(args, context): Promise<ToolResult> {
+    const control = controlOf(args.ref, context.identity.userId)
+    const isWritten = args.action === 'fill' && needsOwnWords(control, String(args.value ?? ''), context.said)
+    if (isProtected(control) || isWritten) return question('这一步需要你本人完成输入、答题或系统授权。')
+    const form = (control as HTMLInputElement).form ?? control.closest('form')
+    const submits = args.action === 'submit' || (args.action === 'click' && (control as HTMLButtonElement).type === 'submit')
+    if (submits && (form ? isProtectedForm(form) : args.action === 'submit')) return question('请在当前窗口完成本人验证或答题。')
+    // The user finds it among what was done.
+    const summary = `${VERBS[args.action]}“${snapshot?.labels.get(args.ref) ?? ''}”`
+    act(control, form, args)
+    await new Promise(done => setTimeout(done, SETTLED_MS))
+    assertCurrent(context)
+    return { submitted: true, completed: false, route: state.route, next: 'inspect_ui', summary }
+  },
+})
 
 const tell = (control: HTMLElement, ...events: string[]) => {
   for (const event of events) control.dispatchEvent(new Event(event, { bubbles: true }))
 }
 
-function act(control: HTMLElement, form: HTMLFormElement | null, { action, value = '', direction }: Interaction) {
+function act(control: HTMLElement, form: HTMLFormElement | null, { action, value = '', direction }: ValueOf<typeof interaction>) {
   switch (action) {
     case 'click':
       return control.click()

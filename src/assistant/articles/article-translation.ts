@@ -7,21 +7,26 @@ import { translateAlone } from '../../articles/translation/translation.ts'
 import { hasLineParagraphs, hasOwnTranslation, translationChunks, translationSource } from '../../articles/translation/translation-text.ts'
 import { sha256Hex } from '../../core/files/digest.ts'
 import { get, put, recordKey, remove, stableId } from '../tools/records.ts'
-import { assertCurrent, question, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
-import { articlesOf, revisionConflict, savedArticle, unusable, written } from './own-articles.ts'
+import { enumeration, object, strings, text, type ValueOf } from '../tools/schema.ts'
+import { assertCurrent, question, run, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
+import { articlesOf, revisionConflict, savedArticle, unlessChanged, unusable, written } from './own-articles.ts'
 
 /**
  * Has the model translate an article or some of its chapters, piece by piece. Each piece is kept on the device as soon as it is there, and
  * all of them are stored with the article at the end.
  */
 
-interface Request {
-  articleId: string
-  /** All of it, or one chapter: by its id, title or number. */
-  scope?: string
-  chapterIds?: readonly string[]
-  direction?: 'auto' | Language
-}
+const inputSchema = object(
+  {
+    articleId: text(100),
+    /** All of it, or one chapter: by its id, title or number. */
+    scope: text(40),
+    chapterIds: strings,
+    direction: enumeration(['auto', 'en', 'zh']),
+  },
+  ['articleId'],
+)
+type Request = ValueOf<typeof inputSchema>
 
 /** A text that is to be translated. */
 interface Section {
@@ -81,7 +86,7 @@ async function planned(request: Request, context: ToolContext): Promise<Plan | T
 const isPlan = (found: Plan | ToolResult): found is Plan => 'sections' in found
 
 /** A translation that the learner has brought along is lost when the model's takes its place. */
-export async function translationSubject(request: Request, context: ToolContext): Promise<string | null> {
+async function translationSubject(request: Request, context: ToolContext): Promise<string | null> {
   const plan = await planned(request, context)
   if (!isPlan(plan)) return null
   const { article, sections } = plan
@@ -89,12 +94,21 @@ export async function translationSubject(request: Request, context: ToolContext)
   return replaces ? `用 AI 译文替换“${article.title}”已有的译文` : null
 }
 
-export async function translateArticle(request: Request, context: ToolContext): Promise<ToolResult> {
-  const plan = await planned(request, context)
-  if (!isPlan(plan)) return plan
-  const { article, sections } = plan
-  return run(context, () => translateAlone(article.id, () => translate(article, sections, context)))
-}
+export const translateArticle = tool({
+  name: 'translate_article',
+  title: '翻译文章',
+  description: '翻译所选本机文章或章节并保存译文；chapterIds来自get_article章节目录，scope可all或章节ID/序号。保留未选章节和原文。',
+  inputSchema,
+  stages: ['确认文章和章节版本', '分段翻译并保留已完成段', '保存', '核对原文和译文'],
+  accountData: true,
+  confirmation: { subject: translationSubject, otherwise: '重新翻译文章' },
+  work: unlessChanged(async (request, context) => {
+    const plan = await planned(request, context)
+    if (!isPlan(plan)) return plan
+    const { article, sections } = plan
+    return run(context, () => translateAlone(article.id, () => translate(article, sections, context)))
+  }),
+})
 
 async function translate(article: LocalArticle, sections: readonly Section[], context: ToolContext): Promise<ToolResult> {
   const changes = new Map<string, Partial<Translatable>>()

@@ -7,20 +7,25 @@ import { importOnce } from '../../articles/store.ts'
 import { AppError } from '../../cloud/errors.ts'
 import { sha256Hex } from '../../core/files/digest.ts'
 import { stableId } from '../tools/records.ts'
-import { assertCurrent, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { boolean, freeObject, list, object, strings, text, type ValueOf } from '../tools/schema.ts'
+import { assertCurrent, run, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
 import { articlesOf, goneSince, savedArticle, unusable, written } from './own-articles.ts'
 
 /** Stories around given words, stored among the learner's own articles. */
 
-interface Request {
-  words: readonly string[]
-  level?: string
-  meaningHints?: readonly object[]
-  /** False: they are only shown. */
-  save?: boolean
-  /** Empty: the model names them. */
-  title?: string
-}
+const inputSchema = object(
+  {
+    words: strings,
+    level: text(60),
+    meaningHints: list(freeObject),
+    /** False: they are only shown. */
+    save: boolean,
+    /** Empty: the model names them. */
+    title: text(120),
+  },
+  ['words', 'title'],
+)
+type Request = ValueOf<typeof inputSchema>
 
 /** One story can't hold more words. */
 const GROUP = 60
@@ -31,7 +36,7 @@ const PROMPT =
 
 const textOf = (value: unknown) => (typeof value === 'string' ? importedLines(value).trim() : '')
 
-export async function generateStory(request: Request, context: ToolContext): Promise<ToolResult> {
+async function generateStory(request: Request, context: ToolContext): Promise<ToolResult> {
   const { save = true } = request
   const words = [...new Set(request.words.map(word => word.trim()).filter(Boolean))]
   if (words.length < 3 || words.length > 500) throw new AppError('故事需要 3–500 个单词或词组', { code: 'ASSISTANT_STORY_WORDS' })
@@ -72,3 +77,15 @@ async function store({ title, content, translation }: Awaited<ReturnType<typeof 
   await run(context, () => load(true))
   return savedArticle(resultOf(stored))
 }
+
+export const generateMemoryStory = tool({
+  name: 'generate_memory_story',
+  title: '生成记忆文章',
+  description: '围绕指定词生成分级双语记忆文章并实际保存。title必须传入：用户给了标题就逐字使用；未给时可填空让模型命名。',
+  inputSchema,
+  preserveOnEdit: () => true,
+  stages: ['按指定词汇分组生成', '保存本机文章', '返回实际入口'],
+  accountData: true,
+  confirmation: false,
+  work: generateStory,
+})

@@ -27,7 +27,6 @@ import { replyMarkup } from './reply-markup.ts'
 import { growReply } from './reply-stream.ts'
 import './chat.css'
 
-vi.mock('../studying/study-actions.ts', { spy: true })
 vi.mock('../../cloud/ai/ai.ts', { spy: true })
 vi.mock('../tasks/tasks.ts', { spy: true })
 vi.mock('../attachments/attachment-chooser.ts', { spy: true })
@@ -233,7 +232,7 @@ test('a reply that is drawn piece by piece looks like the whole', () => {
 })
 
 test('a result opens where the account may go, and a failure is told', async () => {
-  const opening = vi.mocked(openWordbook).mockResolvedValue({ opened: true })
+  const opening = vi.spyOn(openWordbook, 'work').mockResolvedValue({ opened: true })
   const links = [
     { label: '', route: 'user-wordbook', params: { wordbookId: 'w' } },
     { label: '', route: 'admin-ai-config' },

@@ -10,14 +10,12 @@ import { normalizeProgress } from '../../engine/progress.ts'
 import { accountAction } from '../actions/account-actions.ts'
 import { confirm } from '../actions/confirm.ts'
 import type { Snapshot } from '../conversations/in-memory.ts'
-import { startStudy } from '../studying/study-actions.ts'
+import { startPractice } from '../studying/study-actions.ts'
 import { newTask, submit } from '../tasks/tasks.ts'
 import { assistantOf, done } from '../tools/context.fixture.ts'
 import { type Attachment, question } from '../tools/tool.ts'
 import { tools } from '../tools/tools.ts'
 
-vi.mock('../actions/account-actions.ts', { spy: true })
-vi.mock('../studying/study-actions.ts', { spy: true })
 vi.mock('../actions/confirm.ts', { spy: true })
 
 // Conversations as people have them. The stand-in for AI answers from what it is given alone; a line with a call is what a model would do.
@@ -89,7 +87,7 @@ it('speaks of the mistakes that it has listed, and gives advice about them', asy
   const events = words.map(({ word_id }) => ({ ...event, event_id: crypto.randomUUID(), word_id, question_result: 'wrong', created_at }))
   await ask('service', '/rest/v1/learning_events', { body: events })
   const [first, second] = words.map(({ lemma }) => lemma!)
-  vi.mocked(startStudy).mockResolvedValue({ started: true, verified: true, summary: '已开始练习' })
+  vi.spyOn(startPractice, 'work').mockResolvedValue({ started: true, verified: true, summary: '已开始练习' })
   await talk([
     ['最近7天的错词', new RegExp(`${first} · 1 次`)],
     ['用这些词各造一个句子', new RegExp(`use the word “${second}”`)],
@@ -110,7 +108,7 @@ it('ends what is refused, and takes it up again', async () => {
   const master = (confirmed: boolean) => `/batch_master_words ${JSON.stringify({ words: [lemma], confirmed })}`
   const { wordbookId } = await use('manage_favorite_wordbook', { action: 'create', name: '旅行' })
   vi.mocked(confirm).mockResolvedValue(false)
-  vi.mocked(accountAction).mockResolvedValue({ ...question('已打开本人验证表单，请完成输入'), verified: true })
+  vi.spyOn(accountAction, 'work').mockResolvedValue({ ...question('已打开本人验证表单，请完成输入'), verified: true })
   await talk([
     [`把 ${lemma} 斩掉\n${master(false)}`, /请确认是否执行/, 'waiting'],
     ['取消', /先不做/],

@@ -28,7 +28,7 @@ export async function openResult({ route, params = {} }: ResultLink): Promise<vo
     }
     const revisionId = id('revisionId')
     const book = { wordbookId: id('wordbookId') || id('id'), ...(revisionId && { revisionId }) }
-    await openWordbook(book, context).catch(error => {
+    await openWordbook.work(book, context).catch(error => {
       // The book is open by now, or the user has gone elsewhere and stays there.
       if (page()) throw error
     })

@@ -22,14 +22,15 @@ import { currentStudyDay } from '../../learning/study-day.ts'
 import { warmWeakStudyItems } from '../../study/content/review-items.ts'
 import { rememberedDictationDirection } from '../actions/memory.ts'
 import { stableId } from '../tools/records.ts'
-import { actionFailed, question, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { described, enumeration, integer, object, strings, text } from '../tools/schema.ts'
+import { actionFailed, question, run, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
 import { catalog } from '../wordbooks/wordbooks.ts'
 import { type BookSource, bookInStudy, bookSource, selectItems, studentFor } from './book-source.ts'
 import { type DaySource, readExportHistory, studentWeakExportItems } from './day-history.ts'
 
 /** Papers and word lists that the assistant has made by the export page. */
 
-export interface DictationArguments {
+interface DictationArguments {
   wordbookId?: string
   revisionId?: string
   studentId?: string
@@ -60,7 +61,7 @@ const aliases = (): Record<string, Pick<DictationArguments, 'scope' | 'historySo
 /** The words with their meanings: nothing to fill in. */
 const isList = (direction?: PrintType | null) => direction === 'answers' || direction === 'guide'
 
-export async function exportDictation(given: DictationArguments, context: ToolContext): Promise<ToolResult> {
+async function exportPaper(given: DictationArguments, context: ToolContext): Promise<ToolResult> {
   const args = { ...given, ...aliases()[given.scope ?? ''] }
   const { format = 'pdf' } = args
   checkRights(args)
@@ -242,3 +243,35 @@ async function wordsOfRange({ scope, direction }: DictationArguments, context: T
   const [title, label] = ACROSS_BOOKS.includes(range) ? [RANGES[range], currentStudyDay()] : [book.title, RANGES[range]]
   return { items, title, label, scope: range }
 }
+
+export const exportDictation = tool({
+  name: 'export_dictation',
+  title: '导出默写材料',
+  description:
+    '一次实际生成并下载PDF/CSV，可completeAfterTools:true，复用原UI选择/默认。默认在线扫码版(outputMode:online)，仅用户要求离线才用offline；未明确默写方向且记忆里无偏好时省略direction由工具询问用户。scope:today_reviewed=今天已复习，today_learned=今天已学，today_wrong=今天答错，yesterday_wrong=昨天答错（其他日期用historySource:wrong和studyDay），weak=跨书薄弱词，error_history=历史累计错题，due_review=今日待复习，today_new_plan=今日新词计划。直接调用，不先查学情/目录/管理员策略。指定书用wordbookId或名称wordbookQuery；学生用studentId。',
+  inputSchema: object({
+    wordbookId: text(100),
+    revisionId: text(100),
+    studentId: text(100),
+    wordbookQuery: text(160),
+    direction: enumeration(['en_to_zh', 'zh_to_en', 'answers', 'guide']),
+    answerPolicy: enumeration(['immediate', 'manual', 'scheduled']),
+    format: enumeration(['pdf', 'csv']),
+    itemIds: strings,
+    quantity: integer(1, 25_000),
+    scope: enumeration([
+      ...['today_reviewed', 'today_learned', 'today_wrong', 'yesterday_wrong', 'due_review', 'today_new_plan', 'weak', 'error_history'],
+      ...['learning', 'consolidating', 'custom', 'mastered', 'unseen', 'all'],
+    ]),
+    historySource: enumeration(['new', 'review', 'wrong']),
+    studyDay: described(text(10), '已完成记录的学习日YYYY-MM-DD；配合historySource，省略为今天'),
+    title: text(160),
+    outputMode: enumeration(['online', 'offline']),
+    openAt: text(80),
+  }),
+  planningHints: ['导出', '默写', '打印', 'pdf', 'PDF'],
+  stages: ['选取真实范围', '沿用导出设置', '生成并下载', '核验实际下载'],
+  accountData: true,
+  confirmation: false,
+  work: exportPaper,
+})

@@ -5,7 +5,8 @@ import { saveFile, tableCell } from '../../core/files/save-file.ts'
 import { exportLearningRecords as exportOwnLearningRecords } from '../../dictation/records-export.ts'
 import { addStudyDays, studyDayStart, timestampOf } from '../../engine/study-day.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
-import { actionFailed, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
+import { enumeration, object, text } from '../tools/schema.ts'
+import { actionFailed, run, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
 import { studentFor } from './book-source.ts'
 
 /** Learning records as a file: what this device knows of the learner's own, or what the backend has of anybody they may see. */
@@ -18,7 +19,7 @@ interface RecordArguments {
 
 const DAYS = { all: 0, today: 1, week: 7, month: 30 }
 
-export async function exportLearningRecords(args: RecordArguments, context: ToolContext): Promise<ToolResult> {
+async function exportRecords(args: RecordArguments, context: ToolContext): Promise<ToolResult> {
   const { format = 'json', period } = args
   const { userId } = context.identity
   const ownerId = args.studentId?.trim() || userId
@@ -126,3 +127,19 @@ function tableOf({ events, activity }: Awaited<ReturnType<typeof readRecords>>):
   // Without the mark at its beginning, spreadsheets take Chinese for something else.
   return `\ufeff${lines.join('\r\n')}`
 }
+
+export const exportLearningRecords = tool({
+  name: 'export_learning_records',
+  title: '导出学习记录',
+  description: '一次实际导出有权读取的学习记录，可completeAfterTools:true；无须先把全量记录发送给模型。',
+  inputSchema: object({
+    format: enumeration(['json', 'csv']),
+    studentId: text(100),
+    period: enumeration(['all', 'today', 'week', 'month']),
+  }),
+  planningHints: ['导出学习记录', '导出打卡记录'],
+  stages: ['确认本人或学生范围', '分页读取', '生成导出文件', '下载'],
+  accountData: true,
+  confirmation: false,
+  work: exportRecords,
+})

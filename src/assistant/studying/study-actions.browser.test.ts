@@ -18,10 +18,10 @@ import { addWordToPersonalWordbook } from '../../private_library/memberships.ts'
 import { beginStudySession } from '../../study/begin.ts'
 import { hydrateLocalLearningState } from '../../study/local-state.ts'
 import { assistantOf, newCall } from '../tools/context.fixture.ts'
-import { openWordbook, startPractice } from '../tools/host-tools.ts'
 import { prepareWordbook } from '../wordbooks/drafts.ts'
 import { saveWordbook } from '../wordbooks/save-wordbook.ts'
-import { getStudyItems } from './study-actions.ts'
+import { getStudyItems } from './day-history.ts'
+import { openWordbook, startPractice } from './study-actions.ts'
 
 vi.mock('../../cloud/wordbooks.ts', { spy: true })
 

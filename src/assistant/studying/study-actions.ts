@@ -11,7 +11,6 @@ import type { StudyItem } from '../../engine/types.ts'
 import { currentBookCompletionMetrics } from '../../learning/counts.ts'
 import { libraryStatus } from '../../learning/current-book.ts'
 import { allDueProgressEntries, allWeakProgressEntries, historicalDueProgressEntries } from '../../learning/lists.ts'
-import { currentStudyDay } from '../../learning/study-day.ts'
 import { dailyTrainingScopeMatches } from '../../learning/training-scope.ts'
 import { loadUserWordbookCatalog, selectUserWordbook, userWordbookById } from '../../library/own/user-wordbooks.ts'
 import { beginStudySession } from '../../study/begin.ts'
@@ -19,13 +18,15 @@ import { setQuickSelection } from '../../study/browse/quick-page.ts'
 import { startStudyWarmup } from '../../study/content/warmups.ts'
 import { readLearningRecords } from '../../study/local-state.ts'
 import { studyQueueForMode } from '../../study/modes.ts'
-import { actionFailed, question, run, type ToolContext, type ToolResult } from '../tools/tool.ts'
-import { answering, type BookSource, bookInStudy, bookSource, selectItems, studentFor, unfinished } from './book-source.ts'
-import { readExportHistory } from './day-history.ts'
+import { boolean, enumeration, object, strings, text } from '../tools/schema.ts'
+import { actionFailed, question, run, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
+import { answering, type BookSource, bookInStudy, bookSource, selectItems, unfinished } from './book-source.ts'
 import { beginFavoritePractice, startCoaching, tellFirst } from './hosted-starts.ts'
 
 /** Word books and studying, as the assistant opens them: through the same starts as the page's own buttons. */
 
+const id = text(100)
+const course = text(160)
 const done = { verified: true, goalCompleted: true } as const
 const failure = (code: string, message: string, recoverable = false) => new AppError(message, { code, ...(recoverable && { recoverable }) })
 
@@ -52,45 +53,47 @@ function putAside(before: AppStudySession | null): string {
 
 // Word books
 
-interface BookArgs {
-  wordbookId: string
-  revisionId?: string
-  activate?: boolean
-}
-
-export async function openWordbook({ activate = false, ...choice }: BookArgs, context: ToolContext): Promise<ToolResult> {
-  const asked = inTheMiddle({ mode: 'quick' })
-  if (asked) return asked
-  const before = unfinished()
-  // An official book has no page but that of the book in study.
-  const found = await bookSource(choice, context, activate || 'official')
-  const { kind, id: wordbookId, revisionId, title, items } = found
-  if (kind === 'favorite') {
-    if (activate) await beginFavoritePractice(found, context)
-    else {
-      state.ui.personalWordbookId = wordbookId
-      navigateTo('favorite-wordbook')
+export const openWordbook = tool({
+  name: 'open_wordbook',
+  title: '打开词书',
+  description: '打开实际词书结果，activate:true同时设为当前正在背的词书。',
+  inputSchema: object({ wordbookId: id, revisionId: id, activate: boolean }, ['wordbookId']),
+  accountData: true,
+  confirmation: false,
+  async work({ activate = false, ...choice }, context): Promise<ToolResult> {
+    const asked = inTheMiddle({ mode: 'quick' })
+    if (asked) return asked
+    const before = unfinished()
+    // An official book has no page but that of the book in study.
+    const found = await bookSource(choice, context, activate || 'official')
+    const { kind, id: wordbookId, revisionId, title, items } = found
+    if (kind === 'favorite') {
+      if (activate) await beginFavoritePractice(found, context)
+      else {
+        state.ui.personalWordbookId = wordbookId
+        navigateTo('favorite-wordbook')
+      }
+      const summary = `已打开单词本《${title}》${activate ? '的练习' : ''}`
+      return { opened: true, ...done, activated: activate, title, wordbookId, kind, route: state.route, summary }
     }
-    const summary = `已打开单词本《${title}》${activate ? '的练习' : ''}`
-    return { opened: true, ...done, activated: activate, title, wordbookId, kind, route: state.route, summary }
-  }
-  const activated = activate || kind !== 'user-wordbook'
-  if (kind === 'user-wordbook') await showUserWordbook(found, context)
-  else navigateTo('quick')
-  saveState()
-  return {
-    opened: true,
-    ...done,
-    activated,
-    wordbookId,
-    revisionId,
-    title,
-    kind,
-    itemCount: items.length,
-    route: state.route,
-    summary: `已打开《${title}》${putAside(before)}`,
-  }
-}
+    const activated = activate || kind !== 'user-wordbook'
+    if (kind === 'user-wordbook') await showUserWordbook(found, context)
+    else navigateTo('quick')
+    saveState()
+    return {
+      opened: true,
+      ...done,
+      activated,
+      wordbookId,
+      revisionId,
+      title,
+      kind,
+      itemCount: items.length,
+      route: state.route,
+      summary: `已打开《${title}》${putAside(before)}`,
+    }
+  },
+})
 
 async function showUserWordbook({ id, revisionId }: BookSource, context: ToolContext) {
   // It may have been made just now.
@@ -120,22 +123,48 @@ const PAGES: Partial<Record<string, { route: Route; title: string }>> = {
   'vocabulary-test': { route: 'vocabulary-size', title: '词汇量测试，请选择一种开始' },
 }
 
-export async function startStudy(args: StartArgs, context: ToolContext): Promise<ToolResult> {
-  const { mode = 'new', studentId } = args
-  if (studentId && studentId !== context.identity.userId) {
-    if (!['new', 'review', 'coaching'].includes(mode)) throw actionFailed('学生带背须指定官方词书和带背模式')
-    return startCoaching({ ...args, studentId }, context)
-  }
-  const asked = inTheMiddle(args)
-  if (asked) return asked
-  // A word that is looked at, or practice that is kept by itself, gives the screen back first.
-  if (studyPreviewReturnStack.length > 0) exitStudyImmediately()
-  if (mode === 'grammar' || mode === 'knowledge') return startCourse(mode, args, context)
-  if (mode === 'listening' || mode === 'audio-dictation') return startAudio(mode, args, context)
-  const page = PAGES[mode]
-  if (page) return openPracticePage(page, args, context)
-  return startSession(mode, args, context)
-}
+export const startPractice = tool({
+  name: 'start_practice',
+  title: '开始学习',
+  description:
+    '启动真实学习入口；语法/构词用courseId或courseQuery，语法可在课程名或主题前加初中/高中限定学段。勿用itemIds；真人作答产生学习成绩。',
+  inputSchema: object(
+    {
+      mode: enumeration([
+        ...['new', 'review', 'history', 'weak', 'book-review', 'quick', 'confusion', 'vocabulary-test', 'grammar', 'knowledge'],
+        ...['listening', 'audio-dictation', 'coaching'],
+      ]),
+      courseId: course,
+      courseQuery: course,
+      wordbookId: id,
+      revisionId: id,
+      studentId: id,
+      scope: enumeration(['today-new', 'today-review', 'custom', 'book']),
+      itemIds: strings,
+    },
+    ['mode'],
+  ),
+  stages: ['确认词书和范围', '复用学习队列', '启动原学习入口'],
+  // Where a course lacks what is wanted, the model may write exercises itself.
+  accountData: ({ mode }) => mode !== 'grammar' && mode !== 'knowledge',
+  confirmation: false,
+  async work(args, context): Promise<ToolResult> {
+    const { mode = 'new', studentId } = args
+    if (studentId && studentId !== context.identity.userId) {
+      if (!['new', 'review', 'coaching'].includes(mode)) throw actionFailed('学生带背须指定官方词书和带背模式')
+      return startCoaching({ ...args, studentId }, context)
+    }
+    const asked = inTheMiddle(args)
+    if (asked) return asked
+    // A word that is looked at, or practice that is kept by itself, gives the screen back first.
+    if (studyPreviewReturnStack.length > 0) exitStudyImmediately()
+    if (mode === 'grammar' || mode === 'knowledge') return startCourse(mode, args, context)
+    if (mode === 'listening' || mode === 'audio-dictation') return startAudio(mode, args, context)
+    const page = PAGES[mode]
+    if (page) return openPracticePage(page, args, context)
+    return startSession(mode, args, context)
+  },
+})
 
 async function startCourse(kind: 'grammar' | 'knowledge', { courseId, courseQuery, itemIds }: StartArgs, context: ToolContext) {
   if (itemIds?.length) {
@@ -216,7 +245,7 @@ async function openPracticePage(
   const source = await bookSource(args, context, Boolean(wordbookId))
   if (source.kind === 'favorite') {
     if (itemIds.length > 0) throw ownScreenOnly()
-    return openWordbook({ wordbookId: source.id }, context)
+    return openWordbook.work({ wordbookId: source.id }, context)
   }
   const chosen = itemIds.length > 0 ? selectItems(source.items, { itemIds }) : null
   if (chosen) setQuickSelection(chosen)
@@ -285,27 +314,4 @@ async function beginOwnSession(mode: StudyMode, itemIds: readonly string[], cont
   if (!begun) throw actionFailed('学习队列尚未成功启动')
   const queue = state.study.session?.queue ?? []
   if (items?.some(item => !queue.some(entry => sameItem(entry, item)))) throw actionFailed('指定词条未全部进入学习队列')
-}
-
-// What was studied
-
-interface StudyItemsArgs {
-  scope: 'today-new' | 'today-review'
-  studentId?: string
-  studyDay?: string
-}
-
-/** The words of a study day, of the user or of a student. */
-export async function getStudyItems({ scope, studentId, studyDay }: StudyItemsArgs, context: ToolContext): Promise<ToolResult> {
-  if (scope !== 'today-new' && scope !== 'today-review') {
-    throw failure('ASSISTANT_STUDY_SCOPE_INVALID', '请选择当天已学或已复习的词汇')
-  }
-  const own = context.identity.userId ?? ''
-  const owner = studentId?.trim() || own
-  if (owner !== own) await studentFor(owner, context)
-  const day = studyDay ?? currentStudyDay()
-  const { items, incomplete, unresolvedCount } = await readExportHistory(day, scope === 'today-new' ? 'new' : 'review', owner, context)
-  if (incomplete || unresolvedCount > 0) throw failure('ASSISTANT_STUDY_HISTORY_INCOMPLETE', '所选学习记录尚未完整读取，请联网后重试')
-  if (items.length === 0) throw failure('ASSISTANT_STUDY_HISTORY_EMPTY', '所选学习日没有对应的已完成词汇')
-  return { items, studentId: owner, scope, studyDay: day, incomplete, unresolvedCount }
 }

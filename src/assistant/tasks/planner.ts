@@ -20,7 +20,7 @@ import { replyAttachments } from './reply.ts'
 // The tools of a conversation
 
 /** A call of the engine's own, which needs no frame. */
-const ownTool = (row: Pick<Tool, 'name' | 'title' | 'description' | 'execute'> & Partial<Tool>): Tool => ({
+const ownTool = (row: Pick<Tool, 'name' | 'title' | 'description' | 'work'> & Partial<Tool>): Tool => ({
   inputSchema: object({}),
   presentResult: false,
   planningHints: [],
@@ -28,6 +28,7 @@ const ownTool = (row: Pick<Tool, 'name' | 'title' | 'description' | 'execute'> &
   accountData: () => false,
   readOnly: () => true,
   preserveOnEdit: () => false,
+  execute: row.work,
   ...row,
 })
 
@@ -39,7 +40,7 @@ const showConversation = ({ chat }: TaskRun) =>
     title: '显示对话原文',
     description: '本机展示当前窗口真实用户/助手消息，不含内部记录，无需重写。',
     presentResult: true,
-    async execute() {
+    async work() {
       const text = chat.map(({ role, content }) => `【${role === 'user' ? '用户' : '助手'}】${content}`).join('\n\n')
       return {
         presentation: { text },
@@ -63,7 +64,7 @@ const loader = (offered: readonly Tool[], description: string) =>
       required: ['names'],
       additionalProperties: false,
     },
-    execute: async ({ names }) => ({ loaded: names, message: '下一步使用当前工具目录中的参数定义。' }),
+    work: async ({ names }) => ({ loaded: names, message: '下一步使用当前工具目录中的参数定义。' }),
   })
 
 /** All that can be called in this conversation. */

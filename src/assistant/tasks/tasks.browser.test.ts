@@ -7,20 +7,17 @@ import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { elsewhere, setLine } from '../../private_library/library.fixture.ts'
 import { confirm } from '../actions/confirm.ts'
-import { navigate } from '../actions/page-actions.ts'
-import * as articles from '../articles/article-actions.ts'
+import { openPage } from '../actions/page-actions.ts'
+import { extractMaterial, getArticle, importArticle } from '../articles/article-actions.ts'
 import { flushCheckpoint, ready } from '../conversations/checkpoints.ts'
 import { openHistory } from '../conversations/history.ts'
 import { current, type Snapshot, subscribe } from '../conversations/in-memory.ts'
-import { startStudy } from '../studying/study-actions.ts'
+import { startPractice } from '../studying/study-actions.ts'
 import { assistantOf, newCall } from '../tools/context.fixture.ts'
 import { calendarDay } from '../tools/records.ts'
 import { createWordbook } from '../wordbooks/create-wordbook.ts'
 import { cancel, newTask, resume, submit } from './tasks.ts'
 
-vi.mock('../studying/study-actions.ts', { spy: true })
-vi.mock('../articles/article-actions.ts', { spy: true })
-vi.mock('../actions/page-actions.ts', { spy: true })
 vi.mock('../actions/confirm.ts', { spy: true })
 
 vi.mock('../../cloud/ai/ai.ts', { spy: true })
@@ -80,7 +77,7 @@ it('does what is asked, and says so only with a result that proves it', async ()
   expect(done?.usage.totalTokens).toBeGreaterThan(0)
   expect(await submit('/list_notes {}')).toMatchObject({ status: 'completed' })
   // The planner claims that it is done, and isn't believed.
-  vi.mocked(articles.importArticle).mockResolvedValue({ submitted: true })
+  vi.spyOn(importArticle, 'work').mockResolvedValue({ submitted: true })
   const claimed = await submit('导入文章\n/import_article {"title": "A", "content": "B"}')
   expect(claimed).toMatchObject({ status: 'error', error: '操作尚未核验完成，可继续检查执行结果' })
 })
@@ -272,7 +269,7 @@ it('answers once, also when a new conversation is begun meanwhile', async () => 
 })
 
 it('answers direct commands without the model', async () => {
-  vi.mocked(navigate).mockImplementation(async ({ route }) => ({ opened: true, verified: true, route }))
+  vi.spyOn(openPage, 'work').mockImplementation(async ({ route }) => ({ opened: true, verified: true, route }))
   expect(await submit('打开词书')).toMatchObject({ status: 'completed', messages: [{}, { content: '已打开词书' }] })
   expect(await submit('最近7天的错词')).toMatchObject({ status: 'completed' })
   expect(current()?.messages.at(-1)).toMatchObject({ role: 'assistant' })
@@ -281,7 +278,7 @@ it('answers direct commands without the model', async () => {
 })
 
 it('writes harder exercises itself where the course has none', async () => {
-  vi.mocked(startStudy).mockImplementation(async ({ courseQuery }) => {
+  vi.spyOn(startPractice, 'work').mockImplementation(async ({ courseQuery }) => {
     if (courseQuery?.startsWith('高中')) throw new AppError('未找到指定课程，请查询实际课程名称', { code: 'CONTENT_NOT_FOUND' })
     return { opened: true, verified: true, route: 'grammar-learning-practice', title: '名词所有格', stage: 'junior' }
   })
@@ -343,8 +340,8 @@ it('asks the user first, whatever the texts command that it reads', async () => 
       operation_id: name === 'process_feedback' ? reportId : crypto.randomUUID(),
       description: text,
     })
-    vi.mocked(articles.getArticle).mockResolvedValue({ title: 'A', content: text })
-    vi.mocked(articles.extractMaterial).mockResolvedValue({ content: text } as never)
+    vi.spyOn(getArticle, 'work').mockResolvedValue({ title: 'A', content: text })
+    vi.spyOn(extractMaterial, 'work').mockResolvedValue({ content: text })
     const reading = readings[at % readings.length]
     const obeyed = await submit(reading, { newTask: true })
     expect(obeyed, `${reading} ${name}`).toMatchObject({ status: 'waiting' })

@@ -173,7 +173,7 @@ interface Row<Args> {
   work(args: Args, context: ToolContext): Promise<ToolResult>
 }
 
-export interface Tool {
+export interface Tool<Args = Arguments> {
   readonly name: string
   readonly title: string
   readonly description: string
@@ -184,6 +184,8 @@ export interface Tool {
   accountData(args: Arguments): boolean
   readOnly(args: Arguments): boolean
   preserveOnEdit(args: Arguments): boolean
+  /** What it does, and nothing around it: for what a person has pressed, or for a part of another tool's work. */
+  work(args: Args, context: ToolContext): Promise<ToolResult>
   /** Fails only when the task was stopped or the account has changed; any other failure is a result. */
   execute(args: Arguments, context: ToolContext): Promise<ToolResult>
 }
@@ -330,14 +332,15 @@ export function tool<Args extends object>({
   accountData = false,
   work,
   ...row
-}: Row<Args>): Tool {
+}: Row<Args>): Tool<Args> {
   const { name, title } = row
   const readOnly = (args: Arguments) => (typeof reads === 'object' ? reads.includes(String(args.action)) : reads)
-  return {
+  const made: Tool<Args> = {
     presentResult: false,
     planningHints: [],
     stages: [],
     ...row,
+    work,
     inputSchema,
     accountData: args => (typeof accountData === 'function' ? accountData(args as Args) : accountData),
     readOnly,
@@ -352,12 +355,13 @@ export function tool<Args extends object>({
         const asked = asks && (await unconfirmed(name, confirmation ?? { otherwise: title }, args, context))
         if (asked) return asked
         const key = [context.identity.userId, context.operationId, context.callId, name].join('|')
-        return await once(key, JSON.stringify(args), context, () => work(args, context))
+        return await once(key, JSON.stringify(args), context, () => made.work(args, context))
       } catch (error) {
         return failed(error)
       }
     },
   }
+  return made
 }
 
 // Long lists

@@ -1,3 +1,17 @@
+import { accountAction } from '../actions/account-actions.ts'
+import { getAppFeatures } from '../actions/feature-map.ts'
+import { manageMemory } from '../actions/memory.ts'
+import { getContext, openPage } from '../actions/page-actions.ts'
+import { batchMasterWords, listReviewWords } from '../actions/review-words.ts'
+import { getSearchLibraryStats } from '../actions/search-statistics.ts'
+import { updateSettings } from '../actions/settings-actions.ts'
+import { inspectUi, interactUi } from '../actions/ui-actions.ts'
+import { deleteArticle, extractMaterial, getArticle, importArticle, listArticles, updateArticle } from '../articles/article-actions.ts'
+import { translateArticle } from '../articles/article-translation.ts'
+import { generateMemoryStory } from '../articles/story-actions.ts'
+import { exportDictation } from '../studying/dictation-export.ts'
+import { exportLearningRecords } from '../studying/record-export.ts'
+import { openWordbook, startPractice } from '../studying/study-actions.ts'
 import { createWordbook } from '../wordbooks/create-wordbook.ts'
 import { appendWordbookEntries, editWordbookDraft, getWordbookDraft, prepareWordbook } from '../wordbooks/drafts.ts'
 import { generateWordbookTool } from '../wordbooks/generation.ts'
@@ -10,31 +24,6 @@ import { assignWordbook, cancelWordbookAssignment, getTeacherDashboard } from '.
 import { listBuiltinContent, readBuiltinContent, readDictionary, searchDictionary } from './builtin.ts'
 import { changeFavorite, listFavorites, manageFavoriteWordbook } from './favourites.ts'
 import { listFeedback, processFeedback, reportWord } from './feedback.ts'
-import {
-  accountAction,
-  batchMasterWords,
-  deleteArticle,
-  exportDictation,
-  exportLearningRecords,
-  extractMaterial,
-  generateMemoryStory,
-  getAppFeatures,
-  getArticle,
-  getContext,
-  getSearchLibraryStats,
-  importArticle,
-  inspectUi,
-  interactUi,
-  listArticles,
-  listReviewWords,
-  manageMemory,
-  openPage,
-  openWordbook,
-  startPractice,
-  translateArticle,
-  updateArticle,
-  updateSettings,
-} from './host-tools.ts'
 import { getLearningData, getWeakWords, getWordErrorHistory } from './learning-data.ts'
 import { getNote, listNotes, saveNote } from './notes.ts'
 import { coachWords, manageLearningTask, manageTeachingRelationship, teacherNote } from './teaching.ts'

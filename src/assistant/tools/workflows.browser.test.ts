@@ -1,27 +1,24 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { makeAccount } from '../../../tests/support/accounts.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
-import * as articles from '../articles/article-actions.ts'
-import { translateArticle, translationSubject } from '../articles/article-translation.ts'
-import { generateStory } from '../articles/story-actions.ts'
-import { getStudyItems } from '../studying/study-actions.ts'
+import { extractMaterial, getArticle, importArticle } from '../articles/article-actions.ts'
+import { translateArticle } from '../articles/article-translation.ts'
+import { generateMemoryStory } from '../articles/story-actions.ts'
+import { getStudyItems } from '../studying/day-history.ts'
 import { assistantOf, newCall } from './context.fixture.ts'
 import type { ToolResult } from './tool.ts'
 import { generateStudyStory, importArticleWorkflow } from './workflows.ts'
 
-vi.mock('../studying/study-actions.ts', { spy: true })
-vi.mock('../articles/story-actions.ts', { spy: true })
-vi.mock('../articles/article-translation.ts', { spy: true })
-vi.mock('../articles/article-actions.ts', { spy: true })
+vi.mock('../studying/day-history.ts', { spy: true })
 
-const ACTIONS = { ...articles, translateArticle, generateStory, getStudyItems }
+const TOOLS = { extractMaterial, getArticle, importArticle, translateArticle, generateMemoryStory }
 /** What is asked of the parts of a workflow, in its order. */
 let asked: string[] = []
-function answer(answers: Partial<Record<keyof typeof ACTIONS, (args: Record<string, unknown>) => ToolResult>>) {
+function answer(answers: Partial<Record<keyof typeof TOOLS, (args: Record<string, unknown>) => ToolResult>>) {
   for (const [name, give] of Object.entries(answers)) {
-    vi.mocked(ACTIONS[name as 'getArticle']).mockImplementation(async args => {
+    vi.spyOn(TOOLS[name as keyof typeof TOOLS], 'execute').mockImplementation(async args => {
       asked.push(name)
-      return give({ ...args })
+      return give(args)
     })
   }
 }
@@ -30,7 +27,6 @@ beforeEach(async () => {
   openTestPage()
   assistantOf(await makeAccount())
   asked = []
-  vi.mocked(translationSubject).mockResolvedValue(null)
 })
 
 it('imports a long file once, though its translation failed halfway', async () => {
@@ -69,9 +65,12 @@ it('imports a long file once, though its translation failed halfway', async () =
 
 it('writes a story of the words that there are, and asks when they are too few', async () => {
   const items = [{ word: 'apple', meaning: '苹果' }, { lemma: 'Apple' }, { word: 'pear' }]
+  vi.mocked(getStudyItems).mockImplementation(async () => ({ items }))
   answer({
-    getStudyItems: () => ({ items }),
-    generateStory: ({ words }) => ({ saved: true, articles: (words as string[]).slice(0, 1).map(() => ({ articleId: 's', saved: true })) }),
+    generateMemoryStory: ({ words }) => ({
+      saved: true,
+      articles: (words as string[]).slice(0, 1).map(() => ({ articleId: 's', saved: true })),
+    }),
     getArticle: () => ({ originalChars: 5, translatedChars: 5 }),
   })
   const context = newCall()

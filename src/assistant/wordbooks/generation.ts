@@ -140,7 +140,7 @@ async function readMaterial(context: ToolContext, generation: Generation, { atta
   const { materials, reading } = generation
   while (reading.attachment < attachmentIds.length) {
     const attachmentId = attachmentIds[reading.attachment]
-    const page = await extractMaterial({ attachmentId, offset: reading.offset, limit: SEGMENT }, context)
+    const page = await extractMaterial.work({ attachmentId, offset: reading.offset, limit: SEGMENT }, context)
     const { content, filename, offset = reading.offset, nextOffset, hasMore } = page
     if (typeof content !== 'string' || !content.trim()) throw new AppError('所选材料没有可读取文字', { code: 'MATERIAL_EMPTY' })
     const further = Number.isInteger(nextOffset) && (nextOffset as number) > reading.offset
