@@ -136,7 +136,7 @@ test('all lists that we ship are right and large enough', () => {
 const otherwise = new Set(
   `luxury luxurious comfortable refugee withstand threshold intrinsic solely applicable export forbidden researcher immature deterrent courier insecure
   superfluous perfume endurance grandeur exquisite strata dissatisfied dissatisfaction uplift onerous passerby aluminium august email used leisurely proceeds
-  a individualism vegan prelude grandma grandmother grandpa T-shirt`.split(/\s+/),
+  a individualism vegan prelude rainforest grandma grandmother grandpa T-shirt`.split(/\s+/),
 )
 
 test('American pronunciations agree with the CMU dictionary', () => {

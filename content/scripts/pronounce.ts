@@ -72,6 +72,8 @@ function sounds(word: string, entry: string): Sound[] {
     let sign = vowels[sound]!
     if (sound === 'IY' && (next === 'R' || (!stress && at === 1 && /^[rdbp]e[^aeiou]/.test(word)))) sign = 'ɪ'
     else if (sound === 'IY' && stress !== 1 && (/^[ZD]?$/.test(rest) || /\d/.test(next))) sign = 'i'
+    // “bodyguard”
+    else if (sound === 'IY' && !stress && aligned && rest !== 'N' && /^(?:e?y|ie?)$/.test(letters[syllable]!)) sign = 'i'
     if (sound === 'AY' && next === 'R') sign = 'aɪə'
     if (!stress) {
       if (sound === 'ER' && /\d/.test(next)) return [...sounds('', 'AH0'), ...sounds('', 'R')]
@@ -215,8 +217,14 @@ export function pronounce(word: string, part = '', isWord = (text: string) => te
     // “record” and “present”. Longer words have other reasons for a second entry.
     if (size(same[0]!) === 2 && part === 'n') same.sort((a, b) => stressAt(a) - stressAt(b))
     if (size(same[0]!) === 2 && part === 'v') same.sort((a, b) => stressAt(b) - stressAt(a))
-    // The th of “southeast” belongs to “south”.
-    return withStress(same[0]!).replace(/(?<=^.?(?:saʊ|nɔːr))ˈθ/, 'θˈ')
+    const ipa = withStress(same[0]!)
+      // The th of “southeast” belongs to “south”, and there is no w in “sensual” and “impetuous”.
+      .replace(/(?<=^.?(?:saʊ|nɔːr))ˈθ/, 'θˈ')
+      .replace(/(?<=[ʃʒj])[əʌ]?(ˈ?)w(?=ə)/, 'u$1')
+    // To overdo and to outwit are stressed on what is done.
+    return part === 'v' && !/^out(?:fit|law|line|source)/.test(text)
+      ? ipa.replace(/^ˈ(oʊvər|ʌndər|aʊt)(?=[^aeiouæɑɔɜɪʊʌə]*[aeiouæɑɔɜɪʊʌ])/, 'ˌ$1ˈ')
+      : ipa
   }
   return fromParts(text, text => text in known && isWord(text))
 }
