@@ -9,6 +9,7 @@ import { currentStudyDay } from '../../learning/study-day.ts'
 import { articlesOf } from '../articles/own-articles.ts'
 import { openWordbook } from '../studying/study-actions.ts'
 import { accounts } from '../tools/accounts.ts'
+import { LESSON_WORDS } from '../tools/courses.ts'
 import { enumeration, object, text } from '../tools/schema.ts'
 import { isWaiting, run, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
 import { appFeatures, platformName } from './feature-map.ts'
@@ -23,6 +24,7 @@ export const getContext = tool({
   reads: true,
   description: '读取当前账号、页面、设置、偏好。',
   inputSchema: object({}),
+  calledBy: 'always',
   async work() {
     const { cloudProfile, library, route, settings } = state
     const own = hasActiveUserWordbookStudy()
@@ -74,6 +76,7 @@ export const openPage = tool({
     },
     ['route'],
   ),
+  calledBy: LESSON_WORDS,
   confirmation: false,
   async work({ route, params = {} }, context): Promise<ToolResult> {
     const { articleId, wordbookId, studentId, courseId, courseQuery: query } = params

@@ -18,6 +18,7 @@ import { setQuickSelection } from '../../study/browse/quick-page.ts'
 import { startStudyWarmup } from '../../study/content/warmups.ts'
 import { readLearningRecords } from '../../study/local-state.ts'
 import { studyQueueForMode } from '../../study/modes.ts'
+import { LESSON_WORDS } from '../tools/courses.ts'
 import { boolean, enumeration, object, strings, text } from '../tools/schema.ts'
 import { actionFailed, question, run, type ToolContext, type ToolResult, tool } from '../tools/tool.ts'
 import { answering, type BookSource, bookInStudy, bookSource, selectItems, unfinished } from './book-source.ts'
@@ -58,6 +59,7 @@ export const openWordbook = tool({
   title: '打开词书',
   description: '打开实际词书结果，activate:true同时设为当前正在背的词书。',
   inputSchema: object({ wordbookId: id, revisionId: id, activate: boolean }, ['wordbookId']),
+  calledBy: /词书|单词本/,
   accountData: true,
   confirmation: false,
   async work({ activate = false, ...choice }, context): Promise<ToolResult> {
@@ -144,6 +146,7 @@ export const startPractice = tool({
     },
     ['mode'],
   ),
+  calledBy: LESSON_WORDS,
   stages: ['确认词书和范围', '复用学习队列', '启动原学习入口'],
   // Where a course lacks what is wanted, the model may write exercises itself.
   accountData: ({ mode }) => mode !== 'grammar' && mode !== 'knowledge',

@@ -7,11 +7,11 @@ import { checkpoint } from '../conversations/checkpoints.ts'
 import { assertRunning, publish } from '../conversations/in-memory.ts'
 import { acceptPlan, beginPlan, countUselessPlan, settlePlan, type TaskRun, tellPlanner, workOn } from '../conversations/run.ts'
 import { object, safeData } from '../tools/schema.ts'
-import type { Tool } from '../tools/tool.ts'
+import type { Tool, Wanted } from '../tools/tool.ts'
 import { tools } from '../tools/tools.ts'
 import { addFailedUsage, addUsage } from './allowance.ts'
 import { failureCode } from './failures.ts'
-import { asksForWordErrors, directCommand, harderGrammarCommand, SHOW_CONVERSATION } from './patterns.ts'
+import { directCommand, harderGrammarCommand, SHOW_CONVERSATION } from './patterns.ts'
 import { plannerMessages } from './planner-messages.ts'
 import { replyAttachments } from './reply.ts'
 
@@ -23,7 +23,6 @@ import { replyAttachments } from './reply.ts'
 const ownTool = (row: Pick<Tool, 'name' | 'title' | 'description' | 'work'> & Partial<Tool>): Tool => ({
   inputSchema: object({}),
   presentResult: false,
-  planningHints: [],
   stages: [],
   accountData: () => false,
   readOnly: () => true,
@@ -39,6 +38,7 @@ const showConversation = ({ chat }: TaskRun) =>
     name: SHOW_CONVERSATION,
     title: '显示对话原文',
     description: '本机展示当前窗口真实用户/助手消息，不含内部记录，无需重写。',
+    calledBy: 'always',
     presentResult: true,
     async work() {
       const text = chat.map(({ role, content }) => `【${role === 'user' ? '用户' : '助手'}】${content}`).join('\n\n')
@@ -77,28 +77,7 @@ export function definitions(run: TaskRun): Tool[] {
 
 // Those that are described in this step
 
-const BASE = ['get_context', 'get_app_features', 'get_search_library_stats', SHOW_CONVERSATION]
 const RECENT = 24
-
-const MAKES = /制作|制成|做成|转成|变成|整理|生成|创建|新建|建一本|编成|汇总|合成|提取|转为|变为|弄成/
-const MAKES_BOOK = new RegExp(
-  `(?:${MAKES.source}).{0,28}?(?:词书|单词本|词本|词数)|(?:收藏|错词|薄弱词|不规则动词|附录).{0,28}?(?:词书|单词本|词本|词数)`,
-)
-
-/** What an instruction speaks of, and the tools for it. */
-const TOPICS: [pattern: RegExp, names: string][] = [
-  [
-    /语法|从句|构词|词根|词缀|做题|练习题|道题|带我做|太简单|更难|难一点|高中题/,
-    'read_builtin_content list_builtin_content start_practice open_page',
-  ],
-  [/收藏/, 'list_favorites change_favorite manage_favorite_wordbook'],
-  [/笔记/, 'list_notes get_note save_note'],
-  [/薄弱词|重点加强/, 'get_weak_words'],
-  [/查词|搜索单词|查询单词/, 'search_dictionary read_dictionary'],
-  [/词书|单词本/, 'list_wordbooks get_wordbook open_wordbook'],
-  [/删除.*(?:词书|单词本)|(?:词书|单词本).*删除/, 'delete_wordbook'],
-  [/(?:修改|修订|编辑).*(?:词书|单词本)/, 'revise_wordbook'],
-]
 
 /** The tools that were used or loaded last. */
 function recentTools({ receipts, userTurn }: TaskRun): string[] {
@@ -109,28 +88,23 @@ function recentTools({ receipts, userTurn }: TaskRun): string[] {
   return [...new Set(names.reverse())].slice(0, RECENT)
 }
 
+/** What the last instructions want. */
+function wantedIn(run: TaskRun): Wanted {
+  const messages = run.chat.filter(({ role }) => role === 'user').slice(-3)
+  const text = messages.map(({ content }) => content).join('\n')
+  return { text, messages, attachments: replyAttachments(run, messages.at(-1)) }
+}
+
 export function plannerTools(run: TaskRun): Tool[] {
   const all = definitions(run).filter(({ name }) => name !== LOAD_TOOLS)
-  const said = run.chat.filter(({ role }) => role === 'user').slice(-3)
-  const text = said
-    .map(({ content }) => content)
-    .join('\n')
-    .toLowerCase()
-  const onlyRemoves = /删除|归档/.test(text) && !MAKES.test(text)
-  const wanted = new Set(BASE)
-  if (replyAttachments(run, said.at(-1)).length) wanted.add('extract_material')
-  for (const { name, planningHints } of all) if (planningHints.some(hint => text.includes(hint.toLowerCase()))) wanted.add(name)
-  if (MAKES_BOOK.test(text)) wanted.add('create_wordbook')
-  if (onlyRemoves) wanted.delete('create_wordbook')
-  for (const [pattern, names] of TOPICS) if (pattern.test(text)) for (const name of names.split(' ')) wanted.add(name)
-  if (said.some(asksForWordErrors)) wanted.add('get_word_error_history')
-  for (const name of recentTools(run)) wanted.add(name)
-
-  const described = [
-    ...BASE.flatMap(base => all.find(({ name }) => name === base) ?? []),
-    ...all.filter(({ name }) => wanted.has(name) && !BASE.includes(name)),
-  ]
-  const others = all.filter(({ name }) => !wanted.has(name))
+  const always = all.filter(({ calledBy }) => calledBy === 'always')
+  const [wanted, recent] = [wantedIn(run), recentTools(run)]
+  const called = all.filter(({ name, calledBy }) => {
+    if (recent.includes(name)) return true
+    return calledBy instanceof RegExp ? calledBy.test(wanted.text) : typeof calledBy === 'function' && calledBy(wanted)
+  })
+  const described = [...new Set([...always, ...called])]
+  const others = all.filter(tool => !described.includes(tool))
   if (!others.length) return described
   const short = (label: string) => label.replace(/^(?:查询|读取|管理|操作|打开|生成|修改|执行|开始)(?=.)/, '')
   return [...described, loader(others, `仅展开未列参数的工具；已展开直接调用。尚未展开：\n${labelled(others, short)}`)]

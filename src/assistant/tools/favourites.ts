@@ -54,6 +54,7 @@ export const listFavorites = tool({
   reads: true,
   description: '分页查询当前账号收藏；制词书直接create_wordbook(sourceRef:favorite_wordbook)，勿搬运完整词表。',
   inputSchema: object({ wordbookId: text(100), query: text(120), offset: integer(0, 25_000), limit: integer(1, 200) }),
+  calledBy: /收藏/,
   accountData: true,
   async work({ wordbookId, query, offset, limit }, context) {
     const [wordbooks, kept] = await run(context, () =>
@@ -92,6 +93,7 @@ export const manageFavoriteWordbook = tool({
   inputSchema: object({ action: enumeration(['create', 'rename', 'set_default', 'delete']), wordbookId: text(100), name: text(120) }, [
     'action',
   ]),
+  calledBy: /收藏/,
   preserveOnEdit: ({ action }) => action === 'create',
   stages: ['校验本人的词本', '执行所选操作', '读取结果'],
   accountData: true,
@@ -137,6 +139,7 @@ export const changeFavorite = tool({
   title: '修改收藏',
   description: '将指定词条加入或移出收藏词本，使用原收藏数据通道。',
   inputSchema: object({ action: enumeration(['add', 'remove']), item: freeObject, wordbookId: text(100) }, ['action', 'item']),
+  calledBy: /收藏/,
   stages: ['确认词条和收藏词本', '沿原收藏接口保存', '读取结果'],
   accountData: true,
   confirmation: {

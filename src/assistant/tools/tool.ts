@@ -8,6 +8,7 @@ import { isUuid } from '../../engine/uuid.ts'
 import { flush } from '../../private_library/outbox.ts'
 import { flushCloudSync } from '../../sync/flush.ts'
 import { confirm } from '../actions/confirm.ts'
+import type { ChatMessage } from '../conversations/parts.ts'
 import { isDictated } from './dictated.ts'
 import { checkArguments, integer, type Schema } from './schema.ts'
 
@@ -144,6 +145,18 @@ export interface Confirmation<Args> {
   question?: string
 }
 
+/** What the user wants, as far as it shows. */
+export interface Wanted {
+  /** The last instructions, in one text and one by one. */
+  text: string
+  messages: readonly ChatMessage[]
+  /** The files of which the last one speaks. */
+  attachments: readonly Attachment[]
+}
+
+/** Words that call for a tool, or whatever else does. */
+type Calls = RegExp | ((wanted: Wanted) => boolean) | 'always'
+
 interface Row<Args> {
   name: string
   /** What the user sees while it runs. */
@@ -162,8 +175,8 @@ interface Row<Args> {
   confirmation?: Confirmation<Args> | false
   /** Its result carries a `presentation`. */
   presentResult?: boolean
-  /** Words of the user that call for it. */
-  planningHints?: readonly string[]
+  /** When the model is told at once how to call it. Of other tools it sees the names, and has to ask for the rest. */
+  calledBy?: Calls
   /** Calls that are kept, and not done again, when the user edits an earlier request. */
   preserveOnEdit?: (args: Args) => boolean
   /** The steps of a longer piece of work, as the model is told them. */
@@ -179,7 +192,7 @@ export interface Tool<Args = Arguments> {
   readonly description: string
   readonly inputSchema: Schema
   readonly presentResult: boolean
-  readonly planningHints: readonly string[]
+  readonly calledBy?: Calls
   readonly stages: readonly string[]
   accountData(args: Arguments): boolean
   readOnly(args: Arguments): boolean
@@ -337,7 +350,6 @@ export function tool<Args extends object>({
   const readOnly = (args: Arguments) => (typeof reads === 'object' ? reads.includes(String(args.action)) : reads)
   const made: Tool<Args> = {
     presentResult: false,
-    planningHints: [],
     stages: [],
     ...row,
     work,

@@ -35,7 +35,7 @@ export const assignExistingWordbook = tool({
     'assignment',
   ]),
   roles: ['teacher', 'admin'],
-  planningHints: ['布置', '分配词书', '已有词书', '给学生'],
+  calledBy: /布置|分配词书|已有词书|给学生/,
   preserveOnEdit: () => true,
   stages: ['确认接收人权限', '按名称定位已有书和版本', '布置', '回读安排'],
   accountData: true,
@@ -162,7 +162,7 @@ export const importArticleWorkflow = tool({
   description:
     '一次完成资料导入及可选翻译：读取所选TXT/PDF/图片全部分页文字，按原文章规则导入本机，可选全文翻译并保存、回读核对。重试沿原导入与翻译回执，不重复建文章或生成已完成片段。原文与译文只存当前设备。可completeAfterTools:true；文件路径不能代替本次attachmentId。',
   inputSchema: importSchema,
-  planningHints: ['导入文章', '导入并翻译', '导入资料', '把文件导入', '资料翻译', 'PDF翻译'],
+  calledBy: /导入文章|导入并翻译|导入资料|把文件导入|资料翻译|PDF翻译/i,
   preserveOnEdit: () => true,
   stages: ['读取完整附件或正文', '保存本机文章', '按需翻译', '核对保存结果'],
   accountData: true,
@@ -267,7 +267,7 @@ export const generateStudyStory = tool({
   description:
     '一次完成按真实学情生成记忆文章：读取本人或有权管理学生的今日新学、今日复习或薄弱词，调用原记忆文章生成并保存到本机，再回读结果。内部解析学生、词条和数量，不用模型查表搬运词表；原学习记录不改，未能完整读到的词不得忽略。可completeAfterTools:true。',
   inputSchema: storySchema,
-  planningHints: ['今日新学编故事', '今日复习编故事', '薄弱词故事', '错词故事', '今天学过的词编文章', '记忆文章'],
+  calledBy: /今日新学编故事|今日复习编故事|薄弱词故事|错词故事|今天学过的词编文章|记忆文章/,
   preserveOnEdit: () => true,
   stages: ['读取指定范围的真实学习词汇', '生成双语记忆文', '保存本机', '回读结果'],
   accountData: true,

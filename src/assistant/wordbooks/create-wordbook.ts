@@ -157,16 +157,24 @@ async function create(workflow: Workflow, context: ToolContext, args: CreateArgu
   return { ...saved, summary: about }
 }
 
+/** Whoever only wants a book removed or put away wants no other one. */
+const REMOVES = /删除|归档/
+const MAKES = /制作|制成|做成|转成|变成|整理|生成|创建|新建|建一本|编成|汇总|合成|提取|转为|变为|弄成/
+const WANTS_BOOK = new RegExp(
+  [
+    '整理成一本|不规则动词|生成词书|创建词书|新建词书|布置词书|收藏转|收藏变|制成|做成|词本|收藏本|正在背|wordbook',
+    `(?:${MAKES.source}|收藏|错词|薄弱词|附录).{0,28}?(?:词书|词数)`,
+  ].join('|'),
+  'i',
+)
+
 export const createWordbook = tool({
   name: 'create_wordbook',
   title: '创建词书',
   description:
     '一次取材/生成、保存并可选assignment布置/activate开始背。先确认唯一授权学生；sourceRef附录保留全表、favorite_wordbook的id可default/本名/all、weak_words用me、error_history为错词。三态displayFormat:with_forms，不要例句includeExamples:false；无附件source默认source模式，主题/附件默认generate。无assignment保存本人；默认30/日，不造截止日期。',
   inputSchema,
-  planningHints: [
-    ...['整理成一本', '不规则动词', '生成词书', '创建词书', '新建词书', '布置词书', '收藏转', '收藏变', '制成', '做成'],
-    ...['词本', '收藏本', '正在背', 'wordbook'],
-  ],
+  calledBy: ({ text }) => WANTS_BOOK.test(text) && (MAKES.test(text) || !REMOVES.test(text)),
   preserveOnEdit: () => true,
   stages: ['确认来源和接收人', '整理或生成', '保存原书和版本', '可选布置并核验'],
   accountData: true,
