@@ -39,6 +39,7 @@ export function refusals(books: readonly Book[]): string[] {
   for (const entry of entriesOf(books)) {
     const { text, meanings, own, sounds, derived, examples, collocations } = entry
     const say = (reason: string) => found.push(`${text}: ${reason}`)
+    const named = new RegExp(`\\b${text}s?\\b`, 'i')
     if (soundsApart.has(text) && meanings.length > 1 && !sounds.length) say('a second part of speech sounds otherwise: “us v. … | uk …”')
     for (const { word } of derived) {
       if (words.get(keyOf(word))?.derived.some(back => keyOf(back.word) === keyOf(text)))
@@ -46,8 +47,10 @@ export function refusals(books: readonly Book[]): string[] {
     }
     for (const taught of [meanings, ...own.values()]) {
       const screen = meaningGroups(shown(taught)).join('\n')
-      for (const sense of taught.flatMap(({ senses }) => senses))
+      for (const sense of taught.flatMap(({ senses }) => senses)) {
         if (!screen.includes(sense)) say(`“${sense}” is not on the screen: ${screen}`)
+        if (named.test(sense)) say(`“${sense}” tells the word that questions ask for`)
+      }
     }
     for (const { en } of [...examples, ...collocations]) {
       for (const [, article = '', word = ''] of en.matchAll(/(?<![\w'’])([Aa]n?) ([a-z]{2,})(?!-)/g)) {
