@@ -1,5 +1,5 @@
 import { cloud } from '../cloud/cloud.ts'
-import { applyAppTheme, applyGlobalTextScale } from './settings/themes.ts'
+import { applyAppTheme, applyGlobalTextScale } from './page/appearance.ts'
 import { clearAccountState, learningStoreOwnerId, type SwitchOptions, signedInId, state } from './state.ts'
 import { webLearningStoreAvailable } from './store/learning-database.ts'
 import { hydrate, mergeSnapshot } from './store/learning-store.ts'

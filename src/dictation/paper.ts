@@ -1,6 +1,6 @@
 import type { AnswerPolicy } from '../cloud/dictations.ts'
 import { android } from '../core/host.ts'
-import type { ThemeKey } from '../core/settings/choices.ts'
+import type { ThemeKey } from '../core/settings/themes.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import type { QuestionDirection, StudyItem } from '../engine/types.ts'
 import { isSafeAccessUrl } from './access-link.ts'

@@ -1,6 +1,6 @@
 import encodeQR from 'qr'
 import { html, type Markup } from '../core/markup.ts'
-import { APP_THEMES, type ThemeKey } from '../core/settings/choices.ts'
+import { APP_THEMES, type ThemeKey } from '../core/settings/themes.ts'
 import { compact, formatCreatedAt, type PaperPayload } from './paper.ts'
 import styles from './print.css?inline'
 

@@ -1,7 +1,7 @@
 import axe from 'axe-core'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, inject, test } from 'vitest'
-import { APP_THEMES } from '../../src/core/settings/choices.ts'
+import { APP_THEMES } from '../../src/core/settings/themes.ts'
 import { makeAccount } from '../support/accounts.ts'
 import { DESKTOP, followed, PHONE, settled, startPage } from '../support/page.ts'
 

@@ -1,7 +1,8 @@
 import axe from 'axe-core'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { APP_THEMES, GLOBAL_FONT_LEVELS } from '../../src/core/settings/choices.ts'
+import { GLOBAL_FONT_LEVELS } from '../../src/core/settings/choices.ts'
+import { APP_THEMES } from '../../src/core/settings/themes.ts'
 import { makeAccount } from '../support/accounts.ts'
 import { DESKTOP, type OpenOptions, PHONE, startPage } from '../support/page.ts'
 

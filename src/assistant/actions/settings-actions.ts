@@ -3,14 +3,9 @@ import { AppError } from '../../cloud/errors.ts'
 import { getSettingsForUser } from '../../cloud/settings.ts'
 import { android } from '../../core/host.ts'
 import { unsentMark } from '../../core/outbox.ts'
+import { applyAppTheme, applyGlobalTextScale } from '../../core/page/appearance.ts'
 import { render } from '../../core/page/render.ts'
-import {
-  APP_THEMES,
-  DETAIL_READ_ALOUD_MODES,
-  GLOBAL_FONT_LEVELS,
-  ITEM_STUDY_TABS,
-  REVIEW_HISTORY_DAYS,
-} from '../../core/settings/choices.ts'
+import { DETAIL_READ_ALOUD_MODES, GLOBAL_FONT_LEVELS, ITEM_STUDY_TABS, REVIEW_HISTORY_DAYS } from '../../core/settings/choices.ts'
 import {
   type DailyReminder,
   dailyReminder,
@@ -19,7 +14,7 @@ import {
 } from '../../core/settings/reminder-settings.ts'
 import { changeSettings } from '../../core/settings/settings.ts'
 import { normalizedBookCode, type SettingName } from '../../core/settings/table.ts'
-import { applyAppTheme, applyGlobalTextScale } from '../../core/settings/themes.ts'
+import { APP_THEMES } from '../../core/settings/themes.ts'
 import { type ContentKind, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { selectStudyBook } from '../../library/book.ts'

@@ -1,6 +1,5 @@
 import { type Loose, textOf } from '../../engine/loose.ts'
 import {
-  APP_THEMES,
   DEFAULT_WORDBOOK_PROMPT,
   DETAIL_READ_ALOUD_MODES,
   type DetailReadAloudMode,
@@ -11,8 +10,8 @@ import {
   type ItemStudyTab,
   REVIEW_HISTORY_DAYS,
   type ReviewHistoryDays,
-  type ThemeKey,
 } from './choices.ts'
+import { APP_THEMES, type ThemeKey } from './themes.ts'
 
 /** A saved copy of the settings, or a row of the backend. */
 
