@@ -27,15 +27,16 @@ const ROOMS = [
 /** Tests, their fixtures and measurements may start the whole application. */
 const forTests = (name: string) => /\.(test|fixture|bench)\.ts$|\.bench-page\.ts$/.test(name)
 
+const sources = readdirSync('src', { recursive: true, encoding: 'utf8' })
+  .map(name => name.replaceAll('\\', '/'))
+  .filter(name => name.endsWith('.ts') && !forTests(name))
+  .map(file => ({ file, text: readFileSync(`src/${file}`, 'utf8') }))
+
 test('no room imports from a higher one', () => {
-  const files = readdirSync('src', { recursive: true, encoding: 'utf8' })
-    .map(name => name.replaceAll('\\', '/'))
-    .filter(name => name.endsWith('.ts') && !forTests(name))
   const wrong: string[] = []
-  for (const file of files) {
+  for (const { file, text } of sources) {
     const room = file.split('/')[0]
     if (!ROOMS.includes(room)) wrong.push(`src/${file}: no such room`)
-    const text = readFileSync(`src/${file}`, 'utf8')
     for (const [statement, , target] of text.matchAll(/(?:^|\n)\s*(import|export)\b[^'"\n;]*(?:\{[^}]*\}[^'"\n;]*)?['"](\.[^'"]+)['"]/g)) {
       if (/^\s*import type\b/.test(statement)) continue
       const other = new URL(target, `file:///${file}`).pathname.split('/')[1]
@@ -48,4 +49,15 @@ test('no room imports from a higher one', () => {
     }
   }
   expect(wrong).toEqual([])
+})
+
+test('every page, every set of commands and every tool of the assistant is handed on to where it is looked for', () => {
+  const forgotten: string[] = []
+  for (const { file, text } of sources) {
+    for (const [, name] of text.matchAll(/^export const (\w+)(?:: (?:Page|Command)\b| = tool\()/gm)) {
+      const named = new RegExp(`\\b${name}\\b`)
+      if (!sources.some(other => other.file !== file && named.test(other.text))) forgotten.push(`src/${file}: ${name}`)
+    }
+  }
+  expect(forgotten).toEqual([])
 })
