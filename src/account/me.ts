@@ -30,11 +30,9 @@ onAccountSwitch(() => {
 
 /** Everything that the rows show. While it stays the same, the page need not be drawn again. */
 export function meViewSignature(): string {
-  const { id, display_name, email, avatar_url } = state.cloudProfile ?? {}
   const { dailyNew, extraBatch, accent, reviewHistoryDays, excludeMastered, studyFontLevel, themeKey } = state.settings
-  const person = [id, display_name || email, email, avatar_url].map(part => part ?? '')
   const preferences = [dailyNew, extraBatch, accent, reviewHistoryDays, excludeMastered, studyFontLevel, themeKey]
-  return JSON.stringify([...person, normalizedProfileRole(), canConfigureLocalAi(), ...preferences])
+  return JSON.stringify([state.cloudProfile, normalizedProfileRole(), canConfigureLocalAi(), ...preferences])
 }
 
 export function renderMe() {

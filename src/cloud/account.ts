@@ -17,6 +17,23 @@ async function signedInUser(identity: SessionIdentity): Promise<AuthUser> {
   return user
 }
 
+/** Changes columns of the own profile, and gives all of them. `failure` is what people are told when there is none. */
+export async function saveProfile(
+  changes: Partial<typeof rows.profile>,
+  failure: string,
+  sessionIdentity = cloud.sessionIdentity(),
+): Promise<Omit<rows.Profile, 'custom_ai_enabled'>> {
+  const user = await signedInUser(sessionIdentity)
+  const [row] = await cloud.rest<(typeof rows.profile)[]>(select('profiles', rows.profile) + at`&id=eq.${user.id}`, {
+    method: 'PATCH',
+    prefer: 'return=representation',
+    body: { ...changes, updated_at: new Date().toISOString() },
+    sessionIdentity,
+  })
+  if (!row) throw new AppError(failure)
+  return { ...row, pending_email: user.new_email || null }
+}
+
 /** Stores a picture that the device has compressed and returns its address, which is new with every upload. */
 export async function uploadAvatar(file: Blob | null): Promise<string> {
   if (!file) throw new AppError('请选择头像')
@@ -37,8 +54,7 @@ export async function uploadAvatar(file: Blob | null): Promise<string> {
     })
   cloud.assertSessionIdentity(sessionIdentity)
   const avatar_url = `${cloud.url}/storage/v1/object/public/avatars/${folder}/avatar.jpg?v=${Date.now()}`
-  const body = { avatar_url, updated_at: new Date().toISOString() }
-  await cloud.rest(at`profiles?id=eq.${user.id}`, { method: 'PATCH', prefer: 'return=minimal', body, sessionIdentity })
+  await saveProfile({ avatar_url }, '头像上传失败', sessionIdentity)
   return avatar_url
 }
 
@@ -74,16 +90,7 @@ export async function updateDisplayName(displayName: string): Promise<Omit<rows.
   const name = textOf(displayName)
   if (!name) throw new AppError('昵称不能为空', { field: 'displayName' })
   if ([...name].length > 30) throw new AppError('昵称不能超过 30 个字符', { field: 'displayName' })
-  const sessionIdentity = cloud.sessionIdentity()
-  const user = await signedInUser(sessionIdentity)
-  const [row] = await cloud.rest<(typeof rows.profile)[]>(select('profiles', rows.profile) + at`&id=eq.${user.id}`, {
-    method: 'PATCH',
-    prefer: 'return=representation',
-    body: { display_name: name, updated_at: new Date().toISOString() },
-    sessionIdentity,
-  })
-  if (!row) throw new AppError('昵称保存失败')
-  return { ...row, pending_email: user.new_email || null }
+  return saveProfile({ display_name: name }, '昵称保存失败')
 }
 
 /** The address changes when the user confirms it by mail; where the service sends no mail, at once. */
