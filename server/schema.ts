@@ -55,7 +55,9 @@ export async function prepareSchema(db: Database, { prelude, migrations, seed }:
       const values = [version, migration.name, migration.digest].map(quoted).join(', ')
       await whole(db, migration, `insert into supabase_migrations.schema_migrations values (${values})`)
     } else if (!migration.digest.startsWith(digest)) {
-      console.warn(`${migration.name} was changed after this data folder had taken it: only a new one holds what changed.`)
+      console.warn(
+        `${migration.name} was changed after this data folder had taken it, which stays as it was. Start with another DATA_DIR to see the change.`,
+      )
     }
   }
   for (const file of seed.filter(({ name }) => !seeds.some(({ path }) => path === name))) {

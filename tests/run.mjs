@@ -9,7 +9,7 @@ import { ensureChromium } from './support/chromium.mjs'
 ensureNode()
 ensurePackages()
 const chromium = ensureChromium()
-const env = { ...process.env, ...(process.stdout.isTTY ? { FORCE_COLOR: '1' } : { NO_COLOR: '1' }) }
+const env = { ...process.env, PATIENT: 'yes', ...(process.stdout.isTTY ? { FORCE_COLOR: '1' } : { NO_COLOR: '1' }) }
 if (chromium) env.CHROME_PATH = chromium
 
 /** Runs a package's command; its output is shown when it fails. */

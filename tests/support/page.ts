@@ -12,8 +12,8 @@ import { serve } from './site.ts'
 export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true } satisfies BrowserContextOptions
 export const DESKTOP = { viewport: { width: 1280, height: 800 } } satisfies BrowserContextOptions
 
-/** A busy machine answers late. */
-const PATIENCE_MS = 120_000
+/** A busy machine answers late, and `npm test` keeps it busy. Who runs a single file wants to hear soon of a button that isn't there. */
+const PATIENCE_MS = process.env.PATIENT ? 120_000 : 30_000
 
 /** A camera and a microphone that everybody may use. */
 const FAKE_DEVICES = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream']
