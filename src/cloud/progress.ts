@@ -18,9 +18,21 @@ const SOURCE = ['source_user_entry_id', 'source_user_wordbook_id', 'source_revis
 const CLOCK = ['client_state_updated_at']
 const WEAKNESS = ['weakness_score', 'last_weak_reason', 'last_weak_event_at', 'weak_entered_at']
 const SCHEDULER = [
-  ...['book_id', 'learning_stage', 'day0_pass1_completed', 'day0_pass2_completed', 'day0_pass3_completed', 'review_stage'],
-  ...['lapse_count', 'day0_lapse_count', 'relearning_step', 'actual_reviewed_at', 'last_result', 'last_direction', 'next_due_at'],
-  ...['mastery_stage', 'scheduler_schema_version'],
+  'book_id',
+  'learning_stage',
+  'day0_pass1_completed',
+  'day0_pass2_completed',
+  'day0_pass3_completed',
+  'review_stage',
+  'lapse_count',
+  'day0_lapse_count',
+  'relearning_step',
+  'actual_reviewed_at',
+  'last_result',
+  'last_direction',
+  'next_due_at',
+  'mastery_stage',
+  'scheduler_schema_version',
 ]
 
 interface Table {

@@ -25,8 +25,18 @@ export const learningRecordsExportContext = () => ({
 })
 
 const SECRETS = new Set([
-  ...['accesstoken', 'refreshtoken', 'apikey', 'publishablekey', 'servicerolekey', 'authorization', 'password', 'secret'],
-  ...['cloudsession', 'secretkey', 'clientsecret', 'credentials'],
+  'accesstoken',
+  'refreshtoken',
+  'apikey',
+  'publishablekey',
+  'servicerolekey',
+  'authorization',
+  'password',
+  'secret',
+  'cloudsession',
+  'secretkey',
+  'clientsecret',
+  'credentials',
 ])
 const isSecret = (name: string) => SECRETS.has(name.replace(/[_-]/g, '').toLowerCase())
 

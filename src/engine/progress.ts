@@ -49,7 +49,16 @@ const VERSION = ['schedulerSchemaVersion', 'scheduler_schema_version']
 /** Names that entries don't keep. */
 const READ = [
   ...[...SOURCE, ...Object.values(PASSES), ...Object.values(COUNTS), ...Object.values(TIMES), VERSION].map(([, column]) => column),
-  ...['entityType', 'entityId', 'wordId', 'phraseId', 'entity_type', 'entity_id', 'content_type', 'content_id', 'word_id', 'phrase_id'],
+  'entityType',
+  'entityId',
+  'wordId',
+  'phraseId',
+  'entity_type',
+  'entity_id',
+  'content_type',
+  'content_id',
+  'word_id',
+  'phrase_id',
 ]
 const PASS_NAMES = Object.keys(PASSES) as (keyof typeof PASSES)[]
 const COUNT_NAMES = Object.keys(COUNTS) as (keyof typeof COUNTS)[]
