@@ -99,7 +99,7 @@ export const isFromPdf = (sourceName: string) => /\.pdf(?:\.txt)?$/i.test(source
 export const plainLines = (text: string) => text.replace(/\r\n?/g, '\n')
 
 /**
- * The same of a text that is brought in: old files mark where a page or they themselves end, and nothing with such a sign can be translated.
+ * The lines of a text that is brought in: old files mark where a page or they themselves end, and nothing with such a sign can be translated.
  * What is copied from a PDF has radicals in place of the characters that look like them.
  */
 export const importedLines = (text: string) =>

@@ -68,7 +68,7 @@ export const freshRun = (questions: readonly RunQuestion[], now: number, before?
   startedAt: before ? momentAfter(before, now) : now,
 })
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
+const asTyped = (value: unknown) => (typeof value === 'string' ? value : '')
 const idsOf = (value: unknown) => [...new Set(Array.isArray(value) ? value.map(String) : [])]
 
 /** A kept run with the questions that there are now: new ones come last, and what was said to others is dropped. */
@@ -80,7 +80,7 @@ export function restoreRun(kept: unknown, questions: readonly RunQuestion[]): Ru
   const questionIds = [...new Set([...ids, ...known.keys()])].filter(id => known.has(id))
   // The first version kept nothing but the current question.
   const old = ids.length > 0 ? {} : recordOf(saved.legacy ?? saved)
-  const previous = ids[place] ?? textOf(old.questionId)
+  const previous = ids[place] ?? asTyped(old.questionId)
   const found = questionIds.indexOf(previous)
   const index = found >= 0 ? found : Math.min(place, Math.max(0, questionIds.length - 1))
 
@@ -90,16 +90,16 @@ export function restoreRun(kept: unknown, questions: readonly RunQuestion[]): Ru
     const { selected, typed, at, ...answer } = recordOf(value)
     const verdict = correct ?? answer.correct
     if (!question || typeof verdict !== 'boolean') return
-    if (question.options.length > 0 && !question.options.includes(textOf(selected))) return
-    answers[id] = { selected: textOf(selected), typed: textOf(typed), correct: verdict, at: Number(at) || 0 }
+    if (question.options.length > 0 && !question.options.includes(asTyped(selected))) return
+    answers[id] = { selected: asTyped(selected), typed: asTyped(typed), correct: verdict, at: Number(at) || 0 }
   }
   for (const [id, answer] of Object.entries(recordOf(saved.answers))) take(id, answer)
   const current = known.get(questionIds[index] ?? '')
   if (current && old.answered && !answers[current.id])
-    take(current.id, old, answerMatches(current, textOf(old.selected) || textOf(old.typed)))
+    take(current.id, old, answerMatches(current, asTyped(old.selected) || asTyped(old.typed)))
 
   const keepsDraft = current && !answers[current.id] && (found >= 0 || !previous)
-  const selected = textOf(saved.draftSelected)
+  const selected = asTyped(saved.draftSelected)
   const completed = Boolean(saved.completed)
   return {
     questionIds,
@@ -107,7 +107,7 @@ export function restoreRun(kept: unknown, questions: readonly RunQuestion[]): Ru
     answers,
     skippedIds: idsOf(saved.skippedIds).filter(id => known.has(id) && !answers[id]),
     draftSelected: keepsDraft && current.options.includes(selected) ? selected : '',
-    draftTyped: keepsDraft && current.options.length === 0 ? textOf(saved.draftTyped) : '',
+    draftTyped: keepsDraft && current.options.length === 0 ? asTyped(saved.draftTyped) : '',
     completed,
     completedOnce: completed || Boolean(saved.completedOnce),
     startedAt: Number(saved.startedAt) || 0,

@@ -251,7 +251,7 @@ export function statesOf(progress: Partial<ProgressEntry> | null | undefined): n
 }
 
 /**
- * The same clock of a backend row. `updated_at` is the backend's own clock, except in the rows of older
+ * When the state in a backend row arose. `updated_at` is the backend's own clock, except in the rows of older
  * backends, which lack `client_state_updated_at`.
  */
 export function remoteProgressStateClock(row: object | null | undefined, fallback = 0, allowLegacyUpdatedAt = true): number {

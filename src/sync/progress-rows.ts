@@ -12,7 +12,7 @@ import { progressKeyOf } from '../learning/progress.ts'
 
 export const entryAt = (key: string): ProgressEntry | undefined => (Object.hasOwn(state.progress, key) ? state.progress[key] : undefined)
 
-const textOf = (...values: unknown[]) => String(values.find(Boolean) ?? '').trim()
+const firstText = (...values: unknown[]) => String(values.find(Boolean) ?? '').trim()
 const afterPrefix = (key: string, prefix: string) => (key.startsWith(prefix) ? key.slice(prefix.length) : '')
 
 /** What the backend gets of an entry. None for user entries, whose answers carry their progress, and for entries without an id. */
@@ -21,12 +21,12 @@ export function toCloudProgressRow(key: string): CloudProgressRow | null {
   const type = entry?.contentType
   if (!entry || type === 'unmatched') return null
   if (type === 'phrase') {
-    const phraseId = textOf(entry.contentId, afterPrefix(key, 'phrase:'))
+    const phraseId = firstText(entry.contentId, afterPrefix(key, 'phrase:'))
     return phraseId ? { ...phraseProgressRow(entry), phrase_id: phraseId } : null
   }
-  const wordId = textOf(entry.contentId, afterPrefix(key, 'id:'))
+  const wordId = firstText(entry.contentId, afterPrefix(key, 'id:'))
   if (!wordId) return null
-  const word_key = textOf(entry.wordKey, afterPrefix(key, 'key:'), key.startsWith('id:') ? '' : key).toLowerCase()
+  const word_key = firstText(entry.wordKey, afterPrefix(key, 'key:'), key.startsWith('id:') ? '' : key).toLowerCase()
   return { ...wordProgressRow(entry), word_id: wordId, word_key }
 }
 
@@ -95,8 +95,8 @@ export function applyUnmatchedSubmissionRoute(event: LearningEvent, answer: Unma
   const route = Array.isArray(answer) ? answer[0] : answer
   if (route?.route !== 'official_word' && route?.route !== 'official_phrase') return
   const type = route.route === 'official_phrase' ? 'phrase' : 'word'
-  const target = textOf(route.target_id, route.target_word_id, route.target_phrase_id)
-  const id = textOf(event.user_entry_id)
+  const target = firstText(route.target_id, route.target_word_id, route.target_phrase_id)
+  const id = firstText(event.user_entry_id)
   if (!target || !id) return
   const own = progressKeyOf('unmatched', id)
   const snapshot = event._progress_snapshot ?? entryAt(own) ?? null

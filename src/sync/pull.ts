@@ -95,7 +95,7 @@ export function mergeHistoryAtOnce(history: RemoteHistory): MergeResult {
   return result
 }
 
-/** The same between the learner's taps. Null when it no longer counts. */
+/** Brings the history into the record between the learner's taps. Null when it no longer counts. */
 export async function mergeHistory(history: RemoteHistory, isCurrent: () => boolean): Promise<MergeResult | null> {
   const result = noResult()
   const steps = merging(history, result)

@@ -22,7 +22,7 @@ export interface PreparedSummary extends ArticleSummary {
 const invalid = (message: string, field?: string) => new AppError(message, { code: 'INVALID_INPUT', field })
 const isGiven = (value: unknown) => value !== undefined && value !== null
 
-function textOf(value: unknown, refusal: string, field?: string): string {
+function givenText(value: unknown, refusal: string, field?: string): string {
   if (!isGiven(value)) return ''
   if (typeof value !== 'string') throw invalid(refusal, field)
   return value
@@ -44,11 +44,11 @@ export function prepare(
   const title = typeof input.title === 'string' ? input.title.trim() : ''
   if (!title) throw invalid('请输入文章标题', 'title')
   if (title.length > 80) throw invalid('文章标题最多 80 字符', 'title')
-  const author = textOf(input.author, '文章作者最多 80 字符', 'author').trim()
+  const author = givenText(input.author, '文章作者最多 80 字符', 'author').trim()
   if (author.length > 80) throw invalid('文章作者最多 80 字符', 'author')
   if (typeof input.content !== 'string' || !input.content.trim()) throw invalid('请粘贴文章内容', 'source')
-  const given = textOf(input.translation, '中文译文必须是文字', 'translation')
-  const sourceName = textOf(input.sourceName, '文件名必须是文字').trim().slice(0, 120)
+  const given = givenText(input.translation, '中文译文必须是文字', 'translation')
+  const sourceName = givenText(input.sourceName, '文件名必须是文字').trim().slice(0, 120)
   const { maxTxtBytes } = importLimits
   if (enforceTxtBytes && new TextEncoder().encode(input.content + given).length > maxTxtBytes) {
     throw new AppError(`TXT 最多支持 ${(maxTxtBytes / 1024 / 1024).toLocaleString('zh-CN')} MB`, { code: 'ARTICLE_TXT_TOO_LARGE' })

@@ -82,7 +82,7 @@ export const getAppFeatures = tool({
   work: async () => appFeatures(),
 })
 
-/** The same with what the user wants to be remembered: it goes to the model with every step. */
+/** The features, and what the user wants to be remembered: it goes to the model with every step. */
 export function getAppContext() {
   const features = appFeatures()
   const remembered = getPreferences().slice(0, MOST_PREFERENCES)

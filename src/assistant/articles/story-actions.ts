@@ -34,7 +34,7 @@ const LONGEST_TITLE = 80
 const PROMPT =
   '根据目标词写一篇自然连贯的英语记忆故事，并给出完整中文译文。仅返回 JSON {"title":"标题","content":"英文正文","translation":"中文译文"}。目标词尽量采用指定中文义，语言难度遵从level，避免把词硬塞成清单。'
 
-const textOf = (value: unknown) => (typeof value === 'string' ? importedLines(value).trim() : '')
+const storyText = (value: unknown) => (typeof value === 'string' ? importedLines(value).trim() : '')
 
 async function generateStory(request: Request, context: ToolContext): Promise<ToolResult> {
   const { save = true } = request
@@ -62,9 +62,13 @@ async function generateStory(request: Request, context: ToolContext): Promise<To
 async function write({ words, level, meaningHints = [], title }: Request, operationId: string, context: ToolContext) {
   const input = { words, level: level || 'intermediate', meaningHints, ...(title && { title }) }
   const answer = await written(context, { kind: 'story', operationId, prompt: PROMPT, input })
-  const content = textOf(answer.content)
+  const content = storyText(answer.content)
   if (!content) throw unusable('故事正文不完整')
-  return { title: title || textOf(answer.title).slice(0, LONGEST_TITLE) || '记忆文章', content, translation: textOf(answer.translation) }
+  return {
+    title: title || storyText(answer.title).slice(0, LONGEST_TITLE) || '记忆文章',
+    content,
+    translation: storyText(answer.translation),
+  }
 }
 
 /** Stores a story. A line in it that looks like a heading divides nothing: the story is paid for, and has to be storable. */

@@ -304,7 +304,7 @@ export function tellPlanner(run: Pick<TaskRun, 'messages'>, message: ModelMessag
   change(run, { messages: [...run.messages, message] })
 }
 
-/** The same for a result. It is data, marked as such, never the user's words. */
+/** Tells the planner what a call gave. It is data, marked as such, never the user's words. */
 export function report(run: Pick<TaskRun, 'messages'>, toolResult: { id?: string; name: string; operationId?: string; result: unknown }) {
   tellPlanner(run, { role: 'user', receipt: true, content: JSON.stringify({ toolResult }) })
 }

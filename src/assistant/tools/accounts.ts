@@ -37,7 +37,7 @@ export function nameOf(profiles: readonly AccountRow[], id = '') {
 
 export const namesOf = (people: readonly AccountRow[]) => people.map(({ id }) => nameOf(people, id)).join('、')
 
-/** The same of an id that the model has given. */
+/** Whose id the model has given, as people know them. */
 export async function nameOfId(context: ToolContext, id?: string) {
   return nameOf(await accounts(context, normalizedProfileRole() === 'admin' ? 'all' : 'students'), id)
 }

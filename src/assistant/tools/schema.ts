@@ -30,7 +30,7 @@ export const boolean: Schema<boolean> = { type: 'boolean' }
 export const list = <Item>(items: Schema<Item>, maxItems = 1000): Schema<Item[]> => ({ type: 'array', items, maxItems })
 export const strings = list(text())
 export const freeObject: Schema<Record<string, unknown>> = { type: 'object' }
-/** The same with a word to the model. */
+/** A schema with a word to the model. */
 export const described = <Value>(schema: Schema<Value>, description: string): Schema<Value> => ({ ...schema, description })
 
 /** An object with these fields and no others. */

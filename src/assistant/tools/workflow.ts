@@ -26,7 +26,7 @@ class Asked {
 export function askUser(...asked: Parameters<typeof question>): never {
   throw new Asked(question(...asked))
 }
-/** The same with what the model should know besides. */
+/** Ends the work with a question, and tells the model more than stands in it. */
 export function askWith(details: ToolResult, text: string): never {
   throw new Asked({ ...details, ...question(text) })
 }
