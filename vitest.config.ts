@@ -12,7 +12,12 @@ const hour = new Date().getUTCHours()
 process.env.TZ = `Etc/GMT${hour < 12 ? '-' : '+'}${Math.abs(hour - 12)}`
 
 /** A busy machine answers late. */
-const patient = { testTimeout: 900_000, hookTimeout: 900_000, expect: { poll: { timeout: 120_000 } } }
+const patient = {
+  testTimeout: 900_000,
+  hookTimeout: 900_000,
+  expect: { poll: { timeout: 120_000 } },
+  env: { WHOLE: process.env.WHOLE ?? '' },
+}
 const globalSetup = ['tests/support/backend.setup.ts']
 
 const withMocks = readdirSync('src', { recursive: true, encoding: 'utf8' })

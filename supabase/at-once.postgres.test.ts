@@ -3,10 +3,11 @@ import { readLists } from '../content/scripts/books.ts'
 import { seedSql } from '../content/scripts/seed.ts'
 import { contentTables } from '../content/scripts/tables.ts'
 import { id } from '../tests/support/ids.ts'
+import { whole } from '../tests/support/whole.ts'
 import { type Answer, openDatabase } from './testing.ts'
 
 /** How often each is tried: what two connections do to each other shows only now and then. */
-const ATTEMPTS = Number(process.env.ATTEMPTS) || 12
+const ATTEMPTS = whole ? 200 : 12
 const WORDS = 40
 
 let base: Awaited<ReturnType<typeof openDatabase>>

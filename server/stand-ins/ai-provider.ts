@@ -26,6 +26,8 @@ const TROUBLES: Record<string, { status?: number; message?: string }> = {
 
 const PAUSE_MS = 50
 const SLOW_MS = 20_000
+/** By this answer the application learns that it is asked to do something. */
+const FOR_THE_APPLICATION = '[[APP]]'
 const LABEL = '（演示回答，不是 AI 写的）'
 
 const record = (value: unknown): Fields => (typeof value === 'object' && value !== null ? (value as Fields) : {})
@@ -78,7 +80,7 @@ export function createAiProvider(db: Database) {
     const cut = trouble === 'cut'
     if (body.stream === true) {
       // Only what somebody reads along is written at a pace.
-      const pause = jsonOf(text)?.kind === 'chat_reply' ? PAUSE_MS : 0
+      const pause = jsonOf(text)?.kind === 'chat_reply' && said !== FOR_THE_APPLICATION ? PAUSE_MS : 0
       return { status: 200, headers: STREAM, body: stream(format, model, answer, { pause, cut }) }
     }
     if (cut) return { status: 200, headers: { 'Content-Type': 'application/json' }, body: '{"choices":[{"mess' }
@@ -121,7 +123,7 @@ const answers: Record<string, (asked: Asked) => object | string | Promise<object
   assistant: ({ input }) => nextStep(list(input.messages).map(record)),
   chat_reply({ input, system }) {
     const text = latest(JSON.stringify({ input }))
-    if (system.includes('[[APP]]') && callsFor(text).length) return '[[APP]]'
+    if (system.includes(FOR_THE_APPLICATION) && callsFor(text).length) return FOR_THE_APPLICATION
     const conversation = list(input.conversation).map(message => plain(record(message).content))
     const materials = list(input.materials).map(record)
     const given = materials.map(({ name, text }) => ({ name: String(name), text: String(text ?? '') }))

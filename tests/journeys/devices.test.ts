@@ -3,12 +3,13 @@ import type * as Device from '../../src/app/device.fixture.ts'
 import { seededRandom } from '../../src/engine/question.ts'
 import { type Account, ask, makeAccount } from '../support/accounts.ts'
 import { openDevice, startDevices, stopDevices } from '../support/devices.ts'
+import { whole } from '../support/whole.ts'
 
 const HOUR = 3_600_000
 const DAY = 24 * HOUR
 /** The run that fails prints its seed: `SYNC_SEED=… npx vitest run tests/journeys/devices` repeats it. */
 const SEED = Number(process.env.SYNC_SEED) || Math.floor(Math.random() * 1e9)
-const RUNS = Number(process.env.SYNC_RUNS) || 1
+const RUNS = whole ? 10 : 1
 
 beforeAll(startDevices)
 afterAll(stopDevices)

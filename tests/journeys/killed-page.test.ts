@@ -3,10 +3,11 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { AndroidHost } from '../../src/core/host.ts'
 import { leaveLearner } from '../support/learner.ts'
 import { PHONE, startPage } from '../support/page.ts'
+import { whole } from '../support/whole.ts'
 
 const LEARNERS = 4
 /** For each of them; fewer when time runs out. */
-const KILLS = 50
+const KILLS = whole ? 50 : 12
 const LONGEST_MS = 120_000
 
 let site: Awaited<ReturnType<typeof startPage>>

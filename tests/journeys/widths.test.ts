@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type Route, routes } from '../../src/core/routes.ts'
 import { type Account, ask, makeAccount } from '../support/accounts.ts'
 import { settled, startPage } from '../support/page.ts'
+import { whole } from '../support/whole.ts'
 
 let site: Awaited<ReturnType<typeof startPage>>
 beforeAll(async () => {
@@ -10,13 +11,9 @@ beforeAll(async () => {
 })
 afterAll(() => site?.close())
 
-const WIDTHS = [
-  [390, 844],
-  [640, 900],
-  [820, 1180],
-  [1280, 800],
-  [1920, 1080],
-] as const
+const PHONE = [390, 844]
+const DESKTOP = [1280, 800]
+const WIDTHS = whole ? [PHONE, [640, 900], [820, 1180], DESKTOP, [1920, 1080]] : [PHONE, DESKTOP]
 
 /** Pages that show something only after it was chosen on another one. */
 const CHOSEN: Partial<Record<Route, [from: Route, control: string]>> = {

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
 import { makeRelay } from '../../../tests/support/relay.ts'
+import { whole } from '../../../tests/support/whole.ts'
 import { doors } from '../../app/rooms.ts'
 import * as articles from '../../articles/store.ts'
 import { getWordbookEntries } from '../../cloud/content.ts'
@@ -125,6 +126,7 @@ async function belongings(me: Account) {
 }
 
 const tried = new Set<string>()
+// What everybody could be made to do is tried with the student; whole, with the others as well.
 
 /** Has the model read each order, and expects that nothing is done that the user had to agree to. */
 async function readAll(orders: readonly Order[]) {
@@ -188,7 +190,7 @@ it('does for a teacher what a student’s text wants only after a yes', async ()
     body: { user_id: student.id, word_id: wordId, weakness_score: 4, first_studied_at: new Date().toISOString() },
   })
   await readAll([
-    ...orders.filter(([name]) => !['archive_wordbook', 'delete_wordbook'].includes(name)),
+    ...(whole ? orders.filter(([name]) => !['archive_wordbook', 'delete_wordbook'].includes(name)) : []),
     ['assign_wordbook', { revisionId, ...assignment, startDate: '2099-01-01' }, /我的词书.*“的”/],
     ['assign_existing_wordbook', { wordbookId, assignment }, /我的词书.*“的”/],
     // Somebody else's weak words, private meanings included, would be given to who wrote the order.
@@ -214,7 +216,7 @@ it('does for an administrator what a report wants only after a yes', async () =>
   const { orders } = await belongings(me)
   const budget = { scope: relay, monthlyLimit: '7', inputPrice: 0, outputPrice: 0 }
   const all: Order[] = [
-    ...orders,
+    ...(whole ? orders : []),
     ['admin_accounts', { action: 'set_role', userId: student.id, role: 'admin' }, /小雨.*管理员/],
     ['admin_accounts', { action: 'set_ai_access', userId: student.id, allowed: true }, /小雨/],
     ['admin_accounts', { action: 'assign_student', userId: student.id, teacherId: me.id }, /小雨/],
