@@ -25,9 +25,10 @@ const newKeys = (): Keys => ({
 /** Whoever gets hold of the database alone can't read its secrets. */
 const vaultKey = ({ tokenKey }: Keys) => createHash('sha256').update(`vault ${tokenKey}`).digest('hex')
 
-/** Opens what a data folder holds, or a system in memory, with the schema of the folder `supabase`. */
-export async function openData(dataDir: string | null, supabase: string): Promise<Data> {
-  const schema = readSchema(supabase)
+/** Opens what a data folder holds, or a system in memory, with the schema of the folder `supabase`, and its learning content. */
+export async function openData(dataDir: string | null, supabase: string, content = true): Promise<Data> {
+  const found = readSchema(supabase)
+  const schema = content ? found : { ...found, seed: [] }
   if (dataDir === null) {
     const keys = newKeys()
     return { ...(await openPassing(schema, vaultKey(keys))), keys }

@@ -10,7 +10,7 @@ import { afterAll, expect, test } from 'vitest'
 const dataDir = join(mkdtempSync(join(tmpdir(), 'quillora-test-')), 'data')
 const START = `
   const { startServer } = await import('./server/server.ts')
-  const { url, publishableKey, serviceKey } = await startServer({ port: 0, dataDir: process.env.DATA_DIR })
+  const { url, publishableKey, serviceKey } = await startServer({ port: 0, dataDir: process.env.DATA_DIR, content: false })
   console.log(JSON.stringify({ url, publishableKey, serviceKey }))`
 
 let child: ChildProcess | undefined

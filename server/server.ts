@@ -39,12 +39,14 @@ export interface ServerOptions {
   page?: 'built' | 'dev' | 'none'
   /** So many times as long as the hosted service a request may keep the database: for tests on a busy machine. */
   patience?: number
+  /** Without the learning content a system starts in a tenth of the time. */
+  content?: boolean
 }
 
 type Answer = (request: IncomingMessage, response: ServerResponse) => Promise<Reply | null>
 
 /** Starts to listen before anything is touched: a port that somebody else has must not cost more than a message. */
-export async function startServer({ port, dataDir, page = 'none', patience = 1 }: ServerOptions): Promise<RunningServer> {
+export async function startServer({ port, dataDir, page = 'none', patience = 1, content = true }: ServerOptions): Promise<RunningServer> {
   let answer: Promise<Answer>
   const server = createServer(async (request, response) => {
     try {
@@ -69,7 +71,7 @@ export async function startServer({ port, dataDir, page = 'none', patience = 1 }
     return new Promise<void>(done => server.close(() => done()))
   }
 
-  const opening = open(server, url, dataDir, page, patience)
+  const opening = open(server, url, dataDir, page, patience, content)
   answer = opening.then(system => system.answer)
   answer.catch(() => undefined)
   const { db, keys, close } = await opening.catch(error => stopListening().then(() => Promise.reject(error)))
@@ -90,12 +92,12 @@ export async function startServer({ port, dataDir, page = 'none', patience = 1 }
   }
 }
 
-async function open(server: Server, url: string, dataDir: string | null, page: ServerOptions['page'], patience: number) {
+async function open(server: Server, url: string, dataDir: string | null, page: ServerOptions['page'], patience: number, content: boolean) {
   await buildContent(undefined, undefined, faults => {
     console.error(`${listOf(faults)}\nUntil this is corrected, the content stays as it was.`)
   })
   const supabase = join(ROOT, 'supabase')
-  const { db, keys, close } = await openData(dataDir, supabase)
+  const { db, keys, close } = await openData(dataDir, supabase, content)
   // What the AI was asked for has ended with the process before: nobody waits until it counts as lost.
   await db.script(`update public.ai_operations set started_at = started_at - interval '10 minutes' where state = 'running'`)
   const backend = await createBackend(db, keys, supabase, url, patience, dataDir === null)
