@@ -12,11 +12,11 @@ const chromium = ensureChromium()
 const env = { ...process.env, PATIENT: 'yes', ...(process.stdout.isTTY ? { FORCE_COLOR: '1' } : { NO_COLOR: '1' }) }
 if (chromium) env.CHROME_PATH = chromium
 
-/** Runs a package's command; its output is shown when it fails. */
-function check(name, command, ...words) {
+/** Runs a script; its output is shown when it fails. */
+function check(name, ...words) {
   const started = Date.now()
   return new Promise(done => {
-    const child = spawn(process.execPath, [`node_modules/${command}`, ...words], { env, stdio: ['ignore', 'pipe', 'pipe'] })
+    const child = spawn(process.execPath, words, { env, stdio: ['ignore', 'pipe', 'pipe'] })
     let output = ''
     child.stdout.on('data', text => (output += text))
     child.stderr.on('data', text => (output += text))
@@ -45,17 +45,22 @@ function vitest(report) {
 
 const folder = mkdtempSync(join(tmpdir(), 'quillora-test-'))
 const report = join(folder, 'report.json')
-const results = await Promise.all([
-  check('types', 'typescript/bin/tsc', '--noEmit'),
+const results = [await check('content', 'server/run.mjs', 'content/scripts/build.ts')]
+const [types, lint, built, database] = await Promise.all([
+  check('types', 'node_modules/typescript/bin/tsc', '--noEmit'),
   check(
     'lint and format',
-    '@biomejs/biome/bin/biome',
+    'node_modules/@biomejs/biome/bin/biome',
     'ci',
     '--error-on-warnings',
     process.stdout.isTTY ? '--colors=force' : '--colors=off',
   ),
-  check('build', 'vite/bin/vite.js', 'build', '--logLevel=warn'),
+  check('build', 'node_modules/vite/bin/vite.js', 'build', '--logLevel=warn'),
+  check('database', 'server/run.mjs', 'tests/support/database.ts'),
 ])
+results.push(types, lint, built, database)
+// The journeys visit what was just built.
+if (built) env.BUILT_PAGE = 'dist'
 let passed = results.filter(Boolean).length
 let failed = results.length - passed
 const code = await vitest(report)

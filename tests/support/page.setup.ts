@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { build } from 'vite'
 import type { TestProject } from 'vitest/node'
 
@@ -15,11 +15,16 @@ declare module 'vitest' {
 
 export default async function setup(project: TestProject) {
   const folder = mkdtempSync(join(tmpdir(), 'quillora-page-'))
-  let building: Promise<unknown> | undefined
+  let building: Promise<string> | undefined
+  const make = async () => {
+    if (process.env.BUILT_PAGE) return resolve(process.env.BUILT_PAGE)
+    await build({ logLevel: 'error', build: { outDir: folder, emptyOutDir: true } })
+    return folder
+  }
   const server = createServer((_, response) => {
-    building ??= build({ logLevel: 'error', build: { outDir: folder, emptyOutDir: true } })
+    building ??= make()
     building.then(
-      () => response.end(folder),
+      built => response.end(built),
       error => response.writeHead(500).end(String(error)),
     )
   })
