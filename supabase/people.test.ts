@@ -22,8 +22,12 @@ beforeAll(async () => {
       ('${id(1)}', 'ielts', 1, '${id(1)}', 'go', 'v. 去', true),
       ('${id(1)}', 'ielts', 2, '${id(2)}', 'goal', 'n. 目标；100%', true),
       ('${id(1)}', 'ielts', 3, '${id(3)}', 'cargo', 'n. 货物', true);
+    insert into words (id, lemma, normalized_lemma, full_meaning, is_mostly_form) values ('${id(4)}', 'gone', 'gone', 'adj. 不见了的', true);
+    insert into wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word) values ('${id(1)}', 'ielts', 4, '${id(4)}', 'gone');
+    insert into word_spellings values ('${id(3)}', 'kargo');
     insert into word_pronunciations (word_id, accent, ipa) values ('${id(1)}', 'US', 'ɡoʊ');
-    insert into word_inflections (word_id, pos, form_type, form_text) values ('${id(1)}', 'verb', 'past', 'went');
+    insert into word_inflections (word_id, pos, form_type, form_text) values
+      ('${id(1)}', 'verb', 'past', 'went'), ('${id(1)}', 'verb', 'past_participle', 'gone');
     insert into phrase_books (id, code, name) values ('${id(1)}', 'phrase_x', '短语');
     insert into phrases (id, phrase_key, display, normalized, full_meaning) values ('${id(1)}', 'phr_0123456789abcdef', 'go off', 'go off', '爆炸');
     insert into phrase_book_items values ('${id(1)}', 'phrase_x', 1, '${id(1)}')`)
@@ -146,8 +150,10 @@ test('records and weak items of a student are read by those who teach them', asy
 
 test('the dictionary finds words by text, form and meaning, the best first', async () => {
   const cases: [query: string, found: string[]][] = [
-    ['GO', ['go', 'goal', 'go off', 'cargo']],
+    ['GO', ['go', 'goal', 'gone', 'go off', 'cargo']],
     ['went', ['go']],
+    ['gone', ['go', 'gone']],
+    ['kargo', ['cargo']],
     ['目标', ['goal']],
     ['爆炸', ['go off']],
     ['100%', ['goal']],

@@ -1,10 +1,9 @@
 import { normalizeVocabularyText } from '../../src/engine/spelling.ts'
 import type { DictionaryEntry } from './dictionary.ts'
-import { degreeForms, nounForms, stressedEnd, verbForms, withSingleL } from './forms.ts'
-import { mostlyForms } from './mostly-forms.ts'
+import { verbForms } from './forms.ts'
+import { formsOf, isOnlyForm, mostlyForms, sensesOf } from './mostly-forms.ts'
 import { spellingPairs } from './spellings.ts'
 import { dictionaryText, primaryPronunciations, type Tables } from './tables.ts'
-import { keyOf } from './words.ts'
 
 /** A headword with its meaning, a line for each part of speech. */
 export interface Lexeme {
@@ -24,21 +23,7 @@ export interface Lexeme {
   entry?: DictionaryEntry
 }
 
-/** What the dictionary says of forms: “went | v. 去（go的过去式）”. */
-const formOfAnother = /(?:过去式|过去分词|复数|人称单数|比较级|最高级)）/
-
-const sensesOf = (entry?: DictionaryEntry) => entry?.meanings.flatMap(meaning => meaning.senses) ?? []
 const linesOf = ({ meanings }: DictionaryEntry) => dictionaryText(meanings).split('\n')
-
-/** Every regular and irregular form that a word has as one of its parts of speech. */
-function formsOf({ word, us, meanings }: DictionaryEntry): string[] {
-  const own = meanings.filter(({ senses }) => !senses.every(sense => formOfAnother.test(sense)))
-  const is = (...names: string[]) => own.some(({ pos }) => names.includes(pos))
-  const key = keyOf(word)
-  const forms = [is('v.', 'vt.', 'vi.') && verbForms(key, us), is('n.') && nounForms(key), is('adj.') && degreeForms(key, us)]
-  const texts = forms.flatMap(found => Object.values(found || {})).flat()
-  return /[aeiou]l$/.test(key) && !stressedEnd(key, us) ? [...texts, ...texts.map(withSingleL)] : texts
-}
 
 /**
  * All words and phrases that we can explain, by their text: those of the books first, then the dictionary's. Other spellings of a taught
@@ -83,18 +68,16 @@ export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) 
     }
   }
   pairUp()
-  const ofOthers = new Set(dictionary.flatMap(formsOf))
   const mostly = mostlyForms(dictionary, word => words.has(word))
   for (const [key, entry] of entries) {
     const lines = linesOf(entry)
-    const senses = ofOthers.has(key) ? sensesOf(entry) : []
-    const isForm = mostly.has(key) || (senses.length > 0 && formOfAnother.test(senses[0]!))
+    const isForm = mostly.has(key)
     const known = words.get(key)
     if (known) known.isForm = isForm
     const lexeme = { display: entry.word, key, lines, full: lines, us: entry.us, uk: '', taught: false, isForm, entry }
     if (key.includes(' ')) {
       if (!phrases.has(key)) phrases.set(key, lexeme)
-    } else if (!words.has(key) && !spellings.has(key) && !(senses.length > 0 && senses.every(sense => formOfAnother.test(sense)))) {
+    } else if (!words.has(key) && !spellings.has(key) && !(isForm && isOnlyForm(entry))) {
       words.set(key, lexeme)
     }
   }

@@ -1,7 +1,25 @@
 import type { DictionaryEntry } from './dictionary.ts'
 import { countOf } from './dictionary-words.ts'
-import { nounForms, verbForms } from './forms.ts'
+import { degreeForms, nounForms, stressedEnd, verbForms, withSingleL } from './forms.ts'
 import { keyOf } from './words.ts'
+
+/** What the dictionary says of forms: “went | v. 去（go的过去式）”. */
+const formOfAnother = /(?:过去式|过去分词|复数|人称单数|比较级|最高级)）/
+
+export const sensesOf = (entry?: DictionaryEntry) => entry?.meanings.flatMap(meaning => meaning.senses) ?? []
+
+/** Nothing but a form: “went”. */
+export const isOnlyForm = (entry: DictionaryEntry) => sensesOf(entry).every(sense => formOfAnother.test(sense))
+
+/** Every regular and irregular form that a word has as one of its parts of speech. */
+export function formsOf({ word, us, meanings }: DictionaryEntry): string[] {
+  const own = meanings.filter(({ senses }) => !senses.every(sense => formOfAnother.test(sense)))
+  const is = (...names: string[]) => own.some(({ pos }) => names.includes(pos))
+  const key = keyOf(word)
+  const forms = [is('v.', 'vt.', 'vi.') && verbForms(key, us), is('n.') && nounForms(key), is('adj.') && degreeForms(key, us)]
+  const texts = forms.flatMap(found => Object.values(found || {})).flat()
+  return /[aeiou]l$/.test(key) && !stressedEnd(key, us) ? [...texts, ...texts.map(withSingleL)] : texts
+}
 
 /** So much of a verb's use falls to its past forms, and to its -ing form. */
 const PAST = 0.4
@@ -13,11 +31,13 @@ const others = new Set(['born', 'rose'])
 
 /**
  * The words that a text has mostly as a form of a verb, though they are adjectives or nouns as well: “left”, “thought”, “discovered”, but
- * not “building” or “tired”; and plurals that mean what their word means: “works”, but not “goods”.
+ * not “building” or “tired”; and plurals that mean what their word means: “works”, but not “goods”. The dictionary says so
+ * of some: “felt | v. 感觉（feel的过去式） n. 毛毡”.
  */
 export function mostlyForms(dictionary: readonly DictionaryEntry[], isTaught: (word: string) => boolean): Set<string> {
   const entries = new Map(dictionary.map(entry => [keyOf(entry.word), entry]))
-  const found = new Set<string>()
+  const forms = new Set(dictionary.flatMap(formsOf))
+  const found = new Set([...entries].flatMap(([key, entry]) => (forms.has(key) && formOfAnother.test(sensesOf(entry)[0]!) ? [key] : [])))
   for (const [word, { meanings }] of entries) {
     if (word.includes(' ') || !meanings.some(({ pos }) => pos === 'n.')) continue
     for (const form of nounForms(word).plural ?? []) {

@@ -3,6 +3,7 @@ import { RARE_MEANINGS } from '../../src/engine/rare-meanings.ts'
 import { type Book, correctBooks, meaningsIn } from './books.ts'
 import { correctDictionary, correctNames, type DictionaryEntry } from './dictionary.ts'
 import type { FormType } from './forms.ts'
+import { formsOf, mostlyForms } from './mostly-forms.ts'
 import { spellingPairs } from './spellings.ts'
 import { once } from './texts.ts'
 import { type Derived, type Entry, keyOf, type Meaning, type Pair, usedForm } from './words.ts'
@@ -145,18 +146,40 @@ export function contentTables(books: Book[], dictionary: readonly DictionaryEntr
   linkFamilies(tables, words)
 
   const updated = (content_key: string, rows: unknown) => tables.content_versions.push({ content_key, content_version: versionOf(rows) })
-  const { phrase_books, phrase_book_items, phrases: phraseRows, content_versions: _, word_spellings, ...vocabulary } = tables
+  const { phrase_books, phrase_book_items, phrases: phraseRows, content_versions: _, word_spellings: __, ...vocabulary } = tables
   updated('vocabulary', vocabulary)
   // The rest only the backend reads.
   addFullMeanings(tables, words, dictionary)
-  for (const pair of spellingPairs(dictionary)) {
-    for (const [word, spelling] of [pair, pair.toReversed()] as [string, string][]) {
-      const written = word_spellings.some(row => row.word_id === knownId(word) && row.spelling === spelling)
-      if (words.has(word) && !words.has(spelling) && !written) word_spellings.push({ word_id: knownId(word), spelling })
-    }
-  }
+  addSpellings(tables, words, dictionary)
   updated('phrases_v6', [phrase_books, phrase_book_items, phraseRows])
   return tables
+}
+
+/** How words and their forms are written on the other side of the Atlantic. */
+function addSpellings(tables: Tables, words: Map<string, Taught>, dictionary: readonly DictionaryEntry[]) {
+  const entries = new Map(dictionary.map(entry => [keyOf(entry.word), entry]))
+  const written = new Set(tables.word_inflections.map(row => `${row.word_id} ${row.form_text}`))
+  const add = (word: string, spelling: string) => {
+    const word_id = idOf('word', word)
+    if (words.has(spelling) || written.has(`${word_id} ${spelling}`)) return
+    written.add(`${word_id} ${spelling}`)
+    tables.word_spellings.push({ word_id, spelling })
+  }
+  for (const pair of spellingPairs(dictionary)) {
+    for (const [word, spelling] of [pair, pair.toReversed()] as [string, string][]) {
+      if (!words.has(word) || words.has(spelling)) continue
+      add(word, spelling)
+      // To tire somebody has nothing to do with a tyre.
+      const [own, other] = [word, spelling].map(text => entries.get(text))
+      const forms = other && own?.meanings[0]?.pos === other.meanings[0]?.pos ? formsOf(other) : []
+      for (const form of forms) add(word, form)
+    }
+  }
+  for (const word of words.keys()) {
+    const forms = word.endsWith('l') && entries.has(word) ? formsOf(entries.get(word)!) : []
+    // “traveling”
+    for (const form of forms) if (/[^l]l(?:ed|ing)$/.test(form)) add(word, form)
+  }
 }
 
 /** Without what a word means only with a capital letter. */
@@ -171,11 +194,13 @@ const withoutNames = (text: string) =>
 function addFullMeanings(tables: Tables, words: Map<string, Taught>, dictionary: readonly DictionaryEntry[]) {
   const full = new Map(dictionary.map(({ word, meanings }) => [keyOf(word), dictionaryText(meanings)]))
   const asWritten = new Map(dictionary.map(({ word, meanings }) => [word, dictionaryText(meanings)]))
+  const forms = mostlyForms(dictionary, word => words.has(word))
   for (const row of tables.words) {
     const [lemma, key] = [String(row.lemma), String(row.normalized_lemma)]
     const meaning = full.get(key) ?? meaningText(words.get(key)!.entry.meanings)
     // “March” is the month first, and then whatever “march” is.
     const name = lemma === key ? meaning : (asWritten.get(lemma) ?? meaning)
+    row.is_mostly_form = forms.has(key)
     row.full_meaning = name === meaning ? meaning : `${name}\n${withoutNames(meaning)}`
   }
   for (const row of tables.phrases) row.full_meaning = full.get(String(row.normalized)) ?? row.meaning_zh!

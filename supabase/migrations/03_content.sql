@@ -34,7 +34,9 @@ create table public.words (
   -- `word` or `phrase`.
   lexical_type text not null default 'word',
   -- All that it means, whatever the books teach of it.
-  full_meaning text not null default ''
+  full_meaning text not null default '',
+  -- “left” is mostly a form of “leave”.
+  is_mostly_form boolean not null default false
 );
 
 create table public.wordbook_entries (
@@ -336,13 +338,15 @@ begin
   return query
   with texts as (
     select 'word' as kind, id, normalized_lemma as text,
-      case when normalized_lemma = query then 0 when normalized_lemma like beginning then 10 else 20 end as score
+      case when normalized_lemma = query then case when is_mostly_form then 6 else 0 end when normalized_lemma like beginning then 10 else 20 end as score
     from public.words where private.letters(normalized_lemma) @> letters and normalized_lemma like '%' || beginning
     union all
     select 'phrase', id, normalized, case when normalized = query then 0 when normalized like beginning then 10 else 20 end
     from public.phrases where private.letters(normalized) @> letters and normalized like '%' || beginning
     union all
     select 'word', word_id, form_text, 5 from public.word_inflections where lower(form_text) = query and confidence >= 0.8
+    union all
+    select 'word', word_id, spelling, 5 from public.word_spellings where spelling = query
     union all
     select 'word', id, normalized_lemma, 40 from public.words
     where private.letters(full_meaning) @> letters and full_meaning like '%' || beginning
