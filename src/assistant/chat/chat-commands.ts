@@ -29,9 +29,9 @@ import {
   render,
 } from './chat-page.ts'
 import { changeComposer, chosenFolder, composer, composerId, emptyComposer, expectConversation } from './composer.ts'
-import { newConversation, restoreLast } from './conversations.ts'
 import { messageText } from './reply-markup.ts'
-import { openResult } from './results.ts'
+import { openResult } from './result-links.ts'
+import { newConversation, restoreLast } from './shown-conversation.ts'
 
 /** What the user can do in the conversation. */
 

@@ -6,19 +6,19 @@ import { AppError } from '../../cloud/errors.ts'
 import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { elsewhere, setLine } from '../../private_library/library.fixture.ts'
-import { confirm } from '../actions/confirm.ts'
-import { openPage } from '../actions/page-actions.ts'
-import { extractMaterial, getArticle, importArticle } from '../articles/article-actions.ts'
 import { flushCheckpoint, ready } from '../conversations/checkpoints.ts'
 import { openHistory } from '../conversations/history.ts'
 import { current, type Snapshot, subscribe } from '../conversations/in-memory.ts'
-import { startPractice } from '../studying/study-actions.ts'
+import { openPage } from '../tools/application/open-page.ts'
+import { extractMaterial, getArticle, importArticle } from '../tools/articles/articles.ts'
+import { confirm } from '../tools/confirm.ts'
 import { assistantOf, newCall } from '../tools/context.fixture.ts'
 import { calendarDay } from '../tools/records.ts'
-import { createWordbook } from '../wordbooks/create-wordbook.ts'
+import { startPractice } from '../tools/studying/practice.ts'
+import { createWordbook } from '../tools/wordbooks/create-wordbook.ts'
 import { cancel, newTask, resume, submit } from './tasks.ts'
 
-vi.mock('../actions/confirm.ts', { spy: true })
+vi.mock('../tools/confirm.ts', { spy: true })
 
 vi.mock('../../cloud/ai/ai.ts', { spy: true })
 const { assistantGenerate: generate } = await vi.importActual<typeof ai>('../../cloud/ai/ai.ts')

@@ -4,7 +4,7 @@ import { cloud } from '../../cloud/cloud.ts'
 import type { Role } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { openLibraryOf } from '../../private_library/library.fixture.ts'
-import { confirm } from '../actions/confirm.ts'
+import { confirm } from './confirm.ts'
 import type { Tool, ToolContext, ToolResult } from './tool.ts'
 
 /** The page is this account's, and the assistant works for it: gives the context of one call. */

@@ -5,12 +5,12 @@ import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import { dailyRecord } from '../../learning/daily-record.ts'
-import { confirm } from '../actions/confirm.ts'
+import { confirm } from './confirm.ts'
 import { assistantOf, newCall } from './context.fixture.ts'
 import type { ToolResult } from './tool.ts'
 import { tools } from './tools.ts'
 
-vi.mock('../actions/confirm.ts', { spy: true })
+vi.mock('./confirm.ts', { spy: true })
 
 // The tools as the model calls them, one after the other, each with what the former ones have told
 

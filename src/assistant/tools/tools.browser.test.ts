@@ -5,22 +5,22 @@ import { createTeacherWordbook } from '../../cloud/wordbooks.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { state } from '../../core/state.ts'
 import { elsewhere, setLine } from '../../private_library/library.fixture.ts'
-import { confirm } from '../actions/confirm.ts'
-import { findAccounts } from './accounts.ts'
-import { adminAccounts, adminConfiguration } from './administration.ts'
-import { assignWordbook } from './assignments.ts'
+import { confirm } from './confirm.ts'
 import { assistantOf, done, newCall } from './context.fixture.ts'
-import { changeFavorite, listFavorites, manageFavoriteWordbook } from './favourites.ts'
-import { listFeedback, processFeedback, reportWord } from './feedback.ts'
 import { getWeakWords, getWordErrorHistory } from './learning-data.ts'
-import { getNote, listNotes, saveNote } from './notes.ts'
 import { clearOwner, get, put, recordKey } from './records.ts'
 import { object, text } from './schema.ts'
-import { manageLearningTask, manageTeachingRelationship, teacherNote } from './teaching.ts'
+import { getNote, listNotes, saveNote } from './studying/notes.ts'
+import { findAccounts } from './teaching/accounts.ts'
+import { adminAccounts, adminConfiguration } from './teaching/administration.ts'
+import { assignWordbook } from './teaching/assignments.ts'
+import { listFeedback, processFeedback, reportWord } from './teaching/feedback.ts'
+import { manageLearningTask, manageTeachingRelationship, teacherNote } from './teaching/teaching.ts'
 import { type Tool, type ToolResult, tool } from './tool.ts'
 import { tools } from './tools.ts'
+import { changeFavorite, listFavorites, manageFavoriteWordbook } from './wordbooks/favourites.ts'
 
-vi.mock('../actions/confirm.ts', { spy: true })
+vi.mock('./confirm.ts', { spy: true })
 
 beforeEach(() => {
   vi.mocked(confirm).mockResolvedValue(false)

@@ -1,0 +1,212 @@
+import { getPublishedPhraseBooks, getPublishedWordbooks } from '../../../cloud/content.ts'
+import { AppError } from '../../../cloud/errors.ts'
+import { getSettingsForUser } from '../../../cloud/settings.ts'
+import { android } from '../../../core/host.ts'
+import { unsentMark } from '../../../core/outbox.ts'
+import { applyAppTheme, applyGlobalTextScale } from '../../../core/page/appearance.ts'
+import { render } from '../../../core/page/render.ts'
+import { DETAIL_READ_ALOUD_MODES, GLOBAL_FONT_LEVELS, ITEM_STUDY_TABS, REVIEW_HISTORY_DAYS } from '../../../core/settings/choices.ts'
+import {
+  type DailyReminder,
+  dailyReminder,
+  isOpenReminderClient,
+  requestBrowserReminderPermission,
+} from '../../../core/settings/reminder-settings.ts'
+import { changeSettings } from '../../../core/settings/settings.ts'
+import { normalizedBookCode, type SettingName } from '../../../core/settings/table.ts'
+import { APP_THEMES } from '../../../core/settings/themes.ts'
+import { type ContentKind, state } from '../../../core/state.ts'
+import { saveState } from '../../../core/store/save.ts'
+import { selectStudyBook } from '../../../library/book.ts'
+import { completeWordbookPrompt } from '../../../library/import/import-prompts.ts'
+import { setDailyReminder } from '../../../platform/reminder.ts'
+import { flush } from '../../../private_library/outbox.ts'
+import { configured } from '../../../private_library/requests.ts'
+import { getSettings, patchSettings } from '../../../private_library/settings.ts'
+import { setGlobalDailyTarget } from '../../../study/plan/today.ts'
+import { settingsRow } from '../../../sync/settings.ts'
+import { described, freeObject, object } from '../schema.ts'
+import { isStudied } from '../studying/book-source.ts'
+import { actionFailed, DONE, question, run, sentToBackend, type ToolContext, type ToolResult, tool } from '../tool.ts'
+
+// What can be changed
+
+interface SettingChanges {
+  selectedBookCode?: string
+  selectedPhraseBookCode?: string
+  completeWordbookPrompt?: string
+  reminder?: DailyReminder
+  [name: string]: unknown
+}
+
+type Check = [isValid: (value: unknown) => boolean, message: string, name: string]
+
+const whole = (least: number, most: number) => (value: unknown) =>
+  Number.isInteger(value) && Number(value) >= least && Number(value) <= most
+const among = (choices: readonly unknown[]) => (value: unknown) => choices.includes(value)
+const isSwitch = (value: unknown) => typeof value === 'boolean'
+const isCode = (value: unknown) => typeof value === 'string' && value.trim() !== ''
+const isPrompt = (value: unknown) => typeof value === 'string' && value.length <= 6000
+const isOrder = (tabs: unknown) => Array.isArray(tabs) && new Set(tabs).size === tabs.length && tabs.every(among(ITEM_STUDY_TABS))
+const isReminder = (value: unknown) => {
+  const { enabled, hour, minute } = (value ?? {}) as Record<string, unknown>
+  return isSwitch(enabled) && whole(0, 23)(hour) && whole(0, 59)(minute)
+}
+
+const NO_BOOK = '指定词书不存在'
+const CHECKS: Record<string, Check> = {
+  dailyNew: [whole(1, 1000), '学习数量无效', '每日新词'],
+  extraBatch: [whole(1, 200), '学习数量无效', '临时加量'],
+  accent: [among(['en-US', 'en-GB']), '请选择英式或美式发音', '发音'],
+  rate: [value => typeof value === 'number' && value >= 0.5 && value <= 1.5, '语速须在0.5–1.5之间', '语速'],
+  excludeMastered: [isSwitch, '排除已学词设置无效', '新学排除已学词'],
+  reviewHistoryDays: [among(REVIEW_HISTORY_DAYS), '复习范围设置无效', '复习历史范围'],
+  studyFontLevel: [among(Object.keys(GLOBAL_FONT_LEVELS).map(Number)), '字号设置无效', '字号'],
+  themeKey: [among(Object.keys(APP_THEMES)), '主题不存在', '皮肤'],
+  // No other order is kept.
+  sequenceMode: [among(['smart']), '词序设置无效', '词序'],
+  detailReadAloudMode: [among(DETAIL_READ_ALOUD_MODES), '朗读方式无效', '朗读方式'],
+  itemStudyTabOrder: [isOrder, '词条资料顺序无效', '词条资料顺序'],
+  wordbookPrompt: [isPrompt, '提示词不能超过6000字', '词书提示词'],
+  selectedBookCode: [isCode, NO_BOOK, '单词书'],
+  selectedPhraseBookCode: [isCode, NO_BOOK, '词组书'],
+  completeWordbookPrompt: [isPrompt, '提示词不能超过6000字', '完整词条提示词'],
+  reminder: [isReminder, '提醒时间无效', '每日提醒'],
+}
+
+/** Fails with the first change that can't be made. */
+function validateSettings(changes: SettingChanges): void {
+  const invalid = (message: string) => new AppError(message, { code: 'ASSISTANT_ACTION_FAILED', recoverable: true })
+  if (Object.keys(changes).length === 0) throw invalid('设置参数无效')
+  for (const [name, value] of Object.entries(changes)) {
+    if (!Object.hasOwn(CHECKS, name)) throw invalid(`不支持的设置：${name}`)
+    const [isValid, message] = CHECKS[name]
+    if (!isValid(value)) throw invalid(message)
+  }
+}
+
+// What is told of it
+
+const ACCENTS: Record<string, string> = { 'en-US': '美式', 'en-GB': '英式' }
+const themes: Record<string, { name: string }> = APP_THEMES
+
+/** Empty for what no short text tells. */
+function shownValue(name: string, value: unknown): string {
+  if (name === 'themeKey') return themes[String(value)]?.name ?? ''
+  if (name === 'accent') return ACCENTS[String(value)] ?? ''
+  if (name === 'reviewHistoryDays') return value ? `${value}天` : '不限'
+  if (typeof value === 'boolean') return value ? '开' : '关'
+  return typeof value === 'number' ? String(value) : ''
+}
+
+/** With what stood there, so that the user can put it back. */
+function changeText(name: string, value: unknown, before: unknown): string {
+  const [then, now] = [before, value].map(each => shownValue(name, each))
+  return `${CHECKS[name][2]}${then && now && then !== now ? `由${then}` : ''}${now && `改为${now}`}`
+}
+
+// Changing it
+
+const pending = (message: string) => actionFailed(message, 'ASSISTANT_SAVE_PENDING')
+
+const SETTINGS_HELP = [
+  'dailyNew 1-1000；extraBatch 1-200；accent en-US/en-GB；rate 0.5-1.5；excludeMastered 布尔；reviewHistoryDays 0(不限)/7/14/30/60',
+  'studyFontLevel 1小/2标准/3大',
+  `themeKey ${Object.entries(APP_THEMES)
+    .map(([key, { name }]) => key + name)
+    .join('/')}`,
+  `detailReadAloudMode ${DETAIL_READ_ALOUD_MODES.join('/')}；itemStudyTabOrder [${ITEM_STUDY_TABS}]`,
+  'wordbookPrompt、completeWordbookPrompt 文字；selectedBookCode、selectedPhraseBookCode 官方词书code；reminder {enabled,hour,minute}',
+].join('；')
+
+const promptsIn = ({ wordbookPrompt, completeWordbookPrompt }: Record<string, unknown>) =>
+  [wordbookPrompt, completeWordbookPrompt].filter(prompt => prompt !== undefined).map(String)
+
+/** Changes the learner's settings, and finds each of them again where it is kept. */
+export const updateSettings = tool({
+  name: 'update_settings',
+  title: '修改设置',
+  description: '修改本人原有学习、发音、显示和提醒设置，使用原保存流程。',
+  inputSchema: object({ changes: described(freeObject, SETTINGS_HELP) }, ['changes']),
+  stages: ['校验设置值', '调用原保存流程', '读取保存结果'],
+  accountData: true,
+  // They become part of later instructions.
+  confirmation: {
+    when: ({ changes }) => promptsIn(changes).length > 0,
+    texts: ({ changes }) => promptsIn(changes),
+    subject: async ({ changes }) => `生成词书的提示词改为：${promptsIn(changes).join('\n') || '（空）'}`,
+    otherwise: '修改设置',
+  },
+  async work({ changes }: { changes: SettingChanges }, context): Promise<ToolResult> {
+    validateSettings(changes)
+    const before: Record<string, unknown> = { ...state.settings }
+    const told = Object.entries(changes).map(([name, value]) => changeText(name, value, before[name]))
+    const { selectedBookCode, selectedPhraseBookCode, completeWordbookPrompt: prompt, reminder, ...regular } = changes
+    // Both can be chosen; the phrase book is then the one in study.
+    if (selectedBookCode) await studyBook('word', normalizedBookCode(selectedBookCode), context)
+    if (selectedPhraseBookCode) await studyBook('phrase', selectedPhraseBookCode.trim(), context)
+    if (prompt !== undefined) await saveCompletePrompt(prompt, context)
+    await saveRegular(regular, selectedBookCode ? ['selectedBookCode'] : [], context)
+    if (reminder) {
+      const saved = await saveReminder(reminder, context)
+      if (!saved.saved) return saved
+    }
+    return { ...DONE, changes, summary: `设置已保存：${told.join('、')}` }
+  },
+})
+
+async function studyBook(kind: ContentKind, code: string, context: ToolContext) {
+  const books = await run<{ code: string }[]>(context, kind === 'phrase' ? getPublishedPhraseBooks : getPublishedWordbooks)
+  if (!books.some(book => book.code === code)) throw actionFailed(NO_BOOK)
+  await run(context, () => selectStudyBook(kind, code))
+  if (!isStudied(kind, code)) throw actionFailed('指定词书尚未加载完成')
+}
+
+async function saveCompletePrompt(typed: string, context: ToolContext) {
+  if (!configured()) throw actionFailed('提示词同步暂不可用')
+  const wanted = completeWordbookPrompt(typed)
+  await run(context, () => patchSettings({ rich_wordbook_prompt: wanted }))
+  const sent = await run(context, () => flush().catch(() => null))
+  if (!sent) throw pending('完整词条提示词尚未同步到云端，请联网后重试')
+  const { rich_wordbook_prompt: kept } = await run(context, () => getSettings({ requireOnline: true }))
+  if (kept !== wanted) throw pending('完整词条提示词尚未确认保存')
+}
+
+/** Those that are columns of one row in the backend. `chosen`: changed already. */
+async function saveRegular(changes: Partial<Record<SettingName, unknown>>, chosen: SettingName[], context: ToolContext) {
+  const names = [...(Object.keys(changes) as SettingName[]), ...chosen]
+  if (names.length === 0) return
+  const { dailyNew, ...others } = changes
+  if (dailyNew !== undefined) setGlobalDailyTarget(dailyNew)
+  changeSettings(others)
+  applyGlobalTextScale()
+  applyAppTheme()
+  saveState()
+  render()
+  // As they are now: what another device sends meanwhile may take their place.
+  const expected = names.map(name => {
+    const { changes: clocks, updated_at, ...columns } = settingsRow([name])
+    return { name, columns }
+  })
+  if (!(await sentToBackend(context, () => names.every(name => unsentMark('settings', name) === undefined)))) {
+    throw pending('设置已保留在本机，云端保存尚未确认')
+  }
+  const { identity: sessionIdentity, signal } = context
+  const stored = await run(context, () => getSettingsForUser(sessionIdentity.userId, { sessionIdentity, signal }))
+  const isStored = ([column, value]: [string, unknown]) => JSON.stringify(stored?.[column]) === JSON.stringify(value)
+  const lost = expected.find(({ columns }) => !Object.entries(columns).every(isStored))
+  if (lost) throw pending(`设置尚未确认：${lost.name}`)
+}
+
+/** Sets the reminder of this device, as its page does. */
+async function saveReminder(wanted: DailyReminder, context: ToolContext): Promise<ToolResult> {
+  if (!isOpenReminderClient()) {
+    if (!android()?.setDailyReminder) throw actionFailed('当前设备没有提醒接口')
+  } else if (wanted.enabled && !(await run(context, requestBrowserReminderPermission))) {
+    return { ...question('请在系统或浏览器中允许通知后继续。'), saved: false }
+  }
+  if (await run(context, () => setDailyReminder(wanted))) throw actionFailed('提醒保存失败')
+  const kept = dailyReminder()
+  if (kept.enabled !== wanted.enabled || kept.hour !== wanted.hour || kept.minute !== wanted.minute) throw actionFailed('提醒保存尚未确认')
+  return { saved: true, verified: true }
+}

@@ -1,0 +1,193 @@
+import { read } from '../../../articles/import/file.ts'
+import { load } from '../../../articles/list.ts'
+import * as store from '../../../articles/store.ts'
+import { stopTranslation } from '../../../articles/translation/translation.ts'
+import { AppError } from '../../../cloud/errors.ts'
+import { recordUsage } from '../../tasks/allowance.ts'
+import { readPicture } from '../../tasks/reply.ts'
+import { integer, object, text } from '../schema.ts'
+import { type Attachment, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
+import { articlesOf, revisionConflict, savedArticle, unlessChanged } from './own-articles.ts'
+
+const id = text(100)
+/** A whole book. */
+const longText = text(16_000_000)
+const revision = integer(0, Number.MAX_SAFE_INTEGER)
+
+// Long texts by pages
+
+const page = { offset: integer(0, 16_000_000), limit: integer(1, 60_000) }
+
+const isTorn = (text: string, at: number) => /^[\ud800-\udbff][\udc00-\udfff]/.test(text.slice(Math.max(0, at - 1), at + 1))
+
+/** The same part of each text. No character is torn apart. */
+function pageOf(
+  texts: readonly string[],
+  { offset = 0, limit = 16_000 }: { offset?: number; limit?: number },
+  refusal: ConstructorParameters<typeof AppError>,
+) {
+  const totalCharacters = Math.max(...texts.map(({ length }) => length))
+  if (offset > totalCharacters) throw new AppError(...refusal)
+  const isBetween = (at: number) => texts.some(text => isTorn(text, at))
+  let start = offset
+  let end = Math.min(offset + limit, totalCharacters)
+  while (isBetween(start)) start -= 1
+  while (isBetween(end)) end += 1
+  const hasMore = end < totalCharacters
+  const place = { offset: start, totalCharacters, hasMore, ...(hasMore && { nextOffset: end }) }
+  return { pages: texts.map(text => text.slice(start, end)), place }
+}
+
+// Articles
+
+export const listArticles = tool({
+  name: 'list_articles',
+  title: '查询文章',
+  reads: true,
+  description: '读取当前设备的文章目录。',
+  inputSchema: object({ query: text(200), offset: integer(0, 100_000), limit: integer(1, 100) }),
+  async work({ query = '', offset = 0, limit = 20 }, context): Promise<ToolResult> {
+    const wanted = query.trim().toLocaleLowerCase()
+    if (!wanted) return run(context, () => articlesOf(context).list({ offset, limit }))
+    const articles = await run(context, () => store.list(context.identity.userId!))
+    const found = articles.filter(({ title, content, translation }) =>
+      [title, content, translation].join('\n').toLocaleLowerCase().includes(wanted),
+    )
+    const items = found.slice(offset, offset + limit).map(({ id, title, revision, content, translation }) => ({
+      articleId: id,
+      title,
+      revision: revision ?? 0,
+      originalChars: content.length,
+      translatedChars: translation.length,
+    }))
+    return { items, total: found.length, offset, limit }
+  },
+})
+
+export const getArticle = tool({
+  name: 'get_article',
+  title: '读取文章',
+  reads: true,
+  description:
+    '分页读取当前设备账号内的文章原文、译文和版本，默认16000字符；按nextOffset继续，totalCharacters/hasMore说明是否还有正文，不能把片段当全文。',
+  inputSchema: object({ articleId: id, ...page }, ['articleId']),
+  async work({ articleId, ...wanted }, context): Promise<ToolResult> {
+    const { content, translation, ...article } = await run(context, () => articlesOf(context).get({ articleId }))
+    const stored = await run(context, () => store.get(context.identity.userId!, article.articleId))
+    const { pages, place } = pageOf([content, translation], wanted, ['文章读取范围无效', { code: 'ASSISTANT_ARTICLE_PAGE_INVALID' }])
+    const chapters = (stored?.chapters ?? []).map(({ id, title, content, translation }, i) => ({
+      id,
+      title,
+      index: i + 1,
+      originalChars: content.length,
+      translatedChars: translation.length,
+    }))
+    const lengths = { contentCharacters: content.length, translationCharacters: translation.length }
+    return { ...article, chapters, content: pages[0], translation: pages[1], ...place, ...lengths }
+  },
+})
+
+export const importArticle = tool({
+  name: 'import_article',
+  title: '保存文章',
+  description: '将整理或生成的文章实际保存到本机文章库，原文与译文不上传云存储。',
+  inputSchema: object({ title: text(120), content: longText, translation: longText, sourceName: text(120) }, ['title', 'content']),
+  preserveOnEdit: () => true,
+  accountData: true,
+  confirmation: false,
+  async work({ sourceName = '', ...text }, context): Promise<ToolResult> {
+    const name = sourceName.trim() || 'assistant-article.txt'
+    const file = /\.txt$/i.test(name) ? name : `${name.slice(0, 116)}.txt`
+    const { operationId } = context
+    return savedArticle(await run(context, () => articlesOf(context).import({ ...text, sourceName: file, operationId })))
+  },
+})
+
+const titleOf = async (articleId: string, context: ToolContext) => String((await getArticle.work({ articleId, limit: 1 }, context)).title)
+
+/** A whole book would lie between the question and its answer. */
+const OPENING = 400
+const openingOf = (text: string) => (text.length > OPENING ? `${text.slice(0, OPENING)}…（共 ${text.length} 字）` : text || '（空）')
+
+export const updateArticle = tool({
+  name: 'update_article',
+  title: '修改文章',
+  description: '编辑本机文章，expectedRevision须取自get_article，不能覆盖版本冲突。',
+  inputSchema: object({ articleId: id, expectedRevision: revision, title: text(120), content: longText, translation: longText }, [
+    'articleId',
+    'expectedRevision',
+  ]),
+  accountData: true,
+  // What stood there is lost.
+  confirmation: {
+    when: ({ content, translation }) => content !== undefined || translation !== undefined,
+    texts: ({ content, translation }) => [content, translation].filter(text => text !== undefined),
+    subject: async ({ articleId, content, translation }, context) => {
+      const parts = { 正文: content, 译文: translation }
+      const texts = Object.entries(parts).flatMap(([part, text]) => (text === undefined ? [] : `${part}改为：${openingOf(text)}`))
+      return `《${await titleOf(articleId, context)}》的${texts.join('\n')}`
+    },
+    otherwise: '修改文章',
+  },
+  work: unlessChanged(async (change, context) => {
+    const articles = articlesOf(context)
+    const present = await run(context, () => articles.get(change))
+    const { operationId } = context
+    return savedArticle(await run(context, () => articles.update({ ...present, ...change, operationId }, change)), '已修改')
+  }),
+})
+
+export const deleteArticle = tool({
+  name: 'delete_article',
+  title: '删除文章',
+  description: '删除当前设备文章，沿用原确认。',
+  // Without it the article stays: the model reads it before the user is asked.
+  inputSchema: object({ articleId: id, expectedRevision: revision }, ['articleId', 'expectedRevision']),
+  accountData: true,
+  confirmation: {
+    subject: ({ articleId }, context) => titleOf(articleId, context),
+    otherwise: '所选文章',
+    loses: '删除文章',
+  },
+  work: unlessChanged(async ({ articleId, expectedRevision }, context) => {
+    const { revision, title, articleId: id } = await run(context, () => articlesOf(context).get({ articleId }))
+    if (expectedRevision !== revision) throw revisionConflict('请先读取文章的当前版本')
+    stopTranslation(id)
+    await run(context, () => store.remove(context.identity.userId!, id))
+    await run(context, () => load(true))
+    return { deleted: true, articleId: id, summary: `已删除《${title}》` }
+  }),
+})
+
+// Material
+
+/** The text of a file or a picture, read once for the conversation. */
+async function readWhole(attachment: Attachment, context: ToolContext): Promise<string> {
+  const { content, file, name, type, kind, dataUrl } = attachment
+  if (content?.trim()) return content
+  if (kind === 'image' && dataUrl) {
+    const { text, usage, quota, operationId } = await run(context, () => readPicture(attachment, context))
+    recordUsage(usage, quota, { taskId: context.taskId, operationId })
+    attachment.content = text
+  } else if (file) {
+    attachment.content = (await run(context, () => read(new File([file], name, { type })))).text
+  } else throw new AppError('请添加已能提取文字的 TXT、PDF 或图片资料', { code: 'MATERIAL_UNREADABLE' })
+  return attachment.content
+}
+
+export const extractMaterial = tool({
+  name: 'extract_material',
+  title: '读取材料',
+  reads: true,
+  description:
+    '分页读取本次上传的TXT/PDF/图片实际文字，默认每次16000字符，按nextOffset继续直至hasMore=false；返回总长，不能静默省略后文，不能读取任意设备路径。',
+  inputSchema: object({ attachmentId: id, content: longText, filename: text(), ...page }),
+  calledBy: ({ attachments }) => attachments.length > 0,
+  async work({ attachmentId, content: given = '', filename = '', ...wanted }, context): Promise<ToolResult> {
+    const attachment = given.trim() ? undefined : context.attachments.find(({ id }) => id === attachmentId)
+    if (!given.trim() && !attachment) throw new AppError('请先添加需要处理的文件', { code: 'ASSISTANT_ATTACHMENT_MISSING' })
+    const text = attachment ? await readWhole(attachment, context) : given
+    const { pages, place } = pageOf([text], wanted, ['材料读取范围无效', { code: 'ASSISTANT_MATERIAL_PAGE_INVALID' }])
+    return { ...(attachment && { attachmentId }), filename: attachment?.name ?? filename, content: pages[0], ...place }
+  },
+})

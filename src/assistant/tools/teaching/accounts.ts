@@ -1,0 +1,102 @@
+import { getAllProfiles } from '../../../cloud/administration.ts'
+import { AppError } from '../../../cloud/errors.ts'
+import { getTeachingRelationships } from '../../../cloud/students.ts'
+import { normalizedProfileRole, type Role } from '../../../core/routes.ts'
+import { state } from '../../../core/state.ts'
+import { normalize } from '../records.ts'
+import { enumeration, object, text } from '../schema.ts'
+import { pageOf, requireRole, run, type ToolContext, tool } from '../tool.ts'
+
+/** Whom the user means: people are named, never guessed. */
+
+export interface AccountRow {
+  id: string
+  display_name: string
+  email: string
+  role?: Role
+}
+
+/** The accounts that the caller may speak of: a teacher's own students, or everybody for an administrator who asks for that. */
+export async function accounts(context: ToolContext, scope: 'students' | 'all' = 'students'): Promise<AccountRow[]> {
+  if (scope === 'all') {
+    requireRole('admin')
+    return run(context, getAllProfiles)
+  }
+  if (['teacher', 'admin'].includes(normalizedProfileRole())) {
+    const { students } = await run(context, getTeachingRelationships)
+    return students.map(student => ({ ...student, role: 'student' }))
+  }
+  return state.cloudProfile ? [state.cloudProfile] : []
+}
+
+/** Names are their owners' own words: the address stands beside them, and a long one is cut. */
+export function nameOf(profiles: readonly AccountRow[], id = '') {
+  const found = profiles.find(profile => profile.id === id)
+  return found ? `“${found.display_name.slice(0, 30)}”（${found.email}）` : `账号 ${id}`
+}
+
+export const namesOf = (people: readonly AccountRow[]) => people.map(({ id }) => nameOf(people, id)).join('、')
+
+/** Whose id the model has given, as people know them. */
+export async function nameOfId(context: ToolContext, id?: string) {
+  return nameOf(await accounts(context, normalizedProfileRole() === 'admin' ? 'all' : 'students'), id)
+}
+
+const named = (rows: readonly AccountRow[], query: string) =>
+  rows.filter(({ id, display_name, email }) => [id, display_name, email].some(value => normalize(value) === query))
+const alike = (rows: readonly AccountRow[], query: string) =>
+  rows.filter(({ display_name, email }) => [display_name, email].some(value => normalize(value).includes(query)))
+
+/** As many as can still be read as a list of choices. */
+const CANDIDATES = 20
+
+interface Wanted {
+  studentIds?: readonly string[]
+  /** A name, an address or an id. */
+  studentQuery?: string
+}
+
+/** The students that are meant, of those that the caller may give something. Fails with the ones to choose from. */
+export async function resolveStudents(context: ToolContext, { studentIds = [], studentQuery }: Wanted): Promise<AccountRow[]> {
+  const visible = await accounts(context)
+  if (studentIds.length > 0) {
+    const chosen = new Set(studentIds)
+    const found = visible.filter(({ id }) => chosen.has(id))
+    if (found.length < chosen.size) throw new AppError('所选学生不在当前账号可布置范围内', { code: 'STUDENT_SCOPE_DENIED' })
+    return found
+  }
+  const query = normalize(studentQuery)
+  if (!query) throw new AppError('请指定接收词书的学生', { code: 'STUDENT_REQUIRED' })
+  const exact = named(visible, query)
+  if (exact.length === 1) return exact
+  const candidates = (exact.length > 0 ? exact : alike(visible, query))
+    .slice(0, CANDIDATES)
+    .map(({ id, display_name, email }) => ({ id, display_name, email }))
+  const details = { candidates }
+  throw exact.length > 0
+    ? new AppError('有同名账号，请选择具体学生', { code: 'AMBIGUOUS_ACCOUNT', details })
+    : new AppError('未找到有权布置的学生，请提供准确姓名或账号', { code: 'ACCOUNT_NOT_FOUND', details })
+}
+
+export const findAccounts = tool({
+  name: 'find_accounts',
+  title: '查找账号',
+  reads: true,
+  description: '按姓名、邮箱或ID查找可操作账号。布置应使用students范围；同名必须由用户选择，不猜账号。',
+  inputSchema: object({ query: text(200), scope: enumeration(['students', 'all']) }, ['query']),
+  accountData: true,
+  async work({ query, scope }, context) {
+    const rows = await accounts(context, scope)
+    const wanted = normalize(query)
+    const exact = named(rows, wanted)
+    const matches = (exact.length > 0 ? exact : alike(rows, wanted)).map(({ id, display_name, email, role = 'user' }) => ({
+      id,
+      display_name,
+      email,
+      role,
+    }))
+    const found = { exact: exact.length === 1, ambiguous: matches.length > 1 }
+    const { items, totalCount } = pageOf(matches, {})
+    return { accounts: matches, ...found, modelResult: { accounts: items, totalCount, ...found } }
+  },
+})

@@ -1,0 +1,141 @@
+import { assignStudent, getAllProfiles, setUserLocalAiAccess, setUserRole, unassignStudent } from '../../../cloud/administration.ts'
+import { getAiMoneyBudget, getAiProviderConfigs, saveAiMoneyBudget } from '../../../cloud/ai/relays.ts'
+import { AppError } from '../../../cloud/errors.ts'
+import { getAllAssignments } from '../../../cloud/students.ts'
+import { ROLE, type Role } from '../../../core/routes.ts'
+import { state } from '../../../core/state.ts'
+import { dropEveryView } from '../../../teaching/views.ts'
+import { openAdminDeletion } from '../application/account.ts'
+import { boolean, enumeration, freeObject, object, text } from '../schema.ts'
+import { DONE, nothingThere, pageOf, paging, run, type ToolResult, tool, unread } from '../tool.ts'
+import { nameOf } from './accounts.ts'
+
+/** What administrators do with the assistant's help. Roles, rights and budgets change only after a yes on the confirmation sheet. */
+
+const RIGHTS = ['set_role', 'set_ai_access', 'assign_student', 'unassign_student']
+
+export const adminAccounts = tool({
+  name: 'admin_accounts',
+  title: '管理账号',
+  reads: ['list', 'relationships'],
+  description:
+    '管理员查询账号/负责人，修改角色或自定义AI权限，沿用原服务端授权。角色/师生关系写入后同范围回读，只有真实确认才完成。注销/密码等本人验证操作通过原界面继续。',
+  inputSchema: object(
+    {
+      action: enumeration(['list', 'relationships', 'set_role', 'set_ai_access', 'assign_student', 'unassign_student', 'delete_account']),
+      userId: text(100),
+      teacherId: text(100),
+      role: enumeration(Object.keys(ROLE) as Role[]),
+      allowed: boolean,
+      ...paging,
+    },
+    ['action'],
+  ),
+  roles: ['admin'],
+  stages: ['检查管理员权限', '执行明确的账号操作', '核对实际账号状态'],
+  accountData: true,
+  confirmation: {
+    when: ({ action, userId }) => RIGHTS.includes(action) && Boolean(userId) && !ownRole(action, userId),
+    async subject({ action, userId, teacherId, role, allowed }) {
+      const profiles = await getAllProfiles()
+      if (!profiles.some(({ id }) => id === userId)) throw nothingThere('这个账号')
+      const who = nameOf(profiles, userId)
+      if (action === 'set_role') return `${who}的角色改为${role ? ROLE[role] : '（未指定）'}`
+      if (action === 'set_ai_access') return `${allowed ? '允许' : '不再允许'}${who}使用自定义 AI 接口`
+      return action === 'assign_student' ? `${who}的负责教师改为${nameOf(profiles, teacherId)}` : `解除${who}的负责教师`
+    },
+    otherwise: '修改账号角色或权限',
+  },
+  async work({ action, userId, teacherId, role, allowed, ...wanted }, context): Promise<ToolResult> {
+    if (action === 'list') {
+      const profiles = await run(context, getAllProfiles)
+      const page = pageOf(profiles, wanted)
+      const shown = page.items.map(({ id, display_name, email, role, custom_ai_enabled }) => ({
+        id,
+        name: display_name,
+        email,
+        role,
+        customAi: custom_ai_enabled,
+      }))
+      return { accounts: profiles, modelResult: { ...page, items: shown } }
+    }
+    if (action === 'relationships') {
+      const links = await run(context, getAllAssignments)
+      return { relationships: links, modelResult: pageOf(links, wanted) }
+    }
+    if (!userId) throw new AppError('请选择账号', { code: 'INVALID_ARGUMENTS' })
+    if (action === 'delete_account') return openAdminDeletion(userId, context)
+    if (ownRole(action, userId)) throw new AppError('不能修改自己的管理员身份', { code: 'SELF_ROLE_CHANGE_DENIED' })
+    if (action === 'set_role') {
+      if (!role) throw new AppError('请选择角色', { code: 'INVALID_ARGUMENTS' })
+      await run(context, () => setUserRole(userId, role))
+      const found = (await run(context, getAllProfiles)).find(({ id }) => id === userId)
+      if (found?.role !== role) throw unread('账号角色尚未回读确认，请重试核对')
+      dropEveryView()
+      return { ...DONE, action, userId, role }
+    }
+    if (action === 'set_ai_access') {
+      await run(context, () => setUserLocalAiAccess(userId, allowed as boolean))
+      dropEveryView()
+      return { ...DONE, action, userId, allowed }
+    }
+    if (action === 'assign_student') {
+      if (!teacherId) throw new AppError('请选择教师', { code: 'INVALID_ARGUMENTS' })
+      await run(context, () => assignStudent(teacherId, userId))
+    } else await run(context, () => unassignStudent(userId))
+    const link = (await run(context, getAllAssignments)).find(({ student_id }) => student_id === userId) ?? null
+    if (action === 'assign_student' ? link?.teacher_id !== teacherId : link) throw unread('师生关系尚未回读确认，请重试核对')
+    dropEveryView()
+    return { ...DONE, action, userId, teacherId: link?.teacher_id ?? null, assignment: link }
+  },
+})
+
+/** Nobody takes the own rights away. */
+const ownRole = (action: string, userId?: string) => action === 'set_role' && userId === state.cloudProfile?.id
+
+type BudgetDraft = Parameters<typeof saveAiMoneyBudget>[0]
+
+/** What the model has filled in, as a form would give it. */
+function budgetDraft(config: Record<string, unknown>): BudgetDraft {
+  const written = (name: string) => (config[name] === undefined || config[name] === null ? undefined : String(config[name]).slice(0, 300))
+  const [baseUrl, model, apiFormat, inputPrice, outputPrice, cachedInputPrice] = [
+    ...['baseUrl', 'model', 'apiFormat', 'inputPrice', 'outputPrice', 'cachedInputPrice'].map(written),
+  ]
+  const prices = { inputPrice, outputPrice, cachedInputPrice }
+  return { scope: written('scope') ?? '', monthlyLimit: written('monthlyLimit') ?? '', ...prices, baseUrl, model, apiFormat }
+}
+
+export const adminConfiguration = tool({
+  name: 'admin_configuration',
+  title: '管理应用配置',
+  reads: ['ai_routes', 'ai_budget'],
+  description: '管理员读取AI线路配置摘要、预算，或保存明确指定的预算。密钥验证仍由原配置界面完成。',
+  inputSchema: object({ action: enumeration(['ai_routes', 'ai_budget', 'save_ai_budget']), config: freeObject }, ['action']),
+  roles: ['admin'],
+  stages: ['检查管理员权限', '沿原预算或导出策略接口读写'],
+  accountData: true,
+  confirmation: {
+    when: ({ action }) => action === 'save_ai_budget',
+    async subject({ config = {} }) {
+      const { scope, monthlyLimit, inputPrice, outputPrice, cachedInputPrice } = budgetDraft(config)
+      const prices = [
+        inputPrice && `输入${inputPrice}元`,
+        cachedInputPrice && `缓存输入${cachedInputPrice}元`,
+        outputPrice && `输出${outputPrice}元`,
+      ]
+      const priced = prices.filter(Boolean).join('、')
+      return `${scope === 'total' ? 'AI 月度总预算' : `AI 中转“${scope}”的预算`}改为每月${monthlyLimit}元${priced && `，单价：${priced}`}`
+    },
+    otherwise: '修改 AI 预算',
+  },
+  async work({ action, config = {} }, context): Promise<ToolResult> {
+    if (action === 'ai_routes') return { routes: await run(context, getAiProviderConfigs) }
+    if (action === 'ai_budget') return { ...(await run(context, getAiMoneyBudget)) }
+    const draft = budgetDraft(config)
+    await run(context, () => saveAiMoneyBudget(draft))
+    const { configs } = await run(context, getAiMoneyBudget)
+    const budget = configs.find(({ scope }) => scope === draft.scope.trim().toLowerCase())
+    if (budget?.monthly_limit !== Math.round(Number(draft.monthlyLimit) * 1_000_000)) throw unread('预算尚未确认保存，请重试核对')
+    return { ...DONE, action, budget }
+  },
+})

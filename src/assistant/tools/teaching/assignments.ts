@@ -1,0 +1,252 @@
+import { AppError, serverCode } from '../../../cloud/errors.ts'
+import {
+  assignTeacherWordbook,
+  cancelTeacherWordbookAssignment,
+  getTeacherContentDashboard,
+  getUserWordbookItems,
+  type TeacherWordbookAssignment,
+} from '../../../cloud/wordbooks.ts'
+import { addStudyDays } from '../../../engine/study-day.ts'
+import { loadUserWordbookCatalog } from '../../../library/own/user-wordbooks.ts'
+import { invalidateTeacherContentDashboard } from '../../../teaching/content.ts'
+import { calendarDay, dateKey, get, put, recordKey, stableId } from '../records.ts'
+import { integer, object, strings, text } from '../schema.ts'
+import { DONE, nothingThere, pageOf, paging, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
+import { namesOf, resolveStudents } from './accounts.ts'
+
+/** Word books that teachers give their students. */
+
+/** Shown lists have what the assistant has changed. That they can't be read now undoes nothing. */
+export async function refreshWordbooks(context: ToolContext): Promise<void> {
+  invalidateTeacherContentDashboard()
+  await run(context, () => loadUserWordbookCatalog(true).catch(() => {}))
+}
+
+/** First and last day of a plan, as they were asked for. */
+export function datesOf({ startDate, dueDate }: { startDate?: string; dueDate?: string }) {
+  const first = dateKey(startDate || calendarDay(), '开始')
+  const last = dueDate ? dateKey(dueDate, '截止') : null
+  if (last && last < first) throw new AppError('截止日期不能早于开始日期', { code: 'INVALID_ARGUMENTS' })
+  return { first, last }
+}
+
+// Word books for students
+
+interface AssignmentRequest {
+  revisionId: string
+  studentIds: string[]
+  startDate: string
+  dueDate: string | null
+  dailyNewWords: number
+}
+/** What was asked for, kept before it is sent: a retry sends the same, even on the next day. */
+interface AssignmentReceipt {
+  request: AssignmentRequest
+  result?: ToolResult
+}
+
+interface Revision {
+  title: string
+  count: number
+}
+
+/** The revision that is to be given, of a book of the teacher's own. */
+async function ownRevision(context: ToolContext, revisionId: string, wordbookId?: string): Promise<Revision> {
+  if (wordbookId) {
+    const page = await run(context, () => getUserWordbookItems(wordbookId, { revisionId, singlePage: true, limit: 1 }))
+    const { wordbook, revision } = page ?? {}
+    const fits =
+      wordbook?.id === wordbookId &&
+      wordbook.owner_id === context.identity.userId &&
+      wordbook.audience === 'teacher' &&
+      !wordbook.archived_at &&
+      revision?.id === revisionId &&
+      revision.status === 'published'
+    if (!fits) throw new AppError('这本词书暂时无法布置', { code: 'REVISION_NOT_FOUND' })
+    return { title: wordbook.title, count: revision.item_count }
+  }
+  const { wordbooks } = await run(context, getTeacherContentDashboard)
+  const book = wordbooks.find(({ current_revision_id, archived_at }) => current_revision_id === revisionId && !archived_at)
+  if (!book) throw new AppError('请先保存并选择有权布置的教师词书版本', { code: 'REVISION_NOT_FOUND' })
+  return { title: book.title, count: book.item_count }
+}
+
+const MOST_A_DAY = 1000
+
+interface Plan {
+  startDate?: string
+  dueDate?: string
+  dailyNewWords?: number
+  durationDays?: number
+}
+
+/** Whoever names only the number of days gets the daily words and the last day from it. */
+function planned({ durationDays, ...wanted }: Plan, count: number) {
+  const { first, last } = datesOf(wanted)
+  if (!durationDays) return { startDate: first, dueDate: last, dailyNewWords: wanted.dailyNewWords ?? 30 }
+  const daily = Math.min(MOST_A_DAY, Math.max(1, Math.ceil((count || 0) / durationDays)))
+  return { startDate: first, dueDate: last ?? addStudyDays(first, durationDays - 1), dailyNewWords: wanted.dailyNewWords ?? daily }
+}
+
+/** The students' rows that say what was asked for. A book can have been given before: older rows stand beside them. */
+async function standing(context: ToolContext, request: AssignmentRequest): Promise<TeacherWordbookAssignment[]> {
+  const { wordbooks } = await run(context, getTeacherContentDashboard)
+  const rows = wordbooks.flatMap(({ assignments }) => assignments)
+  return request.studentIds.flatMap(
+    student =>
+      rows.find(
+        row =>
+          row.revision_id === request.revisionId &&
+          row.student_id === student &&
+          row.status !== 'cancelled' &&
+          row.daily_new_words === request.dailyNewWords &&
+          row.start_date === request.startDate &&
+          row.due_date === request.dueDate,
+      ) ?? [],
+  )
+}
+
+export const assignWordbook = tool({
+  name: 'assign_wordbook',
+  title: '布置词书',
+  description: '布置已保存的教师词书真实修订给授权学生并回读；旧版同时传wordbookId。默认每日30、不造截止日期。',
+  inputSchema: object(
+    {
+      revisionId: text(100),
+      wordbookId: text(100),
+      studentIds: strings,
+      studentQuery: text(200),
+      dailyNewWords: integer(),
+      durationDays: integer(1, 3650),
+      startDate: text(10),
+      dueDate: text(10),
+    },
+    ['revisionId'],
+  ),
+  roles: ['teacher', 'admin'],
+  accountData: true,
+  confirmation: {
+    async subject(args, context) {
+      const students = await resolveStudents(context, args)
+      const { title } = await ownRevision(context, args.revisionId, args.wordbookId)
+      return `将《${title}》布置给${namesOf(students)}`
+    },
+    otherwise: '布置词书',
+  },
+  async work(args, context) {
+    const id = await stableId(context.identity.userId, 'assignment', context.operationId, args)
+    const key = recordKey(context, 'assignment', id)
+    const known = await run(context, () => get<AssignmentReceipt>(key))
+    if (known?.result) return { ...known.result, reused: true }
+    const students = await resolveStudents(context, known ? { studentIds: known.request.studentIds } : args)
+    const { title, count } = await ownRevision(context, args.revisionId, args.wordbookId)
+    const request = known?.request ?? {
+      revisionId: args.revisionId,
+      studentIds: students.map(student => student.id),
+      ...planned(args, count),
+    }
+    if (!known) await run(context, () => put(key, { request }))
+    await run(context, () => assignTeacherWordbook(request))
+    const assignments = await standing(context, request)
+    const { revisionId, studentIds, startDate, dueDate, dailyNewWords } = request
+    if (assignments.length < studentIds.length) {
+      const details = { revisionId, studentIds }
+      throw new AppError('布置已提交，但回读尚未确认，请重试核对', { code: 'ASSIGNMENT_READBACK_FAILED', details })
+    }
+    const names = students.map(({ display_name }) => display_name).join('、')
+    const result: ToolResult = {
+      assigned: true,
+      saved: true,
+      verified: true,
+      revisionId,
+      title,
+      students: students.map(({ id, display_name }) => ({ id, display_name })),
+      dailyNewWords,
+      startDate,
+      dueDate,
+      assignments,
+      summary: `已将《${title}》布置给${names}，每天${dailyNewWords}个`,
+    }
+    await run(context, () => put(key, { request, result }))
+    await refreshWordbooks(context)
+    return result
+  },
+})
+
+export const cancelWordbookAssignment = tool({
+  name: 'cancel_wordbook_assignment',
+  title: '取消词书任务',
+  description: '取消当前账号有权管理的词书布置。',
+  inputSchema: object({ assignmentId: text(100) }, ['assignmentId']),
+  roles: ['teacher', 'admin'],
+  accountData: true,
+  confirmation: {
+    async subject({ assignmentId }) {
+      const { wordbooks } = await getTeacherContentDashboard()
+      const given = wordbooks.flatMap(({ title, assignments }) => assignments.map(row => ({ title, ...row })))
+      const found = given.find(({ id }) => id === assignmentId)
+      if (!found) throw nothingThere('这项布置')
+      return `取消布置给“${found.student_name}”的《${found.title}》`
+    },
+    otherwise: '取消词书布置',
+  },
+  async work({ assignmentId }, context) {
+    const assignment = await run(context, () =>
+      cancelTeacherWordbookAssignment(assignmentId).catch(error => {
+        // The backend doesn't tell what isn't the teacher's from what there isn't.
+        throw serverCode(error) === '42501' ? nothingThere('这项布置') : error
+      }),
+    )
+    if (assignment?.id !== assignmentId || assignment.status !== 'cancelled') throw unread('取消布置尚未确认，请重试核对')
+    await refreshWordbooks(context)
+    return { ...DONE, cancelled: true, assignment, summary: '布置已取消，已有学习记录保留' }
+  },
+})
+
+export const getTeacherDashboard = tool({
+  name: 'get_teacher_dashboard',
+  title: '读取教学任务',
+  reads: true,
+  description: '读取当前账号教师词书、真实布置、学生及默写任务。',
+  inputSchema: object(paging),
+  roles: ['teacher', 'admin'],
+  accountData: true,
+  async work(wanted, context) {
+    const dashboard = await run(context, getTeacherContentDashboard)
+    const page = <Item, Shown>(items: readonly Item[], show: (item: Item) => Shown) => {
+      const found = pageOf(items, wanted)
+      return { ...found, items: found.items.map(show) }
+    }
+    const assignments = dashboard.wordbooks.flatMap(({ title, assignments }) => assignments.map(row => ({ title, ...row })))
+    const modelResult = {
+      students: page(dashboard.students, ({ id, display_name }) => ({ id, name: display_name })),
+      wordbooks: page(dashboard.wordbooks, book => ({
+        id: book.id,
+        title: book.title,
+        revisionId: book.current_revision_id,
+        items: book.item_count,
+        archived: Boolean(book.archived_at),
+      })),
+      assignments: page(assignments, row => ({
+        id: row.id,
+        title: row.title,
+        student: row.student_name,
+        status: row.status,
+        startDate: row.start_date,
+        dueDate: row.due_date,
+        dailyNewWords: row.daily_new_words,
+        learned: row.learned_count,
+        total: row.total_count,
+      })),
+      papers: page(dashboard.papers, paper => ({
+        id: paper.id,
+        title: paper.title,
+        status: paper.status,
+        items: paper.item_count,
+        given: paper.assignments.length,
+        completed: paper.assignments.filter(({ status }) => status === 'completed').length,
+      })),
+    }
+    return { ...dashboard, modelResult }
+  },
+})

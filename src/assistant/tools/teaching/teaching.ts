@@ -1,0 +1,295 @@
+import { type CoachingContext, type CoachingFacts, type CoachingRecords, wordCoaching } from '../../../cloud/coaching.ts'
+import { getLearningItemsByIds, getPublishedWordbooks } from '../../../cloud/content.ts'
+import { AppError } from '../../../cloud/errors.ts'
+import { loadTeacherNote, NOTE_LIMIT, saveTeacherNote } from '../../../cloud/reports.ts'
+import { getTeachingRelationships, inviteStudent, respondToTeacherInvitation, unlinkTeacherStudent } from '../../../cloud/students.ts'
+import { createLearningTask, getLearningTask, getLearningTasksForStudent, updateLearningTaskStatus } from '../../../cloud/tasks.ts'
+import { canManageTeacherContent } from '../../../core/routes.ts'
+import { weekBounds } from '../../../engine/study-day.ts'
+import { invalidate } from '../../../teaching/student-data.ts'
+import { dropEveryView } from '../../../teaching/views.ts'
+import { dateKey, stableId } from '../records.ts'
+import { boolean, enumeration, integer, object, strings, text } from '../schema.ts'
+import { DONE, nothingThere, pageOf, question, requireRole, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
+import { accounts, nameOf, nameOfId, namesOf, resolveStudents } from './accounts.ts'
+import { datesOf } from './assignments.ts'
+
+/** What teachers do with the assistant's help. */
+
+// Teachers and students
+
+export const manageTeachingRelationship = tool({
+  name: 'manage_teaching_relationship',
+  title: '管理师生关系',
+  reads: ['list'],
+  description: '读取师生关系、邀请学生、接受/拒绝邀请或解绑学生，权限由原服务端校验。',
+  inputSchema: object(
+    {
+      action: enumeration(['list', 'invite', 'respond', 'unlink']),
+      email: text(200),
+      invitationId: text(100),
+      accept: boolean,
+      studentId: text(100),
+    },
+    ['action'],
+  ),
+  accountData: true,
+  // Who teaches somebody reads everything that the student learns.
+  confirmation: {
+    async subject({ action, email, invitationId, accept, studentId }, { identity }) {
+      if (action === 'invite') return `邀请 ${email ?? ''} 做你的学生`
+      const { invitations, students, teacher } = await getTeachingRelationships()
+      if (action === 'respond') {
+        const invitation = invitations.find(({ id }) => id === invitationId)
+        if (!invitation) throw nothingThere('这份邀请')
+        const whose = `${invitation.teacher_name || '这位教师'}的邀请`
+        return accept ? `接受${whose}，对方可查看你的学习记录` : `拒绝${whose}`
+      }
+      if (studentId === identity.userId) return `解除与${teacher?.display_name || '教师'}的师生关系`
+      const student = students.find(({ id }) => id === studentId)
+      if (!student) throw nothingThere('这名学生')
+      return `解除与${student.display_name}（${student.email}）的师生关系`
+    },
+    otherwise: '修改师生关系',
+  },
+  async work({ action, email = '', invitationId = '', accept, studentId = '' }, context) {
+    if (action === 'invite') {
+      await run(context, () => inviteStudent(email))
+      return { saved: true, summary: '邀请已提交；该邮箱的学生会收到，接受后建立师生关系' }
+    }
+    if (action === 'respond') await run(context, () => respondToTeacherInvitation(invitationId, accept as boolean))
+    if (action === 'unlink') await run(context, () => unlinkTeacherStudent(studentId))
+    const found = await run(context, getTeachingRelationships)
+    if (action === 'list') {
+      const students = pageOf(found.students, { limit: 200 })
+      return { ...found, modelResult: { ...found, students } }
+    }
+    dropEveryView()
+    const still =
+      action === 'respond'
+        ? found.invitations.some(({ id }) => id === invitationId) || (accept && !found.teacher)
+        : studentId === context.identity.userId
+          ? found.teacher
+          : found.students.some(({ id }) => id === studentId)
+    if (still) throw unread('师生关系尚未回读确认，请重试核对')
+    return { ...DONE, action, teacher: found.teacher, summary: '师生关系已更新' }
+  },
+})
+
+// Coaching
+
+const studentOf = ({ studentId = '' }: { studentId?: string }, context: ToolContext) =>
+  resolveStudents(context, { studentIds: [studentId] })
+
+/** As many ids as the model needs to go on. */
+const IDS_SHOWN = 200
+
+export const coachWords = tool({
+  name: 'word_coaching',
+  title: '单词带背',
+  reads: ['overview', 'book', 'get'],
+  description:
+    '调用原单词带背流程读取、准备或恢复课堂；paper仅记录用户明确说已实际教过的词，master按明确指令标记。保存真实记录，不代学生作答。',
+  inputSchema: object(
+    {
+      action: enumeration(['overview', 'book', 'prepare', 'get', 'start', 'paper', 'master']),
+      studentId: text(100),
+      bookId: text(100),
+      lessonId: text(100),
+      wordId: text(100),
+      wordIds: strings,
+      mastered: boolean,
+    },
+    ['action'],
+  ),
+  roles: ['teacher', 'admin'],
+  stages: ['确认教学关系和学生', '复用带背课堂', '保存明确的实际教学记录'],
+  accountData: true,
+  confirmation: {
+    async subject(args, context) {
+      const { action, lessonId, wordId = '', wordIds = [], mastered, studentId = '', bookId = '' } = args
+      const marks = action === 'paper' || action === 'master'
+      if (!marks && lessonId) return null
+      const who = namesOf(await studentOf(args, context))
+      if (!marks) {
+        const { identity: sessionIdentity, signal } = context
+        const { active } = await wordCoaching<CoachingFacts>('book', { studentId, bookId }, { sessionIdentity, signal })
+        return active ? `开始${who}的新一组带背，没有完成的那一组不再继续` : null
+      }
+      const { words } = await getLearningItemsByIds(action === 'paper' ? wordIds : [wordId], [])
+      if (!words.length) throw nothingThere('这些单词')
+      const listed = words.map(({ lemma }) => lemma).join('、')
+      return `${who}的学习记录：${listed}${action === 'paper' ? '已教过' : mastered ? '已掌握，不再安排' : '尚未掌握'}`
+    },
+    otherwise: '更改学生的学习记录',
+  },
+  async work(args, context): Promise<ToolResult> {
+    const { action, lessonId, ...data } = args
+    const operationId = await stableId(context.identity.userId, context.operationId, args)
+    const { identity: sessionIdentity, signal } = context
+    const ask = <Answer>(name: string) =>
+      run(context, () => wordCoaching<Answer>(name, { ...data, id: lessonId || operationId, operationId }, { sessionIdentity, signal }))
+    if (action === 'overview') return ask<ToolResult>(action)
+    if (action === 'book') {
+      const facts = await ask<CoachingFacts>(action)
+      const studied = facts.progress.filter(row => row.first_studied_at).map(row => row.word_id)
+      const shown = { studiedCount: studied.length, studiedWordIds: studied.slice(0, IDS_SHOWN), masteredCount: facts.masteredIds.length }
+      return { ...facts, modelResult: { ...shown, masteredWordIds: facts.masteredIds.slice(0, IDS_SHOWN), active: facts.active ?? null } }
+    }
+    if (action === 'paper' || action === 'master') {
+      const records = await ask<CoachingRecords>(action)
+      const words = records.items.map(({ wordId }) => wordId)
+      const taught = new Set(records.progress.filter(row => row.first_studied_at).map(row => row.word_id))
+      const stands =
+        action === 'paper'
+          ? words.every(id => taught.has(id))
+          : records.masteredIds.includes(args.wordId ?? '') === (args.mastered === true)
+      if (!stands) throw unread('带背记录尚未确认保存，请重试核对')
+      if (args.studentId) invalidate(args.studentId)
+      return { ...records, ...DONE, modelResult: { ...DONE, action, count: words.length } }
+    }
+    // A lesson that is there already goes on where it was.
+    const lesson = await ask<CoachingContext>(action === 'start' ? 'prepare' : action)
+    const { id, studentId, bookId, items, state } = lesson
+    const shown = { id, studentId, bookId, count: items.length, ended: !state.question, words: items.slice(0, IDS_SHOWN) }
+    const saved = action !== 'get' && { saved: true, verified: true }
+    return { ...lesson, ...saved, modelResult: { ...shown, ...saved } }
+  },
+})
+
+// Tasks with official books
+
+export const manageLearningTask = tool({
+  name: 'manage_learning_task',
+  title: '管理学习任务',
+  reads: ['list'],
+  description: '查询或管理现有官方词书学习任务。创建沿用原界面所需截止日期；每日量未说明默认30。',
+  inputSchema: object(
+    {
+      action: enumeration(['list', 'create', 'cancel', 'complete']),
+      studentId: text(100),
+      taskId: text(100),
+      bookId: text(100),
+      startDate: text(10),
+      dueDate: text(10),
+      dailyNewWords: integer(),
+      note: text(500),
+    },
+    ['action'],
+  ),
+  stages: ['确认学生和词书任务', '执行所选操作', '读取实际状态'],
+  accountData: true,
+  confirmation: {
+    async subject(args, context) {
+      const { action, taskId, bookId, dueDate, note } = args
+      // The work itself tells what is missing.
+      if (!canManageTeacherContent() || (action === 'create' ? !bookId || !dueDate : !taskId)) return null
+      if (action === 'create') {
+        const { first, last } = datesOf(args)
+        const book = (await getPublishedWordbooks()).find(({ id }) => id === bookId)
+        if (!book) throw nothingThere('这本官方词书')
+        const who = namesOf(await studentOf(args, context))
+        return `给${who}布置学习任务：《${book.name}》，${first}至${last}${note ? `，并留言：${note}` : ''}`
+      }
+      const task = await getLearningTask(taskId!)
+      if (!task) throw nothingThere('这项学习任务')
+      const student = nameOf(await accounts(context), task.student_id)
+      return `${action === 'cancel' ? '取消' : '结束'}${student}从${task.start_date}到${task.due_date}的学习任务`
+    },
+    otherwise: '更改学习任务',
+  },
+  async work({ action, studentId, taskId, bookId, startDate, dueDate, dailyNewWords = 30, note }, context) {
+    const tasksOf = (student: string) => run(context, () => getLearningTasksForStudent(student))
+    if (action === 'list') {
+      const tasks = await tasksOf(studentId || context.identity.userId)
+      return { tasks, modelResult: pageOf(tasks, {}) }
+    }
+    requireRole('teacher', 'admin')
+    if (action !== 'create') {
+      if (!taskId) throw new AppError('请选择实际学习任务', { code: 'CONTENT_NOT_FOUND' })
+      const task = await run(context, () => getLearningTask(taskId))
+      if (!task || (studentId && task.student_id !== studentId)) {
+        throw new AppError('未找到有权管理的学习任务', { code: 'CONTENT_NOT_FOUND' })
+      }
+      const status = action === 'cancel' ? 'cancelled' : 'completed'
+      const reused = task.status === status
+      if (!reused) await run(context, () => updateLearningTaskStatus(taskId, status))
+      const now = (await tasksOf(task.student_id)).find(({ id }) => id === taskId)
+      if (now?.status !== status) throw unread('学习任务状态尚未回读确认，请重试核对')
+      invalidate(task.student_id)
+      return { ...DONE, action, task: now, reused }
+    }
+    const [student] = await studentOf({ studentId }, context)
+    if (!bookId || !dueDate) return question('请指定官方词书和这项学习任务的截止日期')
+    const { first, last } = datesOf({ startDate, dueDate })
+    const before = await tasksOf(student.id)
+    const wanted = {
+      student_id: student.id,
+      book_id: bookId,
+      daily_new_words: dailyNewWords,
+      start_date: first,
+      due_date: last as string,
+      note,
+    }
+    const [created] = await run(context, () => createLearningTask(wanted))
+    const task = (await tasksOf(student.id)).find(({ id }) => id === created?.id)
+    if (!task) throw unread('学习任务尚未确认保存，请重试核对')
+    if (before.some(({ id }) => id === task.id)) return { ...DONE, action, task, reused: true }
+    invalidate(student.id)
+    return { ...DONE, action, task, summary: `已为${student.display_name}创建学习任务，每天${dailyNewWords}个` }
+  },
+})
+
+// Reports
+
+export const teacherNote = tool({
+  name: 'teacher_note',
+  title: '管理教师评语',
+  reads: ['read'],
+  description: '读取或保存所选学生的原日报/周报评语。',
+  inputSchema: object(
+    {
+      action: enumeration(['read', 'save']),
+      studentId: text(100),
+      reportType: enumeration(['daily', 'weekly']),
+      periodStart: text(10),
+      periodEnd: text(10),
+      note: text(1500),
+    },
+    ['action', 'studentId', 'reportType', 'periodStart', 'periodEnd'],
+  ),
+  roles: ['teacher', 'admin'],
+  stages: ['确认学生和报告日期', '沿原评语接口读写'],
+  accountData: true,
+  confirmation: {
+    texts: ({ note }) => [note],
+    async subject({ studentId, note }, context) {
+      const who = await nameOfId(context, studentId)
+      return note?.trim() ? `发送给${who}：${note}` : `清空给${who}的评语`
+    },
+    otherwise: '保存评语',
+  },
+  async work({ action, studentId, reportType, periodStart, periodEnd, note = '' }, context) {
+    const first = dateKey(periodStart, '开始')
+    const last = dateKey(periodEnd, '截止')
+    const { start, end } = reportType === 'daily' ? { start: first, end: first } : weekBounds(first)
+    if (start !== first || end !== last) throw new AppError('日报为一天，周报为周一至周日', { code: 'INVALID_ARGUMENTS' })
+    if (action === 'read') return { note: await run(context, () => loadTeacherNote(studentId, reportType, first, last)) }
+    if (note.length > NOTE_LIMIT[reportType]) throw new AppError('评语超过当前报告的字数限制', { code: 'INVALID_ARGUMENTS' })
+    const own = () => run(context, () => loadTeacherNote(studentId, reportType, first, last, context.identity.userId))
+    const next_period_plan = (await own())?.next_period_plan ?? ''
+    const row = {
+      student_id: studentId,
+      report_type: reportType,
+      period_start: first,
+      period_end: last,
+      teacher_comment: note,
+      next_period_plan,
+    }
+    await run(context, () => saveTeacherNote(row))
+    const saved = await own()
+    if (saved?.teacher_comment !== note) throw unread('教师评语尚未回读确认')
+    dropEveryView()
+    return { ...saved, saved: true, verified: true }
+  },
+})

@@ -1,0 +1,171 @@
+import {
+  createPersonalWordbook,
+  deletePersonalWordbook,
+  type PersonalWordbook,
+  personalWordbooks,
+  renamePersonalWordbook,
+  setDefaultPersonalWordbook,
+} from '../../../private_library/books.ts'
+import {
+  getAllFavorites,
+  getPersonalWordbookItems,
+  getPersonalWordbookMemberships,
+  getPersonalWordbooks,
+  refreshFavorites,
+} from '../../../private_library/favourite-lists.ts'
+import { addWordToPersonalWordbook, removeWordFromPersonalWordbook } from '../../../private_library/memberships.ts'
+import type { Favorite } from '../../../private_library/records.ts'
+import { givenItem, type NamedItem } from '../items.ts'
+import { normalize, stableId } from '../records.ts'
+import { enumeration, freeObject, integer, object, text } from '../schema.ts'
+import { confirmedPrivate, nothingThere, pageOf, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
+
+/** The words that a learner has kept, and the books that hold them. */
+
+/** The books as the service has them now. */
+async function booksNow(context: ToolContext): Promise<PersonalWordbook[]> {
+  await run(context, () => refreshFavorites({ force: true }))
+  return personalWordbooks()
+}
+
+const wordOf = (item: Favorite) => item.display_text || item.target_key
+
+/** As it stands among the favourites: what has no official name is called there as the learner knows it. */
+async function keptName(context: ToolContext, { content_type, target_key, display_text }: NamedItem) {
+  const kept = await run(context, getAllFavorites)
+  const found = kept.find(item => item.content_type === content_type && item.target_key === target_key)
+  return found ? wordOf(found) : display_text
+}
+
+const REMOVAL = /移出|移除|删|去掉|取消收藏|不(?:要|用)?收藏/
+/** A question, or a longer text that may be somebody else's. */
+const NO_ORDER = /[?？吗\n]/
+
+/** Has the user written that this word is to go? */
+const wantsItGone = (word: string, said: readonly string[]) =>
+  said.some(text => {
+    const words: string[] = text.toLowerCase().match(/[a-z]+(?:[ '’-][a-z]+)*/g) ?? []
+    return REMOVAL.test(text) && !NO_ORDER.test(text) && words.includes(word.toLowerCase())
+  })
+
+export const listFavorites = tool({
+  name: 'list_favorites',
+  title: '查询收藏',
+  reads: true,
+  description: '分页查询当前账号收藏；制词书直接create_wordbook(sourceRef:favorite_wordbook)，勿搬运完整词表。',
+  inputSchema: object({ wordbookId: text(100), query: text(120), offset: integer(0, 25_000), limit: integer(1, 200) }),
+  calledBy: /收藏/,
+  accountData: true,
+  async work({ wordbookId, query, offset, limit }, context) {
+    const [wordbooks, kept] = await run(context, () =>
+      Promise.all([getPersonalWordbooks(), wordbookId ? getPersonalWordbookItems(wordbookId) : getAllFavorites()]),
+    )
+    const wanted = normalize(query)
+    const matching = wanted ? kept.filter(item => [wordOf(item), item.meaning_zh].some(value => normalize(value).includes(wanted))) : kept
+    const page = pageOf(matching, { offset, limit })
+    const shown = page.items.map(item => ({
+      word: wordOf(item),
+      meaning: item.meaning_zh,
+      contentType: item.content_type,
+      targetKey: item.target_key,
+      ...(item.word_id && { wordId: item.word_id }),
+      ...(item.phrase_id && { phraseId: item.phrase_id }),
+    }))
+    const paged = Boolean(query) || offset !== undefined || limit !== undefined
+    return {
+      wordbooks,
+      items: paged ? page.items : matching,
+      modelResult: {
+        wordbooks: wordbooks.map(({ id, name, is_default }) => ({ id, name, isDefault: is_default })),
+        ...page,
+        items: shown,
+        workflowHint: "收藏制词书直接create_wordbook({ title, sourceRef: { kind: 'favorite_wordbook', id: 'default' } })一步保存。",
+      },
+    }
+  },
+})
+
+export const manageFavoriteWordbook = tool({
+  name: 'manage_favorite_wordbook',
+  title: '管理收藏词本',
+  description:
+    '创建、重命名、设默认或删除收藏词本。rename/set_default/delete前必须先list_favorites获取真实wordbookId，禁止猜测ID。删除会使用原确认。',
+  inputSchema: object({ action: enumeration(['create', 'rename', 'set_default', 'delete']), wordbookId: text(100), name: text(120) }, [
+    'action',
+  ]),
+  calledBy: /收藏/,
+  preserveOnEdit: ({ action }) => action === 'create',
+  stages: ['校验本人的词本', '执行所选操作', '读取结果'],
+  accountData: true,
+  confirmation: {
+    when: ({ action }) => action === 'delete',
+    loses: '删除收藏词本',
+    async subject({ wordbookId }) {
+      const isMeant = ({ id }: PersonalWordbook) => id === wordbookId
+      const book = (await getPersonalWordbooks({ cached: true })).find(isMeant) ?? (await getPersonalWordbooks()).find(isMeant)
+      if (!book) throw nothingThere('这个收藏词本')
+      return book.name
+    },
+    otherwise: '所选收藏词本',
+    question: '请确认删除这个收藏词本',
+  },
+  async work({ action, wordbookId = '', name = '' }, context): Promise<ToolResult> {
+    const { identity, operationId, callId } = context
+    const derived = (kind: string) => stableId(identity.userId, kind, operationId || callId, name)
+    const before = personalWordbooks().find(({ id }) => id === wordbookId)?.name ?? ''
+    let id = wordbookId
+    if (action === 'create') {
+      const options = { id: await derived('favorite-wordbook'), operationId: await derived('favorite-wordbook-op') }
+      id = (await confirmedPrivate(context, () => createPersonalWordbook(name, options))).id
+    } else if (action === 'rename') await confirmedPrivate(context, () => renamePersonalWordbook(id, name))
+    else if (action === 'set_default') await confirmedPrivate(context, () => setDefaultPersonalWordbook(id))
+    else await confirmedPrivate(context, () => deletePersonalWordbook(id))
+    const book = (await booksNow(context)).find(each => each.id === id) ?? null
+    const stands = action === 'delete' ? !book : action === 'set_default' ? book?.is_default : book?.name === name.trim()
+    if (!stands) throw unread('收藏词本修改回读未确认')
+    const now = book?.name ?? ''
+    const summary = {
+      create: `已新建收藏词本“${now}”`,
+      rename: `收藏词本“${before}”已改名为“${now}”`,
+      set_default: `默认收藏词本已改为“${now}”`,
+      delete: `已删除收藏词本“${before}”`,
+    }[action]
+    return { saved: true, verified: true, ...(action === 'delete' && { deleted: true }), wordbookId: id, book, summary }
+  },
+})
+
+export const changeFavorite = tool({
+  name: 'change_favorite',
+  title: '修改收藏',
+  description: '将指定词条加入或移出收藏词本，使用原收藏数据通道。',
+  inputSchema: object({ action: enumeration(['add', 'remove']), item: freeObject, wordbookId: text(100) }, ['action', 'item']),
+  calledBy: /收藏/,
+  stages: ['确认词条和收藏词本', '沿原收藏接口保存', '读取结果'],
+  accountData: true,
+  confirmation: {
+    when: ({ action }) => action === 'remove',
+    async subject({ item }, context) {
+      const word = await keptName(context, await givenItem(context, item))
+      return wantsItGone(word, context.said) ? null : `将“${word}”移出收藏`
+    },
+    otherwise: '移出收藏',
+  },
+  async work({ action, item, wordbookId }, context) {
+    const target = await givenItem(context, item)
+    const word = await keptName(context, target)
+    const standard = async () => (await run(context, () => getPersonalWordbooks())).find(({ is_default }) => is_default)?.id
+    const book = wordbookId || (await standard())
+    if (!book) throw unread('收藏修改尚未回读确认')
+    await confirmedPrivate(context, () =>
+      action === 'add' ? addWordToPersonalWordbook(target, wordbookId || undefined) : removeWordFromPersonalWordbook(book, target),
+    )
+    const books = await booksNow(context)
+    const memberships = getPersonalWordbookMemberships(target)
+    const favorite = memberships.includes(book)
+    const name = books.find(({ id }) => id === book)?.name
+    if (!name || favorite !== (action === 'add')) throw unread('收藏修改尚未回读确认')
+    const summary = `“${word}”已${favorite ? '加入' : '移出'}“${name}”`
+    const memberOf = memberships.map(wordbook_id => ({ wordbook_id }))
+    return { saved: true, verified: true, favorite, wordbookId: book, memberships: memberOf, summary }
+  },
+})

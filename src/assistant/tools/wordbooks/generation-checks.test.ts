@@ -1,0 +1,66 @@
+import { expect, test } from 'vitest'
+import type { CompleteEntry } from '../../../library/import/complete-entry.ts'
+import { assertFromMaterial, assertPreserved, assess, MergedEntries } from './generation-checks.ts'
+
+const note = { review_note: '' }
+const sound = { ipa_uk: '', ipa_us: '' }
+const example = { sentence_en: 'They adopted a cat.', sentence_zh: '他们领养了一只猫。', ...note }
+const entry = (lemma: string, meaning_zh = '领养') => ({
+  lemma,
+  display: lemma,
+  lexical_type: 'word',
+  ...sound,
+  forms_in_material: ['adopted'],
+  phrases: [],
+  ...note,
+  senses: [{ part_of_speech: 'v.', meaning_zh, ...sound, examples: [example], ...note }],
+})
+const full = (lemma: string, meaning?: string) => entry(lemma, meaning) as unknown as CompleteEntry
+const answer = (...entries: unknown[]) => ({ schema: 'quillora.personal-vocabulary.v1', title: '动词', entries, exhausted: false })
+const asked = { title: '动词', quantity: 2 }
+
+test('an answer is judged entry by entry', () => {
+  const { review_note: _, ...broken } = entry('adapt')
+  const fenced = `\`\`\`JSON\n${JSON.stringify(answer(entry('adopt'), broken))}\n\`\`\``
+  expect(assess(fenced, asked)).toMatchObject({ invalid: [1], issues: [{ path: 'entries[1].review_note' }] })
+  expect(assess({ ...answer(entry('adopt')), title: '别的' }, asked).issues.map(({ path }) => path)).toEqual(['title'])
+  expect(assess('Sorry', asked).issues).toMatchObject([{ path: '', message: '返回内容不是有效JSON' }])
+  // One more than was asked for is no fault.
+  const most = assess({ ...answer(entry('a'), entry('b'), entry('c')), exhausted: true }, asked)
+  expect([most.issues, most.entries?.length, most.answer?.exhausted]).toEqual([[], 2, false])
+})
+
+test('a repair may change the form and nothing else', () => {
+  const before = entry('adopt')
+  assertPreserved({ ...before, lexical_type: 'Verb' }, { ...before, review_note: '已核对' })
+  const told = structuredClone(before)
+  told.senses[0].examples[0].sentence_en = 'They adopted a dog.'
+  const failure = { details: { path: 'senses[0].examples[0].sentence_en' } }
+  expect(() => assertPreserved(before, told)).toThrow(expect.objectContaining(failure))
+  expect(() => assertPreserved(before, { ...before, forms_in_material: [] })).toThrow('格式修复丢失了材料原词形')
+})
+
+test('nothing passes for the material that does not stand in it', () => {
+  const material = 'When they  adopted a cat.\nThey adopted\na cat. “Don’t go,” he said. Readapting takes time.'
+  const check =
+    (changes: object, allow = false) =>
+    () =>
+      assertFromMaterial([{ ...full('adopt'), ...changes }], material, allow)
+  check({})()
+  expect(check({ lemma: 'adapt', display: 'adapt', forms_in_material: [] })).toThrow('生成词条adapt未在所选材料中找到')
+  expect(check({ forms_in_material: ['adopted', 'adopts'] })).toThrow('材料词形中包含未在原文出现的内容')
+  const phrases = [{ text: 'adopt a child', sentence_en: '' }]
+  expect(check({ phrases })).toThrow('生成搭配没有出现在材料中')
+  check({ phrases }, true)()
+  check({ phrases: [{ text: '"don\'t go," he said', sentence_en: '' }] })()
+})
+
+test('batches are joined by headword', () => {
+  const merged = new MergedEntries()
+  const [adopt, other] = [full('adopt'), full('Adopt', '采纳')]
+  expect([merged.add([adopt]), merged.add([adopt, other, full('adapt')])]).toEqual([1, 1])
+  expect(merged.list.map(({ lemma, senses }) => [lemma, senses.length])).toEqual([
+    ['adopt', 2],
+    ['adapt', 1],
+  ])
+})

@@ -1,0 +1,174 @@
+import { AppError } from '../../../cloud/errors.ts'
+import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
+import { isRecord, textOf } from '../../../engine/loose.ts'
+import { normalizeVocabularyText } from '../../../engine/spelling.ts'
+import { parseCompleteVocabularyJson } from '../../../library/import/complete-document.ts'
+import type { CompleteEntry } from '../../../library/import/complete-entry.ts'
+import { completeVocabularyJsonSchema, validateCompleteVocabularyShape } from '../../../library/import/complete-schema.ts'
+import { normalize } from '../records.ts'
+
+/** What a model has written of a word book: is it in form, does it keep to the material, what does it add? */
+
+type Issue = ReturnType<typeof parseCompleteVocabularyJson>['errors'][number]
+
+export interface Assessment {
+  /** The answer's record; null when it is none. */
+  answer: Record<string, unknown> | null
+  /** The entries as they came; null when there is no list of them. */
+  entries: readonly unknown[] | null
+  issues: Issue[]
+  /** The places of the entries that are not in form. */
+  invalid: number[]
+}
+
+export const batchSchema = (quantity: number) =>
+  completeVocabularyJsonSchema({ generated: true, envelope: true, maxItems: Math.max(1, quantity) })
+
+const issue = (path: string, message: string): Issue => ({ lineNumber: 0, entryNumber: 0, path, message, source: '' })
+
+/** The answer's JSON, also when it came as a text in a code fence. */
+export function answerOf(raw: unknown): Record<string, unknown> | null {
+  if (typeof raw !== 'string') return isRecord(raw) ? raw : null
+  try {
+    const value: unknown = JSON.parse(raw.trim().replace(/^```(?:json)?|```$/gi, ''))
+    return isRecord(value) ? value : null
+  } catch {
+    return null
+  }
+}
+
+/** Judges the frame of an answer, and each of its entries alone: one that is wrong costs no other. */
+export function assess(raw: unknown, { title, quantity }: { title: string; quantity: number }): Assessment {
+  let answer = answerOf(raw)
+  if (!answer) return { answer, entries: null, issues: [issue('', '返回内容不是有效JSON')], invalid: [] }
+  // More than was asked for is left for the next batch.
+  if (Array.isArray(answer.entries) && answer.entries.length > quantity) {
+    answer = { ...answer, entries: answer.entries.slice(0, quantity), exhausted: false }
+  }
+  const entries = Array.isArray(answer.entries) ? answer.entries : null
+  const issues = validateCompleteVocabularyShape(answer, batchSchema(quantity)).filter(({ path }) => !path.startsWith('entries['))
+  if (answer.title !== title) issues.push(issue('title', '须保留用户指定的词书名称'))
+  const invalid: number[] = []
+  for (const [i, entry] of entries?.entries() ?? []) {
+    const { errors } = parseCompleteVocabularyJson(
+      { schema: COMPLETE_VOCABULARY_SCHEMA, title, entries: [entry] },
+      { strictFields: true, generated: true },
+    )
+    if (!errors.length) continue
+    invalid.push(i)
+    issues.push(...errors.map(error => ({ ...error, path: error.path.replace(/^entries\[0\]/, `entries[${i}]`) })))
+  }
+  return { answer, entries, issues, invalid }
+}
+
+// A repair mends the form and nothing else
+
+const KEPT = ['lemma', 'display', 'meaning_zh', 'sentence_en', 'sentence_zh', 'text']
+const LISTS = ['senses', 'examples', 'phrases']
+
+function changed(message: string, path: string): never {
+  throw new AppError(message, { code: 'GENERATION_REPAIR_CHANGED_CONTENT', details: { path } })
+}
+
+/** Fails when the repaired entry says something else than the one before. */
+export function assertPreserved(before: unknown, after: unknown, path = ''): void {
+  if (!isRecord(before)) return
+  const repaired = isRecord(after) ? after : {}
+  const at = (name: string) => (path ? `${path}.${name}` : name)
+  for (const name of KEPT) {
+    const text = before[name]
+    if (typeof text !== 'string' || !text.trim()) continue
+    if (textOf(repaired[name]) !== text.trim()) changed('格式修复改变了原词、原义项或原句，已保留原批次', at(name))
+  }
+  const rows = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
+  const forms = rows(repaired.forms_in_material)
+  for (const form of rows(before.forms_in_material)) {
+    if (typeof form === 'string' && !forms.includes(form)) changed('格式修复丢失了材料原词形', at('forms_in_material'))
+  }
+  for (const name of LISTS) {
+    const found = rows(repaired[name])
+    for (const [i, row] of rows(before[name]).entries()) assertPreserved(row, found[i], `${at(name)}[${i}]`)
+  }
+}
+
+// The material
+
+/** Printed texts have other quotation marks and dashes than models write. */
+const flat = (text: string) => normalizeVocabularyText(text).replace(/[“”„]/g, '"')
+
+/** Fails when an entry has something that doesn't stand in the material. */
+export function assertFromMaterial(entries: readonly CompleteEntry[], material: string, allowExamples: boolean): void {
+  const whole = flat(material)
+  const quoted = (text: string) => whole.includes(flat(text))
+  /** As a word, not as a part of a longer one. */
+  const named = (text: string) => {
+    const word = flat(text)
+    if (!word) return false
+    for (let at = whole.indexOf(word); at >= 0; at = whole.indexOf(word, at + 1)) {
+      if (!/[a-z]/.test(whole[at - 1] ?? '') && !/[a-z]/.test(whole[at + word.length] ?? '')) return true
+    }
+    return false
+  }
+  const check = (fits: boolean, message: string) => {
+    if (!fits) throw new AppError(message, { code: 'GENERATION_SOURCE_MISMATCH' })
+  }
+  for (const { lemma, display, forms_in_material: forms, senses, phrases } of entries) {
+    check([lemma, display, ...forms].some(named), `生成词条${lemma}未在所选材料中找到`)
+    check(forms.every(named), '材料词形中包含未在原文出现的内容，不能保存')
+    if (allowExamples) continue
+    const examples = senses.flatMap(sense => sense.examples)
+    check(
+      examples.every(example => quoted(example.sentence_en)),
+      '生成例句没有出现在材料中，请重试提取原句',
+    )
+    check(
+      phrases.every(phrase => quoted(phrase.text)),
+      '生成搭配没有出现在材料中，请重试提取原文搭配',
+    )
+    check(
+      phrases.every(phrase => !phrase.sentence_en || quoted(phrase.sentence_en)),
+      '生成搭配例句没有出现在材料中，请重试提取原句',
+    )
+  }
+}
+
+// Merging
+
+/** Entries with the same key are of the same headword. */
+export const entryKey = ({ lemma, lexical_type }: CompleteEntry) => `${lexical_type}:${normalize(lemma)}`
+
+function withNew<Row>(rows: readonly Row[], more: readonly Row[]): Row[] {
+  const known = new Set(rows.map(row => JSON.stringify(row)))
+  return [...rows, ...more.filter(row => !known.has(JSON.stringify(row)))]
+}
+
+/** The entries of all batches, each headword once. */
+export class MergedEntries {
+  readonly #entries = new Map<string, CompleteEntry>()
+
+  /** Tells how many headwords are new. */
+  add(entries: readonly CompleteEntry[]): number {
+    const before = this.count
+    for (const entry of entries) {
+      const key = entryKey(entry)
+      const first = this.#entries.get(key)
+      const joined = first && {
+        ...first,
+        forms_in_material: [...new Set([...first.forms_in_material, ...entry.forms_in_material])],
+        ipa_uk: first.ipa_uk || entry.ipa_uk,
+        ipa_us: first.ipa_us || entry.ipa_us,
+        senses: withNew(first.senses, entry.senses),
+        phrases: withNew(first.phrases, entry.phrases),
+      }
+      this.#entries.set(key, joined ?? entry)
+    }
+    return this.count - before
+  }
+
+  get count(): number {
+    return this.#entries.size
+  }
+  get list(): CompleteEntry[] {
+    return [...this.#entries.values()]
+  }
+}

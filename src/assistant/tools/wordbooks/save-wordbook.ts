@@ -1,0 +1,155 @@
+import { AppError, errorStatus } from '../../../cloud/errors.ts'
+import { ASSOCIATION_VERSION, getUserWordbookItems, type WordbookItemInput, type WordbookRequest } from '../../../cloud/wordbooks.ts'
+import { canManageTeacherContent } from '../../../core/routes.ts'
+import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
+import { type CompleteVocabularyDocument, parseCompleteVocabularyJson } from '../../../library/import/complete-document.ts'
+import type { ImportMethod } from '../../../private_library/records.ts'
+import { request as libraryRequest } from '../../../private_library/requests.ts'
+import { saveRichWordbook } from '../../../private_library/rich-documents.ts'
+import { saveWordbook as saveSimpleWordbook } from '../../../private_library/rich-imports.ts'
+import { ready } from '../../../private_library/store.ts'
+import { stableId } from '../records.ts'
+import { object, text } from '../schema.ts'
+import { refreshWordbooks } from '../teaching/assignments.ts'
+import { run, type ToolContext, type ToolResult, tool } from '../tool.ts'
+import { parseDocument } from './documents.ts'
+import { type Draft, type DraftItem, loadDraft, samplesOf, saveDraft } from './drafts.ts'
+
+/** Makes a word book of a draft, and reads it back. */
+
+function methodOf({ wordbookId, audience }: Draft): ImportMethod {
+  const teaches = canManageTeacherContent()
+  if (!wordbookId) return teaches ? 'createTeacherWordbook' : 'createPersonalWordbook'
+  if (audience !== 'teacher') return 'publishPersonalWordbookRevision'
+  if (!teaches) throw new AppError('当前账号无权发布教师词书新版本', { code: 'ROLE_DENIED' })
+  return 'publishTeacherWordbookRevision'
+}
+
+function itemInput({ inputText, meaningZh, lexicalType, ...item }: DraftItem, i: number, complete: boolean): WordbookItemInput {
+  const { matchedWordId, matchedPhraseId, matchStatus } = item
+  const linked = Boolean(matchedWordId || matchedPhraseId)
+  return {
+    input_text: inputText,
+    display_text: inputText,
+    meaning_zh: meaningZh,
+    lexical_type: lexicalType,
+    ...(matchedWordId && { word_id: matchedWordId }),
+    ...(matchedPhraseId && { phrase_id: matchedPhraseId }),
+    match_status: linked ? matchStatus : 'unmatched',
+    ...(linked && { association_version: ASSOCIATION_VERSION }),
+    source_metadata: { source_order: i + 1, ...(complete && { complete_schema: COMPLETE_VOCABULARY_SCHEMA }) },
+  }
+}
+
+function checkItems({ document, items }: Draft) {
+  if (!items.length) throw new AppError('词书草稿为空，请先添加词条', { code: 'EMPTY_DOCUMENT' })
+  if (!document) return
+  const { items: entries } = parseDocument(document, { strictFields: true })
+  const same =
+    entries.length === items.length &&
+    entries.every(({ inputText, meaningZh }, i) => {
+      return inputText === items[i].inputText && meaningZh === items[i].meaningZh
+    })
+  if (!same) throw new AppError('词书完整资料与学习条目不一致，不能保存', { code: 'INVALID_DOCUMENT' })
+}
+
+/** Reads the revision from where it was written, and compares it with what was sent. */
+async function readBack(context: ToolContext, draft: Draft, wordbookId: string, revisionId: string): Promise<void> {
+  const details = { wordbookId, revisionId }
+  const differs = (message: string) => new AppError(message, { code: 'SAVE_READBACK_FAILED', details })
+  const { identity: sessionIdentity, signal } = context
+  const page = await run(context, () => getUserWordbookItems(wordbookId, { revisionId, sessionIdentity, signal }))
+  const rows = page?.items ?? []
+  if (rows.length !== draft.items.length) throw differs('词书已保存，但词条回读数量不一致；请重试核对')
+  const same = draft.items.every(
+    ({ inputText, meaningZh }, i) => rows[i].original_display_text === inputText && rows[i].original_meaning_zh === meaningZh,
+  )
+  if (!same) throw differs('词书已保存，但回读的英文或中文释义不一致；请重试核对')
+  if (!draft.document) return
+  // Not the copy that the device has of what it sent.
+  const { document } = await run(context, async () =>
+    libraryRequest<{ document: CompleteVocabularyDocument | null }>(await ready(), `/v1/rich/${revisionId}`),
+  )
+  if (document?.schema !== COMPLETE_VOCABULARY_SCHEMA || document.entries?.length !== draft.items.length) {
+    throw differs('完整词条回读不完整，请重试核对')
+  }
+  if (JSON.stringify(parseCompleteVocabularyJson(document).document) !== JSON.stringify(draft.document)) {
+    throw differs('完整词条回读内容不一致，请重试核对')
+  }
+}
+
+/** Is the book that was made still there? One that was deleted since can be made again. */
+async function stands(context: ToolContext, { wordbookId, revisionId }: ToolResult): Promise<boolean> {
+  const { identity: sessionIdentity, signal } = context
+  const options = { revisionId: String(revisionId), singlePage: true, limit: 1, sessionIdentity, signal }
+  const page = await run(context, () =>
+    getUserWordbookItems(String(wordbookId), options).catch(error => {
+      if (![403, 404].includes(errorStatus(error) ?? 0)) throw error
+      return null
+    }),
+  )
+  return Boolean(page?.items.length)
+}
+
+/** Saves a draft as a word book, or as the next revision of one. However often it is tried, one draft makes one book. */
+export async function save(context: ToolContext, draftId: string): Promise<ToolResult> {
+  const draft = await loadDraft(context, draftId)
+  const { operationId, identity } = context
+  if (draft.saved && (await stands(context, draft.saved))) return { ...draft.saved, operationId, reused: true }
+  checkItems(draft)
+  const { title, description, document, wordbookId = null, expectedRevisionId = null } = draft
+  const method = methodOf(draft)
+  const request: WordbookRequest = {
+    wordbookId,
+    expectedRevisionId,
+    title,
+    description,
+    sourceType: 'pasted_pairs',
+    completeImport: Boolean(document),
+    requestId: await stableId(identity.userId, 'wordbook', draft.id),
+    // A book that an earlier attempt has made gets what was changed since.
+    replaces: true,
+    items: draft.items.map((item, i) => itemInput(item, i, Boolean(document))),
+  }
+  const { wordbook_id, revision_id } = await run(context, () =>
+    document ? saveRichWordbook(method, request, document) : saveSimpleWordbook(method, request, { sessionIdentity: identity }),
+  )
+  if (!wordbook_id || !revision_id) throw new AppError('词书保存结果缺少身份，不能确认成功', { code: 'SAVE_UNCONFIRMED' })
+  await readBack(context, draft, wordbook_id, revision_id)
+
+  const itemCount = draft.items.length
+  const ids = { wordbookId: wordbook_id, revisionId: revision_id }
+  const receipt: ToolResult = {
+    saved: true,
+    verified: true,
+    operationId,
+    ...ids,
+    title,
+    itemCount,
+    complete: Boolean(document),
+    ...samplesOf(draft),
+    summary: `已保存《${title}》，共${itemCount}个词条`,
+    links: [{ label: title, route: 'user-wordbook', params: ids }],
+  }
+  await saveDraft(context, { ...draft, saved: receipt })
+  await refreshWordbooks(context)
+  return receipt
+}
+
+export const saveWordbook = tool({
+  name: 'save_wordbook',
+  title: '保存词书',
+  description: '实际保存草稿为可学习词书，完整资料保存到原私人资料通道。返回并核对真实词书ID、版本ID、数量；重试不重复建书。',
+  inputSchema: object({ draftId: text(100) }, ['draftId']),
+  preserveOnEdit: () => true,
+  accountData: true,
+  // A new book takes no other's place.
+  confirmation: {
+    async subject({ draftId }, context) {
+      const { wordbookId, title, items, saved } = await loadDraft(context, draftId)
+      return wordbookId && !saved ? `《${title}》换成新的版本，共${items.length}个词条` : null
+    },
+    otherwise: '更新词书',
+  },
+  work: ({ draftId }, context) => save(context, draftId),
+})
