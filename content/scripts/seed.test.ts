@@ -31,4 +31,16 @@ test('the seed fills an empty backend and brings a filled one up to date', async
   expect(words).toHaveLength(first.words.length - books.filter(book => book.kind === 'word').length)
   const idOf = (rows: typeof words, key: string) => rows.find(row => row.word_key === key)?.word_id
   expect(idOf(words, 'protect')).toBe(idOf(first.words, 'protect'))
+
+  // Whoever has learned what no book teaches any more still reviews it.
+  const left = first.words.filter(({ word_key }) => !idOf(words, String(word_key)))
+  const kept = await as<{ word_id: string; examples: number }>(
+    learner,
+    `select word_id, (select count(*)::int from word_examples where word_examples.word_id = entry.word_id) as examples
+     from wordbook_entries entry where sequence_order is null and raw_meaning <> ''`,
+  )
+  expect(left.length).toBeGreaterThan(0)
+  expect(new Set(kept.map(row => row.word_id))).toEqual(new Set(left.map(row => row.word_id)))
+  expect(kept.filter(({ examples }) => examples === 0)).toEqual([])
+  expect(await as(learner, 'select id from phrases where id not in (select phrase_id from phrase_book_items)')).toHaveLength(0)
 })

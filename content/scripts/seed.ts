@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { type Row, readTables, type Tables, type Value } from './tables.ts'
+import { collocationBook, idOf, type Row, readTables, type Tables, type Value } from './tables.ts'
 import { correctTestItems } from './vocabulary-test.ts'
 
 /**
@@ -20,9 +20,13 @@ const keys: Partial<Record<keyof Tables, string>> = {
   content_versions: 'content_key',
 }
 
+/** Not on offer: it holds the words that no book teaches any more. Phrases without a book are collocations. */
+const shelf = { id: idOf('wordbook', 'earlier_words'), code: 'earlier_words' }
+
 /**
  * The statements that put the content into the backend, for the first time or again. Words, phrases and books keep their rows,
- * which learning records refer to; what hangs on them is written anew.
+ * which learning records refer to; what hangs on them is written anew. Who has learned a word or phrase that is taught no longer
+ * still reviews it: it keeps all that it had.
  */
 export function seedSql(tables: Tables): string {
   const bookCodes = list(tables.wordbooks.map(book => book.code!))
@@ -31,13 +35,30 @@ export function seedSql(tables: Tables): string {
   const ofWords =
     'word_examples word_senses word_pronunciations word_inflections word_spellings word_phrases word_families word_synonyms word_parts'
   const clear = [
-    ...ofWords.split(' ').map(table => `delete from public.${table} where word_id in ${taught};`),
-    `delete from public.word_derivations where source_word_id in ${taught};`,
-    'delete from public.exam_sentences where id not in (select sentence_id from public.word_examples);',
-    `delete from public.wordbook_entries where book_code in (${bookCodes});`,
+    `delete from public.wordbook_entries where book_code in (${bookCodes}, '${shelf.code}');`,
     `delete from public.phrase_book_items where book_code in (${phraseBookCodes});`,
   ]
-  const write = (Object.keys(tables) as (keyof Tables)[]).map(table => insert(table, tables[table], keys[table]))
+  const then: Partial<Record<keyof Tables, string[]>> = {
+    wordbook_entries: [
+      ...ofWords.split(' ').map(table => `delete from public.${table} where word_id in ${taught};`),
+      `delete from public.word_derivations where source_word_id in ${taught};`,
+      'delete from public.exam_sentences where id not in (select sentence_id from public.word_examples);',
+      `insert into public.wordbooks (id, code, name, is_active) values ('${shelf.id}', '${shelf.code}', '其他单词', false) on conflict do nothing;`,
+      `insert into public.wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word, raw_meaning, is_primary)
+select '${shelf.id}', '${shelf.code}', row_number() over (order by id), id, lemma, full_meaning, true from public.words
+where full_meaning <> '' and id not in (select word_id from public.wordbook_entries);`,
+    ],
+    phrase_book_items: [
+      `insert into public.phrase_book_items (phrase_book_id, book_code, sequence, phrase_id)
+select book.id, code, (select count(*) from public.phrase_book_items where book_code = code) + row_number() over (order by phrases.id), phrases.id
+from public.phrases join public.phrase_books book on code = '${collocationBook}'
+where phrases.id not in (select phrase_id from public.phrase_book_items);`,
+    ],
+  }
+  const write = (Object.keys(tables) as (keyof Tables)[]).flatMap(table => [
+    insert(table, tables[table], keys[table]),
+    ...(then[table] ?? []),
+  ])
   return `-- Written by \`npm run content\` from the lists in content/.\n\n${[...clear, '', ...write].join('\n')}`
 }
 

@@ -41,7 +41,7 @@ export const readTables = once(() => contentTables(correctBooks(), [...correctNa
 const exams = ['zhongkao', 'gaokao', 'cet4', 'cet6', 'kaoyan', 'ielts']
 
 /** Collocations are phrases too: the shelf that holds them is not among the books on offer. */
-const collocationBook = 'phrase_collocations'
+export const collocationBook = 'phrase_collocations'
 
 const posNames: Record<string, string> = {
   n: 'noun',

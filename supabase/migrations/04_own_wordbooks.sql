@@ -250,7 +250,8 @@ language sql stable set search_path = '' as $$
   left join public.words word on word.id = best.word_id
   left join public.phrases phrase on phrase.id = best.phrase_id
   left join lateral (
-    select raw_meaning from public.wordbook_entries where word_id = best.word_id order by is_primary desc, source_order limit 1
+    select raw_meaning from public.wordbook_entries join public.wordbooks on id = wordbook_id
+    where word_id = best.word_id and is_active order by is_primary desc, source_order limit 1
   ) entry on true
   where phrase.id is not null or entry.raw_meaning is not null
   order by text, place, coalesce(word.lemma, phrase.display)
