@@ -1,7 +1,7 @@
 import { normalizeVocabularyText } from '../../src/engine/spelling.ts'
 import type { DictionaryEntry } from './dictionary.ts'
 import { verbForms } from './forms.ts'
-import { formsOf, isOnlyForm, mostlyForms, sensesOf } from './mostly-forms.ts'
+import { formsOf, mostlyForms, ownMeanings, sensesOf } from './mostly-forms.ts'
 import { spellingPairs } from './spellings.ts'
 import { dictionaryText, primaryPronunciations, type Tables } from './tables.ts'
 
@@ -22,8 +22,6 @@ export interface Lexeme {
   /** Its entry in the dictionary. */
   entry?: DictionaryEntry
 }
-
-const linesOf = ({ meanings }: DictionaryEntry) => dictionaryText(meanings).split('\n')
 
 /**
  * All words and phrases that we can explain, by their text: those of the books first, then the dictionary's. Other spellings of a taught
@@ -70,14 +68,15 @@ export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) 
   pairUp()
   const mostly = mostlyForms(dictionary, word => words.has(word))
   for (const [key, entry] of entries) {
-    const lines = linesOf(entry)
     const isForm = mostly.has(key)
+    const meanings = isForm ? ownMeanings(entry) : entry.meanings
+    const lines = dictionaryText(meanings).split('\n')
     const known = words.get(key)
     if (known) known.isForm = isForm
     const lexeme = { display: entry.word, key, lines, full: lines, us: entry.us, uk: '', taught: false, isForm, entry }
     if (key.includes(' ')) {
       if (!phrases.has(key)) phrases.set(key, lexeme)
-    } else if (!words.has(key) && !spellings.has(key) && !(isForm && isOnlyForm(entry))) {
+    } else if (!words.has(key) && !spellings.has(key) && meanings.length > 0) {
       words.set(key, lexeme)
     }
   }

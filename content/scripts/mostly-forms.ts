@@ -8,8 +8,11 @@ const formOfAnother = /(?:过去式|过去分词|复数|人称单数|比较级|�
 
 export const sensesOf = (entry?: DictionaryEntry) => entry?.meanings.flatMap(meaning => meaning.senses) ?? []
 
-/** Nothing but a form: “went”. */
-export const isOnlyForm = (entry: DictionaryEntry) => sensesOf(entry).every(sense => formOfAnother.test(sense))
+/** What a form of another word means besides that: “found” is 建立 as well. */
+export function ownMeanings({ meanings }: DictionaryEntry) {
+  const own = meanings.map(({ pos, senses }) => ({ pos, senses: senses.filter(sense => !formOfAnother.test(sense)) }))
+  return own.filter(({ senses }) => senses.length > 0)
+}
 
 /** Every regular and irregular form that a word has as one of its parts of speech. */
 export function formsOf({ word, us, meanings }: DictionaryEntry): string[] {
@@ -26,6 +29,8 @@ const PAST = 0.4
 const ING = 0.1
 /** A book teaches a regular form for its own sake: “interested”. Only what is hardly ever that, like “used”, counts as a form. */
 const TAUGHT = 10
+/** Of a verb that texts have more seldom, “jogging” can be newer than they are. */
+const KNOWN = 30
 /** Whoever looks these up doesn't think of the verb. */
 const others = new Set(['born', 'rose'])
 
@@ -52,8 +57,7 @@ export function mostlyForms(dictionary: readonly DictionaryEntry[], isTaught: (w
     for (const form of [...past, ...participle, ...ing]) {
       const own = entries.get(form)?.meanings[0]?.pos
       if (form === verb || others.has(form) || (own !== 'adj.' && own !== 'n.')) continue
-      // Newer than the texts: “jogging”.
-      if (ing.includes(form) && !countOf(form)) continue
+      if (ing.includes(form) && !countOf(form) && countOf(verb, 'v') < KNOWN) continue
       const weight = isTaught(form) && /(?:ed|ing)$/.test(form) ? TAUGHT : 1
       if (countOf(verb, 'v') * (ing.includes(form) ? ING : PAST) > countOf(form) * weight) found.add(form)
     }

@@ -3,7 +3,7 @@ import { RARE_MEANINGS } from '../../src/engine/rare-meanings.ts'
 import { type Book, correctBooks, meaningsIn } from './books.ts'
 import { correctDictionary, correctNames, type DictionaryEntry } from './dictionary.ts'
 import type { FormType } from './forms.ts'
-import { formsOf, mostlyForms } from './mostly-forms.ts'
+import { formsOf, mostlyForms, ownMeanings } from './mostly-forms.ts'
 import { spellingPairs } from './spellings.ts'
 import { once } from './texts.ts'
 import { type Derived, type Entry, keyOf, type Meaning, type Pair, usedForm } from './words.ts'
@@ -192,12 +192,13 @@ const withoutNames = (text: string) =>
 
 /** What a lookup tells: all that the dictionary has of a word or phrase, whatever the books teach of it. */
 function addFullMeanings(tables: Tables, words: Map<string, Taught>, dictionary: readonly DictionaryEntry[]) {
-  const full = new Map(dictionary.map(({ word, meanings }) => [keyOf(word), dictionaryText(meanings)]))
-  const asWritten = new Map(dictionary.map(({ word, meanings }) => [word, dictionaryText(meanings)]))
   const forms = mostlyForms(dictionary, word => words.has(word))
+  const textOf = (entry: DictionaryEntry) => dictionaryText(forms.has(keyOf(entry.word)) ? ownMeanings(entry) : entry.meanings)
+  const full = new Map(dictionary.map(entry => [keyOf(entry.word), textOf(entry)]))
+  const asWritten = new Map(dictionary.map(({ word, meanings }) => [word, dictionaryText(meanings)]))
   for (const row of tables.words) {
     const [lemma, key] = [String(row.lemma), String(row.normalized_lemma)]
-    const meaning = full.get(key) ?? meaningText(words.get(key)!.entry.meanings)
+    const meaning = full.get(key) || meaningText(words.get(key)!.entry.meanings)
     // “March” is the month first, and then whatever “march” is.
     const name = lemma === key ? meaning : (asWritten.get(lemma) ?? meaning)
     row.is_mostly_form = forms.has(key)

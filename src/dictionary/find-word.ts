@@ -77,9 +77,11 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
   }
 
   if (options.capital) {
-    const [named] = await searchPack.search(rawWord, MOST).catch(() => [])
+    // “Mark’s book”
+    const name = rawWord.replace(/['’]s$/, '')
+    const [named] = await searchPack.search(name, MOST).catch(() => [])
     if (!wanted()) return null
-    if (named && isWrittenApart(named) && named.display_text === rawWord) return known(named)
+    if (named && isWrittenApart(named) && named.display_text === name) return known(named)
   }
   if (options.name) return null
 

@@ -10,5 +10,7 @@ export const isCapital = (word: string, { previousSibling }: Node): boolean =>
   /^[A-Z]{2,}$/.test(word) || (/^[A-Z]/.test(word) && /^[\s,-]+$/.test(previousSibling?.textContent ?? ''))
 
 /** Whether a word in a text is a person's name. */
-export const isName = (word: string, tapped: Node): boolean =>
-  isCapital(word, tapped) && /^[A-Z][a-z]+$/.test(word) && NAMES.has(word.toLowerCase())
+export const isName = (word: string, tapped: Node): boolean => {
+  const [, name] = /^([A-Z][a-z]+)(?:['’]s)?$/.exec(word) ?? []
+  return !!name && isCapital(word, tapped) && NAMES.has(name.toLowerCase())
+}
