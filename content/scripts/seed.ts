@@ -43,7 +43,7 @@ export function seedSql(tables: Tables): string {
       ...ofWords.split(' ').map(table => `delete from public.${table} where word_id in ${taught};`),
       `delete from public.word_derivations where source_word_id in ${taught};`,
       'delete from public.exam_sentences where id not in (select sentence_id from public.word_examples);',
-      `insert into public.wordbooks (id, code, name, is_active) values ('${shelf.id}', '${shelf.code}', '其他单词', false) on conflict do nothing;`,
+      `insert into public.wordbooks (id, code, name, sort_order, is_active) values ('${shelf.id}', '${shelf.code}', '其他单词', 100, false) on conflict do nothing;`,
       `insert into public.wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word, raw_meaning, is_primary)
 select '${shelf.id}', '${shelf.code}', row_number() over (order by id), id, lemma, full_meaning, true from public.words
 where full_meaning <> '' and id not in (select word_id from public.wordbook_entries);`,
