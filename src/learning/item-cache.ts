@@ -42,7 +42,9 @@ export function rememberStudyItem(item: StudyItem, identity?: ItemIdentityKey, n
   const key = identity || studyItemCacheKey(item)
   if (!key || !item.word) return ''
   const shown = normalized ? item : normalizeStudyItemDisplayIpa(item)
-  studyItemCache.set(key, shown)
+  const known = studyItemCache.get(key)
+  // What official books teach of a word stays, whatever somebody's own say of it.
+  if (!known || isPrivateStudyContent(known) || !isPrivateStudyContent(shown)) studyItemCache.set(key, shown)
   const privateKey = privateStudyItemCacheKey(shown, shown)
   if (privateKey) privateStudyItemCache.set(privateKey, shown)
   return key
@@ -82,12 +84,12 @@ export async function hydrateStudyItemCache(keys?: readonly ItemIdentityKey[]): 
   for (const [key, requests] of reads) {
     if (requests.some(request => request.readyState !== 'done')) continue
     keysRead.add(key)
-    const found = requests
-      .map(request => (request.error ? undefined : request.result))
-      .find(stored => stored && isAccessible(stored, owner))
-    if (!found) continue
-    rememberStudyItem(itemOf(found), key)
-    if ('item' in found) studyItemCacheRecords.set(key, found)
+    for (const request of requests) {
+      const found = request.error ? undefined : request.result
+      if (!found || !isAccessible(found, owner)) continue
+      rememberStudyItem(itemOf(found), key)
+      if ('item' in found) studyItemCacheRecords.set(key, found)
+    }
   }
 }
 

@@ -16,7 +16,7 @@ import { QUESTION_OPTIONS } from '../../engine/options.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { isUuid } from '../../engine/uuid.ts'
 import { WORDS } from '../../learning/current-book.ts'
-import { cacheStudyItems, hydrateStudyItemCache, studyItemCache } from '../../learning/item-cache.ts'
+import { hydrateStudyItemCache, studyItemCache } from '../../learning/item-cache.ts'
 import { currentStudyContentByIdentity } from '../../learning/item-content.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
 import { phraseStudyItemFromRow, wordStudyItemFromRow } from '../../learning/study-items.ts'
@@ -187,7 +187,6 @@ async function practise(book: Practising['book']): Promise<boolean> {
   practising = { book, items, pool, practice: startPractice(items, pool, saved), queue }
   run = runOf(practising)
   show()
-  void cacheStudyItems(items).catch(() => {})
   if (record.dirty) queue.enqueue(practising.practice.state)
   return true
 }

@@ -6,6 +6,9 @@ import { state } from '../../core/state.ts'
 import { completeInitialLearning } from '../../engine/progress.ts'
 import { DAY_MS } from '../../engine/study-day.ts'
 import { setBooks, WORDS } from '../../learning/current-book.ts'
+import { dropStudySession } from '../../learning/drop-session.ts'
+import { rememberStudyItem } from '../../learning/item-cache.ts'
+import { wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { beginStudySession } from '../begin.ts'
 import { currentStudyItem } from '../session.ts'
 import { openLearner, tap } from '../study.fixture.ts'
@@ -31,12 +34,19 @@ function learnElsewhere(wordId: string) {
   state.progress[`id:${wordId}`] = { ...completeInitialLearning({ contentId: wordId }, Date.now() - 7 * DAY_MS), bookId: 'b4' }
 }
 
-it('reviews words of other books, with content from the backend', async () => {
+it('reviews words of other books, with content from the backend, whatever the page of an own book has shown of them', async () => {
   learnElsewhere('far')
   const row = { word_id: 'far', lemma: 'remote', raw_meaning: 'adj. 遥远的', wordbook_id: 'b6' } as unknown as LearningWordRow
   vi.mocked(getLearningItemsByIds).mockResolvedValue({ words: [row], phrases: [] })
+  const own = { ...wordStudyItemFromRow(row), meaning: '遥控器', userWordbookId: 'wb', revisionId: 'r1', userEntryId: 'e1' }
+  const official = { word: 'remote', meaning: expect.stringContaining('adj. 遥远的'), bookId: 'b4', bookName: '四级词汇' }
+  for (const visit of ['first', 'second']) {
+    rememberStudyItem(own)
+    await beginStudySession('review')
+    expect(studyContentForQueueItem(currentStudyItem()), visit).toMatchObject(official)
+    dropStudySession()
+  }
   await beginStudySession('review')
-  expect(studyContentForQueueItem(currentStudyItem())).toMatchObject({ word: 'remote', bookId: 'b4', bookName: '四级词汇' })
   expect(state.study.question?.options).toHaveLength(4)
 })
 

@@ -31,7 +31,12 @@ function pinOwner() {
   return { signedIn: owner !== undefined, current: () => state.cloudProfile?.id === owner }
 }
 
-const hasContent = ({ identity, progress }: ProgressEntryRecord) => currentStudyContentByIdentity(identity, progress) !== null
+/** Of what was learned from an official book, somebody's own book may tell something else. */
+function hasContent({ identity, progress }: ProgressEntryRecord) {
+  const item = currentStudyContentByIdentity(identity, progress)
+  if (!item || identity.contentType === 'unmatched' || WORD_ID_MAP.has(identity.contentId)) return item !== null
+  return !isPrivateStudyContent(item) || privateWordbookSourceFromProgress(progress) !== null
+}
 
 /** Makes the entries' content available, from the device or the backend. Fails when the backend can't be reached for what is missing. */
 export async function hydrateProgressStudyItems(entries: Entries): Promise<void> {
