@@ -118,10 +118,11 @@ async function sendWaiting(run: SyncRun) {
   await sendMarks(run)
   await sendDays(run)
   await sendSettings(run)
-  for (const outbox of ownOutboxes) {
-    if (outbox.waits()) await outbox.send()
-    run.assertCurrent()
-  }
+  // Each has a service of its own to wait for: one that doesn't answer holds up none of the others.
+  const sent = await Promise.allSettled(ownOutboxes.filter(outbox => outbox.waits()).map(outbox => outbox.send()))
+  run.assertCurrent()
+  const failure = sent.find(({ status }) => status === 'rejected')
+  if (failure) throw (failure as PromiseRejectedResult).reason
   state.ui.lastSyncedAt = Date.now()
 }
 

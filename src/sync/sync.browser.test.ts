@@ -9,6 +9,7 @@ import { learningTask } from '../cloud/rows.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import { features } from '../core/features.ts'
 import { noteInteraction } from '../core/idle.ts'
+import { ownOutboxes } from '../core/outbox.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
 import { hydrate, mergeSnapshot, takeDay } from '../core/store/learning-store.ts'
@@ -308,6 +309,17 @@ it('sends everything else when the backend never takes one answer', async () => 
   expect(state.pendingSync.learningEvents.map(event => event.word_id)).toEqual([unknown])
   expect(Object.keys(state.pendingSync.progress)).toEqual([`id:${unknown}`])
   expect(syncStatusLabel()).toBe('待同步')
+})
+
+it('sends what other rooms keep while the service of one of them does not answer', async () => {
+  await signIn(await makeAccount())
+  const kept = ownOutboxes.splice(0)
+  const sent = vi.fn().mockResolvedValue(null)
+  const outbox = (send: () => Promise<unknown>) => ({ holds: () => !sent.mock.calls.length, waits: () => !sent.mock.calls.length, send })
+  ownOutboxes.push(outbox(vi.fn().mockRejectedValue(new AppError('', { status: 503 }))), outbox(sent))
+  await flushCloudSync()
+  ownOutboxes.splice(0, 2, ...kept)
+  expect([sent.mock.calls.length, state.ui.syncStatus]).toEqual([1, 'error'])
 })
 
 it('asks once for a day that the backend refuses, also when it was on its way before', async () => {
