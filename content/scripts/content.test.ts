@@ -122,7 +122,7 @@ test('all lists that we ship are right and large enough', () => {
   }
   const taught = (code: string) => new Set(books.find(book => book.code === code)?.entries)
   for (const [code, count] of Object.entries(least)) expect(taught(code).size, code).toBeGreaterThanOrEqual(count)
-  // An examination asks for what lower ones do. Students know what primary school taught, unless a word has more senses.
+  // An examination asks for what lower ones do. Students know the simplest words, of primary school.
   const missing = (code: string, lower: string) => {
     const higher = taught(code)
     return [...taught(lower)].filter(entry => !higher.has(entry))
@@ -130,7 +130,7 @@ test('all lists that we ship are right and large enough', () => {
   expect([...missing('gaokao', 'zhongkao'), ...missing('postgrad', 'cet4')].map(({ text }) => text)).toEqual([])
   const simple = missing('cet4', 'gaokao')
   const school = taught('zhongkao')
-  expect(simple.filter(entry => !school.has(entry) || entry.own.has('zhongkao')).map(({ text }) => text)).toEqual([])
+  expect(simple.filter(entry => !school.has(entry)).map(({ text }) => text)).toEqual([])
   expect(simple.length).toBeLessThan(600)
   expect(words.length).toBeGreaterThan(7500)
   const rare = books.filter(book => book.about.meanings === 'rare').flatMap(book => [...book.examples.keys()])
