@@ -11,12 +11,14 @@ await buildContent()
 const hour = new Date().getUTCHours()
 process.env.TZ = `Etc/GMT${hour < 12 ? '-' : '+'}${Math.abs(hour - 12)}`
 
-/** A busy machine answers late. */
+/** So long a test waits for what has to come: a button that isn't there is told soon. `npm test` keeps the machine busy and asks for more. */
+process.env.PATIENCE_MS ??= '30000'
+const { PATIENCE_MS, WHOLE = '' } = process.env
 const patient = {
   testTimeout: 900_000,
   hookTimeout: 900_000,
-  expect: { poll: { timeout: 120_000 } },
-  env: { WHOLE: process.env.WHOLE ?? '' },
+  expect: { poll: { timeout: Number(PATIENCE_MS) } },
+  env: { PATIENCE_MS, WHOLE },
 }
 const globalSetup = ['tests/support/backend.setup.ts']
 

@@ -9,8 +9,10 @@ import { ensureChromium } from './support/chromium.mjs'
 ensureNode()
 ensurePackages()
 const chromium = ensureChromium()
-const env = { ...process.env, PATIENT: 'yes', ...(process.stdout.isTTY ? { FORCE_COLOR: '1' } : { NO_COLOR: '1' }) }
+const env = { ...process.env, ...(process.stdout.isTTY ? { FORCE_COLOR: '1' } : { NO_COLOR: '1' }) }
 if (chromium) env.CHROME_PATH = chromium
+// Where everything runs at once, a page answers late.
+env.PATIENCE_MS = '120000'
 
 /** Runs a script; its output is shown when it fails. */
 function check(name, ...words) {

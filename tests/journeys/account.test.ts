@@ -1,18 +1,13 @@
 import axe from 'axe-core'
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { GLOBAL_FONT_LEVELS } from '../../src/core/settings/choices.ts'
 import { APP_THEMES } from '../../src/core/settings/themes.ts'
 import { ask, makeAccount } from '../support/accounts.ts'
-import { DESKTOP, notice, PHONE, settled, startPage } from '../support/page.ts'
+import { button, DESKTOP, notice, PHONE, settled, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage()
-})
-afterAll(() => site?.close())
+const site = startPage()
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 /** Also one whose label holds the reason why it was refused. */
 const field = (page: Page, name: string) => page.getByLabel(name, { exact: true }).or(page.getByRole('textbox', { name, exact: true }))
 const sheet = (page: Page, name: string) => page.getByRole('dialog', { name })

@@ -1,18 +1,13 @@
 import axe from 'axe-core'
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import { expect, inject, test } from 'vitest'
 import { ask, makeAccount } from '../support/accounts.ts'
-import { DESKTOP, notice, PHONE, startPage } from '../support/page.ts'
+import { button, DESKTOP, notice, PHONE, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage()
-})
-afterAll(() => site?.close())
+const site = startPage()
 
 const KEY = 'quillora-demonstration'
 const provider = () => `${inject('backendUrl')}/ai-provider/v1`
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const faults = async (page: Page) => {
   await page.evaluate(axe.source)
   const found = await page.evaluate(async () => (await (window as unknown as { axe: typeof axe }).axe.run(document)).violations)

@@ -1,16 +1,11 @@
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { pdfFile } from '../../src/articles/import/pdf.fixture.ts'
 import { makeAccount } from '../support/accounts.ts'
-import { notice, PHONE, startPage } from '../support/page.ts'
+import { button, notice, PHONE, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage()
-})
-afterAll(() => site?.close())
+const site = startPage()
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const told = (page: Page) => expect.poll(() => page.locator('#articleImportForm .status').textContent())
 
 async function openImport(page: Page) {

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../support/accounts.ts'
 import { DESKTOP, startPage } from '../support/page.ts'
 import { makeRelay } from '../support/relay.ts'
@@ -28,11 +28,7 @@ interface Task {
   holds?(page: Page, saved: readonly string[]): unknown
 }
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage()
-})
-afterAll(() => site?.close())
+const site = startPage()
 
 const written = (calls: Call[]) => calls.map(([tool, parameters = {}]) => `/${tool} ${JSON.stringify(parameters)}`).join('\n')
 

@@ -1,15 +1,10 @@
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, test } from 'vitest'
+import { test } from 'vitest'
 import { makeAccount } from '../support/accounts.ts'
-import { DESKTOP, notice, PHONE, startPage } from '../support/page.ts'
+import { button, DESKTOP, notice, PHONE, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage({ ahead: true })
-})
-afterAll(() => site?.close())
+const site = startPage({ ahead: true })
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 /** The camera of somebody, as this page sees it. */
 const pictureOf = (page: Page, name: string) => page.locator('.tile.pictured', { hasText: name }).waitFor()
 const card = (page: Page) => page.locator('.picture > video:not(.unseen)').waitFor()

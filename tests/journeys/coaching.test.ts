@@ -1,12 +1,8 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { type Account, ask, makeAccount } from '../support/accounts.ts'
 import { DESKTOP, notice, PHONE, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage()
-})
-afterAll(() => site?.close())
+const site = startPage()
 
 const answersOf = async (who: Account) => (await ask<object[]>(who, `/rest/v1/learning_events?user_id=eq.${who.id}`)).length
 

@@ -1,19 +1,15 @@
 import type { Locator, Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { makeAccount } from '../support/accounts.ts'
-import { DESKTOP, PHONE, settled, startPage } from '../support/page.ts'
+import { button, DESKTOP, PHONE, settled, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
+const site = startPage()
 /** One learner's page for all tests: to open it takes longer than what they do there. */
 let page: Page
 beforeAll(async () => {
-  const [started, account] = await Promise.all([startPage(), makeAccount()])
-  site = started
-  page = await site.open({ ...PHONE, account })
+  page = await site.open({ ...PHONE, account: await makeAccount() })
 })
-afterAll(() => site?.close())
 
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: typeof name === 'string' })
 const count = (page: Page) => page.locator('.study-toolbar .count b').textContent()
 
 /** Opens a course from the home page. */

@@ -1,17 +1,11 @@
 import { readFile } from 'node:fs/promises'
 import type { Page, Route } from 'playwright'
 import decodeQR from 'qr/decode.js'
-import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import { expect, inject, test } from 'vitest'
 import { makeAccount } from '../support/accounts.ts'
-import { notice, PHONE, startPage } from '../support/page.ts'
+import { button, notice, PHONE, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage()
-})
-afterAll(() => site?.close())
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const site = startPage()
 
 /** Today's new words, on a paper whose answers stay closed. */
 async function openExport(page: Page) {

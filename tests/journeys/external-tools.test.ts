@@ -2,18 +2,11 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 import axe from 'axe-core'
-import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { makeAccount } from '../support/accounts.ts'
-import { DESKTOP, notice, startPage } from '../support/page.ts'
+import { button, DESKTOP, notice, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage()
-})
-afterAll(() => site?.close())
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const site = startPage()
 
 async function connect(url: string, key: string) {
   const client = new Client({ name: 'journey', version: '1' })

@@ -1,15 +1,10 @@
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { makeAccount } from '../support/accounts.ts'
-import { DESKTOP, followed, notice, PHONE, settled, startPage } from '../support/page.ts'
+import { button, DESKTOP, followed, notice, PHONE, sent, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage({ ahead: true })
-})
-afterAll(() => site?.close())
+const site = startPage({ ahead: true })
 
-const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
 const title = (page: Page) => page.locator('h1').first()
 
 async function openFavourites(page: Page) {
@@ -72,15 +67,11 @@ test('words are starred and put into books without a network, and are on the oth
   const kept = { books: ['系收藏单词1 个单词 · 默认收藏', '词考前<b>看</b>📚2 个单词'], words: [third, second, first] }
   expect(await listed(phone)).toEqual(kept)
   await phone.context().setOffline(false)
+  await sent(phone)
 
   await openFavourites(desktop)
-  await expect
-    .poll(async () => {
-      await button(desktop, '刷新').click()
-      await settled(desktop)
-      return listed(desktop)
-    })
-    .toEqual(kept)
+  await button(desktop, '刷新').click()
+  await expect.poll(() => listed(desktop)).toEqual(kept)
 
   // A favourite opens as the word that it is, and the way back leads to the list.
   await desktop.locator('.words .open').first().click()
@@ -108,11 +99,8 @@ test('words are starred and put into books without a network, and are on the oth
   await button(desktop, '删除单词本').click()
   await button(desktop, '确认删除').click()
   await desktop.getByText('暂无收藏').waitFor()
-  await expect
-    .poll(async () => {
-      await button(phone, '刷新').tap()
-      await settled(phone)
-      return listed(phone)
-    })
-    .toEqual({ books: ['系收藏单词0 个单词 · 默认收藏'], words: [] })
+  await sent(desktop)
+  await openFavourites(phone)
+  await button(phone, '刷新').tap()
+  await expect.poll(() => listed(phone)).toEqual({ books: ['系收藏单词0 个单词 · 默认收藏'], words: [] })
 })

@@ -1,15 +1,11 @@
 import axe from 'axe-core'
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, inject, test } from 'vitest'
+import { expect, inject, test } from 'vitest'
 import { APP_THEMES } from '../../src/core/settings/themes.ts'
 import { makeAccount } from '../support/accounts.ts'
 import { DESKTOP, followed, PHONE, settled, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage()
-})
-afterAll(() => site?.close())
+const site = startPage()
 
 const title = (page: Page) => page.locator('h1').first()
 const control = (page: Page, name: string) => page.getByRole('button', { name }).first()

@@ -1,16 +1,11 @@
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { fullBook } from '../../src/library/full-book.fixture.ts'
 import { type Account, ask, makeAccount } from '../support/accounts.ts'
-import { DESKTOP, notice, PHONE, startPage } from '../support/page.ts'
+import { button, DESKTOP, notice, PHONE, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage({ ahead: true })
-})
-afterAll(() => site?.close())
+const site = startPage({ ahead: true })
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const sheet = (page: Page, name: string) => page.getByRole('dialog', { name })
 const told = (page: Page) => expect.poll(() => page.locator('.import .status').textContent())
 const tapBeside = (page: Page) => page.mouse.click(20, 20)

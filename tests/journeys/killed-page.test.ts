@@ -1,5 +1,5 @@
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import type { AndroidHost } from '../../src/core/host.ts'
 import { leaveLearner } from '../support/learner.ts'
 import { PHONE, startPage } from '../support/page.ts'
@@ -10,11 +10,7 @@ const LEARNERS = 4
 const KILLS = whole ? 50 : 12
 const LONGEST_MS = 120_000
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage()
-})
-afterAll(() => site?.close())
+const site = startPage()
 
 /**
  * One learner's day, in the browser: the page stands in a frame that is torn away in the middle of a run of answers, right and wrong,

@@ -1,15 +1,10 @@
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { makeAccount } from '../support/accounts.ts'
-import { DESKTOP, followed, PHONE, settled, startPage } from '../support/page.ts'
+import { button, DESKTOP, followed, PHONE, settled, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage()
-})
-afterAll(() => site?.close())
+const site = startPage()
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const query = (page: Page) => page.getByLabel('查词', { exact: true })
 const shownWord = (page: Page) => page.locator('[data-current-word]').textContent()
 

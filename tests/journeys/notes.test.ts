@@ -1,24 +1,8 @@
-import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { type Account, ask, makeAccount } from '../support/accounts.ts'
-import { DESKTOP, notice, PHONE, startPage } from '../support/page.ts'
+import { button, DESKTOP, goTo, notice, PHONE, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage({ ahead: true })
-})
-afterAll(() => site?.close())
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-
-/** Opens a page that no button of this account's leads to. */
-const go = (page: Page, route: string) =>
-  page.evaluate(name => {
-    const way = document.createElement('button')
-    way.dataset.route = name
-    document.getElementById('content')?.append(way)
-    way.click()
-  }, route)
+const site = startPage({ ahead: true })
 
 /** A new learner who looks at the card of a word. */
 async function openCard(account: Account) {
@@ -85,7 +69,7 @@ test('a report opens at once; an administrator compares and answers, and the lea
 
   const admin = await site.open({ ...DESKTOP, account: await makeAccount('admin') })
   await button(admin, '我的').waitFor()
-  await go(admin, 'word-corrections')
+  await goTo(admin, 'word-corrections')
   await admin.getByLabel('搜索单词').fill(word)
   await button(admin, '应用筛选').click()
   await admin.locator('[data-correction-group]').first().click()

@@ -1,13 +1,9 @@
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { makeAccount } from '../support/accounts.ts'
 import { PHONE, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage({ ahead: true })
-})
-afterAll(() => site.close())
+const site = startPage({ ahead: true })
 
 /** A build is some hundred files, and nobody hurries to keep them. */
 const PATIENCE_MS = 300_000

@@ -1,11 +1,7 @@
-import { afterAll, beforeAll, test } from 'vitest'
+import { test } from 'vitest'
 import { startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage({ ahead: true })
-})
-afterAll(() => site.close())
+const site = startPage({ ahead: true })
 
 /** The files of a room stay away until they are sent, or every connection to them breaks off. */
 function hold(room: string) {

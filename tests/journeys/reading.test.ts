@@ -1,13 +1,9 @@
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { makeAccount } from '../support/accounts.ts'
 import { PHONE, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage()
-})
-afterAll(() => site.close())
+const site = startPage()
 
 const paragraph = (number: number) => `${number}. Nora counted the steps down to the water. The fog had eaten the harbour wall.`
 

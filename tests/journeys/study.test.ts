@@ -1,18 +1,13 @@
 import axe from 'axe-core'
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { GLOBAL_FONT_LEVELS } from '../../src/core/settings/choices.ts'
 import { APP_THEMES } from '../../src/core/settings/themes.ts'
 import { makeAccount } from '../support/accounts.ts'
-import { DESKTOP, type OpenOptions, PHONE, startPage } from '../support/page.ts'
+import { button, DESKTOP, type OpenOptions, PHONE, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage()
-})
-afterAll(() => site?.close())
+const site = startPage()
 
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const title = (page: Page) => page.locator('h1').first()
 
 /** A new learner with so many new words a day, at the first question. */

@@ -1,15 +1,9 @@
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { ask, makeAccount } from '../support/accounts.ts'
-import { DESKTOP, notice, PHONE, startPage } from '../support/page.ts'
+import { button, DESKTOP, notice, PHONE, startPage } from '../support/page.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage()
-})
-afterAll(() => site?.close())
-
-const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const site = startPage()
 
 /** Ends the relation on a slow line, and closes the dialog before the answer is there. The result lets the line go on. */
 async function unlinkSlowly(page: Page) {

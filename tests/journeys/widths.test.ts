@@ -1,15 +1,11 @@
 import type { Page } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { type Route, routes } from '../../src/core/routes.ts'
 import { type Account, ask, makeAccount } from '../support/accounts.ts'
-import { settled, startPage } from '../support/page.ts'
+import { goTo, settled, startPage } from '../support/page.ts'
 import { whole } from '../support/whole.ts'
 
-let site: Awaited<ReturnType<typeof startPage>>
-beforeAll(async () => {
-  site = await startPage()
-})
-afterAll(() => site?.close())
+const site = startPage()
 
 const PHONE = [390, 844]
 const DESKTOP = [1280, 800]
@@ -53,14 +49,8 @@ async function enter(page: Page, route: Route): Promise<void> {
     await page.evaluate(() => heads.clear())
     await control.click()
   } else {
-    await page.evaluate(wanted => {
-      const way = Object.assign(document.createElement('button'), { hidden: true })
-      way.dataset.route = wanted
-      document.getElementById('app')!.append(way)
-      heads.clear()
-      way.click()
-      way.remove()
-    }, route)
+    await page.evaluate(() => heads.clear())
+    await goTo(page, route)
   }
   await settled(page)
 }

@@ -7,6 +7,5 @@ const deleted = ({ name }: IDBDatabaseInfo) =>
   new Promise((done, fail) => Object.assign(indexedDB.deleteDatabase(name!), { onsuccess: done, onerror: fail }))
 await Promise.all([...(await indexedDB.databases()).map(deleted), ...(await caches.keys()).map(name => caches.delete(name))])
 
-// A busy machine answers late.
 const { waitFor } = vi
-vi.waitFor = (check, options = { timeout: 120_000 }) => waitFor(check, options)
+vi.waitFor = (check, options = { timeout: Number(import.meta.env.PATIENCE_MS) }) => waitFor(check, options)

@@ -3,17 +3,15 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type BrowserContextOptions, chromium, type Page } from 'playwright'
 import { build, type Plugin } from 'vite'
-import { inject } from 'vitest'
+import { afterAll, beforeAll, expect, inject } from 'vitest'
 import { createPage } from '../../server/page.ts'
+import type { Route } from '../../src/core/routes.ts'
 import type { Account } from './accounts.ts'
 import { launchOptions } from './chromium.mjs'
 import { serve } from './site.ts'
 
 export const PHONE = { viewport: { width: 390, height: 844 }, hasTouch: true } satisfies BrowserContextOptions
 export const DESKTOP = { viewport: { width: 1280, height: 800 } } satisfies BrowserContextOptions
-
-/** A busy machine answers late, and `npm test` keeps it busy. Who runs a single file wants to hear soon of a button that isn't there. */
-const PATIENCE_MS = process.env.PATIENT ? 120_000 : 30_000
 
 /** A camera and a microphone that everybody may use. */
 const FAKE_DEVICES = ['--use-fake-device-for-media-stream', '--use-fake-ui-for-media-stream']
@@ -25,21 +23,36 @@ export interface OpenOptions extends BrowserContextOptions {
   host?: 'android' | 'desktop'
 }
 
+type Site = Awaited<ReturnType<typeof start>>
+
 /**
- * The built page beside the shared backend, and a browser to visit it with. Every visitor has a browser profile of its own.
+ * At the top of a file: the built page beside the shared backend, and a browser to visit it with, from before the first test until after the
+ * last. Every visitor has a browser profile of its own.
  *
  * While its reader rests, the page fetches the files of all rooms: a third of what a visit costs. Only journeys that go on without a network
  * need that, and ask for it with `ahead`. For the others a room's files come when somebody enters it.
  */
-export async function startPage({ ahead = false } = {}) {
+export function startPage({ ahead = false } = {}): Site {
+  const site = {} as Site
+  beforeAll(async () => {
+    await start(site, ahead)
+  })
+  afterAll(() => site.close?.())
+  return site
+}
+
+interface Served {
+  /** Called for each file: it can hold it back, name another one in its place, or fail and so break the connection off. */
+  before?(file: string): string | undefined | Promise<string | undefined>
+}
+
+async function start(site: Served, ahead: boolean) {
   const built = await fetch(inject('builtPage'))
   if (!built.ok) throw new Error(await built.text())
   let page = createPage(await built.text())
   const folders: string[] = []
   const backend = inject('backendUrl')
   const settings = JSON.stringify({ url: backend, publishableKey: inject('publishableKey'), remoteMcpUrl: `${backend}/mcp` })
-  /** Called for each file: it can hold it back, name another one in its place, or fail and so break the connection off. */
-  const site: { before?(file: string): string | undefined | Promise<string | undefined> } = {}
   const { url, close } = await serve(async request => {
     request.url = (await site.before?.(request.url ?? '')) ?? request.url
     if (request.url === '/configuration.js') {
@@ -64,7 +77,7 @@ export async function startPage({ ahead = false } = {}) {
     async open({ account, host, ...options }: OpenOptions = PHONE): Promise<Page> {
       // A journey sees the files that its site sends, unless it is about the copy that a browser keeps of them.
       const context = await browser.newContext({ locale: 'zh-CN', timezoneId: process.env.TZ, serviceWorkers: 'block', ...options })
-      context.setDefaultTimeout(PATIENCE_MS)
+      context.setDefaultTimeout(Number(process.env.PATIENCE_MS))
       await context.addInitScript(keepNotices)
       if (host) await context.addInitScript({ path: `server/stand-ins/${host}-host.js` })
       if (account) {
@@ -112,6 +125,32 @@ export const notice = (page: Page, text: string | RegExp) =>
     .catch(async error => {
       throw new Error(`No notice "${text}", but ${await page.evaluate(() => JSON.stringify(notices))}`, { cause: error })
     })
+
+export const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name, exact: true })
+
+/** Opens a page, also one to which no button leads from here. */
+export const goTo = (page: Page, route: Route) =>
+  page.evaluate(wanted => {
+    const way = Object.assign(document.createElement('button'), { hidden: true })
+    way.dataset.route = wanted
+    document.getElementById('app')!.append(way)
+    way.click()
+    way.remove()
+  }, route)
+
+/**
+ * The Me page says that the backend has everything: it stays open. What a device has just stored, another one shows only if it is opened, or
+ * refreshed, after that.
+ */
+export const sent = (page: Page) =>
+  expect
+    .poll(async () => {
+      // Some of it goes without a word to the page: it says so when it is drawn anew.
+      await goTo(page, 'home')
+      await goTo(page, 'me')
+      return page.locator('#syncStatus').textContent()
+    })
+    .toMatch(/^(已同步|学习记录已连接)/)
 
 /** Nothing that was clicked waits for its room any more. */
 export const settled = (page: Page) => page.waitForFunction(() => !document.querySelector('[aria-busy="true"], .late'))
