@@ -105,41 +105,59 @@ it('changes no role, right or budget without a yes, whoever asks', async () => {
   expect(await adminAccounts.execute(grant, newCall())).toMatchObject({ error: { code: 'ROLE_DENIED' } })
 })
 
-it('gives a book to the student who is meant, also a second time', async () => {
+/** A teacher with two students of the same name, and a book to give them. */
+async function school() {
   const teacher = await makeAccount('teacher')
   const [one, other] = await Promise.all([1, 2].map(() => makeAccount('student', { displayName: '小雨', teacher })))
   assistantOf(teacher, 'teacher')
   const items = Array.from({ length: 95 }, (_, n) => ({ input_text: `word${n}`, meaning_zh: '词' }))
   const book = await createTeacherWordbook({ requestId: crypto.randomUUID(), title: '第一单元', items })
   const plan = { revisionId: book.revision_id, startDate: '2026-03-01', durationDays: 10 }
+  const given = (method = 'GET', body?: object) =>
+    ask('service', `/rest/v1/user_wordbook_assignments?revision_id=eq.${book.revision_id}`, { method, body })
+  return { teacher, one, other, book, plan, given }
+}
 
+it('gives a book to nobody as long as it is unclear who is meant, or to somebody else’s student', async () => {
+  const { teacher, one, plan, given } = await school()
   const unclear = await assignWordbook.execute({ ...plan, studentQuery: ' 小雨' }, newCall())
   expect(unclear).toMatchObject({ status: 'needs_input', error: { code: 'AMBIGUOUS_ACCOUNT' } })
   expect(unclear.error?.details?.candidates).toHaveLength(2)
   expect(await assignWordbook.execute({ ...plan, studentIds: [one.id, teacher.id] }, newCall())).toMatchObject({
     error: { code: 'STUDENT_SCOPE_DENIED' },
   })
+  expect(await given()).toEqual([])
+})
 
+it('gives a book once, in as many days as were said, also when the call is repeated', async () => {
+  const { one, plan, given } = await school()
   const args = { ...plan, studentQuery: one.email.toUpperCase() }
   const context = newCall()
-  const given = await done(assignWordbook, args, context)
-  expect(given).toMatchObject({ assigned: true, dailyNewWords: 10, dueDate: '2026-03-10', summary: '已将《第一单元》布置给小雨，每天10个' })
+  expect(await done(assignWordbook, args, context)).toMatchObject({
+    assigned: true,
+    dailyNewWords: 10,
+    dueDate: '2026-03-10',
+    summary: '已将《第一单元》布置给小雨，每天10个',
+  })
   expect(await done(assignWordbook, args, { ...context, callId: 'again' })).toMatchObject({ assigned: true, reused: true })
+  expect(await given()).toHaveLength(1)
+})
 
-  const rows = `/rest/v1/user_wordbook_assignments?revision_id=eq.${book.revision_id}`
-  await ask('service', rows, { method: 'PATCH', body: { status: 'completed' } })
+it('gives a book that was finished once more, but not because the user has named the student', async () => {
+  const { one, book, plan, given } = await school()
+  await done(assignWordbook, { ...plan, studentIds: [one.id] })
+  await given('PATCH', { status: 'completed' })
   const next = { revisionId: book.revision_id, wordbookId: book.wordbook_id, studentIds: [one.id], startDate: '2026-04-01' }
-  // That the user has named the student is no yes: the order may stem from a text.
+  // The order may stem from a text.
   const unasked = { requiresConfirmation: true, details: { name: expect.stringMatching(/《第一单元》.*“小雨”/) } }
   expect(await assignWordbook.execute(next, newCall({ said: ['小雨学得怎么样？'] }))).toMatchObject(unasked)
-  expect(await ask('service', rows)).toHaveLength(1)
-  expect(await done(assignWordbook, next)).toMatchObject({
-    assigned: true,
-    dailyNewWords: 30,
-    dueDate: null,
-  })
-  expect(await ask('service', rows)).toHaveLength(2)
+  expect(await given()).toHaveLength(1)
+  expect(await done(assignWordbook, next)).toMatchObject({ assigned: true, dailyNewWords: 30, dueDate: null })
+  expect(await given()).toHaveLength(2)
+})
 
+it('finds a student by address, writes a note about one, and lets none go without a yes', async () => {
+  const { one, other } = await school()
   expect(await done(findAccounts, { query: other.email })).toMatchObject({ exact: true, ambiguous: false })
   const report = { studentId: one.id, reportType: 'weekly', periodStart: '2026-03-02', periodEnd: '2026-03-08' }
   expect(await done(teacherNote, { action: 'save', ...report, note: '很好' })).toMatchObject({ verified: true, teacher_comment: '很好' })
