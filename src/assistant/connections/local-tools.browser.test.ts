@@ -50,7 +50,16 @@ beforeEach(async () => {
   await signIn()
 })
 
-test('a program works on the articles only with what the learner has ticked, and until it is sent away', async () => {
+/** A program that may write articles, and not read them. */
+async function connect() {
+  const connecting = computer.connect('笔记')
+  await expect.poll(() => document.querySelector('.sheet')?.textContent).toContain('笔记')
+  tick('articles:read', false)
+  await press('approve')
+  return connecting
+}
+
+test('a program gets what the learner has ticked, one at a time', async () => {
   for (const scopes of [[], ['articles:read', 'articles:read'], ['articles:read', 'notes:read'], 'articles:read']) {
     expect(await codeOf(computer.connect('笔记', scopes))).toBe('INVALID_SCOPES')
   }
@@ -63,11 +72,13 @@ test('a program works on the articles only with what the learner has ticked, and
   expect(notice()).toBe('请至少选择一项文章权限')
   tick('articles:write', true)
   await press('approve')
-  const tool = await connecting
-  expect(tool.scopes).toEqual(['articles:write'])
+  expect((await connecting).scopes).toEqual(['articles:write'])
   await expect.poll(notice).toBe('已允许连接')
   expect(document.querySelector('.sheet')).toBeNull()
+})
 
+test('a program works on the articles within its rights', async () => {
+  const tool = await connect()
   const operationId = crypto.randomUUID()
   const text = { title: 'A fox', content: 'It ran.' }
   expect(await tool.call('articles.preview', text)).toMatchObject({ status: 'preview' })
@@ -75,10 +86,13 @@ test('a program works on the articles only with what the learner has ticked, and
   expect(await tool.call('operations.get', { operationId })).toMatchObject({ articleId: saved.articleId, status: 'saved' })
   expect(await codeOf(tool.call('operations.get', { operationId: crypto.randomUUID() }))).toBe('OPERATION_NOT_FOUND')
   expect(await codeOf(tool.call('articles.list'))).toBe('METHOD_NOT_ALLOWED')
+})
 
+test('a program that was sent away gets no answer any more', async () => {
+  const tool = await connect()
   navigateTo('local-external-tools')
   await expect.poll(page).toContain('笔记编辑文章')
-  const late = codeOf(tool.call('articles.import', { ...text, operationId: crypto.randomUUID() }))
+  const late = codeOf(tool.call('articles.import', { title: 'A fox', content: 'It ran.', operationId: crypto.randomUUID() }))
   await press('revoke')
   expect(notice()).toBe('已撤销连接')
   expect(page()).toContain('暂无连接')

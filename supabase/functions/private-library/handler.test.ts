@@ -29,36 +29,53 @@ beforeAll(async () => {
   ;[ann, bob, admin] = await Promise.all([makeAccount(), makeAccount(), makeAccount('admin')])
 })
 
-test('favourites move between books, and a removed one stays as a removal', async () => {
-  const { items, default_book_id: standard } = await send(ann, 'GET', 'wordbooks')
+/** A new account with a book of its own beside the one that everybody has. */
+async function library() {
+  const cat = await makeAccount()
+  const { items, default_book_id: standard } = await send(cat, 'GET', 'wordbooks')
   expect(items).toMatchObject([{ id: standard, name: '收藏单词', is_system: true, is_default: true, deleted: false }])
   const book = id()
   const made = { id: book, name: ' 考前 ', operation_id: id() }
-  for (const _ of [1, 2])
-    expect(await send(ann, 'POST', 'wordbooks', made)).toMatchObject({ status: 200, item: { id: book, name: '考前' } })
-  expect(await send(ann, 'POST', 'wordbooks', { id: id(), name: '考前' })).toMatchObject({ status: 400, message: '已存在同名单词本' })
-  expect(await send(ann, 'PATCH', `wordbooks/${book}`, { name: '收藏单词' })).toMatchObject({ status: 400, message: '已存在同名单词本' })
-  expect(await send(ann, 'PATCH', `wordbooks/${book}`, { name: '考前' })).toMatchObject({ status: 200 })
+  const make = () => send(cat, 'POST', 'wordbooks', made)
+  expect(await make()).toMatchObject({ status: 200, item: { id: book, name: '考前' } })
+  const change = (action: string, more: object = {}) => send(cat, 'PUT', 'favorites/membership', { ...word('apple'), action, ...more })
+  return { cat, standard, book, make, change }
+}
 
-  const change = (action: string, more: object = {}) => send(ann, 'PUT', 'favorites/membership', { ...word('apple'), action, ...more })
+test('a book is made once, and no two have the same name', async () => {
+  const { cat, book, make } = await library()
+  expect(await make()).toMatchObject({ status: 200, item: { id: book, name: '考前' } })
+  expect(await send(cat, 'POST', 'wordbooks', { id: id(), name: '考前' })).toMatchObject({ status: 400, message: '已存在同名单词本' })
+  expect(await send(cat, 'PATCH', `wordbooks/${book}`, { name: '收藏单词' })).toMatchObject({ status: 400, message: '已存在同名单词本' })
+  expect(await send(cat, 'PATCH', `wordbooks/${book}`, { name: '考前' })).toMatchObject({ status: 200 })
+})
+
+test('favourites move between books, and a change whose answer was lost happens once', async () => {
+  const { standard, book, change } = await library()
   const once = { operation_id: id() }
-  const first = await change('add', once)
-  expect(first.item).toMatchObject({ is_favorite: true, books: [standard], display_text: 'apple' })
+  expect((await change('add', once)).item).toMatchObject({ is_favorite: true, books: [standard], display_text: 'apple' })
   expect((await change('add', { book_id: book, remove_default: true })).item).toMatchObject({ books: [book] })
-  // An answer that was lost is asked for again: nothing happens twice.
   expect((await change('add', once)).item).toMatchObject({ books: [book] })
   expect(await change('add', { book_id: id() })).toMatchObject({ status: 404, error: 'INVALID_BOOK' })
+})
 
-  expect((await send(ann, 'PUT', 'wordbooks/default', { book_id: book })).default_book_id).toBe(book)
-  expect((await send(ann, 'PATCH', `wordbooks/${book}`, { deleted: true })).item).toMatchObject({ deleted: true, is_default: false })
-  expect((await send(ann, 'PATCH', `wordbooks/${book}`, { name: 'x' })).item).toMatchObject({ deleted: true, name: '考前' })
-  const all = await send(ann, 'GET', 'favorites?limit=1')
+test('with a deleted book its favourites go, and stay as removals', async () => {
+  const { cat, standard, book, change } = await library()
+  const { item } = await change('add', { book_id: book, remove_default: true })
+  expect((await send(cat, 'PUT', 'wordbooks/default', { book_id: book })).default_book_id).toBe(book)
+  expect((await send(cat, 'PATCH', `wordbooks/${book}`, { deleted: true })).item).toMatchObject({ deleted: true, is_default: false })
+  expect((await send(cat, 'PATCH', `wordbooks/${book}`, { name: 'x' })).item).toMatchObject({ deleted: true, name: '考前' })
+  const all = await send(cat, 'GET', 'favorites?limit=1')
   expect(all.items).toMatchObject([{ target_key: 'apple', is_favorite: false, books: [] }])
-  expect(await send(ann, 'GET', `favorites?limit=1&cursor=${all.cursor}`)).toMatchObject({ items: [], cursor: null })
-  expect((await send(ann, 'GET', 'wordbooks')).default_book_id).toBe(standard)
-  const orders = [first.item, all.items[0]].map(item => (item as unknown as { updated_at: string }).updated_at)
+  expect(await send(cat, 'GET', `favorites?limit=1&cursor=${all.cursor}`)).toMatchObject({ items: [], cursor: null })
+  expect((await send(cat, 'GET', 'wordbooks')).default_book_id).toBe(standard)
+  const orders = [item, all.items[0]].map(item => (item as unknown as { updated_at: string }).updated_at)
   expect(orders[0]! < orders[1]!).toBe(true)
+})
 
+test('nobody sees or changes the books of somebody else', async () => {
+  const { standard, change } = await library()
+  await change('add')
   expect((await send(bob, 'GET', 'favorites')).items).toEqual([])
   expect((await send(bob, 'PATCH', `wordbooks/${standard}`, { name: 'x' })).status).toBe(404)
   expect((await send(null, 'GET', 'favorites')).status).toBe(401)
@@ -123,6 +140,12 @@ test('requests that are too large or make no sense change nothing', async () => 
   expect((await send(ann, 'PUT', 'notes/item', { ...word('cut'), text: 'a\0b📚\ud83d' })).item).toMatchObject({ text: 'ab📚' })
   expect((await send(ann, 'GET', `rich/${id()}`)).status).toBe(404)
   expect((await send(ann, 'GET', 'nothing')).status).toBe(404)
+})
+
+test('favourites of an earlier device bring none back that was removed', async () => {
+  const { cat, change } = await library()
+  await change('add')
+  await change('remove')
   const old = {
     books: [],
     items: [
@@ -130,8 +153,8 @@ test('requests that are too large or make no sense change nothing', async () => 
       { ...word('apple'), books: [] },
     ],
   }
-  expect((await send(ann, 'POST', 'legacy/favorites', old)).status).toBe(200)
-  const kept = (await send(ann, 'GET', 'favorites')).items.map((item: Row) => [item.target_key, item.is_favorite])
+  expect((await send(cat, 'POST', 'legacy/favorites', old)).status).toBe(200)
+  const kept = (await send(cat, 'GET', 'favorites')).items.map((item: Row) => [item.target_key, item.is_favorite])
   expect(kept).toEqual([
     ['apple', false],
     ['old', true],
