@@ -46,7 +46,7 @@ upwards adv;downwards adv;inwards adv;outwards adv;homework n;anytime adv;amoral
 /** Parts of speech that WordNet lacks. */
 const otherParts = `
 now conj;overall adv;folk adj;dear int;testing adj;percent adv;wander n;household adj;rival adj;pending prep;worldwide adv;multinational n;plateau v;benchmark v
-download n
+download n;means v;bit v;remains v
 overdose n;off-season adj;one-off adj;sky-high adj;twenty-one num;twenty-five num;two-thirds num;one-third num;one-half num;cross-country adj;cross-legged adj
 do-it-yourself n;half-price adj;half-time n;three-year-old n;two-year-old n;year-round adv;olive-green adj;countrywide adv
 forty-two num;reboot n;pop-up adj;millennial n;populist adj;acrylic adj;adieu int;afloat adv;alpine n;amen int;apricot adj;aromatic n;astray adj;astride prep;ate v;atop prep;bade v;balder adj

@@ -90,7 +90,7 @@ const ungraded = new Set(
   `main whole dead real right wrong own hurt worth spare blank same first last next best worst worse prime triple double single twin numb
   bronze gold base mass due joint rid chief fake rear still just back live set home down past left top cross front square lay middle only shut
   net raw waste false pop male prize folk nearby born lost known off plane void mock bass mute stray rife sheer roast fun apt
-  very north south east west French bound dairy daily weekly monthly yearly`.split(/\s+/),
+  aft fore mat plumb port up very north south east west French bound dairy daily weekly monthly yearly`.split(/\s+/),
 )
 
 /** Of two syllables, but compared with -er. */

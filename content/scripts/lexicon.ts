@@ -1,5 +1,6 @@
 import { normalizeVocabularyText } from '../../src/engine/spelling.ts'
 import type { DictionaryEntry } from './dictionary.ts'
+import { countOf } from './dictionary-words.ts'
 import { verbForms } from './forms.ts'
 import { formsOf, mostlyForms, ownMeanings, sensesOf } from './mostly-forms.ts'
 import { spellingPairs } from './spellings.ts'
@@ -91,7 +92,14 @@ export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) 
     const word = words.has(key) ? key : spellings.get(key)
     if (word) for (const form of formsOf(entry)) add(form, word)
   }
-  return { words, phrases, spellings, forms: [...forms.values()] }
+  return { words, phrases, spellings, forms: likely([...forms.values()]) }
+}
+
+/** Without those of words that nobody thinks of: “putting” belongs to “put”, not to “putt”. */
+function likely(forms: [form: string, word: string][]) {
+  const most = new Map<string, number>()
+  for (const [form, word] of forms) most.set(form, Math.max(most.get(form) ?? 0, countOf(word)))
+  return forms.filter(([form, word]) => most.get(form)! < 5 || countOf(word) * 50 >= most.get(form)!)
 }
 
 /** “took off” for “take off”, where a phrase begins with a verb. */
