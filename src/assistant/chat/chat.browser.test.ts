@@ -71,7 +71,7 @@ async function attach(name: string) {
 async function conversation(instruction: string, changes: Partial<TaskRun> = {}) {
   const run = beginConversation(instruction, { status: 'completed', ...changes })
   publish(run)
-  await tasks.newTask()
+  await history.openEmpty()
   await openConversation(run.id)
   return foreground()!
 }
@@ -196,7 +196,7 @@ test('a reply grows in its bubble, and moves nobody who reads further up', async
   publish(run)
   expect(log.scrollTop).toBe(40)
   // Another conversation's reply isn't for this page.
-  await tasks.newTask()
+  await history.openEmpty()
   showReply(run, '别的')
   publishPreview(run)
   expect(text('.messages')).toBe('')

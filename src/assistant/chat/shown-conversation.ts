@@ -2,9 +2,8 @@ import type { SessionIdentity } from '../../cloud/session.ts'
 import { failureText } from '../../core/failure.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { ready } from '../conversations/checkpoints.ts'
-import { openHistory } from '../conversations/history.ts'
+import { openEmpty, openHistory } from '../conversations/history.ts'
 import { currentIdentity, isIdentityCurrent } from '../conversations/in-memory.ts'
-import { newTask } from '../tasks/tasks.ts'
 import { holding, instructionField, isHeld, refreshQuota, render, showRestoreError } from './chat-page.ts'
 import { changeComposer, chooseFolder, composer, composerId, emptyComposer, expectConversation } from './composer.ts'
 
@@ -46,7 +45,7 @@ export async function newConversation(folder: { id: string; title: string } | nu
   if (isHeld()) return false
   const account = pinAccount()
   const [from, written] = [composerId(), composer().text]
-  await holding('switching', newTask)
+  await holding('switching', openEmpty)
   if (!account()) return false
   // The user may have left the page in the meantime: what was written to the last conversation stays there.
   const typed = composer(from).text

@@ -16,7 +16,7 @@ import {
   useTools,
   workOn,
 } from '../conversations/run.ts'
-import { stableId } from '../tools/records.ts'
+import { stableId } from '../tools/keys.ts'
 import type { Attachment } from '../tools/tool.ts'
 import { addFailedUsage, addUsage } from './allowance.ts'
 import { failureCode, REPLY_UNAVAILABLE } from './failures.ts'

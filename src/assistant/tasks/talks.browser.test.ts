@@ -7,6 +7,7 @@ import { openTestPage } from '../../core/page.fixture.ts'
 import { state } from '../../core/state.ts'
 import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
+import { openEmpty } from '../conversations/history.ts'
 import type { Snapshot } from '../conversations/in-memory.ts'
 import { accountAction } from '../tools/application/account.ts'
 import { confirm } from '../tools/confirm.ts'
@@ -14,7 +15,7 @@ import { assistantOf, done } from '../tools/context.fixture.ts'
 import { startPractice } from '../tools/studying/practice.ts'
 import { type Attachment, question } from '../tools/tool.ts'
 import { tools } from '../tools/tools.ts'
-import { newTask, submit } from './tasks.ts'
+import { submit } from './tasks.ts'
 
 vi.mock('../tools/confirm.ts', { spy: true })
 
@@ -76,7 +77,7 @@ it('keeps an essay at hand for all that follows', async () => {
     ['最后一句错在哪里', 'The story make me happy.'],
     ['这篇作文能得几分', 'My hobby'],
   ])
-  await newTask()
+  await openEmpty()
   await talk([['翻译成中文', '没有看到文章']])
 })
 

@@ -7,16 +7,16 @@ import { features } from '../../core/features.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { elsewhere, setLine } from '../../private_library/library.fixture.ts'
 import { flushCheckpoint, ready } from '../conversations/checkpoints.ts'
-import { openHistory } from '../conversations/history.ts'
+import { openEmpty, openHistory } from '../conversations/history.ts'
 import { current, type Snapshot, subscribe } from '../conversations/in-memory.ts'
 import { openPage } from '../tools/application/open-page.ts'
 import { extractMaterial, getArticle, importArticle } from '../tools/articles/articles.ts'
 import { confirm } from '../tools/confirm.ts'
 import { assistantOf, newCall } from '../tools/context.fixture.ts'
-import { calendarDay } from '../tools/records.ts'
+import { calendarDay } from '../tools/keys.ts'
 import { startPractice } from '../tools/studying/practice.ts'
 import { createWordbook } from '../tools/wordbooks/create-wordbook.ts'
-import { cancel, newTask, resume, submit } from './tasks.ts'
+import { cancel, resume, submit } from './tasks.ts'
 
 vi.mock('../tools/confirm.ts', { spy: true })
 
@@ -194,7 +194,7 @@ it('hands an instruction back when its conversation is left before it could go o
     late = submit('再创建一个').catch(error => error)
     // It comes as far as it can before the work has ended.
     for (let turn = 0; turn < 9; turn++) await null
-    await newTask()
+    await openEmpty()
   })
   await submit(CREATE)
   expect(await late).toMatchObject({ code: 'ASSISTANT_CONVERSATION_CHANGED' })
@@ -245,7 +245,7 @@ it('works on behind another conversation, and shows that it is done', async () =
   })
   once(works, () => {
     behind = current()?.id
-    void newTask()
+    void openEmpty()
   })
   await submit(CREATE)
   expect(await told).toMatchObject({ id: behind, unread: true })
@@ -259,7 +259,7 @@ it('answers once, also when a new conversation is begun meanwhile', async () => 
     ({ replyPreview }) => replyPreview,
     () => {
       id = current()!.id
-      void newTask()
+      void openEmpty()
     },
   )
   await submit('accept 和 except 有什么区别')

@@ -35,8 +35,6 @@ import { receiptsOf } from './results.ts'
 
 /** What the user can do with the assistant: give an instruction, go on, stop. */
 
-export { openEmpty as newTask } from '../conversations/history.ts'
-
 const LONGEST_INSTRUCTION = 16_000
 
 interface Request {

@@ -2,7 +2,7 @@ import { assistantGenerate, type GenerationAnswer, type GenerationInput } from '
 import { AppError } from '../../cloud/errors.ts'
 import { liveRun } from '../conversations/in-memory.ts'
 import { assertAgreed, recordUsage } from '../tasks/allowance.ts'
-import { stableId } from './records.ts'
+import { stableId } from './keys.ts'
 import { run, type ToolContext } from './tool.ts'
 
 /** Has the model write something for a tool. The same operation id is answered with what is settled already, and counted once. */

@@ -3,7 +3,7 @@ import { AppError } from '../../cloud/errors.ts'
 import { entityIdOf, entityTypeOf, fieldOf } from '../../engine/items.ts'
 import type { ContentType } from '../../engine/types.ts'
 import { isUuid } from '../../engine/uuid.ts'
-import { normalize } from './records.ts'
+import { normalize } from './keys.ts'
 import { run, type ToolContext } from './tool.ts'
 
 /** A word or phrase as the private library finds it again: with its official key, and what lists show of it. */

@@ -14,7 +14,7 @@ import { directionGap } from '../../teaching/diagnosis-rules.ts'
 import { dailyValue, ownDailyRows } from '../../teaching/statistics.ts'
 import { askingOf, assignedWordbooks } from '../../teaching/student-data.ts'
 import { asksForWordErrors } from '../tasks/patterns.ts'
-import { dateKey } from './records.ts'
+import { dateKey } from './keys.ts'
 import { boolean, integer, object, text } from './schema.ts'
 import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from './tool.ts'
 

@@ -1,6 +1,7 @@
 import { AppError } from '../../cloud/errors.ts'
 import { isRecord } from '../../engine/loose.ts'
-import { get, put, recordKey, stableId } from './records.ts'
+import { stableId } from './keys.ts'
+import { get, put, recordKey } from './records.ts'
 import { isWaiting, question, run, type Tool, type ToolContext, type ToolResult } from './tool.ts'
 
 /**

@@ -11,7 +11,8 @@ import {
   translationSource,
 } from '../../../articles/translation/translation-text.ts'
 import { sha256Hex } from '../../../core/files/digest.ts'
-import { get, put, recordKey, remove, stableId } from '../records.ts'
+import { stableId } from '../keys.ts'
+import { get, put, recordKey, remove } from '../records.ts'
 import { enumeration, object, strings, text, type ValueOf } from '../schema.ts'
 import { assertCurrent, question, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { articlesOf, revisionConflict, savedArticle, unlessChanged, unusable, written } from './own-articles.ts'

@@ -3,7 +3,7 @@ import { AppError } from '../../../cloud/errors.ts'
 import { getTeachingRelationships } from '../../../cloud/students.ts'
 import { normalizedProfileRole, type Role } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
-import { normalize } from '../records.ts'
+import { normalize } from '../keys.ts'
 import { enumeration, object, text } from '../schema.ts'
 import { pageOf, requireRole, run, type ToolContext, tool } from '../tool.ts'
 

@@ -1,5 +1,5 @@
 import { AppError } from '../../../cloud/errors.ts'
-import { calendarDay, normalize } from '../records.ts'
+import { calendarDay, normalize } from '../keys.ts'
 import { object, text } from '../schema.ts'
 import { tool } from '../tool.ts'
 import { assignmentSchema } from '../wordbooks/create-wordbook.ts'

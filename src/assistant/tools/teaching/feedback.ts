@@ -8,7 +8,7 @@ import {
   WORD_FEEDBACK_LABELS,
 } from '../../../private_library/reports.ts'
 import { givenItem } from '../items.ts'
-import { stableId } from '../records.ts'
+import { stableId } from '../keys.ts'
 import { boolean, enumeration, freeObject, object, text } from '../schema.ts'
 import { confirmedPrivate, nothingThere, pageOf, paging, requireRole, run, tool, unread } from '../tool.ts'
 import { nameOfId } from './accounts.ts'

@@ -1,6 +1,6 @@
 import { AppError } from '../../../cloud/errors.ts'
 import { findAppendices } from '../content/builtin.ts'
-import { normalize, stableId } from '../records.ts'
+import { normalize, stableId } from '../keys.ts'
 import { boolean, enumeration, integer, object, type SourceRef, sourceSchema, strings, text, type ValueOf } from '../schema.ts'
 import { openWordbook, startPractice } from '../studying/practice.ts'
 import { resolveStudents } from '../teaching/accounts.ts'

@@ -6,7 +6,7 @@ import type { CompleteEntry, CompleteVocabularyIssue } from '../../../library/im
 import { lookupLocalPhonetics } from '../../../library/import/material-reader.ts'
 import { CHINESE, lexicalTypeOf, type VocabularyMatch } from '../../../library/import/vocabulary-rows.ts'
 import { readSource, type SourceTable } from '../content/builtin.ts'
-import { posKey } from '../records.ts'
+import { posKey } from '../keys.ts'
 import type { SourceRef } from '../schema.ts'
 import { run, type ToolContext } from '../tool.ts'
 

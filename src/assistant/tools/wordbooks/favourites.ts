@@ -16,7 +16,7 @@ import {
 import { addWordToPersonalWordbook, removeWordFromPersonalWordbook } from '../../../private_library/memberships.ts'
 import type { Favorite } from '../../../private_library/records.ts'
 import { givenItem, type NamedItem } from '../items.ts'
-import { normalize, stableId } from '../records.ts'
+import { normalize, stableId } from '../keys.ts'
 import { enumeration, freeObject, integer, object, text } from '../schema.ts'
 import { confirmedPrivate, nothingThere, pageOf, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
 

@@ -5,7 +5,7 @@ import { normalizeVocabularyText } from '../../../engine/spelling.ts'
 import { parseCompleteVocabularyJson } from '../../../library/import/complete-document.ts'
 import type { CompleteEntry } from '../../../library/import/complete-entry.ts'
 import { completeVocabularyJsonSchema, validateCompleteVocabularyShape } from '../../../library/import/complete-schema.ts'
-import { normalize } from '../records.ts'
+import { normalize } from '../keys.ts'
 
 /** What a model has written of a word book: is it in form, does it keep to the material, what does it add? */
 
