@@ -114,7 +114,7 @@ export async function read(route: Route, patterns: string[], studentId: string |
 
 /** What the assistant finds out about a learner. */
 export async function ask(tool: 'getWeakWords' | 'getLearningData', studentId: string): Promise<unknown> {
-  const tools = await import('../assistant/tools/learning-data.ts')
+  const tools = await import('../assistant/tools/studying/learning-data.ts')
   const { newCall } = await import('../assistant/tools/context.fixture.ts')
   return (await tools[tool].execute({ studentId }, newCall())).modelResult
 }

@@ -16,8 +16,8 @@ import { currentStudyDay } from '../../../learning/study-day.ts'
 import { loadLibrary } from '../../../library/book.ts'
 import { confirm } from '../confirm.ts'
 import { assistantOf, done, newCall } from '../context.fixture.ts'
-import { getWordErrorHistory } from '../learning-data.ts'
 import { exportDictation } from './dictation-export.ts'
+import { getWordErrorHistory } from './learning-data.ts'
 import { exportLearningRecords } from './record-export.ts'
 
 vi.mock('../confirm.ts', { spy: true })

@@ -5,18 +5,18 @@ import {
   getWordErrorSummary,
   type RecentErrors,
   type WordErrors,
-} from '../../cloud/diagnosis.ts'
-import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wordStages } from '../../cloud/students.ts'
-import { getLearningTasksForStudent } from '../../cloud/tasks.ts'
-import { getCompletedVocabularyTests } from '../../cloud/vocabulary-tests.ts'
-import { wrongWordsOfDay } from '../../learning/history-day.ts'
-import { directionGap } from '../../teaching/diagnosis-rules.ts'
-import { dailyValue, ownDailyRows } from '../../teaching/statistics.ts'
-import { askingOf, assignedWordbooks } from '../../teaching/student-data.ts'
-import { asksForWordErrors } from '../tasks/patterns.ts'
-import { dateKey } from './keys.ts'
-import { boolean, integer, object, text } from './schema.ts'
-import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from './tool.ts'
+} from '../../../cloud/diagnosis.ts'
+import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wordStages } from '../../../cloud/students.ts'
+import { getLearningTasksForStudent } from '../../../cloud/tasks.ts'
+import { getCompletedVocabularyTests } from '../../../cloud/vocabulary-tests.ts'
+import { wrongWordsOfDay } from '../../../learning/history-day.ts'
+import { directionGap } from '../../../teaching/diagnosis-rules.ts'
+import { dailyValue, ownDailyRows } from '../../../teaching/statistics.ts'
+import { askingOf, assignedWordbooks } from '../../../teaching/student-data.ts'
+import { asksForWordErrors } from '../../tasks/patterns.ts'
+import { dateKey } from '../keys.ts'
+import { boolean, integer, object, text } from '../schema.ts'
+import { pageOf, paging, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 
 /** What learners know, and what they get wrong. */
 
