@@ -17,10 +17,11 @@ const LABEL = '(?:vlink|modal|usage|abbr|prep|pron|conj|adj|adv|aux|det|num|ord|
 const RARE = new RegExp(`^((?:${LABEL}\\s*[/+]?\\s*)*)僻\\s*[:：]\\s*`, 'i')
 const LABELS = new RegExp(`^((?:${LABEL}\\s*[/+]?\\s*)+)(.*)$`, 'i')
 
-function lineMarkup(line: string, rare = false) {
+function lineMarkup(text: string, rare = RARE.test(text)) {
+  const line = text.replace(RARE, '$1')
   const [, label, senses] = LABELS.exec(line) ?? [null, '', line]
-  const text = rare ? html`<span><em class="chip fuzzy">僻</em> ${senses}</span>` : senses
-  return label ? html`<span><i>${label.trim()}</i>${text}</span>` : html`<span>${text}</span>`
+  const shown = rare ? html`<span><em class="chip fuzzy">僻</em> ${senses}</span>` : senses
+  return label ? html`<span><i>${label.trim()}</i>${shown}</span>` : html`<span>${shown}</span>`
 }
 
 /** What a word means, a line for each part of speech; it stands in an element of class `meaning`. Rare senses are marked. */

@@ -8,6 +8,7 @@ test.each([
   ['v. 漫步；徘徊\nn. 闲逛', '<span><i>v.</i>漫步；徘徊</span><span><i>n.</i>闲逛</span>'],
   ['走散 <b>', '<span>走散 &lt;b&gt;</span>'],
   ['', '<span class="muted">暂无释义</span>'],
+  ['n. 银行；v. 僻：倾斜转弯', '<span><i>n.</i>银行</span><span><i>v.</i><span><em class="chip fuzzy">僻</em> 倾斜转弯</span></span>'],
   [
     'n. 银行\nv. 僻：倾斜转弯；僻：堆积',
     '<span><i>n.</i>银行</span><span><i>v.</i><span><em class="chip fuzzy">僻</em> 倾斜转弯；堆积</span></span>',
