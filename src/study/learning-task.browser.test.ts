@@ -4,7 +4,7 @@ import { getProfilesByIds } from '../cloud/people.ts'
 import { type LearningTaskRow, learningTask } from '../cloud/rows.ts'
 import { getLearningTasksForStudent } from '../cloud/tasks.ts'
 import { state } from '../core/state.ts'
-import { addStudyDays } from '../engine/study-day.ts'
+import { addStudyDays, DAY_MS } from '../engine/study-day.ts'
 import { setBooks } from '../learning/current-book.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { takeUpBook } from '../library/book.ts'
@@ -77,6 +77,17 @@ it('begins each day with the task, and leaves alone what the learner chooses aft
   choose('ielts')
   await refreshTaskContext(task())
   expect([state.library.selectedBookCode, todayTarget()]).toEqual(['ielts', 30])
+  // Another device hears of the choice, and of the day on which it was made.
+  for (const [days, book] of [
+    [0, 'ielts'],
+    [1, 'cet4'],
+  ] as const) {
+    state.ui.learningTask = null
+    state.settings.changedAt.selectedBookCode = Date.now() - days * DAY_MS
+    await refreshTaskContext(task({ created_at: new Date(Date.now() - 3 * DAY_MS).toISOString() }))
+    expect(state.library.selectedBookCode).toBe(book)
+  }
+  choose('ielts')
   state.ui.learningTask!.takenUp = addStudyDays(today, -1)
   await refreshTaskContext(task())
   expect(state.library.selectedBookCode).toBe('cet4')

@@ -5,6 +5,7 @@ import { pinAccount } from '../core/pin.ts'
 import { normalizedProfileRole } from '../core/routes.ts'
 import { state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
+import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { BOOKS, currentBook, currentBookCode, hasActiveUserWordbookStudy } from '../learning/current-book.ts'
 import { readDailyRecord } from '../learning/daily-record.ts'
@@ -97,7 +98,10 @@ export async function beginWithTask(again = false): Promise<void> {
   const book = BOOKS.find(({ id }) => id === task?.book_id)
   const day = currentStudyDay()
   if (!task || !book || (task.takenUp === day && !again)) return
-  if (activeLearningTask()) {
+  // Also a book that was chosen today on another device stays.
+  const chosen = state.settings.changedAt.selectedBookCode ?? 0
+  const isChosen = chosen > Date.parse(task.created_at) && getCurrentStudyDay(chosen) === day
+  if (activeLearningTask() || (isChosen && !again)) {
     task.takenUp = day
     return
   }
