@@ -84,7 +84,8 @@ async function openAssistant(page: Page) {
 
 /** Has somebody's tasks done, one after the other. */
 async function work(account: Account, tasks: Task[]) {
-  const page = await site.open({ ...DESKTOP, account })
+  // To draw how it waits costs more than the work for which it waits.
+  const page = await site.open({ ...DESKTOP, account, reducedMotion: 'reduce' })
   const model = await playModel(page)
   const saved: string[] = []
   page.on('download', async download => saved.push(await readFile(await download.path(), 'utf8')))
