@@ -25,3 +25,8 @@ export function replaceEarlier(applied: Applied[]): Applied[] | null {
   }
   return SAME.split(' ').map((digest, index) => ({ version: String(index + 1).padStart(2, '0'), digest }))
 }
+
+/** What new content needs of tables that a data folder has taken before their migration was changed, by its version. */
+export const ADDED: Record<string, string> = {
+  '03': 'alter table public.words add column if not exists is_mostly_form boolean not null default false',
+}

@@ -1,7 +1,7 @@
 import { cpSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { keepEmpty } from './data.ts'
 import { openDatabase } from './database.ts'
 import { replaceEarlier } from './earlier-migrations.ts'
@@ -37,6 +37,17 @@ test('every file runs once, by its name, and wholly or not at all', async () => 
   write('migrations/3_broken.sql', `insert into public.notes values ('mended')`)
   await prepare()
   expect(await notes()).toContain('mended')
+
+  // A table was changed where it stands: what is there stays in use, with the new content if that fits.
+  vi.spyOn(console, 'warn').mockReturnValue()
+  write('migrations/03_content.sql', 'create table public.words (lemma text)')
+  await prepare()
+  write('migrations/03_content.sql', 'create table public.words (lemma text, is_mostly_form boolean, another text)')
+  write('seed/3.sql', `insert into public.words (lemma, is_mostly_form) values ('left', true)`)
+  write('seed/4.sql', `insert into public.words (another) values ('')`)
+  await prepare()
+  expect(await db.transaction([{ text: 'select * from public.words' }])).toEqual([[{ lemma: 'left', is_mostly_form: true }]])
+  expect(console.warn).toHaveBeenLastCalledWith(expect.stringContaining('keep what they have. 4.sql: column "another"'))
   await db.close()
 })
 

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Database } from './database.ts'
-import { type Applied, replaceEarlier } from './earlier-migrations.ts'
+import { ADDED, type Applied, replaceEarlier } from './earlier-migrations.ts'
 
 const PRELUDE = readFileSync(new URL('./prelude.sql', import.meta.url), 'utf8')
 
@@ -48,6 +48,7 @@ export async function prepareSchema(db: Database, { prelude, migrations, seed }:
     await whole(db, forget, `insert into supabase_migrations.schema_migrations values ${rows.join(', ')}`)
   }
   const digests = new Map((replaced ?? applied).map(row => [row.version, row.digest]))
+  let isEarlier = false
   for (const migration of migrations) {
     const version = migration.name.split('_')[0]!
     const digest = digests.get(version)
@@ -58,11 +59,18 @@ export async function prepareSchema(db: Database, { prelude, migrations, seed }:
       console.warn(
         `${migration.name} was changed after this data folder had taken it, which stays as it was. Start with another DATA_DIR to see the change.`,
       )
+      isEarlier = true
+      if (ADDED[version]) await db.script(ADDED[version])
     }
   }
   for (const file of seed.filter(({ name }) => !seeds.some(({ path }) => path === name))) {
     const values = [file.name, file.digest].map(quoted).join(', ')
-    await whole(db, file, `insert into supabase_migrations.seed_files values (${values})`)
+    try {
+      await whole(db, file, `insert into supabase_migrations.seed_files values (${values})`)
+    } catch (error) {
+      if (!isEarlier) throw error
+      console.warn(`The data folder's tables can't take the new content, and keep what they have. ${(error as Error).message}`)
+    }
     await db.script('vacuum analyze')
   }
 }
