@@ -85,9 +85,11 @@ export function queryDatabase(database: Database, text: string, limit = 20): Dic
     const known = best.get(row.entry_id)
     if (!known || row.match_score < known.match_score) best.set(row.entry_id, row)
   }
-  // “US” is another word than “us”, and the best match for those who write it so.
-  for (const row of best.values())
-    if (row.target_key !== row.target_key.toLowerCase() && row.target_key === text.trim()) row.match_score = -1
+  // “US” is another word than “us”, and the best match for those who write it so; and so is “leave” for “left”, whatever a book has of it.
+  for (const row of best.values()) {
+    const isName = row.target_key !== row.target_key.toLowerCase() && row.target_key === text.trim()
+    if (isName || (row.match_score === 0 && row.normalized_text !== query)) row.match_score = -1
+  }
   return [...best.values()].sort(compareRows).slice(0, most).map(hitOf)
 }
 
