@@ -54,9 +54,12 @@ export function authErrorMessage(error: unknown, otherwise = '请稍后重试'):
   return knownAuthError(error)?.[1] ?? (/\p{Script=Han}/u.test(message) ? message : otherwise)
 }
 
+/** The form's field that a refusal concerns. */
+const fieldOf = (error: unknown) => errorField(error) ?? knownAuthError(error)?.[2]
+
 /** Tells in a form about an account why it was refused. */
 export const refuseAuthForm = (form: HTMLFormElement, error: unknown, what?: string) =>
-  refuseForm(form, authErrorMessage(error), { field: errorField(error) ?? knownAuthError(error)?.[2], what })
+  refuseForm(form, authErrorMessage(error), { field: fieldOf(error), what })
 
 // Signing in and up
 
@@ -107,7 +110,7 @@ async function authenticate(form: HTMLFormElement, receipt: LegalConsentReceipt,
   const [email, password] = [typedIn(form, 'email'), typedIn(form, 'password')]
   if (form.dataset.mode === 'register') assertNewPassword(password)
   const answer = await whenThereIsRoom(form, current, () =>
-    form.dataset.mode === 'register' ? cloud.signUp(email.trim(), password, typedName(form).trim()) : cloud.signIn(email.trim(), password),
+    form.dataset.mode === 'register' ? register(email.trim(), password, typedName(form).trim()) : cloud.signIn(email.trim(), password),
   )
   let consent: ConsentOutcome | undefined
   try {
@@ -116,6 +119,16 @@ async function authenticate(form: HTMLFormElement, receipt: LegalConsentReceipt,
   } finally {
     const abandoned = !consent || !current()
     if (abandoned && answer.access_token && cloud.session?.access_token === answer.access_token) cloud.saveSession(null)
+  }
+}
+
+/** An address that is taken may be one's own since a moment ago, when the answer was lost: then the password holds. */
+async function register(email: string, password: string, name: string): Promise<CloudSession> {
+  try {
+    return await cloud.signUp(email, password, name)
+  } catch (error) {
+    if (fieldOf(error) !== 'email') throw error
+    return cloud.signIn(email, password).catch(() => Promise.reject(error))
   }
 }
 
