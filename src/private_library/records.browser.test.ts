@@ -16,6 +16,7 @@ const id = crypto.randomUUID()
 it.each<[string, object, object | string]>([
   ['a word', { word: ' Ａpple ', contentId: 'w1' }, { content_type: 'word', target_key: 'apple', word_id: null }],
   ['its plural in an own book', { word: 'apples', officialKey: 'apple', wordId: id }, { target_key: 'apple', word_id: id }],
+  ['an abbreviation', { word: 'US', normalizedLemma: 'us', officialKey: 'US', contentId: 'pack:US' }, { target_key: 'US', word_id: null }],
   ['a phrase', { phraseId: id, phraseKey: 'phr_0123456789abcdef' }, { content_type: 'phrase', target_key: 'phr_0123456789abcdef' }],
   ['a phrase without a key', { phraseId: id }, { content_type: 'phrase', target_key: id, phrase_id: id }],
   ['an own entry', { userEntryId: id.toUpperCase() }, { content_type: 'unmatched', target_key: id, user_entry_id: id }],

@@ -51,9 +51,11 @@ export function targetOf(item: object): Target {
   if (type === 'phrase' && !PHRASE_KEY.test(key) && !isUuid(key)) throw invalid('词组标识无效')
   if (type === 'unmatched' && !isUuid(key)) throw invalid('导入词条标识无效')
   const own = isUuid(id) ? id.toLowerCase() : null
+  // “US” isn't “us”: only such entries of the dictionary have a key with capitals.
+  const isOfficial = type === 'word' && fieldOf(item, ['target_key', 'officialKey']) === named
   return {
     content_type: type,
-    target_key: type === 'phrase' ? key : key.toLocaleLowerCase('en-US'),
+    target_key: type === 'phrase' || isOfficial ? key : key.toLocaleLowerCase('en-US'),
     word_id: type === 'word' ? own : null,
     phrase_id: type === 'phrase' ? own : null,
     user_entry_id: type === 'unmatched' ? key.toLowerCase() : null,
