@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { type Database, DatabaseError, type Statement } from './database.ts'
+import { type Database, DatabaseError, type Statement } from './database/database.ts'
 import { type Call, json, Refusal, type Reply, readJson } from './http.ts'
 import type { Settings } from './settings.ts'
 import { type Claims, digest, hashPassword, passwordMatches, randomToken, signToken } from './tokens.ts'

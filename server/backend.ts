@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { join } from 'node:path'
 import { badToken, createAuth, type Keys } from './auth.ts'
-import type { Database } from './database.ts'
+import type { Database } from './database/database.ts'
 import { createFunctions } from './functions.ts'
 import { type Call, decodedPath, MAX_BODY, Refusal, type Reply, readCall, withoutFlood } from './http.ts'
 import { readCatalogue } from './rest/catalogue.ts'

@@ -1,7 +1,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { relative, resolve } from 'node:path'
-import { StartError } from './folder.ts'
+import { StartError } from './database/folder.ts'
 import { ROOT, type RunningServer, startServer } from './server.ts'
 import { enterDemonstrationRelay, makeDemonstrationAccounts } from './stand-ins/demonstration.ts'
 

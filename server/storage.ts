@@ -1,4 +1,4 @@
-import { type Database, DatabaseError } from './database.ts'
+import { type Database, DatabaseError } from './database/database.ts'
 import { type Call, json, Refusal, type Reply, readJson, withoutFlood } from './http.ts'
 import { asCaller, type Caller, refusalOf } from './rest/rest.ts'
 

@@ -16,7 +16,7 @@ import { arch, platform, tmpdir } from 'node:os'
 import { dirname, join, relative } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import postgres from 'postgres'
-import { prepareSchema, readSchema } from '../server/schema.ts'
+import { prepareSchema, readSchema } from '../server/database/schema.ts'
 import { randomToken } from '../server/tokens.ts'
 
 /** What tests ask of a database, whichever it is. */

@@ -1,7 +1,7 @@
 import { fileURLToPath } from 'node:url'
 import { PGlite } from '@electric-sql/pglite'
-import { copyDatabase } from '../server/data.ts'
-import { readSchema } from '../server/schema.ts'
+import { copyDatabase } from '../server/database/data.ts'
+import { readSchema } from '../server/database/schema.ts'
 import { id } from '../tests/support/ids.ts'
 import { newDatabase, type TestDatabase, timeLimit } from './postgres.ts'
 

@@ -1,4 +1,4 @@
-import { type Database, DatabaseError, type Statement } from '../database.ts'
+import { type Database, DatabaseError, type Statement } from '../database/database.ts'
 import { type Call, json, Refusal, type Reply, readJson } from '../http.ts'
 import type { Settings } from '../settings.ts'
 import type { Catalogue, Procedure } from './catalogue.ts'

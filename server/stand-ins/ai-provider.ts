@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import type { Database } from '../database.ts'
+import type { Database } from '../database/database.ts'
 import { type Call, json, type Reply } from '../http.ts'
 import { type Answer, answerOf, type Format, faultOf, MODELS, stream, whole } from './ai-interface.ts'
 import { answerFrom } from './ai-strict.ts'

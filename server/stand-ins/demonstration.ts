@@ -1,4 +1,4 @@
-import type { Database, Statement } from '../database.ts'
+import type { Database, Statement } from '../database/database.ts'
 import { hashPassword, randomToken } from '../tokens.ts'
 import { DEMONSTRATION_KEY, DEMONSTRATION_MODEL } from './ai-provider.ts'
 

@@ -1,12 +1,12 @@
 import { rmSync } from 'node:fs'
 import { beforeAll, describe, expect, inject, onTestFinished, test } from 'vitest'
-import { type Account, ask, makeAccount } from '../tests/support/accounts.ts'
-import { copyDatabase } from './data.ts'
-import { openDatabase } from './database.ts'
-import type { Call, Refusal } from './http.ts'
-import { readCatalogue } from './rest/catalogue.ts'
-import { createRest } from './rest/rest.ts'
-import { readSchema } from './schema.ts'
+import { type Account, ask, makeAccount } from '../../tests/support/accounts.ts'
+import { copyDatabase } from '../database/data.ts'
+import { openDatabase } from '../database/database.ts'
+import { readSchema } from '../database/schema.ts'
+import type { Call, Refusal } from '../http.ts'
+import { readCatalogue } from './catalogue.ts'
+import { createRest } from './rest.ts'
 
 const id = () => crypto.randomUUID()
 const scope = `scope "${id()}"`

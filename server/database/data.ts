@@ -4,11 +4,11 @@ import { rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import type { Keys } from './auth.ts'
+import type { Keys } from '../auth.ts'
+import { randomToken } from '../tokens.ts'
 import { type Database, openDatabase } from './database.ts'
 import { claimFolder, moveDurably, StartError } from './folder.ts'
 import { prepareSchema, readSchema, type Schema } from './schema.ts'
-import { randomToken } from './tokens.ts'
 
 export interface Data {
   db: Database
@@ -62,7 +62,7 @@ async function openKept(dataDir: string, vaultKey: string): Promise<Database> {
   })
 }
 
-const POSTGRES = readFileSync(new URL('../node_modules/@electric-sql/pglite/package.json', import.meta.url), 'utf8')
+const POSTGRES = readFileSync(new URL('../../node_modules/@electric-sql/pglite/package.json', import.meta.url), 'utf8')
 
 /** The folder of a database without any schema, to be copied: making one takes seconds. */
 export const keepEmpty = () => keepPrepared([POSTGRES], async folder => (await openDatabase(folder, { durable: false })).close())
@@ -93,7 +93,7 @@ async function openPassing(schema: Schema, vaultKey: string): Promise<Omit<Data,
 
 /** A folder that is made once for these ingredients. */
 async function keepPrepared(ingredients: string[], make: (folder: string) => Promise<void>): Promise<string> {
-  const cache = fileURLToPath(new URL('../node_modules/.cache/quillora/', import.meta.url))
+  const cache = fileURLToPath(new URL('../../node_modules/.cache/quillora/', import.meta.url))
   const folder = join(cache, createHash('sha256').update(ingredients.join('\n')).digest('hex').slice(0, 32))
   if (existsSync(folder)) {
     utimesSync(folder, new Date(), new Date())
