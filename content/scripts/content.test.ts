@@ -104,7 +104,6 @@ test('a book that goes on from another tells which words it leaves out', () => {
   expect(Object.fromEntries(notes)).toMatchObject({
     zhongkao: undefined,
     tianjin_gaokao_2027: '不含中考词汇',
-    ielts: expect.stringContaining('基础词'),
   })
 })
 
@@ -122,16 +121,11 @@ test('all lists that we ship are right and large enough', () => {
   }
   const taught = (code: string) => new Set(books.find(book => book.code === code)?.entries)
   for (const [code, count] of Object.entries(least)) expect(taught(code).size, code).toBeGreaterThanOrEqual(count)
-  // An examination asks for what lower ones do. Students know the simplest words, of primary school.
-  const missing = (code: string, lower: string) => {
+  // An examination asks for what lower ones do.
+  for (const [code, lower] of Object.entries({ gaokao: 'zhongkao', cet4: 'gaokao', postgrad: 'cet4' })) {
     const higher = taught(code)
-    return [...taught(lower)].filter(entry => !higher.has(entry))
+    expect([...taught(lower)].filter(entry => !higher.has(entry)).map(({ text }) => text)).toEqual([])
   }
-  expect([...missing('gaokao', 'zhongkao'), ...missing('postgrad', 'cet4')].map(({ text }) => text)).toEqual([])
-  const simple = missing('cet4', 'gaokao')
-  const school = taught('zhongkao')
-  expect(simple.filter(entry => !school.has(entry)).map(({ text }) => text)).toEqual([])
-  expect(simple.length).toBeLessThan(600)
   expect(words.length).toBeGreaterThan(7500)
   const rare = books.filter(book => book.about.meanings === 'rare').flatMap(book => [...book.examples.keys()])
   expect(rare.sort()).toEqual(Object.keys(RARE_MEANINGS).sort())

@@ -281,7 +281,7 @@ function addWordBook(tables: Tables, book: Book, sort_order: number, words: Map<
     [...book.examples],
   ])
   const meaning_policy = isRare(book) ? 'rare_first' : 'source_verbatim'
-  const note = lower ? `不含${lower.about.name!.replace('核心', '')}` : about.note
+  const note = lower && `不含${lower.about.name!.replace('核心', '')}`
   tables.wordbooks.push({
     id: wordbook_id,
     code,
