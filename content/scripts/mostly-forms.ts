@@ -32,7 +32,7 @@ const TAUGHT = 10
 /** Of a verb that texts have more seldom, “jogging” can be newer than they are. */
 const KNOWN = 30
 /** Whoever looks these up doesn't think of the verb. */
-const others = new Set(['born', 'rose'])
+const others = new Set(['born', 'drunk', 'rose'])
 
 /**
  * The words that a text has mostly as a form of a verb, though they are adjectives or nouns as well: “left”, “thought”, “discovered”, but

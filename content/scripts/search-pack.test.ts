@@ -29,7 +29,7 @@ Dr | ˈdɑːktər | n. 医生；博士
 feel | fiːl | v. 感觉
 felt | felt | v. 感觉（feel的过去式） n. 毛毡
 drop | drɑːp | v. 掉下；放弃 n. 滴
-beautiful | ˈbjuːtɪfl | adj. 美丽的；极好的
+beautiful | ˈbjuːtɪfl | adj. 美丽的；极好的；漂亮的
 abandon | əˈbændən | v. 放弃；抛弃 n. 放纵
 café | kæˈfeɪ | n. 咖啡馆；小餐馆
 misunderstanding | ˌmɪsʌndərˈstændɪŋ | n. 误解；误会
@@ -68,6 +68,7 @@ test('what people type finds the right entry first', async () => {
     ['look f', 'look forward to', 11],
     ['放弃', 'abandon', 20],
     ['美丽', 'beautiful', 20],
+    ['漂亮', 'beautiful', 20],
     ['留', 'leave', 40],
     ['teh', 'the', 80],
     ['recieve', 'receive', 80],

@@ -72,7 +72,7 @@ interface Translation {
 function chineseTerms(lexeme: Lexeme): Map<string, number> {
   const terms = new Map<string, number>()
   for (const [part, { pos, text }] of meaningOf(lexeme).entries()) {
-    for (const [i, sense] of text.split('；').slice(0, 2).entries()) {
+    for (const [i, sense] of text.split('；').slice(0, 3).entries()) {
       const bare = sense.replace(/（[^）]*）/g, '').replaceAll('……', '')
       for (const text of [sense, bare, pos.startsWith('ad') ? bare.replace(/[的地]$/, '') : '']) {
         const term = normalize(text)
@@ -101,11 +101,11 @@ function placesOf(dictionary: readonly DictionaryEntry[], tables: Tables) {
   return (word: string) => places.get(word) ?? Math.round(dictionary.length / 4)
 }
 
-/** Hits are sorted by how common they are. So whatever is commoner than the best translation, but a worse one, is not named. */
+/** Hits are sorted by how common they are. So whatever is commoner than the best translation, but a much worse one, is not named. */
 function bestTranslations(found: readonly Translation[]): Translation[] {
   const cost = ({ rank, place }: Translation) => (rank < FUNCTION_WORDS ? 600 : rank) * 4 ** place
   const best = found.reduce((best, other) => (cost(other) < cost(best) ? other : best))
-  return found.filter(({ rank }) => rank >= best.rank)
+  return found.filter(other => other.rank >= best.rank || cost(other) <= 2 * cost(best))
 }
 
 /** What stands for a word of one's own in a phrase. */
