@@ -64,6 +64,8 @@ test('what people type finds the right entry first', async () => {
     ['look forward to', 'look forward to', 1],
     ['gave up', 'give up', 3],
     ['take into account', 'take sth into account', 3],
+    ['take…into account', 'take sth into account', 3],
+    ['look forward to doing sth', 'look forward to', 1],
     ['rec', 'receive', 10],
     ['look f', 'look forward to', 11],
     ['放弃', 'abandon', 20],

@@ -10,7 +10,7 @@ import {
   SCHEMA_VERSION,
   type SearchPackManifest,
 } from '../../src/dictionary/pack-format.ts'
-import { checkPackDatabase, deleteVariants, PACK_SCHEMA, queryDatabase, trigramsOf } from '../../src/dictionary/pack-queries.ts'
+import { checkPackDatabase, deleteVariants, PACK_SCHEMA, queryDatabase, STAND_IN, trigramsOf } from '../../src/dictionary/pack-queries.ts'
 import { correctDictionary, correctNames, type DictionaryEntry } from './dictionary.ts'
 import { refuseFaults } from './faults.ts'
 import { type Lexeme, lexicon, phraseForms } from './lexicon.ts'
@@ -107,9 +107,6 @@ function bestTranslations(found: readonly Translation[]): Translation[] {
   const best = found.reduce((best, other) => (cost(other) < cost(best) ? other : best))
   return found.filter(other => other.rank >= best.rank || cost(other) <= 2 * cost(best))
 }
-
-/** What stands for a word of one's own in a phrase. */
-const STAND_IN = /\s*\b(?:sb|sth|somebody|something|doing|oneself)\b\.?(?:'s)?/g
 
 /** Other ways to write a headword. */
 function spellingsOf(text: string): string[] {
