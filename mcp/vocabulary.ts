@@ -23,7 +23,8 @@ function parsed(text: string): unknown {
 
 function textOf(value: unknown, name: string, most: number): string {
   const text = typeof value === 'string' ? value.trim() : ''
-  if (!text || [...text].length > most) throw invalid(`${name} 须为 1–${most} 个字符`)
+  // Taking megabytes apart letter by letter would keep everybody waiting.
+  if (!text || text.length > 2 * most || [...text].length > most) throw invalid(`${name} 须为 1–${most} 个字符`)
   return text
 }
 
