@@ -54,6 +54,11 @@ it.each<[string, object, object]>([
     { settings: { itemStudyTabOrder: ['notes', 'roots', 'collocations', 'inflections', 'derivatives', 'synonyms'] } },
   ],
   ['an older book code', { library: { selectedBookCode: 'cet4_2025' } }, { library: { selectedBookCode: 'cet4' } }],
+  [
+    'a book that was chosen on another page',
+    { library: { selectedBookCode: 'ielts' }, settings: { selectedBookCode: 'cet4', changedAt: { selectedBookCode: 5 } } },
+    { library: { selectedBookCode: 'cet4' } },
+  ],
   ['the book of the settings', { settings: { selectedBookCode: 'gaokao_2027' } }, { library: { selectedBookCode: 'gaokao' } }],
   [
     'an unsent change of the settings',

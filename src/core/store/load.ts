@@ -59,6 +59,10 @@ function migrateV01(old: Loose): Loose {
   }
 }
 
+/** The word book that was chosen last: of a choice on another page or device, a saved copy can have heard in its settings alone. */
+export const chosenBook = ({ selectedBookCode, changedAt }: State['settings'], inLibrary: string) =>
+  changedAt.selectedBookCode || !inLibrary ? selectedBookCode : inLibrary
+
 /** A valid record from a saved one. */
 export function stateFrom(saved: Loose): State {
   const defaults = defaultState()
@@ -98,7 +102,7 @@ export function stateFrom(saved: Loose): State {
       ...defaults.library,
       ...library,
       contentType: library.contentType === 'phrase' ? 'phrase' : 'word',
-      selectedBookCode: library.selectedBookCode ? libraryCode : settings.selectedBookCode,
+      selectedBookCode: chosenBook(settings, libraryCode),
       sequenceMode: 'smart',
       wordbookSection: oneOf(['official', 'personal', 'assigned'], library.wordbookSection) ?? 'official',
       selectedUserWordbookId: textOrNull(library.selectedUserWordbookId),

@@ -5,7 +5,7 @@ import { defaultState, type SessionCheckpoint, type State } from '../state.ts'
 import { clockedFields } from './clocked-fields.ts'
 import { mergeDailyRecords } from './daily-merge.ts'
 import type { LearningSnapshot, StoredLearning } from './learning-store.ts'
-import { normalizeActivity, normalizeProgressMap, stateFrom } from './load.ts'
+import { chosenBook, normalizeActivity, normalizeProgressMap, stateFrom } from './load.ts'
 
 /** What the page holds of an account, and what the account's learning store holds, become one record. */
 
@@ -62,9 +62,11 @@ function runtimeOf(live: State, stored: State | null, storedAt: number, ownerId:
   const own = live.runtimeOwnerId === ownerId
   const newer = !own || storedAt > live.stateSavedAt
   const merged = newer ? { ...live, ...stored } : { ...live, study: studyOf(live, stored) }
+  const clocked = clockedFields(live, stored)
+  const library = own ? { ...merged.library, wordbookSection: live.library.wordbookSection } : merged.library
   return {
     ...merged,
-    ...clockedFields(live, stored),
+    ...clocked,
     dailyPlans: newer ? { ...live.dailyPlans, ...stored.dailyPlans } : { ...stored.dailyPlans, ...live.dailyPlans },
     cloudProfile: [live.cloudProfile, stored.cloudProfile].find(profile => profile?.id === ownerId) ?? null,
     accessMode: live.accessMode,
@@ -76,7 +78,7 @@ function runtimeOf(live: State, stored: State | null, storedAt: number, ownerId:
       lastSuccessfulSyncAt: earlier(live.ui.lastSuccessfulSyncAt, stored.ui.lastSuccessfulSyncAt),
       lastFullSyncAt: live.ui.lastFullSyncAt ?? stored.ui.lastFullSyncAt,
     },
-    library: own ? { ...merged.library, wordbookSection: live.library.wordbookSection } : merged.library,
+    library: { ...library, selectedBookCode: chosenBook(clocked.settings, library.selectedBookCode) },
     installDate: live.installDate,
   }
 }
