@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { type Command, match } from './commands.ts'
+import { type Command, isFirstTap, match } from './commands.ts'
 import { element, html } from './markup.ts'
 
 const row = (on: string, name: string, when?: Command['when']): Command => ({ on, when, run: () => name })
@@ -19,4 +19,11 @@ it.each([
   })
   card.querySelector<HTMLElement>(target)?.click()
   expect(found).toBe(expected)
+})
+
+it('counts one of a double tap, and takes who taps on and on further', () => {
+  const tap = (timeStamp: number, clientX = 0) =>
+    isFirstTap(document.body, { pointerType: 'touch', timeStamp, clientX, clientY: 0 } as PointerEvent)
+  expect([1000, 1200, 1400, 1600, 1800].map(at => tap(at))).toEqual([true, false, true, false, true])
+  expect(tap(1900, 100)).toBe(true)
 })

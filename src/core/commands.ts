@@ -28,7 +28,8 @@ export function isFirstTap(_: HTMLElement, event: Event): boolean {
   const { pointerType, timeStamp: at, clientX: x, clientY: y } = event as PointerEvent
   // A key.
   if (!pointerType) return true
-  const before = lastTap
-  lastTap = { at, x, y }
-  return at - before.at > DOUBLE_TAP_MS || Math.hypot(x - before.x, y - before.y) > SAME_PLACE
+  const isFirst = at - lastTap.at > DOUBLE_TAP_MS || Math.hypot(x - lastTap.x, y - lastTap.y) > SAME_PLACE
+  // One that doesn't count holds up none after it: who taps on and on gets on.
+  if (isFirst) lastTap = { at, x, y }
+  return isFirst
 }
