@@ -119,8 +119,11 @@ function drawHistory(lookup: Lookup) {
   )
 }
 
+/** Each source parts the parts of speech in its own way. */
+const PARTS = /\n|；(?=[a-z]+\. )/g
+
 const rowMarkup = ({ hit, meaning }: ShownRow, i: number) => html`<button class="row" type="button" data-lookup-result="${i}">
-  <span class="label"><b lang="en">${hit.display_text}</b><small>${meaning.replaceAll('\n', '　') || '暂无中文释义'}</small></span>${icon('next', 'small')}
+  <span class="label"><b lang="en">${hit.display_text}</b><small>${meaning.replace(PARTS, '　') || '暂无中文释义'}</small></span>${icon('next', 'small')}
 </button>`
 
 const drawn = new WeakMap<Lookup, string>()
