@@ -70,6 +70,14 @@ it('waits for a number that is being typed, unless the learner asks', async () =
   expect(sheet()).not.toBeNull()
 })
 
+it('waits until questions have come to their end', async () => {
+  drawPage(html`<section class="study-screen"><button data-study-option="1">岛</button></section>`)
+  await checkForUpdates(false)
+  expect(sheet()).toBeNull()
+  drawPage(html`<section class="study-screen"><div class="completion"></div></section>`)
+  await vi.waitFor(() => expect(sheet()).not.toBeNull())
+})
+
 it('downloads, tries again after a failure, and opens the installer', async () => {
   await checkForUpdates()
   phone.refuse('downloadUpdateRelease')

@@ -13,12 +13,15 @@ const typing = () =>
     field => field.checkVisibility() && field.value !== field.defaultValue,
   )
 
+/** The sheet would lie over the answers, and be pressed in their place. */
+const answering = () => content().querySelector('.study-screen:not(:has(.completion))') !== null
+
 export const inLesson = () => openedRoom('classroom')?.inClass()
 /** Who has asked for a sheet sees it beside what is typed on the page. */
 export const inSheet = () => dialogOpen() || inLesson()
-const inAnything = () => inSheet() || typing()
+const inAnything = () => inSheet() || typing() || answering()
 
-/** Shows a sheet that nobody has asked for, as soon as it interrupts nothing: no other sheet, no lesson, no half-written text. */
+/** Shows a sheet that nobody has asked for, as soon as it interrupts nothing: no other sheet, lesson or question, no half-written text. */
 export function showWhenFree(show: () => void, busy: () => unknown = inAnything) {
   waiting = { show, busy }
   clearInterval(looking)
