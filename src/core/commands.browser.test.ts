@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { type Command, isFirstTap, match } from './commands.ts'
+import { type Command, isFirstTap, isPacedTap, match } from './commands.ts'
 import { element, html } from './markup.ts'
 
 const row = (on: string, name: string, when?: Command['when']): Command => ({ on, when, run: () => name })
@@ -21,9 +21,11 @@ it.each([
   expect(found).toBe(expected)
 })
 
-it('counts one of a double tap, and takes who taps on and on further', () => {
-  const tap = (timeStamp: number, clientX = 0) =>
-    isFirstTap(document.body, { pointerType: 'touch', timeStamp, clientX, clientY: 0 } as PointerEvent)
-  expect([1000, 1200, 1400, 1600, 1800].map(at => tap(at))).toEqual([true, false, true, false, true])
-  expect(tap(1900, 100)).toBe(true)
+it('counts the first of many quick taps, and takes who taps on and on further where a button only leads on', () => {
+  const taps = (counts: typeof isFirstTap, from: number) =>
+    [0, 200, 400, 600, 800].map(later =>
+      counts(document.body, { pointerType: 'touch', timeStamp: from + later, clientX: 0, clientY: 0 } as PointerEvent),
+    )
+  expect(taps(isFirstTap, 1000)).toEqual([true, false, false, false, false])
+  expect(taps(isPacedTap, 9000)).toEqual([true, false, true, false, true])
 })

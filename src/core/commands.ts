@@ -22,14 +22,26 @@ export function match<E extends Event>(commands: readonly Command<E>[], event: E
 const DOUBLE_TAP_MS = 300
 const SAME_PLACE = 40
 let lastTap = { at: 0, x: 0, y: 0 }
+let countedAt = 0
 
-/** Of a double tap or click only the first counts. The second would press what has come in the button's place, unread. */
+/**
+ * Of taps or clicks that follow each other quickly only the first counts. The second would press what has come in the button's place,
+ * unread.
+ */
 export function isFirstTap(_: HTMLElement, event: Event): boolean {
   const { pointerType, timeStamp: at, clientX: x, clientY: y } = event as PointerEvent
   // A key.
   if (!pointerType) return true
-  const isFirst = at - lastTap.at > DOUBLE_TAP_MS || Math.hypot(x - lastTap.x, y - lastTap.y) > SAME_PLACE
-  // One that doesn't count holds up none after it: who taps on and on gets on.
-  if (isFirst) lastTap = { at, x, y }
+  const before = lastTap
+  lastTap = { at, x, y }
+  const isFirst = at - before.at > DOUBLE_TAP_MS || Math.hypot(x - before.x, y - before.y) > SAME_PLACE
+  if (isFirst) countedAt = at
   return isFirst
+}
+
+/** For a button that only leads on: who taps on and on gets on, though not with every tap. */
+export function isPacedTap(button: HTMLElement, event: Event): boolean {
+  if (!isFirstTap(button, event) && event.timeStamp - countedAt <= DOUBLE_TAP_MS) return false
+  countedAt = event.timeStamp
+  return true
 }

@@ -1,4 +1,4 @@
-import { type Command, isFirstTap } from '../../core/commands.ts'
+import { type Command, isFirstTap, isPacedTap } from '../../core/commands.ts'
 import { dialogOpen } from '../../core/page/dialogs.ts'
 import { state } from '../../core/state.ts'
 import type { StudyItem } from '../../engine/types.ts'
@@ -54,8 +54,8 @@ export const studyAnswerCommands: Command[] = [
     when: isFirstTap,
     run: ({ dataset }) => answerCurrentQuestion(dataset.studyOption ?? ''),
   },
-  { on: '[data-action="enter-item-study"]', when: isFirstTap, run: enterItemStudy },
-  { on: '[data-action="next-study-item"]', when: isFirstTap, run: advanceStudyQuestion },
+  { on: '[data-action="enter-item-study"]', when: isPacedTap, run: enterItemStudy },
+  { on: '[data-action="next-study-item"]', when: isPacedTap, run: advanceStudyQuestion },
   { on: '[data-action="review-previous"]', run: showPreviousStudyReview },
   { on: '[data-action="skip-question"]', when: isFirstTap, run: skipCurrentQuestion },
 ]
