@@ -17,9 +17,9 @@ export function ownMeanings({ meanings }: DictionaryEntry) {
 /** Every regular and irregular form that a word has as one of its parts of speech. */
 export function formsOf({ word, us, meanings }: DictionaryEntry): string[] {
   const own = meanings.filter(({ senses }) => !senses.every(sense => formOfAnother.test(sense)))
-  const is = (...names: string[]) => own.some(({ pos }) => names.includes(pos))
+  const is = (name: string) => own.some(({ pos }) => pos === name)
   const key = keyOf(word)
-  const forms = [is('v.', 'vt.', 'vi.') && verbForms(key, us), is('n.') && nounForms(key), is('adj.') && degreeForms(key, us)]
+  const forms = [is('v.') && verbForms(key, us), is('n.') && nounForms(key), is('adj.') && degreeForms(key, us)]
   const texts = forms.flatMap(found => Object.values(found || {})).flat()
   return /[aeiou]l$/.test(key) && !stressedEnd(key, us) ? [...texts, ...texts.map(withSingleL)] : texts
 }

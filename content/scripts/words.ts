@@ -37,7 +37,7 @@ export type Entry = {
   parts: { form: string; meaning: string }[]
 }
 
-export const posNames = 'n v vt vi adj adv prep conj pron num art int aux det'.split(' ')
+export const posNames = 'n v adj adv prep conj pron num art int aux det'.split(' ')
 const posRun = new RegExp(`^((?:${posNames.join('|')})\\.(?:/(?:${posNames.join('|')})\\.)*) +(.+)$`)
 const chinese = /\p{Script=Han}/u
 const english = /^[A-Za-z][A-Za-z'’.-]*(?: (?:[A-Za-z'’.-]+|…))*$/
@@ -193,8 +193,8 @@ function addForms(entry: Entry, given: Forms, fault: (reason: string) => void) {
   const kinds = [
     {
       pos: 'verb',
-      is: ['v.', 'vt.', 'vi.'].some(pos => parts.has(pos)) || (parts.has('aux.') && isIrregularVerb(word)),
-      make: () => verbForms(word, entry.sounds.find(sound => /^v[it]?\.$/.test(sound.pos))?.us ?? entry.us),
+      is: parts.has('v.') || (parts.has('aux.') && isIrregularVerb(word)),
+      make: () => verbForms(word, entry.sounds.find(sound => sound.pos === 'v.')?.us ?? entry.us),
     },
     { pos: 'noun', is: parts.has('n.'), make: () => nounForms(word) },
     {
