@@ -2,7 +2,7 @@
 window.QUILLORA_SUPABASE = {
   url: 'https://backend.quillora.example',
   publishableKey: 'sb_publishable_replace_with_the_key_of_your_project',
-  // Where learners' own AI clients reach their articles, if you run that service: see supabase/README.md.
+  // Where learners' own AI clients reach their articles, word books and notes, if you run that service: see supabase/README.md.
   // remoteMcpUrl: 'https://tools.quillora.example/mcp',
 
   legal: {
@@ -10,6 +10,6 @@ window.QUILLORA_SUPABASE = {
     contactEmail: 'contact@quillora.example',
     supabaseRegion: 'ap-south-1（印度孟买，2026-10-15 核实）',
     termsVersion: '2026-12-31-r4',
-    policyVersion: '2026-12-31-r4',
+    policyVersion: '2027-01-01-r5',
   },
 }
