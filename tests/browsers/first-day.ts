@@ -12,6 +12,7 @@ export const firstDay: [step: string, run: (walk: Walk, address: string) => Prom
   ['a PDF read', readPdf],
   ['a text sent to the assistant', sendFile],
   ['a dictation paper made', makePaper],
+  ['its answers read, and the way back', readAnswers],
   ["home's figures after a reload", reload],
 ]
 
@@ -159,6 +160,15 @@ async function makePaper(walk: Walk) {
   // Right after typing: the field is left with this press.
   await press('创建试卷并导出 PDF')
   await until('the address of the answers', 'return document.querySelector("#dictationAnswerUrl")?.value')
+}
+
+/** Safari keeps the page that is left: the next one must not wait for it. */
+async function readAnswers(walk: Walk, address: string) {
+  await walk.open(await walk.ask<string>('return document.querySelector("#dictationAnswerUrl").value'))
+  await walk.see('First day')
+  await walk.open(address)
+  await tab(walk, 'me')
+  await walk.see('每日新词')
 }
 
 async function reload(walk: Walk, address: string) {

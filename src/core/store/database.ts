@@ -54,6 +54,37 @@ export async function openedInTime(opening: Promise<IDBDatabase>, message: strin
   }
 }
 
+function abort(transaction: IDBTransaction) {
+  try {
+    transaction.abort()
+  } catch {
+    // It has ended already.
+  }
+}
+
+/**
+ * Safari keeps a page that is left, for the way back, and with it what this page has begun in a database: every other page would wait for that
+ * without end. So it ends with the page, and nothing new begins until the page is back. Other browsers see to that themselves.
+ */
+const keepsTransactions = globalThis.navigator?.vendor?.startsWith('Apple') && typeof document !== 'undefined'
+const running = new Set<IDBTransaction>()
+let back: Promise<unknown> | null = null
+if (keepsTransactions) {
+  addEventListener('pagehide', ({ persisted }) => {
+    if (!persisted) return
+    back = new Promise(resolve => addEventListener('pageshow', resolve, { once: true }))
+    for (const transaction of running) abort(transaction)
+  })
+}
+
+/** Call it with each transaction that begins. */
+export function endWithPage(transaction: IDBTransaction): IDBTransaction {
+  if (!keepsTransactions) return transaction
+  running.add(transaction)
+  for (const end of ['complete', 'abort']) transaction.addEventListener(end, () => running.delete(transaction))
+  return transaction
+}
+
 /** A database of this browser. Its one connection is opened when it is first needed, and again after the browser has closed it. */
 export function browserDatabase<StoreName extends string>({ name, version, upgrade, texts }: Settings) {
   let connection: Promise<IDBDatabase> | null = null
@@ -97,13 +128,18 @@ export function browserDatabase<StoreName extends string>({ name, version, upgra
   async function begin(stores: readonly StoreName[], mode: IDBTransactionMode) {
     // On disk before it counts as stored: what a learner has done outlives a dead battery.
     const options = mode === 'readwrite' ? ({ durability: 'strict' } as const) : undefined
+    const start = async () => {
+      const database = await open()
+      await back
+      return endWithPage(database.transaction(stores, mode, options))
+    }
     try {
-      return (await open()).transaction(stores, mode, options)
+      return await start()
     } catch (error) {
       if (!(error instanceof DOMException) || error.name !== 'InvalidStateError') throw error
       // The browser has closed the connection in the meantime.
       connection = null
-      return (await open()).transaction(stores, mode, options)
+      return start()
     }
   }
 
@@ -133,11 +169,7 @@ export function browserDatabase<StoreName extends string>({ name, version, upgra
       await ended
       return value
     } catch (error) {
-      try {
-        transaction.abort()
-      } catch {
-        // It has ended already.
-      }
+      abort(transaction)
       throw failure(error)
     }
   }
