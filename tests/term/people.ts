@@ -7,16 +7,19 @@ export const told = (page: Page, text: string) => page.locator('#toast', { hasTe
 export async function tab(page: Page, name: string) {
   const label = page.locator('#bottomNav').getByText(name, { exact: true })
   for (let steps = 0; steps < 100 && !(await label.isVisible()); steps++) {
-    await page
-      .locator('[data-action="navigate-back"]')
-      .evaluateAll(all => (all.find(back => back.checkVisibility()) as HTMLElement)?.click())
+    await page.evaluate(() => {
+      const back = [...document.querySelectorAll<HTMLElement>('[data-action="navigate-back"]')].find(button => button.checkVisibility())
+      // The phone's application has a button of its own for it.
+      if (back) back.click()
+      else (window as { phone?: { back(): unknown } }).phone?.back()
+    })
     await page.waitForTimeout(100)
   }
   await label.click()
 }
 
 async function fillIn(page: Page, { name, email, password }: Person, isNew: boolean) {
-  await button(page, isNew ? '创建账号' : '登录').click()
+  await button(page, isNew ? '创建账号' : /^登录/).click()
   if (isNew) await page.getByLabel('昵称', { exact: true }).fill(name)
   await page.getByLabel('邮箱', { exact: true }).fill(email)
   await page.getByLabel('密码', { exact: true }).fill(password)
