@@ -38,26 +38,33 @@ const percent = (part: number, all: number) => (all > 0 ? `${Math.round((part * 
 interface Day {
   answers: number
   right: number
-  /** Items that were answered for the first time. */
+  /** Items that were begun on the day, and items of earlier days that were learnt on it. */
   fresh: number
+  /** Items of earlier days that were remembered: at once, or twice after a mistake. */
   reviewed: number
 }
 
+/** So many right answers make an item learnt, and so many make up for a mistake in a review. */
+const [TO_LEARN, TO_RELEARN] = [3, 2]
+
 /** What a student did on a day. */
-function dayOf({ answers, slips }: Student, day: string): Day {
-  const before = new Set(answers.filter(answer => answer.day < day).map(({ item }) => item))
+function dayOf({ answers }: Student, day: string): Day {
   const today = answers.filter(answer => answer.day === day)
-  const slipped = slips.filter(slip => slip.day === day && before.has(slip.item))
-  const distinct = (chosen: readonly { item: string }[]) => new Set(chosen.map(({ item }) => item)).size
-  return {
-    answers: today.length,
-    right: today.filter(({ right }) => right).length,
-    fresh: distinct(today.filter(({ item }) => !before.has(item))),
-    // Two devices that know nothing of each other: the day counts what the busier one has reviewed.
-    reviewed: Math.max(
-      ...[true, false].map(alone => distinct([...slipped, ...today.filter(({ mode, offline }) => mode === 'review' && offline === alone)])),
-    ),
+  const [fresh, reviewed, learnt] = [new Set<string>(), new Set<string>(), new Set<string>()]
+  /** How many right answers each item still lacks. */
+  const lacks = new Map<string, number>()
+  for (const { item, right, day: on, mode } of answers) {
+    if (on === day && !lacks.has(item)) fresh.add(item)
+    // A device that doesn't know of it asks as for something new.
+    if (learnt.has(item) && mode !== 'review') continue
+    const before = lacks.get(item) ?? TO_LEARN
+    const lack = right ? Math.max(before - 1, 0) : before || TO_RELEARN
+    lacks.set(item, lack)
+    if (lack > 0) continue
+    if (on === day && !fresh.has(item)) (learnt.has(item) ? reviewed : fresh).add(item)
+    learnt.add(item)
   }
+  return { answers: today.length, right: today.filter(({ right }) => right).length, fresh: fresh.size, reviewed: reviewed.size }
 }
 
 const itemsOf = ({ answers }: Student) => new Set(answers.map(({ item }) => item))
@@ -135,7 +142,7 @@ export async function compareBackend(student: Student) {
     compare(
       `${name}: answers on ${item}`,
       [row?.count, row?.right],
-      [own.length + student.slips.filter(slip => slip.item === item).length, own.filter(({ right }) => right).length],
+      [own.length + student.slips.filter(slip => slip === item).length, own.filter(({ right }) => right).length],
     )
   }
 }
@@ -277,6 +284,6 @@ export async function compareStudentPage(desk: Device, student: Student) {
   const [begun] = numbers(await page.getByText(/^已开始 \d+\/\d+ · /).textContent())
   compare(`${student.name}'s words of the official book`, begun, count)
   const { fresh, reviewed } = dayOf(student, today)
-  const task = numbers(await page.getByText(/^新词 \d+\/\d+ · 复习/).textContent())
-  compare(`${student.name}'s task today`, task.slice(0, 3), [fresh, 5, reviewed])
+  const task = numbers(await page.getByText(/^全部词书：新词 \d+\/\d+ · 复习/).textContent())
+  compare(`${student.name}'s task today`, task.slice(0, 3), [fresh, Math.max(5, fresh), reviewed])
 }

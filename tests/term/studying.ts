@@ -20,8 +20,8 @@ export interface Student extends Person {
   phone: Device
   /** The plain account of all answers, in their order. */
   answers: Answer[]
-  /** Items that were wrong in a dictation: each counts as one more wrong answer, and as reviewed that day. */
-  slips: { item: string; day: string }[]
+  /** Items that were wrong in a dictation: each counts as one more wrong answer of the item, and for no day. */
+  slips: string[]
   /** What the student has learnt to answer: the right option of each question. */
   known: Record<string, string>
 }

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
 import { button, tab, told } from './people.ts'
-import { dateOf, open, type Person, query, studyDayOf } from './school.ts'
+import { dateOf, open, type Person, query } from './school.ts'
 import type { Student } from './studying.ts'
 
 /** What the teacher does besides reading, and what students do with it. */
@@ -92,11 +92,8 @@ export async function judgeDictation(student: Student, wrong: number) {
   await button(page, '提交学生自评').click()
   await page.getByText('以下记录为已提交的学生自评').waitFor()
   const words = (await page.locator('.answers dt + dd b').allTextContents()).slice(0, wrong)
-  const rows = await query<{ item: string; at: Date }>(
-    `select 'word:' || id as item, now() as at from public.words where lemma = any($1)`,
-    words,
-  )
-  student.slips = rows.map(({ item, at }) => ({ item, day: studyDayOf(at.getTime()) }))
+  const rows = await query<{ item: string }>(`select 'word:' || id as item from public.words where lemma = any($1)`, words)
+  student.slips = rows.map(({ item }) => item)
 }
 
 /** What the teacher reads of everybody's dictation. */
