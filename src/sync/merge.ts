@@ -3,8 +3,9 @@ import { state } from '../core/state.ts'
 import { type Loose, textOf } from '../engine/loose.ts'
 import { localProgressStateClock, remoteProgressStateClock, statesOf } from '../engine/progress.ts'
 import { officialProgressFromRemote, unmatchedProgressFromRemote } from '../engine/progress-rows.ts'
-import { timestampOf } from '../engine/study-day.ts'
+import { getCurrentStudyDay, studyDayStart, timestampOf } from '../engine/study-day.ts'
 import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
+import { dailyRecord } from '../learning/daily-record.ts'
 import { progressKeyOf } from '../learning/progress.ts'
 import { byItem, noteKnown, withOwnChanges } from './own-changes.ts'
 import { entryAt, mergeMarker } from './progress-rows.ts'
@@ -58,6 +59,8 @@ function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], id
         ? unmatchedProgressFromRemote(id, row, local ?? null, remoteClock)
         : officialProgressFromRemote(type, id, row, local ?? null, remoteClock)
     const entry = withOwnChanges(remote, local, answers, type, id)
+    const [here, first] = [local?.firstStudied ?? 0, entry.firstStudied ?? 0]
+    if (id && first && first < here) noteBegun(id, here, first)
     state.progress[key] = entry
     if (entry === remote) clearMark('progress', key)
     else {
@@ -66,6 +69,14 @@ function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], id
     }
   }
   changed.push(key)
+}
+
+/** Another device has begun the item on an earlier day: then it wasn't new on the day on which this one did. */
+function noteBegun(id: string, here: number, first: number) {
+  const day = getCurrentStudyDay(here)
+  if (first >= studyDayStart(day) || !Object.hasOwn(state.activity, day)) return
+  const record = dailyRecord(day)
+  for (const list of ['newWordIds', 'newPhraseIds'] as const) record[list] = record[list].filter(listed => !listed.endsWith(id))
 }
 
 /** Rows of `user_word_progress`. */

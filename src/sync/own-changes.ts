@@ -6,7 +6,7 @@ import { clone } from '../engine/clone.ts'
 import { answeredType } from '../engine/items.ts'
 import { day0Passed, localProgressStateClock, manualMasterProgress, statesOf } from '../engine/progress.ts'
 import { createSession, makeQueueItem } from '../engine/session.ts'
-import { clockAfter, stateClockAfter, timestampOf } from '../engine/study-day.ts'
+import { clockAfter, nextNaturalDay, stateClockAfter, timestampOf } from '../engine/study-day.ts'
 import type { ContentType, DailyDelta, LearningEvent, ProgressEntry, StudyQueueItem } from '../engine/types.ts'
 import { markBucket } from '../learning/marks.ts'
 import { progressKeyOf } from '../learning/progress.ts'
@@ -99,10 +99,13 @@ export function giveAgain(
   const asked = event.mode === 'review' && !prior?.relearningStep && (prior?.nextDue ?? 0) > now
   const settled = prior && day0Passed(prior) && (last > at || (event.first_attempt_correct && asked))
   const counts = Object.fromEntries(COUNTS.map(name => [name, progress[name]]))
+  // Learnt when it was answered, though another device that knew nothing of it has asked it since.
+  if (day0Passed(progress) && !day0Passed(prior)) progress.nextDue = nextNaturalDay(at)
   // Made now: two devices never make the same state.
   const clock = stateClockAfter(Math.max(localProgressStateClock(prior), localProgressStateClock(earlier)))
   const entry: ProgressEntry = {
     ...(settled ? { ...prior, ...counts } : progress),
+    firstStudied: Math.min(progress.firstStudied ?? at, at),
     clientStateUpdatedAt: clock,
     stateClocks: statesOf(prior),
     wordKey: earlier.wordKey ?? prior?.wordKey,

@@ -15,6 +15,7 @@ import { type CloudProfile, state } from '../core/state.ts'
 import { hydrate, mergeSnapshot, takeDay } from '../core/store/learning-store.ts'
 import { webLearningWritesSettled } from '../core/store/persist.ts'
 import { acknowledgeBatch, prepareBatch } from '../engine/daily-sync.ts'
+import { workOn } from '../engine/day-work.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import type { LearningEvent, StudyItem } from '../engine/types.ts'
 import { setBooks } from '../learning/current-book.ts'
@@ -118,6 +119,27 @@ describe('progress follows from the answers of all devices', () => {
     const clock = { client_state_updated_at: iso(known?.at(-1) ?? 5), state_clocks: known, updated_at: iso(99) }
     mergeRemoteProgress([{ word_id: 'w', word_key: 'w', review_count: 10, first_studied_at: iso(1), ...clock }])
     expect([progress['id:w'].reviewCount, 'id:w' in pendingSync.progress]).toEqual([count, sent])
+  })
+
+  it('counts a word as new on the day on which the first device has learnt it, though another one has asked it since', () => {
+    const { progress, pendingSync, activity } = state
+    const [first, second] = [new Date(2027, 2, 1, 16).getTime(), new Date(2027, 2, 2, 20).getTime()]
+    const asked = { word_id: 'w', mode: 'new', first_attempt_correct: true }
+    pendingSync.learningEvents = [1, 2, 3].map(
+      pass => ({ ...asked, event_id: `e${pass}`, pass_number: pass, created_at: iso(first + pass) }) as LearningEvent,
+    )
+    const row = { word_id: 'w', word_key: 'w', first_studied_at: iso(second), last_attempt_at: iso(second), day0_pass1_completed: true }
+    mergeRemoteProgress([{ ...row, client_state_updated_at: iso(second), state_clocks: [second] }])
+    const entry = progress['id:w']
+    expect(['2027-03-01', '2027-03-02'].map(day => workOn(day)(entry))).toEqual(['begun', 'tried'])
+
+    // What the other device had counted.
+    pendingSync.learningEvents = []
+    progress['id:w'] = normalizeProgress({ wordId: 'w', firstStudied: second, updatedAt: second })
+    activity['2027-03-02'] = { ...dailyRecord('2027-03-02'), newWordIds: ['v', 'w'] }
+    const later = second + 9
+    mergeRemoteProgress([{ ...row, first_studied_at: iso(first), client_state_updated_at: iso(later), state_clocks: [second, later] }])
+    expect(activity['2027-03-02'].newWordIds).toEqual(['v'])
   })
 
   it('gives no answer again that the backend has taken unnoticed, however far other devices have gone on since', () => {
