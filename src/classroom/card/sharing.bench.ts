@@ -6,7 +6,7 @@ const PIECES = 200
 const measure = () =>
   onSourcePage(async page => {
     const { painted, composed } = (await page.evaluate(
-      `import('/src/classroom/sharing.bench-page.ts').then(writing => writing.timeWriting(${PIECES}))`,
+      `import('/src/classroom/card/sharing.bench-page.ts').then(writing => writing.timeWriting(${PIECES}))`,
     )) as Record<'painted' | 'composed', number[]>
     return [
       { label: 'a line that is drawn is on the screen, 95th percentile', value: within(0.95, painted), limit: 2 * FRAME_MS, unit: 'ms' },

@@ -14,7 +14,8 @@ const LABELS = {
 
 const measure = () =>
   onSourcePage(async page => {
-    const run = <T>(call: string) => page.evaluate(`import('/src/library/import.bench-page.ts').then(book => book.${call})`) as Promise<T>
+    const run = <T>(call: string) =>
+      page.evaluate(`import('/src/library/import/import.bench-page.ts').then(book => book.${call})`) as Promise<T>
     await run(`openFullBook(${ENTRIES})`)
     const rounds: Record<string, number>[] = []
     for (let i = 0; i < ROUNDS; i++) rounds.push(await run('changeFullBook()'))

@@ -11,7 +11,7 @@ const measure = (text: string) =>
     page.evaluate(
       async ({ text, runs }) => {
         const { prepareMaterial, readMaterial }: typeof import('./material-reader.ts') = await import(
-          '/src/library/material-reader.ts' as string
+          '/src/library/import/material-reader.ts' as string
         )
         let [last, blocked] = [performance.now(), 0]
         const { port1, port2 } = new MessageChannel()
