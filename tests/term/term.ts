@@ -201,16 +201,22 @@ async function studyAtComputer(student: Student, device: Device) {
 async function end(days: number, { desk, lin, linComputer, zhou, zhouComputer, chen }: Roles) {
   await goTo(days - 1, '22:00')
   const night = Math.round((5 * days) / 30)
-  for (const [student, ...devices] of [
+  const owners = [
     [lin, lin.phone, linComputer],
     [zhou, zhou.phone, zhouComputer],
     [chen, chen.phone],
-  ] as const) {
-    await step(`${student.name}'s figures`, async () => {
+  ] as const
+  // Before the teacher reads of anybody: for half a minute, the pages show what they have read.
+  for (const [student, ...devices] of owners) {
+    await step(`${student.name}'s last answers`, async () => {
       // Each sends what it has, and then takes what the others had.
       for (const device of devices) await reload(device)
       await sent(student, student.phone)
       for (const device of devices) await reload(device)
+    })
+  }
+  for (const [student, ...devices] of owners) {
+    await step(`${student.name}'s figures`, async () => {
       await compareBackend(student)
       const screens: object[] = []
       for (const device of devices) screens.push(await compareDevice(student, device))
