@@ -49,6 +49,8 @@ async function enter(page: Page, route: Route): Promise<void> {
     await page.evaluate(() => heads.clear())
     await control.click()
   } else {
+    // What the last page still had to draw isn't this one's.
+    await settled(page)
     await page.evaluate(() => heads.clear())
     await goTo(page, route)
   }
