@@ -26,7 +26,7 @@ const CHOSEN: Partial<Record<Route, [from: Route, control: string]>> = {
 }
 
 declare global {
-  /** Where the page's head has stood since the page was entered, and how wide the page was. */
+  /** Where the page's head has stood since the last click, and how wide the page was. */
   var heads: Set<string>
 }
 function followHeads() {
@@ -36,6 +36,8 @@ function followHeads() {
     const title = content.querySelector('h1:not(.visually-hidden)')
     if (title) heads.add(`${Math.round(title.getBoundingClientRect().left)} of ${content.clientWidth}`)
   }).observe(content, { childList: true, subtree: true })
+  // What the last page drew until then isn't the next one's.
+  addEventListener('click', () => heads.clear(), true)
 }
 
 async function enter(page: Page, route: Route): Promise<void> {
@@ -46,12 +48,8 @@ async function enter(page: Page, route: Route): Promise<void> {
     const folded = page.locator('#content [aria-expanded="false"]')
     await control.or(folded).first().waitFor()
     if (!(await control.count())) await folded.first().click()
-    await page.evaluate(() => heads.clear())
     await control.click()
   } else {
-    // What the last page still had to draw isn't this one's.
-    await settled(page)
-    await page.evaluate(() => heads.clear())
     await goTo(page, route)
   }
   await settled(page)
