@@ -12,7 +12,6 @@ const measure = () =>
     const typed: number[] = []
     for (let i = 0; i < ROUNDS; i++) {
       await page.reload()
-      await page.evaluate("import('/src/styles/index.css')")
       opened.push(await run<number>('openBook()'))
       typed.push(...(await run<number[]>('search("tionmen")')))
     }

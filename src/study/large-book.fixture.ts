@@ -1,9 +1,11 @@
+import '../styles/rooms.css'
 import { cloud } from '../cloud/cloud.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
 import { withContentStore } from '../core/store/content-cache.ts'
 import { loadLibrary } from '../library/book.ts'
 import { hydrateLibraryFromCache } from '../library/official/device-copy.ts'
+import './browse/quick.css'
 import { quickInputs, renderQuick } from './browse/quick-page.ts'
 
 const SYLLABLES = ['ba', 'con', 'di', 'fer', 'gra', 'ho', 'in', 'lo', 'men', 'tion']
