@@ -61,3 +61,8 @@ test('every page, every set of commands and every tool of the assistant is hande
   }
   expect(forgotten).toEqual([])
 })
+
+test('no selector of the code is unknown to older browsers: asked for it, they fail', () => {
+  const asksWithHas = /(\b(querySelector(All)?|closest|matches)\(|\bon: )[^\n]*:has\(/
+  expect(sources.filter(({ text }) => asksWithHas.test(text)).map(({ file }) => file)).toEqual([])
+})

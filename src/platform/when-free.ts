@@ -14,7 +14,10 @@ const typing = () =>
   )
 
 /** The sheet would lie over the answers, and be pressed in their place. */
-const answering = () => content().querySelector('.study-screen:not(:has(.completion))') !== null
+function answering() {
+  const screen = content().querySelector('.study-screen')
+  return screen !== null && !screen.querySelector('.completion')
+}
 
 export const inLesson = () => openedRoom('classroom')?.inClass()
 /** Who has asked for a sheet sees it beside what is typed on the page. */
