@@ -30,7 +30,7 @@ export interface TrainingItemReference {
   revisionId?: string
   revisionItemId?: string
   userEntryId?: string
-  /** Only of items that no backend knows. */
+  /** Only of items that nobody can be asked for again. */
   word?: string
   meaning?: string
 }
@@ -41,6 +41,8 @@ const isBackendId = (id: string) => /^[0-9a-f-]{36}$/i.test(id)
 
 export function itemReference(item: StudyItem): TrainingItemReference {
   const { contentType, contentId: id, userWordbookId, revisionId, revisionItemId, userEntryId, word, meaning } = item
+  // Own entries are read with their book: those of a past day or of the favourites don't tell where they stand in it.
+  const canBeRead = isBackendId(id) && (contentType !== 'unmatched' || revisionItemId)
   return {
     key: itemKey(item),
     contentType,
@@ -49,7 +51,7 @@ export function itemReference(item: StudyItem): TrainingItemReference {
     ...(revisionId && { revisionId }),
     ...(revisionItemId && { revisionItemId }),
     ...(userWordbookId && userEntryId && { userEntryId }),
-    ...(!isBackendId(id) && { word, meaning: meaning.slice(0, LONGEST_MEANING) }),
+    ...(!canBeRead && { word, meaning: meaning.slice(0, LONGEST_MEANING) }),
   }
 }
 
@@ -77,7 +79,9 @@ export async function restoreItems(entries: readonly TrainingItemReference[], bo
   }
   const missing = () => entries.filter(({ key }) => !found.has(key))
   const revisions = new Map(
-    missing().flatMap(({ userWordbookId, revisionId }) => (userWordbookId && revisionId ? [[revisionId, userWordbookId]] : [])),
+    missing().flatMap(({ userWordbookId, revisionId, word }) =>
+      userWordbookId && revisionId && !word ? [[revisionId, userWordbookId]] : [],
+    ),
   )
   await Promise.all([...revisions].map(async ([revision, book]) => take(await revisionItems(book, revision))))
 
@@ -125,7 +129,11 @@ const ownItem = (entry: TrainingItemReference, word: string): StudyItem => ({
   normalizedLemma: word.toLowerCase(),
   meaning: entry.meaning ?? '',
   sourceOrder: 0,
-  ...(entry.contentType === 'unmatched' && { userEntryId: entry.id }),
+  ...(entry.contentType === 'unmatched' && {
+    userEntryId: entry.id,
+    userWordbookId: entry.userWordbookId,
+    revisionId: entry.revisionId,
+  }),
 })
 
 // Examples

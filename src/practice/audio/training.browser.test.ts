@@ -12,12 +12,14 @@ import { navigateTo } from '../../core/page/navigate.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { openRoom } from '../../core/rooms.ts'
 import { type CloudProfile, clearAccountState, state } from '../../core/state.ts'
+import { withContentStore } from '../../core/store/content-cache.ts'
 import { sampleBook } from '../../engine/book.fixture.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { setLibraryStatus, setStudyItems, WORDS } from '../../learning/current-book.ts'
+import { entryStudyItemFromRow } from '../../learning/study-items.ts'
 import { endTraining } from './audio-training.ts'
 import { checkpointOf, clearCheckpoints, saveCheckpoint, sendCheckpoints } from './checkpoints.ts'
-import { resumeTraining } from './training-start.ts'
+import { resumeTraining, startTraining } from './training-start.ts'
 
 const said: string[] = []
 /** Ends what is being said. */
@@ -202,6 +204,24 @@ it('plays what is left when a word book was deleted', async () => {
     navigateTo('listening')
     await vi.waitFor(() => expect(text('.count b')).toBe(left))
   }
+})
+
+it('brings back a past day’s words of an own book on a device that has never seen it', async () => {
+  const id = () => crypto.randomUUID()
+  const book = { user_wordbook_id: id(), revision_id: id() }
+  const learned = ['zyx', 'wvu'].map(input_text =>
+    entryStudyItemFromRow({ ...book, user_entry_id: id(), input_text, display_text: input_text, meaning_zh: '某' }),
+  )
+  navigateTo('audio-dictation')
+  await vi.waitFor(() => expect(at('.spelling')).toBeTruthy())
+  await startTraining({ kind: 'dictation', items: learned })
+  at<HTMLInputElement>('.spelling .answer input')!.value = 'hal'
+  at('.spelling .answer input')!.dispatchEvent(new InputEvent('input', { bubbles: true }))
+  await send()
+  await openDevice()
+  await withContentStore('study_items', 'readwrite', store => void store.clear())
+  navigateTo('audio-dictation')
+  await vi.waitFor(() => expect([text('.count b'), at<HTMLInputElement>('.spelling .answer input')?.value]).toEqual(['1/2', 'hal']))
 })
 
 it('goes on with a run of which something was played, and else begins with the present book', async () => {
