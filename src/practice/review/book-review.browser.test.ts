@@ -2,17 +2,22 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
 import { doors } from '../../app/rooms.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
+import { getWordbookEntries } from '../../cloud/content.ts'
+import { upsertLearningEvents } from '../../cloud/events.ts'
 import { ownStudy, studyRun } from '../../core/borrowed.ts'
 import { features } from '../../core/features.ts'
 import { ownOutboxes } from '../../core/outbox.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, state } from '../../core/state.ts'
 import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
+import { applyAnswer } from '../../engine/answer.ts'
 import { sampleBook } from '../../engine/book.fixture.ts'
 import { sameItem, studyItemCacheKey } from '../../engine/items.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
+import { createSession } from '../../engine/session.ts'
 import { setLibraryStatus, setStudyItems, WORDS } from '../../learning/current-book.ts'
 import { progressStateKey } from '../../learning/progress.ts'
+import { wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { setLine } from '../../private_library/library.fixture.ts'
 import { hydrateLocalLearningState } from '../../study/local-state.ts'
 import { studyPage } from '../../study/screen/screen.ts'
@@ -105,6 +110,23 @@ it('keeps the answers to a book while another one is reviewed', async () => {
   state.library.selectedBookCode = first
   await beginBookReviewStudy()
   expect(counted()).toBe('1 / 4')
+})
+
+it('counts what was reviewed beside the round, also when it is opened again at once', async () => {
+  const rows = (await getWordbookEntries({ code: 'zhongkao' })).slice(0, 4)
+  await openDevice(4, { book: rows.map(wordStudyItemFromRow) })
+  await beginBookReviewStudy()
+  expect(counted()).toBe('0 / 4')
+  studyRun()?.exit()
+  const [word] = WORDS
+  const answered = createSession({ mode: 'review', items: [word], sessionId: 's' })
+  const progress = state.progress[progressStateKey(word)]
+  const options = { firstAttemptCorrect: true, firstClickedOptionId: word.contentId, eventId: crypto.randomUUID(), userId: ann.id }
+  const answer = applyAnswer({ session: answered, progress, ...options })
+  state.progress[progressStateKey(word)] = answer.progress
+  await upsertLearningEvents([{ ...answer.event, book_id: null }])
+  // Nobody waits long for the backend: it may answer after the page is open.
+  await expect.poll(() => beginBookReviewStudy().then(counted)).toBe('1 / 4')
 })
 
 it('shows other options when one could be right as well', async () => {

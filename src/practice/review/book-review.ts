@@ -17,6 +17,7 @@ import {
   userWordbookInStudy,
 } from '../../learning/current-book.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
+import { progressFor } from '../../learning/progress.ts'
 import { forgetAnswers, type KeptAnswer, keepAnswers, keepRound, readAnswers, readRound } from './round-store.ts'
 
 /** A round through a finished book. The device keeps it with every answer, so that it goes on offline; the backend joins all devices. */
@@ -143,6 +144,9 @@ function unsentReviews(): [ItemIdentityKey, LearningEvent][] {
 // Opening
 
 const FRESH_MS = 60_000
+/** Nothing is known to have changed since the round was read; a word that was reviewed beside it may be passed. */
+const isFresh = (items: readonly StudyItem[]) =>
+  Math.abs(Date.now() - preparedAt) < FRESH_MS && !items.some(item => (progressFor(item)?.lastAttemptAt ?? 0) > preparedAt)
 /** With a round at hand nobody waits longer for news of other devices. */
 const PATIENCE_MS = 1500
 
@@ -162,7 +166,7 @@ export async function openRound(items: readonly StudyItem[], restart = false): P
     preparedAt = 0
   } else if (round) takeReviews(round)
   const known = !restart && round && sameMembers(round.members, members) ? round : null
-  if (known && Math.abs(Date.now() - preparedAt) < FRESH_MS) return known
+  if (known && isFresh(items)) return known
   const news = prepare(scope, members, restart)
   news.catch(() => {})
   try {
