@@ -4,7 +4,7 @@ import { closeDialog, openDialog } from '../../core/page/dialogs.ts'
 import { patch } from '../../core/patch.ts'
 import { changeScope, changeTrainingSettings } from './audio-training.ts'
 import { fallSilent, listening, listeningTraining, stopPreview } from './listening.ts'
-import { SLEEP_MINUTES } from './player.ts'
+import { SLEEP_MINUTES, SLEEP_OVER } from './player.ts'
 import { RATES, type TrainingScope, type TrainingSettings } from './training.ts'
 import { choicesMarkup, scopesMarkup } from './training-page.ts'
 
@@ -83,13 +83,13 @@ function applyCustom(form: HTMLElement) {
   field.focus()
 }
 
-/** The last choice; 0 for none. */
+/** The last choice. */
 let minutes = 0
 
 function showTimer() {
-  const running = Boolean(listening?.player.sleepAt)
+  const { sleepAt = 0, error } = listening?.player ?? {}
   // Once the time is over none of them holds.
-  const current = running === minutes > 0 ? String(minutes) : null
+  const current = sleepAt > 0 ? String(minutes) : error === SLEEP_OVER ? null : '0'
   const choices = [...SLEEP_MINUTES.map(value => [String(value), `${value} 分钟`] as const), ['0', '不开启'] as const]
   openDialog('定时关闭', choicesMarkup('data-audio-timer', choices, current))
 }

@@ -15,6 +15,7 @@ import { speakText, spokenWord } from '../../core/sound/speech.ts'
 import { state } from '../../core/state.ts'
 import { ensurePronunciations, hydrateStudyPhonetics, shownIpa } from '../../study/card/pronunciations.ts'
 import { endTraining, noteProgress, type Training, type TrainingRun } from './audio-training.ts'
+import { sendCheckpoints } from './checkpoints.ts'
 import { createPlayer, type Player, SLEEP_OVER } from './player.ts'
 import { itemKey, type TrainingItem, withExample } from './training-items.ts'
 import { emptyScopeMarkup, toolbarMarkup } from './training-page.ts'
@@ -238,8 +239,10 @@ function togglePlay(fromDock: boolean) {
   const { player } = listening
   stopPreview()
   listening.heldInDock = fromDock && player.playing
-  if (player.playing) player.pause()
-  else player.play()
+  if (!player.playing) return player.play()
+  player.pause()
+  // Who pauses may go on with another device.
+  sendCheckpoints()
 }
 
 function step(by: number) {

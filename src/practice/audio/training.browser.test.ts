@@ -7,6 +7,7 @@ import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { getOwnAudioTrainingProgress } from '../../cloud/training.ts'
 import { features } from '../../core/features.ts'
 import { ownOutboxes } from '../../core/outbox.ts'
+import { closeDialog } from '../../core/page/dialogs.ts'
 import { syncDock } from '../../core/page/dock.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
@@ -86,7 +87,11 @@ it('plays on while other pages are open, and the dock leads back to it', async (
   await press('.dock .handle')
   expect(text('.dock small')).toBe(`${first.word} · 1/5 · 正在播放`)
 
+  const goesOut = () => ownOutboxes.some(outbox => outbox.holds())
+  expect(goesOut()).toBe(false)
   at('.dock [aria-label="暂停"]')?.click()
+  // Another device can go on at once.
+  expect(goesOut()).toBe(true)
   expect(text('.dock small')).toContain('已暂停')
   at('.dock [aria-label="继续播放"]')?.click()
   await vi.waitFor(() => expect(said).toHaveLength(3))
@@ -136,6 +141,15 @@ it('stops when its time is over', async () => {
     expect(text('.player [role="status"]')).toBe('定时已结束')
   })
   now.mockRestore()
+  const chosen = async () => {
+    await press('[data-audio-action="timer"]')
+    const text = at('[data-audio-timer][aria-pressed="true"]')?.textContent?.trim()
+    closeDialog()
+    return text
+  }
+  expect(await chosen()).toBeUndefined()
+  await press('[data-audio-action="next"]')
+  expect(await chosen()).toBe('不开启')
 })
 
 it('keeps half a word over a reload, and on another device', async () => {
