@@ -184,7 +184,8 @@ test('a correction changes the text alone, and only its owner makes one', async 
 })
 
 test('a given word book is completed when all of it is learned or known, whatever day that is', async () => {
-  const book = await createForClass(teacher, 30, [item('leave', { word_id: id(2) }), item('qwx')])
+  // Two entries of one word are one thing to learn.
+  const book = await createForClass(teacher, 30, [item('leave', { word_id: id(2) }), item('left', { word_id: id(2) }), item('qwx')])
   const dates = { p_start_date: '2026-01-01', p_due_date: '2026-01-02' }
   await base.call(teacher, 'assign_teacher_wordbook', {
     p_revision_id: book.revision_id,
@@ -195,7 +196,7 @@ test('a given word book is completed when all of it is learned or known, whateve
   const state = async () => {
     const { wordbooks } = (await base.call(teacher, 'get_teacher_content_dashboard')) as unknown as { wordbooks: Answer[] }
     const [given] = wordbooks.find(({ id }) => id === book.wordbook_id)!.assignments as unknown as Answer[]
-    return [given!.status, given!.learned_count, given!.mastered_count]
+    return [given!.status, given!.learned_count, given!.mastered_count, given!.total_count]
   }
   const passes = 'day0_pass1_completed, day0_pass2_completed, day0_pass3_completed'
   await base.as(student, `insert into user_word_progress (user_id, word_id, ${passes}) values ($1, $2, true, true, false)`, [
@@ -205,9 +206,9 @@ test('a given word book is completed when all of it is learned or known, whateve
   const entry = `select id from user_vocabulary_entries where normalized_text = 'qwx'`
   const mark = `insert into user_unmatched_marks (user_id, user_entry_id, is_mastered_override, updated_at) select $1, id, true, now() from (${entry}) e`
   await base.as(student, mark, [student])
-  expect(await state()).toEqual(['active', 1, 1])
+  expect(await state()).toEqual(['active', 1, 1, 2])
   await base.db.exec(`update user_word_progress set day0_pass3_completed = true where user_id = '${student}' and word_id = '${id(2)}'`)
-  expect(await state()).toEqual(['completed', 2, 1])
+  expect(await state()).toEqual(['completed', 2, 1, 2])
   await base.db.exec(`delete from user_word_progress where user_id = '${student}'`)
   await base.call(teacher, 'library_delete_wordbook', { p_wordbook_id: book.wordbook_id })
 })

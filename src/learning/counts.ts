@@ -2,7 +2,7 @@ import { state } from '../core/state.ts'
 import { day0Passed, deriveMasteryStage, excludeFromNew } from '../engine/progress.ts'
 import { dueOn, rowDueOn } from '../engine/schedule.ts'
 import type { MasteryStage, ProgressEntry } from '../engine/types.ts'
-import { WORD_ID_MAP, WORDS } from './current-book.ts'
+import { WORD_ID_MAP } from './current-book.ts'
 import { reviewWindow } from './lists.ts'
 import { markBucket } from './marks.ts'
 import { isManualMastered } from './mastery.ts'
@@ -45,7 +45,7 @@ export function counts(): StageCounts & { completed: number } {
   const known = knownWithoutProgress()
   all.mastered += known
   all.completed += known
-  all.unseen += WORDS.length - rows.length - known
+  all.unseen += WORD_ID_MAP.size - rows.length - known
   return all
 }
 
@@ -58,6 +58,7 @@ const knownWithoutProgress = () =>
   ).length
 
 export interface BookMetrics extends StageCounts {
+  /** Each item once: several entries of a user's book can mean the same word. */
   total: number
   /** Ever studied. */
   started: number
@@ -69,7 +70,7 @@ export interface BookMetrics extends StageCounts {
 
 export function bookProgressMetrics(): BookMetrics {
   const stages = counts()
-  const total = WORDS.length
+  const total = WORD_ID_MAP.size
   return {
     ...stages,
     started: stages.learned,

@@ -3,6 +3,7 @@ import { defaultState, replaceState, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { DAY_MS } from '../engine/study-day.ts'
 import type { ContentMark, ItemIdentity, ProgressEntry } from '../engine/types.ts'
+import { bookProgressMetrics } from './counts.ts'
 import { setStudyItems } from './current-book.ts'
 import {
   allDueProgressEntries,
@@ -31,6 +32,14 @@ const word = (id: string, fields: Partial<ProgressEntry>, key = `id:${id}`) => {
   state.progress[key] = reviewed({ contentType: 'word', contentId: id, ...fields })
 }
 const ids = (records: readonly { identity: ItemIdentity }[]) => records.map(({ identity }) => identity.contentId)
+
+it('has learnt a book with several entries of one word when the word is learnt', () => {
+  setStudyItems(['go', 'went', 'gone', 'new'].map(lemma => wordStudyItemFromRow({ word_id: lemma === 'new' ? lemma : 'go', lemma })))
+  word('go', {})
+  expect(bookProgressMetrics()).toMatchObject({ total: 2, learned: 1, unseen: 1, complete: false })
+  word('new', {})
+  expect(bookProgressMetrics()).toMatchObject({ total: 2, learned: 2, unseen: 0, complete: true })
+})
 
 it('parts what is due at the edge of the review-history window', () => {
   word('today', { nextDue: at(3, 10, 9), actualReviewedAt: at(3, 4, 5) })

@@ -76,7 +76,7 @@ export function bookRecords() {
   const all = progressRecords()
   if (ofBook?.of !== all || ofBook.words !== WORDS) {
     // What an own entry has become, and what older copies keep under a text, only a look for each item finds.
-    const rows = plain ? all.filter(isInBook) : WORDS.flatMap(recordsOf)
+    const rows = plain ? all.filter(isInBook) : [...WORD_ID_MAP.values()].flatMap(recordsOf)
     const studied = new Set(rows.flatMap(({ started, identity }) => (started > 0 ? identity.contentId : [])))
     ofBook = { of: all, words: WORDS, rows, studied }
   }

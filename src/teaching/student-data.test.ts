@@ -39,6 +39,8 @@ it('counts what was begun today, and what the review window holds', () => {
   const began = { user_id: 's', scheduler_schema_version: 6, first_studied_at: at(9, 3) }
   const rows = [
     row({ content_id: 'a', progress: began }),
+    // “went” beside “go”.
+    row({ content_id: 'a', progress: began, revision_item_id: 'j' }),
     row({ content_id: 'b', progress: { ...began, first_studied_at: at(8, 3) } }),
     row({ content_id: 'c', progress: slipped, is_mastered_override: true }),
     row({ content_id: 'd', progress: slipped }),

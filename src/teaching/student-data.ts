@@ -119,6 +119,7 @@ export function assignedWordbooks(rows: readonly AssignedItemRow[], asking: Aski
   const isAsked = asks({ ...asking, known: NONE_KNOWN })
   const work = workOn(asking.day)
   const books = new Map<string, StudentAssignedWordbook>()
+  const counted = new Set<string>()
   for (const { assignment, wordbook, content_type, content_id, progress: row, is_mastered_override: mastered } of rows) {
     let book = books.get(assignment.id)
     if (!book) {
@@ -126,7 +127,10 @@ export function assignedWordbooks(rows: readonly AssignedItemRow[], asking: Aski
       book = { title, versionNo, assignment, metrics: { ...noStages(), started: 0, completed: 0, newToday: 0 } }
       books.set(assignment.id, book)
     }
-    if (!content_id) continue
+    // Two entries of a book can mean the same word.
+    const place = `${assignment.id}:${content_id}`
+    if (!content_id || counted.has(place)) continue
+    counted.add(place)
     const all = book.metrics
     const progress = progressFromRow(content_type, content_id, row)
     all.total += 1

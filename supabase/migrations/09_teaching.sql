@@ -255,13 +255,13 @@ begin
   perform private.require_teacher();
   return (
     with assigned as (
-      select assignment.*, revision.wordbook_id, revision.version_no, revision.item_count
+      select assignment.*, revision.wordbook_id, revision.version_no
       from public.user_wordbook_assignments assignment
       join public.user_wordbook_revisions revision on revision.id = assignment.revision_id
       join public.user_wordbooks book on book.id = revision.wordbook_id
       where book.owner_id = auth.uid() and book.audience = 'teacher' and student_id = any (private.students())
-    ), asked as materialized (
-      select revision_id, coalesce(target.word_id, target.phrase_id, target.user_entry_id) as item_id
+    ), asked as materialized ( -- Two entries can mean the same word.
+      select distinct revision_id, coalesce(target.word_id, target.phrase_id, target.user_entry_id) as item_id
       from public.user_wordbook_revision_items item
       join public.user_vocabulary_entries entry on entry.id = item.user_entry_id
       cross join lateral private.counts_for(item, entry) target
@@ -270,12 +270,15 @@ begin
       select revision_id, user_id as student_id, count(*) filter (where learned) as learned_count, count(*) filter (where mastered) as mastered_count
       from asked join private.achieved(private.students(), array(select distinct item_id from asked)) achieved using (item_id)
       group by revision_id, user_id
+    ), sizes as (
+      select revision_id, count(*) as total_count from asked group by revision_id
     ), rows as (
       select wordbook_id, jsonb_agg(jsonb_build_object('id', assigned.id, 'revision_id', revision_id, 'student_id', student_id,
         'student_name', student.display_name, 'version_no', version_no, 'status', status, 'start_date', start_date, 'due_date', due_date,
         'daily_new_words', daily_new_words, 'learned_count', coalesce(learned_count, 0), 'mastered_count', coalesce(mastered_count, 0),
-        'total_count', item_count) order by assigned.created_at desc, assigned.id) as assignments
-      from assigned join public.profiles student on student.id = student_id left join learned using (revision_id, student_id)
+        'total_count', coalesce(total_count, 0)) order by assigned.created_at desc, assigned.id) as assignments
+      from assigned join public.profiles student on student.id = student_id left join sizes using (revision_id)
+      left join learned using (revision_id, student_id)
       group by wordbook_id
     )
     select jsonb_build_object(
