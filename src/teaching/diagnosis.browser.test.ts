@@ -48,9 +48,12 @@ it('trains the words that it names, each in its direction, and reads its facts a
 })
 
 it('starts nothing for a reader who has gone on, or without the words', async () => {
-  vi.mocked(getLearningDiagnosisFacts).mockResolvedValue(facts({ training_recommendations: recommend(['gone', 'en_to_zh']) }))
+  const named = recommend(['gone', 'en_to_zh'], ['word-7', 'en_to_zh'])
+  vi.mocked(getLearningDiagnosisFacts).mockResolvedValue(facts({ training_recommendations: named }))
   navigateTo('diagnosis')
-  await expect.poll(page).toContain('针对训练 · 1词')
+  await expect.poll(page).toContain('针对训练 · 2词')
+  await vi.waitFor(() => expect(getLearningItemsByIds).toHaveBeenCalled())
+  state.marks.words['word-7'] = { isMasteredOverride: true } as never
   await startDiagnosisTraining()
   expect(document.getElementById('toast')?.textContent).toBe('针对词尚未缓存，请联网后重试')
 

@@ -70,9 +70,7 @@ async function trainingItems({ training_recommendations }: DiagnosisFacts): Prom
   const entries = named.flatMap(({ word_id }) => (word_id ? entryOf({ contentType: 'word', contentId: word_id }) : []))
   await hydrateProgressStudyItems(entries)
   const directions = new Map(named.map(({ word_id, direction }) => [word_id, direction === 'en_to_zh' ? direction : 'zh_to_en'] as const))
-  const items = studyItemsForProgressEntries(entries)
-    .filter(item => !isManualMastered(item))
-    .map(item => ({ ...item, diagnosticDirection: directions.get(item.contentId) }))
+  const items = studyItemsForProgressEntries(entries).map(item => ({ ...item, diagnosticDirection: directions.get(item.contentId) }))
   loadEasyConfusionLibrary().catch(() => {})
   warmPersonalizedDistractorContext(items.slice(0, FIRST_WORDS)).catch(() => {})
   return items
@@ -91,8 +89,10 @@ export async function startDiagnosisTraining(): Promise<void> {
   try {
     const facts = diagnosis.peek(signedInId()) ?? (await diagnosis.load(signedInId()))
     if (!facts || !current()) return
-    const items = await inTime(() => prepareTraining(facts), PATIENCE_MS, '学习内容准备超时')
+    const prepared = await inTime(() => prepareTraining(facts), PATIENCE_MS, '学习内容准备超时')
     if (!current()) return
+    // Words can be marked as known after they were prepared.
+    const items = prepared.filter(item => !isManualMastered(item))
     if (items.length === 0) toast('针对词尚未缓存，请联网后重试')
     else await beginStudySession('weak', { items })
   } catch (error) {
