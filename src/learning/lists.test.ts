@@ -80,6 +80,15 @@ it('notices entries that are replaced, added and removed', () => {
   expect(ids(allDueProgressEntries())).toEqual(['c', 'd', 'a'])
 })
 
+it('counts an own word for the book when another device has found it to be a word that was learnt before', () => {
+  const own = { contentType: 'unmatched', contentId: 'E', userEntryId: 'E' } as const
+  setStudyItems([{ ...own, word: 'apple', normalizedLemma: 'apple', meaning: '苹果', sourceOrder: 1 }])
+  word('W', {})
+  expect(bookProgressMetrics()).toMatchObject({ learned: 0, complete: false })
+  state.progress['unmatched:E'] = { ...normalizeProgress(own), mergedAt: now, mergedToWordId: 'W' }
+  expect(bookProgressMetrics()).toMatchObject({ learned: 1, complete: true })
+})
+
 it('finds the words that go wrong again and again', () => {
   const cases: [Partial<ProgressEntry>, score: number][] = [
     [{ weaknessScore: 3, lastWeakEventAt: now - 3_600_000 }, 2.994],

@@ -39,12 +39,15 @@ export interface ProgressRow extends ProgressEntryRecord, ScheduleRow {
 let entries: ProgressRow[] = []
 /** The same, each item once. */
 let items: readonly ProgressRow[] = []
+/** The entries that name none, or only what an item has become: they decide where an item is found. */
+let others: readonly ProgressEntry[] = []
 /** Every key names its item by type and id. */
 let plain = false
 let fixed = false
 onLearningReset(() => {
   entries = []
   items = []
+  others = []
   current = null
 })
 
@@ -168,6 +171,7 @@ function* reading() {
   const known = entries
   const read: ProgressRow[] = []
   const strays: ProgressRow[] = []
+  const rest: ProgressEntry[] = []
   let at = 0
   let fresh = 0
   const keys = Object.keys(progress)
@@ -183,13 +187,15 @@ function* reading() {
       row = identity ? rowOf(key, entry, identity) : null
       if (row && ++fresh % STEP === 0) yield
     }
-    if (!row) continue
-    read.push(row)
-    if (row.stray) strays.push(row)
+    if (row) read.push(row)
+    else rest.push(entry)
+    if (row?.stray) strays.push(row)
   }
-  plain = strays.length === 0 && read.length === keys.length
+  plain = strays.length === 0 && rest.length === 0
+  const sameOthers = rest.length === others.length && rest.every((entry, i) => entry === others[i])
+  others = rest
   // Whoever remembers something of the list sees by it that nothing has changed.
-  if (fresh === 0 && read.length === known.length && strays.length === 0) return
+  if (fresh === 0 && read.length === known.length && strays.length === 0 && sameOthers) return
   entries = read
   items = strays.length > 0 ? withoutDoubles(read, strays) : read
 }
