@@ -61,7 +61,9 @@ export function articleJob(body: Fields): { content: unknown; job: Job<ArticleTr
     const pair = (source: string, other: string) => (target === 'en' ? { en: other, zh: source } : { en: source, zh: other })
     const [between, apart] = [target === 'en' ? ' ' : '', lineBreaks ? '\n' : '\n\n']
     let number = 0
-    const pairs = paragraphs.map(paragraph => paragraph.map(source => ({ source, other: asText(translated[++number]) })))
+    // A line of its own would be another paragraph.
+    const next = () => asText(translated[++number]).replace(/\s*\n\s*/g, between)
+    const pairs = paragraphs.map(paragraph => paragraph.map(source => ({ source, other: next() })))
     const joined = pairs.map(paragraph => paragraph.map(({ other }) => other).join(between))
     const answer: ArticleTranslation = {
       content: joined.join(apart),
