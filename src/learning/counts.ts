@@ -58,7 +58,7 @@ const knownWithoutProgress = () =>
   ).length
 
 export interface BookMetrics extends StageCounts {
-  /** Each item once: several entries of a user's book can mean the same word. */
+  /** Each item once. */
   total: number
   /** Ever studied. */
   started: number

@@ -10,11 +10,14 @@ type LibraryStatus = 'idle' | 'loading' | 'ready' | 'error'
 // The book in study. Its items are replaced together and never edited, so that whoever holds the list sees a newer one by identity.
 
 export let WORDS: readonly StudyItem[] = []
+/** Each item once. Of several entries that mean the same word the first is asked: “go” in place of “went”. */
 export let WORD_ID_MAP: ReadonlyMap<string, StudyItem> = new Map()
 
 export function setStudyItems(items: readonly StudyItem[]) {
+  const byId = new Map<string, StudyItem>()
+  for (const item of items) if (!byId.has(item.contentId)) byId.set(item.contentId, item)
   WORDS = items
-  WORD_ID_MAP = new Map(items.map(item => [item.contentId, item]))
+  WORD_ID_MAP = byId
 }
 
 // The published books, sorted

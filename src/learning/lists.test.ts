@@ -4,7 +4,7 @@ import { normalizeProgress } from '../engine/progress.ts'
 import { DAY_MS } from '../engine/study-day.ts'
 import type { ContentMark, ItemIdentity, ProgressEntry } from '../engine/types.ts'
 import { bookProgressMetrics } from './counts.ts'
-import { setStudyItems } from './current-book.ts'
+import { setStudyItems, WORD_ID_MAP } from './current-book.ts'
 import {
   allDueProgressEntries,
   allWeakProgressEntries,
@@ -35,6 +35,7 @@ const ids = (records: readonly { identity: ItemIdentity }[]) => records.map(({ i
 
 it('has learnt a book with several entries of one word when the word is learnt', () => {
   setStudyItems(['go', 'went', 'gone', 'new'].map(lemma => wordStudyItemFromRow({ word_id: lemma === 'new' ? lemma : 'go', lemma })))
+  expect(WORD_ID_MAP.get('go')?.word).toBe('go')
   word('go', {})
   expect(bookProgressMetrics()).toMatchObject({ total: 2, learned: 1, unseen: 1, complete: false })
   word('new', {})
