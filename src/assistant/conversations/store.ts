@@ -1,5 +1,5 @@
 import { AppError } from '../../cloud/errors.ts'
-import { browserDatabase, result } from '../../core/store/database.ts'
+import { browserDatabase, isFull, result } from '../../core/store/database.ts'
 import type { Attachment } from '../tools/tool.ts'
 import type { CallReceipt, ChatMessage } from './parts.ts'
 import type { TaskFields, TaskStatus } from './run.ts'
@@ -156,8 +156,7 @@ async function transact<T>(stores: StoreName[], mode: IDBTransactionMode, step: 
   } catch (error) {
     if (error instanceof AppError) throw error
     const { message, cause } = error as Error
-    const full = cause instanceof DOMException && cause.name === 'QuotaExceededError'
-    throw new AppError(message, { code: CHECKPOINT_FAILED, status: full ? STORAGE_FULL : undefined })
+    throw new AppError(message, { code: CHECKPOINT_FAILED, status: isFull(cause) ? STORAGE_FULL : undefined })
   }
 }
 

@@ -8,13 +8,32 @@ afterEach(() => {
 
 const texts = { missing: '', unopened: '打开失败', busy: '', failed: '' }
 
-it('says what to do where the browser keeps nothing for the page', async () => {
-  const refused = () => {
-    throw new DOMException('The operation is insecure', 'SecurityError')
+it('says what to do where the browser keeps nothing for the page, or has no room', async () => {
+  const cases = [
+    ['SecurityError', '请退出无痕模式'],
+    ['QuotaExceededError', '请清理空间后重试'],
+  ]
+  for (const [name, advice] of cases) {
+    const open = () => {
+      throw new DOMException('', name)
+    }
+    vi.stubGlobal('indexedDB', { open })
+    const transact = browserDatabase({ name, version: 1, upgrade() {}, texts })
+    await expect(transact(['store'], 'readonly', async () => {})).rejects.toThrow(advice)
   }
-  vi.stubGlobal('indexedDB', { open: refused })
-  const transact = browserDatabase({ name: 'refused', version: 1, upgrade() {}, texts })
-  await expect(transact(['store'], 'readonly', async () => {})).rejects.toThrow('请退出无痕模式')
+})
+
+it('tells of a full device, whatever was asked when the browser noticed it', async () => {
+  const request = {} as { onsuccess(): void; result: unknown }
+  vi.stubGlobal('indexedDB', { open: () => request })
+  const transact = browserDatabase({ name: 'full', version: 1, upgrade() {}, texts })
+  const asked = transact(['store'], 'readwrite', async () => {
+    throw new Error('读取失败', { cause: new DOMException('', 'AbortError') })
+  })
+  const error = new DOMException('Connection is closing because of: IO error: FILE_ERROR_NO_SPACE', 'UnknownError')
+  request.result = { transaction: () => ({ error, abort() {} }) }
+  request.onsuccess()
+  await expect(asked).rejects.toThrow('请清理空间后重试')
 })
 
 it('fails when the browser never opens a database, soon after the first time, and closes one that comes late', async () => {

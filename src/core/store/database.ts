@@ -27,6 +27,11 @@ export const result = <T>(request: IDBRequest<T>, message = '本地记录读取�
 /** What browsers answer that keep nothing for the page. Older ones of Firefox have the second for private windows. */
 const REFUSALS = ['SecurityError', 'InvalidStateError']
 
+/** There is no room left. A Chromium that finds the device full while it writes tells it in the message alone. */
+export const isFull = (error: unknown) =>
+  error instanceof DOMException && (error.name === 'QuotaExceededError' || error.message.includes('NO_SPACE'))
+const STORAGE_FULL = '浏览器存储空间已满，请清理空间后重试'
+
 /** A browser that hasn't opened a database by then won't until it is started again. */
 const PATIENCE_MS = 10_000
 /** Once it has kept silent, nobody waits that long again. */
@@ -98,7 +103,7 @@ export function browserDatabase<StoreName extends string>({ name, version, upgra
     const opening = new Promise<IDBDatabase>((resolve, reject) => {
       const unopened = (cause: unknown) => {
         const isRefusal = cause instanceof DOMException && REFUSALS.includes(cause.name)
-        reject(new Error(isRefusal ? STORAGE_REFUSED : texts.unopened, { cause }))
+        reject(new Error(isRefusal ? STORAGE_REFUSED : isFull(cause) ? STORAGE_FULL : texts.unopened, { cause }))
       }
       let request: IDBOpenDBRequest
       try {
@@ -146,9 +151,7 @@ export function browserDatabase<StoreName extends string>({ name, version, upgra
   /** What went wrong, as the learner is told. */
   function failure(error: unknown) {
     const origin = error instanceof Error && !(error instanceof DOMException) ? error.cause : error
-    if (origin instanceof DOMException && origin.name === 'QuotaExceededError') {
-      return new Error('浏览器存储空间已满，请清理空间后重试', { cause: origin })
-    }
+    if (isFull(origin)) return new Error(STORAGE_FULL, { cause: origin })
     return error instanceof DOMException ? new Error(texts.failed, { cause: error }) : error
   }
 
@@ -170,7 +173,8 @@ export function browserDatabase<StoreName extends string>({ name, version, upgra
       return value
     } catch (error) {
       abort(transaction)
-      throw failure(error)
+      // Without room the whole transaction ends, and what was asked in it only tells that.
+      throw failure(isFull(transaction.error) ? transaction.error : error)
     }
   }
 }
