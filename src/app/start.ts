@@ -128,7 +128,9 @@ async function afterFirstFrame() {
   try {
     // Updates and reminders begin with their room.
     const platform = await openRoom('platform')
-    await prepareRooms(quiet).finally(() => bookSettled().then(platform.keepOffline))
+    // Who has a copy already hears of the next build, also where nobody is signed in and no book comes.
+    const hasCopy = Boolean(navigator.serviceWorker?.controller)
+    await prepareRooms(quiet).finally(() => (hasCopy ? bookArrived() : bookSettled()).then(platform.keepOffline))
   } catch (error) {
     console.warn('Rooms load when they are entered', error)
   }

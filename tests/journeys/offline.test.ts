@@ -55,10 +55,13 @@ test('a new build takes over when the learner agrees, and another page goes on a
     site.publish([
       { name: 'news', transform: (code, file) => (file.endsWith('/account/about.ts') ? code.replace('关于词屿', name) : null) },
     ])
-  // The first is put off until there is another.
+  // The first is put off until there is another. Nobody is signed in.
+  await tab(page, '我的')
+  await page.getByText('退出游客模式').click()
   await publish('关于旧词屿')
   await page.reload()
   await page.getByRole('button', { name: '稍后' }).click({ timeout: PATIENCE_MS })
+  await page.getByText('游客模式').click()
   const name = '关于新词屿'
   await publish(name)
   await page.reload()
