@@ -82,6 +82,8 @@ interface NewItems {
   target: number
   /** How many were begun on the day, in whatever book. */
   started: number
+  /** Begun earlier, and finished on the day, in whatever book. */
+  finished?: readonly ItemIdentityKey[]
   /** What was chosen for the day before, in order. */
   chosen?: readonly ItemIdentityKey[]
   /** What the day counts as newly learnt, and as reviewed. */
@@ -104,7 +106,7 @@ interface NewItems {
 export function newItemsForStudyDay(options: NewItems): ItemIdentityKey[] {
   const { target, chosen: stored = [], reviewed, begun, progressOf } = options
   const today = within(options.day)
-  const carriedOver = new Set<ItemIdentityKey>()
+  const carriedOver = new Set(options.finished)
   for (const identity of stored) {
     const progress = progressOf(identity)
     // Begun earlier, finished today: it keeps its place.

@@ -88,6 +88,15 @@ it('leaves the unfinished words of another book behind, and keeps the place of t
   expect(dailyRecord().newQueueWordIds).toEqual(keys([...ids(4, 6), ...ids(50, 74)]))
 })
 
+it('asks for nothing new in another book once the number of the day is reached', () => {
+  studied(ids(0, 5), { daysAgo: 1 })
+  for (const id of ids(0, 5)) state.progress[`id:${id}`] = completeInitialLearning(state.progress[`id:${id}`], Date.now())
+  studied(ids(5, 30), {})
+  state.library.selectedBookCode = 'cet4'
+  setStudyItems(book.slice(50))
+  expect(todayTaskMetrics()).toMatchObject({ newCount: 30, target: 30, pendingNewQueue: 0 })
+})
+
 it("asks no more of a teacher's book when its words were finished in another one", () => {
   const revision = { activeUserWordbookId: 'book', activeUserRevisionId: 'revision', activeUserOwnerId: 'ann' }
   const assignment = { student_id: state.cloudProfile?.id, revision_id: 'revision', status: 'active', start_date: '2020-01-01' }

@@ -86,6 +86,7 @@ function choose(today: NewToday): ItemIdentityKey[] {
     day,
     target: todayTarget(today.count),
     started: today.started,
+    finished: today.finished.map(({ identity }) => identity.cacheKey),
     begun: begun.filter(inBook),
     unseen: unseen(),
     progressOf(identity): ProgressEntry | null | undefined {
