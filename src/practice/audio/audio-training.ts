@@ -8,6 +8,7 @@ import { pinAccount, pinPage } from '../../core/pin.ts'
 import { isGuestMode } from '../../core/routes.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
+import { studyItemCacheKey } from '../../engine/items.ts'
 import type { StudyDay, StudyItem } from '../../engine/types.ts'
 import { currentBookCode, currentBookTitle, hasActiveUserWordbookStudy, libraryStatus } from '../../learning/current-book.ts'
 import { cacheStudyItems } from '../../learning/item-cache.ts'
@@ -24,7 +25,7 @@ import {
   type TrainingCheckpoint,
 } from './checkpoints.ts'
 import { normalizeSettings, type SavedTrainingSettings, SCOPES, scopeFrom, type TrainingScope, type TrainingSettings } from './training.ts'
-import { itemKey, itemReference, itemsForScope, restoreItems } from './training-items.ts'
+import { itemReference, itemsForScope, restoreItems } from './training-items.ts'
 
 /** The one run of listening or spelling: what it covers, where it goes on, and its end. */
 
@@ -121,9 +122,9 @@ async function itemsOf(saved: TrainingCheckpoint, { isBegun }: Training): Promis
   if (isPast(saved) || (saved.scope !== 'custom' && !isBegun(saved.progress))) return []
   const items = await restoreItems(saved.entries, saved.book.code)
   if (!isToday(saved) || saved.book.code !== currentBookCode() || items.length === 0) return items
-  // What has been learnt since then comes last.
-  const known = new Set(items.map(itemKey))
-  return [...items, ...itemsForScope(saved.scope).filter(item => !known.has(itemKey(item)))]
+  // What has been learnt since then comes last. The same words of an own book that was saved anew are no others.
+  const known = new Set(items.map(studyItemCacheKey))
+  return [...items, ...itemsForScope(saved.scope).filter(item => !known.has(studyItemCacheKey(item)))]
 }
 
 async function restore(training: Training, stillHere: () => boolean) {

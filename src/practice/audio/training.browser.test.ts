@@ -5,6 +5,7 @@ import { handleDocumentKeydown } from '../../app/keys.ts'
 import { doors } from '../../app/rooms.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { getOwnAudioTrainingProgress } from '../../cloud/training.ts'
+import { createPersonalWordbook, publishPersonalWordbookRevision, type SavedWordbook } from '../../cloud/wordbooks.ts'
 import { features } from '../../core/features.ts'
 import { ownOutboxes } from '../../core/outbox.ts'
 import { closeDialog } from '../../core/page/dialogs.ts'
@@ -15,9 +16,12 @@ import { openRoom } from '../../core/rooms.ts'
 import { type CloudProfile, clearAccountState, state } from '../../core/state.ts'
 import { withContentStore } from '../../core/store/content-cache.ts'
 import { sampleBook } from '../../engine/book.fixture.ts'
+import { completeInitialLearning } from '../../engine/progress.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { setLibraryStatus, setStudyItems, WORDS } from '../../learning/current-book.ts'
+import { progressStateKey } from '../../learning/progress.ts'
 import { entryStudyItemFromRow } from '../../learning/study-items.ts'
+import { loadRevision, userWordbookItems } from '../../library/own/wordbook-items.ts'
 import { endTraining } from './audio-training.ts'
 import { checkpointOf, clearCheckpoints, saveCheckpoint, sendCheckpoints } from './checkpoints.ts'
 import { resumeTraining, startTraining } from './training-start.ts'
@@ -236,6 +240,25 @@ it('brings back a past day’s words of an own book on a device that has never s
   await withContentStore('study_items', 'readwrite', store => void store.clear())
   navigateTo('audio-dictation')
   await vi.waitFor(() => expect([text('.count b'), at<HTMLInputElement>('.spelling .answer input')?.value]).toEqual(['1/2', 'hal']))
+})
+
+it('goes on with the day’s words of an own book that was saved anew meanwhile, each once', async () => {
+  const book = { title: '我的', items: ['zyx', 'wvu'].map(input_text => ({ input_text, meaning_zh: '某' })) }
+  const saved = await createPersonalWordbook({ ...book, requestId: crypto.randomUUID() })
+  const study = async ({ wordbook_id, revision_id }: SavedWordbook) => {
+    setStudyItems(userWordbookItems((await loadRevision(wordbook_id, revision_id)).record.data))
+    for (const item of WORDS) state.progress[progressStateKey(item)] = completeInitialLearning(item, Date.now())
+  }
+  await study(saved)
+  state.ui.listeningSettings = { scope: 'today-new' }
+  navigateTo('listening')
+  await press('[data-audio-action="next"]')
+  const { wordbook_id: wordbookId, revision_id: expectedRevisionId } = saved
+  const anew = await publishPersonalWordbookRevision({ ...book, requestId: crypto.randomUUID(), wordbookId, expectedRevisionId })
+  await openDevice({ knows: true })
+  await study(anew)
+  navigateTo('listening')
+  await vi.waitFor(() => expect(text('.count b')).toBe('2/2'))
 })
 
 it('goes on with a run of which something was played, and else begins with the present book', async () => {
