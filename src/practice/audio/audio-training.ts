@@ -49,6 +49,8 @@ export interface Training {
 export interface Activity {
   draw(): void
   progress(): object
+  /** It goes on by itself, whatever page is open. */
+  plays?(): boolean
   end(): void
 }
 
@@ -94,9 +96,7 @@ export function drawTraining(training: Training) {
   const { kind } = training
   const running = runningTraining(kind)
   const entered = !visited?.()
-  // Who comes back to words of which none was played gets the present ones.
-  const stale = running && (hasConflict(kind) || !training.isBegun(running.activity.progress()))
-  if (running && !(entered && stale)) {
+  if (running && !(entered && isStale(training, running))) {
     visited = pinPage()
     return running.activity.draw()
   }
@@ -117,14 +117,25 @@ const isToday = ({ scope }: TrainingCheckpoint) => scope.startsWith('today-')
 /** Yesterday's words aren't today's. */
 export const isPast = (saved: TrainingCheckpoint) => isToday(saved) && saved.book.day !== currentStudyDay()
 
+/** What a run over today's words doesn't have yet. The same words of an own book that was saved anew are no others. */
+function learntSince(saved: TrainingCheckpoint, items: readonly StudyItem[]): StudyItem[] {
+  if (!isToday(saved) || saved.book.code !== currentBookCode()) return []
+  const known = new Set(items.map(studyItemCacheKey))
+  return itemsForScope(saved.scope).filter(item => !known.has(studyItemCacheKey(item)))
+}
+
+/** Who comes back to words of which none was played gets the present ones. What plays isn't disturbed by a new day, or by new words. */
+function isStale({ kind, isBegun }: Training, { run, activity }: Current): boolean {
+  const saved = checkpointOf(kind)
+  if (hasConflict(kind) || !isBegun(activity.progress())) return true
+  return saved !== null && !activity.plays?.() && (isPast(saved) || learntSince(saved, run.items).length > 0)
+}
+
 /** The words that a saved run goes on with. Without any it begins anew, over those that its scope covers by now. */
 async function itemsOf(saved: TrainingCheckpoint, { isBegun }: Training): Promise<StudyItem[]> {
   if (isPast(saved) || (saved.scope !== 'custom' && !isBegun(saved.progress))) return []
   const items = await restoreItems(saved.entries, saved.book.code)
-  if (!isToday(saved) || saved.book.code !== currentBookCode() || items.length === 0) return items
-  // What has been learnt since then comes last. The same words of an own book that was saved anew are no others.
-  const known = new Set(items.map(studyItemCacheKey))
-  return [...items, ...itemsForScope(saved.scope).filter(item => !known.has(studyItemCacheKey(item)))]
+  return items.length > 0 ? [...items, ...learntSince(saved, items)] : []
 }
 
 async function restore(training: Training, stillHere: () => boolean) {

@@ -68,6 +68,7 @@ export const listeningTraining: Training = {
     listening = { run, player, played, shown: null, minimal: false, heldInDock: false, ticker }
     return {
       draw,
+      plays: () => player.playing,
       progress: () => ({ index: player.index, currentKey: player.item ? itemKey(player.item) : '', played: listening?.played }),
       end() {
         clearInterval(ticker)

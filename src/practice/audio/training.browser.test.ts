@@ -17,6 +17,7 @@ import { type CloudProfile, clearAccountState, state } from '../../core/state.ts
 import { withContentStore } from '../../core/store/content-cache.ts'
 import { sampleBook } from '../../engine/book.fixture.ts'
 import { completeInitialLearning } from '../../engine/progress.ts'
+import { DAY_MS } from '../../engine/study-day.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { setLibraryStatus, setStudyItems, WORDS } from '../../learning/current-book.ts'
 import { progressStateKey } from '../../learning/progress.ts'
@@ -279,6 +280,31 @@ it('goes on with a run of which something was played, and else begins with the p
   key('ArrowRight')
   setStudyItems(sampleBook(5) as StudyItem[])
   expect(await open()).toBe('2/3')
+})
+
+it('takes up what was learnt since, and begins a new day with its own words, unless it still plays', async () => {
+  const learn = (word: StudyItem) => {
+    state.progress[progressStateKey(word)] = completeInitialLearning(word, Date.now())
+  }
+  for (const word of WORDS.slice(0, 3)) learn(word)
+  state.ui.listeningSettings = { scope: 'today-new' }
+  navigateTo('listening')
+  await press('[data-audio-action="next"]')
+  navigateTo('home')
+  learn(WORDS[3])
+  navigateTo('listening')
+  await vi.waitFor(() => expect(text('.count b')).toBe('2/4'))
+  await press('.player .main')
+  navigateTo('home')
+  const tomorrow = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + DAY_MS)
+  learn(WORDS[4])
+  navigateTo('listening')
+  expect(text('.count b')).toBe('2/4')
+  await press('.player .main')
+  navigateTo('home')
+  navigateTo('listening')
+  await vi.waitFor(() => expect(text('.count b')).toBe('1/1'))
+  tomorrow.mockRestore()
 })
 
 it('makes way for what the learner may press', async () => {
