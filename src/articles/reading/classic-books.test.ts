@@ -13,6 +13,7 @@ test('a chapter is called by its name, not by its number', () => {
     ['10 Ways to Learn', 2, '10 Ways to Learn'],
     ['CD Players', 0, 'CD Players'],
     ['1984', 0, '1984'],
+    ['2、2020年的冬天', 1, '2020年的冬天'],
     ['7', 6, '正文 7'],
     ['', 4, '正文 5'],
   ]

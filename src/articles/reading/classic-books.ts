@@ -69,7 +69,7 @@ function cleanTitle(heading: string, position: number): string {
   const title = oneLine(heading)
   const chapter = /^chapter ?(?:\d+|[ivxlcdm]+)(?:[.：:、)] ?| |$)(.*)$/i.exec(title)
   if (chapter) return chapter[1].trim()
-  const [, numeral, mark, rest] = /^(\d+|[IVXLCDM]+)(?:([.：:、)])(?!\d) ?| |$)(.*)$/.exec(title) ?? []
+  const [, numeral, mark, rest] = /^(\d+|[IVXLCDM]+)(?:([：、)]|[.:](?!\d)) ?| |$)(.*)$/.exec(title) ?? []
   if (!numeral) return title
   // “10 Ways to Learn” is a title, unless it is that of the tenth chapter; a preface shifts the count by one.
   const isOwn = [position, position - 1].includes(readNumeral(numeral))
