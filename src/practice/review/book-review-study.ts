@@ -205,10 +205,12 @@ function begin(round: Round, items: readonly StudyItem[]) {
 /** The learner comes back, maybe from another device: what was passed there isn't asked any more. */
 export async function followOtherDevices() {
   const mine = review
-  if (!mine || document.hidden || studyRun() !== run) return
+  // Another book may have been chosen there: this one is reviewed on.
+  const isItsBook = () => mine?.round.scope === currentScope()
+  if (!mine || document.hidden || studyRun() !== run || !isItsBook()) return
   const now = await openRound(WORDS).catch(() => null)
   // A new round was begun there.
-  if (now && review === mine && now !== mine.round && studyRun() === run) begin(now, openItems(now, WORDS))
+  if (now && review === mine && now !== mine.round && studyRun() === run && isItsBook()) begin(now, openItems(now, WORDS))
 }
 
 export const bookReviewCommands: Command[] = [

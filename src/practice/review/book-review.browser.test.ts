@@ -22,7 +22,7 @@ import { setLine } from '../../private_library/library.fixture.ts'
 import { hydrateLocalLearningState } from '../../study/local-state.ts'
 import { studyPage } from '../../study/screen/screen.ts'
 import { tap } from '../../study/study.fixture.ts'
-import { beginBookReviewStudy } from './book-review-study.ts'
+import { beginBookReviewStudy, followOtherDevices } from './book-review-study.ts'
 import { clearRounds } from './round-store.ts'
 
 let ann: Account
@@ -110,6 +110,17 @@ it('keeps the answers to a book while another one is reviewed', async () => {
   state.library.selectedBookCode = first
   await beginBookReviewStudy()
   expect(counted()).toBe('1 / 4')
+})
+
+it('goes on with its book when another device has chosen a new one', async () => {
+  await openDevice(4)
+  await beginBookReviewStudy()
+  await tap()
+  state.library.selectedBookCode = 'new'
+  setStudyItems(sampleBook(6))
+  await followOtherDevices()
+  await tap()
+  expect(counted()).toBe('2 / 4')
 })
 
 it('counts what was reviewed beside the round, also when it is opened again at once', async () => {
