@@ -200,10 +200,10 @@ function drawPreview(reading = false) {
   const paper = content().querySelector('.export .paper')
   const count = document.getElementById('dictationSelectionCount')
   if (!paper || !count) return
-  const { range, direction } = currentDictationDraft()
+  const { range, direction, outputMode } = currentDictationDraft()
   const isPaper = asksForAnswers()
   const all = reading ? [] : dictationSelection()
-  const items = isPaper && !reading ? dictationSupportedItems() : all
+  const items = outputMode === 'online' && !reading ? dictationSupportedItems() : all
   const asked = !isPaper ? '离线词义对照' : direction === 'zh_to_en' ? '中译英' : '英译中'
   put(
     paper,

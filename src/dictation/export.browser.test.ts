@@ -189,13 +189,16 @@ test('the phone’s application writes lists and papers itself', async () => {
   const name = expect.stringMatching(/^Quillora_ielts_all_.*\.pdf$/)
   expect(written.pop()).toEqual([name, expect.any(String), expect.any(String), expect.stringContaining('"word":"word2"'), 'clear-blue'])
 
-  const lesson = { ownerId: 'ann', coaching: true, wordbookId: 'b', revisionId: null, title: '第三单元', items: [item(7)] }
+  const items = [item(7), item(8, { contentType: 'phrase' })]
+  const lesson = { ownerId: 'ann', coaching: true, wordbookId: 'b', revisionId: null, title: '第三单元', items }
   state.cloudProfile = { id: 'ann', role: 'teacher' } as CloudProfile
   setTeacherDictationSource({ ...lesson, printType: 'zh_to_en' })
   render()
   choose('dictationOutputMode', 'offline')
+  expect(text('#dictationSelectionCount')).toBe('共 2 题')
   await press('export-dictation')
-  expect(JSON.parse(String(written.pop()?.[1]))).toMatchObject({ direction: 'zh_to_en', offline: true, items: [{ sortOrder: 1 }] })
+  const paper = { direction: 'zh_to_en', offline: true, items: [{ sortOrder: 1 }, { promptText: 'n. 词8' }] }
+  expect(JSON.parse(String(written.pop()?.[1]))).toMatchObject(paper)
   expect(written).toEqual([])
   vi.unstubAllGlobals()
 })

@@ -83,7 +83,7 @@ async function offlineDocument(
     }
   }
   const paper = { title, bookTitle, filterLabel: label, direction: type, themeKey, offline: true }
-  const payload = nativePayload({ ...paper, items: buildPaperItems(items, type) })
+  const payload = nativePayload({ ...paper, items: buildPaperItems(items, type, true) })
   return { text: dictationDocument(payload), inHost: paperInHost(payload, fileName) }
 }
 

@@ -72,7 +72,8 @@ function targetOf({ contentType, contentId, userEntryId }: PaperItem) {
 /** Can an online paper hold it? */
 export const isPaperItem = (item: PaperItem) => targetOf(item) !== null
 
-export function buildPaperItems(items: readonly PaperItem[], direction: string): DictationPaperItem[] {
+/** `offline`: nobody hears of mistakes on it, so that it holds official phrases as well. */
+export function buildPaperItems(items: readonly PaperItem[], direction: string, offline = false): DictationPaperItem[] {
   if (direction !== 'en_to_zh' && direction !== 'zh_to_en') throw new Error('请选择有效的出题方向')
   if (items.length === 0) throw new Error('当前范围没有可出题的词汇')
   if (items.length > MOST_ITEMS) throw new Error(`单份默写卷最多支持 ${MOST_ITEMS} 题`)
@@ -80,7 +81,7 @@ export function buildPaperItems(items: readonly PaperItem[], direction: string):
     const target = targetOf(item)
     const word = compact(item.word, 300)
     const meaning = compact(item.userMeaningZh || item.meaning)
-    if (!target || !word || !meaning) throw new Error(`第 ${i + 1} 项暂不支持生成联网默写卷`)
+    if (!(target || offline) || !word || !meaning) throw new Error(`第 ${i + 1} 项暂不支持生成${offline ? '' : '联网'}默写卷`)
     const [prompt_text, answer_text] = direction === 'en_to_zh' ? [word, meaning] : [meaning, word]
     return { ...target, prompt_text, answer_text, meaning_snapshot: meaning, display_text: '' }
   })
