@@ -200,16 +200,13 @@ export function saveCheckpoint(kind: TrainingKind, checkpoint: TrainingCheckpoin
   change(kind, checkpoint, true)
 }
 
-/** Keeps a step of the run, which may be a single letter. */
+/** Keeps a step of the run, which may be a single letter. Who only looks at it makes none: another device may be going on. */
 export function saveProgress(kind: TrainingKind, progress: object) {
   const checkpoint = checkpointOf(kind)
   if (!checkpoint) return
   const [before, now] = [checkpoint.progress, progress] as Loose[]
-  change(
-    kind,
-    { ...checkpoint, progress },
-    LISTS.some(name => before[name] !== now[name]),
-  )
+  const lists = LISTS.some(name => before[name] !== now[name])
+  if (lists || !sameData(split(before, LISTS)[1], split(now, LISTS)[1])) change(kind, { ...checkpoint, progress }, lists)
 }
 
 function change(kind: TrainingKind, checkpoint: TrainingCheckpoint, lists: boolean) {

@@ -177,6 +177,7 @@ it('keeps half a word over a reload, and on another device', async () => {
     await vi.waitFor(() => expect(field()?.value).toBe('hal'))
   }
   // Looking at it was no change: the first device isn't pushed aside.
+  navigateTo('home')
   await send()
   expect(await getOwnAudioTrainingProgress()).toMatchObject([{ kind: 'dictation', revision: 1 }])
 })
