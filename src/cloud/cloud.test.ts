@@ -86,6 +86,7 @@ describe('the address of the backend', () => {
     ['http://127.0.0.1.evil.example', false],
     ['https://user:secret@project.example', false],
     ['https://project.example/?a=b', false],
+    ['https://project.example/v1?', false],
     ['', false],
   ])('%s: %s', (address, secure) => expect(isSecureAddress(address)).toBe(secure))
 

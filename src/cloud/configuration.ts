@@ -63,7 +63,8 @@ export const isThisMachine = (address: string) => URL.canParse(address) && LOOPB
 export function isSecureAddress(address: unknown): boolean {
   const text = textOf(address)
   if (!URL.canParse(text)) return false
-  const { protocol, hostname, username, password, search, hash } = new URL(text)
-  if (username || password || search || hash) return false
+  const { protocol, hostname, username, password } = new URL(text)
+  // What is appended to an address that ends with “?” would be its query.
+  if (username || password || /[?#]/.test(text)) return false
   return protocol === 'https:' || (protocol === 'http:' && LOOPBACK.test(hostname))
 }
