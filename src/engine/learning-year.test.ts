@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { applyAnswer } from './answer.ts'
 import { sampleBook } from './book.fixture.ts'
+import { workOn } from './day-work.ts'
 import { studyItemCacheKey } from './items.ts'
 import { day0Passed } from './progress.ts'
 import { seededRandom } from './question.ts'
@@ -49,10 +50,12 @@ it('a year of learning loses no item and asks none twice', () => {
       .filter(key => isToday(progress[key].firstStudied) || !day0Passed(progress[key]))
       .sort((a, b) => progress[a].firstStudied! - progress[b].firstStudied!)
     const before = chosen
+    const work = workOn(day)
     chosen = newItemsForStudyDay({
       day,
       target: DAILY_NEW,
       started: begun.filter(key => isToday(progress[key].firstStudied)).length,
+      finished: new Set(Object.keys(progress).filter(key => work(progress[key]) === 'finished')),
       chosen,
       begun,
       unseen: [...items.keys()].filter(key => !progress[key]),

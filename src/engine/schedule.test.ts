@@ -17,6 +17,7 @@ it('learns interrupted items first, then new ones as far as there is room', () =
       day: '2026-09-10',
       target,
       started,
+      finished: new Set(),
       begun: ['B'],
       unseen: ['A', 'C', 'D'],
       progressOf: key => progress[key] ?? null,

@@ -73,22 +73,18 @@ export function within(day: StudyDay): (time: number | null | undefined) => bool
   return time => Boolean(time) && time! >= start && time! < end
 }
 
-/** When an item was last worked on. */
-export const lastWorkedOn = ({ lastAttemptAt, lastReviewed }: ProgressEntry) => Math.max(lastAttemptAt ?? 0, lastReviewed ?? 0)
-
 interface NewItems {
   day: StudyDay
   /** How many items the day has room for. */
   target: number
   /** How many were begun on the day, in whatever book. */
   started: number
-  /** Begun earlier, and finished on the day, in whatever book. */
-  finished?: readonly ItemIdentityKey[]
+  /** Those that were begun earlier and finished on it: they have their place in the day as well. */
+  finished: ReadonlySet<ItemIdentityKey>
   /** What was chosen for the day before, in order. */
   chosen?: readonly ItemIdentityKey[]
-  /** What the day counts as newly learnt, and as reviewed. */
+  /** What the day counts as newly learnt. */
   learnt?: readonly ItemIdentityKey[]
-  reviewed?: ReadonlySet<ItemIdentityKey>
   /** The book's items that were begun on the day or are unfinished, in the order in which they were begun. */
   begun: readonly ItemIdentityKey[]
   /** The book's items that nobody has studied, in its order. Read no further than there is room. */
@@ -104,18 +100,11 @@ interface NewItems {
  * one, a change of book, or what earlier days left over.
  */
 export function newItemsForStudyDay(options: NewItems): ItemIdentityKey[] {
-  const { target, chosen: stored = [], reviewed, begun, progressOf } = options
+  const { target, chosen: stored = [], finished, begun, progressOf } = options
   const today = within(options.day)
-  const carriedOver = new Set(options.finished)
-  for (const identity of stored) {
-    const progress = progressOf(identity)
-    // Begun earlier, finished today: it keeps its place.
-    if (!progress?.firstStudied || today(progress.firstStudied) || !day0Passed(progress)) continue
-    if (today(lastWorkedOn(progress)) && !reviewed?.has(identity)) carriedOver.add(identity)
-  }
   const beganToday = begun.filter(identity => today(progressOf(identity)?.firstStudied))
   const leftOver = begun.filter(identity => !today(progressOf(identity)?.firstStudied))
-  let room = target - options.started - leftOver.length - carriedOver.size
+  let room = target - options.started - leftOver.length - finished.size
 
   const chosen = new Set<ItemIdentityKey>()
   function offer(identity: ItemIdentityKey) {
@@ -126,7 +115,7 @@ export function newItemsForStudyDay(options: NewItems): ItemIdentityKey[] {
     } else if (!progress?.firstStudied) {
       if (room <= 0) return
       room -= 1
-    } else if (day0Passed(progress) && !today(progress.firstStudied) && !carriedOver.has(identity)) return
+    } else if (day0Passed(progress) && !today(progress.firstStudied) && !finished.has(identity)) return
     chosen.add(identity)
   }
   stored.forEach(offer)

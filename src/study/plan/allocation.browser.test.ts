@@ -77,6 +77,18 @@ it('asks for no other word when one that was learnt today is marked as known', (
   expect(todayTaskMetrics()).toMatchObject({ newCount: 30, pendingNewQueue: 0, complete: true })
 })
 
+it('has another word in place of one that was reviewed after all, so that the day can be finished', () => {
+  studied(ids(0, 1), { daysAgo: 1 })
+  const finished = completeInitialLearning(state.progress['id:word-0'], Date.now())
+  studied(ids(1, 30), { finished: true })
+  state.progress['id:word-0'] = finished
+  reconcileDailyRecord()
+  keepTodaysChoice()
+  const now = Date.now()
+  state.progress['id:word-0'] = { ...finished, reviewStage: 1, actualReviewedAt: now, lastAttemptAt: now, nextDue: now + 3 * DAY_MS }
+  expect(todayTaskMetrics()).toMatchObject({ newCount: 29, remainingNew: 1, pendingNewQueue: 1 })
+})
+
 it('leaves the unfinished words of another book behind, and keeps the place of the finished ones', () => {
   keepTodaysChoice()
   studied(ids(0, 4), {})

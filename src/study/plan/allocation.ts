@@ -3,7 +3,7 @@ import { storeDays } from '../../core/store/persist.ts'
 import { change } from '../../engine/change.ts'
 import { itemOfKey, studyItemCacheKey } from '../../engine/items.ts'
 import { day0Passed } from '../../engine/progress.ts'
-import { lastWorkedOn, newItemsForStudyDay, within } from '../../engine/schedule.ts'
+import { newItemsForStudyDay, within } from '../../engine/schedule.ts'
 import type { ItemIdentityKey, ProgressEntry, StudyItem } from '../../engine/types.ts'
 import { activeUserWordbookAssignment } from '../../learning/assignment.ts'
 import { isStudiedExcludedFromNew } from '../../learning/counts.ts'
@@ -17,20 +17,20 @@ import { type NewToday, newToday, studiesPhrases, todayTarget } from './today.ts
 
 /** Where the day's record keeps the chosen items, and where it lists what was counted. */
 const FIELDS = {
-  word: { ids: 'newQueueWordIds', scope: 'newQueueWordScope', counted: 'newWordIds', reviewed: 'reviewWordIds' },
-  phrase: { ids: 'newQueuePhraseIds', scope: 'newQueuePhraseScope', counted: 'newPhraseIds', reviewed: 'reviewPhraseIds' },
+  word: { ids: 'newQueueWordIds', scope: 'newQueueWordScope', counted: 'newWordIds' },
+  phrase: { ids: 'newQueuePhraseIds', scope: 'newQueuePhraseScope', counted: 'newPhraseIds' },
 } as const satisfies Record<string, Record<string, keyof DailyActivityRecord>>
 
 /** What the day's record tells of its new items. Words and phrases are chosen apart. */
 function recorded({ finished }: NewToday = newToday()) {
   const record = readDailyRecord()
   const kind = studiesPhrases() ? 'phrase' : 'word'
-  const { ids, scope, counted, reviewed } = FIELDS[kind]
+  const { ids, scope, counted } = FIELDS[kind]
   const keys = (list: readonly string[] = []): ItemIdentityKey[] =>
     list.filter(Boolean).map(id => (id.includes(':') ? id : `${kind}:${id}`))
   // Those that were finished on another device, whose choice isn't known here, have their place as well.
   const chosen = [...new Set([...keys(record[ids]), ...finished.map(({ identity }) => identity.cacheKey)])]
-  return { chosen, scope: record[scope] ?? '', learnt: keys(record[counted]), reviewed: new Set(keys(record[reviewed])) }
+  return { chosen, scope: record[scope] ?? '', learnt: keys(record[counted]) }
 }
 
 /** Of which book the items are. */
@@ -72,7 +72,8 @@ function choose(today: NewToday): ItemIdentityKey[] {
     if (!ownBook && (item.contentType === 'phrase') !== studiesPhrases()) return false
     const progress = progressFor(item)
     if (!progress?.firstStudied) return false
-    if (day0Passed(progress)) return isToday(lastWorkedOn(progress))
+    // Learnt earlier and practised since, it is nothing new any more.
+    if (day0Passed(progress)) return counted.has(identity)
     // Left behind unfinished in another book, it gives its place back.
     return sameBook || (!stored.scope && isToday(progress.firstStudied))
   }
@@ -86,7 +87,7 @@ function choose(today: NewToday): ItemIdentityKey[] {
     day,
     target: todayTarget(today.count),
     started: today.started,
-    finished: today.finished.map(({ identity }) => identity.cacheKey),
+    finished: new Set(today.finished.map(({ identity }) => identity.cacheKey)),
     begun: begun.filter(inBook),
     unseen: unseen(),
     progressOf(identity): ProgressEntry | null | undefined {
