@@ -33,7 +33,7 @@ const GENERATED: Generated[] = [
     'content/books',
     'content/dictionary.txt',
   ],
-  ['public/lookup_senses.json', 'content/scripts/lookup-senses.ts', 'content/dictionary.txt'],
+  ['public/lookup_senses.json', 'content/scripts/lookup-senses.ts', 'content/words', 'content/books', 'content/dictionary.txt'],
   ['public/Quillora_grammar_content.json', 'content/scripts/courses/grammar.ts', 'content/courses/grammar'],
   ['public/Quillora_grammar_catalog_v3_strict.json', 'content/scripts/courses/grammar.ts#catalog', 'content/courses/grammar'],
   ['public/Quillora_grammar_questions_v3_strict.jsonl', 'content/scripts/courses/grammar.ts#questions', 'content/courses/grammar'],
