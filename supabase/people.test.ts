@@ -17,7 +17,7 @@ beforeAll(async () => {
     update profiles set display_name = initcap(split_part(email, '@', 1));
     insert into wordbooks (id, code, name) values ('${id(1)}', 'ielts', '雅思');
     insert into words (id, lemma, normalized_lemma, full_meaning) values
-      ('${id(1)}', 'go', 'go', E'v. 去；走\nn. 尝试'), ('${id(2)}', 'goal', 'goal', 'n. 目标；100%'), ('${id(3)}', 'cargo', 'cargo', 'n. 货物');
+      ('${id(1)}', 'go', 'go', E'v. 去；走\nn. 尝试'), ('${id(2)}', 'goal', 'goal', 'n. 目标；货物；100%'), ('${id(3)}', 'cargo', 'cargo', 'n. 货物；T恤；把……运走');
     insert into wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word, raw_meaning, is_primary) values
       ('${id(1)}', 'ielts', 1, '${id(1)}', 'go', 'v. 去', true),
       ('${id(1)}', 'ielts', 2, '${id(2)}', 'goal', 'n. 目标；100%', true),
@@ -156,6 +156,11 @@ test('the dictionary finds words by text, form and meaning, the best first', asy
     ['kargo', ['cargo']],
     ['目标', ['goal']],
     ['爆炸', ['go off']],
+    ['货物', ['cargo', 'goal']],
+    ['不见了', ['gone']],
+    ['Ｔ恤', ['cargo']],
+    ['把…运走', ['cargo']],
+    ['go...off', ['go off']],
     ['100%', ['goal']],
     ['%', ['goal']],
     ['_', []],

@@ -329,7 +329,7 @@ test('procedures are closed to guests and look names up nowhere but where they s
 test('every column has a greatest size', async () => {
   const { rows: columns } = await base.db.query<{ table: string; column: string; type: string }>(`
     select c.oid::regclass::text as table, quote_ident(attname) as column, format_type(atttypid, null) as type
-    from pg_class c join pg_attribute a on attrelid = c.oid and attnum > 0 and attlen = -1 and not attisdropped
+    from pg_class c join pg_attribute a on attrelid = c.oid and attnum > 0 and attlen = -1 and attgenerated = '' and not attisdropped
     where relnamespace = 'public'::regnamespace and relkind = 'r' order by 1, 2`)
   const huge: Record<string, string> = {
     text: `repeat('x', 200000)`,

@@ -37,7 +37,7 @@ well-known | ˌwelˈnoʊn | adj. 著名的；众所周知的
 forgo | fɔːrˈɡoʊ | v. 放弃；弃绝
 give up | | phr. 放弃；戒除
 look forward to | | phr. 期待；盼望
-take sth into account | | phr. 考虑到；顾及`
+take sth into account | | phr. 考虑到；把……考虑在内`
 
 test('what people type finds the right entry first', async () => {
   const { Database } = await initSqlJs()
@@ -69,6 +69,7 @@ test('what people type finds the right entry first', async () => {
     ['rec', 'receive', 10],
     ['look f', 'look forward to', 11],
     ['放弃', 'abandon', 20],
+    ['把…考虑', 'take sth into account', 41],
     ['美丽', 'beautiful', 20],
     ['漂亮', 'beautiful', 20],
     ['留', 'leave', 40],

@@ -68,17 +68,18 @@ export function checkPackDatabase(database: Database) {
   if (!sound) throw new Error('本地搜索数据库版本不兼容')
 }
 
-/** Where a phrase has words of one's own: “so...that”. */
+/** Where a phrase has words of one's own: “so...that”, 把…考虑在内. */
 const GAP = / ?\.{2,} ?/g
 /** What stands for such words in textbooks and dictionaries. */
 export const STAND_IN = /\s*\b(?:sb|sth|somebody|something|doing|oneself)\b\.?(?:'s)?/g
 
 /** The entries that fit an English or a Chinese text, the best first; English also with typing errors. */
 export function queryDatabase(database: Database, text: string, limit = 20): DictionarySearchResult[] {
-  const query = normalize(text).slice(0, MAX_QUERY).replace(GAP, ' ... ').trim()
+  const typed = normalize(text).slice(0, MAX_QUERY)
+  const chinese = /[\u3400-\u9fff\uf900-\ufaff]/.test(typed)
+  const query = typed.replace(GAP, chinese ? '......' : ' ... ').trim()
   if (!query) return []
   const most = Math.min(MAX_HITS, Math.max(1, Math.trunc(limit) || 20))
-  const chinese = /[\u3400-\u9fff\uf900-\ufaff]/.test(query)
   const found = chinese ? chineseRows(database, query, most) : englishRows(database, query, most)
   if (!found.length && !chinese) {
     // “Dr.”, “U.S.A.” and “not...at all” stand there without their dots, “look forward to doing sth” ends with “to”.

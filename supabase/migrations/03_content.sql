@@ -35,6 +35,8 @@ create table public.words (
   lexical_type text not null default 'word',
   -- All that it means, whatever the books teach of it.
   full_meaning text not null default '',
+  -- The same as it is searched, each sense between semicolons: “T恤” is t恤, and “……” six dots.
+  searched_meaning text generated always as (lower(normalize(';' || replace(full_meaning, E'\n', ';') || ';', nfkc))) stored,
   -- “left” is mostly a form of “leave”.
   is_mostly_form boolean not null default false
 );
@@ -162,6 +164,7 @@ create table public.phrases (
   normalized text not null,
   meaning_zh text not null default '',
   full_meaning text not null default '',
+  searched_meaning text generated always as (lower(normalize(';' || replace(full_meaning, E'\n', ';') || ';', nfkc))) stored,
   example_en text not null default '',
   example_zh text not null default ''
 );
@@ -310,8 +313,8 @@ language sql immutable strict parallel safe set search_path = '' as $$
 $$;
 create index words_letters on public.words using gin (private.letters(normalized_lemma));
 create index phrases_letters on public.phrases using gin (private.letters(normalized));
-create index words_meaning_letters on public.words using gin (private.letters(full_meaning));
-create index phrases_meaning_letters on public.phrases using gin (private.letters(full_meaning));
+create index words_meaning_letters on public.words using gin (private.letters(searched_meaning));
+create index phrases_meaning_letters on public.phrases using gin (private.letters(searched_meaning));
 -- Nobody asks how often each letter occurs, and counting takes long.
 alter index public.words_letters alter column 1 set statistics 0;
 alter index public.phrases_letters alter column 1 set statistics 0;
@@ -319,7 +322,7 @@ alter index public.words_meaning_letters alter column 1 set statistics 0;
 alter index public.phrases_meaning_letters alter column 1 set statistics 0;
 create index word_inflections_text on public.word_inflections (lower(form_text));
 
--- Best first: the text itself, one of its forms, its beginning, its middle, the Chinese meaning.
+-- Best first: the text itself, one of its forms, its beginning, its middle, the Chinese meaning: a main sense, any other, a part of one.
 create function public.search_dictionary(p_query text, p_limit integer = 20)
 returns table (result_key text, content_type text, word_id uuid, phrase_id uuid, target_key text, display_text text, meaning_zh text,
   ipa_us text, ipa_uk text, source_label text, match_score numeric)
@@ -328,13 +331,24 @@ language plpgsql stable security definer set search_path = '' as $$
 declare
   -- Long texts of accents take minutes to normalise.
   query text := case when char_length(p_query) <= 200 then lower(normalize(btrim(p_query), nfkc)) else '' end;
-  beginning text := replace(replace(replace(query, '\', '\\'), '%', '\%'), '_', '\_') || '%';
-  letters text[] := private.letters(query);
+  letters text[];
+  escaped text;
+  beginning text;
+  main_sense text[];
+  sense text[];
   count integer := least(greatest(coalesce(p_limit, 20), 1), 30);
 begin
   if char_length(query) not between 1 and 80 then
     raise exception '请输入 1–80 个字符' using errcode = '22023';
   end if;
+  -- However the gap is typed: meanings have it as “……” (把……考虑在内), phrases leave it out (“take into account”).
+  query := btrim(regexp_replace(query, ' ?\.{2,} ?', case when query ~ '[㐀-鿿]' then '......' else ' ' end, 'g'));
+  letters := private.letters(query);
+  escaped := replace(replace(replace(query, '\', '\\'), '%', '\%'), '_', '\_');
+  beginning := escaped || '%';
+  -- Who looks for 美丽 means 美丽的 as well.
+  main_sense := array['%. ' || escaped || ';%', '%. ' || escaped || '的;%', ';' || escaped || ';%'];
+  sense := array['%;' || escaped || ';%', '%;' || escaped || '的;%'];
   return query
   with texts as (
     select 'word' as kind, id, normalized_lemma as text,
@@ -348,11 +362,13 @@ begin
     union all
     select 'word', word_id, spelling, 5 from public.word_spellings where spelling = query
     union all
-    select 'word', id, normalized_lemma, 40 from public.words
-    where private.letters(full_meaning) @> letters and full_meaning like '%' || beginning
+    select 'word', id, normalized_lemma,
+      case when searched_meaning like any (main_sense) then 30 when searched_meaning like any (sense) then 35 else 40 end
+    from public.words where private.letters(searched_meaning) @> letters and searched_meaning like '%' || beginning
     union all
-    select 'phrase', id, normalized, 40 from public.phrases
-    where private.letters(full_meaning) @> letters and full_meaning like '%' || beginning
+    select 'phrase', id, normalized,
+      case when searched_meaning like any (main_sense) then 30 when searched_meaning like any (sense) then 35 else 40 end
+    from public.phrases where private.letters(searched_meaning) @> letters and searched_meaning like '%' || beginning
   ), best as (
     select kind, id, min(score) as score, min(char_length(text)) as length from texts group by kind, id
   ), found as (
