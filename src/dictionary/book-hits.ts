@@ -11,8 +11,13 @@ const keyOf = (value: unknown) => normalizeDictionarySearchText(value).trim()
 
 // Other forms and spellings
 
-/** An alias's targets: each is a content type, a colon and an official key. */
-export type DictionaryAliasIndex = ReadonlyMap<string, ReadonlySet<string>>
+interface Alias {
+  /** Each is a content type, a colon and an official key. */
+  targets: Set<string>
+  /** “left” is a word, but mostly a form of “leave”. */
+  isMostlyForm: boolean
+}
+export type DictionaryAliasIndex = ReadonlyMap<string, Readonly<Alias>>
 
 const STEP = 512
 let aliases: Promise<DictionaryAliasIndex> | null = null
@@ -32,15 +37,17 @@ async function readAliases(): Promise<DictionaryAliasIndex> {
     entries?: unknown
   }
   if (file?.schema_version !== 1 || !Array.isArray(file.entries)) throw new Error('本地查词别名格式错误')
-  const index = new Map<string, Set<string>>()
+  const index = new Map<string, Alias>()
   for (const [i, entry] of file.entries.entries()) {
     // Whoever is typing goes first.
     if (i && i % STEP === 0) await new Promise(resolve => setTimeout(resolve))
-    const [alias, type, target] = Array.isArray(entry) ? entry : []
+    const [alias, type, target, isMostlyForm] = Array.isArray(entry) ? entry : []
     const [form, key] = [keyOf(alias), type === 'word' ? keyOf(target) : textOf(target)]
     if (!form || !key || (type !== 'word' && type !== 'phrase')) continue
-    const targets = index.get(form) ?? new Set()
-    index.set(form, targets.add(`${type}:${key}`))
+    const known = index.get(form) ?? { targets: new Set(), isMostlyForm: false }
+    known.targets.add(`${type}:${key}`)
+    known.isMostlyForm ||= isMostlyForm === 1
+    index.set(form, known)
   }
   return index
 }
@@ -65,13 +72,15 @@ function textsOf(item: StudyItem) {
   return known
 }
 
-function scoreOf(item: StudyItem, query: string, targets?: ReadonlySet<string>): number | null {
+function scoreOf(item: StudyItem, query: string, alias?: Readonly<Alias>): number | null {
   const { word, meaning } = textsOf(item)
-  if (word === query) return 0
+  const isForm = () => alias?.targets.has(officialKeyOf(item))
+  if (alias?.isMostlyForm && isForm()) return 5
+  if (word === query) return alias?.isMostlyForm ? 6 : 0
   const at = word.indexOf(query)
   if (at >= 0) return at === 0 ? 10 : 20
   if (meaning.includes(query)) return 40
-  if (targets?.has(officialKeyOf(item))) return item.contentType === 'phrase' ? 61 : 60
+  if (isForm()) return item.contentType === 'phrase' ? 61 : 60
   return null
 }
 
@@ -79,9 +88,9 @@ function scoreOf(item: StudyItem, query: string, targets?: ReadonlySet<string>):
 export function localDictionaryResults(query: string, limit = 20, aliasIndex?: DictionaryAliasIndex): DictionarySearchResult[] {
   const text = keyOf(query)
   if (!text) return []
-  const targets = aliasIndex?.get(text)
+  const alias = aliasIndex?.get(text)
   const hits = WORDS.flatMap(item => {
-    const score = scoreOf(item, text, targets)
+    const score = scoreOf(item, text, alias)
     return score === null ? [] : [{ item, match_score: score, display_text: item.word }]
   })
   const best = sortHits(hits).map(({ item, match_score }) => hitOf(item, match_score))

@@ -3,7 +3,7 @@ import { exampleLookupVariants, normalizeExampleWord } from '../engine/word-form
 import { type WordDetailRecord, warmWordStudyDetails, wordDetailCache } from '../learning/word-details.ts'
 import { studyContentForQueueItem } from '../study/content/content.ts'
 import { currentStudyItem } from '../study/session.ts'
-import { hitOf, localDictionaryResults } from './book-hits.ts'
+import { type DictionaryAliasIndex, hitOf, loadDictionarySearchAliasIndex, localDictionaryResults } from './book-hits.ts'
 import { type DictionarySearchResult, isWrittenApart } from './hits.ts'
 import { loadLookupSenses } from './lookup-senses.ts'
 import { resolveGlobalDictionaryResult } from './resolve.ts'
@@ -88,10 +88,14 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
   const current = studied()
   if (current) return known(hitOf(current))
 
+  const ofBook = (candidate: string, aliases?: DictionaryAliasIndex) =>
+    fitting(localDictionaryResults(candidate, MOST, aliases), candidate).at(0)
   for (const candidate of candidates) {
-    const [inBook] = fitting(localDictionaryResults(candidate, MOST), candidate)
+    let inBook = ofBook(candidate)
     // What may be a form of another word mostly is one: “fell” is “fall”, whatever a book has under “fell”. The dictionary knows.
-    const [inPack] = inBook && candidates.length === 1 ? [] : fitting(await searchPack.search(candidate, MOST).catch(() => []), candidate)
+    const isClear = inBook && candidates.length === 1
+    const [inPack] = isClear ? [] : fitting(await searchPack.search(candidate, MOST).catch(() => []), candidate)
+    if (inBook && !isClear && !inPack) inBook = ofBook(candidate, await loadDictionarySearchAliasIndex().catch(() => undefined))
     if (!wanted()) return null
     if (inBook && (!inPack || isSameWord(inBook, inPack))) return known(inBook)
     if (!inPack) continue

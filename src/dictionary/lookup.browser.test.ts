@@ -133,6 +133,10 @@ it('finds a tapped word on the device before it asks the backend', async () => {
   vi.mocked(searchPack.search).mockImplementation(async word => (word === 'fell' ? [hit('fall', 'v. 落下')] : [hit(word, '')]))
   expect((await lookupExampleWord('fell'))?.result?.display_text).toBe('fall')
   expect((await lookupExampleWord('boxing'))?.item?.contentId).toBe('id-boxing')
+  // Without a pack, the forms of the books' words tell it.
+  await openLearner({ book: [item('left', 'adj. 左边的'), item('leave', 'v. 离开')] })
+  vi.mocked(searchPack.search).mockResolvedValue([])
+  expect((await lookupExampleWord('left'))?.item?.word).toBe('leave')
 
   // What only looks alike is no answer.
   vi.mocked(searchPack.search).mockResolvedValue([])

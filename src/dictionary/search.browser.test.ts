@@ -76,9 +76,12 @@ test('a lookup tells all that a word or phrase means, whatever the book teaches'
 })
 
 test('other forms find the items of the loaded book', async () => {
-  expect((await searchGlobalDictionary('abandoned')).results).toMatchObject([
-    { result_key: 'local:word:abandon', match_score: 60, source_label: '高考' },
+  expect((await searchGlobalDictionary('arrives')).results).toMatchObject([
+    { result_key: 'local:word:arrive', match_score: 60, source_label: '高考' },
   ])
+  // They stand before a word that is mostly their form.
+  setStudyItems([item('left', 'adj. 左边的'), item('leave', 'v. 离开')])
+  expect(words(await searchGlobalDictionary('left'))).toEqual(['leave', 'left'])
 })
 
 test('a word with a rare sense shows the same whoever found it', async () => {
