@@ -5,8 +5,8 @@ import './coaching/coaching.css'
 import './vocabulary/vocabulary.css'
 import { dockCommands } from '../core/page/dock.ts'
 import { needsAccount } from '../core/page/gate.ts'
-import { drawTraining, endTraining } from './audio/audio-training.ts'
-import { clearCheckpoints, loadCheckpoints } from './audio/checkpoints.ts'
+import { drawTraining, endTraining, followTraining } from './audio/audio-training.ts'
+import { clearCheckpoints, readCheckpoints } from './audio/checkpoints.ts'
 import {
   fallSilent,
   followVisibility,
@@ -79,7 +79,7 @@ export const submits = [...historySubmits, ...listeningSubmits, ...spellingSubmi
 export const keys = [heldEnter, playerKey]
 
 /** Takes up what earlier pages have left unsent, and reads ahead for teachers. */
-export const resume = () => Promise.all([readKeptAnswers(), loadCheckpoints(true), preloadCoaching()])
+export const resume = () => Promise.all([readKeptAnswers(), readCheckpoints(), preloadCoaching()])
 export const clearOwner = (owner: string) => Promise.all([clearRounds(owner), clearCheckpoints(owner)])
 
 export function opened() {
@@ -87,6 +87,7 @@ export function opened() {
   document.addEventListener('visibilitychange', () => {
     followVisibility()
     void followOtherDevices()
+    void followTraining()
     if (document.hidden) stopSpeech()
   })
   window.addEventListener('quillora:listening-background-interrupted', stopPlayingBehind)

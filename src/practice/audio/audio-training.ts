@@ -18,6 +18,7 @@ import { showStudyHistory } from '../history-picker.ts'
 import {
   checkpointOf,
   hasConflict,
+  holdCheckpoint,
   loadCheckpoints,
   saveCheckpoint,
   saveProgress,
@@ -98,6 +99,7 @@ export function drawTraining(training: Training) {
   const entered = !visited?.()
   if (running && !(entered && isStale(training, running))) {
     visited = pinPage()
+    if (entered) void followTraining()
     return running.activity.draw()
   }
   if (libraryStatus !== 'ready') return drawPage(libraryUnavailableMarkup())
@@ -111,6 +113,17 @@ export function drawTraining(training: Training) {
   if (!entered) return
   visited = pinPage()
   restoring = restore(training, visited)
+}
+
+/** The learner comes back to a run that stands still, maybe from another device, which has gone on with it. */
+export async function followTraining() {
+  const mine = current
+  const stands = () => mine !== null && mine === current && Boolean(visited?.()) && !document.hidden && !mine.activity.plays?.()
+  if (!mine || !stands()) return
+  await loadCheckpoints({ quiet: true })
+  if (!stands() || !hasConflict(mine.run.kind)) return
+  visited = null
+  render()
 }
 
 const isToday = ({ scope }: TrainingCheckpoint) => scope.startsWith('today-')
@@ -176,6 +189,7 @@ function begin({ kind, begin: start }: Training, saved: TrainingCheckpoint | nul
     progress: goesOn ? saved.progress : null,
   }
   current = { run, activity: start(run), account: pinAccount() }
+  holdCheckpoint(kind)
   if (isGuestMode()) return
   keepSettings(kind, { ...run.settings, scope })
   const { library } = state
@@ -230,6 +244,7 @@ export function endTraining() {
 function dropRun() {
   const ended = current
   current = null
+  holdCheckpoint(null)
   ended?.activity.end()
   syncDock()
 }

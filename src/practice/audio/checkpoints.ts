@@ -139,15 +139,25 @@ export async function clearCheckpoints(owner: string) {
 /** Who has waited so long goes on with what the device has. */
 const PATIENCE_MS = 5000
 
-/** Has the checkpoints at hand afterwards, with what other devices have just done. Never fails. `quiet`: only once, and nobody is told when they can't be asked. */
-export function loadCheckpoints(quiet = false): Promise<void> {
-  if (!signedInId() || (quiet && loaded)) return Promise.resolve()
+/** Its run is under way on this page. */
+let inUse: TrainingKind | null = null
+export function holdCheckpoint(kind: TrainingKind | null) {
+  inUse = kind
+}
+
+/** Has the checkpoints at hand afterwards, with what other devices have just done. Never fails. `quiet`: nobody is told when they can't be asked. */
+export function loadCheckpoints({ quiet = false } = {}): Promise<void> {
+  if (!signedInId()) return Promise.resolve()
   const mine = loading ?? load(quiet)
   loading = mine
   return mine.finally(() => {
     if (loading === mine) loading = null
   })
 }
+
+/** Nothing takes the place of a run while it goes on: it only learns that another device, or another page, has gone further. */
+const giveWay = (kind: TrainingKind, mine: Row | undefined, newer: Row): Row =>
+  mine && kind === inUse && newer.changedAt !== mine.changedAt ? { ...mine, conflicted: true } : newer
 
 async function load(quiet: boolean) {
   const current = pinAccount()
@@ -156,27 +166,26 @@ async function load(quiet: boolean) {
     for (const kind of KINDS) {
       const stored = await readRow(kind)
       if (!current()) return
-      if (stored && stored.changedAt >= (rows.get(kind)?.changedAt ?? 0)) rows.set(kind, stored)
+      const mine = rows.get(kind)
+      if (stored && stored.changedAt >= (mine?.changedAt ?? 0)) rows.set(kind, giveWay(kind, mine, stored))
     }
   } catch (error) {
     console.warn('Training progress was not read from the device', error)
   }
   try {
-    const known = Object.fromEntries([...rows].map(([kind, { revision }]) => [kind, revision]))
+    // One that gives way is replaced by whatever is there.
+    const known = Object.fromEntries([...rows].map(([kind, { revision, conflicted }]) => [kind, conflicted ? 0 : revision]))
     const newer = await inTime(signal => getOwnAudioTrainingProgress(known, { signal }), PATIENCE_MS)
     if (!current()) return
     for (const { kind, payload, revision } of newer) {
       const mine = rows.get(kind)
-      // What was done offline is offered first; the refusal tells the learner.
-      if (mine?.dirty && !mine.conflicted) continue
-      rows.set(kind, {
-        checkpoint: payload as TrainingCheckpoint,
-        revision,
-        dirty: false,
-        conflicted: false,
-        changedAt: clockAfter(mine?.changedAt ?? 0),
-      })
-      write(kind, true)
+      // What was done offline is offered first; the refusal tells the learner. And this device may have saved just now.
+      if (mine && !mine.conflicted && (mine.dirty || mine.revision >= revision)) continue
+      const checkpoint = payload as TrainingCheckpoint
+      const theirs: Row = { checkpoint, revision, dirty: false, conflicted: false, changedAt: clockAfter(mine?.changedAt ?? 0) }
+      const row = giveWay(kind, mine, theirs)
+      rows.set(kind, row)
+      if (row === theirs) write(kind, true)
     }
     loaded = true
     cutOff = false
@@ -188,6 +197,9 @@ async function load(quiet: boolean) {
   }
   sendCheckpoints()
 }
+
+/** Once for a page: later, those who need them ask again. */
+export const readCheckpoints = () => (loaded ? Promise.resolve() : loadCheckpoints({ quiet: true }))
 
 export const checkpointOf = (kind: TrainingKind): TrainingCheckpoint | null => rows.get(kind)?.checkpoint ?? null
 export const hasConflict = (kind: TrainingKind): boolean => rows.get(kind)?.conflicted ?? false

@@ -5,7 +5,7 @@ import { isGuestMode } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { currentBookTitle, libraryStatus } from '../../learning/current-book.ts'
-import { beginWith, isPast, runningTraining, type Training, trainingRestored } from './audio-training.ts'
+import { beginWith, endTraining, isPast, runningTraining, type Training, trainingRestored } from './audio-training.ts'
 import { checkpointOf, loadCheckpoints } from './checkpoints.ts'
 import { listeningTraining, playListening } from './listening.ts'
 import type { SpellingProgress } from './spelling.ts'
@@ -51,6 +51,8 @@ export async function startTraining({ kind = 'listening', items, sourceName, set
   const { route, training } = TRAININGS[kind]
   if (state.route !== route) throw new AppError('练习页面尚未打开')
   const current = pinPage()
+  // The new run is built on what the backend has by now, whoever has trained last.
+  endTraining()
   await loadCheckpoints()
   if (!current()) throw new AppError('账号或页面已切换')
   const source = sourceName || currentBookTitle()

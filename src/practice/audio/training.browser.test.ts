@@ -4,7 +4,7 @@ import { handleClick, handleInput, handleSubmit } from '../../app/commands.ts'
 import { handleDocumentKeydown } from '../../app/keys.ts'
 import { doors } from '../../app/rooms.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
-import { getOwnAudioTrainingProgress } from '../../cloud/training.ts'
+import { getOwnAudioTrainingProgress, saveAudioTrainingProgress } from '../../cloud/training.ts'
 import { createPersonalWordbook, publishPersonalWordbookRevision, type SavedWordbook } from '../../cloud/wordbooks.ts'
 import { features } from '../../core/features.ts'
 import { ownOutboxes } from '../../core/outbox.ts'
@@ -306,6 +306,39 @@ it('takes up what was learnt since, and begins a new day with its own words, unl
   navigateTo('listening')
   await vi.waitFor(() => expect(text('.count b')).toBe('1/1'))
   tomorrow.mockRestore()
+})
+
+it('goes on where another device has come to, though its page stayed open', async () => {
+  /** The other device plays the word in this place. */
+  const playElsewhere = async (index: number) => {
+    await send()
+    const [{ payload, revision }] = await getOwnAudioTrainingProgress()
+    const { key: currentKey } = checkpointOf('listening')!.entries[index]
+    await saveAudioTrainingProgress('listening', { ...(payload as object), progress: { index, currentKey, played: true } }, revision)
+  }
+  navigateTo('listening')
+  await press('[data-audio-action="next"]')
+  navigateTo('home')
+  await playElsewhere(3)
+  navigateTo('listening')
+  await vi.waitFor(() => expect(text('.count b')).toBe('4/5'))
+  await playElsewhere(4)
+  document.dispatchEvent(new Event('visibilitychange'))
+  await vi.waitFor(() => expect(text('.count b')).toBe('5/5'))
+
+  // Another tab has only written on the device.
+  const opened = indexedDB.open('quillora-audio-training-v1')
+  await vi.waitFor(() => expect(opened.readyState).toBe('done'))
+  const store = opened.result.transaction('sessions', 'readwrite').objectStore('sessions')
+  const row = store.get(`${ann.id}:listening:place`)
+  row.onsuccess = () => {
+    const { entries } = checkpointOf('listening')!
+    store.put({ ...row.result, changedAt: Date.now() + 1000, place: { index: 2, currentKey: entries[2].key, played: true } })
+  }
+  await new Promise(done => store.transaction.addEventListener('complete', done))
+  opened.result.close()
+  document.dispatchEvent(new Event('visibilitychange'))
+  await vi.waitFor(() => expect(text('.count b')).toBe('3/5'))
 })
 
 it('makes way for what the learner may press', async () => {
