@@ -252,7 +252,7 @@ function drawSetup(now: Setup) {
     </section>
     <section class="stack" aria-label="选择单词">
       <header class="section-head"><div><h2>选择单词</h2><span data-coaching-count></span></div>
-        <button class="button text compact" type="button" title="上课记录" data-coaching="classes">记录</button>
+        <button class="button text compact" type="button" title="上课记录" data-room="classroom" data-coaching="classes">记录</button>
         <button class="button secondary compact" type="button" data-coaching="class">视频上课</button></header>
       ${loading ? loadingMarkup('正在读取词书…') : nothing ? failureMarkup('词书读取失败', error, readAgain) : wordsMarkup(now)}
       <footer class="action-bar">
