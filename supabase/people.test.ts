@@ -29,7 +29,8 @@ beforeAll(async () => {
     insert into word_inflections (word_id, pos, form_type, form_text) values
       ('${id(1)}', 'verb', 'past', 'went'), ('${id(1)}', 'verb', 'past_participle', 'gone');
     insert into phrase_books (id, code, name) values ('${id(1)}', 'phrase_x', '短语');
-    insert into phrases (id, phrase_key, display, normalized, full_meaning) values ('${id(1)}', 'phr_0123456789abcdef', 'go off', 'go off', '爆炸');
+    insert into phrases (id, phrase_key, display, normalized, full_meaning) values ('${id(1)}', 'phr_0123456789abcdef', 'go off', 'go off', '爆炸'),
+      ('${id(2)}', 'phr_0123456789abcde0', 'go … off', 'go off', '');
     insert into phrase_book_items values ('${id(1)}', 'phrase_x', 1, '${id(1)}')`)
 })
 
@@ -150,7 +151,7 @@ test('records and weak items of a student are read by those who teach them', asy
 
 test('the dictionary finds words by text, form and meaning, the best first', async () => {
   const cases: [query: string, found: string[]][] = [
-    ['GO', ['go', 'goal', 'gone', 'go off', 'cargo']],
+    ['GO', ['go', 'goal', 'gone', 'go off', 'go … off', 'cargo']],
     ['went', ['go']],
     ['gone', ['go', 'gone']],
     ['kargo', ['cargo']],
@@ -160,7 +161,7 @@ test('the dictionary finds words by text, form and meaning, the best first', asy
     ['不见了', ['gone']],
     ['Ｔ恤', ['cargo']],
     ['把…运走', ['cargo']],
-    ['go...off', ['go off']],
+    ['go...off', ['go … off']],
     ['100%', ['goal']],
     ['%', ['goal']],
     ['_', []],

@@ -331,6 +331,7 @@ language plpgsql stable security definer set search_path = '' as $$
 declare
   -- Long texts of accents take minutes to normalise.
   query text := case when char_length(p_query) <= 200 then lower(normalize(btrim(p_query), nfkc)) else '' end;
+  has_gap boolean := query ~ '\.{2}';
   letters text[];
   escaped text;
   beginning text;
@@ -341,7 +342,7 @@ begin
   if char_length(query) not between 1 and 80 then
     raise exception '请输入 1–80 个字符' using errcode = '22023';
   end if;
-  -- However the gap is typed: meanings have it as “……” (把……考虑在内), phrases leave it out (“take into account”).
+  -- However the gap is typed: meanings have it as “……” (把……考虑在内), the texts of phrases leave it out (“take into account”).
   query := btrim(regexp_replace(query, ' ?\.{2,} ?', case when query ~ '[㐀-鿿]' then '......' else ' ' end, 'g'));
   letters := private.letters(query);
   escaped := replace(replace(replace(query, '\', '\\'), '%', '\%'), '_', '\_');
@@ -356,7 +357,7 @@ begin
     from public.words where private.letters(normalized_lemma) @> letters and normalized_lemma like '%' || beginning
     union all
     select 'phrase', id, normalized, case when normalized = query then 0 when normalized like beginning then 10 else 20 end
-    from public.phrases where private.letters(normalized) @> letters and normalized like '%' || beginning
+    from public.phrases where private.letters(normalized) @> letters and normalized like '%' || beginning and (not has_gap or display ~ '…')
     union all
     select 'word', word_id, form_text, 5 from public.word_inflections where lower(form_text) = query and confidence >= 0.8
     union all
