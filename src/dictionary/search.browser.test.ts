@@ -63,9 +63,12 @@ test('hits of all sources are one list, and each word is there once', async () =
   pack.mockResolvedValue([inPack('the', 80), inPack('ten', 80), inPack('eh', 80)])
   server.mockResolvedValue([])
   expect(words(await searchGlobalDictionary('teh'))).toEqual(['the', 'ten', 'eh'])
-  expect(mergeDictionaryResults([hit('up', 0), hit('up', 1, { content_type: 'phrase' }), hit('UP', 5, { target_key: 'up' })])).toHaveLength(
-    2,
-  )
+  const lamps = (meaning_zh: string) => [
+    hit('lamp', 0),
+    hit('lamp', 1, { content_type: 'phrase', meaning_zh }),
+    hit('LAMP', 5, { target_key: 'lamp' }),
+  ]
+  expect([mergeDictionaryResults(lamps('上涨')).length, mergeDictionaryResults(lamps('词')).length]).toEqual([2, 1])
   expect(mergeDictionaryResults(Array.from({ length: 40 }, (_, i) => hit(`w${i}`, i)))).toHaveLength(24)
 })
 

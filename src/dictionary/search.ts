@@ -37,7 +37,7 @@ function withFullerMeaning(kept: DictionarySearchResult, other: DictionarySearch
 export function mergeDictionaryResults(...groups: Hits[]): DictionarySearchResult[] {
   const hits = groups.flat()
   const common = new Map(hits.filter(hit => hit.search_pack).map((hit, place) => [dictionaryResultIdentity(hit), place]))
-  return distinctHits(
+  const merged = distinctHits(
     sortHits(hits, hit => common.get(dictionaryResultIdentity(hit)) ?? MAX_HITS),
     withFullerMeaning,
   )
@@ -46,6 +46,10 @@ export function mergeDictionaryResults(...groups: Hits[]): DictionarySearchResul
       const meaning = lookupMeaning(hit)
       return meaning && meaning !== hit.meaning_zh ? { ...hit, meaning_zh: meaning } : hit
     })
+  // “ice cream” is a word of one book and a phrase of another: nobody could tell the two apart.
+  const rowOf = ({ display_text, meaning_zh }: DictionarySearchResult) => `${display_text} ${meaning_zh}`
+  const words = new Set(merged.filter(hit => hit.content_type === 'word').map(rowOf))
+  return merged.filter(hit => hit.content_type !== 'phrase' || !words.has(rowOf(hit)))
 }
 
 /** Call it when somebody is about to look something up. */
