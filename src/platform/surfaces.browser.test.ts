@@ -8,6 +8,7 @@ import { normalizeProgress } from '../engine/progress.ts'
 import { DAY_MS } from '../engine/study-day.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { setLibraryStatus, setStudyItems, WORDS } from '../learning/current-book.ts'
+import { dailyRecord } from '../learning/daily-record.ts'
 import { openLearner } from '../study/study.fixture.ts'
 import { followSurfaces, handleLearningSurfaceAction } from './surface-actions.ts'
 import { nativeLearningSurfaceSettings, refreshLearningSurfaceSnapshot } from './surfaces.ts'
@@ -91,6 +92,11 @@ it('gives the phone what is due, what was learned today and the book, which it s
   setStudyItems([{ ...WORDS[0], meaning: 'n. 新的释义' }, ...WORDS.slice(1)])
   expect(await refreshLearningSurfaceSnapshot()).toBe(true)
   expect([kept.saves.at(-1), kept.generation]).toEqual(['book', 2])
+
+  // Of a word book that was deleted since, only the number is left.
+  dailyRecord().gone = { newLearned: 3 }
+  expect(await refreshLearningSurfaceSnapshot()).toBe(true)
+  expect(kept.today).toMatchObject({ todayLearnedCount: 4, queues: { today_learned: [{ display: WORDS[1].word }] } })
 })
 
 it('never gives the phone an empty book because another one is being opened', async () => {

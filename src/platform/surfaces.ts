@@ -204,7 +204,7 @@ async function todaysQueues(quiet: () => Promise<boolean>) {
   const rowsOf = (entries: readonly ProgressEntryRecord[]) => learningSurfaceQueue(studyItemsForProgressEntries(entries), entries)
   const items = rowsOf(reviews)
   const today_learned = rowsOf(learned.items)
-  if (today_learned.length !== learned.count) return null
+  if (today_learned.length !== learned.items.length) return null
   return {
     schemaVersion: 1,
     userId: signedInId(),
