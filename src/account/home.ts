@@ -17,7 +17,7 @@ import { processedStudyDay } from '../learning/study-day.ts'
 import { libraryUnavailableMarkup } from '../library/page-parts.ts'
 import { taskSourceLabel } from '../study/learning-task.ts'
 import { readUnreadRecords, recordsUnreadable } from '../study/local-state.ts'
-import { remainingEstimate, studiesPhrases, type TodayTaskMetrics, todayTaskMetrics } from '../study/plan/today.ts'
+import { leftToday, remainingEstimate, studiesPhrases, type TodayTaskMetrics, todayTaskMetrics } from '../study/plan/today.ts'
 
 /** What the page tells; numbers and short texts only. */
 interface Figures {
@@ -171,7 +171,7 @@ function taskMarkup({ book, task, taskSource }: Figures): Markup {
       <dl class="figures">
         ${bookComplete ? entry('整本初学', book.learned, book.total) : entry('今日新学', task.newCount, task.target)}
         ${entry('今日复习', task.reviewCompletedCount, task.reviewTarget)}
-        ${bookComplete ? entry('待复习', due) : entry('剩余任务', task.remainingNew + due || task.pendingNewQueue)}
+        ${bookComplete ? entry('待复习', due) : entry('剩余任务', leftToday(task))}
       </dl>
       ${!bookComplete && task.newElsewhere > 0 && html`<p class="note">今日新学中有 ${task.newElsewhere} 个来自其他词书</p>`}
       ${task.newInAll > task.newCount && html`<p class="note">今天在全部词书中共新学 ${task.newInAll}</p>`}

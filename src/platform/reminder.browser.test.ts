@@ -4,7 +4,9 @@ import { navigateTo } from '../core/page/navigate.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { browserDailyReminderSettings, browserReminderNextAt } from '../core/settings/reminder-settings.ts'
 import { type CloudProfile, state } from '../core/state.ts'
-import { reminderSubmits, renderStudyReminder, scheduleBrowserDailyReminder } from './reminder.ts'
+import { normalizeProgress } from '../engine/progress.ts'
+import { openLearner } from '../study/study.fixture.ts'
+import { browserReminderBody, reminderSubmits, renderStudyReminder, scheduleBrowserDailyReminder } from './reminder.ts'
 
 const KEY = 'quillora_browser_reminder_v1:ann'
 const EVENING = new Date(2026, 2, 10, 19, 59)
@@ -72,6 +74,20 @@ it('reminds once a day through the service worker, which phones insist on', asyn
   expect(shown).toHaveBeenCalledTimes(1)
   await vi.advanceTimersByTimeAsync(24 * 3_600_000)
   expect(shown).toHaveBeenCalledTimes(2)
+})
+
+it('calls a day finished when its words are, not when they were only begun', async () => {
+  vi.useRealTimers()
+  await openLearner({ words: 10, dailyNew: 2 })
+  const study = (contentId: string, more: object) => {
+    state.progress[`id:${contentId}`] = normalizeProgress({ contentType: 'word', contentId, firstStudied: Date.now(), ...more })
+  }
+  const pass = { day0Pass1Completed: true }
+  for (const id of ['word-0', 'word-1']) study(id, pass)
+  expect(browserReminderBody()).toBe('今天还有 2 个学习项目，打开词屿继续学习吧。')
+  for (const id of ['word-0', 'word-1'])
+    study(id, { ...pass, day0Pass2Completed: true, day0Pass3Completed: true, nextDue: Date.now() + 9e8 })
+  expect(browserReminderBody()).toBe('今天的学习任务已完成，继续保持。')
 })
 
 it('leaves the day open when nothing could be shown', async () => {

@@ -22,7 +22,7 @@ import {
 } from '../core/settings/reminder-settings.ts'
 import { onAccountSwitch } from '../core/state.ts'
 import { localDateKey } from '../engine/study-day.ts'
-import { todayTaskMetrics } from '../study/plan/today.ts'
+import { leftToday, todayTaskMetrics } from '../study/plan/today.ts'
 
 // While the page is open
 
@@ -53,8 +53,7 @@ export function scheduleBrowserDailyReminder() {
 
 export function browserReminderBody(): string {
   try {
-    const { remainingNew, due } = todayTaskMetrics()
-    const left = Math.max(0, remainingNew) + Math.max(0, due)
+    const left = leftToday(todayTaskMetrics())
     return left > 0 ? `今天还有 ${left} 个学习项目，打开词屿继续学习吧。` : '今天的学习任务已完成，继续保持。'
   } catch {
     return '打开词屿，继续完成今天的学习任务。'

@@ -259,6 +259,10 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
   })
 }
 
+/** How many items today's task still has. Those that were only begun count as learnt, and are named once nothing else is left. */
+export const leftToday = ({ complete, remainingNew, due, pendingNewQueue }: TodayTaskMetrics) =>
+  complete ? 0 : remainingNew + due || pendingNewQueue
+
 /** How long the rest of today's task takes. */
 export function remainingEstimate({ remainingNew, due, complete }: Pick<TodayTaskMetrics, 'remainingNew' | 'due' | 'complete'>): string {
   // Items that were only begun count as learnt; they still take a moment.
