@@ -4,14 +4,14 @@ import { AppError } from '../../../cloud/errors.ts'
 import { loadTeacherNote, NOTE_LIMIT, saveTeacherNote } from '../../../cloud/reports.ts'
 import { getTeachingRelationships, inviteStudent, respondToTeacherInvitation, unlinkTeacherStudent } from '../../../cloud/students.ts'
 import { createLearningTask, getLearningTask, getLearningTasksForStudent, updateLearningTaskStatus } from '../../../cloud/tasks.ts'
-import { canManageTeacherContent } from '../../../core/routes.ts'
+import { canManageTeacherContent, normalizedProfileRole } from '../../../core/routes.ts'
 import { weekBounds } from '../../../engine/study-day.ts'
 import { invalidate } from '../../../teaching/student-data.ts'
 import { dropEveryView } from '../../../teaching/views.ts'
 import { dateKey, stableId } from '../keys.ts'
 import { boolean, enumeration, integer, object, strings, text } from '../schema.ts'
 import { DONE, nothingThere, pageOf, question, requireRole, run, type ToolContext, type ToolResult, tool, unread } from '../tool.ts'
-import { accounts, nameOf, nameOfId, namesOf, resolveStudents } from './accounts.ts'
+import { accounts, nameOf, namesOf, resolveStudents } from './accounts.ts'
 import { datesOf } from './assignments.ts'
 
 /** What teachers do with the assistant's help. */
@@ -242,6 +242,13 @@ export const manageLearningTask = tool({
 
 // Reports
 
+/** The student as people know them. A report is about somebody whom the caller looks after. */
+async function studentOfReport(context: ToolContext, id: string) {
+  const known = await accounts(context, normalizedProfileRole() === 'admin' ? 'all' : 'students')
+  if (!known.some(student => student.id === id)) throw nothingThere('这名学生')
+  return nameOf(known, id)
+}
+
 export const teacherNote = tool({
   name: 'teacher_note',
   title: '管理教师评语',
@@ -264,7 +271,7 @@ export const teacherNote = tool({
   confirmation: {
     texts: ({ note }) => [note],
     async subject({ studentId, note }, context) {
-      const who = await nameOfId(context, studentId)
+      const who = await studentOfReport(context, studentId)
       return note?.trim() ? `发送给${who}：${note}` : `清空给${who}的评语`
     },
     otherwise: '保存评语',
@@ -274,6 +281,7 @@ export const teacherNote = tool({
     const last = dateKey(periodEnd, '截止')
     const { start, end } = reportType === 'daily' ? { start: first, end: first } : weekBounds(first)
     if (start !== first || end !== last) throw new AppError('日报为一天，周报为周一至周日', { code: 'INVALID_ARGUMENTS' })
+    await studentOfReport(context, studentId)
     if (action === 'read') return { note: await run(context, () => loadTeacherNote(studentId, reportType, first, last)) }
     if (note.length > NOTE_LIMIT[reportType]) throw new AppError('评语超过当前报告的字数限制', { code: 'INVALID_ARGUMENTS' })
     const own = () => run(context, () => loadTeacherNote(studentId, reportType, first, last, context.identity.userId))
