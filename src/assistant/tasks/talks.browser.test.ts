@@ -1,17 +1,13 @@
 import { beforeEach, expect, it, vi } from 'vitest'
-import { type Account, ask, makeAccount } from '../../../tests/support/accounts.ts'
-import { doors } from '../../app/rooms.ts'
+import { type Account, ask } from '../../../tests/support/accounts.ts'
 import { getWordbookEntries } from '../../cloud/content.ts'
-import { features } from '../../core/features.ts'
-import { openTestPage } from '../../core/page.fixture.ts'
 import { state } from '../../core/state.ts'
-import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
 import { openEmpty } from '../conversations/history.ts'
 import type { Snapshot } from '../conversations/in-memory.ts'
 import { accountAction } from '../tools/application/account.ts'
 import { confirm } from '../tools/confirm.ts'
-import { assistantOf, done } from '../tools/context.fixture.ts'
+import { done, openLearnersPage } from '../tools/context.fixture.ts'
 import { startPractice } from '../tools/studying/practice.ts'
 import { type Attachment, question } from '../tools/tool.ts'
 import { tools } from '../tools/tools.ts'
@@ -23,12 +19,7 @@ vi.mock('../tools/confirm.ts', { spy: true })
 
 let me: Account
 beforeEach(async () => {
-  vi.mocked(confirm).mockResolvedValue(false)
-  openTestPage()
-  features.doors = doors
-  me = await makeAccount()
-  assistantOf(me)
-  setWebLearningHydratedOwner(me.id)
+  me = await openLearnersPage()
 })
 
 type Turn = [says: string, answer: string | RegExp, ends?: Snapshot['status']]

@@ -1,8 +1,12 @@
 import { expect, vi } from 'vitest'
-import type { Account } from '../../../tests/support/accounts.ts'
+import { type Account, makeAccount } from '../../../tests/support/accounts.ts'
+import { doors } from '../../app/rooms.ts'
 import { cloud } from '../../cloud/cloud.ts'
+import { features } from '../../core/features.ts'
+import { openTestPage } from '../../core/page.fixture.ts'
 import type { Role } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
+import { setWebLearningHydratedOwner } from '../../core/store/persist.ts'
 import { openLibraryOf } from '../../private_library/library.fixture.ts'
 import { confirm } from './confirm.ts'
 import type { Tool, ToolContext, ToolResult } from './tool.ts'
@@ -12,6 +16,17 @@ export function assistantOf(account: Account, role: Role = 'user', displayName =
   openLibraryOf(account)
   Object.assign(state.cloudProfile!, { role, display_name: displayName, email: account.email })
   return newCall()
+}
+
+/** The page of a new account, with every room and all of its learning records. On whatever sheet comes, the user says no. */
+export async function openLearnersPage(): Promise<Account> {
+  vi.mocked(confirm).mockResolvedValue(false)
+  openTestPage()
+  features.doors = doors
+  const account = await makeAccount()
+  assistantOf(account)
+  setWebLearningHydratedOwner(account.id)
+  return account
 }
 
 /** Another call for the account that is signed in. */

@@ -1,26 +1,17 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { type Account, ask, makeAccount } from '../../../../tests/support/accounts.ts'
-import { doors } from '../../../app/rooms.ts'
-import { features } from '../../../core/features.ts'
-import { openTestPage } from '../../../core/page.fixture.ts'
+import { type Account, ask } from '../../../../tests/support/accounts.ts'
 import { replaceState, state } from '../../../core/state.ts'
 import { loadState } from '../../../core/store/load.ts'
-import { setWebLearningHydratedOwner } from '../../../core/store/persist.ts'
 import { setLine } from '../../../private_library/library.fixture.ts'
 import { confirm } from '../confirm.ts'
-import { assistantOf, newCall } from '../context.fixture.ts'
+import { newCall, openLearnersPage } from '../context.fixture.ts'
 import { updateSettings } from './settings.ts'
 
 vi.mock('../confirm.ts', { spy: true })
 
 let me: Account
 beforeEach(async () => {
-  vi.mocked(confirm).mockResolvedValue(false)
-  openTestPage()
-  features.doors = doors
-  me = await makeAccount()
-  assistantOf(me)
-  setWebLearningHydratedOwner(me.id)
+  me = await openLearnersPage()
 })
 afterEach(() => {
   setLine('good')

@@ -1,21 +1,16 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../../tests/support/accounts.ts'
-import { doors } from '../../../app/rooms.ts'
 import { getWordbookEntries } from '../../../cloud/content.ts'
 import { upsertLearningEvents } from '../../../cloud/events.ts'
-import { features } from '../../../core/features.ts'
 import { saveFile } from '../../../core/files/save-file.ts'
-import { openTestPage } from '../../../core/page.fixture.ts'
 import { addRoom } from '../../../core/rooms.ts'
 import { state } from '../../../core/state.ts'
-import { setWebLearningHydratedOwner } from '../../../core/store/persist.ts'
 import * as dictation from '../../../dictation/room.ts'
 import { normalizeProgress } from '../../../engine/progress.ts'
 import { addStudyDays } from '../../../engine/study-day.ts'
 import { currentStudyDay } from '../../../learning/study-day.ts'
 import { loadLibrary } from '../../../library/book.ts'
-import { confirm } from '../confirm.ts'
-import { assistantOf, done, newCall } from '../context.fixture.ts'
+import { done, newCall, openLearnersPage } from '../context.fixture.ts'
 import { exportDictation } from './dictation-export.ts'
 import { getWordErrorHistory } from './learning-data.ts'
 import { exportLearningRecords } from './record-export.ts'
@@ -28,13 +23,8 @@ const { download } = await import('../../../dictation/pdf.ts')
 
 let me: Account
 beforeEach(async () => {
-  vi.mocked(confirm).mockResolvedValue(false)
-  openTestPage()
-  features.doors = doors
+  me = await openLearnersPage()
   addRoom('dictation', dictation)
-  me = await makeAccount()
-  assistantOf(me)
-  setWebLearningHydratedOwner(me.id)
   vi.mocked(saveFile).mockReset().mockReturnValue(true)
   vi.mocked(download).mockReset().mockResolvedValue(true)
 })

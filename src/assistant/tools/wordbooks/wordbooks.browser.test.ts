@@ -1,17 +1,13 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../../tests/support/accounts.ts'
-import { doors } from '../../../app/rooms.ts'
 import type * as ai from '../../../cloud/ai/ai.ts'
 import { assistantGenerate } from '../../../cloud/ai/ai.ts'
 import { AppError } from '../../../cloud/errors.ts'
-import { features } from '../../../core/features.ts'
-import { openTestPage } from '../../../core/page.fixture.ts'
-import { setWebLearningHydratedOwner } from '../../../core/store/persist.ts'
 import { setLine } from '../../../private_library/library.fixture.ts'
 import { extractMaterial } from '../articles/articles.ts'
 import { confirm } from '../confirm.ts'
 import { listBuiltinContent, readBuiltinContent } from '../content/builtin.ts'
-import { assistantOf, done, newCall } from '../context.fixture.ts'
+import { assistantOf, done, newCall, openLearnersPage } from '../context.fixture.ts'
 import { startPractice } from '../studying/practice.ts'
 import { assignExistingWordbook } from '../teaching/assign-existing.ts'
 import { createWordbook } from './create-wordbook.ts'
@@ -28,11 +24,7 @@ const { assistantGenerate: reallyGenerate } = await vi.importActual<typeof ai>('
 
 let me: Account
 beforeEach(async () => {
-  vi.mocked(confirm).mockResolvedValue(false)
-  openTestPage()
-  features.doors = doors
-  me = await makeAccount()
-  assistantOf(me)
+  me = await openLearnersPage()
   vi.mocked(assistantGenerate).mockReset()
 })
 afterEach(() => {
@@ -161,7 +153,6 @@ it('revises a simple book from its own rows, and corrects an entry', async () =>
   const unasked = await deleteWordbook.execute({ wordbookId }, newCall())
   expect(unasked).toMatchObject({ requiresConfirmation: true, details: { name: '第一课（新）' } })
   vi.mocked(confirm).mockResolvedValue(true)
-  setWebLearningHydratedOwner(me.id)
   expect(await done(deleteWordbook, { wordbookId })).toMatchObject({ deleted: true, verified: true })
   expect(await booksOf(me)).toEqual([])
   const anew = await done(saveWordbook, { draftId: draft.draftId })
