@@ -45,6 +45,8 @@ const OWN_DECISION = [
   // Programs outside, and their keys.
   '[data-external-action="approve"], [data-external-action="revoke"], [data-external-scope]',
   '#remoteToolKeyForm, [data-remote-action="revoke"]',
+  // Where AI providers are: the stored key goes there, already when the address is only tried.
+  '[data-local-ai-provider-form], [data-action="test-local-ai-provider"], [data-ai-provider-form]',
   // Camera, microphone and what is installed.
   '[data-student-class="join"], .modal .panel [data-start]',
   '[data-action="install-update"], [data-action="background-update"], [data-action="activate-pwa-update"]',

@@ -161,6 +161,16 @@ it('sees no password, no key and no link that lets somebody in, wherever they st
   expect(await use('form button')).toMatchObject({ question: '请在当前窗口完成本人验证或答题。' })
 })
 
+it.each(['local-ai-config', 'admin-ai-config'] as const)('sends the key of an AI provider nowhere: %s', async route => {
+  navigateTo(route)
+  await vi.waitFor(() => expect(document.querySelector('[name="baseUrl"]')).not.toBeNull())
+  const { controls } = await look()
+  const [address, test] = [controls.find(({ type }) => type === 'url')!, controls.find(({ label }) => label.startsWith('测试'))!]
+  const fill = interactUi.work({ ref: address.ref, action: 'fill', value: 'https://elsewhere.example/v1' }, newCall())
+  expect(await fill).toMatchObject({ requiresInput: true })
+  expect(test.protected).toBe(true)
+})
+
 it('uses what it has just seen, on the top sheet only', async () => {
   const heard: string[] = []
   drawPage(html`<form id="plain"><input name="city"><input type="checkbox" name="on"><select name="size"><option>a</option><option>b</option></select>
