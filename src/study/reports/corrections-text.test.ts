@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { WordReport } from '../../private_library/records.ts'
-import { buildTxt, countLabel, filtered, grouped } from './corrections-text.ts'
+import { buildTxt, countLabel, filtered, grouped, snapshotOf, snapshotRows } from './corrections-text.ts'
 
 let count = 0
 const report = (word: string, user: string, created: string, more: Partial<WordReport> = {}) =>
@@ -78,4 +78,15 @@ test('the text file says what the learner saw', () => {
     '用户备注：未填写',
   ])
     expect(text.split('\r\n')).toContain(line)
+})
+
+test.each([
+  'text',
+  { learning_options: { options: 'affect' } },
+  { learning_options: { direction: { toString: 1 }, options: [null, { order: 1, display_text: { toString: 1 } }] } },
+  { meanings: [{ display: { toString: 1 } }], pronunciation: { ipa_us: { toString: 1 } } },
+])('whatever somebody sends, the other reports can be read: %j', word_snapshot => {
+  const reports = [report('affect', 'eve', '2026-03-08T12:00', { word_snapshot } as never), report('late', 'ann', '2026-03-07T12:00')]
+  expect(buildTxt(grouped(reports), ALL)).toContain('2. late')
+  expect(snapshotRows(snapshotOf(reports[0]), true)).toHaveLength(8)
 })

@@ -1,6 +1,6 @@
 import { dateLabel } from '../../core/page/display.ts'
 import type { State } from '../../core/state.ts'
-import { textOf } from '../../engine/loose.ts'
+import { onlyText, recordOf, textOf } from '../../engine/loose.ts'
 import { localDateKey } from '../../engine/study-day.ts'
 import type { WordReport } from '../../private_library/records.ts'
 import { feedbackStatusMeta, WORD_FEEDBACK_LABELS } from '../../private_library/reports.ts'
@@ -22,7 +22,17 @@ export interface CorrectionGroup {
 }
 
 export const typeLabel = (type: string) => (Object.hasOwn(WORD_FEEDBACK_LABELS, type) ? WORD_FEEDBACK_LABELS[type] : type)
-export const snapshotOf = ({ word_snapshot }: WordReport) => (word_snapshot ?? {}) as WordSnapshot
+
+/** The fields that aren't made of others. */
+const plain = (value: unknown) => Object.fromEntries(Object.entries(recordOf(value)).filter(([, field]) => typeof field !== 'object'))
+
+/** What the learner saw. Everybody can send a report, with anything in it: one must not keep an administrator from all others. */
+export function snapshotOf({ word_snapshot }: WordReport): WordSnapshot {
+  const snapshot = recordOf(word_snapshot)
+  const { options } = recordOf(snapshot.learning_options)
+  const learning_options = { ...plain(snapshot.learning_options), options: Array.isArray(options) ? options.map(plain) : [] }
+  return { ...snapshot, pronunciation: plain(snapshot.pronunciation), learning_options } as unknown as WordSnapshot
+}
 
 export function filtered(reports: readonly WordReport[], { status, type, search, start, end }: CorrectionFilter): WordReport[] {
   const wanted = search.trim().toLowerCase()
@@ -130,7 +140,7 @@ function listText(value: unknown): string {
     .map(item => {
       if (typeof item !== 'object' || !item) return textOf(item)
       const row = item as Record<string, unknown>
-      return String(NAMES.map(name => row[name]).find(Boolean) ?? JSON.stringify(item))
+      return NAMES.map(name => onlyText(row[name])).find(Boolean) ?? JSON.stringify(item)
     })
     .filter(Boolean)
     .join('；')
