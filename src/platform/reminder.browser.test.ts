@@ -5,8 +5,15 @@ import { openTestPage } from '../core/page.fixture.ts'
 import { browserDailyReminderSettings, browserReminderNextAt } from '../core/settings/reminder-settings.ts'
 import { type CloudProfile, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
+import { nextNaturalDay } from '../engine/study-day.ts'
 import { openLearner } from '../study/study.fixture.ts'
-import { browserReminderBody, reminderSubmits, renderStudyReminder, scheduleBrowserDailyReminder } from './reminder.ts'
+import {
+  browserReminderBody,
+  reminderSubmits,
+  renderStudyReminder,
+  scheduleBrowserDailyReminder,
+  sendBrowserDailyReminder,
+} from './reminder.ts'
 
 const KEY = 'quillora_browser_reminder_v1:ann'
 const EVENING = new Date(2026, 2, 10, 19, 59)
@@ -88,6 +95,13 @@ it('calls a day finished when its words are, not when they were only begun', asy
   for (const id of ['word-0', 'word-1'])
     study(id, { ...pass, day0Pass2Completed: true, day0Pass3Completed: true, nextDue: Date.now() + 9e8 })
   expect(browserReminderBody()).toBe('今天的学习任务已完成，继续保持。')
+
+  // The page stayed open in the background.
+  const tomorrow = nextNaturalDay()
+  vi.spyOn(Date, 'now').mockReturnValue(tomorrow)
+  store({ enabled: true, hour: 20, minute: 0 })
+  await sendBrowserDailyReminder()
+  expect(shown).toHaveBeenCalledWith('该背单词了', expect.objectContaining({ body: '今天还有 2 个学习项目，打开词屿继续学习吧。' }))
 })
 
 it('leaves the day open when nothing could be shown', async () => {

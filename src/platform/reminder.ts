@@ -22,6 +22,7 @@ import {
 } from '../core/settings/reminder-settings.ts'
 import { onAccountSwitch } from '../core/state.ts'
 import { localDateKey } from '../engine/study-day.ts'
+import { refreshStudyDayOnForeground } from '../learning/study-day.ts'
 import { leftToday, todayTaskMetrics } from '../study/plan/today.ts'
 
 // While the page is open
@@ -66,6 +67,8 @@ export async function sendBrowserDailyReminder(): Promise<void> {
   const today = localDateKey()
   if (!settings.enabled || browserNotificationPermission() !== 'granted' || settings.lastNotifiedDay === today) return
   const key = browserReminderStorageKey()
+  // A page in the background is still at the day on which it was left.
+  refreshStudyDayOnForeground()
   try {
     await notify(browserReminderBody())
   } catch (error) {
