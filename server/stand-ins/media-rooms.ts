@@ -28,11 +28,13 @@ interface Room {
   places: Map<string, Place>
   /** Who was let in may come back after the token has expired. */
   known: Set<string>
+  /** Who was shown out needs a token that is made after this time, in seconds. */
+  shownOut: Map<string, number>
 }
 
 /**
  * The live classroom's rooms on one machine: pages connect directly, and learn here of each other. As at a media service, a token lets
- * into its room as long as it holds, also who was shown out; but rooms are opened by functions alone.
+ * into its room as long as it holds, unless its owner was shown out; rooms are opened by functions alone.
  */
 export function createMediaRooms(key: string) {
   const rooms = new Map<string, Room>()
@@ -52,7 +54,7 @@ export function createMediaRooms(key: string) {
   }
 
   async function enter(socket: WebSocket, greeting: string) {
-    const { exp, sub, name, metadata, video } = await tokens.verify(JSON.parse(greeting).token, '1d')
+    const { exp, nbf, sub, name, metadata, video } = await tokens.verify(JSON.parse(greeting).token, '1d')
     const id = video?.roomJoin && video.room
     if (!id || !sub) throw new Error('The token opens no room')
     const expired = exp! * 1000 < Date.now()
@@ -61,6 +63,7 @@ export function createMediaRooms(key: string) {
 
     const room = rooms.get(id)
     if (!room) throw new Error('The room is not open')
+    if (nbf! < (room.shownOut.get(sub) ?? 0)) throw new Error('The token was taken back')
     room.known.add(sub)
     const place: Place = { sid: randomUUID(), identity: sub, name, metadata, socket }
     // One page for each person: the latest.
@@ -102,13 +105,14 @@ export function createMediaRooms(key: string) {
       const token = /^Bearer (.+)$/.exec(call.headers.authorization ?? '')?.[1] ?? ''
       const { video } = await tokens.verify(token).catch(() => ({ video: undefined }))
       if (!(call.path === REMOVE_PARTICIPANT ? video?.roomAdmin : video?.roomCreate)) throw new Refusal(401, { msg: 'permissions denied' })
-      const { name, room: id, identity } = JSON.parse(String(call.body)) as Record<string, string>
+      const { name, room: id, identity, revokeTokenTs } = JSON.parse(String(call.body)) as Record<string, string>
       if (call.path === CREATE_ROOM) {
-        if (!rooms.has(name!)) rooms.set(name!, { places: new Map(), known: new Set() })
+        if (!rooms.has(name!)) rooms.set(name!, { places: new Map(), known: new Set(), shownOut: new Map() })
         return json({ name })
       }
       const room = rooms.get(id!)
       if (call.path === REMOVE_PARTICIPANT) {
+        room?.shownOut.set(identity!, Number(revokeTokenTs))
         for (const place of room?.places.values() ?? []) if (place.identity === identity) remove(room!, place)
         return json({})
       }

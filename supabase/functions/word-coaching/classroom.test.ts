@@ -124,10 +124,7 @@ test('who is no longer a student of the teacher has to leave the class', async (
   await ask('service', `/rest/v1/teacher_student_assignments?student_id=eq.${former.id}`, { method: 'DELETE' })
   await call(teacher, 'check', { classId })
   expect(await closed).toBe(4000)
-  // The token still opens the room, until the teacher's page meets who has come.
-  const again = await enter(token)
-  await call(teacher, 'check', { classId })
-  expect(await again.closed).toBe(4000)
+  await expect(enter(token)).rejects.toThrow('4000')
   expect(socket.readyState).toBe(socket.OPEN)
   await call(teacher, 'end', { classId })
 })
