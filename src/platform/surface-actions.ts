@@ -12,6 +12,7 @@ import { row } from '../core/routes.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { libraryStatus } from '../learning/current-book.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'
+import { refreshStudyDayOnForeground } from '../learning/study-day.ts'
 import { readLearningRecords } from '../study/local-state.ts'
 import { forgetLeftUser, refreshBeforeHiding, scheduleLearningSurfaceSnapshot } from './surfaces.ts'
 
@@ -38,6 +39,8 @@ export async function handleLearningSurfaceAction(action: unknown, query: unknow
   const asked: SurfaceAction = { action, query: String(query ?? '').slice(0, LONGEST_QUERY) }
   pending = canRun(asked) ? null : asked
   if (pending) return false
+  // The tap can be here before the page has noticed that it is shown again.
+  refreshStudyDayOnForeground()
   const current = pinPage()
   if (action === 'lookup') {
     const { open } = await openRoom('dictionary')

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { features } from '../core/features.ts'
 import type { AndroidHost } from '../core/host.ts'
 import { setAuthLoading } from '../core/page/gate.ts'
 import { render } from '../core/page/render.ts'
 import { state } from '../core/state.ts'
 import { sampleBook } from '../engine/book.fixture.ts'
 import { normalizeProgress } from '../engine/progress.ts'
-import { DAY_MS } from '../engine/study-day.ts'
+import { DAY_MS, nextNaturalDay } from '../engine/study-day.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { setLibraryStatus, setStudyItems, WORDS } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
@@ -151,4 +152,13 @@ it('does what the widget asks for as soon as the application is ready', async ()
   await expect.poll(notice).toBe('今日复习已完成')
   expect(state.route).toBe('home')
   expect(document.querySelector('.modal')).toBeNull()
+})
+
+it('reviews what is due since the night when the phone wakes the page with a tap', async () => {
+  const beginStudySession = vi.fn()
+  features.doors = { study: async () => ({ beginStudySession }) } as unknown as typeof features.doors
+  study(WORDS[0], Date.now() - DAY_MS, nextNaturalDay())
+  expect([await handleLearningSurfaceAction('review'), beginStudySession.mock.calls.length]).toEqual([true, 0])
+  vi.setSystemTime(nextNaturalDay())
+  expect([await handleLearningSurfaceAction('review'), beginStudySession.mock.calls.length]).toEqual([true, 1])
 })
