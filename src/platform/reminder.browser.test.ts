@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { features } from '../core/features.ts'
 import type { DesktopHost } from '../core/host.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { openTestPage } from '../core/page.fixture.ts'
@@ -18,6 +19,7 @@ import {
 const KEY = 'quillora_browser_reminder_v1:ann'
 const EVENING = new Date(2026, 2, 10, 19, 59)
 const shown = vi.fn()
+const refresh = vi.fn(async () => {})
 let permission: NotificationPermission
 
 beforeEach(() => {
@@ -26,6 +28,7 @@ beforeEach(() => {
   openTestPage({ 'study-reminder': { draw: renderStudyReminder } })
   Object.assign(state, { cloudProfile: { id: 'ann' } as CloudProfile, cloudOwnerId: 'ann', accessMode: 'auth' })
   shown.mockReset()
+  features.profileRefresh = { refreshCloudProfileIfNeeded: refresh }
   permission = 'granted'
   // As phones have it: the page itself can't show any.
   vi.stubGlobal(
@@ -92,16 +95,23 @@ it('calls a day finished when its words are, not when they were only begun', asy
   const pass = { day0Pass1Completed: true }
   for (const id of ['word-0', 'word-1']) study(id, pass)
   expect(browserReminderBody()).toBe('今天还有 2 个学习项目，打开词屿继续学习吧。')
-  for (const id of ['word-0', 'word-1'])
-    study(id, { ...pass, day0Pass2Completed: true, day0Pass3Completed: true, nextDue: Date.now() + 9e8 })
+  const done = { ...pass, day0Pass2Completed: true, day0Pass3Completed: true }
+  for (const id of ['word-0', 'word-1']) study(id, { ...done, nextDue: Date.now() + 9e8 })
   expect(browserReminderBody()).toBe('今天的学习任务已完成，继续保持。')
 
-  // The page stayed open in the background.
+  // The page stayed open in the background, and the rest is done on another device.
   const tomorrow = nextNaturalDay()
   vi.spyOn(Date, 'now').mockReturnValue(tomorrow)
-  store({ enabled: true, hour: 20, minute: 0 })
-  await sendBrowserDailyReminder()
-  expect(shown).toHaveBeenCalledWith('该背单词了', expect.objectContaining({ body: '今天还有 2 个学习项目，打开词屿继续学习吧。' }))
+  const remind = async () => {
+    store({ enabled: true, hour: 20, minute: 0 })
+    await sendBrowserDailyReminder()
+    return shown.mock.lastCall?.[1].body
+  }
+  expect(await remind()).toBe('今天还有 2 个学习项目，打开词屿继续学习吧。')
+  refresh.mockImplementationOnce(async () => {
+    for (const id of ['word-2', 'word-3']) study(id, { ...done, nextDue: tomorrow + 9e8 })
+  })
+  expect(await remind()).toBe('今天的学习任务已完成，继续保持。')
 })
 
 it('leaves the day open when nothing could be shown', async () => {

@@ -1,10 +1,12 @@
 import type { Command } from '../core/commands.ts'
+import { inTime } from '../core/failure.ts'
+import { features } from '../core/features.ts'
 import { typedIn } from '../core/forms.ts'
 import { android, desktop } from '../core/host.ts'
 import { drawPage, html } from '../core/markup.ts'
 import { formatTime, titleMarkup, toast } from '../core/page/display.ts'
 import { render } from '../core/page/render.ts'
-import { pinPage } from '../core/pin.ts'
+import { latest, pinPage } from '../core/pin.ts'
 import {
   browserDailyReminderSettings,
   browserNotificationPermission,
@@ -61,21 +63,39 @@ export function browserReminderBody(): string {
   }
 }
 
+const isOpenToday = ({ enabled, lastNotifiedDay } = browserDailyReminderSettings()) =>
+  enabled && browserNotificationPermission() === 'granted' && lastNotifiedDay !== localDateKey()
+
+const NEWS_MS = 10_000
+const newest = latest()
+
+/** A page in the background is still as it was left: on an earlier day, perhaps, and without what was learned on another device since. */
+async function catchUp() {
+  refreshStudyDayOnForeground()
+  try {
+    await inTime(() => features.profileRefresh.refreshCloudProfileIfNeeded({ forceRequest: true }), NEWS_MS)
+  } catch (error) {
+    console.warn('The reminder counts what this device knows', error)
+  }
+}
+
 /** Once a day. One that can't be shown leaves the day open. */
 export async function sendBrowserDailyReminder(): Promise<void> {
-  const settings = browserDailyReminderSettings()
-  const today = localDateKey()
-  if (!settings.enabled || browserNotificationPermission() !== 'granted' || settings.lastNotifiedDay === today) return
+  if (!isOpenToday()) return
   const key = browserReminderStorageKey()
-  // A page in the background is still at the day on which it was left.
-  refreshStudyDayOnForeground()
+  const current = newest()
+  await catchUp()
+  // Another account may have signed in, or another tab have reminded.
+  const holds = () => browserReminderStorageKey() === key
+  if (!current() || !holds() || !isOpenToday()) return
+  const lastNotifiedDay = localDateKey()
   try {
     await notify(browserReminderBody())
   } catch (error) {
     return console.warn('The reminder was not shown', error)
   }
-  // Another account may have signed in, or the time have been changed.
-  if (browserReminderStorageKey() === key) saveBrowserDailyReminderSettings({ ...browserDailyReminderSettings(), lastNotifiedDay: today })
+  // The time may have been changed.
+  if (holds()) saveBrowserDailyReminderSettings({ ...browserDailyReminderSettings(), lastNotifiedDay })
 }
 
 async function notify(body: string) {
