@@ -122,7 +122,7 @@ test('all lists that we ship are right and large enough', () => {
   const taught = (code: string) => new Set(books.find(book => book.code === code)?.entries)
   for (const [code, count] of Object.entries(least)) expect(taught(code).size, code).toBeGreaterThanOrEqual(count)
   // An examination asks for what lower ones do.
-  for (const [code, lower] of Object.entries({ gaokao: 'zhongkao', cet4: 'gaokao', postgrad: 'cet4' })) {
+  for (const [code, lower] of Object.entries({ gaokao: 'zhongkao', cet4: 'gaokao', postgrad: 'cet4', ielts: 'gaokao' })) {
     const higher = taught(code)
     expect([...taught(lower)].filter(entry => !higher.has(entry)).map(({ text }) => text)).toEqual([])
   }
