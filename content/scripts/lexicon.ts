@@ -76,7 +76,8 @@ export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) 
     if (known) known.isForm = isForm
     const lexeme = { display: entry.word, key, lines, full: lines, us: entry.us, uk: '', taught: false, isForm, entry }
     if (key.includes(' ')) {
-      if (!phrases.has(key)) phrases.set(key, lexeme)
+      // The books teach “ice cream” as a word.
+      if (!phrases.has(key) && !words.has(key)) phrases.set(key, lexeme)
     } else if (!words.has(key) && !spellings.has(key) && meanings.length > 0) {
       words.set(key, lexeme)
     }

@@ -1,9 +1,11 @@
 import initSqlJs from 'sql.js'
 import { expect, test } from 'vitest'
 import { queryDatabase } from '../../src/dictionary/pack-queries.ts'
+import type { Book } from './books.ts'
 import { readDictionary } from './dictionary.ts'
 import { packDatabase } from './search-pack.ts'
 import { contentTables } from './tables.ts'
+import { readEntries } from './words.ts'
 
 const DICTIONARY = `
 the | ðə | art. 这；那
@@ -37,14 +39,30 @@ well-known | ˌwelˈnoʊn | adj. 著名的；众所周知的
 forgo | fɔːrˈɡoʊ | v. 放弃；弃绝
 give up | | phr. 放弃；戒除
 look forward to | | phr. 期待；盼望
-take sth into account | | phr. 考虑到；把……考虑在内`
+take sth into account | | phr. 考虑到；把……考虑在内
+ice cream | | phr. 冰淇淋`
+const TAUGHT = `# name: Test
+# exam: cet4
+
+ice cream
+us ˈaɪs kriːm | uk ˈaɪs kriːm
+n. 冰淇淋
+> I want an ice cream. | 我想要一个冰淇淋。
++ eat ice cream | 吃冰淇淋`
 
 test('what people type finds the right entry first', async () => {
   const { Database } = await initSqlJs()
   const { entries, names } = readDictionary(DICTIONARY)
-  const { bytes, counts } = await packDatabase(contentTables([]), entries, names)
+  const book: Book = {
+    code: 'cet4',
+    kind: 'word',
+    about: { exam: 'cet4' },
+    entries: readEntries('word', TAUGHT).entries,
+    examples: new Map(),
+  }
+  const { bytes, counts } = await packDatabase(contentTables([book]), entries, names)
   const database = new Database(bytes)
-  expect(counts).toEqual({ targets: 32, words: 29, phrases: 3 })
+  expect(counts).toEqual({ targets: 34, words: 30, phrases: 4 })
   const cases: [query: string, first: string | undefined, score?: number][] = [
     [' ＴＨＥ ', 'the', 0],
     ['don’t', "don't", 0],
@@ -72,6 +90,7 @@ test('what people type finds the right entry first', async () => {
     ['把…考虑', 'take sth into account', 41],
     ['美丽', 'beautiful', 20],
     ['漂亮', 'beautiful', 20],
+    ['冰淇淋', 'ice cream', 20],
     ['留', 'leave', 40],
     ['teh', 'the', 80],
     ['recieve', 'receive', 80],

@@ -131,11 +131,12 @@ export async function packDatabase(tables: Tables, dictionary: readonly Dictiona
       words.set(word, { display: word, key: word, lines: [], full: dictionaryText(meanings).split('\n'), us, uk: '', taught: false })
   }
   const placeOf = placesOf(dictionary, tables)
-  /** A phrase is rarer than its words. */
+  /** A phrase is rarer than its words, except those that the books teach as a word: “living room”. */
   const rankOf = (text: string) => {
     const parts = text.split(' ')
     if (text !== text.toLowerCase()) return words.get(text.toLowerCase())?.taught ? placeOf(text.toLowerCase()) + 1 : NAME
-    return parts.length === 1 ? placeOf(text) : RARE_PHRASE + 10 * parts.reduce((sum, word) => sum + placeOf(word), 0)
+    if (parts.length === 1) return placeOf(text)
+    return words.has(text) ? Math.max(...parts.map(placeOf)) : RARE_PHRASE + 10 * parts.reduce((sum, word) => sum + placeOf(word), 0)
   }
 
   const inflected = new Set(forms.map(([form]) => form))
