@@ -16,7 +16,12 @@ export default function orderDictionary() {
 
   const headwords = dictionaryWords()
   const rank = new Map(headwords.map(({ word }, at) => [keyOf(word), at] as const).toReversed())
-  const taught = new Map(readLists().books.flatMap(book => book.entries.map(entry => [entry.text, entry.us])))
+  const taught = new Map(readLists().books.flatMap(book => book.entries.map(entry => [entry.text, entry])))
+  /** “escort” is a noun first, whatever the books begin with. */
+  const taughtSound = (word: string, pos: string) => {
+    const entry = taught.get(word)
+    return (entry?.sounds.find(sound => sound.pos === pos) ?? entry)?.us
+  }
   const written = new Set(entries.map(({ word }) => keyOf(word)))
   const place = (word: string) => (word.includes(' ') ? Number.POSITIVE_INFINITY : (rank.get(keyOf(word)) ?? headwords.length))
 
@@ -24,7 +29,7 @@ export default function orderDictionary() {
     .toSorted((a, b) => (place(a.word) === place(b.word) ? a.word.localeCompare(b.word) : place(a.word) - place(b.word)))
     .map(({ word, us, meanings }) => {
       const part = meanings[0]!.pos.replace('.', '')
-      const sound = word.includes(' ') ? '' : taught.get(word) || us || pronounce(word, part, text => rank.has(text))
+      const sound = word.includes(' ') ? '' : taughtSound(word, meanings[0]!.pos) || us || pronounce(word, part, text => rank.has(text))
       return `${word} |${sound && ` ${sound}`} | ${meanings.map(({ pos, senses }) => `${pos} ${senses.join('；')}`).join(' ')}`
     })
   writeText('dictionary.txt', `${lines.join('\n')}\n`)

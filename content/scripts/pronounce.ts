@@ -101,7 +101,7 @@ const isShortI = (word: string, at: number, rest: string, letter: string) =>
   (at === 1 && /^(?:re|de|be)/.test(word)) ||
   (at === 2 && word.startsWith('pre')) ||
   (rest === 'JH' && word.endsWith('ge')) ||
-  (rest === 'D' && word.endsWith('ed')) ||
+  (/^D(?: L IY0| N AH0 S)?$/.test(rest) && /ed(?:ly|ness)?$/.test(word)) ||
   (rest === 'Z' && word.endsWith('es')) ||
   (rest === 'T' && word.endsWith('et')) ||
   (rest === 'S T' && word.endsWith('est'))
