@@ -1,5 +1,7 @@
 import { clearMark, markUnsent, moveMark, unsentMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
+import { storeDays } from '../core/store/persist.ts'
+import { isNew, workOn } from '../engine/day-work.ts'
 import { type Loose, textOf } from '../engine/loose.ts'
 import { localProgressStateClock, remoteProgressStateClock, statesOf } from '../engine/progress.ts'
 import { officialProgressFromRemote, unmatchedProgressFromRemote } from '../engine/progress-rows.ts'
@@ -7,6 +9,7 @@ import { getCurrentStudyDay, studyDayStart, timestampOf } from '../engine/study-
 import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { progressKeyOf } from '../learning/progress.ts'
+import { currentStudyDay } from '../learning/study-day.ts'
 import { byItem, noteKnown, withOwnChanges } from './own-changes.ts'
 import { entryAt, mergeMarker } from './progress-rows.ts'
 import { noteRebuilt } from './rebuilt.ts'
@@ -59,8 +62,7 @@ function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], id
         ? unmatchedProgressFromRemote(id, row, local ?? null, remoteClock)
         : officialProgressFromRemote(type, id, row, local ?? null, remoteClock)
     const entry = withOwnChanges(remote, local, answers, type, id)
-    const [here, first] = [local?.firstStudied ?? 0, entry.firstStudied ?? 0]
-    if (id && first && first < here) noteBegun(id, here, first)
+    if (id && local) noteBegun(id, local, entry.firstStudied ?? 0)
     state.progress[key] = entry
     if (entry === remote) clearMark('progress', key)
     else {
@@ -71,12 +73,19 @@ function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], id
   changed.push(key)
 }
 
-/** Another device has begun the item on an earlier day: then it wasn't new on the day on which this one did. */
-function noteBegun(id: string, here: number, first: number) {
+/**
+ * Another device has begun the item on an earlier day: then it wasn't new on the day on which this one did, unless it was finished on it.
+ * The present day is counted anew anyway.
+ */
+function noteBegun(id: string, local: ProgressEntry, first: number) {
+  const here = local.firstStudied ?? 0
+  if (!first || first >= here) return
   const day = getCurrentStudyDay(here)
-  if (first >= studyDayStart(day) || !Object.hasOwn(state.activity, day)) return
+  if (first >= studyDayStart(day) || day === currentStudyDay() || !Object.hasOwn(state.activity, day)) return
+  if (isNew(workOn(day)({ ...local, firstStudied: first }))) return
   const record = dailyRecord(day)
   for (const list of ['newWordIds', 'newPhraseIds'] as const) record[list] = record[list].filter(listed => !listed.endsWith(id))
+  storeDays(day)
 }
 
 /** Rows of `user_word_progress`. */

@@ -17,6 +17,7 @@ import { webLearningWritesSettled } from '../core/store/persist.ts'
 import { acknowledgeBatch, prepareBatch } from '../engine/daily-sync.ts'
 import { workOn } from '../engine/day-work.ts'
 import { normalizeProgress } from '../engine/progress.ts'
+import { nextNaturalDay } from '../engine/study-day.ts'
 import type { LearningEvent, StudyItem } from '../engine/types.ts'
 import { setBooks } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
@@ -133,13 +134,16 @@ describe('progress follows from the answers of all devices', () => {
     const entry = progress['id:w']
     expect(['2027-03-01', '2027-03-02'].map(day => workOn(day)(entry))).toEqual(['begun', 'tried'])
 
-    // What the other device had counted.
+    // What the other device had counted: it has only begun one of them, and learnt the other.
     pendingSync.learningEvents = []
-    progress['id:w'] = normalizeProgress({ wordId: 'w', firstStudied: second, updatedAt: second })
-    activity['2027-03-02'] = { ...dailyRecord('2027-03-02'), newWordIds: ['v', 'w'] }
-    const later = second + 9
-    mergeRemoteProgress([{ ...row, first_studied_at: iso(first), client_state_updated_at: iso(later), state_clocks: [second, later] }])
-    expect(activity['2027-03-02'].newWordIds).toEqual(['v'])
+    const passes = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, nextDue: nextNaturalDay(second) }
+    const begun = { firstStudied: second, lastReviewed: second, updatedAt: second }
+    progress['id:w'] = normalizeProgress({ wordId: 'w', ...begun })
+    progress['id:x'] = normalizeProgress({ wordId: 'x', ...begun, ...passes })
+    activity['2027-03-02'] = { ...dailyRecord('2027-03-02'), newWordIds: ['v', 'w', 'x'] }
+    const later = { first_studied_at: iso(first), client_state_updated_at: iso(second + 9), state_clocks: [second, second + 9] }
+    mergeRemoteProgress(['w', 'x'].map(word => ({ ...row, ...later, word_id: word, word_key: word })))
+    expect(activity['2027-03-02'].newWordIds).toEqual(['v', 'x'])
   })
 
   it('gives no answer again that the backend has taken unnoticed, however far other devices have gone on since', () => {
