@@ -1,4 +1,4 @@
-import { AppError, errorStatus } from '../cloud/errors.ts'
+import { errorStatus } from '../cloud/errors.ts'
 import { upsertLearningEvents, upsertPhraseLearningEvents } from '../cloud/events.ts'
 import { clearMark, refuse, removeAnswers, waitingKeys } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
@@ -66,12 +66,12 @@ const isRefusal = (error: unknown) => [400, 403, 409].includes(errorStatus(error
 
 async function sendOwnEntry(run: SyncRun, event: LearningEvent) {
   for (let attempt = 1; ; attempt++) {
-    const answer = await run.after(submitUnmatchedLearningEvent(event, run.options))
+    // Two devices can have made a state of the same moment: then each takes the other's for its own, and giving the answer again changes nothing.
+    const answer = await run.after(submitUnmatchedLearningEvent(event, run.options, attempt < 5))
     await run.free()
     const { route, progress } = [answer].flat()[0] ?? {}
     if (route !== 'stale') return applyUnmatchedSubmissionRoute(event, answer)
     // Learned further on another device: the answer is given again on top of that.
-    if (attempt === 5) throw new AppError('学习进度正在其他设备上更新，请稍后重试')
     void storeProgressWhenIdle(mergeRemoteUnmatchedProgress([progress!]))
   }
 }

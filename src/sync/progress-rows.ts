@@ -32,8 +32,11 @@ export function toCloudProgressRow(key: string): CloudProgressRow | null {
 
 // Answers on user entries
 
-/** The entry's progress after the answer. Lapses travel as what the answer added, for other devices add theirs. */
-function unmatchedProgressPayload(event: LearningEvent) {
+/**
+ * The entry's progress after the answer. Lapses travel as what the answer added, for other devices add theirs. Without the states that it
+ * was built on, only the answer counts, on top of whatever the backend has.
+ */
+function unmatchedProgressPayload(event: LearningEvent, tellsStates: boolean) {
   const after: Partial<ProgressEntry> = event._progress_snapshot ?? entryAt(progressKeyOf('unmatched', event.user_entry_id ?? '')) ?? {}
   const before = event._previous_progress ?? {}
   const added = (field: 'lapseCount' | 'day0LapseCount') => Math.max(0, (after[field] || 0) - (before[field] || 0))
@@ -42,7 +45,7 @@ function unmatchedProgressPayload(event: LearningEvent) {
     status: after.status || 'unknown',
     lapse_increment: added('lapseCount'),
     day0_lapse_increment: added('day0LapseCount'),
-    state_clocks: statesOf(after),
+    ...(tellsStates && { state_clocks: statesOf(after) }),
     updated_at: isoTime(localProgressStateClock(after)) ?? isoTime(event.created_at) ?? new Date().toISOString(),
   }
 }
@@ -50,7 +53,11 @@ function unmatchedProgressPayload(event: LearningEvent) {
 type UnmatchedAnswer = UserVocabularyRoute | UserVocabularyRoute[]
 
 /** Sends one answer on a user entry. */
-export async function submitUnmatchedLearningEvent(event: LearningEvent, options?: WriteOptions): Promise<UnmatchedAnswer> {
+export async function submitUnmatchedLearningEvent(
+  event: LearningEvent,
+  options?: WriteOptions,
+  tellsStates = true,
+): Promise<UnmatchedAnswer> {
   const answer: UserVocabularyAnswer = {
     eventId: event.event_id,
     entryId: event.user_entry_id ?? '',
@@ -66,7 +73,7 @@ export async function submitUnmatchedLearningEvent(event: LearningEvent, options
       response_time_ms: Number(event.response_time_ms) || 0,
       error_type: event.error_type || null,
       event_created_at: event.created_at || new Date().toISOString(),
-      progress: unmatchedProgressPayload(event),
+      progress: unmatchedProgressPayload(event, tellsStates),
     },
   }
   return submitUserVocabularyAnswer(answer, options)

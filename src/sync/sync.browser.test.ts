@@ -337,6 +337,24 @@ it('sends everything else when the backend never takes one answer', async () => 
   expect(syncStatusLabel()).toBe('待同步')
 })
 
+it('gets rid of an answer on an own entry also when another device has made a state of the same moment', async () => {
+  await signIn(await makeAccount())
+  const stateAt = (at: number, ...stateClocks: number[]) => normalizeProgress({ userEntryId: 'u', updatedAt: at, stateClocks })
+  const answers = [stateAt(5), stateAt(9, 5)].map((_progress_snapshot, i) => ({ event_id: `e${i}`, _progress_snapshot }))
+  const asked = { user_entry_id: 'u', session_id: 's', mode: 'new' }
+  state.pendingSync.learningEvents = answers.map((event, i) => ({ ...asked, ...event, created_at: iso([5, 9][i]) }) as LearningEvent)
+  state.progress['unmatched:u'] = stateAt(9, 5)
+  const row = { user_entry_id: 'u', client_state_updated_at: iso(9), state_clocks: [7, 9] }
+  const request = cloud.request.bind(cloud)
+  vi.spyOn(cloud, 'request').mockImplementation(async (path, options) => {
+    if (!path.includes('submit_user_vocabulary_answer')) return request(path, options) as never
+    const { state_clocks } = JSON.parse(String(options?.body)).p_payload.progress
+    return { route: state_clocks && !state_clocks.includes(9) ? 'stale' : 'unmatched', progress: row } as never
+  })
+  await flushCloudSync()
+  expect([state.pendingSync.learningEvents, syncStatusLabel().split(' ')[0]]).toEqual([[], '已同步'])
+})
+
 it('sends what other rooms keep while the service of one of them does not answer', async () => {
   await signIn(await makeAccount())
   const kept = ownOutboxes.splice(0)
