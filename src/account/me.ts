@@ -8,6 +8,7 @@ import { avatarMarkup, listSection, toast } from '../core/page/display.ts'
 import { icon } from '../core/page/icons.ts'
 import { render } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
+import { updateSyncIndicator } from '../core/page/sync-line.ts'
 import { pinPage } from '../core/pin.ts'
 import { canConfigureLocalAi, isGuestMode, normalizedProfileRole, ROLE, type Route } from '../core/routes.ts'
 import { GLOBAL_FONT_LEVELS } from '../core/settings/choices.ts'
@@ -19,7 +20,6 @@ import { historicalDueProgressEntries, reviewHistoryRangeLabel } from '../learni
 import { entryMarkup, loadRecords, needsHistory } from '../practice/vocabulary/history.ts'
 import { preloadFavoriteLibrary } from '../private_library/favourites.ts'
 import { setGlobalDailyTarget } from '../study/plan/today.ts'
-import { updateSyncIndicator } from '../sync/outbox.ts'
 import { cachedHomeFirstFrame } from './home.ts'
 
 /** The signature of the page as it was drawn last; null when it wasn't for this account. */
