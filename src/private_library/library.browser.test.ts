@@ -28,13 +28,14 @@ const pendingCount = async () => (await store.storedWrites(await store.ready()))
 /** The favourites as another device reads them. */
 const remote = async () => (await elsewhere<{ items: Favorite[] }>(ann, 'GET', 'favorites')).items
 
-it('keeps what is done offline, and sends each write once', async () => {
+it('keeps what is done offline, sends each write once, and tells how that stands', async () => {
   await store.ready()
+  const line = document.body.appendChild(Object.assign(document.createElement('p'), { id: 'syncStatus' }))
   setLine('offline')
   expect(await toggleFavorite(apple)).toBe(true)
   expect(await toggleFavorite(word('pear'))).toBe(true)
   expect(await toggleFavorite(apple)).toBe(false)
-  expect([isFavorite(apple), names(), store.libraryWaits()]).toEqual([false, ['pear'], true])
+  expect([isFavorite(apple), names(), store.libraryWaits(), line.textContent]).toEqual([false, ['pear'], true, '待同步'])
   // The page is opened anew.
   openLibraryOf(ann)
   await store.ready()
@@ -44,7 +45,7 @@ it('keeps what is done offline, and sends each write once', async () => {
   await expect(flush()).rejects.toThrow()
   setLine('good')
   await Promise.all([flush(), flush()])
-  expect([await pendingCount(), store.libraryWaits()]).toEqual([0, false])
+  expect([await pendingCount(), store.libraryWaits(), line.textContent]).toEqual([0, false, '学习记录已连接'])
   expect((await remote()).map(row => [row.target_key, row.is_favorite])).toEqual([
     ['apple', false],
     ['pear', true],

@@ -2,6 +2,7 @@ import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
 import { sha256Hex } from '../core/files/digest.ts'
+import { updateSyncIndicator } from '../core/page/sync-line.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { browserDatabase, result } from '../core/store/database.ts'
 import type { DataOf, Kind, KindOf, Kinds, LibraryRecord, OutboxEntry, RecordId } from './records.ts'
@@ -324,6 +325,7 @@ export function onLibraryChange<K extends Kind>(kind: K, listener: (changed: Lib
 export const kindOf = <Id extends string>(id: Id) => id.split(':', 1)[0] as KindOf<Id>
 
 function tellListeners(changed: LibraryRecord[], removed: string[]) {
+  updateSyncIndicator()
   for (const { kind, listener } of listeners) {
     const mine = changed.filter(({ id }) => kindOf(id) === kind)
     if (mine.length === 0 && !removed.some(id => kindOf(id) === kind)) continue

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type BrowserContextOptions, chromium, type Page } from 'playwright'
 import { build, type Plugin } from 'vite'
-import { afterAll, beforeAll, expect, inject } from 'vitest'
+import { afterAll, beforeAll, inject } from 'vitest'
 import { createPage } from '../../server/page.ts'
 import type { Route } from '../../src/core/routes.ts'
 import type { Account } from './accounts.ts'
@@ -142,15 +142,13 @@ export const goTo = (page: Page, route: Route) =>
  * The Me page says that the backend has everything: it stays open. What a device has just stored, another one shows only if it is opened, or
  * refreshed, after that.
  */
-export const sent = (page: Page) =>
-  expect
-    .poll(async () => {
-      // Some of it goes without a word to the page: it says so when it is drawn anew.
-      await goTo(page, 'home')
-      await goTo(page, 'me')
-      return page.locator('#syncStatus').textContent()
-    })
-    .toMatch(/^(已同步|学习记录已连接)/)
+export async function sent(page: Page) {
+  await goTo(page, 'me')
+  await page
+    .locator('#syncStatus')
+    .getByText(/^(已同步|学习记录已连接)/)
+    .waitFor()
+}
 
 /** Nothing that was clicked waits for its room any more. */
 export const settled = (page: Page) => page.waitForFunction(() => !document.querySelector('[aria-busy="true"], .late'))

@@ -3,6 +3,7 @@ import { AppError } from '../../cloud/errors.ts'
 import { completeArticleReadingProgress, getArticleReadingProgress } from '../../cloud/settings.ts'
 import { sha256Hex } from '../../core/files/digest.ts'
 import { ownOutboxes, scheduleCloudSync } from '../../core/outbox.ts'
+import { updateSyncIndicator } from '../../core/page/sync-line.ts'
 import { pinAccount, singleFlight } from '../../core/pin.ts'
 import { onAccountSwitch, signedInId } from '../../core/state.ts'
 import { browserDatabase, result } from '../../core/store/database.ts'
@@ -188,6 +189,7 @@ async function sendAll() {
       for (const { key } of batch) rows.put({ ...(await row(key)), pending: false, updatedAt: Date.now() })
     })
   }
+  updateSyncIndicator()
   const unread = (await all()).filter(({ completedAt }) => !completedAt).sort((a, b) => b.updatedAt - a.updatedAt)
   const oldest = Date.now() - UNREAD_DAYS * 86_400_000
   const forgotten = unread.filter(({ updatedAt }, i) => i >= MOST_UNREAD || updatedAt < oldest)
