@@ -37,6 +37,9 @@ café | kæˈfeɪ | n. 咖啡馆；小餐馆
 misunderstanding | ˌmɪsʌndərˈstændɪŋ | n. 误解；误会
 well-known | ˌwelˈnoʊn | adj. 著名的；众所周知的
 forgo | fɔːrˈɡoʊ | v. 放弃；弃绝
+settle | ˈsetl | v. 解决；定居
+sort | sɔːrt | v. 分类；整理；解决
+solve | sɑːlv | v. 解决；解答
 give up | | phr. 放弃；戒除
 look forward to | | phr. 期待；盼望
 take sth into account | | phr. 考虑到；把……考虑在内
@@ -62,7 +65,7 @@ test('what people type finds the right entry first', async () => {
   }
   const { bytes, counts } = await packDatabase(contentTables([book]), entries, names)
   const database = new Database(bytes)
-  expect(counts).toEqual({ targets: 34, words: 30, phrases: 4 })
+  expect(counts).toEqual({ targets: 37, words: 33, phrases: 4 })
   const cases: [query: string, first: string | undefined, score?: number][] = [
     [' ＴＨＥ ', 'the', 0],
     ['don’t', "don't", 0],
@@ -112,6 +115,7 @@ test('what people type finds the right entry first', async () => {
   expect(found('left')).toEqual(['leave', 'left'])
   // What means it in the second place stands behind, however common it is.
   expect(found('放弃')).toEqual(['abandon', 'forgo', 'give up', 'drop'])
+  expect(found('解决')).toEqual(['settle', 'solve', 'sort'])
   expect(found('', 5)).toEqual([])
   expect(found('re', 1)).toEqual(['receive'])
 })

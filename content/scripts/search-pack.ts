@@ -101,11 +101,14 @@ function placesOf(dictionary: readonly DictionaryEntry[], tables: Tables) {
   return (word: string) => places.get(word) ?? Math.round(dictionary.length / 4)
 }
 
-/** Hits are sorted by how common they are. So whatever is commoner than the best translation, but a much worse one, is not named. */
+/**
+ * Hits are sorted by how common they are. So whatever is commoner than the best translation, but a much worse one, is not named; nor is what
+ * means it only in the last place, before words that mean just that: “sort” before “solve”.
+ */
 function bestTranslations(found: readonly Translation[]): Translation[] {
   const cost = ({ rank, place }: Translation) => (rank < FUNCTION_WORDS ? 600 : rank) * 4 ** place
   const best = found.reduce((best, other) => (cost(other) < cost(best) ? other : best))
-  return found.filter(other => other.rank >= best.rank || cost(other) <= 2 * cost(best))
+  return found.filter(one => !found.some(other => other.rank > one.rank && (other === best ? 2 : 12) * cost(other) < cost(one)))
 }
 
 /** Other ways to write a headword. */
