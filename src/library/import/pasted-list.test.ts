@@ -43,6 +43,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['don’t = 不要', ["don't", '不要']],
     ['abandon,放弃', ['abandon', '放弃']],
     ['abandon …… 放弃', ['abandon', '放弃']],
+    ['the number of ……的数量\none of...之一', ['the number of', '……的数量'], ['one of', '...之一']],
     ['abandon\tv.\t放弃', ['abandon', 'v. 放弃']],
     ['| abandon | v. | 放弃 |', ['abandon', 'v. 放弃']],
     ['abandon / 放弃', ['abandon', '放弃']],

@@ -116,9 +116,14 @@ function unwrapped(meaning: string): string {
   return bracketed && isLabel(label.trim()) ? `${label.trim()} ${meaning.slice(bracketed.length)}` : meaning
 }
 
+/** What a meaning like ……的数量 or ……之一 leaves open. */
+const OPEN = /(?:…+|\.{3,})(?=的(?!确)|之)/
+
 /** Where the first Chinese word begins. One like T恤 or VIP客户 begins with letters that the English has as well: T-shirt, VIP. */
 function beginOfChinese(text: string): number {
   const chinese = text.search(CHINESE)
+  const open = OPEN.exec(text)
+  if (open && open.index + open[0].length === chinese) return open.index
   const [, letters = ''] = /\s([A-Za-z]{1,9})$/.exec(text.slice(Math.max(0, chinese - 10), Math.max(0, chinese))) ?? []
   const begins = chinese - letters.length
   return /[A-Z]/.test(letters) && new RegExp(`\\b${letters}`).test(text.slice(0, begins)) ? begins : chinese
