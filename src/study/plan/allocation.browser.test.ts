@@ -1,12 +1,16 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { state } from '../../core/state.ts'
+import { applyAnswer } from '../../engine/answer.ts'
 import { sampleBook } from '../../engine/book.fixture.ts'
 import { completeInitialLearning, normalizeProgress } from '../../engine/progress.ts'
+import { createSession } from '../../engine/session.ts'
 import { DAY_MS } from '../../engine/study-day.ts'
 import { setStudyItems } from '../../learning/current-book.ts'
 import { dailyRecord } from '../../learning/daily-record.ts'
 import { updateContentMark } from '../../learning/marks.ts'
+import { progressFor } from '../../learning/progress.ts'
 import { toggleManualMaster } from '../mastery.ts'
+import { progressByStudyItem } from '../modes.ts'
 import { ensureStudySession } from '../session.ts'
 import { openLearner } from '../study.fixture.ts'
 import { keepTodaysChoice, todayNewWords } from './allocation.ts'
@@ -66,6 +70,18 @@ it('gives the place of a word that is known to another one', () => {
   keepTodaysChoice()
   updateContentMark(book[3], { isMasteredOverride: true })
   expect(chosen()).toEqual([...ids(0, 3), ...ids(4, 31)])
+})
+
+it('asks for others in place of leftover words that were practised as weak ones', () => {
+  studied(ids(0, 2), { daysAgo: 1 })
+  keepTodaysChoice()
+  state.progress['id:word-1'] = completeInitialLearning(state.progress['id:word-1'], Date.now())
+  for (const item of book.slice(0, 2)) {
+    const progress = progressFor(item)
+    const session = createSession({ mode: 'weak', items: [item], progressById: progressByStudyItem([item]) })
+    state.progress[`id:${item.contentId}`] = applyAnswer({ session, progress, firstAttemptCorrect: true }).progress
+  }
+  expect(todayTaskMetrics()).toMatchObject({ newCount: 0, remainingNew: 30, pendingNewQueue: 30 })
 })
 
 it('asks for no other word when one that was learnt today is marked as known', () => {

@@ -74,6 +74,8 @@ function choose(today: NewToday): ItemIdentityKey[] {
     if (!progress?.firstStudied) return false
     // Learnt earlier and practised since, it is nothing new any more.
     if (day0Passed(progress)) return counted.has(identity)
+    // One that was practised before its first day was over is reviewed from now on.
+    if (isStudiedExcludedFromNew(item)) return false
     // Left behind unfinished in another book, it gives its place back.
     return sameBook || (!stored.scope && isToday(progress.firstStudied))
   }
