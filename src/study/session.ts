@@ -198,7 +198,11 @@ function countDay(session: AppStudySession) {
 }
 
 function keep(session: AppStudySession): AppStudySession {
-  if (showsFeedback()) return session
+  if (showsFeedback()) {
+    // Who comes back to a card may have changed the day's plan: the next question looks.
+    if (state.route !== 'study') session.validationRevision = undefined
+    return session
+  }
   // An entry that was answered isn't asked again, though its feedback was lost.
   let next = session.pendingAdvance ? advanceSession(session, { reuseContentPool: true }) : session
   // On the study screen nothing changes but by answers, until something arrives from other devices.

@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { getStudyCandidateItems } from '../cloud/content.ts'
+import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { state } from '../core/state.ts'
 import { sampleBook } from '../engine/book.fixture.ts'
@@ -14,7 +15,7 @@ import { beginStudySession } from './begin.ts'
 import { studyContentForQueueItem } from './content/content.ts'
 import { toggleManualMaster } from './mastery.ts'
 import { syncStudyTimer } from './plan/timer.ts'
-import { todayTaskMetrics } from './plan/today.ts'
+import { setTodayTarget, todayTaskMetrics } from './plan/today.ts'
 import { generateStudyQuestion } from './question.ts'
 import { reviewTaskSnapshotForSession } from './review-round.ts'
 import { currentStudyItem } from './session.ts'
@@ -192,4 +193,16 @@ it('takes wrong options from the book in study, not from the one before', async 
   await beginStudySession('new')
   expect(state.study.question?.contentId).toBe(target.contentId)
   expect(state.study.question?.options.map(({ contentId }) => contentId)).not.toContain('old')
+})
+
+it("asks as many words as today's plan says, also when it was changed while a card was open", async () => {
+  await openLearner({ dailyNew: 5 })
+  await beginStudySession('new')
+  await tap()
+  navigateTo('home')
+  setTodayTarget(2)
+  await beginStudySession('new')
+  expect(state.study.phase).toBe('ITEM_STUDY')
+  advanceStudyQuestion()
+  expect(count()).toBe('0 / 2')
 })
