@@ -139,6 +139,16 @@ test('a correction counts though its sheet is closed before the answer', async (
   expect(openedWordbook.items[0].word).toBe('xyz')
 })
 
+test('the meaning of an entry is corrected also where its text is one that nobody would type', async () => {
+  const saved = await books.createPersonalWordbook(request('图表', 'grow by 5% annually'))
+  await loadUserWordbookDetails(await bookOf(saved.wordbook_id))
+  void showUserWordbookCorrectionEditor(openedWordbook.items[0])
+  const form = document.querySelector<HTMLFormElement>('#userWordbookCorrectionForm')!
+  form.querySelector<HTMLTextAreaElement>('[name="meaningZh"]')!.value = '每年增长5%'
+  await entryCorrectionSubmits[0].run(form, new SubmitEvent('submit'))
+  expect(openedWordbook.items[0].meaning).toBe('每年增长5%')
+})
+
 test('an assigned book decides the day while its task runs, and goes when the teacher takes it back', async () => {
   signIn(teacher, 'teacher')
   const saved = await books.createTeacherWordbook(request('第一单元', 'zyx', 'wvu'))

@@ -84,7 +84,9 @@ function save(form: HTMLFormElement) {
   const item = corrected.get(form)!
   const text = normalizeVocabularyDisplay(typedIn(form, 'displayText'))
   const meaning = typedIn(form, 'meaningZh').trim()
-  if (!HEADWORD.test(text)) return refuseForm(form, '请填写正确的英文单词或词组', { field: 'displayText' })
+  // Books made of favourites or documents have more than can be typed here.
+  const kept = text === normalizeVocabularyDisplay(item.word)
+  if (!kept && !HEADWORD.test(text)) return refuseForm(form, '请填写正确的英文单词或词组', { field: 'displayText' })
   if (!CHINESE.test(meaning)) return refuseForm(form, '请填写中文释义', { field: 'meaningZh' })
   return runForm(form, {
     busy: '保存中...',
