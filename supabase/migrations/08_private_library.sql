@@ -652,6 +652,18 @@ end $$;
 
 -- Reports of wrong words
 
+-- Administrators read them all: nobody buries them. One that is there already may come again.
+create function private.limit_reports() returns trigger
+language plpgsql security definer set search_path = '' as $$
+begin
+  if (select count(*) from public.word_error_reports where user_id = new.user_id and created_at > now() - interval '24 hours') >= 100
+    and not exists (select from public.word_error_reports where id = new.id) then
+    perform private.library_refuse(413, 'TOO_MANY_REPORTS', '今天的反馈已经很多，请明天再提交');
+  end if;
+  return new;
+end $$;
+create trigger limit_reports before insert on public.word_error_reports for each row execute function private.limit_reports();
+
 create function private.library_report_row(p_report public.word_error_reports) returns jsonb
 language sql immutable set search_path = '' as $$
   select to_jsonb(p_report) || jsonb_build_object('handled_at', private.as_time(p_report.handled_at),

@@ -122,6 +122,16 @@ test('a report is answered by an administrator', async () => {
   expect((await send(ann, 'POST', 'legacy-feedback', { ids: [operation_id], admin: false })).items).toHaveLength(1)
 })
 
+test('nobody buries administrators in reports', async () => {
+  const eve = await makeAccount()
+  const rows = Array.from({ length: 100 }, () => ({ id: id(), user_id: eve.id, word_text: 'apple', feedback_type: 'other' }))
+  await ask('service', '/rest/v1/word_error_reports', { body: rows })
+  const { id: _, ...report } = rows[0]!
+  expect(await send(eve, 'POST', 'feedback', report)).toMatchObject({ status: 413, error: 'TOO_MANY_REPORTS' })
+  await expect(ask(eve, '/rest/v1/word_error_reports', { body: report })).rejects.toThrow('413')
+  expect((await send(eve, 'POST', 'feedback', { ...report, operation_id: rows[0]!.id })).status).toBe(200)
+})
+
 test('a word book is deleted by its owner', async () => {
   const p_request = { p_request_id: id(), p_title: 'Mine', p_items: [{ input_text: 'zyx' }] }
   const book = await ask<Row>(ann, '/rest/v1/rpc/create_member_personal_wordbook', { method: 'POST', body: { p_request } })
