@@ -109,8 +109,9 @@ test('what is too much is said', () => {
     ['a b c', '候选词过多（3），请缩短材料后重试'],
   ]
   for (const [text, message] of cases) expect(() => analyzeText(text, matcher, limits)).toThrow(message)
-  // In minutes, if they were put in order first.
+  // In minutes, if the accents were put in order first, or each space were tried as the one before a dash.
   expect(cleanExtractedText(`cafe${'\u0301\u0323'.repeat(400_000)}`)).toBe('cafe')
+  expect(cleanExtractedText(`a${' '.repeat(400_000)}b \n— c`)).toBe('a b - c')
 })
 
 test('a photographed list keeps its own meanings; one broken row makes it a text', () => {

@@ -70,7 +70,7 @@ export function cleanExtractedText(value: string): string {
     .replaceAll('\u00ad', '')
     .replace(/[‘’]/g, "'")
     .replace(/[‐‑‒–−]/g, '-')
-    .replace(/\s*[—―]+\s*/g, ' - ')
+    .replace(/(?<!\s)\s*[—―]+\s*/g, ' - ')
     .replace(/([A-Za-z]{2})-[^\S\n]*\n\s*([a-z]{2})/g, '$1$2')
     .replace(/\r\n?/g, '\n')
     .replace(/[\t\f\v ]+/g, ' ')
