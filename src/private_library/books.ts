@@ -120,13 +120,13 @@ export async function renamePersonalWordbook(id: string, name: string): Promise<
 
 /** Deletes a book. What no other one holds isn't a favourite any more. */
 export async function deletePersonalWordbook(id: string): Promise<PersonalWordbookRow> {
-  const run = await ready()
-  if (id === systemBookId) throw new AppError('系统收藏本不能删除', { code: 'SYSTEM_BOOK', status: 400 })
-  return changeBook(run, id, { deleted: true })
+  return changeBook(await ready(), id, { deleted: true })
 }
 
 function changeBook(run: LibraryRun, id: string, changes: Partial<PersonalWordbookRow>) {
   if (!isUuid(id)) throw new AppError('收藏本名称或标识无效', { code: 'INVALID_BOOK', status: 400 })
+  // The service leaves it as it is.
+  if (id === systemBookId) throw new AppError(`系统收藏本不能${changes.deleted ? '删除' : '重命名'}`, { code: 'SYSTEM_BOOK', status: 400 })
   return enqueue(run, `book:${id}`, { method: 'PATCH', path: `/v1/wordbooks/${id}`, body: changes, shows: changes })
 }
 
