@@ -221,6 +221,8 @@ export function restoredProgress(kept: ProgressEntry | null, ids: Partial<Progre
   const entry = { ...normalizeProgress(kept, now), ...ids, clientStateUpdatedAt: now, updatedAt: now }
   entry.masteryStage = deriveMasteryStage(entry)
   entry.status ??= 'unknown'
+  // Marked elsewhere before, and that mark wasn't here: nobody remembers when it was due.
+  if (day0Passed(entry)) entry.nextDue ||= nextNaturalDay(now)
   return entry
 }
 

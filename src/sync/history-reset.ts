@@ -12,14 +12,14 @@ import { noteHistoryArrived, queueWebLearningWrite, webStoreReady } from '../cor
 import { durableRuntimeStateSnapshot, saveState } from '../core/store/save.ts'
 import { change } from '../engine/change.ts'
 import { acknowledgeBatch, COUNTERS, type Counter, captureChanges, type DailySyncState, takeBack } from '../engine/daily-sync.ts'
-import { localProgressStateClock, restoredProgress, statesOf } from '../engine/progress.ts'
 import { clockAfter, getCurrentStudyDay, timestampOf } from '../engine/study-day.ts'
-import type { ContentMark, ContentType, LearningEvent, ProgressEntry, StudyDay } from '../engine/types.ts'
+import type { ContentMark, ContentType, LearningEvent, StudyDay } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { markBucket } from '../learning/marks.ts'
 import { progressKeyOf } from '../learning/progress.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
 import { adoptAnswers, adoptOtherPages } from '../study/local-state.ts'
+import { restoreProgress } from './marks.ts'
 import { isDataRefusal, isHistoryRewritten } from './outbox.ts'
 import { answeredAt, knownAnswers } from './own-changes.ts'
 import { mergeHistoryAtOnce, pullHistory, type RemoteHistory } from './pull.ts'
@@ -189,20 +189,6 @@ function unsentMarks(entries: ReadonlySet<string>): UnsentMark[] {
     const mark = markBucket(type)[id]
     return mark && (type !== 'unmatched' || entries.has(id)) ? [{ key, marker, type, id, mark }] : []
   })
-}
-
-/** The mark was taken back, which the backend's entry doesn't know: it becomes again what it was before. */
-function restoreProgress(key: string, kept: ProgressEntry) {
-  const entry = state.progress[key]
-  // Only an item that is marked as known is never due.
-  if (entry?.masteryStage !== 'mastered' || entry.nextDue) return
-  const { contentType, contentId, userEntryId, userWordbookId, revisionId, revisionItemId } = entry
-  const ids = { contentType, contentId, userEntryId, userWordbookId, revisionId, revisionItemId }
-  const now = clockAfter(localProgressStateClock(entry))
-  // The unsent answers that `kept` knows aren't given again.
-  state.progress[key] = { ...restoredProgress(kept, ids, now), stateClocks: [...statesOf(kept), ...statesOf(entry)] }
-  // The mark carries the progress of a user entry.
-  if (contentType !== 'unmatched') markUnsent('progress', key, now)
 }
 
 /** `former`: the progress that the device had. */

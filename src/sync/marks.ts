@@ -3,9 +3,9 @@ import { markUnsent, unsentMark } from '../core/outbox.ts'
 import { openedRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import { storeProgressEntry } from '../core/store/persist.ts'
-import { localProgressStateClock } from '../engine/progress.ts'
+import { localProgressStateClock, restoredProgress, statesOf } from '../engine/progress.ts'
 import { isoTime } from '../engine/progress-rows.ts'
-import { timestampOf } from '../engine/study-day.ts'
+import { clockAfter, timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, ProgressEntry } from '../engine/types.ts'
 import { markBucket } from '../learning/marks.ts'
 import { progressKeyOf } from '../learning/progress.ts'
@@ -63,6 +63,20 @@ function markFromRow(row: MarkColumns, local: ContentMark | undefined, updatedAt
   }
 }
 
+/** The mark was taken back, which the backend's entry doesn't know: it becomes again what it was before. */
+export function restoreProgress(key: string, kept: ProgressEntry) {
+  const entry = state.progress[key]
+  // Only an item that is marked as known is never due.
+  if (entry?.masteryStage !== 'mastered' || entry.nextDue) return
+  const { contentType, contentId, userEntryId, userWordbookId, revisionId, revisionItemId } = entry
+  const ids = { contentType, contentId, userEntryId, userWordbookId, revisionId, revisionItemId }
+  const now = clockAfter(localProgressStateClock(entry))
+  // The unsent answers that `kept` knows aren't given again.
+  state.progress[key] = { ...restoredProgress(kept, ids, now), stateClocks: [...statesOf(kept), ...statesOf(entry)] }
+  // The mark carries the progress of a user entry.
+  if (contentType !== 'unmatched') markUnsent('progress', key, now)
+}
+
 /** Brings the backend's marks into the record. True when any has changed. */
 export function mergeRemoteMarks(rows: Partial<ContentMarks> | null = {}): boolean {
   let changed = false
@@ -91,6 +105,12 @@ function mergeMark(type: ContentType, id: string, row: MarkColumns): boolean {
   if (!local || remoteClock > localClock || (differs && unsentMark('marks', key) === undefined)) {
     marks[id] = markFromRow(row, local, remoteClock)
     changed = true
+    // Marked here without a network, and taken back elsewhere since.
+    if (type !== 'unmatched' && !row.is_mastered_override && local?.previousProgress) {
+      const progressKey = progressKeyOf(type, id)
+      restoreProgress(progressKey, local.previousProgress)
+      storeProgressEntry(progressKey, entryAt(progressKey))
+    }
   } else {
     if (Math.max(local.masterUpdatedAt || 0, localClock) > remoteClock && tellsMastery(local)) markUnsent('marks', key, localClock)
     if (local.legacyFavorite !== Boolean(row.is_favorite)) marks[id] = { ...local, legacyFavorite: Boolean(row.is_favorite) }

@@ -149,11 +149,13 @@ export function withOwnChanges(
   if (!own || unsentMark('marks', key) === undefined || !marks[id]) return entry
   const clock = clockAfter(Math.max(localProgressStateClock(entry), localProgressStateClock(own)))
   const states = { clientStateUpdatedAt: clock, stateClocks: statesOf(entry) }
-  if (!marks[id].isMasteredOverride) {
-    // Only an item that is marked as known is never due.
-    return entry.masteryStage === 'mastered' && !entry.nextDue ? { ...own, ...states } : entry
-  }
+  // Only an item that is marked as known is never due.
+  const isMarkedThere = remote.masteryStage === 'mastered' && !remote.nextDue
+  if (!marks[id].isMasteredOverride) return isMarkedThere ? { ...own, ...states } : entry
+  if (isMarkedThere && entry === remote) return entry
   const known: ProgressEntry = { ...manualMasterProgress(entry, clock), ...states }
+  // The backend has the marked entry already, though not the mark, which alone remembers what was learned before.
+  if (isMarkedThere) return known
   const updatedAt = clockAfter(marks[id].updatedAt)
   marks[id] = {
     ...marks[id],

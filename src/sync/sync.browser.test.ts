@@ -22,6 +22,7 @@ import { nextNaturalDay } from '../engine/study-day.ts'
 import type { LearningEvent, StudyItem } from '../engine/types.ts'
 import { setBooks } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
+import { isManualMastered } from '../learning/mastery.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { deleteUserWordbook } from '../private_library/rich-documents.ts'
 import { persistLearningTransaction } from '../study/commit.ts'
@@ -31,8 +32,10 @@ import { newToday, setTodayTarget, todayTarget } from '../study/plan/today.ts'
 import { recordAnswer } from './answers.fixture.ts'
 import { mergeRemoteDaily, studyDailyRow, wordStages } from './daily.ts'
 import { flushCloudSync } from './flush.ts'
+import { mergeRemoteMarks } from './marks.ts'
 import { mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
 import { noteState } from './own-changes.ts'
+import { toCloudProgressRow } from './progress-rows.ts'
 import { mergeHistoryAtOnce } from './pull.ts'
 import { replayAnswer } from './replay.ts'
 import { removalCommands } from './wordbook-removal.ts'
@@ -280,6 +283,19 @@ describe('progress follows from the answers of all devices', () => {
     await flushCloudSync()
     expect(await stored(account, 'user_word_progress')).toMatchObject([{ review_count: 20 }])
     expect([state.progress[`id:${words[0]}`].reviewCount, state.pendingSync.progress, await today(account)]).toEqual([20, {}, [1]])
+  })
+
+  // What the line has let through of a mark as known: the word's entry alone, or both, with the mark taken back elsewhere since.
+  it.each(['entry', 'both'])('gives a word back what was learned of it when its mark is taken back: %s', arrived => {
+    const item = { contentType: 'word', contentId: 'w', word: 'w', normalizedLemma: 'w', meaning: '词', sourceOrder: 0 } as StudyItem
+    const passes = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
+    const learned = { reviewStage: 2, nextDue: 90 }
+    state.progress['id:w'] = normalizeProgress({ wordId: 'w', firstStudied: 5, updatedAt: 9, ...passes, ...learned })
+    toggleManualMaster(item)
+    mergeRemoteProgress([{ ...toCloudProgressRow('id:w'), updated_at: iso(Date.now()) }])
+    if (arrived === 'entry') toggleManualMaster(item)
+    else mergeRemoteMarks({ words: [{ word_id: 'w', is_mastered_override: false, updated_at: iso(Date.now() + 1000) }] } as never)
+    expect([state.progress['id:w'], isManualMastered(item)]).toMatchObject([learned, false])
   })
 
   it('moves a word of an older copy under its id, and a user entry to the phrase that it has become', () => {
