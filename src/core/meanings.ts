@@ -14,8 +14,10 @@ export const meaningLines = (value: Meaning) =>
     .filter(Boolean)
 
 const LABEL = '(?:vlink|modal|usage|abbr|prep|pron|conj|adj|adv|aux|det|num|ord|art|int|idm|vi|vt|n|v)\\.'
-const RARE = new RegExp(`^((?:${LABEL}\\s*[/+]?\\s*)*)僻\\s*[:：]\\s*`, 'i')
-const LABELS = new RegExp(`^((?:${LABEL}\\s*[/+]?\\s*)+)(.*)$`, 'i')
+// Each blank belongs to one place only: in every other way, a long row of labels is read for ever.
+const NAMES = `(?:${LABEL}\\s*(?:[/+]\\s*)?)`
+const RARE = new RegExp(`^(${NAMES}*)僻\\s*[:：]\\s*`, 'i')
+const LABELS = new RegExp(`^(${NAMES}+)(.*)$`, 'i')
 
 function lineMarkup(text: string, rare = RARE.test(text)) {
   const line = text.replace(RARE, '$1')

@@ -11,7 +11,8 @@ export interface SynonymGroup {
 const NAME = `(?:${PART_OF_SPEECH})`
 // An abbreviation ends with a dot or before a blank: "NBA" or "n次方" at the beginning of a sense is no label.
 const PREFIX = new RegExp(`^(?:${NAME}(?:\\.|(?=[\\s/+]|$))(?:\\s*[/+]\\s*)?)+\\s*`, 'i')
-const BOUNDARY = new RegExp(`[;；\\n]+\\s*(?=${NAME}\\.)`, 'gi')
+/** What may divide two parts of speech. It begins at one place only: in every other way, a meaning of many empty lines is read for minutes. */
+const GAP = new RegExp(`(?<![;；\\s])[;；\\s]+(?=${NAME}\\.)`, 'gi')
 const FIRST = new RegExp(`(?:^|[;；\\n])\\s*(${NAME})\\.`, 'i')
 const ABBREVIATIONS = new RegExp(NAME, 'gi')
 
@@ -106,7 +107,8 @@ const normalized = (text: string) => text.replace(/[^，；：！？（）…\u2
 
 function entriesOf(raw: string): MeaningEntry[] {
   const entries: MeaningEntry[] = []
-  const lines = normalized(raw).replace(/\r/g, '\n').trim().replace(BOUNDARY, '\n').split(/\n+/)
+  const text = normalized(raw).replace(/\r/g, '\n').trim()
+  const lines = text.replace(GAP, gap => (/[;；\n]/.test(gap) ? '\n' : gap)).split(/\n+/)
   for (const written of lines) {
     const line = written.trim().replace(/^[;；，,、/]+|[;；，,、/]+$/g, '')
     const prefix = PREFIX.exec(line)?.[0] ?? ''
