@@ -47,7 +47,7 @@ export function createPages({ findAccount }: Pick<ToolBackend, 'findAccount'>) {
     const refuse = (status: string) => socket.end(`HTTP/1.1 ${status}\r\nConnection: close\r\nContent-Length: 0\r\n\r\n`)
     const { searchParams } = new URL(request.url ?? '', 'http://localhost')
     const [deviceId, deviceName] = ['deviceId', 'deviceName'].map(name => searchParams.get(name) ?? '') as [string, string]
-    const offered = (request.headers['sec-websocket-protocol'] ?? '').split(/\s*,\s*/)
+    const offered = (request.headers['sec-websocket-protocol'] ?? '').split(',').map(name => name.trim())
     const token = offered.find(protocol => protocol.startsWith(TOKEN))?.slice(TOKEN.length)
     if (!offered.includes(PROTOCOL) || !/^[\da-f-]{36}$/i.test(deviceId) || !/^\P{C}{1,100}$/u.test(deviceName)) {
       return refuse('400 Bad Request')
