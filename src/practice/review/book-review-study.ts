@@ -1,5 +1,5 @@
 import { errorStatus } from '../../cloud/errors.ts'
-import { takeLearningCommit } from '../../core/answer-lock.ts'
+import { learningCommitInFlight, takeLearningCommit } from '../../core/answer-lock.ts'
 import { type StudyRun, studyOfRun, studyRun } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'
@@ -209,8 +209,12 @@ export async function followOtherDevices() {
   const isItsBook = () => mine?.round.scope === currentScope()
   if (!mine || document.hidden || studyRun() !== run || !isItsBook()) return
   const now = await openRound(WORDS).catch(() => null)
+  if (!now || review !== mine || studyRun() !== run || !isItsBook()) return
   // A new round was begun there.
-  if (now && review === mine && now !== mine.round && studyRun() === run && isItsBook()) begin(now, openItems(now, WORDS))
+  if (now !== mine.round) return begin(now, openItems(now, WORDS))
+  const entry = currentEntry()
+  const isAsked = state.study.phase === 'QUESTION' && state.study.question !== null && !learningCommitInFlight()
+  if (entry && isAsked && !canBeAsked(now, studyItemCacheKey(entry))) ask()
 }
 
 export const bookReviewCommands: Command[] = [

@@ -4,6 +4,7 @@ import { doors } from '../../app/rooms.ts'
 import { signInAs } from '../../cloud/cloud.fixture.ts'
 import { getWordbookEntries } from '../../cloud/content.ts'
 import { upsertLearningEvents } from '../../cloud/events.ts'
+import { submitBookReviewAnswers } from '../../cloud/training.ts'
 import { ownStudy, studyRun } from '../../core/borrowed.ts'
 import { features } from '../../core/features.ts'
 import { ownOutboxes } from '../../core/outbox.ts'
@@ -22,6 +23,7 @@ import { setLine } from '../../private_library/library.fixture.ts'
 import { hydrateLocalLearningState } from '../../study/local-state.ts'
 import { studyPage } from '../../study/screen/screen.ts'
 import { tap } from '../../study/study.fixture.ts'
+import { round } from './book-review.ts'
 import { beginBookReviewStudy, followOtherDevices } from './book-review-study.ts'
 import { clearRounds } from './round-store.ts'
 
@@ -121,6 +123,17 @@ it('goes on with its book when another device has chosen a new one', async () =>
   await followOtherDevices()
   await tap()
   expect(counted()).toBe('2 / 4')
+})
+
+it('leaves out the word on the page when another device has passed it', async () => {
+  await openDevice(4)
+  await beginBookReviewStudy()
+  const [first, second] = WORDS
+  const answer = { event_id: crypto.randomUUID(), round_id: round!.id, content_key: studyItemCacheKey(first), correct: true }
+  await submitBookReviewAnswers([{ ...answer, occurred_at: new Date().toISOString() }])
+  vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 120_000)
+  // Nobody waits long for the backend: it may answer only the next time.
+  await expect.poll(() => followOtherDevices().then(() => [text('h1'), counted()])).toEqual([second.word, '1 / 4'])
 })
 
 it('counts what was reviewed beside the round, also when it is opened again at once', async () => {
