@@ -55,7 +55,9 @@ async function readAdmin() {
   return { profiles, latest, pending: reports.filter(({ status }) => status === 'pending').length, deletions }
 }
 
-const views = { student: cachedView(readStudent), teacher: cachedView(readTeacher), admin: cachedView(readAdmin) }
+/** A task that was given or ended is on the home page at once. */
+const currentTask = () => state.ui.learningTask?.id
+const views = { student: cachedView(readStudent, undefined, currentTask), teacher: cachedView(readTeacher), admin: cachedView(readAdmin) }
 
 export function render() {
   const role = normalizedProfileRole()
