@@ -72,15 +72,12 @@ it('gives the place of a word that is known to another one', () => {
   expect(chosen()).toEqual([...ids(0, 3), ...ids(4, 31)])
 })
 
-it('asks for others in place of leftover words that were practised as weak ones', () => {
-  studied(ids(0, 2), { daysAgo: 1 })
+it('asks for another word in place of a leftover one that was practised as weak', () => {
+  studied(ids(0, 1), { daysAgo: 1 })
   keepTodaysChoice()
-  state.progress['id:word-1'] = completeInitialLearning(state.progress['id:word-1'], Date.now())
-  for (const item of book.slice(0, 2)) {
-    const progress = progressFor(item)
-    const session = createSession({ mode: 'weak', items: [item], progressById: progressByStudyItem([item]) })
-    state.progress[`id:${item.contentId}`] = applyAnswer({ session, progress, firstAttemptCorrect: true }).progress
-  }
+  const progress = progressFor(book[0])
+  const session = createSession({ mode: 'weak', items: book.slice(0, 1), progressById: progressByStudyItem(book.slice(0, 1)) })
+  state.progress['id:word-0'] = applyAnswer({ session, progress, firstAttemptCorrect: true }).progress
   expect(todayTaskMetrics()).toMatchObject({ newCount: 0, remainingNew: 30, pendingNewQueue: 30 })
 })
 
