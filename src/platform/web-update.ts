@@ -20,6 +20,7 @@ let lookedAt = 0
 /** Once, when the page has all that it needs: on a first visit the whole application now comes onto the device. */
 export async function keepOffline() {
   if (import.meta.hot || !/^https?:$/.test(location.protocol) || android() || isDesktopClient()) return
+  window.addEventListener('online', keepAfterGap)
   try {
     registration = await navigator.serviceWorker.register('service-worker.js', { scope: './', updateViaCache: 'none' })
     announce(registration.waiting)
@@ -31,6 +32,9 @@ export async function keepOffline() {
     console.warn('The application needs a network to open', error)
   }
 }
+
+/** The line of a first visit broke before the copy was whole. */
+const keepAfterGap = () => registration?.installing || registration?.active || keepOffline()
 
 function lookForUpdate() {
   if (document.hidden || Date.now() - lookedAt < PAUSE_MS) return

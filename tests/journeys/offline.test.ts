@@ -13,13 +13,17 @@ const kept = (page: Page) => page.waitForFunction(() => navigator.serviceWorker.
 const tab = (page: Page, name: string) => page.locator('.bottom-nav').getByText(name).click()
 const row = (page: Page, name: string) => page.locator('.row', { hasText: name }).click()
 
-test('after one visit, with a gap in the line, it opens without a network, and says what needs one', async () => {
+test('after one visit, with gaps in the line, it opens without a network, and says what needs one', async () => {
   let gap = 3
+  let line = false
   site.before = file => {
-    if (file.startsWith('/licenses/') && gap-- > 0) throw new Error('Connection lost')
+    if ((file === '/service-worker.js' && !line) || (file.startsWith('/licenses/') && gap-- > 0)) throw new Error('Connection lost')
     return undefined
   }
   const page = await site.open({ ...KEEPING, account: await makeAccount() })
+  await page.waitForEvent('console', message => message.text().startsWith('The application needs a network'))
+  line = true
+  await page.evaluate(() => dispatchEvent(new Event('online')))
   await page.locator('.home .book').waitFor()
   await kept(page)
   // The page of some network in place of a file.
