@@ -7,10 +7,11 @@ import { ELSEWHERE, type Member, OVER, type PageMessage, type ServerMessage } fr
 import { json, Refusal, type Reply, readCall } from '../http.ts'
 import { watchLine } from '../line.ts'
 
-/** Where pages reach the rooms, and where functions open or close one or show somebody out, as a media service would be asked to. */
+/** Where pages reach the rooms, and where functions open or close one, ask who is there or show somebody out, as a media service would be asked to. */
 export const MEDIA_ROOMS = '/rooms/v1'
 const CREATE_ROOM = '/twirp/livekit.RoomService/CreateRoom'
 const DELETE_ROOM = '/twirp/livekit.RoomService/DeleteRoom'
+const LIST_PARTICIPANTS = '/twirp/livekit.RoomService/ListParticipants'
 const REMOVE_PARTICIPANT = '/twirp/livekit.RoomService/RemoveParticipant'
 
 /** The line of a page that is silent for so long has broken. */
@@ -97,20 +98,23 @@ export function createMediaRooms(key: string) {
 
   return {
     connect: (request: IncomingMessage, socket: Duplex, head: Buffer) => sockets.handleUpgrade(request, socket, head, greet),
-    handles: (path: string) => [CREATE_ROOM, DELETE_ROOM, REMOVE_PARTICIPANT].includes(path),
+    handles: (path: string) => [CREATE_ROOM, DELETE_ROOM, LIST_PARTICIPANTS, REMOVE_PARTICIPANT].includes(path),
 
     /** What a function asks for: everybody has to go, or one of them. */
     async answer(request: IncomingMessage): Promise<Reply> {
       const call = await readCall(request, 1024)
       const token = /^Bearer (.+)$/.exec(call.headers.authorization ?? '')?.[1] ?? ''
       const { video } = await tokens.verify(token).catch(() => ({ video: undefined }))
-      if (!(call.path === REMOVE_PARTICIPANT ? video?.roomAdmin : video?.roomCreate)) throw new Refusal(401, { msg: 'permissions denied' })
+      const right = call.path === CREATE_ROOM || call.path === DELETE_ROOM ? video?.roomCreate : video?.roomAdmin
+      if (!right) throw new Refusal(401, { msg: 'permissions denied' })
       const { name, room: id, identity, revokeTokenTs } = JSON.parse(String(call.body)) as Record<string, string>
       if (call.path === CREATE_ROOM) {
         if (!rooms.has(name!)) rooms.set(name!, { places: new Map(), known: new Set(), shownOut: new Map() })
         return json({ name })
       }
       const room = rooms.get(id!)
+      if (call.path === LIST_PARTICIPANTS)
+        return json({ participants: [...(room?.places.values() ?? [])].map(({ identity }) => ({ identity })) })
       if (call.path === REMOVE_PARTICIPANT) {
         room?.shownOut.set(identity!, Number(revokeTokenTs))
         for (const place of room?.places.values() ?? []) if (place.identity === identity) remove(room!, place)

@@ -90,8 +90,8 @@ language sql stable set search_path = '' as $$
   from private.open_class(p_user, p_class) class, public.profiles where profiles.id = p_user
 $$;
 
--- Somebody's page is still in the class. A student's first time in it counts as attendance. A teacher's page learns who was chosen but is
--- the teacher's student no more: they have to go.
+-- Somebody's page is still in the class. A student's first time in it counts as attendance. A teacher's page learns who may be there: all
+-- others have to go, whether they are the teacher's students no more or have no account any longer.
 create function public.attend_class(p_user uuid, p_class uuid, p_joined boolean) returns uuid[]
 language plpgsql set search_path = '' as $$
 declare
@@ -99,11 +99,11 @@ declare
 begin
   if class.teacher_id = p_user then
     update public.classes set seen_at = now() where id = class.id;
-    return array(select student_id from public.class_students where class_id = class.id and student_id <> all (private.students(p_user)));
+    return array(select student_id from public.class_students where class_id = class.id and student_id = any (private.students(p_user)));
   elsif p_joined then
     update public.class_students set joined_at = now() where class_id = class.id and student_id = p_user and joined_at is null;
   end if;
-  return '{}';
+  return null;
 end $$;
 
 create function public.end_class(p_teacher uuid, p_class uuid) returns void

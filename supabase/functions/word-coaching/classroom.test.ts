@@ -114,18 +114,19 @@ test('a class that its teacher’s page has left without a word does not last un
   expect(await lastEnd()).toBe(Date.parse(joined_at))
 })
 
-test('who is no longer a student of the teacher has to leave the class', async () => {
+test('who is no longer a student of the teacher, or has no account any more, has to leave the class', async () => {
   const teacher = await makeAccount('teacher')
-  const [former, other] = await Promise.all([makeAccount('student', { teacher }), makeAccount('student', { teacher })])
-  const { classId } = await call(teacher, 'start', { students: [former.id, other.id] })
-  const { token } = await call(former, 'connect', { classId })
-  const { closed } = await enter(token)
-  const { socket } = await enter((await call(other, 'connect', { classId })).token)
+  const students = await Promise.all([1, 2, 3].map(() => makeAccount('student', { teacher })))
+  const [former, deleted] = students as [Account, Account]
+  const { classId } = await call(teacher, 'start', { students: students.map(({ id }) => id) })
+  const tokens = await Promise.all(students.map(async who => (await call(who, 'connect', { classId })).token))
+  const [first, second, other] = await Promise.all(tokens.map(enter))
   await ask('service', `/rest/v1/teacher_student_assignments?student_id=eq.${former.id}`, { method: 'DELETE' })
+  await ask(deleted, '/functions/v1/account-management', { body: { action: 'delete_account', password: deleted.password } })
   await call(teacher, 'check', { classId })
-  expect(await closed).toBe(4000)
-  await expect(enter(token)).rejects.toThrow('4000')
-  expect(socket.readyState).toBe(socket.OPEN)
+  expect([await first!.closed, await second!.closed]).toEqual([4000, 4000])
+  for (const token of tokens.slice(0, 2)) await expect(enter(token)).rejects.toThrow('4000')
+  expect(other!.socket.readyState).toBe(other!.socket.OPEN)
   await call(teacher, 'end', { classId })
 })
 

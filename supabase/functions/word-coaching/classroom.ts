@@ -72,12 +72,14 @@ async function connect(asked: Asked, data: Fields) {
 
 async function attend(asked: Asked, data: Fields, joined: boolean) {
   const place = ids(asked, data)
-  const former = await procedure<string[]>(asked.env, 'attend_class', { ...place, p_joined: joined })
-  if (former.length === 0) return
+  const awaited = await procedure<string[] | null>(asked.env, 'attend_class', { ...place, p_joined: joined })
+  if (!awaited) return
   const service = roomService(asked.env)
+  // Nobody may have entered yet.
+  const present = await service.listParticipants(place.p_class).catch(() => [])
+  const others = present.filter(({ identity }) => identity !== place.p_user && !awaited.includes(identity))
   const revokeTokenTs = BigInt(Math.ceil(Date.now() / 1000))
-  // Most of them aren't there.
-  await Promise.all(former.map(id => service.removeParticipant(place.p_class, id, { revokeTokenTs }).catch(() => {})))
+  await Promise.all(others.map(({ identity }) => service.removeParticipant(place.p_class, identity, { revokeTokenTs }).catch(() => {})))
 }
 
 async function end(asked: Asked, data: Fields) {
