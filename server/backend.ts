@@ -78,6 +78,8 @@ export async function createBackend(
 }
 
 const LONG_MS = 1000
+/** Nothing takes longer, but the machine may have slept meanwhile. */
+const LONGEST_MS = 30_000
 
 function limitHeld() {
   const held = new Map<string, number>()
@@ -102,14 +104,14 @@ function takeTurns() {
   return function inTurn<T>(account: string, work: () => Promise<T>): Promise<T> {
     let began = 0
     const result = (last.get(account) ?? Promise.resolve()).then(() => {
-      began = Date.now()
+      began = performance.now()
       return work()
     })
     const ended = result
       .catch(() => undefined)
       .then(async () => {
         // Whoever took long leaves as much to the others.
-        const took = Date.now() - began
+        const took = Math.min(performance.now() - began, LONGEST_MS)
         if (took > LONG_MS) await new Promise(resolve => setTimeout(resolve, took).unref())
         if (last.get(account) === ended) last.delete(account)
       })
