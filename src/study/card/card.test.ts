@@ -117,6 +117,11 @@ it('lists phrases, forms and derived words, each once and in order', () => {
   })
   const told = (taught: string) => itemStudyDetailRows(fine, '', undefined, taught).phrases.map(({ text }) => text)
   expect([told('adj. 好的'), told('adj. 好的\nn. 罚款')]).toEqual([['fine weather'], ['fine weather', 'pay a fine']])
+  // An expression stands there once, as the phrase book has it.
+  const said = ['differ from sth', 'so that', 'differ widely', 'so … that …', 'differ from', 'Fall prey to!', 'fall prey to sth']
+  const named = said.map((display, i) => ({ ...phrase(display, i, null), book_names: i === 4 ? ['雅思核心词组'] : [] }))
+  const once = itemStudyDetailRows(details({ phrases: named })).phrases.map(({ text }) => text)
+  expect(once).toEqual(['so that', 'differ widely', 'so … that …', 'differ from', 'Fall prey to!'])
   expect(rows.inflections).toEqual([
     { label: '第三人称单数', forms: ['is'] },
     { label: '过去式', forms: ['was', 'were'] },

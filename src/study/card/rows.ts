@@ -84,9 +84,16 @@ function notedInflections(note: string): DetailRows['inflections'] {
   return [...groups].map(([label, forms]) => ({ label, forms: [...new Set(forms.filter(Boolean))] }))
 }
 
+/** The words of a phrase, whoever or whatever may follow them: “differ from sth” is the “differ from” of a phrase book. */
+const wordsOf = ({ display }: { display: string }) =>
+  display
+    .toLowerCase()
+    .replace(/(?:\s+(?:sb|sth)\b|\s*…|[.!?])+$/, '')
+    .trim()
+
 const phrasesOf = (record: WordDetailRecord, exam: string, taught: string) => {
   const isBeyond = taught ? beyondTaught(taught, record) : () => false
-  return sortedBy(
+  const phrases = sortedBy(
     record.phrases.filter(row => !isBeyond(row.meaning_zh)),
     row => [
       row.role_rank,
@@ -97,7 +104,10 @@ const phrasesOf = (record: WordDetailRecord, exam: string, taught: string) => {
       row.display,
     ],
   )
-    .filter(once(({ phrase_id, display }) => display.trim() && phrase_id))
+  const inBooks = new Set(phrases.filter(({ book_names }) => book_names.length > 0).map(wordsOf))
+  return phrases
+    .filter(row => row.book_names.length > 0 || !inBooks.has(wordsOf(row)))
+    .filter(once(wordsOf))
     .map(({ display, meaning_zh, book_names }) => ({ text: display, meaning: meaning_zh, books: book_names.join(' · ') }))
 }
 
