@@ -60,11 +60,21 @@ const plain = (text: string) =>
     .replace(/\s+/g, ' ')
     .toLocaleLowerCase('en')
 
-/** A phrase as it stands, and as it is heard: nobody hears the gap of “take … into account”, and “one's” sounds like “someone's”. */
-const spellings = (word: string) => [word, spokenWord(word)].flatMap(text => [plain(text), plain(text.replace(/\s*(?:…|\.{3})\s*/g, ' '))])
+/** Nobody types the dot of “sth.”. */
+const typed = (text: string) => plain(text).replace(/(?<=[a-z])[.!?](?= |$)/g, '')
+
+/**
+ * A phrase as it stands, and as it is heard: nobody hears the gap of “take … into account”, and “one's” sounds like “someone's”. What stands
+ * in brackets, as in “yoghurt (yogurt)” or “(be) worth doing”, may be left out.
+ */
+const spellings = (word: string) =>
+  [word, spokenWord(word)]
+    .flatMap(text => [text, text.replace(/\s*(?:…|\.{3})\s*/g, ' ')])
+    .flatMap(text => [text, text.replace(/[()（）]/g, ''), text.replace(/[(（][^()（）]*[)）]/g, ' ')])
+    .map(typed)
 
 export function checkSpelling(run: SpellingProgress, word: string, answer: string): SpellingProgress {
-  const correct = plain(answer) !== '' && spellings(word).includes(plain(answer))
+  const correct = typed(answer) !== '' && spellings(word).includes(typed(answer))
   const right = Number(correct)
   const checked = { ...run, answer, result: { correct, answer } }
   if (run.reviewing) return { ...checked, reviewAnswered: run.reviewAnswered + 1, reviewCorrect: run.reviewCorrect + right }

@@ -42,6 +42,10 @@ test('takes what a Chinese keyboard writes, and nothing else that differs', () =
     ['look after', ['look  after', 'look　after'], ['lookafter']],
     // As they are heard.
     ['take … into account', ['take into account', 'take … into account'], ['take account']],
+    ['be allergic to sth.', ['be allergic to sth', 'be allergic to something'], ['be allergic sth']],
+    ['yoghurt (yogurt)', ['yoghurt', 'yoghurt (yogurt)'], ['(yogurt)', '()']],
+    ['(be) worth doing', ['worth doing', 'be worth doing'], ['be worth', 'be']],
+    ['a.m.', ['a.m.', 'a.m'], ['am.m']],
     ["make up one's mind", ["make up one's mind", "make up someone's mind"], ['make up my mind']],
   ]
   for (const [word, right, wrong] of cases) {
