@@ -5,6 +5,9 @@ import { BOX, PRESSABLE, signature, trace } from './view-position.ts'
 
 const TYPED = 'textarea, select, input:not([type="checkbox"], [type="radio"], [type="file"])'
 
+/** Nothing waits longer for a release that never comes. */
+const LONGEST_PRESS_MS = 1000
+
 interface Press {
   control: HTMLElement
   /** The page or the sheet, and what it said. */
@@ -16,6 +19,7 @@ interface Press {
 let press: Press | null = null
 /** The field whose new value the page hasn't been told. */
 let typed: HTMLElement | null = null
+let released = Promise.resolve()
 
 const noteTyping = ({ target }: Event) => {
   typed = target instanceof HTMLElement && target.matches(TYPED) ? target : null
@@ -31,6 +35,10 @@ function begin(event: MouseEvent) {
   if (button !== 0 || !(target instanceof Element) || target.closest(TYPED)) return
   const control = target.closest<HTMLElement>(PRESSABLE)
   if (!control) return
+  released = new Promise(resolve => {
+    document.addEventListener('mouseup', () => setTimeout(resolve), { capture: true, once: true })
+    setTimeout(resolve, LONGEST_PRESS_MS)
+  })
   const place = control.closest('.sheet') ?? content()
   press = { control, place, text: place.textContent, field: typed === document.activeElement ? typed : null }
   if (press.field) event.preventDefault()
@@ -66,6 +74,9 @@ function finish(event: MouseEvent) {
   event.preventDefault()
   event.stopImmediatePropagation()
 }
+
+/** What arrives by itself and changes a list waits for this: the press under way has become a click then. */
+export const afterPress = () => released
 
 /** Like the browser's own: what tells taps from keys has to know it. */
 function click(control: HTMLElement, { detail, clientX, clientY }: MouseEvent) {
