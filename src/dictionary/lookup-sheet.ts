@@ -4,7 +4,9 @@ import { html, type Markup, put } from '../core/markup.ts'
 import { closeDialog, dialogOpen, openDialog, pinDialog } from '../core/page/dialogs.ts'
 import { authLoading } from '../core/page/gate.ts'
 import { icon } from '../core/page/icons.ts'
+import { afterPress } from '../core/page/press.ts'
 import { startupPending } from '../core/page/startup.ts'
+import { patch } from '../core/patch.ts'
 import { latest, pinAccount } from '../core/pin.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { change } from '../engine/change.ts'
@@ -126,12 +128,8 @@ const rowMarkup = ({ hit, meaning }: ShownRow, i: number) => html`<button class=
   <span class="label"><b lang="en">${hit.display_text}</b><small>${meaning.replace(PARTS, '　') || '暂无中文释义'}</small></span>${icon('next', 'small')}
 </button>`
 
-const drawn = new WeakMap<Lookup, string>()
-function drawResults(lookup: Lookup, markup: Markup) {
-  if (drawn.get(lookup) === markup.text) return
-  drawn.set(lookup, markup.text)
-  put(part(lookup, '.results'), markup)
-}
+/** Rows that stay keep the focus. */
+const drawResults = (lookup: Lookup, markup: Markup) => patch(part(lookup, '.results'), markup)
 
 // Searching
 
@@ -180,8 +178,9 @@ async function search(lookup: Lookup, query: string) {
   }
   tell(lookup, (lookup.summary = looking()))
   const shown = new Map<string, ShownRow>()
-  const show = (response: DictionarySearchResponse) => {
+  const show = async (response: DictionarySearchResponse) => {
     clearTimeout(late)
+    await afterPress()
     if (signal.aborted) return
     lookup.rows = steadyRows(shown, response.results)
     drawResults(
@@ -193,8 +192,8 @@ async function search(lookup: Lookup, query: string) {
   const late = setTimeout(() => show({ results: [], pending: true }), OLD_ROWS_MS)
   try {
     const first = await searchGlobalDictionary(text, { streamLocal: true, onUpdate: show, signal })
-    show(first)
-    if (first.followUp) show(await first.followUp)
+    await show(first)
+    if (first.followUp) await show(await first.followUp)
   } catch (error) {
     clearTimeout(late)
     if (signal.aborted) return

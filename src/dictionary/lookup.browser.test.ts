@@ -3,6 +3,7 @@ import * as ai from '../cloud/ai/ai.ts'
 import * as content from '../cloud/content.ts'
 import { AppError } from '../cloud/errors.ts'
 import { element, html } from '../core/markup.ts'
+import { followPresses } from '../core/page/press.ts'
 import { state } from '../core/state.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { WORDS } from '../learning/current-book.ts'
@@ -11,7 +12,7 @@ import { openLearner } from '../study/study.fixture.ts'
 import { lookupExampleWord } from './find-word.ts'
 import type { DictionarySearchResult } from './hits.ts'
 import { lookupHistory, rememberLookup } from './lookup-history.ts'
-import { steadyRows } from './lookup-sheet.ts'
+import { open, steadyRows } from './lookup-sheet.ts'
 import { isName } from './names.ts'
 import { resolveGlobalDictionaryResult } from './resolve.ts'
 import * as search from './search.ts'
@@ -59,6 +60,26 @@ it('keeps rows and their meanings in place while sources answer, but lets a bett
   expect(shown(...late, hit('wan', '苍白的'))[0]).toBe('wan 苍白的')
   const better = [wand, wander].map(row => ({ ...row, match_score: 5 }))
   expect(shown(...better)).toEqual(['Wand 魔杖', 'wander 漫步'])
+})
+
+it('changes no row while it is being pressed, and takes no focus from it', async () => {
+  followPresses()
+  const [lamp, lamb] = [hit('lamp', 'n. 灯', { match_score: 10 }), hit('lamb', 'n. 小羊')]
+  let tell = (_: search.DictionarySearchResponse) => {}
+  vi.mocked(search.searchGlobalDictionary).mockImplementation(async (_, { onUpdate } = {}) => {
+    tell = onUpdate!
+    return { results: [lamp], pending: true }
+  })
+  open('lam')
+  const row = await vi.waitFor(() => document.querySelector<HTMLElement>('[data-lookup-result]')!.closest('button')!)
+  row.focus()
+  row.dispatchEvent(new MouseEvent('mousedown', { bubbles: true }))
+  tell({ results: [lamb, lamp] })
+  await new Promise(resolve => setTimeout(resolve))
+  expect(row.textContent).toContain('lamp')
+  row.dispatchEvent(new MouseEvent('mouseup', { bubbles: true }))
+  await vi.waitFor(() => expect(row.textContent).toContain('lamb'))
+  expect(document.activeElement).toBe(row)
 })
 
 it('keeps the last ten entries of each account, every one once', () => {
