@@ -222,6 +222,8 @@ describe('the session', () => {
     signInAs('ann')
     answer = ({ path }) => ({ body: path === '/auth/v1/user' ? { id: 'ann' } : '<html>' })
     await expect(upsertLearningEvents([{ event_id: 'e1' }] as never)).rejects.toThrow('服务器的回答不完整，请重试')
+    answer = () => ({ status: 200, body: '' })
+    await expect(cloud.rpc('assign_dictation_paper')).rejects.toThrow('服务器的回答不完整，请重试')
   })
 
   it('is not promised for an address that has an account', async () => {

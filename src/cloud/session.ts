@@ -78,11 +78,15 @@ export function parsed(text: string): unknown {
 
 const REFUSALS = [400, 401, 403]
 
-/** The backend takes and refuses in JSON. Anything else is some network's own page: what was sent may not have arrived, and nobody has refused it. */
-export async function answerOf(response: Response): Promise<unknown> {
+/**
+ * The backend takes and refuses in JSON. Anything else, or nothing, is some network's own answer: what was sent may not have arrived, and
+ * nobody has refused it.
+ */
+export async function answerOf(response: Response, mayBeEmpty = false): Promise<unknown> {
   const text = await response.text()
   const data = parsed(text)
-  if (text && data === text && (response.ok || REFUSALS.includes(response.status))) throw incompleteAnswerError()
+  const isForeign = text ? data === text && (response.ok || REFUSALS.includes(response.status)) : response.status === 200 && !mayBeEmpty
+  if (isForeign) throw incompleteAnswerError()
   return data
 }
 
@@ -160,7 +164,7 @@ export class Session {
     const signal = options.signal ?? AbortSignal.timeout(REQUEST_TIMEOUT_MS)
     try {
       const response = await fetch(this.url + path, { ...options, headers: sent, signal })
-      const data = await answerOf(response)
+      const data = await answerOf(response, sent.Prefer?.includes('minimal'))
       if (!response.ok) throw failure(response, data)
       return data as T
     } catch (error) {
