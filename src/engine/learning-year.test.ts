@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { applyAnswer } from './answer.ts'
 import { sampleBook } from './book.fixture.ts'
-import { workOn } from './day-work.ts'
+import { isNew, workOn } from './day-work.ts'
 import { studyItemCacheKey } from './items.ts'
 import { day0Passed } from './progress.ts'
 import { seededRandom } from './question.ts'
@@ -51,11 +51,11 @@ it('a year of learning loses no item and asks none twice', () => {
       .sort((a, b) => progress[a].firstStudied! - progress[b].firstStudied!)
     const before = chosen
     const work = workOn(day)
+    const counted = new Set(Object.keys(progress).filter(key => isNew(work(progress[key]))))
     chosen = newItemsForStudyDay({
-      day,
       target: DAILY_NEW,
-      started: begun.filter(key => isToday(progress[key].firstStudied)).length,
-      finished: new Set(Object.keys(progress).filter(key => work(progress[key]) === 'finished')),
+      count: counted.size,
+      counted,
       chosen,
       begun,
       unseen: [...items.keys()].filter(key => !progress[key]),

@@ -12,12 +12,11 @@ it('learns interrupted items first, then new ones as far as there is room', () =
     B: normalizeProgress(interrupted),
     done: normalizeProgress({ ...passed, firstStudied: at(1) }),
   }
-  const ids = (target: number, started = 0) =>
+  const ids = (target: number, count = 0) =>
     newItemsForStudyDay({
-      day: '2026-09-10',
       target,
-      started,
-      finished: new Set(),
+      count,
+      counted: new Set(),
       begun: ['B'],
       unseen: ['A', 'C', 'D'],
       progressOf: key => progress[key] ?? null,

@@ -74,17 +74,14 @@ export function within(day: StudyDay): (time: number | null | undefined) => bool
 }
 
 interface NewItems {
-  day: StudyDay
   /** How many items the day has room for. */
   target: number
-  /** How many were begun on the day, in whatever book. */
-  started: number
-  /** Those that were begun earlier and finished on it: they have their place in the day as well. */
-  finished: ReadonlySet<ItemIdentityKey>
+  /** How many the day counts as new already, in whatever book. */
+  count: number
+  /** Those of them that are known here: begun on the day, or finished on it. They have their place in it. */
+  counted: ReadonlySet<ItemIdentityKey>
   /** What was chosen for the day before, in order. */
   chosen?: readonly ItemIdentityKey[]
-  /** What the day counts as newly learnt. */
-  learnt?: readonly ItemIdentityKey[]
   /** The book's items that were begun on the day or are unfinished, in the order in which they were begun. */
   begun: readonly ItemIdentityKey[]
   /** The book's items that nobody has studied, in its order. Read no further than there is room. */
@@ -100,11 +97,9 @@ interface NewItems {
  * one, a change of book, or what earlier days left over.
  */
 export function newItemsForStudyDay(options: NewItems): ItemIdentityKey[] {
-  const { target, chosen: stored = [], finished, begun, progressOf } = options
-  const today = within(options.day)
-  const beganToday = begun.filter(identity => today(progressOf(identity)?.firstStudied))
-  const leftOver = begun.filter(identity => !today(progressOf(identity)?.firstStudied))
-  let room = target - options.started - leftOver.length - finished.size
+  const { target, count, counted, chosen: stored = [], begun, progressOf } = options
+  const leftOver = begun.filter(identity => !counted.has(identity))
+  let room = target - count - leftOver.length
 
   const chosen = new Set<ItemIdentityKey>()
   function offer(identity: ItemIdentityKey) {
@@ -115,14 +110,13 @@ export function newItemsForStudyDay(options: NewItems): ItemIdentityKey[] {
     } else if (!progress?.firstStudied) {
       if (room <= 0) return
       room -= 1
-    } else if (day0Passed(progress) && !today(progress.firstStudied) && !finished.has(identity)) return
+    } else if (day0Passed(progress) && !counted.has(identity)) return
     chosen.add(identity)
   }
   stored.forEach(offer)
-  beganToday.filter(identity => !day0Passed(progressOf(identity))).forEach(offer)
+  begun.filter(identity => counted.has(identity) && !day0Passed(progressOf(identity))).forEach(offer)
   leftOver.forEach(offer)
-  beganToday.forEach(offer)
-  options.learnt?.forEach(offer)
+  counted.forEach(offer)
   if (chosen.size < target && room > 0) {
     for (const identity of options.unseen) {
       offer(identity)

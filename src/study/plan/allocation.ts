@@ -15,22 +15,20 @@ import { bookRecords, currentRecords } from '../../learning/roster.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
 import { type NewToday, newToday, studiesPhrases, todayTarget } from './today.ts'
 
-/** Where the day's record keeps the chosen items, and where it lists what was counted. */
+/** Where the day's record keeps the chosen items, and of which book they are. */
 const FIELDS = {
-  word: { ids: 'newQueueWordIds', scope: 'newQueueWordScope', counted: 'newWordIds' },
-  phrase: { ids: 'newQueuePhraseIds', scope: 'newQueuePhraseScope', counted: 'newPhraseIds' },
+  word: { ids: 'newQueueWordIds', scope: 'newQueueWordScope' },
+  phrase: { ids: 'newQueuePhraseIds', scope: 'newQueuePhraseScope' },
 } as const satisfies Record<string, Record<string, keyof DailyActivityRecord>>
 
-/** What the day's record tells of its new items. Words and phrases are chosen apart. */
-function recorded({ finished }: NewToday = newToday()) {
+/** What was chosen for the day before. Words and phrases are chosen apart. */
+function recorded({ finished }: NewToday) {
   const record = readDailyRecord()
   const kind = studiesPhrases() ? 'phrase' : 'word'
-  const { ids, scope, counted } = FIELDS[kind]
-  const keys = (list: readonly string[] = []): ItemIdentityKey[] =>
-    list.filter(Boolean).map(id => (id.includes(':') ? id : `${kind}:${id}`))
+  const { ids, scope } = FIELDS[kind]
+  const keys: ItemIdentityKey[] = (record[ids] ?? []).filter(Boolean).map(id => (id.includes(':') ? id : `${kind}:${id}`))
   // Those that were finished on another device, whose choice isn't known here, have their place as well.
-  const chosen = [...new Set([...keys(record[ids]), ...finished.map(({ identity }) => identity.cacheKey)])]
-  return { chosen, scope: record[scope] ?? '', learnt: keys(record[counted]) }
+  return { chosen: [...keys, ...finished.map(({ identity }) => identity.cacheKey)], scope: record[scope] ?? '' }
 }
 
 /** Of which book the items are. */
@@ -65,17 +63,14 @@ function choose(today: NewToday): ItemIdentityKey[] {
   /** Whether something that the book at hand can't teach keeps its place: it was learnt or begun today, or its content is missing for now. */
   function keepsPlace(identity: ItemIdentityKey): boolean {
     const item = itemOfKey(identity)
-    // Known before it was learnt, it gives its place to another one.
-    if (isManualMastered(item)) return counted.has(identity)
+    const progress = progressFor(item)
+    // What is known, or has its first day behind it, is nothing new any more, unless the day counts it.
+    if (isManualMastered(item) || day0Passed(progress)) return counted.has(identity)
     // A teacher's book asks for its own items alone.
     if (activeUserWordbookAssignment(day) && WORD_ID_MAP.get(item.contentId)?.contentType !== item.contentType) return false
     if (!ownBook && (item.contentType === 'phrase') !== studiesPhrases()) return false
-    const progress = progressFor(item)
-    if (!progress?.firstStudied) return false
-    // Learnt earlier and practised since, it is nothing new any more.
-    if (day0Passed(progress)) return counted.has(identity)
     // One that was practised before its first day was over is reviewed from now on.
-    if (isStudiedExcludedFromNew(item)) return false
+    if (!progress?.firstStudied || isStudiedExcludedFromNew(item)) return false
     // Left behind unfinished in another book, it gives its place back.
     return sameBook || (!stored.scope && isToday(progress.firstStudied))
   }
@@ -85,11 +80,10 @@ function choose(today: NewToday): ItemIdentityKey[] {
     .sort((a, b) => a.started - b.started)
     .map(({ identity }) => identity.cacheKey)
   return newItemsForStudyDay({
-    ...stored,
-    day,
     target: todayTarget(today.count),
-    started: today.started,
-    finished: new Set(today.finished.map(({ identity }) => identity.cacheKey)),
+    count: today.count,
+    counted,
+    chosen: stored.chosen,
     begun: begun.filter(inBook),
     unseen: unseen(),
     progressOf(identity): ProgressEntry | null | undefined {

@@ -37,11 +37,9 @@ function taskItems(day: StudyDay): DayItems {
 }
 
 export interface NewToday {
-  /** How many were begun on the day. */
-  started: number
   /** Begun earlier, and finished on the day: they have their place in it as well. */
   finished: readonly ProgressEntryRecord[]
-  /** Both, as far as this device knows them, in the order in which they were begun. */
+  /** These and those that were begun on the day, as far as this device knows them, in the order in which they were begun. */
   items: readonly ProgressEntryRecord[]
   /** How many there are in all. */
   count: number
@@ -59,7 +57,7 @@ export function newToday(day: StudyDay = currentStudyDay()): NewToday {
     // Until everything that other devices did is here, the day's record can know of more.
     count = progressIsWhole() ? count + ofKind(record.gone) : Math.max(count, ofKind(record))
   }
-  return { started: count - finished.length, finished, items, count }
+  return { finished, items, count }
 }
 
 /** An item as the day's record lists it: user entries stand among the words, with their type. */
