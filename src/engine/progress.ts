@@ -216,6 +216,9 @@ export function manualMasterProgress(previous?: Partial<ProgressEntry> | null, n
   }
 }
 
+/** Whether the entry is that of an item that was marked as known: no other that was learned is never due. */
+export const looksMarked = (entry: ProgressEntry | undefined) => entry?.masteryStage === 'mastered' && !entry.nextDue
+
 /** The entry as it was before the mark; its fresh clocks let it win over copies of the marked one. */
 export function restoredProgress(kept: ProgressEntry | null, ids: Partial<ProgressEntry>, now: number): ProgressEntry {
   const entry = { ...normalizeProgress(kept, now), ...ids, clientStateUpdatedAt: now, updatedAt: now }

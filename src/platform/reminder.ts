@@ -63,8 +63,10 @@ export function browserReminderBody(): string {
   }
 }
 
-const isOpenToday = ({ enabled, lastNotifiedDay } = browserDailyReminderSettings()) =>
-  enabled && browserNotificationPermission() === 'granted' && lastNotifiedDay !== localDateKey()
+function isOpenToday() {
+  const { enabled, lastNotifiedDay } = browserDailyReminderSettings()
+  return enabled && browserNotificationPermission() === 'granted' && lastNotifiedDay !== localDateKey()
+}
 
 const NEWS_MS = 10_000
 const newest = latest()

@@ -3,7 +3,7 @@ import { markUnsent, unsentMark } from '../core/outbox.ts'
 import { openedRoom } from '../core/rooms.ts'
 import { state } from '../core/state.ts'
 import { storeProgressEntry } from '../core/store/persist.ts'
-import { localProgressStateClock, restoredProgress, statesOf } from '../engine/progress.ts'
+import { localProgressStateClock, looksMarked, restoredProgress, statesOf } from '../engine/progress.ts'
 import { isoTime } from '../engine/progress-rows.ts'
 import { clockAfter, timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, ProgressEntry } from '../engine/types.ts'
@@ -66,8 +66,7 @@ function markFromRow(row: MarkColumns, local: ContentMark | undefined, updatedAt
 /** The mark was taken back, which the backend's entry doesn't know: it becomes again what it was before. */
 export function restoreProgress(key: string, kept: ProgressEntry) {
   const entry = state.progress[key]
-  // Only an item that is marked as known is never due.
-  if (entry?.masteryStage !== 'mastered' || entry.nextDue) return
+  if (!looksMarked(entry)) return
   const { contentType, contentId, userEntryId, userWordbookId, revisionId, revisionItemId } = entry
   const ids = { contentType, contentId, userEntryId, userWordbookId, revisionId, revisionItemId }
   const now = clockAfter(localProgressStateClock(entry))

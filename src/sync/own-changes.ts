@@ -4,7 +4,7 @@ import { applyAnswer } from '../engine/answer.ts'
 import { change } from '../engine/change.ts'
 import { clone } from '../engine/clone.ts'
 import { answeredType } from '../engine/items.ts'
-import { day0Passed, localProgressStateClock, manualMasterProgress, statesOf } from '../engine/progress.ts'
+import { day0Passed, localProgressStateClock, looksMarked, manualMasterProgress, statesOf } from '../engine/progress.ts'
 import { createSession, makeQueueItem } from '../engine/session.ts'
 import { clockAfter, nextNaturalDay, stateClockAfter, timestampOf } from '../engine/study-day.ts'
 import type { ContentType, DailyDelta, LearningEvent, ProgressEntry, StudyQueueItem } from '../engine/types.ts'
@@ -149,8 +149,7 @@ export function withOwnChanges(
   if (!own || unsentMark('marks', key) === undefined || !marks[id]) return entry
   const clock = clockAfter(Math.max(localProgressStateClock(entry), localProgressStateClock(own)))
   const states = { clientStateUpdatedAt: clock, stateClocks: statesOf(entry) }
-  // Only an item that is marked as known is never due.
-  const isMarkedThere = remote.masteryStage === 'mastered' && !remote.nextDue
+  const isMarkedThere = looksMarked(remote)
   if (!marks[id].isMasteredOverride) return isMarkedThere ? { ...own, ...states } : entry
   if (isMarkedThere && entry === remote) return entry
   const known: ProgressEntry = { ...manualMasterProgress(entry, clock), ...states }

@@ -37,11 +37,6 @@ export function nameOf(profiles: readonly AccountRow[], id = '') {
 
 export const namesOf = (people: readonly AccountRow[]) => people.map(({ id }) => nameOf(people, id)).join('、')
 
-/** Whose id the model has given, as people know them. */
-export async function nameOfId(context: ToolContext, id?: string) {
-  return nameOf(await accounts(context, normalizedProfileRole() === 'admin' ? 'all' : 'students'), id)
-}
-
 const named = (rows: readonly AccountRow[], query: string) =>
   rows.filter(({ id, display_name, email }) => [id, display_name, email].some(value => normalize(value) === query))
 const alike = (rows: readonly AccountRow[], query: string) =>

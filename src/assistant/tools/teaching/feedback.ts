@@ -11,7 +11,7 @@ import { givenItem } from '../items.ts'
 import { stableId } from '../keys.ts'
 import { boolean, enumeration, freeObject, object, text } from '../schema.ts'
 import { confirmedPrivate, nothingThere, pageOf, paging, requireRole, run, tool, unread } from '../tool.ts'
-import { nameOfId } from './accounts.ts'
+import { accounts, nameOf } from './accounts.ts'
 
 /** Reports of something wrong with a word. */
 
@@ -89,7 +89,8 @@ export const processFeedback = tool({
       const report = (await loadWordFeedbackRecords(true)).find(({ id, user_id }) => id === reportId && user_id === ownerId)
       if (!report) throw nothingThere('这份反馈')
       const answer = note?.trim() && `，并回复：${note}`
-      return `${await nameOfId(context, ownerId)}对“${report.word_text}”的反馈改为${feedbackStatusMeta(status).label}${answer || ''}`
+      const author = nameOf(await accounts(context, 'all'), ownerId)
+      return `${author}对“${report.word_text}”的反馈改为${feedbackStatusMeta(status).label}${answer || ''}`
     },
     otherwise: '处理反馈',
   },
