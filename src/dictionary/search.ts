@@ -46,7 +46,7 @@ export function mergeDictionaryResults(...groups: Hits[]): DictionarySearchResul
       const meaning = lookupMeaning(hit)
       return meaning && meaning !== hit.meaning_zh ? { ...hit, meaning_zh: meaning } : hit
     })
-  // “ice cream” is a word of one book and a phrase of another: nobody could tell the two apart.
+  // “twenty-one” is a word, and also a phrase that goes along with another one: nobody could tell the two apart.
   const rowOf = ({ display_text, meaning_zh }: DictionarySearchResult) => `${display_text} ${meaning_zh}`
   const words = new Set(merged.filter(hit => hit.content_type === 'word').map(rowOf))
   return merged.filter(hit => hit.content_type !== 'phrase' || !words.has(rowOf(hit)))

@@ -215,10 +215,13 @@ export function saveCheckpoint(kind: TrainingKind, checkpoint: TrainingCheckpoin
 /** Keeps a step of the run, which may be a single letter. Who only looks at it makes none: another device may be going on. */
 export function saveProgress(kind: TrainingKind, progress: object) {
   const checkpoint = checkpointOf(kind)
-  if (!checkpoint) return
+  if (!checkpoint || sameData(checkpoint.progress, progress)) return
   const [before, now] = [checkpoint.progress, progress] as Loose[]
-  const lists = LISTS.some(name => before[name] !== now[name])
-  if (lists || !sameData(split(before, LISTS)[1], split(now, LISTS)[1])) change(kind, { ...checkpoint, progress }, lists)
+  change(
+    kind,
+    { ...checkpoint, progress },
+    LISTS.some(name => before[name] !== now[name]),
+  )
 }
 
 function change(kind: TrainingKind, checkpoint: TrainingCheckpoint, lists: boolean) {

@@ -24,7 +24,7 @@ import { progressStateKey } from '../../learning/progress.ts'
 import { entryStudyItemFromRow } from '../../learning/study-items.ts'
 import { loadRevision, userWordbookItems } from '../../library/own/wordbook-items.ts'
 import { endTraining } from './audio-training.ts'
-import { checkpointOf, clearCheckpoints, saveCheckpoint, sendCheckpoints } from './checkpoints.ts'
+import { checkpointOf, clearCheckpoints, loadCheckpoints, saveCheckpoint, sendCheckpoints } from './checkpoints.ts'
 import { resumeTraining, startTraining } from './training-start.ts'
 
 const said: string[] = []
@@ -176,7 +176,9 @@ it('keeps half a word over a reload, and on another device', async () => {
     navigateTo('audio-dictation')
     await vi.waitFor(() => expect(field()?.value).toBe('hal'))
   }
-  // Looking at it was no change: the first device isn't pushed aside.
+  // Looking at it was no change, however often: the first device isn't pushed aside.
+  document.dispatchEvent(new Event('visibilitychange'))
+  await loadCheckpoints()
   navigateTo('home')
   await send()
   expect(await getOwnAudioTrainingProgress()).toMatchObject([{ kind: 'dictation', revision: 1 }])
