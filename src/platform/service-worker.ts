@@ -150,6 +150,8 @@ async function renewedFile(event: FetchEvent, path: string) {
   const renewed = fetch(event.request, { cache: 'no-cache' }).then(async response => {
     if (response.ok && isPage(response)) throw new Error(`${path}: a page`)
     if (response.ok) await (await caches.open(OWN)).put(addressOf(path), response.clone())
+    // A server that fails, or a network that leads elsewhere.
+    else if (copy) throw new Error(`${path}: HTTP ${response.status}`)
     return response
   })
   if (!copy) return renewed

@@ -26,10 +26,12 @@ test('after one visit, with gaps in the line, it opens without a network, and sa
   await page.evaluate(() => dispatchEvent(new Event('online')))
   await page.locator('.home .book').waitFor()
   await kept(page)
-  // The page of some network in place of a file.
-  site.before = file => (file === '/configuration.js' ? '/' : undefined)
-  await page.reload()
-  await page.locator('.home .book').waitFor()
+  // The page of some network in place of a file, or a refusal.
+  for (const answer of ['/', '/nothing.js']) {
+    site.before = file => (file === '/configuration.js' ? answer : undefined)
+    await page.reload()
+    await page.locator('.home .book').waitFor()
+  }
   site.before = undefined
   await page.context().setOffline(true)
   await page.reload()
