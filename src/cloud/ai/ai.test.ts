@@ -116,6 +116,13 @@ describe('when the service asks for a pause', () => {
       vi.useRealTimers()
     }
   })
+
+  it('says so also when the hosting service has refused', async () => {
+    signInAs(await makeAccount())
+    const sent = answers('', 429)
+    await expect(aiGatewayRequest('word-translate-quota', {})).rejects.toThrow('AI 服务暂时繁忙，请稍后重试')
+    sent.mockRestore()
+  })
 })
 
 const stream = (...chunks: string[]) =>

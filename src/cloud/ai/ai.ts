@@ -118,6 +118,8 @@ const PAUSE_LIMIT_MS = 300_000
 /** Longer than any answer takes; on a line that has gone dead a request would never end. */
 const ANSWER_TIMEOUT_MS = 300_000
 
+const BUSY = 'AI 服务暂时繁忙，请稍后重试'
+
 /** The service has asked this account to wait. */
 let pause: { identity: SessionIdentity; status: number; until: number } | null = null
 
@@ -129,7 +131,7 @@ function assertNoPause(identity: SessionIdentity) {
     pause = null
     return
   }
-  throw new AppError('AI 服务暂时繁忙，请稍后重试', { status: pause.status, data: { code: 'AI_RETRY_LATER' }, retryAfterMs })
+  throw new AppError(BUSY, { status: pause.status, data: { code: 'AI_RETRY_LATER' }, retryAfterMs })
 }
 
 const HTTP_DATE = /^[A-Z][a-z]{2}, \d{2} [A-Z][a-z]{2} \d{4} \d{2}:\d{2}:\d{2} GMT$/
@@ -152,9 +154,11 @@ function rememberPause(status: number, retryAfter: unknown, identity: SessionIde
 
 function gatewayFailure(status: number, data: unknown) {
   const body = (typeof data === 'object' && data !== null ? data : {}) as Record<string, unknown>
-  const message = body.msg || body.message || body.error_description || body.error || 'AI 服务暂不可用'
+  const told = String(body.msg || body.message || body.error_description || body.error || '')
+  // Where too many ask, the hosting service refuses before the gateway, in English.
+  const message = status === 429 && !/\p{Script=Han}/u.test(told) ? BUSY : told || 'AI 服务暂不可用'
   const left = pause && (status === 429 || status === 503) ? pause.until - Date.now() : 0
-  return new AppError(String(message), { status, data, code: String(body.code ?? ''), retryAfterMs: left > 0 ? left : undefined })
+  return new AppError(message, { status, data, code: String(body.code ?? ''), retryAfterMs: left > 0 ? left : undefined })
 }
 
 export interface GatewayOptions extends CallOptions {
