@@ -363,13 +363,13 @@ begin
     union all
     select 'word', word_id, spelling, 5 from public.word_spellings where spelling = query
     union all
-    select 'word', id, normalized_lemma,
-      case when searched_meaning like any (main_sense) then 30 when searched_meaning like any (sense) then 35 else 40 end
-    from public.words where private.letters(searched_meaning) @> letters and searched_meaning like '%' || beginning
-    union all
-    select 'phrase', id, normalized,
-      case when searched_meaning like any (main_sense) then 30 when searched_meaning like any (sense) then 35 else 40 end
-    from public.phrases where private.letters(searched_meaning) @> letters and searched_meaning like '%' || beginning
+    select kind, id, text, case when meaning like any (main_sense) then 30 when meaning like any (sense) then 35 else 40 end
+    from (
+      select 'word' as kind, id, normalized_lemma as text, searched_meaning as meaning from public.words
+      union all
+      select 'phrase', id, normalized, searched_meaning from public.phrases
+    ) item
+    where private.letters(meaning) @> letters and meaning like '%' || beginning
   ), best as (
     select kind, id, min(score) as score, min(char_length(text)) as length from texts group by kind, id
   ), found as (
