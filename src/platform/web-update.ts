@@ -17,7 +17,7 @@ let announced: ServiceWorker | null = null
 let sheet: HTMLElement | undefined
 let lookedAt = 0
 
-/** Once, when the page has all that it needs: on a first visit the whole application now comes onto the device. */
+/** Call it when the page has all that it needs: on a first visit the whole application now comes onto the device. */
 export async function keepOffline() {
   if (import.meta.hot || !/^https?:$/.test(location.protocol) || android() || isDesktopClient()) return
   window.addEventListener('online', keepAfterGap)
@@ -33,8 +33,10 @@ export async function keepOffline() {
   }
 }
 
-/** The line of a first visit broke before the copy was whole. */
-const keepAfterGap = () => registration?.installing || registration?.active || keepOffline()
+/** On a first visit the line may have broken before the copy was whole. */
+function keepAfterGap() {
+  if (!registration?.installing && !registration?.active) void keepOffline()
+}
 
 function lookForUpdate() {
   if (document.hidden || Date.now() - lookedAt < PAUSE_MS) return

@@ -55,7 +55,7 @@ async function readAdmin() {
   return { profiles, latest, pending: reports.filter(({ status }) => status === 'pending').length, deletions }
 }
 
-/** A task that was given or ended is on the home page at once. */
+/** The home page hears first of a task that was given or ended: what was read before is old then. */
 const currentTask = () => state.ui.learningTask?.id
 const views = { student: cachedView(readStudent, undefined, currentTask), teacher: cachedView(readTeacher), admin: cachedView(readAdmin) }
 
