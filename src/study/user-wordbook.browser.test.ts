@@ -123,11 +123,16 @@ test('who leaves the page while its book is loading goes on with what they study
   expect([state.route, hasActiveUserWordbookStudy(), state.study.session]).toEqual(['home', false, session])
 })
 
-test('a correction counts though its sheet is closed before the answer', async () => {
-  const saved = await books.createPersonalWordbook(request('手误', 'zyx'))
+/** The sheet that corrects the only entry of a new book. */
+async function openCorrection(word: string) {
+  const saved = await books.createPersonalWordbook(request('手误', word))
   await loadUserWordbookDetails(await bookOf(saved.wordbook_id))
   void showUserWordbookCorrectionEditor(openedWordbook.items[0])
-  const form = document.querySelector<HTMLFormElement>('#userWordbookCorrectionForm')!
+  return document.querySelector<HTMLFormElement>('#userWordbookCorrectionForm')!
+}
+
+test('a correction counts though its sheet is closed before the answer', async () => {
+  const form = await openCorrection('zyx')
   form.querySelector<HTMLInputElement>('[name="displayText"]')!.value = 'xyz'
   const saving = entryCorrectionSubmits[0].run(form, new SubmitEvent('submit'))
   closeDialog(form)
@@ -140,10 +145,7 @@ test('a correction counts though its sheet is closed before the answer', async (
 })
 
 test('the meaning of an entry is corrected also where its text is one that nobody would type', async () => {
-  const saved = await books.createPersonalWordbook(request('图表', 'grow by 5% annually'))
-  await loadUserWordbookDetails(await bookOf(saved.wordbook_id))
-  void showUserWordbookCorrectionEditor(openedWordbook.items[0])
-  const form = document.querySelector<HTMLFormElement>('#userWordbookCorrectionForm')!
+  const form = await openCorrection('grow by 5% annually')
   form.querySelector<HTMLTextAreaElement>('[name="meaningZh"]')!.value = '每年增长5%'
   await entryCorrectionSubmits[0].run(form, new SubmitEvent('submit'))
   expect(openedWordbook.items[0].meaning).toBe('每年增长5%')
