@@ -7,6 +7,7 @@ import { browserDailyReminderSettings, browserReminderNextAt } from '../core/set
 import { type CloudProfile, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { nextNaturalDay } from '../engine/study-day.ts'
+import { cancelStudyDayBoundaryRefresh } from '../learning/study-day.ts'
 import { openLearner } from '../study/study.fixture.ts'
 import {
   browserReminderBody,
@@ -77,6 +78,8 @@ it('reminds once a day through the service worker, which phones insist on', asyn
   await vi.advanceTimersByTimeAsync(2000)
   expect(shown).toHaveBeenCalledExactlyOnceWith('该背单词了', expect.objectContaining({ tag: 'quillora-daily-reminder' }))
   expect(browserDailyReminderSettings().lastNotifiedDay).toBe('2026-03-10')
+  // Looking for a new day every minute takes long in a day that is over at once.
+  cancelStudyDayBoundaryRefresh()
 
   store({ ...browserDailyReminderSettings(), minute: 30 })
   scheduleBrowserDailyReminder()
