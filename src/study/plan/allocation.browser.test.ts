@@ -29,6 +29,12 @@ function studied(names: string[], { daysAgo = 0, finished = false }) {
   }
 }
 
+/** Begun yesterday, and finished today. */
+function finishedToday(names: string[]) {
+  studied(names, { daysAgo: 1 })
+  for (const id of names) state.progress[`id:${id}`] = completeInitialLearning(state.progress[`id:${id}`], Date.now())
+}
+
 beforeEach(() => openLearner({ book, dailyNew: 30 }))
 afterEach(() => {
   vi.restoreAllMocks()
@@ -60,8 +66,7 @@ it.each([
 })
 
 it('counts a word of yesterday that another device has finished today', () => {
-  studied(ids(0, 1), { daysAgo: 1 })
-  state.progress['id:word-0'] = completeInitialLearning(state.progress['id:word-0'], Date.now())
+  finishedToday(ids(0, 1))
   expect(todayTaskMetrics().newCount).toBe(1)
   expect(chosen()).toEqual(ids(1, 30))
 })
@@ -82,8 +87,7 @@ it('asks for another word in place of a leftover one that was practised as weak'
 })
 
 it('asks for no other word when one that was learnt today is marked as known', () => {
-  studied(ids(0, 1), { daysAgo: 1 })
-  state.progress['id:word-0'] = completeInitialLearning(state.progress['id:word-0'], Date.now())
+  finishedToday(ids(0, 1))
   studied(ids(1, 30), { finished: true })
   reconcileDailyRecord()
   toggleManualMaster(book[0])
@@ -91,14 +95,13 @@ it('asks for no other word when one that was learnt today is marked as known', (
 })
 
 it('has another word in place of one that was reviewed after all, so that the day can be finished', () => {
-  studied(ids(0, 1), { daysAgo: 1 })
-  const finished = completeInitialLearning(state.progress['id:word-0'], Date.now())
+  finishedToday(ids(0, 1))
   studied(ids(1, 30), { finished: true })
-  state.progress['id:word-0'] = finished
   reconcileDailyRecord()
   keepTodaysChoice()
   const now = Date.now()
-  state.progress['id:word-0'] = { ...finished, reviewStage: 1, actualReviewedAt: now, lastAttemptAt: now, nextDue: now + 3 * DAY_MS }
+  const reviewed = { reviewStage: 1, actualReviewedAt: now, lastAttemptAt: now, nextDue: now + 3 * DAY_MS }
+  state.progress['id:word-0'] = { ...state.progress['id:word-0'], ...reviewed }
   expect(todayTaskMetrics()).toMatchObject({ newCount: 29, remainingNew: 1, pendingNewQueue: 1 })
 })
 
@@ -114,8 +117,7 @@ it('leaves the unfinished words of another book behind, and keeps the place of t
 })
 
 it('asks for nothing new in another book once the number of the day is reached', () => {
-  studied(ids(0, 5), { daysAgo: 1 })
-  for (const id of ids(0, 5)) state.progress[`id:${id}`] = completeInitialLearning(state.progress[`id:${id}`], Date.now())
+  finishedToday(ids(0, 5))
   studied(ids(5, 30), {})
   state.library.selectedBookCode = 'cet4'
   setStudyItems(book.slice(50))
@@ -127,9 +129,9 @@ it("asks no more of a teacher's book when its words were finished in another one
   const assignment = { student_id: state.cloudProfile?.id, revision_id: 'revision', status: 'active', start_date: '2020-01-01' }
   Object.assign(state.library, revision, { activeUserAssignment: { ...assignment, due_date: null, daily_new_words: 3 } })
   setStudyItems(book.slice(2))
-  studied(ids(0, 5), { daysAgo: 1 })
-  for (const id of ids(0, 4)) state.progress[`id:${id}`] = completeInitialLearning(state.progress[`id:${id}`], Date.now())
+  studied(ids(4, 5), { daysAgo: 1 })
+  finishedToday(ids(0, 4))
   expect(chosen()).toEqual(ids(4, 5))
-  state.progress['id:word-4'] = completeInitialLearning(state.progress['id:word-4'], Date.now())
+  finishedToday(ids(4, 5))
   expect(todayTaskMetrics()).toMatchObject({ newCount: 3, target: 3, pendingNewQueue: 0, complete: true })
 })
