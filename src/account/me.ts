@@ -17,7 +17,7 @@ import { saveStudyPreferenceChanges } from '../core/settings/settings.ts'
 import { APP_THEMES } from '../core/settings/themes.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { historicalDueProgressEntries, reviewHistoryRangeLabel } from '../learning/lists.ts'
-import { entryMarkup, loadRecords, needsHistory } from '../practice/vocabulary/history.ts'
+import { entryMarkup, forgetFailure, loadRecords, needsHistory } from '../practice/vocabulary/history.ts'
 import { preloadFavoriteLibrary } from '../private_library/favourites.ts'
 import { setGlobalDailyTarget } from '../study/plan/today.ts'
 import { cachedHomeFirstFrame } from './home.ts'
@@ -62,6 +62,7 @@ export function renderMe() {
 async function showVocabularySize() {
   const current = pinPage()
   await loadRecords()
+  forgetFailure()
   const row = current() && content().querySelector('[data-route="vocabulary-size"]')
   if (row) row.replaceWith(element(entryMarkup()))
 }

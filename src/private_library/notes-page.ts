@@ -9,7 +9,7 @@ import { latest, pinAccount } from '../core/pin.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { change } from '../engine/change.ts'
 import { fillNote, loadNote, noteEditor, noteEditorMarkup, saveNoteMarkup } from './note-editor.ts'
-import { cachedWordNotes, listWordNotes, unsentWordNotes } from './notes.ts'
+import { cachedWordNotes, listWordNotes, PAGE, unsentWordNotes } from './notes.ts'
 import type { WordNote } from './records.ts'
 import { onLibraryChange } from './store.ts'
 import { keyOfTarget } from './target.ts'
@@ -145,9 +145,8 @@ function showList() {
 }
 
 function draw() {
-  if (page()) showList()
-  else
-    drawPage(html`<div class="split my-notes" ${notes.open && html`data-detail`}>
+  if (page()) return showList()
+  drawPage(html`<div class="split my-notes" ${notes.open && html`data-detail`}>
       <section class="list-side stack">
         ${titleMarkup('我的笔记')}
         <form class="search" role="search" id="noteSearch">${icon('search', 'small')}
@@ -157,7 +156,8 @@ function draw() {
       </section>
       <section class="detail-side stack" tabindex="-1">${editorMarkup()}</section>
     </div>`)
-  if (notes.status === 'idle') void load()
+  // Also what another device has written since, or what couldn't be read the last time; but a reader who was further down stays there.
+  if (notes.status === 'error' || notes.rows.length <= PAGE) void load()
 }
 
 /** Where the reader was in the list. */

@@ -32,7 +32,7 @@ export const noteResult = (target: Target, record?: LibraryRecord<WordNote>, off
 
 // Lists
 
-const PAGE = 25
+export const PAGE = 25
 const MOST = 50
 
 interface NoteListOptions extends ListOptions {

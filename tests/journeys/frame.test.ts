@@ -3,7 +3,7 @@ import type { Page } from 'playwright'
 import { expect, inject, test } from 'vitest'
 import { APP_THEMES } from '../../src/core/settings/themes.ts'
 import { makeAccount } from '../support/accounts.ts'
-import { DESKTOP, followed, PHONE, settled, startPage } from '../support/page.ts'
+import { DESKTOP, followed, goTo, PHONE, settled, startPage } from '../support/page.ts'
 
 const site = startPage()
 
@@ -196,5 +196,24 @@ test.each([
     rules = ['color-contrast']
   }
   expect([...found]).toEqual([])
+  await page.context().close()
+})
+
+test('a page whose records could not be read reads them when it is opened again', async () => {
+  const page = await site.open({ ...PHONE, account: await makeAccount() })
+  await main(page, '首页').waitFor()
+  const backend = /\/(rest|functions)\/v1\//
+  for (const [route, failed, read] of [
+    ['vocabulary-size', '重新读取', '标准测试'],
+    ['my-notes', '重试', '暂无笔记'],
+  ] as const) {
+    await page.route(backend, request => request.abort())
+    await goTo(page, route)
+    await control(page, failed).waitFor()
+    await page.unroute(backend)
+    await goTo(page, 'home')
+    await goTo(page, route)
+    await page.getByText(read, { exact: true }).waitFor()
+  }
   await page.context().close()
 })

@@ -83,9 +83,11 @@ function emptyMarkup(kind: WordbookKind): Markup {
   return html`<div class="empty">${icon('books')}<b>${title}</b><p>${hint}</p></div>`
 }
 
-function deletionsMarkup(): Markup {
+function deletionsMarkup(booksFailed: boolean): Markup {
   const notice = (text: string, button: Markup) =>
     html`<p class="notice warning" role="status">${icon('alert', 'small')}<span>${text}</span>${button}</p>`
+  // With the line broken one notice is enough.
+  if (!pendingUserWordbookDeletions && booksFailed) return html``
   if (!pendingUserWordbookDeletions)
     return notice(
       '删除清理状态读取失败',
@@ -115,7 +117,7 @@ export function renderUserWordbookCatalog(kind: WordbookKind) {
   drawPage(html`${booksHeadMarkup()}
     <div class="section-head"><h2>${kind === 'personal' ? ownWordbookLabel() : '老师布置'}</h2>${ready && html`<span>${books.length} 本</span>`}</div>
     <div class="stack">
-      ${kind === 'personal' && deletionsMarkup()}
+      ${kind === 'personal' && deletionsMarkup(status === 'error')}
       ${
         status === 'error'
           ? html`<div class="card">${failureMarkup('词书读取失败', error, retry('retry-user-wordbooks'))}</div>`

@@ -51,6 +51,11 @@ export async function loadRecords(force = false) {
   await read()
 }
 
+/** A failure is shown once. Whoever comes next reads the records anew. */
+export function forgetFailure() {
+  if (records.error) forgetRecords()
+}
+
 /** A test that was completed on this device is shown at once; the other records are read anew. */
 export function addCompletedTest(test: CompletedTest) {
   forgetRecords([...records.tests.filter(({ id }) => id !== test.id), test])

@@ -11,7 +11,7 @@ import { isGuestMode } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { shortDate, trendMarkup } from './chart.ts'
-import { forgetRecords, latestSizeTest, loadRecords, records, recordsLoaded } from './history.ts'
+import { forgetFailure, forgetRecords, latestSizeTest, loadRecords, records, recordsLoaded } from './history.ts'
 import { kindOf, LEVEL_TEST, tellsSize } from './kinds.ts'
 import { changeLabel, durationLabel, levelOf, resultLabel, sizeLabel } from './labels.ts'
 
@@ -144,8 +144,8 @@ function openResult(id: string | undefined) {
   navigateTo('vocabulary-test-result')
 }
 
-export const overviewPage: Page = { draw: renderOverview }
-export const resultPage: Page = { draw: renderResult }
+export const overviewPage: Page = { draw: renderOverview, leave: forgetFailure }
+export const resultPage: Page = { draw: renderResult, leave: forgetFailure }
 export const overviewCommands: Command[] = [
   { on: '[data-action="back-to-vocabulary-size"]', run: () => handleNavigationBack('ui') },
   { on: '[data-action="retry-vocabulary-tests"]', run: readAgain },
