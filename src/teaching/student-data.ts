@@ -177,8 +177,11 @@ async function readDashboard(studentId: string): Promise<StudentDashboard> {
   }
 }
 
-/** By student. */
-const dashboards = cachedView(readDashboard, FRESH_MS)
+/** By student. What could not be read of one is tried again on the next visit. */
+const dashboards = cachedView(readDashboard, (studentId): number => {
+  const copy = dashboards.peek(studentId)
+  return copy?.profile.role === 'student' && !copy.weakItems ? 0 : FRESH_MS
+})
 export const loadDashboard = dashboards.load
 export const peekDashboard = dashboards.peek
 export const showDashboard = dashboards.show
