@@ -10,6 +10,7 @@ export interface HistoryOptions extends CallOptions {
 }
 
 // Columns that were added together, newest first.
+const FINISHED = ['day0_finished_at']
 const ATTEMPT = ['last_attempt_at']
 const MISTAKE = ['last_weak_event_at', ...ATTEMPT]
 const STATES = ['state_clocks']
@@ -45,19 +46,19 @@ const WORDS: Table = {
   name: 'user_word_progress',
   key: 'word_id',
   columns: ['user_id', ...Object.keys(rows.wordProgress)],
-  later: [ATTEMPT, STATES, STREAK, SOURCE, CLOCK, SCHEDULER, WEAKNESS],
+  later: [FINISHED, ATTEMPT, STATES, STREAK, SOURCE, CLOCK, SCHEDULER, WEAKNESS],
 }
 const PHRASES: Table = {
   name: 'user_phrase_progress',
   key: 'phrase_id',
   columns: ['user_id', ...Object.keys(rows.phraseProgress)],
-  later: [MISTAKE, STATES, STREAK, SOURCE, CLOCK],
+  later: [FINISHED, MISTAKE, STATES, STREAK, SOURCE, CLOCK],
 }
 const UNMATCHED: Table = {
   name: 'user_unmatched_word_progress',
   key: 'user_entry_id',
   columns: ['user_id', ...Object.keys(rows.unmatchedProgress)],
-  later: [MISTAKE, STATES, STREAK, CLOCK],
+  later: [FINISHED, MISTAKE, STATES, STREAK, CLOCK],
 }
 
 /** Rows changed since a moment, or all. */

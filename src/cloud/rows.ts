@@ -31,6 +31,7 @@ const scheduling = {
   wrong_count: 0,
   weakness_score: 0,
   first_studied_at: time,
+  day0_finished_at: time,
   last_reviewed_at: time,
   last_weak_event_at: time,
   /** Devices of older versions don't tell it. */

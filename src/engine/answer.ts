@@ -113,6 +113,7 @@ function answerPass({ progress, item, id, references, correct, now }: Answer): R
   else progress.day0Pass3Completed = true
   const next = nextIncompletePass(progress)
   if (!next) {
+    progress.day0FinishedAt = now
     progress.reviewStage = 0
     progress.reviewCorrectStreak = 0
     progress.relearningStep = 0

@@ -12,6 +12,11 @@ it.each<[string, DayWork | null, Partial<ProgressEntry>]>([
   ['begun on the day', 'begun', { firstStudied: at(8), lastAttemptAt: at(9) }],
   ['begun before four in the morning', null, { firstStudied: at(8, 3), lastAttemptAt: at(8, 3) }],
   ['left over and finished', 'finished', { ...passed, firstStudied: at(7), lastAttemptAt: at(8), nextDue: at(9, 4) }],
+  [
+    'left over, finished and practised afterwards',
+    'finished',
+    { ...known, firstStudied: at(7), day0FinishedAt: at(8), lastAttemptAt: at(8, 14), actualReviewedAt: at(8, 14), nextDue: at(11) },
+  ],
   ['left over and still unfinished', null, { firstStudied: at(7), lastAttemptAt: at(8), day0Pass1Completed: true }],
   ['reviewed', 'reviewed', { ...known, lastAttemptAt: at(8), actualReviewedAt: at(8), nextDue: at(11) }],
   ['missed in a review', 'tried', { ...known, lastAttemptAt: at(8), actualReviewedAt: at(4), nextDue: at(8, 4), relearningStep: 1 }],

@@ -1,7 +1,7 @@
 import { day0Passed } from './progress.ts'
 import { dueOn } from './schedule.ts'
 import { studyDaySpan } from './study-day.ts'
-import type { ProgressEntry, StudyDay } from './types.ts'
+import type { ProgressEntry, StudyDay, Time } from './types.ts'
 
 /**
  * What an item was to a study day. New are those that were begun on it, and those of earlier days whose first day was finished on it.
@@ -17,9 +17,12 @@ export const workedAt = ({ lastAttemptAt, actualReviewedAt, lastReviewed }: Prog
 export function workOn(day: StudyDay): (progress: ProgressEntry) => DayWork | null {
   const [start, end] = studyDaySpan(day)
   const isDue = dueOn(day)
+  const onDay = (time: Time | undefined) => Boolean(time) && time! >= start && time! < end
   return progress => {
     const began = progress.firstStudied ?? 0
-    if (began >= start && began < end) return 'begun'
+    if (onDay(began)) return 'begun'
+    // Also when it has been practised since.
+    if (onDay(progress.day0FinishedAt)) return 'finished'
     const worked = workedAt(progress)
     if (!began || began >= end || worked < start || worked >= end) return null
     if (!progress.actualReviewedAt && progress.reviewStage === 0 && progress.relearningStep === 0) {

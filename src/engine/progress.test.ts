@@ -31,6 +31,7 @@ describe('a stored entry', () => {
       nextDue: 0,
       lastReviewed: 0,
       firstStudied: 0,
+      day0FinishedAt: 0,
       lastAttemptAt: 0,
       actualReviewedAt: 0,
       schedulerSchemaVersion: 6,

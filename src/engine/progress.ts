@@ -36,6 +36,7 @@ const TIMES = {
   nextDue: ['nextDue', 'next_due_at', 'nextReview'],
   lastReviewed: ['lastReviewed', 'last_reviewed_at'],
   firstStudied: ['firstStudied', 'first_studied_at'],
+  day0FinishedAt: ['day0FinishedAt', 'day0_finished_at'],
   lastAttemptAt: ['lastAttemptAt', 'last_attempt_at'],
   actualReviewedAt: ['actualReviewedAt', 'actual_reviewed_at'],
 }
@@ -176,6 +177,7 @@ export function completeInitialLearning(progress?: Partial<ProgressEntry> | null
   const entry = normalizeProgress(progress, now)
   if (day0Passed(entry)) return entry
   entry.firstStudied ||= now
+  entry.day0FinishedAt = now
   for (const name of PASS_NAMES) entry[name] = true
   entry.reviewStage = 0
   entry.reviewCorrectStreak = 0

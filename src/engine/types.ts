@@ -59,6 +59,8 @@ export interface ProgressEntry extends UserWordbookSource {
   nextDue: Time
   lastReviewed: Time
   firstStudied: Time
+  /** When the last of the first day's passes was done; entries of older versions don't tell. */
+  day0FinishedAt?: Time
   lastAttemptAt: Time
   /** The last completed review; the first day's passes don't count. */
   actualReviewedAt: Time

@@ -100,7 +100,7 @@ export function giveAgain(
   const settled = prior && day0Passed(prior) && (last > at || (event.first_attempt_correct && asked))
   const counts = Object.fromEntries(COUNTS.map(name => [name, progress[name]]))
   // Learnt when it was answered, though another device that knew nothing of it has asked it since.
-  if (day0Passed(progress) && !day0Passed(prior)) progress.nextDue = nextNaturalDay(at)
+  if (day0Passed(progress) && !day0Passed(prior)) change(progress, { nextDue: nextNaturalDay(at), day0FinishedAt: at })
   // Made now: two devices never make the same state.
   const clock = stateClockAfter(Math.max(localProgressStateClock(prior), localProgressStateClock(earlier)))
   const entry: ProgressEntry = {

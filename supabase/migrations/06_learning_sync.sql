@@ -169,7 +169,8 @@ begin
     correct_count = excluded.correct_count, wrong_count = excluded.wrong_count, weakness_score = excluded.weakness_score,
     last_weak_reason = excluded.last_weak_reason, last_weak_event_at = excluded.last_weak_event_at,
     weak_entered_at = excluded.weak_entered_at, last_result = excluded.last_result, last_direction = excluded.last_direction,
-    first_studied_at = excluded.first_studied_at, last_attempt_at = excluded.last_attempt_at, last_reviewed_at = excluded.last_reviewed_at,
+    first_studied_at = excluded.first_studied_at, day0_finished_at = excluded.day0_finished_at,
+    last_attempt_at = excluded.last_attempt_at, last_reviewed_at = excluded.last_reviewed_at,
     actual_reviewed_at = excluded.actual_reviewed_at, next_review_at = excluded.next_review_at, next_due_at = excluded.next_due_at,
     mastery_stage = excluded.mastery_stage, scheduler_schema_version = excluded.scheduler_schema_version,
     client_state_updated_at = excluded.client_state_updated_at, state_clocks = excluded.state_clocks;
@@ -293,7 +294,8 @@ language sql immutable set search_path = '' as $$
       'review_count', private.counted(p_present, 'review_count') + private.counted(p_added, 'review_count'),
       'correct_count', private.counted(p_present, 'correct_count') + private.counted(p_added, 'correct_count'),
       'wrong_count', private.counted(p_present, 'wrong_count') + private.counted(p_added, 'wrong_count'),
-      'first_studied_at', least((p_present ->> 'first_studied_at')::timestamptz, (p_added ->> 'first_studied_at')::timestamptz)
+      'first_studied_at', least((p_present ->> 'first_studied_at')::timestamptz, (p_added ->> 'first_studied_at')::timestamptz),
+      'day0_finished_at', least((p_present ->> 'day0_finished_at')::timestamptz, (p_added ->> 'day0_finished_at')::timestamptz)
     )
   end
 $$;

@@ -421,18 +421,18 @@ begin
   ) item on true
   left join lateral (
     select user_id, status, mastery_stage, learning_stage, day0_pass1_completed, day0_pass2_completed, day0_pass3_completed, review_stage,
-      relearning_step, last_result, first_studied_at, last_attempt_at, last_reviewed_at, actual_reviewed_at, next_due_at,
-      scheduler_schema_version
+      relearning_step, last_result, first_studied_at, day0_finished_at, last_attempt_at, last_reviewed_at, actual_reviewed_at,
+      next_due_at, scheduler_schema_version
     from public.user_word_progress where content_type = 'word' and user_id = p_student_id and word_id = content_id
     union all
     select user_id, null, mastery_stage, learning_stage, day0_pass1_completed, day0_pass2_completed, day0_pass3_completed, review_stage,
-      relearning_step, last_result, first_studied_at, last_attempt_at, last_reviewed_at, actual_reviewed_at, next_due_at,
-      scheduler_schema_version
+      relearning_step, last_result, first_studied_at, day0_finished_at, last_attempt_at, last_reviewed_at, actual_reviewed_at,
+      next_due_at, scheduler_schema_version
     from public.user_phrase_progress where content_type = 'phrase' and user_id = p_student_id and phrase_id = content_id
     union all
     select user_id, status, mastery_stage, learning_stage, day0_pass1_completed, day0_pass2_completed, day0_pass3_completed, review_stage,
-      relearning_step, last_result, first_studied_at, last_attempt_at, last_reviewed_at, actual_reviewed_at, next_due_at,
-      scheduler_schema_version
+      relearning_step, last_result, first_studied_at, day0_finished_at, last_attempt_at, last_reviewed_at, actual_reviewed_at,
+      next_due_at, scheduler_schema_version
     from public.user_unmatched_word_progress where content_type = 'unmatched' and user_id = p_student_id and user_entry_id = content_id
   ) learned on true
   left join lateral (

@@ -94,15 +94,14 @@ it('asks for no other word when one that was learnt today is marked as known', (
   expect(todayTaskMetrics()).toMatchObject({ newCount: 30, pendingNewQueue: 0, complete: true })
 })
 
-it('has another word in place of one that was reviewed after all, so that the day can be finished', () => {
+it('leaves the day finished when a word that was finished on it is practised as weak', () => {
   finishedToday(ids(0, 1))
   studied(ids(1, 30), { finished: true })
   reconcileDailyRecord()
   keepTodaysChoice()
-  const now = Date.now()
-  const reviewed = { reviewStage: 1, actualReviewedAt: now, lastAttemptAt: now, nextDue: now + 3 * DAY_MS }
-  state.progress['id:word-0'] = { ...state.progress['id:word-0'], ...reviewed }
-  expect(todayTaskMetrics()).toMatchObject({ newCount: 29, remainingNew: 1, pendingNewQueue: 1 })
+  const session = createSession({ mode: 'weak', items: book.slice(0, 1), progressById: progressByStudyItem(book.slice(0, 1)) })
+  state.progress['id:word-0'] = applyAnswer({ session, progress: state.progress['id:word-0'], firstAttemptCorrect: true }).progress
+  expect(todayTaskMetrics()).toMatchObject({ newCount: 30, remainingNew: 0, pendingNewQueue: 0, complete: true })
 })
 
 it('leaves the unfinished words of another book behind, and keeps the place of the finished ones', () => {
