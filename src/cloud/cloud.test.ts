@@ -210,7 +210,7 @@ describe('the session', () => {
     expect(await client.rest('a')).toEqual(['row'])
   })
 
-  it.each([200, 400, 401])('stays as it was when the network answers with a page of its own (%i)', async status => {
+  it.each([200, 400, 401, 404])('stays as it was when the network answers with a page of its own (%i)', async status => {
     const client = browser(session('ann', 10)).open()
     answer = () => ({ status, body: '<html>' })
     await expect(client.rest('a')).rejects.toThrow('服务器的回答不完整，请重试')
@@ -310,6 +310,8 @@ describe('tables', () => {
     expect(sent.map(request => request.path.split('&')[2])).toEqual(['offset=0', 'offset=2', 'offset=4'])
     // There are more than was told, or less.
     for (const expected of [3, 9]) expect(await client.pagedRest('t?select=a', 2, { expected })).toHaveLength(5)
+    answer = ({ path }) => (path.includes('offset=2') ? {} : { body: [1, 2] })
+    await expect(client.pagedRest('t', 2)).rejects.toThrow('服务器的回答不完整，请重试')
     sent.length = 0
     answer = () => {
       client.saveSession(session('bob'))

@@ -99,10 +99,10 @@ export class CloudClient extends Session {
     const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
     const read = async (offset: number) => {
       const page = `${path}${path.includes('?') ? '&' : '?'}limit=${pageSize}&offset=${offset}`
-      const answer = await this.rest<Row[] | null>(page, { ...options, sessionIdentity })
+      const answer = await this.rest<Row[]>(page, { ...options, sessionIdentity })
       // What was read so far would pass for everything.
-      if (answer && !Array.isArray(answer)) throw incompleteAnswerError()
-      return answer ?? []
+      if (!Array.isArray(answer)) throw incompleteAnswerError()
+      return answer
     }
     const rows: Row[] = []
     let offsets = Array.from({ length: Math.floor(expected / pageSize) + 1 }, (_, page) => page * pageSize)

@@ -76,7 +76,7 @@ export function parsed(text: string): unknown {
   }
 }
 
-const REFUSALS = [400, 401, 403]
+const REFUSALS = [400, 401, 403, 404]
 
 /**
  * The backend takes and refuses in JSON. Anything else, or nothing, is some network's own answer: what was sent may not have arrived, and
