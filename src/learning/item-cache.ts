@@ -99,23 +99,31 @@ export async function hydrateCachedStudyCandidates(types: readonly ContentType[]
   const current = ownerStillIs(owner)
   const short = new Map<ContentType, Set<ItemIdentityKey>>(types.map(type => [type, new Set()]))
   for (const item of [...WORDS, ...studyItemCache.values()]) short.get(item.contentType)?.add(studyItemCacheKey(item))
-  const enough = () => [...short.values()].every(found => found.size >= limit)
-  if (enough()) return
+  const lacks = (among: readonly ContentType[]) => among.some(type => (short.get(type)?.size ?? limit) < limit)
+  if (!lacks(types)) return
 
   await withContentStore('study_items', 'readonly', store => {
-    const walk = store.openCursor()
-    walk.onsuccess = () => {
-      const cursor = walk.result
-      if (!cursor || !current()) return
-      const stored: Stored = cursor.value
-      const item = itemOf(stored)
-      const found = short.get(item.contentType)
-      const key = studyItemCacheKey(item)
-      if (found && found.size < limit && key && !studyItemCache.has(key) && isAccessible(stored, owner)) {
-        rememberStudyItem(item, key)
-        found.add(key)
+    // Only where such items can stand: who reviews an own entry doesn't wait until all books on the device have been gone through.
+    for (const [place, held] of [
+      ['phrase:', ['phrase']],
+      [`user:${owner}:`, types],
+      ['word:', ['word']],
+    ] as const) {
+      if (!lacks(held)) continue
+      const walk = store.openCursor(IDBKeyRange.bound(place, `${place}\uffff`))
+      walk.onsuccess = () => {
+        const cursor = walk.result
+        if (!cursor || !current()) return
+        const stored: Stored = cursor.value
+        const item = itemOf(stored)
+        const found = short.get(item.contentType)
+        const key = studyItemCacheKey(item)
+        if (found && found.size < limit && key && !studyItemCache.has(key) && isAccessible(stored, owner)) {
+          rememberStudyItem(item, key)
+          found.add(key)
+        }
+        if (lacks(held)) cursor.continue()
       }
-      if (!enough()) cursor.continue()
     }
     return undefined
   })
