@@ -1,4 +1,4 @@
-import { afterEach, expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import '../../styles/rooms.css'
 import { drawPage, html } from '../markup.ts'
 import { openTestPage } from '../page.fixture.ts'
@@ -30,4 +30,27 @@ it('covers no text where nobody has put it, also when that comes later, and stan
   Object.assign(state.ui.floatingSessionDock, { x: open })
   render()
   expect(place().left).toBe(open)
+})
+
+it('is moved without being pressed, and pressed by a key afterwards', async () => {
+  openTestPage({ home: { draw: () => drawPage(html``) } })
+  state.cloudProfile = { id: 'ann', role: 'user' } as CloudProfile
+  dockRows.push(() => ({ route: 'ai-story', icon: 'story', title: '', status: '' }))
+  render()
+  vi.spyOn(Element.prototype, 'setPointerCapture').mockReturnValue()
+  const presses = vi.fn()
+  document.body.addEventListener('click', presses)
+  const handle = document.querySelector<HTMLElement>('.dock .handle')!
+  for (const [event, clientX] of [
+    ['pointerdown', 300],
+    ['pointermove', 200],
+    ['pointerup', 200],
+  ] as const)
+    handle.dispatchEvent(new PointerEvent(event, { bubbles: true, clientX }))
+  handle.click()
+  expect(presses).not.toHaveBeenCalled()
+  await vi.waitFor(() => {
+    handle.click()
+    expect(presses).toHaveBeenCalled()
+  })
 })

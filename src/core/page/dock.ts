@@ -192,6 +192,10 @@ function followDrags(aside: HTMLElement) {
       const { moved } = drag
       drag = null
       if (!moved) return
+      // The click that ends the drag comes at once. One by a key, without a press before it, counts.
+      setTimeout(() => {
+        dragged = false
+      })
       saveState()
       makeWay()
     })
