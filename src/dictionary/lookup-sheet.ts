@@ -10,7 +10,7 @@ import { patch } from '../core/patch.ts'
 import { latest, pinAccount } from '../core/pin.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { change } from '../engine/change.ts'
-import { quickWordById } from '../study/browse/quick-page.ts'
+import { quickItemOf } from '../study/browse/quick-page.ts'
 import { closeQuickActions } from '../study/browse/quick-swipe.ts'
 import { type DictionarySearchResult, isWrittenApart } from './hits.ts'
 import { entryIdentity, forgetLookup, lookupHistory, rememberLookup } from './lookup-history.ts'
@@ -251,9 +251,9 @@ const onSheet = (run: (lookup: Lookup, element: HTMLElement) => unknown) => (ele
 }
 
 /** The learner's word of the quick page, with its phrases and relatives. */
-function lookUpQuickWord({ dataset }: HTMLElement) {
+function lookUpQuickWord(button: HTMLElement) {
   closeQuickActions()
-  const item = quickWordById(dataset.contentId)
+  const item = quickItemOf(button)
   if (item) open(item.word)
 }
 

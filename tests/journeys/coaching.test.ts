@@ -69,7 +69,7 @@ test('a teacher coaches a student on the own screen, and the own study stays as 
   const [first, second, ticked] = await open.evaluateAll(boxes => boxes.map(({ dataset }) => (dataset as DOMStringMap).coachingWord))
   const markKnown = async (id?: string) => {
     await button('快速筛词').click()
-    await page.locator(`[data-action="quick-toggle-master"][data-content-id="${id}"]`).click()
+    await page.locator(`[data-quick-item^="word:${id}"] [data-action="quick-toggle-master"]`).click()
     await button('返回上一级').click()
   }
   const mark = await hold('master')

@@ -99,6 +99,20 @@ it('reveals a meaning and marks a word as known', () => {
   }
 })
 
+it('has a row of its own for each entry of a book that stands for the same word', () => {
+  const [go] = sampleBook(1)
+  setStudyItems(['go', 'went', 'gone'].map((word, i) => ({ ...go, word, meaning: `${word}的意思`, revisionItemId: `entry-${i}` })))
+  renderQuick()
+  const rows = () => [...content().querySelectorAll<HTMLElement>('.quick-row')]
+  const press = (action: string) => rows()[1].querySelector<HTMLElement>(`[data-action="${action}"]`)!.click()
+  press('quick-reveal')
+  expect(rows().map(row => row.querySelector('.meaning')?.textContent)).toEqual([undefined, 'went的意思', undefined])
+  press('quick-toggle-actions')
+  expect(rows().map(row => row.hasAttribute('data-open'))).toEqual([false, true, false])
+  press('quick-toggle-master')
+  expect(rows().map(row => row.querySelector('.master')!.textContent)).toEqual(['已掌握', '已掌握', '已掌握'])
+})
+
 describe('a row’s actions', () => {
   const row = (index = 0) => content().querySelectorAll<HTMLElement>('.quick-row')[index]
   const isOpen = () => row().hasAttribute('data-open') && !row().querySelector('.rail')?.hasAttribute('inert')

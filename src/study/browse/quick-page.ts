@@ -12,7 +12,7 @@ import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
 import { getCurrentStudyDay, weekBounds } from '../../engine/study-day.ts'
 import type { StudyItem } from '../../engine/types.ts'
-import { currentBookTitle, currentStudyContextKey, libraryStatus, WORD_ID_MAP, WORDS } from '../../learning/current-book.ts'
+import { currentBookTitle, currentStudyContextKey, libraryStatus, WORDS } from '../../learning/current-book.ts'
 import { isManualMastered } from '../../learning/mastery.ts'
 import { progressFor } from '../../learning/progress.ts'
 import { currentStudyDay } from '../../learning/study-day.ts'
@@ -95,9 +95,12 @@ export function filteredQuickWords(): StudyItem[] {
   return listed().filter((item, i) => (!search || texts[i].includes(search)) && passes(item))
 }
 
-/** An item of the list by its content id. */
-export const quickWordById = (id: unknown): StudyItem | undefined =>
-  quickList()?.items.find(({ contentId }) => contentId === String(id)) ?? WORD_ID_MAP.get(String(id))
+/** Names a row. Several entries of an own book can stand for one word, as “go” and “went” do. */
+const rowKey = (item: StudyItem) => `${studyItemCacheKey(item)}/${item.revisionItemId ?? ''}`
+const itemAt = (key: string) => listed().find(item => rowKey(item) === key)
+/** The item in whose row something was pressed. */
+export const quickItemOf = (pressed: Element): StudyItem | undefined =>
+  itemAt(pressed.closest<HTMLElement>('[data-quick-item]')?.dataset.quickItem ?? '')
 
 // The page
 
@@ -110,7 +113,7 @@ function ipaOf({ ipaUs, ipaUk }: StudyItem) {
 }
 
 function rowMarkup(item: StudyItem): Markup {
-  const key = studyItemCacheKey(item)
+  const key = rowKey(item)
   const { openActionKey, revealed } = state.quick
   const open = openActionKey === key
   const mastered = isMastered(item)
@@ -119,19 +122,19 @@ function rowMarkup(item: StudyItem): Markup {
     <div class="surface" data-quick-swipe-surface>
       <p class="word"><b lang="en">${item.word}</b>${ipaOf(item)}</p>
       <button class="icon-button" type="button" data-speak="${item.word}" aria-label="播放 ${item.word} 发音">${icon('speaker', 'small')}</button>
-      <button class="reveal" type="button" data-action="quick-reveal" data-content-key="${key}">${
+      <button class="reveal" type="button" data-action="quick-reveal">${
         revealed[key]
           ? html`<span class="visually-hidden">隐藏释义</span><span class="meaning">${meaningMarkup(item)}</span>`
           : html`<span class="visually-hidden">显示释义</span>${icon('eye', 'small')}`
       }</button>
       <button class="icon-button master" type="button" aria-pressed="${String(mastered)}"
-        data-action="quick-toggle-master" data-content-id="${item.contentId}">${mastered ? '已掌握' : '掌握'}</button>
+        data-action="quick-toggle-master">${mastered ? '已掌握' : '掌握'}</button>
       <button class="icon-button toggle" type="button" aria-expanded="${String(open)}" aria-label="${railLabel(open, item.word)}"
-        data-action="quick-toggle-actions" data-content-key="${key}">${icon('back', 'small')}</button>
+        data-action="quick-toggle-actions">${icon('back', 'small')}</button>
     </div>
     <div class="rail" ${!open && html`inert`}>
-      <button type="button" data-action="quick-open-study" data-content-id="${item.contentId}">详情</button>
-      <button type="button" data-room="dictionary" data-action="quick-lookup" data-content-id="${item.contentId}">搜索</button>
+      <button type="button" data-action="quick-open-study">详情</button>
+      <button type="button" data-room="dictionary" data-action="quick-lookup">搜索</button>
     </div>
   </div>`
 }
@@ -200,10 +203,14 @@ function redraw() {
   settle()
 }
 
-/** Draws one row anew; the others stay where they are. */
-function redrawRow(item: StudyItem) {
+/** Draws a word's rows anew; the others stay where they are. */
+function redrawRows(word: StudyItem) {
   const returnFocus = keepFocus()
-  rowOf(studyItemCacheKey(item))?.replaceWith(element(rowMarkup(item)))
+  const rows = content().querySelectorAll<HTMLElement>(`[data-quick-item^="${CSS.escape(studyItemCacheKey(word))}/"]`)
+  for (const row of rows) {
+    const item = quickItemOf(row)
+    if (item) row.replaceWith(element(rowMarkup(item)))
+  }
   returnFocus()
 }
 
@@ -241,35 +248,37 @@ export function commitQuickPageInput(input: HTMLInputElement) {
   if (page !== state.quick.page) turnTo(page)
 }
 
-function reveal(key: string) {
+function reveal(button: HTMLElement) {
+  const item = quickItemOf(button)
+  if (!item) return
   const { quick } = state
+  const key = rowKey(item)
   quick.revealed = { ...quick.revealed, [key]: !quick.revealed[key] }
-  const item = quickWordById(key.slice(key.indexOf(':') + 1))
-  if (item) redrawRow(item)
+  redrawRows(item)
   saveState()
 }
 
 function master(button: HTMLElement) {
-  const item = quickWordById(button.dataset.contentId)
+  const item = quickItemOf(button)
   if (!item) return
   closeQuickActions()
   const list = quickList()
   const desiredActive = button.getAttribute('aria-pressed') !== 'true'
   if (list) return list.master(item, desiredActive)
   if (!pressMaster(item, { desiredActive })) return
-  if (quickFilterMatches(item)) redrawRow(item)
+  if (quickFilterMatches(item)) redrawRows(item)
   else redraw()
 }
 
-function openDetail(id: string | undefined) {
+function openDetail(button: HTMLElement) {
   closeQuickActions()
-  const item = quickWordById(id)
+  const item = quickItemOf(button)
   if (!item) return
-  lookedAt = studyItemCacheKey(item)
+  lookedAt = rowKey(item)
   openQuickStudy(item, 'quick')
 }
 
-const toggleActions = (key: string) => openQuickActions(state.quick.openActionKey === key ? null : key)
+const toggleActions = (key = '') => openQuickActions(state.quick.openActionKey === key ? null : key)
 
 export const quickPage: Page = {
   draw: renderQuick,
@@ -283,9 +292,12 @@ export const quickPage: Page = {
 export const quickCommands: Command[] = [
   { on: '[data-action="search-quick"]', run: redraw },
   { on: '[data-quick-filter]', run: tab => choose(tab.dataset.quickFilter) },
-  { on: '[data-action="quick-reveal"]', run: button => reveal(button.dataset.contentKey ?? '') },
-  { on: '[data-action="quick-open-study"]', run: button => openDetail(button.dataset.contentId) },
-  { on: '[data-action="quick-toggle-actions"]', run: button => toggleActions(button.dataset.contentKey ?? '') },
+  { on: '[data-action="quick-reveal"]', run: reveal },
+  { on: '[data-action="quick-open-study"]', run: openDetail },
+  {
+    on: '[data-action="quick-toggle-actions"]',
+    run: button => toggleActions(button.closest<HTMLElement>('[data-quick-item]')?.dataset.quickItem),
+  },
   { on: '[data-action="quick-toggle-master"]', run: master },
   { on: '[data-action="quick-prev"]', run: () => turnTo(state.quick.page - 1) },
   { on: '[data-action="quick-next"]', run: () => turnTo(state.quick.page + 1) },
