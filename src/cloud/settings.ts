@@ -1,6 +1,6 @@
 import { cloud } from './cloud.ts'
 import { AppError } from './errors.ts'
-import { at, distinct, inBatches, KEEP_FIRST, known, select, type WriteOptions } from './rest.ts'
+import { at, distinct, inBatches, KEEP_FIRST, known, MERGE_AND_TELL, select, type WriteOptions } from './rest.ts'
 import { withKnownColumns } from './schema.ts'
 import type { CallOptions } from './session.ts'
 
@@ -26,19 +26,20 @@ export async function getOwnSettings() {
   return user ? getSettingsForUser(user.id, { sessionIdentity }) : null
 }
 
-/** Changes the columns that the row has. An older backend takes those that it knows. */
-/** Gives the clocks that the backend has kept: it believes none that is ahead. */
-export async function upsertSettings(row: SettingsRow, options?: WriteOptions): Promise<Record<string, number>> {
-  const { user, identity: sessionIdentity } = await cloud.learningWriteContext(options)
+/**
+ * Changes the columns that the row has. An older backend takes those that it knows. Gives the clocks that the backend has kept: it believes
+ * none that is ahead.
+ */
+export async function upsertSettings(row: SettingsRow, write?: WriteOptions): Promise<Record<string, number>> {
+  const { user, identity: sessionIdentity } = await cloud.learningWriteContext(write)
   let clocks: Record<string, number> = {}
   if (!user) return clocks
   const names = Object.keys(row)
   const each = names.map(name => [name])
   await withKnownColumns(names, each, async columns => {
     const body = [{ ...known(columns, row), user_id: user.id }]
-    const prefer = 'resolution=merge-duplicates,return=representation'
-    const [stored] =
-      (await cloud.rest<SettingsRow[]>('user_settings?on_conflict=user_id', { method: 'POST', prefer, body, sessionIdentity })) ?? []
+    const options = { method: 'POST', prefer: MERGE_AND_TELL, body, sessionIdentity } as const
+    const [stored] = (await cloud.rest<SettingsRow[]>('user_settings?on_conflict=user_id', options)) ?? []
     clocks = (stored?.changes ?? {}) as Record<string, number>
   })
   return clocks
