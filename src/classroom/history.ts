@@ -1,5 +1,5 @@
-import { getClasses, type PastClass } from '../cloud/classroom.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
+import { getClasses, type PastClass } from '../cloud/teaching/classroom.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { two } from '../core/page/display.ts'
 

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { makeAccount } from '../../tests/support/accounts.ts'
-import { attendClass, connectClass, endClass, findClass, startClass } from '../cloud/classroom.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { AppError } from '../cloud/errors.ts'
+import { attendClass, connectClass, endClass, findClass, startClass } from '../cloud/teaching/classroom.ts'
 import { handleNavigationBack } from '../core/page/navigate.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { addRoom } from '../core/rooms.ts'
@@ -14,7 +14,7 @@ import { OPEN_ELSEWHERE, openRoomClient, type RemoteParticipant, type RoomClient
 import * as room from './room.ts'
 import { choose, close, groupActive, inClass } from './session.ts'
 
-vi.mock('../cloud/classroom.ts', { spy: true })
+vi.mock('../cloud/teaching/classroom.ts', { spy: true })
 vi.mock('./line/room-client.ts', { spy: true })
 
 /** What the room has to tell. */

@@ -1,7 +1,7 @@
-import { attendClass, connectClass, endClass, endClassOnLeaving, findClass, startClass } from '../cloud/classroom.ts'
 import { cloud } from '../cloud/cloud.ts'
 import { errorStatus } from '../cloud/errors.ts'
 import type { SessionIdentity } from '../cloud/session.ts'
+import { attendClass, connectClass, endClass, endClassOnLeaving, findClass, startClass } from '../cloud/teaching/classroom.ts'
 import type { Command } from '../core/commands.ts'
 import { inTime } from '../core/failure.ts'
 import { html, type Markup } from '../core/markup.ts'

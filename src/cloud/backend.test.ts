@@ -28,8 +28,7 @@ import {
   upsertLearningEvents,
   upsertPhraseLearningEvents,
   voidLearningEvent,
-} from './events.ts'
-import { acceptLegalTerms, profile } from './profile.ts'
+} from './learning/events.ts'
 import {
   getLearningHistoryReset,
   getOwnPhraseProgress,
@@ -39,19 +38,20 @@ import {
   getProgressHistory,
   upsertPhraseProgress,
   upsertProgress,
-} from './progress.ts'
-import { getLearningHistoryByPeriod, getOwnContentMarks, getRecentLearningRecords, upsertContentMarks } from './records.ts'
-import { loadDailyReport, loadWeeklyReport, saveTeacherNote } from './reports.ts'
+} from './learning/progress.ts'
+import { getLearningHistoryByPeriod, getOwnContentMarks, getRecentLearningRecords, upsertContentMarks } from './learning/records.ts'
+import { acceptLegalTerms, profile } from './profile.ts'
 import { phraseProgress, studyDaily, wordMark, wordProgress } from './rows.ts'
 import { completeArticleReadingProgress, getArticleReadingProgress, getOwnSettings, upsertSettings } from './settings.ts'
+import { loadDailyReport, loadWeeklyReport, saveTeacherNote } from './teaching/reports.ts'
 import {
   getStudentDashboard,
   getTeachingRelationships,
   inviteStudent,
   respondToTeacherInvitation,
   unlinkTeacherStudent,
-} from './students.ts'
-import { createLearningTask, getCurrentLearningTask, updateLearningTaskStatus } from './tasks.ts'
+} from './teaching/students.ts'
+import { createLearningTask, getCurrentLearningTask, updateLearningTaskStatus } from './teaching/tasks.ts'
 
 const time = (minute: number) => new Date(Date.UTC(2026, 2, 31, 10, minute)).toISOString()
 

@@ -2,7 +2,7 @@ import { beforeEach, expect, inject, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../tests/support/accounts.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
-import { resolveDictationForAssessment, skipDictationSelfAssessment, submitDictationSelfAssessment } from '../cloud/dictations.ts'
+import { resolveDictationForAssessment, skipDictationSelfAssessment, submitDictationSelfAssessment } from '../cloud/teaching/dictations.ts'
 import { match } from '../core/commands.ts'
 import { features } from '../core/features.ts'
 import { navigateTo } from '../core/page/navigate.ts'
@@ -11,7 +11,7 @@ import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, clearAccountState, state } from '../core/state.ts'
 import { answerCommands, dictationAnswerPage, openDictationAnswerToken, resumePendingDictationAnswer } from './answer.ts'
 
-vi.mock('../cloud/dictations.ts', { spy: true })
+vi.mock('../cloud/teaching/dictations.ts', { spy: true })
 
 const showAuth = vi.fn()
 const text = () => document.body.textContent.replace(/\s+/g, ' ')

@@ -1,11 +1,11 @@
 import { cloud } from '../cloud/cloud.ts'
+import { AppError } from '../cloud/errors.ts'
 import {
   readAssignedDictationForAssessment,
   resolveDictationForAssessment,
   skipDictationSelfAssessment,
   submitDictationSelfAssessment,
-} from '../cloud/dictations.ts'
-import { AppError } from '../cloud/errors.ts'
+} from '../cloud/teaching/dictations.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
 import { features, type Page } from '../core/features.ts'

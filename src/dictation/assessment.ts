@@ -1,5 +1,5 @@
-import type { SelfAssessmentRow } from '../cloud/dictations.ts'
 import { AppError } from '../cloud/errors.ts'
+import type { SelfAssessmentRow } from '../cloud/teaching/dictations.ts'
 import type { Loose } from '../engine/loose.ts'
 import type { QuestionDirection } from '../engine/types.ts'
 import { compact, normalizeCreatedAt } from './paper.ts'

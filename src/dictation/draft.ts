@@ -1,4 +1,4 @@
-import type { AnswerPolicy } from '../cloud/dictations.ts'
+import type { AnswerPolicy } from '../cloud/teaching/dictations.ts'
 import { pinPage } from '../core/pin.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
 import { saveState } from '../core/store/save.ts'

@@ -1,5 +1,5 @@
 import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
-import { createDictationPackage, revokeDictationAccessToken } from '../cloud/dictations.ts'
+import { createDictationPackage, revokeDictationAccessToken } from '../cloud/teaching/dictations.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
 import { features } from '../core/features.ts'

@@ -1,4 +1,4 @@
-import type { AnswerPolicy } from '../cloud/dictations.ts'
+import type { AnswerPolicy } from '../cloud/teaching/dictations.ts'
 import { android } from '../core/host.ts'
 import type { ThemeKey } from '../core/settings/themes.ts'
 import { studyItemCacheKey } from '../engine/items.ts'

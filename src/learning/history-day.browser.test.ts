@@ -1,11 +1,11 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { getLearningItemsByIds, getUnmatchedLearningItemsByIds } from '../cloud/content.ts'
-import { getLearningHistoryByPeriod } from '../cloud/records.ts'
+import { getLearningHistoryByPeriod } from '../cloud/learning/records.ts'
 import { type CloudProfile, clearAccountState, type DailyActivityRecord, state } from '../core/state.ts'
 import { wordsOfStudyDay } from './history-day.ts'
 
 vi.mock('../cloud/content.ts', { spy: true })
-vi.mock('../cloud/records.ts', { spy: true })
+vi.mock('../cloud/learning/records.ts', { spy: true })
 
 const DAY = '2026-03-09'
 const at = (time: string) => new Date(`2026-03-${time}`).toISOString()

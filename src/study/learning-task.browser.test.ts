@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { getWordbookEntries } from '../cloud/content.ts'
 import { getProfilesByIds } from '../cloud/people.ts'
 import { type LearningTaskRow, learningTask } from '../cloud/rows.ts'
-import { getLearningTasksForStudent } from '../cloud/tasks.ts'
+import { getLearningTasksForStudent } from '../cloud/teaching/tasks.ts'
 import { state } from '../core/state.ts'
 import { addStudyDays, DAY_MS } from '../engine/study-day.ts'
 import { setBooks } from '../learning/current-book.ts'
@@ -15,7 +15,7 @@ import { openLearner } from './study.fixture.ts'
 
 vi.mock('../cloud/content.ts', { spy: true })
 vi.mock('../cloud/people.ts', { spy: true })
-vi.mock('../cloud/tasks.ts', { spy: true })
+vi.mock('../cloud/teaching/tasks.ts', { spy: true })
 vi.mock('../library/book.ts', { spy: true })
 
 const today = currentStudyDay()

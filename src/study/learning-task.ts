@@ -1,6 +1,6 @@
 import { getProfilesByIds, type ProfileSummary } from '../cloud/people.ts'
 import type { LearningTaskRow } from '../cloud/rows.ts'
-import { getLearningTasksForStudent, taskOn } from '../cloud/tasks.ts'
+import { getLearningTasksForStudent, taskOn } from '../cloud/teaching/tasks.ts'
 import { pinAccount } from '../core/pin.ts'
 import { normalizedProfileRole } from '../core/routes.ts'
 import { state } from '../core/state.ts'

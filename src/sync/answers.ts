@@ -1,5 +1,5 @@
 import { errorStatus } from '../cloud/errors.ts'
-import { upsertLearningEvents, upsertPhraseLearningEvents } from '../cloud/events.ts'
+import { upsertLearningEvents, upsertPhraseLearningEvents } from '../cloud/learning/events.ts'
 import { clearMark, refuse, removeAnswers, waitingKeys } from '../core/outbox.ts'
 import { state } from '../core/state.ts'
 import { markOutboxSynced, noteUnsent } from '../core/store/learning-store.ts'

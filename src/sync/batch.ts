@@ -1,5 +1,5 @@
 import { AppError } from '../cloud/errors.ts'
-import { applyDailyIncrement, applyLearningSyncBatch } from '../cloud/events.ts'
+import { applyDailyIncrement, applyLearningSyncBatch } from '../cloud/learning/events.ts'
 import type { WordProgressRow } from '../cloud/rows.ts'
 import { clearMark, unsentMark, waitingKeys } from '../core/outbox.ts'
 import { dailyRecord } from '../learning/daily-record.ts'

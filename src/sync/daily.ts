@@ -1,4 +1,4 @@
-import { applyDailyIncrement } from '../cloud/events.ts'
+import { applyDailyIncrement } from '../cloud/learning/events.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
 import type { PastDayRow, Remote, StudyDailyRow, WordbookTimeRow } from '../cloud/rows.ts'
 import { clearMark, markUnsent, unsentMark } from '../core/outbox.ts'

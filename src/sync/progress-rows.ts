@@ -1,5 +1,5 @@
-import type { UserVocabularyAnswer, UserVocabularyRoute } from '../cloud/events.ts'
-import { submitUserVocabularyAnswer } from '../cloud/events.ts'
+import type { UserVocabularyAnswer, UserVocabularyRoute } from '../cloud/learning/events.ts'
+import { submitUserVocabularyAnswer } from '../cloud/learning/events.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
 import type { CloudProgressRow } from '../cloud/rows.ts'
 import { state } from '../core/state.ts'

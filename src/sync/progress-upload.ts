@@ -1,5 +1,5 @@
 import { AppError } from '../cloud/errors.ts'
-import { getPhraseProgressHistory, getProgressHistory, upsertPhraseProgress, upsertProgress } from '../cloud/progress.ts'
+import { getPhraseProgressHistory, getProgressHistory, upsertPhraseProgress, upsertProgress } from '../cloud/learning/progress.ts'
 import type { PhraseProgressRow, WordProgressRow } from '../cloud/rows.ts'
 import { clearMark, refuse, unsentMark, waitingKeys } from '../core/outbox.ts'
 import { state } from '../core/state.ts'

@@ -1,5 +1,5 @@
 import { AppError, serverCode } from '../cloud/errors.ts'
-import { getPhraseProgressHistory, getProgressHistory } from '../cloud/progress.ts'
+import { getPhraseProgressHistory, getProgressHistory } from '../cloud/learning/progress.ts'
 import type { CloudProgressRow } from '../cloud/rows.ts'
 import { clearMark, unsentMark } from '../core/outbox.ts'
 import { state } from '../core/state.ts'

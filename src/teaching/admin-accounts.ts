@@ -1,3 +1,4 @@
+import type { TeachingLink } from '../cloud/rows.ts'
 import {
   assignStudent,
   type DeletionJob,
@@ -5,8 +6,7 @@ import {
   setUserLocalAiAccess,
   setUserRole,
   unassignStudent,
-} from '../cloud/administration.ts'
-import type { TeachingLink } from '../cloud/rows.ts'
+} from '../cloud/teaching/administration.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
 import { html, type Markup } from '../core/markup.ts'

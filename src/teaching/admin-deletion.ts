@@ -1,6 +1,6 @@
-import { adminDeleteAccount } from '../cloud/administration.ts'
 import { AppError } from '../cloud/errors.ts'
 import { getProfilesByIds, type ProfileSummary } from '../cloud/people.ts'
+import { adminDeleteAccount } from '../cloud/teaching/administration.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
 import { html } from '../core/markup.ts'

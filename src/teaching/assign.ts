@@ -1,5 +1,5 @@
-import { assignDictationPaper, cancelDictationAssignment } from '../cloud/dictations.ts'
 import { AppError } from '../cloud/errors.ts'
+import { assignDictationPaper, cancelDictationAssignment } from '../cloud/teaching/dictations.ts'
 import { assignTeacherWordbook, cancelTeacherWordbookAssignment } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'

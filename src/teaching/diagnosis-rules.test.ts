@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { DiagnosisFacts } from '../cloud/diagnosis.ts'
+import type { DiagnosisFacts } from '../cloud/learning/diagnosis.ts'
 import { build, percent, seconds } from './diagnosis-rules.ts'
 
 const found = (facts: DiagnosisFacts) => build({ has_learning_data: true, ...facts }).map(({ code, text }) => [code, text])

@@ -1,4 +1,4 @@
-import type { DiagnosisFacts, DirectionFacts } from '../cloud/diagnosis.ts'
+import type { DiagnosisFacts, DirectionFacts } from '../cloud/learning/diagnosis.ts'
 
 /** What a learner's facts mean, in plain sentences. A rule fits or it doesn't: nothing is weighed or guessed. */
 

@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { getLearningItemsByIds } from '../cloud/content.ts'
-import { type DiagnosisFacts, getLearningDiagnosisFacts } from '../cloud/diagnosis.ts'
+import { type DiagnosisFacts, getLearningDiagnosisFacts } from '../cloud/learning/diagnosis.ts'
 import { features } from '../core/features.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { state } from '../core/state.ts'
@@ -8,7 +8,7 @@ import { openLearner, tap } from '../study/study.fixture.ts'
 import { startDiagnosisTraining } from './diagnosis.ts'
 import { pages } from './room.ts'
 
-vi.mock('../cloud/diagnosis.ts', { spy: true })
+vi.mock('../cloud/learning/diagnosis.ts', { spy: true })
 vi.mock('../cloud/content.ts', { spy: true })
 
 const page = () => document.getElementById('content')?.textContent?.replace(/\s+/g, ' ') ?? ''

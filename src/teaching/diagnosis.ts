@@ -1,4 +1,4 @@
-import { type DiagnosisFacts, getLearningDiagnosisFacts } from '../cloud/diagnosis.ts'
+import { type DiagnosisFacts, getLearningDiagnosisFacts } from '../cloud/learning/diagnosis.ts'
 import type { Command } from '../core/commands.ts'
 import { inTime } from '../core/failure.ts'
 import { html, type Markup } from '../core/markup.ts'

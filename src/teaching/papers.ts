@@ -4,7 +4,7 @@ import {
   openDictationAnswers,
   revokeDictationAccessToken,
   setDictationAnswerPolicy,
-} from '../cloud/dictations.ts'
+} from '../cloud/teaching/dictations.ts'
 import type { TeacherPaper } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'

@@ -1,6 +1,6 @@
-import type { DictationAssignment } from '../cloud/dictations.ts'
 import type { LearningTaskRow } from '../cloud/rows.ts'
-import { taskOn } from '../cloud/tasks.ts'
+import type { DictationAssignment } from '../cloud/teaching/dictations.ts'
+import { taskOn } from '../cloud/teaching/tasks.ts'
 import type { UserWordbook } from '../cloud/wordbooks.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { avatarMarkup, loadingMarkup as loading, titleMarkup } from '../core/page/display.ts'

@@ -1,4 +1,4 @@
-import { NOTE_LIMIT, type ReportType } from '../cloud/reports.ts'
+import { NOTE_LIMIT, type ReportType } from '../cloud/teaching/reports.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { icon } from '../core/page/room-icons.ts'
 import type { StudyDay } from '../engine/types.ts'

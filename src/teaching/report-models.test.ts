@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { DailyReport, WeeklyReport } from '../cloud/reports.ts'
+import type { DailyReport, WeeklyReport } from '../cloud/teaching/reports.ts'
 import { buildDaily, buildWeekly, dailyStats, type Figure } from './report-models.ts'
 
 const nobody = { profile: null, note: null, topMistakes: [] }

@@ -1,5 +1,5 @@
-import type { DailyReport, ReportType, TeacherNote, TopMistake, WeeklyReport } from '../cloud/reports.ts'
-import { wordStages } from '../cloud/students.ts'
+import type { DailyReport, ReportType, TeacherNote, TopMistake, WeeklyReport } from '../cloud/teaching/reports.ts'
+import { wordStages } from '../cloud/teaching/students.ts'
 import { state } from '../core/state.ts'
 import { addStudyDays } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'

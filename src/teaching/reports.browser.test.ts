@@ -7,7 +7,7 @@ import {
   saveTeacherNote,
   type TeacherNote,
   type WeeklyReport,
-} from '../cloud/reports.ts'
+} from '../cloud/teaching/reports.ts'
 import { type Command, match } from '../core/commands.ts'
 import { features } from '../core/features.ts'
 import { render } from '../core/page/render.ts'
@@ -16,7 +16,7 @@ import { type CloudProfile, state } from '../core/state.ts'
 import { openReports } from './reports.ts'
 import * as room from './room.ts'
 
-vi.mock('../cloud/reports.ts', { spy: true })
+vi.mock('../cloud/teaching/reports.ts', { spy: true })
 
 const profile = { id: 'lin', display_name: '林晓', email: '', avatar_url: null, role: 'student', created_at: '' } as const
 const report = (new_words: number, comment = '') =>

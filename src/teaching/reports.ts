@@ -1,5 +1,5 @@
 import { AppError } from '../cloud/errors.ts'
-import { loadDailyReport, loadTeacherNote, loadWeeklyReport, type ReportType, saveTeacherNote } from '../cloud/reports.ts'
+import { loadDailyReport, loadTeacherNote, loadWeeklyReport, type ReportType, saveTeacherNote } from '../cloud/teaching/reports.ts'
 import type { Command } from '../core/commands.ts'
 import { draftOf, keepDraft } from '../core/drafts.ts'
 import { failureText } from '../core/failure.ts'

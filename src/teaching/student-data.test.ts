@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import type { AssignedItemRow, StudentData } from '../cloud/students.ts'
+import type { AssignedItemRow, StudentData } from '../cloud/teaching/students.ts'
 import type { ItemIdentityKey } from '../engine/types.ts'
 import { assignedWordbooks, dueToday, metrics } from './student-data.ts'
 

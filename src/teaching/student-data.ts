@@ -1,7 +1,7 @@
-import { getAllProfiles, type ManagedProfile } from '../cloud/administration.ts'
 import { getWordbookWordIds } from '../cloud/content.ts'
 import type { WordbookRow } from '../cloud/content-rows.ts'
 import type { TeachingLink } from '../cloud/rows.ts'
+import { getAllProfiles, type ManagedProfile } from '../cloud/teaching/administration.ts'
 import {
   type AssignedItemRow,
   getAllAssignments,
@@ -9,7 +9,7 @@ import {
   getWeakItems,
   type StudentData,
   type WeakItem,
-} from '../cloud/students.ts'
+} from '../cloud/teaching/students.ts'
 import { normalizedBookCode, SETTINGS } from '../core/settings/table.ts'
 import { isNew, workOn } from '../engine/day-work.ts'
 import type { Loose } from '../engine/loose.ts'

@@ -1,6 +1,6 @@
-import { getRecentLearningRecords, type LearningRecord } from '../cloud/records.ts'
+import { getRecentLearningRecords, type LearningRecord } from '../cloud/learning/records.ts'
 import type { LearningTaskRow } from '../cloud/rows.ts'
-import { taskOn } from '../cloud/tasks.ts'
+import { taskOn } from '../cloud/teaching/tasks.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { avatarMarkup, formatTime, loadingMarkup } from '../core/page/display.ts'
 import { navigateTo } from '../core/page/navigate.ts'

@@ -1,4 +1,4 @@
-import { createLearningTask, updateLearningTaskStatus } from '../cloud/tasks.ts'
+import { createLearningTask, updateLearningTaskStatus } from '../cloud/teaching/tasks.ts'
 import type { Command } from '../core/commands.ts'
 import { draftOf, keepDraft } from '../core/drafts.ts'
 import { failureText } from '../core/failure.ts'

@@ -1,5 +1,5 @@
 import { getProfilesByIds } from '../cloud/people.ts'
-import { getWeakItems } from '../cloud/students.ts'
+import { getWeakItems } from '../cloud/teaching/students.ts'
 import { failureText } from '../core/failure.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { meaningMarkup } from '../core/meanings.ts'

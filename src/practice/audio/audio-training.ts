@@ -1,4 +1,4 @@
-import type { TrainingKind } from '../../cloud/training.ts'
+import type { TrainingKind } from '../../cloud/learning/training.ts'
 import { failureText } from '../../core/failure.ts'
 import { drawPage, html } from '../../core/markup.ts'
 import { failureMarkup, loadingMarkup, toast } from '../../core/page/display.ts'

@@ -1,5 +1,5 @@
 import { errorStatus, serverCode } from '../../cloud/errors.ts'
-import { getOwnAudioTrainingProgress, saveAudioTrainingProgress, type TrainingKind } from '../../cloud/training.ts'
+import { getOwnAudioTrainingProgress, saveAudioTrainingProgress, type TrainingKind } from '../../cloud/learning/training.ts'
 import { failureText, inTime } from '../../core/failure.ts'
 import { ownOutboxes, scheduleCloudSync } from '../../core/outbox.ts'
 import { toast } from '../../core/page/display.ts'

@@ -1,5 +1,5 @@
 import { AppError } from '../../cloud/errors.ts'
-import type { TrainingKind } from '../../cloud/training.ts'
+import type { TrainingKind } from '../../cloud/learning/training.ts'
 import { pinPage } from '../../core/pin.ts'
 import { isGuestMode } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'

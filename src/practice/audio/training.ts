@@ -1,4 +1,4 @@
-import type { TrainingKind } from '../../cloud/training.ts'
+import type { TrainingKind } from '../../cloud/learning/training.ts'
 import { spokenMeaningParts, spokenWord } from '../../core/sound/speech.ts'
 import type { StudyItem } from '../../engine/types.ts'
 

@@ -1,5 +1,5 @@
 import { AppError, errorStatus } from '../../cloud/errors.ts'
-import { type BookReviewAnswer, beginBookReview, submitBookReviewAnswers } from '../../cloud/training.ts'
+import { type BookReviewAnswer, beginBookReview, submitBookReviewAnswers } from '../../cloud/learning/training.ts'
 import { inTime } from '../../core/failure.ts'
 import { ownOutboxes, scheduleCloudSync } from '../../core/outbox.ts'
 import { latest, pinAccount } from '../../core/pin.ts'

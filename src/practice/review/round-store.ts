@@ -1,4 +1,4 @@
-import type { BookReviewAnswer } from '../../cloud/training.ts'
+import type { BookReviewAnswer } from '../../cloud/learning/training.ts'
 import { browserDatabase, result } from '../../core/store/database.ts'
 import type { ReviewItem } from '../../engine/book-review.ts'
 import type { ItemIdentityKey } from '../../engine/types.ts'

@@ -1,4 +1,4 @@
-import type { CompletedTest } from '../../cloud/vocabulary-tests.ts'
+import type { CompletedTest } from '../../cloud/learning/vocabulary-tests.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { dateLabel } from '../../core/page/display.ts'
 import { TEST_KINDS, tellsSize } from './kinds.ts'

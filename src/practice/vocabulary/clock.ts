@@ -1,4 +1,4 @@
-import { pauseVocabularyTest } from '../../cloud/vocabulary-tests.ts'
+import { pauseVocabularyTest } from '../../cloud/learning/vocabulary-tests.ts'
 import { two } from '../../core/page/display.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'

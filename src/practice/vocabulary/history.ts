@@ -3,7 +3,7 @@ import {
   getCompletedVocabularyTests,
   getVocabularyTestOverview,
   type VocabularyTestOverview,
-} from '../../cloud/vocabulary-tests.ts'
+} from '../../cloud/learning/vocabulary-tests.ts'
 import { failureText } from '../../core/failure.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { icon } from '../../core/page/icons.ts'

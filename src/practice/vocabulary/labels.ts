@@ -1,4 +1,4 @@
-import type { CompletedTest } from '../../cloud/vocabulary-tests.ts'
+import type { CompletedTest } from '../../cloud/learning/vocabulary-tests.ts'
 import { tellsSize } from './kinds.ts'
 
 const grouped = (value: number) => value.toLocaleString('zh-CN')

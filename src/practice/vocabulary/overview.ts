@@ -1,4 +1,4 @@
-import type { CompletedTest } from '../../cloud/vocabulary-tests.ts'
+import type { CompletedTest } from '../../cloud/learning/vocabulary-tests.ts'
 import type { Command } from '../../core/commands.ts'
 import type { Page } from '../../core/features.ts'
 import { drawPage, html, type Markup } from '../../core/markup.ts'

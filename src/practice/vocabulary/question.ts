@@ -1,4 +1,4 @@
-import type { VocabularyTestItem } from '../../cloud/vocabulary-tests.ts'
+import type { VocabularyTestItem } from '../../cloud/learning/vocabulary-tests.ts'
 import { drawPage, html, type Markup } from '../../core/markup.ts'
 import { icon } from '../../core/page/room-icons.ts'
 import { clockLabel, isUrgent } from './clock.ts'

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { TestAnswer, VocabularyTestReply } from '../../cloud/vocabulary-tests.ts'
-import * as practice from '../../cloud/vocabulary-tests.ts'
+import type { TestAnswer, VocabularyTestReply } from '../../cloud/learning/vocabulary-tests.ts'
+import * as practice from '../../cloud/learning/vocabulary-tests.ts'
 import { installBrowserBackGuard } from '../../core/page/history.ts'
 import { handleNavigationBack, navigateTo } from '../../core/page/navigate.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
@@ -9,7 +9,7 @@ import { overviewPage, resultPage } from './overview.ts'
 import { testCommands, testPage } from './run.ts'
 import { setCurrent } from './running.ts'
 
-vi.mock('../../cloud/vocabulary-tests.ts', { spy: true })
+vi.mock('../../cloud/learning/vocabulary-tests.ts', { spy: true })
 afterEach(() => {
   vi.useRealTimers()
 })

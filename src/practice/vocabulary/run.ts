@@ -10,7 +10,7 @@ import {
   type TestAnswer,
   type TestFeedback,
   type VocabularyTestReply,
-} from '../../cloud/vocabulary-tests.ts'
+} from '../../cloud/learning/vocabulary-tests.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'
 import type { Page } from '../../core/features.ts'

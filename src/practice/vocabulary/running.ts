@@ -1,4 +1,4 @@
-import type { TestAnswer, TestFeedback, VocabularyTestReply } from '../../cloud/vocabulary-tests.ts'
+import type { TestAnswer, TestFeedback, VocabularyTestReply } from '../../cloud/learning/vocabulary-tests.ts'
 import { onAccountSwitch } from '../../core/state.ts'
 
 /** The running test, as the backend told it last. It is stored, so that a reload goes on with it. */

@@ -6,8 +6,8 @@ import {
   getWordbookEntries,
   getWordStudyDetails,
 } from '../../../cloud/content.ts'
-import { getWordErrorSummary } from '../../../cloud/diagnosis.ts'
 import { AppError } from '../../../cloud/errors.ts'
+import { getWordErrorSummary } from '../../../cloud/learning/diagnosis.ts'
 import { type AppendixCategory, appendices } from '../../../courses/appendices.ts'
 import { titleKey } from '../../../courses/titles.ts'
 import { searchGlobalDictionary } from '../../../dictionary/search.ts'

@@ -1,4 +1,4 @@
-import type { WeakItem } from '../../../cloud/students.ts'
+import type { WeakItem } from '../../../cloud/teaching/students.ts'
 import { keyOf } from '../../../engine/items.ts'
 import type { ContentType, StudyDay, StudyItem } from '../../../engine/types.ts'
 import { type HistoryDay, wordsOfStudentsDay, wordsOfStudyDay, wrongWordsOfDay } from '../../../learning/history-day.ts'

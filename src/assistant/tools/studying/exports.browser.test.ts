@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask, makeAccount } from '../../../../tests/support/accounts.ts'
 import { getWordbookEntries } from '../../../cloud/content.ts'
-import { upsertLearningEvents } from '../../../cloud/events.ts'
+import { upsertLearningEvents } from '../../../cloud/learning/events.ts'
 import { saveFile } from '../../../core/files/save-file.ts'
 import { addRoom } from '../../../core/rooms.ts'
 import { state } from '../../../core/state.ts'

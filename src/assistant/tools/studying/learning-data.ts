@@ -5,10 +5,10 @@ import {
   getWordErrorSummary,
   type RecentErrors,
   type WordErrors,
-} from '../../../cloud/diagnosis.ts'
-import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wordStages } from '../../../cloud/students.ts'
-import { getLearningTasksForStudent } from '../../../cloud/tasks.ts'
-import { getCompletedVocabularyTests } from '../../../cloud/vocabulary-tests.ts'
+} from '../../../cloud/learning/diagnosis.ts'
+import { getCompletedVocabularyTests } from '../../../cloud/learning/vocabulary-tests.ts'
+import { getStudentDashboard, getWeakItems, type StudentData, type WeakItem, wordStages } from '../../../cloud/teaching/students.ts'
+import { getLearningTasksForStudent } from '../../../cloud/teaching/tasks.ts'
 import { wrongWordsOfDay } from '../../../learning/history-day.ts'
 import { directionGap } from '../../../teaching/diagnosis-rules.ts'
 import { dailyValue, ownDailyRows } from '../../../teaching/statistics.ts'

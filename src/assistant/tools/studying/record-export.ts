@@ -1,5 +1,5 @@
-import { getDailyHistory, getLearningEventsHistory, getOtherEventsHistory } from '../../../cloud/events.ts'
-import { getPhraseProgressHistory, getProgressHistory, getUnmatchedProgressHistory } from '../../../cloud/progress.ts'
+import { getDailyHistory, getLearningEventsHistory, getOtherEventsHistory } from '../../../cloud/learning/events.ts'
+import { getPhraseProgressHistory, getProgressHistory, getUnmatchedProgressHistory } from '../../../cloud/learning/progress.ts'
 import { getSettingsForUser } from '../../../cloud/settings.ts'
 import { saveFile, tableCell } from '../../../core/files/save-file.ts'
 import { exportLearningRecords as exportOwnLearningRecords } from '../../../dictation/records-export.ts'

@@ -1,6 +1,6 @@
-import { getAllProfiles } from '../../../cloud/administration.ts'
 import { AppError } from '../../../cloud/errors.ts'
-import { getTeachingRelationships } from '../../../cloud/students.ts'
+import { getAllProfiles } from '../../../cloud/teaching/administration.ts'
+import { getTeachingRelationships } from '../../../cloud/teaching/students.ts'
 import { normalizedProfileRole, type Role } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
 import { normalize } from '../keys.ts'

@@ -1,7 +1,13 @@
-import { assignStudent, getAllProfiles, setUserLocalAiAccess, setUserRole, unassignStudent } from '../../../cloud/administration.ts'
 import { getAiMoneyBudget, getAiProviderConfigs, saveAiMoneyBudget } from '../../../cloud/ai/relays.ts'
 import { AppError } from '../../../cloud/errors.ts'
-import { getAllAssignments } from '../../../cloud/students.ts'
+import {
+  assignStudent,
+  getAllProfiles,
+  setUserLocalAiAccess,
+  setUserRole,
+  unassignStudent,
+} from '../../../cloud/teaching/administration.ts'
+import { getAllAssignments } from '../../../cloud/teaching/students.ts'
 import { ROLE, type Role } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
 import { dropEveryView } from '../../../teaching/views.ts'

@@ -1,9 +1,14 @@
 import { type CoachingContext, type CoachingFacts, type CoachingRecords, wordCoaching } from '../../../cloud/coaching.ts'
 import { getLearningItemsByIds, getPublishedWordbooks } from '../../../cloud/content.ts'
 import { AppError } from '../../../cloud/errors.ts'
-import { loadTeacherNote, NOTE_LIMIT, saveTeacherNote } from '../../../cloud/reports.ts'
-import { getTeachingRelationships, inviteStudent, respondToTeacherInvitation, unlinkTeacherStudent } from '../../../cloud/students.ts'
-import { createLearningTask, getLearningTask, getLearningTasksForStudent, updateLearningTaskStatus } from '../../../cloud/tasks.ts'
+import { loadTeacherNote, NOTE_LIMIT, saveTeacherNote } from '../../../cloud/teaching/reports.ts'
+import {
+  getTeachingRelationships,
+  inviteStudent,
+  respondToTeacherInvitation,
+  unlinkTeacherStudent,
+} from '../../../cloud/teaching/students.ts'
+import { createLearningTask, getLearningTask, getLearningTasksForStudent, updateLearningTaskStatus } from '../../../cloud/teaching/tasks.ts'
 import { canManageTeacherContent, normalizedProfileRole } from '../../../core/routes.ts'
 import { weekBounds } from '../../../engine/study-day.ts'
 import { invalidate } from '../../../teaching/student-data.ts'

@@ -1,9 +1,9 @@
-import { isUuid } from '../engine/uuid.ts'
-import { type AccountDeletion, deletion } from './account.ts'
-import { cloud } from './cloud.ts'
-import { AppError } from './errors.ts'
-import { PAGE, type ProfileSummary, type Role, summaries } from './people.ts'
-import { at, MERGE } from './rest.ts'
+import { isUuid } from '../../engine/uuid.ts'
+import { type AccountDeletion, deletion } from '../account.ts'
+import { cloud } from '../cloud.ts'
+import { AppError } from '../errors.ts'
+import { PAGE, type ProfileSummary, type Role, summaries } from '../people.ts'
+import { at, MERGE } from '../rest.ts'
 
 /** An account as administrators see it. */
 export type ManagedProfile = ProfileSummary & { custom_ai_enabled: boolean }

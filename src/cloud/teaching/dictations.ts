@@ -1,7 +1,7 @@
-import type { DictationPaperItem } from '../dictation/paper.ts'
-import type { QuestionDirection } from '../engine/types.ts'
-import { cloud } from './cloud.ts'
-import { at, distinct, inBatches, select } from './rest.ts'
+import type { DictationPaperItem } from '../../dictation/paper.ts'
+import type { QuestionDirection } from '../../engine/types.ts'
+import { cloud } from '../cloud.ts'
+import { at, distinct, inBatches, select } from '../rest.ts'
 
 /** When the answers can be read. */
 export type AnswerPolicy = 'immediate' | 'scheduled' | 'manual'

@@ -1,9 +1,9 @@
-import { getCurrentStudyDay } from '../engine/study-day.ts'
-import { cloud } from './cloud.ts'
-import { AppError } from './errors.ts'
-import { at, select } from './rest.ts'
-import * as rows from './rows.ts'
-import { isMissing } from './schema.ts'
+import { getCurrentStudyDay } from '../../engine/study-day.ts'
+import { cloud } from '../cloud.ts'
+import { AppError } from '../errors.ts'
+import { at, select } from '../rest.ts'
+import * as rows from '../rows.ts'
+import { isMissing } from '../schema.ts'
 
 /** Newest first. */
 export async function getLearningTasksForStudent(studentId: string): Promise<rows.LearningTaskRow[]> {

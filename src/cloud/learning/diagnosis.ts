@@ -1,9 +1,9 @@
-import { getCurrentStudyDay, studyDayStart } from '../engine/study-day.ts'
-import type { ContentType, QuestionDirection } from '../engine/types.ts'
-import { cloud } from './cloud.ts'
-import { AppError } from './errors.ts'
-import { at } from './rest.ts'
-import type { CallOptions } from './session.ts'
+import { getCurrentStudyDay, studyDayStart } from '../../engine/study-day.ts'
+import type { ContentType, QuestionDirection } from '../../engine/types.ts'
+import { cloud } from '../cloud.ts'
+import { AppError } from '../errors.ts'
+import { at } from '../rest.ts'
+import type { CallOptions } from '../session.ts'
 
 // What the learner's answers show
 

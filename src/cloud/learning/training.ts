@@ -1,8 +1,8 @@
-import type { ReviewItem } from '../engine/book-review.ts'
-import type { ItemIdentityKey } from '../engine/types.ts'
-import { cloud } from './cloud.ts'
-import { AppError, sessionChangedError } from './errors.ts'
-import { at, known, select, type WriteOptions } from './rest.ts'
+import type { ReviewItem } from '../../engine/book-review.ts'
+import type { ItemIdentityKey } from '../../engine/types.ts'
+import { cloud } from '../cloud.ts'
+import { AppError, sessionChangedError } from '../errors.ts'
+import { at, known, select, type WriteOptions } from '../rest.ts'
 
 // Listening and spelling
 

@@ -1,7 +1,7 @@
-import { cloud } from './cloud.ts'
-import { errorStatus } from './errors.ts'
-import { callFunction } from './functions.ts'
-import { at, select } from './rest.ts'
+import { cloud } from '../cloud.ts'
+import { errorStatus } from '../errors.ts'
+import { callFunction } from '../functions.ts'
+import { at, select } from '../rest.ts'
 
 // Vocabulary tests
 

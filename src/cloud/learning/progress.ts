@@ -1,8 +1,8 @@
-import { cloud } from './cloud.ts'
-import { at, distinct, inBatches, known, MERGE_AND_TELL, select, type WriteOptions } from './rest.ts'
-import * as rows from './rows.ts'
-import { withKnownColumns } from './schema.ts'
-import type { CallOptions } from './session.ts'
+import { cloud } from '../cloud.ts'
+import { at, distinct, inBatches, known, MERGE_AND_TELL, select, type WriteOptions } from '../rest.ts'
+import * as rows from '../rows.ts'
+import { withKnownColumns } from '../schema.ts'
+import type { CallOptions } from '../session.ts'
 
 export interface HistoryOptions extends CallOptions {
   /** Only these items. */

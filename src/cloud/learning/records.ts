@@ -1,10 +1,10 @@
-import { textOf } from '../engine/loose.ts'
-import { cloud } from './cloud.ts'
-import type { WordRow } from './content-rows.ts'
-import { AppError, errorStatus } from './errors.ts'
-import { at, distinct, inBatches, known, MERGE, select, type WriteOptions } from './rest.ts'
-import * as rows from './rows.ts'
-import type { CallOptions } from './session.ts'
+import { textOf } from '../../engine/loose.ts'
+import { cloud } from '../cloud.ts'
+import type { WordRow } from '../content-rows.ts'
+import { AppError, errorStatus } from '../errors.ts'
+import { at, distinct, inBatches, known, MERGE, select, type WriteOptions } from '../rest.ts'
+import * as rows from '../rows.ts'
+import type { CallOptions } from '../session.ts'
 
 const noMarks = (): rows.ContentMarks => ({ words: [], phrases: [], unmatched: [] })
 
