@@ -10,12 +10,13 @@ const texts = { missing: '', unopened: '打开失败', busy: '', failed: '' }
 
 it('says what to do where the browser keeps nothing for the page, or has no room', async () => {
   const cases = [
-    ['SecurityError', '请退出无痕模式'],
-    ['QuotaExceededError', '请清理空间后重试'],
+    ['SecurityError', '', '请退出无痕模式'],
+    ['UnknownError', 'The user denied permission to access the database.', '请退出无痕模式'],
+    ['QuotaExceededError', '', '请清理空间后重试'],
   ]
-  for (const [name, advice] of cases) {
+  for (const [name, message, advice] of cases) {
     const open = () => {
-      throw new DOMException('', name)
+      throw new DOMException(message, name)
     }
     vi.stubGlobal('indexedDB', { open })
     const transact = browserDatabase({ name, version: 1, upgrade() {}, texts })

@@ -24,8 +24,10 @@ export const result = <T>(request: IDBRequest<T>, message = '本地记录读取�
     request.onerror = () => reject(new Error(message, { cause: request.error }))
   })
 
-/** What browsers answer that keep nothing for the page. Older ones of Firefox have the second for private windows. */
-const REFUSALS = ['SecurityError', 'InvalidStateError']
+/** What browsers answer that keep nothing for the page. Older ones of Firefox have the second for private windows, Chromium tells it in the message. */
+const isRefusal = (error: unknown) =>
+  error instanceof DOMException &&
+  (['SecurityError', 'InvalidStateError'].includes(error.name) || error.message.includes('denied permission'))
 
 /** There is no room left. A Chromium that finds the device full while it writes tells it in the message alone. */
 export const isFull = (error: unknown) =>
@@ -102,8 +104,7 @@ export function browserDatabase<StoreName extends string>({ name, version, upgra
     }
     const opening = new Promise<IDBDatabase>((resolve, reject) => {
       const unopened = (cause: unknown) => {
-        const isRefusal = cause instanceof DOMException && REFUSALS.includes(cause.name)
-        reject(new Error(isRefusal ? STORAGE_REFUSED : isFull(cause) ? STORAGE_FULL : texts.unopened, { cause }))
+        reject(new Error(isRefusal(cause) ? STORAGE_REFUSED : isFull(cause) ? STORAGE_FULL : texts.unopened, { cause }))
       }
       let request: IDBOpenDBRequest
       try {
