@@ -3,7 +3,8 @@ import '../styles/index.css'
 import '../styles/rooms.css'
 import './answer.css'
 import { QUILLORA_SUPABASE } from '../cloud/configuration.ts'
-import { drawPage, html } from '../core/markup.ts'
+import { inTime } from '../core/failure.ts'
+import { drawPage, html, type Markup } from '../core/markup.ts'
 import '../core/page/styled.ts'
 import { answerEndpoint, buildAccessUrl, TOKEN_PATTERN } from './access-link.ts'
 import { answersMarkup, messageMarkup, notOpenMarkup, paperHead, plainHead, readingMarkup } from './answer-parts.ts'
@@ -11,10 +12,10 @@ import { type AnswerPaper, normalizeAccess } from './assessment.ts'
 
 // The answers of a dictation paper for whoever has scanned its code, without an account. The code follows "#"
 
-async function readPaper(token: string): Promise<AnswerPaper> {
+async function readPaper(token: string, signal: AbortSignal): Promise<AnswerPaper> {
   if (!TOKEN_PATTERN.test(token)) return normalizeAccess(null)
   const address = buildAccessUrl(answerEndpoint(QUILLORA_SUPABASE.url ?? ''), token)
-  const answer = await fetch(address, { headers: { Accept: 'application/json' } })
+  const answer = await fetch(address, { headers: { Accept: 'application/json' }, signal })
   if (!answer.ok) throw new Error(`Answers: ${answer.status}`)
   return normalizeAccess(await answer.json())
 }
@@ -42,12 +43,14 @@ function pageMarkup(paper: AnswerPaper, token: string) {
 
 async function show() {
   const token = location.hash.slice(1)
-  drawPage(readingMarkup())
+  // Another paper's code may have been scanned meanwhile.
+  const draw = (markup: Markup) => token === location.hash.slice(1) && drawPage(markup)
+  draw(readingMarkup())
   try {
-    drawPage(pageMarkup(await readPaper(token), token))
+    draw(pageMarkup(await inTime(signal => readPaper(token, signal)), token))
   } catch (error) {
     console.warn('The answers could not be read', error)
-    drawPage(messageMarkup(plainHead('访问验证失败'), 'offline', '暂时无法读取答案', '请检查网络后重试。', retry('重新读取')))
+    draw(messageMarkup(plainHead('访问验证失败'), 'offline', '暂时无法读取答案', '请检查网络后重试。', retry('重新读取')))
   }
 }
 
