@@ -1,6 +1,6 @@
 import type { HomeFirstFrame } from '../account/home.ts'
-import type { CoachingOverview } from '../cloud/coaching.ts'
 import type { Profile } from '../cloud/rows.ts'
+import type { CoachingOverview } from '../cloud/teaching/coaching.ts'
 import type { DictationDraft } from '../dictation/draft.ts'
 import { change } from '../engine/change.ts'
 import type { DailySyncState } from '../engine/daily-sync.ts'

@@ -1,6 +1,6 @@
 import { cloud } from '../cloud.ts'
-import { wordCoaching } from '../coaching.ts'
 import type { SessionIdentity } from '../session.ts'
+import { wordCoaching } from './coaching.ts'
 
 // Live classes. Every request is one of the session in which the class was opened.
 

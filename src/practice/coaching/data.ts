@@ -1,6 +1,12 @@
 import { cloud } from '../../cloud/cloud.ts'
-import { type CoachingBook, type CoachingFacts, type CoachingOverview, type CoachingProgress, wordCoaching } from '../../cloud/coaching.ts'
 import { getWordbookEntries } from '../../cloud/content.ts'
+import {
+  type CoachingBook,
+  type CoachingFacts,
+  type CoachingOverview,
+  type CoachingProgress,
+  wordCoaching,
+} from '../../cloud/teaching/coaching.ts'
 import { canManageTeacherContent } from '../../core/routes.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'

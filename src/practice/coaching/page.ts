@@ -1,5 +1,5 @@
-import type { CoachingBook, CoachingContext, CoachingFacts, CoachingOverview, CoachingRecords } from '../../cloud/coaching.ts'
 import { AppError } from '../../cloud/errors.ts'
+import type { CoachingBook, CoachingContext, CoachingFacts, CoachingOverview, CoachingRecords } from '../../cloud/teaching/coaching.ts'
 import { lendQuickPage, type QuickList, quickList } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureText, inTime } from '../../core/failure.ts'

@@ -1,5 +1,5 @@
-import type { CoachingContext, CoachingRecords } from '../../cloud/coaching.ts'
 import { AppError } from '../../cloud/errors.ts'
+import type { CoachingContext, CoachingRecords } from '../../cloud/teaching/coaching.ts'
 import { type StudyRun, studyOfRun } from '../../core/borrowed.ts'
 import { failureText } from '../../core/failure.ts'
 import { toast } from '../../core/page/display.ts'

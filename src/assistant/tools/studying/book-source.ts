@@ -1,6 +1,6 @@
-import type { CoachingOverview } from '../../../cloud/coaching.ts'
 import { getPhraseBookEntries, getWordbookEntries } from '../../../cloud/content.ts'
 import { AppError } from '../../../cloud/errors.ts'
+import type { CoachingOverview } from '../../../cloud/teaching/coaching.ts'
 import type { UserWordbook } from '../../../cloud/wordbooks.ts'
 import { ownStudy, studyRun } from '../../../core/borrowed.ts'
 import { canManageTeacherContent } from '../../../core/routes.ts'

@@ -1,6 +1,6 @@
-import { type CoachingContext, type CoachingFacts, type CoachingRecords, wordCoaching } from '../../../cloud/coaching.ts'
 import { getLearningItemsByIds, getPublishedWordbooks } from '../../../cloud/content.ts'
 import { AppError } from '../../../cloud/errors.ts'
+import { type CoachingContext, type CoachingFacts, type CoachingRecords, wordCoaching } from '../../../cloud/teaching/coaching.ts'
 import { loadTeacherNote, NOTE_LIMIT, saveTeacherNote } from '../../../cloud/teaching/reports.ts'
 import {
   getTeachingRelationships,

@@ -1,7 +1,7 @@
-import type { StudyQuestion, StudySession } from '../engine/types.ts'
-import { cloud } from './cloud.ts'
-import { callFunction } from './functions.ts'
-import type { CallOptions } from './session.ts'
+import type { StudyQuestion, StudySession } from '../../engine/types.ts'
+import { cloud } from '../cloud.ts'
+import { callFunction } from '../functions.ts'
+import type { CallOptions } from '../session.ts'
 
 export interface CoachingBook {
   id: string
