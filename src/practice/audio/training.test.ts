@@ -45,6 +45,7 @@ test('takes what a Chinese keyboard writes, and nothing else that differs', () =
     ['be allergic to sth.', ['be allergic to sth', 'be allergic to something'], ['be allergic sth']],
     ['yoghurt (yogurt)', ['yoghurt', 'yoghurt (yogurt)'], ['(yogurt)', '()']],
     ['(be) worth doing', ['worth doing', 'be worth doing'], ['be worth', 'be']],
+    ['be/get used to', ['be used to', 'get used to', 'be/get used to'], ['used to', 'be get used to']],
     ['a.m.', ['a.m.', 'a.m'], ['am.m']],
     ["make up one's mind", ["make up one's mind", "make up someone's mind"], ['make up my mind']],
   ]
