@@ -19,6 +19,7 @@ import {
   checkpointOf,
   hasConflict,
   holdCheckpoint,
+  isBegun,
   loadCheckpoints,
   saveCheckpoint,
   saveProgress,
@@ -44,8 +45,6 @@ export interface TrainingRun {
 export interface Training {
   kind: TrainingKind
   begin(run: TrainingRun): Activity
-  /** Whether anything has been played or spelt. */
-  isBegun(progress: object): boolean
 }
 export interface Activity {
   draw(): void
@@ -138,14 +137,14 @@ function learntSince(saved: TrainingCheckpoint, items: readonly StudyItem[]): St
 }
 
 /** Who comes back to words of which none was played gets the present ones. What plays isn't disturbed by a new day, or by new words. */
-function isStale({ kind, isBegun }: Training, { run, activity }: Current): boolean {
+function isStale({ kind }: Training, { run, activity }: Current): boolean {
   const saved = checkpointOf(kind)
   if (hasConflict(kind) || !isBegun(activity.progress())) return true
   return saved !== null && !activity.plays?.() && (isPast(saved) || learntSince(saved, run.items).length > 0)
 }
 
 /** The words that a saved run goes on with. Without any it begins anew, over those that its scope covers by now. */
-async function itemsOf(saved: TrainingCheckpoint, { isBegun }: Training): Promise<StudyItem[]> {
+async function itemsOf(saved: TrainingCheckpoint): Promise<StudyItem[]> {
   if (isPast(saved) || (saved.scope !== 'custom' && !isBegun(saved.progress))) return []
   const items = await restoreItems(saved.entries, saved.book.code)
   return items.length > 0 ? [...items, ...learntSince(saved, items)] : []
@@ -156,7 +155,7 @@ async function restore(training: Training, stillHere: () => boolean) {
     await loadCheckpoints()
     if (!stillHere()) return
     const saved = checkpointOf(training.kind)
-    const items = saved ? await itemsOf(saved, training) : []
+    const items = saved ? await itemsOf(saved) : []
     // Another run may have been begun here meanwhile.
     if (!stillHere() || runningTraining(training.kind)) return
     begin(training, saved, items)

@@ -38,6 +38,17 @@ interface Row {
   changedAt: number
 }
 
+/** Whether anything has been played or spelt. Until then a run is this device's own: one that is under way elsewhere doesn't give way to it. */
+export function isBegun(progress: object): boolean {
+  const {
+    index = 0,
+    played = false,
+    answered = 0,
+    answer = '',
+  } = progress as { index?: number; played?: boolean; answered?: number; answer?: string }
+  return played || index > 0 || answered > 0 || answer !== ''
+}
+
 const KINDS: readonly TrainingKind[] = ['listening', 'dictation']
 let rows = new Map<TrainingKind, Row>()
 let loaded = false
@@ -180,7 +191,7 @@ async function load(quiet: boolean) {
     for (const { kind, payload, revision } of newer) {
       const mine = rows.get(kind)
       // What was done offline is offered first; the refusal tells the learner. And this device may have saved just now.
-      if (mine && !mine.conflicted && (mine.dirty || mine.revision >= revision)) continue
+      if (mine && !mine.conflicted && (hasNews(mine) || mine.revision >= revision)) continue
       const checkpoint = payload as TrainingCheckpoint
       const theirs: Row = { checkpoint, revision, dirty: false, conflicted: false, changedAt: clockAfter(mine?.changedAt ?? 0) }
       const row = giveWay(kind, mine, theirs)
@@ -238,9 +249,10 @@ let timer: ReturnType<typeof setTimeout> | undefined
 /** Kinds whose minute is over. */
 const unsent = new Set<TrainingKind>()
 
+const hasNews = ({ dirty, checkpoint }: Row) => dirty && isBegun(checkpoint.progress)
 const isWaiting = (kind: TrainingKind) => {
   const row = rows.get(kind)
-  return Boolean(row?.dirty && !row.conflicted)
+  return row !== undefined && !row.conflicted && hasNews(row)
 }
 const due = () => KINDS.filter(kind => isWaiting(kind) && (unsent.has(kind) || document.hidden))
 

@@ -45,7 +45,6 @@ interface ListeningProgress {
 
 export const listeningTraining: Training = {
   kind: 'listening',
-  isBegun: ({ index = 0, played = false }: ListeningProgress) => played || index > 0,
   begin(run) {
     const { currentKey, played = false } = (run.progress ?? {}) as ListeningProgress
     const player = createPlayer({

@@ -35,7 +35,6 @@ let spelling: Spelling | null = null
 
 export const spellingTraining: Training = {
   kind: 'dictation',
-  isBegun: ({ answered = 0, answer = '' }: Partial<SpellingProgress>) => answered > 0 || answer !== '',
   begin(run) {
     const items = new Map(run.items.map(item => [itemKey(item), item]))
     const keys = [...items.keys()]

@@ -164,6 +164,9 @@ it('keeps half a word over a reload, and on another device', async () => {
   patience.mockImplementation(((run: () => void, ms = 0) => wait(run, ms === 5000 ? 60_000 : ms)) as typeof setTimeout)
   navigateTo('audio-dictation')
   await press('[data-audio-action="save-spelling-mode"]')
+  // Nothing is spelt yet: the run of another device would have to stay.
+  await send()
+  expect(await getOwnAudioTrainingProgress()).toEqual([])
   const field = () => at<HTMLInputElement>('.spelling .answer input')!
   const type = (word: string) => {
     field().value = word
