@@ -67,7 +67,7 @@ let reading: { quota: AssistantQuota; at: number } | null = null
 let readFor = ''
 const newest = latest()
 
-/** Reads it once for each account and role. */
+/** Reads it once for each account and role; after a failure the next visit tries again. */
 export async function refreshQuota({ force = false } = {}) {
   const who = `${signedInId()} ${normalizedProfileRole()}`
   if (!force && readFor === who) return
@@ -76,6 +76,7 @@ export async function refreshQuota({ force = false } = {}) {
   const quota = await getAssistantQuota().catch(() => null)
   if (!account() || !last()) return
   if (quota) reading = { quota, at: Date.now() }
+  else readFor = ''
   render()
 }
 

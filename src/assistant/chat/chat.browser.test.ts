@@ -22,6 +22,7 @@ import { assistantOf } from '../tools/context.fixture.ts'
 import { openWordbook } from '../tools/studying/practice.ts'
 import { type Attachment, run } from '../tools/tool.ts'
 import { chatCommands, chatInputs, chatPage, chatSubmits, openChat } from './chat-commands.ts'
+import { refreshQuota } from './chat-page.ts'
 import { replyMarkup } from './reply-markup.ts'
 import { growReply } from './reply-stream.ts'
 import { newConversation, openConversation } from './shown-conversation.ts'
@@ -278,6 +279,19 @@ test('the phone keeps the page awake while a task runs, and can stop it', async 
   window.dispatchEvent(new Event('quillora:assistant-background-stopped'))
   expect([run.status, setAssistantBackground.mock.calls, document.querySelector('.dock')]).toEqual(['cancelled', [[true], [false]], null])
   vi.unstubAllGlobals()
+})
+
+test('asks again on the next visit how many points are left when that could not be read', async () => {
+  const asked = vi.mocked(getAssistantQuota)
+  asked.mockRejectedValueOnce(new AppError('offline'))
+  await refreshQuota({ force: true })
+  const before = asked.mock.calls.length
+  for (let visit = 0; visit < 2; visit++) {
+    navigateTo('home')
+    navigateTo('ai-assistant')
+    await asked.mock.results.at(-1)?.value
+  }
+  expect(asked.mock.calls.length).toBe(before + 1)
 })
 
 test('nothing of an account stays on the page', async () => {
