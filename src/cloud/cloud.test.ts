@@ -310,6 +310,10 @@ describe('tables', () => {
     expect(sent.map(request => request.path.split('&')[2])).toEqual(['offset=0', 'offset=2', 'offset=4'])
     // There are more than was told, or less.
     for (const expected of [3, 9]) expect(await client.pagedRest('t?select=a', 2, { expected })).toHaveLength(5)
+    // A bad line loses a page now and then.
+    const whole = answer
+    answer = request => (sent.length % 3 ? { status: 503 } : whole(request))
+    expect(await client.pagedRest('t?select=a', 2)).toHaveLength(5)
     answer = ({ path }) => (path.includes('offset=2') ? {} : { body: [1, 2] })
     await expect(client.pagedRest('t', 2)).rejects.toThrow('服务器的回答不完整，请重试')
     sent.length = 0

@@ -4,7 +4,7 @@ import { isUuid } from '../engine/uuid.ts'
 import { cloud } from './cloud.ts'
 import * as rows from './content-rows.ts'
 import { AppError, errorStatus } from './errors.ts'
-import { at, distinct, inBatches, select } from './rest.ts'
+import { at, distinct, inBatches, insist, select } from './rest.ts'
 import type { CallOptions } from './session.ts'
 
 // What the detail card shows.
@@ -54,7 +54,7 @@ export async function getPhraseContentVersion(): Promise<rows.ContentVersionRow 
 }
 
 async function contentVersion(key: string) {
-  const found = await cloud.rest<rows.ContentVersionRow[]>(at`content_versions?select=*&content_key=eq.${key}&limit=1`)
+  const found = await insist(() => cloud.rest<rows.ContentVersionRow[]>(at`content_versions?select=*&content_key=eq.${key}&limit=1`))
   return found[0] ?? null
 }
 

@@ -85,6 +85,12 @@ export const isRefreshableJwtError = (error: unknown) =>
   (isRefused(error) &&
     (TOKEN_REFUSED.includes(serverCode(error) ?? '') || says(error, 'jwt expired', 'token is expired', 'invalid jwt', 'jwt claims')))
 
+const STATEMENT_TIMEOUT = '57014'
+
+/** The line or the backend has failed for a moment: the same question may be answered when it is asked again. */
+export const isLost = (error: unknown) =>
+  error instanceof TypeError || ((errorStatus(error) ?? 0) >= 500 && serverCode(error) !== STATEMENT_TIMEOUT)
+
 /** Too many ask at this moment, perhaps a whole school behind one address: a little later there is room. Not so where too many mails were sent. */
 export const isCrowded = (error: unknown) =>
   errorStatus(error) === 429 && serverCode(error) !== 'over_email_send_rate_limit' && !says(error, 'email', 'only request this after')

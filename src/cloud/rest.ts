@@ -1,4 +1,4 @@
-import { AppError, incompleteAnswerError, sessionChangedError } from './errors.ts'
+import { AppError, incompleteAnswerError, isLost, sessionChangedError } from './errors.ts'
 import { type AuthUser, type CallOptions, Session, type SessionIdentity } from './session.ts'
 
 /** An open sync run: nothing is written for it once it has ended. */
@@ -56,6 +56,16 @@ export async function inBatches<T, R>(list: readonly T[], read: (batch: T[]) => 
   return rows
 }
 
+/** A read that a bad line has lost is tried again at once: whoever needs several would hardly ever get them all. */
+export async function insist<T>(read: () => Promise<T>, attempts = 3): Promise<T> {
+  try {
+    return await read()
+  } catch (error) {
+    if (!isLost(error) || attempts === 1) throw error
+    return insist(read, attempts - 1)
+  }
+}
+
 /** Pages that are sure to be there: on a slow line each would wait for the one before it. */
 export async function readPages<Page>(offsets: readonly number[], read: (offset: number) => Promise<Page>): Promise<Page[]> {
   const pages: Page[] = []
@@ -99,7 +109,7 @@ export class CloudClient extends Session {
     const sessionIdentity = options.sessionIdentity ?? this.sessionIdentity()
     const read = async (offset: number) => {
       const page = `${path}${path.includes('?') ? '&' : '?'}limit=${pageSize}&offset=${offset}`
-      const answer = await this.rest<Row[]>(page, { ...options, sessionIdentity })
+      const answer = await insist(() => this.rest<Row[]>(page, { ...options, sessionIdentity }))
       // What was read so far would pass for everything.
       if (!Array.isArray(answer)) throw incompleteAnswerError()
       return answer

@@ -1,5 +1,5 @@
 import { getPhraseBookEntries, getWordbookEntries } from '../cloud/content.ts'
-import { AppError } from '../cloud/errors.ts'
+import { AppError, isLost } from '../cloud/errors.ts'
 import { failureText, inTime } from '../core/failure.ts'
 import { content } from '../core/markup.ts'
 import { toast } from '../core/page/display.ts'
@@ -90,11 +90,23 @@ async function begin(refresh: boolean): Promise<{ usable: boolean; updated: Prom
       else {
         showNoBook(failureText(error, '词书加载失败'))
         render()
+        if (isLost(error)) void askAgain(current)
       }
       return error
     },
   )
   return { usable, updated }
+}
+
+const RETRY_MS = 3000
+
+/** Without a book nothing can be done: once the line is back, it comes by itself. */
+async function askAgain(current: () => boolean) {
+  for (let waits = true; waits; ) {
+    await new Promise(resolve => setTimeout(resolve, RETRY_MS))
+    if (!current()) return
+    waits = await update(current, false).then(() => false, isLost)
+  }
 }
 
 /** When the items in use aren't those of the chosen book, nothing is counted or chosen from them any more. True then. */

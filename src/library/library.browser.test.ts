@@ -109,6 +109,15 @@ describe('a signed-in learner', () => {
     expect(libraryStatus).toBe('ready')
   })
 
+  it('brings the book by itself once the line is back, when there is none', async () => {
+    const failure = failing(() => Promise.reject(new TypeError('Failed to fetch')))
+    state.library.selectedBookCode = 'gaokao'
+    await expect(loadLibrary(true)).rejects.toThrow()
+    failure.mockImplementation((async () => [row]) as never)
+    await vi.waitFor(() => expect([libraryStatus, WORDS.length]).toEqual(['ready', 1]))
+    expect(text()).not.toContain('词书加载失败')
+  })
+
   it('keeps the book in use until the other one is there', async () => {
     await loadLibrary()
     const items = WORDS

@@ -2,6 +2,7 @@ import { cloud } from '../cloud/cloud.ts'
 import { errorStatus } from '../cloud/errors.ts'
 import { applyDailyIncrement } from '../cloud/learning/events.ts'
 import { getLearningHistoryReset } from '../cloud/learning/progress.ts'
+import { insist } from '../cloud/rest.ts'
 import { claimLearningCommit } from '../core/answer-lock.ts'
 import { cancelScheduledCloudSync, forgetUnsentHistory, markUnsent } from '../core/outbox.ts'
 import { render } from '../core/page/render.ts'
@@ -24,7 +25,7 @@ import { isDataRefusal, isHistoryRewritten } from './outbox.ts'
 import { answeredAt, knownAnswers } from './own-changes.ts'
 import { mergeHistoryAtOnce, pullHistory, type RemoteHistory } from './pull.ts'
 import { judgeAnswers, noVerdicts, replayAnswer, type Verdicts, visibleIds } from './replay.ts'
-import { beginRun, insist, type SyncRun } from './run.ts'
+import { beginRun, type SyncRun } from './run.ts'
 
 /**
  * The backend rewrites an account's history when a word book is deleted: what came from it goes. Every total that a device holds may

@@ -12,7 +12,7 @@ import { mergeRemoteDaily, mergeRemoteUserWordbookStudyTime, remoteDailyHistory,
 import { mergeRemoteMarks, tellsMastery } from './marks.ts'
 import { mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
 import { toCloudProgressRow } from './progress-rows.ts'
-import { breather, insist } from './run.ts'
+import { breather } from './run.ts'
 
 /** What the backend has of an account's learning, or what has changed of it since a moment. */
 export interface RemoteHistory {
@@ -43,12 +43,12 @@ export async function pullHistory(since: number | null = null): Promise<RemoteHi
   const began = performance.now()
   // The days first: whatever they count, its progress has arrived before.
   const [days, words, phrases, unmatched, marks, times] = await Promise.all([
-    insist(() => getOwnDaily(after)),
-    insist(() => getOwnProgress(after)),
-    insist(() => orNone(getOwnPhraseProgress(after))),
-    insist(() => orNone(getOwnUnmatchedProgress(after))),
-    insist(() => getOwnContentMarks()),
-    insist(() => orNone(getOwnUserWordbookStudyTime())),
+    getOwnDaily(after),
+    getOwnProgress(after),
+    orNone(getOwnPhraseProgress(after)),
+    orNone(getOwnUnmatchedProgress(after)),
+    getOwnContentMarks(),
+    orNone(getOwnUserWordbookStudyTime()),
   ])
   const newest = [words, phrases, unmatched, days].flat().reduce((time, row) => Math.max(time, timestampOf(row.updated_at)), 0)
   const reached = newest && Math.floor(newest - OVERLAP_MS - (performance.now() - began))

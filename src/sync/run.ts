@@ -1,5 +1,5 @@
 import { cloud } from '../cloud/cloud.ts'
-import { errorStatus, sessionChangedError } from '../cloud/errors.ts'
+import { sessionChangedError } from '../cloud/errors.ts'
 import type { WriteOptions } from '../cloud/rest.ts'
 import { learningCommitInFlight, learningCommitSettled } from '../core/answer-lock.ts'
 import { inTime } from '../core/failure.ts'
@@ -47,17 +47,6 @@ export function beginRun(ownerId: string): SyncRun {
     },
   }
   return run
-}
-
-/** A read that a bad line has lost is tried again at once: whoever needs several would hardly ever get them all. */
-export async function insist<T>(read: () => Promise<T>, attempts = 3): Promise<T> {
-  try {
-    return await read()
-  } catch (error) {
-    const lost = error instanceof TypeError || (errorStatus(error) ?? 0) >= 500
-    if (!lost || attempts === 1) throw error
-    return insist(read, attempts - 1)
-  }
 }
 
 /** Between the steps of long work: lets the learner's taps through when the last pause is some milliseconds ago. */
