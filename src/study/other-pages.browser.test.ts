@@ -100,6 +100,25 @@ it('shows what another page of the account has learned, changed and sent', async
   await vi.waitFor(() => expect(view(two)).toEqual(then))
 })
 
+it('counts what another page has answered while a record of this one waits to be written', async () => {
+  const [one, two] = [await open(), await open()]
+  await answer(one, 'a')
+  await vi.waitFor(() => expect(view(two).answers).toBe(1))
+  let goOn = () => {}
+  void one.queueWebLearningWrite(() => new Promise<void>(resolve => (goOn = resolve)))
+  const heard = new Promise(one.onOtherPageWrite)
+  await answer(two, 'b')
+  await heard
+  const adopted = one.adoptOtherPages()
+  await Promise.resolve()
+  one.storeDays()
+  goOn()
+  await adopted
+  await one.webLearningWritesSettled()
+  const [day] = Object.values((await two.hydrate('ann')).activity)
+  expect([day.totalActions, view(one).answers]).toEqual([2, 2])
+})
+
 it('stores its own record without removing what a page that is closed by now had to send', async () => {
   const [one, two] = [await open(), await open()]
   // It can't take in anything.

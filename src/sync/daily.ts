@@ -4,10 +4,8 @@ import type { PastDayRow, Remote, StudyDailyRow, WordbookTimeRow } from '../clou
 import { clearMark, markUnsent, unsentMark } from '../core/outbox.ts'
 import { type DailyActivityRecord, onLearningReset, state } from '../core/state.ts'
 import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
-import { saveDaily } from '../core/store/learning-store.ts'
-import { progressIsWhole, queueWebLearningWrite } from '../core/store/persist.ts'
+import { progressIsWhole, storeDay } from '../core/store/persist.ts'
 import { change } from '../engine/change.ts'
-import { clone } from '../engine/clone.ts'
 import {
   acknowledgeBatch,
   type DailyAcknowledgement,
@@ -144,8 +142,7 @@ export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow
 /** Stores a day with its bookkeeping on the device. */
 export async function persistDailySyncState(ownerId: string, day: StudyDay): Promise<void> {
   if (!webLearningStoreAvailable()) throw new Error('当前设备无法安全保存学习统计')
-  const record = clone(dailyRecord(day))
-  await queueWebLearningWrite(() => saveDaily(ownerId, day, record))
+  await storeDay(ownerId, day)
 }
 
 /**

@@ -49,14 +49,24 @@ export const progressIsWhole = () => webStoreReady() && (historyHere || Boolean(
 
 const PAGE = 200
 
-/** Stores the given days as they are now, or all of them. */
+/**
+ * Stores a day as it is when its turn comes: until then this page may take in what another one has counted, which an older copy would
+ * remove again. After an account switch it is as the account has left it.
+ */
+export function storeDay(owner: string, day: string): Promise<unknown> {
+  const left = state.activity[day]
+  return queueWebLearningWrite(async () => {
+    const record = learningStoreOwnerId() === owner ? state.activity[day] : left
+    if (record) await saveDaily(owner, day, record)
+  })
+}
+
+/** Stores the given days, or all of them. */
 export function storeDays(days: string | readonly string[] = Object.keys(state.activity)) {
   if (!webStoreReady()) return
   const owner = learningStoreOwnerId()
   for (const day of new Set([days].flat())) {
-    if (!Object.hasOwn(state.activity, day)) continue
-    const record = clone(state.activity[day])
-    queueWebLearningWrite(() => saveDaily(owner, day, record)).catch(() => {})
+    if (Object.hasOwn(state.activity, day)) storeDay(owner, day).catch(() => {})
   }
 }
 
