@@ -33,7 +33,7 @@ export const loadingMarkup = (text: string): Markup =>
 
 /** Something could not be read; `retry` is a button. */
 export const failureMarkup = (title: string, reason: string, retry: Markup): Markup =>
-  html`<div class="empty" role="alert">${icon('books')}<b>${title}</b><p>${reason}</p>${retry}</div>`
+  html`<div class="empty" role="alert">${icon('books')}<b>${title}</b>${reason && reason !== title && html`<p>${reason}</p>`}${retry}</div>`
 
 /** The head of a page that has nothing but its title there. */
 export const titleMarkup = (title: string): Markup => html`<header class="page-head"><h1 class="page-title">${title}</h1></header>`
