@@ -379,7 +379,7 @@ begin
     left join public.phrases phrase on kind = 'phrase' and phrase.id = best.id
     -- A word that no book has means nothing yet.
     where kind = 'phrase' or exists (select from public.wordbook_entries where word_id = best.id)
-    order by score, length, label
+    order by score, length, char_length(label), label
     limit count
   )
   select kind || ':' || found.id, kind, word.id, phrase.id, coalesce(word.normalized_lemma, phrase.phrase_key),
@@ -398,7 +398,7 @@ begin
     select name from public.phrase_book_items item join public.phrase_books shelf on shelf.id = phrase_book_id
     where item.phrase_id = phrase.id order by is_active desc, sort_order limit 1
   ) shelf on true
-  order by score, length, label;
+  order by score, length, char_length(label), label;
 end $$;
 grant execute on function public.search_dictionary to authenticated;
 
