@@ -373,13 +373,13 @@ begin
   ), best as (
     select kind, id, min(score) as score, min(char_length(text)) as length from texts group by kind, id
   ), found as (
-    select best.*, coalesce(word.lemma, phrase.display) as label
+    select best.*, coalesce(word.lemma, phrase.display) collate "C" as label
     from best
     left join public.words word on kind = 'word' and word.id = best.id
     left join public.phrases phrase on kind = 'phrase' and phrase.id = best.id
     -- A word that no book has means nothing yet.
     where kind = 'phrase' or exists (select from public.wordbook_entries where word_id = best.id)
-    order by score, length, char_length(label), label
+    order by score, length, label
     limit count
   )
   select kind || ':' || found.id, kind, word.id, phrase.id, coalesce(word.normalized_lemma, phrase.phrase_key),
@@ -398,7 +398,7 @@ begin
     select name from public.phrase_book_items item join public.phrase_books shelf on shelf.id = phrase_book_id
     where item.phrase_id = phrase.id order by is_active desc, sort_order limit 1
   ) shelf on true
-  order by score, length, char_length(label), label;
+  order by score, length, label;
 end $$;
 grant execute on function public.search_dictionary to authenticated;
 
