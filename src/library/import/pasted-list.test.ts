@@ -13,6 +13,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['operate v.t. 操作', ['operate', 'v.t. 操作']],
     ['goods n.pl. 货物', ['goods', 'n.pl. 货物']],
     ['ability n 能力', ['ability', 'n 能力']],
+    ['prep n. 准备', ['prep', 'n. 准备']],
     ['change vt/vi 改变', ['change', 'vt/vi 改变']],
     ['leave v. (to go away) 离开', ['leave', 'v. (to go away) 离开']],
     ['at 5 a.m. 早上五点', ['at 5 a.m.', '早上五点']],
