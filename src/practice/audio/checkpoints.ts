@@ -235,8 +235,13 @@ export function saveProgress(kind: TrainingKind, progress: object) {
   )
 }
 
+const GONE_ON = '训练进度已在其他设备更新，请重新进入后继续'
+
 function change(kind: TrainingKind, checkpoint: TrainingCheckpoint, lists: boolean) {
-  const { revision = 0, conflicted = false, changedAt = 0 } = rows.get(kind) ?? {}
+  const before = rows.get(kind)
+  const { revision = 0, conflicted = false, changedAt = 0 } = before ?? {}
+  // Known since before anything was played or spelt here: no refusal will tell the learner, and what follows would be lost.
+  if (before && conflicted && !isBegun(before.checkpoint.progress) && isBegun(checkpoint.progress)) toast(GONE_ON)
   rows.set(kind, { checkpoint, revision, conflicted, dirty: true, changedAt: clockAfter(changedAt) })
   write(kind, lists)
   sendLater()
@@ -289,7 +294,7 @@ async function send() {
       }
       const now = rows.get(kind)
       if (now) rows.set(kind, { ...now, conflicted: true })
-      toast('训练进度已在其他设备更新，请重新进入后继续')
+      toast(GONE_ON)
     }
     write(kind, false)
   }
