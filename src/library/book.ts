@@ -1,5 +1,5 @@
 import { getPhraseBookEntries, getWordbookEntries } from '../cloud/content.ts'
-import { AppError, isLost } from '../cloud/errors.ts'
+import { AppError } from '../cloud/errors.ts'
 import { failureText, inTime } from '../core/failure.ts'
 import { content } from '../core/markup.ts'
 import { toast } from '../core/page/display.ts'
@@ -90,7 +90,7 @@ async function begin(refresh: boolean): Promise<{ usable: boolean; updated: Prom
       else {
         showNoBook(failureText(error, '词书加载失败'))
         render()
-        if (isLost(error)) void askAgain(current)
+        void askAgain(current)
       }
       return error
     },
@@ -99,14 +99,15 @@ async function begin(refresh: boolean): Promise<{ usable: boolean; updated: Prom
 }
 
 const RETRY_MS = 3000
+const LONGEST_RETRY_MS = 60_000
 
-/** Without a book nothing can be done: once the line is back, it comes by itself. */
-async function askAgain(current: () => boolean) {
-  for (let waits = true; waits; ) {
-    await new Promise(resolve => setTimeout(resolve, RETRY_MS))
-    if (!current()) return
-    waits = await update(current, false).then(() => false, isLost)
-  }
+/**
+ * Without a book nothing can be done: it comes by itself once that is possible, also when the line has only kept silent. Each pause is
+ * longer, since a whole class may be asking a backend that has too much to do.
+ */
+async function askAgain(current: () => boolean, pause = RETRY_MS): Promise<void> {
+  await new Promise(resolve => setTimeout(resolve, pause))
+  if (current()) await update(current, false).catch(() => askAgain(current, Math.min(2 * pause, LONGEST_RETRY_MS)))
 }
 
 /** When the items in use aren't those of the chosen book, nothing is counted or chosen from them any more. True then. */

@@ -110,7 +110,8 @@ describe('a signed-in learner', () => {
   })
 
   it('brings the book by itself once the line is back, when there is none', async () => {
-    const failure = failing(() => Promise.reject(new TypeError('Failed to fetch')))
+    // As after a minute and a half of silence.
+    const failure = failing(() => Promise.reject(new Error('网络太慢，请稍后重试')))
     state.library.selectedBookCode = 'gaokao'
     await expect(loadLibrary(true)).rejects.toThrow()
     failure.mockImplementation((async () => [row]) as never)
