@@ -3,7 +3,7 @@ import type { LearningEvent } from '../engine/types.ts'
 import { cloud } from './cloud.ts'
 import { isSecureAddress } from './configuration.ts'
 import { applyDailyIncrement, applyLearningSyncBatch, upsertLearningEvents } from './learning/events.ts'
-import { getProgressHistory } from './learning/progress.ts'
+import { getOwnProgress, getProgressHistory } from './learning/progress.ts'
 import { CloudClient } from './rest.ts'
 import type { CloudSession } from './session.ts'
 import { upsertSettings } from './settings.ts'
@@ -323,6 +323,13 @@ describe('tables', () => {
     }
     await expect(client.pagedRest('t', 2)).rejects.toMatchObject({ code: 'SESSION_CHANGED' })
     expect(sent).toHaveLength(1)
+  })
+
+  it('are read also when a bad line has lost who is signed in', async () => {
+    signInAs('ann')
+    answer = request => (sent.length === 1 ? new TypeError('Failed to fetch') : whenUser('ann')(request))
+    expect(await getOwnProgress()).toEqual([])
+    expect(sent.map(({ path }) => path.split('?')[0])).toEqual(['/auth/v1/user', '/auth/v1/user', '/rest/v1/user_word_progress'])
   })
 
   it.each([

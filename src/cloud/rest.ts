@@ -150,7 +150,7 @@ export class CloudClient extends Session {
   }> {
     if (!syncScope) {
       const identity = sessionIdentity ?? this.sessionIdentity()
-      const user = await this.getUser(identity)
+      const user = await insist(() => this.getUser(identity))
       this.assertSessionIdentity(identity)
       return { user, identity }
     }
