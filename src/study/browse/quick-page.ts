@@ -97,7 +97,8 @@ export function filteredQuickWords(): StudyItem[] {
 
 /** Names a row. Several entries of an own book can stand for one word, as “go” and “went” do. */
 const rowKey = (item: StudyItem) => `${studyItemCacheKey(item)}/${item.revisionItemId ?? ''}`
-const itemAt = (key: string) => listed().find(item => rowKey(item) === key)
+/** On the way of a tap: making the keys of a whole book takes longer than a frame on a slow phone. */
+const itemAt = (key: string) => listed().find(item => key.includes(item.contentId) && rowKey(item) === key)
 /** The item in whose row something was pressed. */
 export const quickItemOf = (pressed: Element): StudyItem | undefined =>
   itemAt(pressed.closest<HTMLElement>('[data-quick-item]')?.dataset.quickItem ?? '')
