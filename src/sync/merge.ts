@@ -63,6 +63,7 @@ function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], id
         : officialProgressFromRemote(type, id, row, local ?? null, remoteClock)
     const entry = withOwnChanges(remote, local, answers, type, id)
     if (id && local) noteBegun(id, local, entry.firstStudied ?? 0)
+    if (id && entry !== remote) noteReviewed(type, id, remote)
     state.progress[key] = entry
     if (entry === remote) clearMark('progress', key)
     else {
@@ -85,6 +86,17 @@ function noteBegun(id: string, local: ProgressEntry, first: number) {
   if (isNew(workOn(day)({ ...local, firstStudied: first }))) return
   const record = dailyRecord(day)
   for (const list of ['newWordIds', 'newPhraseIds'] as const) record[list] = record[list].filter(listed => !listed.endsWith(id))
+  storeDays(day)
+}
+
+/** Another device has reviewed the item on an earlier day, which the progress stops telling with what this one has done since. */
+function noteReviewed(type: ContentType, id: string, remote: ProgressEntry) {
+  const day = getCurrentStudyDay(remote.actualReviewedAt ?? 0)
+  if (day === currentStudyDay() || !Object.hasOwn(state.activity, day) || workOn(day)(remote) !== 'reviewed') return
+  const record = dailyRecord(day)
+  const [work, listed] = type === 'phrase' ? (['PhraseIds', id] as const) : (['WordIds', type === 'word' ? id : `${type}:${id}`] as const)
+  if ([...record[`new${work}`], ...record[`review${work}`]].includes(listed)) return
+  record[`review${work}`].push(listed)
   storeDays(day)
 }
 

@@ -117,6 +117,8 @@ export function giveAgain(
     userEntryId: contentType === 'unmatched' ? id : revisionId ? (earlier.userEntryId ?? null) : null,
     revisionItemId: revisionId ? (earlier.revisionItemId ?? null) : null,
   }
+  // Both devices have finished its first day: the first one's counts.
+  if (entry.day0FinishedAt && earlier.day0FinishedAt) entry.day0FinishedAt = Math.min(entry.day0FinishedAt, earlier.day0FinishedAt)
   return { entry, delta, item }
 }
 

@@ -149,6 +149,36 @@ describe('progress follows from the answers of all devices', () => {
     expect(activity['2027-03-02'].newWordIds).toEqual(['v', 'x'])
   })
 
+  it('counts what two devices have done without knowing of each other for the day of whoever was first', () => {
+    const { progress, pendingSync, activity } = state
+    const [first, second, third] = [1, 2, 3].map(day => new Date(2027, 2, day, 16).getTime())
+    const passes = { day0_pass1_completed: true, day0_pass2_completed: true, day0_pass3_completed: true }
+    const row = (word: string, own: object) => ({
+      word_id: word,
+      word_key: word,
+      ...passes,
+      client_state_updated_at: iso(second),
+      state_clocks: [second],
+      ...own,
+    })
+    const answered = (word_id: string, mode: string, at: number) =>
+      ({ event_id: `e${at}`, word_id, mode, first_attempt_correct: true, created_at: iso(at) }) as LearningEvent
+    pendingSync.learningEvents = [answered('w', 'review', third), ...[1, 2, 3].map(pass => answered('x', 'new', first + pass))]
+    progress['id:x'] = normalizeProgress({ wordId: 'x', firstStudied: first, day0FinishedAt: first, updatedAt: first + 3 })
+    activity['2027-03-02'] = { ...dailyRecord('2027-03-02'), reviewWordIds: ['v'] }
+
+    const reviewed = {
+      first_studied_at: iso(1),
+      actual_reviewed_at: iso(second),
+      last_attempt_at: iso(second),
+      review_stage: 2,
+      next_due_at: iso(third),
+    }
+    mergeRemoteProgress([row('w', reviewed), row('x', { first_studied_at: iso(second), day0_finished_at: iso(second) })])
+    expect(activity['2027-03-02'].reviewWordIds).toEqual(['v', 'w'])
+    expect(['2027-03-01', '2027-03-02'].map(day => workOn(day)(progress['id:x']))).toEqual(['begun', null])
+  })
+
   it('gives no answer again that the backend has taken unnoticed, however far other devices have gone on since', () => {
     const { progress, pendingSync } = state
     const event = { event_id: 'e9', word_id: 'w', mode: 'review', first_attempt_correct: true, created_at: iso(9) }
