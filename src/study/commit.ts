@@ -1,7 +1,7 @@
 import { learningStoreOwnerId, STATE_SCHEMA_VERSION, state } from '../core/state.ts'
 import { webLearningStoreAvailable } from '../core/store/learning-database.ts'
 import { commitLearningAnswer } from '../core/store/learning-store.ts'
-import { queueWebLearningWrite, storeProgressEntry, webStoreReady } from '../core/store/persist.ts'
+import { queueAnswerWrite, storeProgressEntry, webStoreReady } from '../core/store/persist.ts'
 import { durableRuntimeStateSnapshot } from '../core/store/save.ts'
 import { clockAfter } from '../engine/study-day.ts'
 import type { LearningEvent, ProgressEntry } from '../engine/types.ts'
@@ -34,7 +34,7 @@ export async function persistLearningTransaction(
     runtime: durableRuntimeStateSnapshot(),
     updatedAt: state.stateSavedAt,
   }
-  await queueWebLearningWrite(() => commitLearningAnswer(owner, answer))
+  await queueAnswerWrite(() => commitLearningAnswer(owner, answer))
 }
 
 /** Stores a mark of mastery with the progress that it changes: both, or neither. Save the state afterwards. */

@@ -57,7 +57,7 @@ async function open(): Promise<Tab> {
 }
 
 async function answer(tab: Tab, id: string) {
-  const { state, dailyRecord, commitLearningAnswer, durableRuntimeStateSnapshot, queueWebLearningWrite } = tab
+  const { state, dailyRecord, commitLearningAnswer, durableRuntimeStateSnapshot, queueAnswerWrite } = tab
   const event = { event_id: `e-${id}`, user_id: 'ann', created_at: new Date().toISOString() } as LearningEvent
   const daily = dailyRecord()
   const progress = normalizeProgress({ wordId: id, updatedAt: Date.now() })
@@ -66,7 +66,7 @@ async function answer(tab: Tab, id: string) {
   state.pendingSync.learningEvents.push(event)
   const dailyDate = Object.keys(state.activity)[0]
   const runtime = durableRuntimeStateSnapshot()
-  await queueWebLearningWrite(() => commitLearningAnswer('ann', { event, progressKey: `id:${id}`, progress, dailyDate, daily, runtime }))
+  await queueAnswerWrite(() => commitLearningAnswer('ann', { event, progressKey: `id:${id}`, progress, dailyDate, daily, runtime }))
 }
 
 const view = ({ state, dailyRecord }: Tab) => ({
@@ -117,6 +117,20 @@ it('counts what another page has answered while a record of this one waits to be
   await one.webLearningWritesSettled()
   const [day] = Object.values((await two.hydrate('ann')).activity)
   expect([day.totalActions, view(one).answers]).toEqual([2, 2])
+})
+
+it('stores a day that counts an answer after the answer: the page could end between the two', async () => {
+  const page = await open()
+  await answer(page, 'a')
+  const stored = async () => Object.values((await page.hydrate('ann')).activity)[0].totalActions
+  page.storeDays()
+  page.dailyRecord().totalActions += 1
+  let before = 0
+  await page.queueAnswerWrite(async () => {
+    before = await stored()
+  })
+  expect(before).toBe(1)
+  await vi.waitFor(async () => expect(await stored()).toBe(2))
 })
 
 it('stores its own record without removing what a page that is closed by now had to send', async () => {

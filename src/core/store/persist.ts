@@ -49,16 +49,33 @@ export const progressIsWhole = () => webStoreReady() && (historyHere || Boolean(
 
 const PAGE = 200
 
+/** Answers that are counted in their day already, and wait to be stored with it. */
+let waitingAnswers = 0
+export function queueAnswerWrite(operation: () => Promise<unknown>): Promise<void> {
+  waitingAnswers += 1
+  return queueWebLearningWrite(async () => {
+    try {
+      await operation()
+    } finally {
+      waitingAnswers -= 1
+    }
+  })
+}
+
 /**
  * Stores a day as it is when its turn comes: until then this page may take in what another one has counted, which an older copy would
- * remove again. After an account switch it is as the account has left it.
+ * remove again. Answers go first: if the page ended between the two, the day would count one that is lost. After an account switch it is
+ * as the account has left it.
  */
-export function storeDay(owner: string, day: string): Promise<unknown> {
+export async function storeDay(owner: string, day: string): Promise<void> {
   const left = state.activity[day]
-  return queueWebLearningWrite(async () => {
+  const write = async () => {
+    if (waitingAnswers > 0) return false
     const record = learningStoreOwnerId() === owner ? state.activity[day] : left
     if (record) await saveDaily(owner, day, record)
-  })
+    return true
+  }
+  while (!(await queueWebLearningWrite(write)));
 }
 
 /** Stores the given days, or all of them. */
