@@ -15,12 +15,8 @@ const measure = () =>
     const stars = await run<number[]>('timeStar(30)')
     return [
       { label: 'the page is on the screen, slowest of 10', value: within(1, openings), limit: 100, unit: 'ms' },
-      {
-        label: 'a frame of a quick scroll, 99th percentile',
-        value: within(0.99, frames),
-        limit: 2 * FRAME_MS,
-        unit: 'ms',
-      },
+      // Browsers tell a frame's time in tenths of a millisecond.
+      { label: 'a frame of a quick scroll, 99th percentile', value: within(0.99, frames), limit: 2 * FRAME_MS + 0.1, unit: 'ms' },
       { label: 'a tapped star is painted, 95th percentile', value: within(0.95, stars), limit: 2.1 * FRAME_MS, unit: 'ms' },
     ]
   })
