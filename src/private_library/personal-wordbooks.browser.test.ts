@@ -46,6 +46,12 @@ it('says why there are no favourites yet, and reads them when the line is back',
   setLine('offline')
   navigateTo('favorites')
   await expect.poll(shown).toContain('单词本读取失败网络连接失败')
+  // Nobody knows yet whether there are any.
+  expect(shown()).not.toContain('暂无收藏')
+  document.querySelector<HTMLElement>('.shelf .book')?.click()
+  expect(shown()).toContain('— 个单词')
+  expect(shown()).not.toContain('还是空的')
+  navigateTo('favorites')
   setLine('good')
   press('重试')
   await expect.poll(shown).toContain('apple')

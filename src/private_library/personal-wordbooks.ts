@@ -80,16 +80,16 @@ function renderFavoriteArticles() {
 export function renderFavorites() {
   if (state.ui.favoriteLibraryTab === 'articles') return renderFavoriteArticles()
   const { books, favorites: all, complete } = favoriteSnapshot()
-  const coming = !complete && isLoading() && !isGuestMode()
+  const unread = !complete && !isGuestMode()
   const part = partsOf('favorites', favoritesFrame)
   put(
     part('books'),
     html`${failedMarkup('单词本读取失败', 'retry-personal-wordbooks')}
-      ${books.length > 0 ? html`<div class="list shelf">${books.map(bookMarkup)}</div>` : !coming && emptyMarkup('还没有单词本')}`,
+      ${books.length > 0 ? html`<div class="list shelf">${books.map(bookMarkup)}</div>` : !unread && emptyMarkup('还没有单词本')}`,
   )
   put(
     part('state'),
-    all.length > 0 ? html`` : coming ? html`<div class="late">${loadingMarkup('正在读取收藏…')}</div>` : emptyMarkup('暂无收藏'),
+    html`${all.length === 0 && (unread ? isLoading() && html`<div class="late">${loadingMarkup('正在读取收藏…')}</div>` : emptyMarkup('暂无收藏'))}`,
   )
   fillList(part('rows'), all, starredMarkup)
   loadOnce()
@@ -132,9 +132,9 @@ export function renderPersonalWordbookDetail() {
     return
   }
   const items = favorites(book.id)
-  const coming = book.word_count === null && isLoading()
+  const unread = book.word_count === null
   const part = partsOf(book.id, bookFrame(book.id))
-  put(part('head'), html`<h1 class="page-title">${book.name}</h1><p>${sizeOf(coming ? items.length || null : items.length)}</p>`)
+  put(part('head'), html`<h1 class="page-title">${book.name}</h1><p>${sizeOf(items.length || (unread ? null : 0))}</p>`)
   put(
     part('actions'),
     html`<button class="button primary" type="button" data-room="practice" data-action="practice-personal-wordbook"
@@ -145,7 +145,7 @@ export function renderPersonalWordbookDetail() {
   put(
     part('state'),
     html`${failedMarkup('内容读取失败', 'retry-personal-wordbook-items')}${
-      items.length === 0 && !coming && emptyMarkup('这个单词本还是空的', '学习时点击星标，会直接加入默认收藏单词本。')
+      items.length === 0 && !unread && emptyMarkup('这个单词本还是空的', '学习时点击星标，会直接加入默认收藏单词本。')
     }`,
   )
   fillList(part('rows'), items, item => heldMarkup(item, book))
