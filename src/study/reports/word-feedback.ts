@@ -2,7 +2,7 @@ import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'
 import type { Page } from '../../core/features.ts'
 import { refuseForm, runForm, typedIn } from '../../core/forms.ts'
-import { currentVersionName, isAndroidClient } from '../../core/host.ts'
+import { currentVersionCode, currentVersionName, isAndroidClient } from '../../core/host.ts'
 import { drawPage, html, type Markup } from '../../core/markup.ts'
 import { cancelButton, closeDialog, openDialog } from '../../core/page/dialogs.ts'
 import { dateLabel, toast } from '../../core/page/display.ts'
@@ -86,6 +86,7 @@ function reportOf(item: StudyItem, question: ReturnType<typeof questionSnapshot>
     source_name: source.name,
     word_snapshot: { ...snapshot, source, learning_options: question },
     app_version: currentVersionName(),
+    build: String(currentVersionCode()),
     platform: isAndroidClient() ? 'android' : 'web',
     locale: navigator.language || 'zh-CN',
   }
