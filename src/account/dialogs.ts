@@ -5,7 +5,6 @@ import { AppError } from '../cloud/errors.ts'
 import type { TeachingRelationships } from '../cloud/teaching/students.ts'
 import { getTeachingRelationships, inviteStudent, respondToTeacherInvitation, unlinkTeacherStudent } from '../cloud/teaching/students.ts'
 import type { Command } from '../core/commands.ts'
-import { features } from '../core/features.ts'
 import { typedIn } from '../core/forms.ts'
 import { html, type Markup, put } from '../core/markup.ts'
 import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
@@ -17,7 +16,7 @@ import { openedRoom } from '../core/rooms.ts'
 import { normalizedProfileRole, ROLE } from '../core/routes.ts'
 import { onAccountSwitch, signedInId, state } from '../core/state.ts'
 import { byPinyin } from '../engine/names.ts'
-import { readLearningTask, refreshTaskContext } from '../study/learning-task.ts'
+import { refreshTask } from '../study/learning-task.ts'
 import { forgetConsent } from './consent.ts'
 import { type LegalKind, legalTitles, render as renderLegalDocument } from './legal-documents.ts'
 import { authErrorMessage } from './sign-in.ts'
@@ -124,6 +123,8 @@ export async function showIdentity(message?: string) {
   try {
     const relations = await getTeachingRelationships()
     found = role === 'student' ? studentMarkup(relations) : teacherMarkup(relations)
+    // Students may have agreed since the list of them was read.
+    if (role === 'teacher' && account()) openedRoom('teaching')?.clearPeople()
   } catch (error) {
     found = html`<p class="note failed" role="alert">${authErrorMessage(error, '读取失败')}</p>
       <button class="button secondary" type="button" data-account-action="identity">重试</button>`
@@ -173,18 +174,9 @@ function studentMarkup({ teacher, invitations }: TeachingRelationships): Markup 
 /** Whom the reader learns with, or teaches, has changed; they may have closed the dialog by now. */
 function relationsChanged() {
   openedRoom('teaching')?.dropEveryView()
+  // What the former teacher has set ends with the relation.
   if (normalizedProfileRole() === 'student') void refreshTask()
   else if (state.route === 'people') render()
-}
-
-/** What the former teacher has set ends with the relation. */
-async function refreshTask() {
-  const account = pinAccount()
-  const found = await readLearningTask(signedInId())
-  if (!account()) return
-  await refreshTaskContext(found())
-  // The reader may have gone on to a page that shows it.
-  if (account() && !features.pages[state.route]?.refresh?.()) render()
 }
 
 function respond(button: HTMLElement) {

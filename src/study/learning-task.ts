@@ -1,9 +1,11 @@
 import { getProfilesByIds, type ProfileSummary } from '../cloud/people.ts'
 import type { LearningTaskRow } from '../cloud/rows.ts'
 import { getLearningTasksForStudent, taskOn } from '../cloud/teaching/tasks.ts'
+import { features } from '../core/features.ts'
+import { render } from '../core/page/render.ts'
 import { pinAccount } from '../core/pin.ts'
 import { normalizedProfileRole } from '../core/routes.ts'
-import { state } from '../core/state.ts'
+import { signedInId, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
@@ -90,6 +92,15 @@ export async function refreshTaskContext(found: FoundTask, catalogue?: Promise<u
   await catalogue
   if (current() && !hasActiveUserWordbookStudy() && state.route !== 'study')
     await beginWithTask().catch(error => console.warn("The task's book was not taken up", error))
+}
+
+/** Reads the task anew. Whatever is pressed afterwards follows it; pages show it as soon as its book is there. */
+export async function refreshTask(): Promise<void> {
+  const account = pinAccount()
+  const found = await readLearningTask(signedInId())
+  if (!account()) return
+  // The reader may have gone on to a page that shows it.
+  void refreshTaskContext(found()).then(() => account() && !features.pages[state.route]?.refresh?.() && render())
 }
 
 /** The first time on a day, the task's book becomes the one in study. `again`: also after the learner has chosen another. */

@@ -2,7 +2,7 @@ import { getRoleProfiles } from '../cloud/people.ts'
 import { getAdminAccountDeletions, getAllProfiles } from '../cloud/teaching/administration.ts'
 import { getMyDictationAssignments } from '../cloud/teaching/dictations.ts'
 import { getLatestStudyDays } from '../cloud/teaching/students.ts'
-import { getLearningTasksForStudent } from '../cloud/teaching/tasks.ts'
+import { getLearningTasksForStudent, taskOn } from '../cloud/teaching/tasks.ts'
 import { getUserWordbooks } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
@@ -12,9 +12,11 @@ import { normalizedProfileRole } from '../core/routes.ts'
 import { signedInId, state } from '../core/state.ts'
 import { byPinyin } from '../engine/names.ts'
 import type { StudyDay } from '../engine/types.ts'
+import { currentStudyDay } from '../learning/study-day.ts'
 import { selectUserWordbook, userWordbookRevisionId } from '../library/own/user-wordbooks.ts'
 import { loadUserWordbookDetails } from '../library/own/wordbook-items.ts'
 import { loadWordFeedbackRecords } from '../private_library/reports.ts'
+import { refreshTask } from '../study/learning-task.ts'
 import { adminMarkup, failedMarkup, loadingMarkup, studentMarkup, teacherMarkup } from './people-pages.ts'
 import { cachedView, dropEveryView } from './views.ts'
 
@@ -28,6 +30,8 @@ async function readStudent(id: string) {
     getUserWordbooks('assigned', { includeCancelled: true }),
   ])
   if (wordbooks.some(({ assignment }) => assignment?.student_id !== id)) throw new Error('词书任务账号不匹配，请重试')
+  // The teacher has given or ended one since home has asked: 继续完成 follows what the page is going to show.
+  if (taskOn(tasks, currentStudyDay())?.id !== currentTask()) await refreshTask()
   return { tasks, dictations, wordbooks }
 }
 
@@ -57,7 +61,14 @@ async function readAdmin() {
 
 /** The home page hears first of a task that was given or ended: what was read before is old then. */
 const currentTask = () => state.ui.learningTask?.id
-const views = { student: cachedView(readStudent, undefined, currentTask), teacher: cachedView(readTeacher), admin: cachedView(readAdmin) }
+const FRESH_MS = 60_000
+/** Who has no students yet has invited some, and looks whether they have agreed. */
+const teacherFresh = (id: string): number => (views.teacher.peek(id)?.students.length ? FRESH_MS : 0)
+const views = {
+  student: cachedView(readStudent, FRESH_MS, currentTask),
+  teacher: cachedView(readTeacher, teacherFresh),
+  admin: cachedView(readAdmin),
+}
 
 export function render() {
   const role = normalizedProfileRole()
