@@ -7,9 +7,10 @@ import { launchOptions } from './tests/support/chromium.mjs'
 
 await buildContent()
 
-/** For every test and page it's noon, so that no day ends while it runs. The date is that of the backend. */
+/** For every test and page it's about noon, so that no day ends while it runs, and the same day of study as in the backend, where it begins at 20:00 UTC. */
 const hour = new Date().getUTCHours()
-process.env.TZ = `Etc/GMT${hour < 12 ? '-' : '+'}${Math.abs(hour - 12)}`
+const ahead = hour < 20 ? 12 - hour : 14
+process.env.TZ = `Etc/GMT${ahead < 0 ? '+' : '-'}${Math.abs(ahead)}`
 
 /** So long a test waits for what has to come: a button that isn't there is told soon. `npm test` keeps the machine busy and asks for more. */
 process.env.PATIENCE_MS ??= '30000'
