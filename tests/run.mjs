@@ -30,6 +30,18 @@ function check(name, ...words) {
   })
 }
 
+/**
+ * The backend's days end at midnight and at four in Beijing, 16:00 and 20:00 UTC. What a test does before and after such a moment belongs to
+ * two days, so a run that would come across one begins after it.
+ */
+async function nextDay() {
+  const minute = (Date.now() / 60_000) % 1440
+  const left = [16, 20].map(hour => hour * 60 - minute).find(minutes => minutes > 0 && minutes < 8)
+  if (!left) return
+  console.log(`A day ends in ${Math.ceil(left)} minutes: the tests begin after it.`)
+  await new Promise(done => setTimeout(done, left * 60_000 + 1000))
+}
+
 function vitest(report) {
   return new Promise(done => {
     const words = [
@@ -65,6 +77,7 @@ results.push(types, lint, built, database)
 if (built) env.BUILT_PAGE = 'dist'
 let passed = results.filter(Boolean).length
 let failed = results.length - passed
+await nextDay()
 const code = await vitest(report)
 try {
   const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(report, 'utf8'))
