@@ -351,6 +351,19 @@ test('every column has a greatest size', async () => {
   expect(open, 'a migration with new tables ends with `select private.limit_sizes()`').toEqual([])
 })
 
+// They come by the thousand; of settings there is one row.
+test('no row is long that a learner writes and a teacher reads', async () => {
+  const { rows: columns } = await base.db.query<{ table: string; column: string }>(`
+    select tablename as table, column_name as column
+    from pg_policies join information_schema.columns on table_schema = schemaname and table_name = tablename
+    where policyname = 'learner, teacher, administrators' and tablename <> 'user_settings' and data_type = 'text'`)
+  expect(columns.length).toBeGreaterThan(20)
+  for (const { table, column } of columns) {
+    const write = base.db.query(`update ${table} set ${column} = repeat('x', 1500)`)
+    await expect(write, `${table}.${column}`).rejects.toMatchObject({ code: '23514' })
+  }
+})
+
 test('no procedure works long on a large argument', async () => {
   const { rows: procedures } = await base.db.query<{ name: string; names: string[]; types: string[] }>(`
     select proname as name, proargnames[1:pronargs] as names, string_to_array(oidvectortypes(proargtypes), ', ') as types

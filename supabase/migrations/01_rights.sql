@@ -22,13 +22,13 @@ grant usage on schema private to authenticated, service_role;
 alter default privileges in schema private grant execute on functions to authenticated, service_role;
 
 -- Gives every column of any length that has no greatest size yet one that no honest row reaches. A migration with new tables ends with it.
-create function private.limit_sizes() returns void
+create function private.limit_sizes(p_most integer = 10000, p_most_json integer = 100000) returns void
 language plpgsql set search_path = '' as $$
 declare
   found record;
 begin
   for found in
-    select c.oid::regclass as name, a.attname as column, case when a.atttypid = 'jsonb'::regtype then 100000 else 10000 end as most
+    select c.oid::regclass as name, a.attname as column, case when a.atttypid = 'jsonb'::regtype then p_most_json else p_most end as most
     from pg_catalog.pg_class c join pg_catalog.pg_attribute a on a.attrelid = c.oid and a.attnum > 0 and a.attlen = -1 and not a.attisdropped
     where c.relnamespace = 'public'::regnamespace and c.relkind = 'r' and not exists (
       select from pg_catalog.pg_constraint k

@@ -652,4 +652,5 @@ end $$;
 alter table public.study_daily_batches enable row level security;
 alter table public.learning_history_resets enable row level security;
 
-select private.limit_sizes();
+-- Teachers read thousands of these rows at once: whatever a learner writes there, nobody waits long for them.
+select private.limit_sizes(1000, 20000);
