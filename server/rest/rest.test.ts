@@ -133,6 +133,7 @@ test.each<[what: string, status: number, code: string, path: string, init?: Para
   ['an unknown parameter', 404, 'PGRST202', 'rpc/get_learning_history_reset', { method: 'POST', body: '{"p_x":1}' }],
   ['a field without a column', 400, 'PGRST204', 'user_settings', { method: 'POST', body: '{"nothing":1}' }],
   ['rows with different fields', 400, 'PGRST102', 'user_settings', { method: 'POST', body: '[{"user_id":1},{"theme_key":1}]' }],
+  ['rows by the thousand', 413, 'PGRST102', 'user_settings', { method: 'POST', body: `[${'{},'.repeat(1000)}{}]` }],
   ['a broken body', 400, 'PGRST102', 'user_settings', { method: 'POST', body: '{' }],
   ['a change of everything', 400, '21000', 'user_settings', { method: 'PATCH', body: '{"theme_key":"a"}' }],
   ['a missing right', 403, '42501', 'words', { method: 'POST', body: '{"lemma":"a"}' }],

@@ -80,7 +80,9 @@ export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Sett
     const query = parseQuery(call.query)
     const builder = new StatementBuilder(catalogue, maxRows)
     const returned = prefer.includes('return=representation')
-    const change = changeOf(call, source, query, builder, prefer, primaryKey)
+    // Devices send a hundred at a time: many thousands would hold up everybody else.
+    const most = caller.role === 'service_role' ? Infinity : maxRows
+    const change = changeOf(call, source, query, builder, prefer, primaryKey, most)
     if (!change) return returned ? json([]) : { status: 204 }
 
     const written: Source = { ...source, text: 'written' }
@@ -108,7 +110,15 @@ export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Sett
     return known.map(column => `t.${quote(column)}`).join(', ')
   }
 
-  function changeOf(call: Call, source: Source, query: Query, builder: StatementBuilder, prefer: string, primaryKey: string[]) {
+  function changeOf(
+    call: Call,
+    source: Source,
+    query: Query,
+    builder: StatementBuilder,
+    prefer: string,
+    primaryKey: string[],
+    most: number,
+  ) {
     const target = source.text
     const filtered = () => {
       if (query.filters.length === 0)
@@ -120,6 +130,7 @@ export function createRest(db: Database, catalogue: Catalogue, { maxRows }: Sett
 
     const body = readJson(call)
     const rows = Array.isArray(body) ? body : [body]
+    if (rows.length > most) throw refuse(413, 'PGRST102', `A request may write ${most} rows`)
     if (!rows.every(row => typeof row === 'object' && row !== null && !Array.isArray(row))) {
       throw refuse(400, 'PGRST102', 'The body must be a record or a list of records')
     }
