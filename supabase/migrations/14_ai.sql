@@ -337,6 +337,9 @@ begin
   delete from public.ai_operations where (user_id, id) in (
     select user_id, id from public.ai_operations where started_at < now() - interval '24 hours' for update skip locked
   );
+  delete from public.ai_story_batches where token in (
+    select token from public.ai_story_batches where created_at < now() - interval '24 hours' for update skip locked
+  );
   -- What a broken process held back. The cost stays: the provider may have done the work.
   for lost in
     update public.ai_operations set state = 'failed' where user_id = p_user_id and state = 'running' and started_at < now() - interval '10 minutes'
@@ -469,9 +472,6 @@ declare
   quota constant jsonb := private.ai_quota(p_user_id, 'stories');
   batch uuid;
 begin
-  delete from public.ai_story_batches where token in (
-    select token from public.ai_story_batches where created_at < now() - interval '24 hours' for update skip locked
-  );
   if (quota ->> 'limit')::bigint - (quota ->> 'used')::bigint >= jsonb_array_length(p_groups) then
     insert into public.ai_story_batches (user_id, level, groups) values (p_user_id, p_level, p_groups) returning token into batch;
   end if;
