@@ -14,6 +14,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['goods n.pl. 货物', ['goods', 'n.pl. 货物']],
     ['ability n 能力', ['ability', 'n 能力']],
     ['prep n. 准备', ['prep', 'n. 准备']],
+    ['1. able 能够的\n2. prep n. 准备', ['able', '能够的'], ['prep', 'n. 准备']],
     ['change vt/vi 改变', ['change', 'vt/vi 改变']],
     ['leave v. (to go away) 离开', ['leave', 'v. (to go away) 离开']],
     ['at 5 a.m. 早上五点', ['at 5 a.m.', '早上五点']],

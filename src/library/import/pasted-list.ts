@@ -69,7 +69,7 @@ function goesOn(line: string): boolean {
   return chinese > 0 && isLabel(text.slice(0, chinese)) && !WORD_LIKE_LABEL.test(text)
 }
 /** The word, as in "prep n. 准备". */
-const WORD_LIKE_LABEL = /^prep\s+n\b/
+const WORD_LIKE_LABEL = /^[^A-Za-z]*prep\s+n\b/
 
 /** A line in the usual signs: without markup and the quotes of a cell, in the letters of an English keyboard. Chinese punctuation belongs to meanings. */
 function plain(line: string): string {
