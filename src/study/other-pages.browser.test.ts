@@ -133,6 +133,20 @@ it('stores a day that counts an answer after the answer: the page could end betw
   await vi.waitFor(async () => expect(await stored()).toBe(2))
 })
 
+it('stores a day without the answer that is counted while the write begins', async () => {
+  const page = await open()
+  await answer(page, 'a')
+  const { prototype } = (frames[0].contentWindow as Window & typeof globalThis).IDBDatabase
+  const { transaction } = prototype
+  vi.spyOn(prototype, 'transaction').mockImplementationOnce(function (this: IDBDatabase, ...stores) {
+    page.dailyRecord().totalActions += 1
+    return transaction.apply(this, stores)
+  })
+  page.storeDays()
+  await page.webLearningWritesSettled()
+  expect(Object.values((await page.hydrate('ann')).activity)[0].totalActions).toBe(1)
+})
+
 it('stores its own record without removing what a page that is closed by now had to send', async () => {
   const [one, two] = [await open(), await open()]
   // It can't take in anything.

@@ -72,7 +72,8 @@ export async function storeDay(owner: string, day: string): Promise<void> {
   const write = async () => {
     if (waitingAnswers > 0) return false
     const record = learningStoreOwnerId() === owner ? state.activity[day] : left
-    if (record) await saveDaily(owner, day, record)
+    // A copy: the next answer may be counted before it is written.
+    if (record) await saveDaily(owner, day, clone(record))
     return true
   }
   while (!(await queueWebLearningWrite(write)));
