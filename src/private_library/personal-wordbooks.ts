@@ -135,11 +135,12 @@ export function renderPersonalWordbookDetail() {
   const unread = book.word_count === null
   const part = partsOf(book.id, bookFrame(book.id))
   put(part('head'), html`<h1 class="page-title">${book.name}</h1><p>${sizeOf(items.length || (unread ? null : 0))}</p>`)
+  const empty = items.length === 0 && html`disabled`
   put(
     part('actions'),
     html`<button class="button primary" type="button" data-room="practice" data-action="practice-personal-wordbook"
-        data-wordbook-id="${book.id}" ${items.length === 0 && html`disabled`}>练习</button>
-      ${items.length > 0 && html`<button class="button secondary" type="button" data-action="export-personal-wordbook" data-wordbook-id="${book.id}">导出</button>`}
+        data-wordbook-id="${book.id}" ${empty}>练习</button>
+      <button class="button secondary" type="button" data-action="export-personal-wordbook" data-wordbook-id="${book.id}" ${empty}>导出</button>
       <button class="icon-button" type="button" data-action="personal-wordbook-actions" data-wordbook-id="${book.id}" aria-label="管理单词本">${icon('more')}</button>`,
   )
   put(
