@@ -36,7 +36,12 @@ interface Row {
   /** Another device has gone on meanwhile: its checkpoint takes this one's place when the learner enters again. */
   conflicted: boolean
   changedAt: number
+  /** Names the saves on top of `revision` whose answers never came: the backend may have one of them. */
+  attempt?: string
 }
+
+/** As the backend has it. */
+type SavedCheckpoint = TrainingCheckpoint & Pick<Row, 'attempt'>
 
 /** Whether anything has been played or spelt. Until then a run is this device's own: one that is under way elsewhere doesn't give way to it. */
 export function isBegun(progress: object): boolean {
@@ -192,7 +197,7 @@ async function load(quiet: boolean) {
       const mine = rows.get(kind)
       // What was done offline is offered first; the refusal tells the learner. And this device may have saved just now.
       if (mine && !mine.conflicted && (hasNews(mine) || mine.revision >= revision)) continue
-      const checkpoint = payload as TrainingCheckpoint
+      const { attempt: _, ...checkpoint } = payload as SavedCheckpoint
       const theirs: Row = { checkpoint, revision, dirty: false, conflicted: false, changedAt: clockAfter(mine?.changedAt ?? 0) }
       const row = giveWay(kind, mine, theirs)
       rows.set(kind, row)
@@ -239,10 +244,10 @@ const GONE_ON = '训练进度已在其他设备更新，请重新进入后继续
 
 function change(kind: TrainingKind, checkpoint: TrainingCheckpoint, lists: boolean) {
   const before = rows.get(kind)
-  const { revision = 0, conflicted = false, changedAt = 0 } = before ?? {}
+  const { revision = 0, conflicted = false, changedAt = 0, attempt } = before ?? {}
   // Known since before anything was played or spelt here: no refusal will tell the learner, and what follows would be lost.
   if (before && conflicted && !isBegun(before.checkpoint.progress) && isBegun(checkpoint.progress)) toast(GONE_ON)
-  rows.set(kind, { checkpoint, revision, conflicted, dirty: true, changedAt: clockAfter(changedAt) })
+  rows.set(kind, { checkpoint, revision, conflicted, dirty: true, changedAt: clockAfter(changedAt), attempt })
   write(kind, lists)
   sendLater()
 }
@@ -279,16 +284,17 @@ async function send() {
     const sent = rows.get(kind)
     if (!sent) continue
     unsent.delete(kind)
+    sent.attempt ??= crypto.randomUUID()
+    write(kind, false)
     try {
-      const { revision } = await saveAudioTrainingProgress(kind, sent.checkpoint, sent.revision)
+      const revision = await save(kind, sent)
       const now = current() && rows.get(kind)
       if (!now) return
       // The learner may have gone on meanwhile.
-      rows.set(kind, { ...now, revision, dirty: now !== sent })
+      rows.set(kind, { ...now, revision, dirty: now !== sent, attempt: undefined })
     } catch (error) {
       if (!current()) return
-      const refused = errorStatus(error) === 409 || ['PT409', '40001'].includes(serverCode(error) ?? '')
-      if (!refused) {
+      if (!isRefused(error)) {
         unsent.add(kind)
         throw error
       }
@@ -297,6 +303,22 @@ async function send() {
       toast(GONE_ON)
     }
     write(kind, false)
+  }
+}
+
+const isRefused = (error: unknown) => errorStatus(error) === 409 || ['PT409', '40001'].includes(serverCode(error) ?? '')
+
+/** Gives the revision that the backend has now. What it refuses in favour of an earlier save of this run, whose answer was lost, goes on top of that. */
+async function save(kind: TrainingKind, { checkpoint, revision, attempt }: Row): Promise<number> {
+  const payload: SavedCheckpoint = { ...checkpoint, attempt }
+  try {
+    return (await saveAudioTrainingProgress(kind, payload, revision)).revision
+  } catch (error) {
+    if (!isRefused(error)) throw error
+    const known = { listening: Number.POSITIVE_INFINITY, dictation: Number.POSITIVE_INFINITY, [kind]: revision }
+    const [there] = await getOwnAudioTrainingProgress(known)
+    if ((there?.payload as SavedCheckpoint | undefined)?.attempt !== attempt) throw error
+    return (await saveAudioTrainingProgress(kind, payload, there.revision)).revision
   }
 }
 

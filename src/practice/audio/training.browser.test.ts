@@ -24,7 +24,7 @@ import { progressStateKey } from '../../learning/progress.ts'
 import { entryStudyItemFromRow } from '../../learning/study-items.ts'
 import { loadRevision, userWordbookItems } from '../../library/own/wordbook-items.ts'
 import { endTraining } from './audio-training.ts'
-import { checkpointOf, clearCheckpoints, loadCheckpoints, saveCheckpoint, sendCheckpoints } from './checkpoints.ts'
+import { checkpointOf, clearCheckpoints, hasConflict, loadCheckpoints, saveCheckpoint, sendCheckpoints } from './checkpoints.ts'
 import { resumeTraining, startTraining } from './training-start.ts'
 
 const said: string[] = []
@@ -344,6 +344,26 @@ it('goes on where another device has come to, though its page stayed open', asyn
   opened.result.close()
   document.dispatchEvent(new Event('visibilitychange'))
   await vi.waitFor(() => expect(text('.count b')).toBe('3/5'))
+})
+
+it('goes on after a save whose answer was lost, also when the page was closed meanwhile', async () => {
+  const { fetch } = globalThis
+  navigateTo('listening')
+  await press('[data-audio-action="next"]')
+  const line = vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {
+    await fetch(...request)
+    throw new TypeError('Failed to fetch')
+  })
+  await expect(send()).rejects.toThrow()
+  line.mockRestore()
+  await press('[data-audio-action="next"]')
+  await openDevice({ knows: true })
+  navigateTo('listening')
+  await vi.waitFor(() => expect(text('.count b')).toBe('3/5'))
+  await press('[data-audio-action="next"]')
+  await send()
+  const [{ payload }] = await getOwnAudioTrainingProgress()
+  expect([hasConflict('listening'), payload]).toEqual([false, expect.objectContaining({ progress: expect.objectContaining({ index: 3 }) })])
 })
 
 it('makes way for what the learner may press', async () => {
