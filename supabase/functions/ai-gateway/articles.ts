@@ -62,7 +62,12 @@ export function articleJob(body: Fields): { content: unknown; job: Job<ArticleTr
     const [between, apart] = [target === 'en' ? ' ' : '', lineBreaks ? '\n' : '\n\n']
     let number = 0
     // A line of its own would be another paragraph.
-    const next = () => asText(translated[++number]).replace(/\s*\n\s*/g, between)
+    const next = () => {
+      const lines = asText(translated[++number])
+        .split('\n')
+        .map(line => line.trim())
+      return lines.filter(Boolean).join(between)
+    }
     const pairs = paragraphs.map(paragraph => paragraph.map(source => ({ source, other: next() })))
     const joined = pairs.map(paragraph => paragraph.map(({ other }) => other).join(between))
     const answer: ArticleTranslation = {
