@@ -15,6 +15,12 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ['ability n 能力', ['ability', 'n 能力']],
     ['prep n. 准备', ['prep', 'n. 准备']],
     ['1. able 能够的\n2. prep n. 准备', ['able', '能够的'], ['prep', 'n. 准备']],
+    [
+      'feel v. 触摸\nlink v. 觉得\nlink v. & n. 连接；联系\nlion n. 狮子',
+      ['feel', 'v. 触摸；link v. 觉得'],
+      ['link', 'v. & n. 连接；联系'],
+      ['lion', 'n. 狮子'],
+    ],
     ['change vt/vi 改变', ['change', 'vt/vi 改变']],
     ['leave v. (to go away) 离开', ['leave', 'v. (to go away) 离开']],
     ['at 5 a.m. 早上五点', ['at 5 a.m.', '早上五点']],
@@ -96,7 +102,7 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['How are you?', '你好吗？'],
       ['No, thanks!', '不用了'],
     ],
-    ['T-shirt T恤衫\nX-ray X光\nbetween A and B A和B之间', ['T-shirt', 'T恤衫'], ['X-ray', 'X光'], ['between A and B', 'A和B之间']],
+    ['T-shirt T恤衫\nx-ray X光\nbetween A and B A和B之间', ['T-shirt', 'T恤衫'], ['x-ray', 'X光'], ['between A and B', 'A和B之间']],
     [
       'begin (began, begun) v. 开始\nlie, lay, lain 躺\ngrey (=gray) 灰色\nmum（=mom）妈妈\na lot of = lots of 许多\nlook forward to +doing 盼望',
       ['begin', '(began, begun) v. 开始'],

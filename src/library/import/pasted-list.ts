@@ -68,8 +68,8 @@ function goesOn(line: string): boolean {
   const chinese = text.search(CHINESE)
   return chinese > 0 && isLabel(text.slice(0, chinese)) && !WORD_LIKE_LABEL.test(text)
 }
-/** The word, as in "prep n. 准备". */
-const WORD_LIKE_LABEL = /^[^A-Za-z]*prep\s+n\b/
+/** The word, as in "prep n. 准备" and "link v. 连接": verbs like “seem”, which are marked as link v., mean something else. */
+const WORD_LIKE_LABEL = /^[^A-Za-z]*(?:prep\s+n\b|link\s+v\b.*[连联链接])/
 
 /** A line in the usual signs: without markup and the quotes of a cell, in the letters of an English keyboard. Chinese punctuation belongs to meanings. */
 function plain(line: string): string {
@@ -121,14 +121,15 @@ function unwrapped(meaning: string): string {
 /** What a meaning like ……的数量 or ……之一 leaves open. */
 const OPEN = /(?:…+|\.{3,})(?=的(?!确)|之)/
 
-/** Where the first Chinese word begins. One like T恤 or VIP客户 begins with letters that the English has as well: T-shirt, VIP. */
+/** Where the first Chinese word begins. One like T恤 or VIP客户 begins with letters that the English has as well: T-shirt or t-shirt, VIP. */
 function beginOfChinese(text: string): number {
   const chinese = text.search(CHINESE)
   const open = OPEN.exec(text)
   if (open && open.index + open[0].length === chinese) return open.index
   const [, letters = ''] = /\s([A-Za-z]{1,9})$/.exec(text.slice(Math.max(0, chinese - 10), Math.max(0, chinese))) ?? []
   const begins = chinese - letters.length
-  return /[A-Z]/.test(letters) && new RegExp(`\\b${letters}`).test(text.slice(0, begins)) ? begins : chinese
+  const isRepeated = () => new RegExp(`\\b(?:${letters}|${letters.toLowerCase()}-)`).test(text.slice(0, begins))
+  return /[A-Z]/.test(letters) && isRepeated() ? begins : chinese
 }
 
 /** What stands between headword and meaning, though a single dot belongs to the headword. */
