@@ -1,6 +1,14 @@
 import { expect, it } from 'vitest'
 import type { CallReceipt, ChatMessage } from '../conversations/parts.ts'
-import { asksForChange, asksForWordErrors, claimsChange, directCommand, harderGrammarCommand, shouldReplyDirectly } from './patterns.ts'
+import {
+  agrees,
+  asksForChange,
+  asksForWordErrors,
+  claimsChange,
+  directCommand,
+  harderGrammarCommand,
+  shouldReplyDirectly,
+} from './patterns.ts'
 
 const said = (content: string, more: Partial<ChatMessage> = {}): ChatMessage => ({ id: '1', role: 'user', content, at: 0, ...more })
 const conversation = (content: string, receipts: Partial<CallReceipt>[] = []) => ({
@@ -51,6 +59,11 @@ it('knows conversation from what the application has to do', () => {
   expect(shouldReplyDirectly(conversation('保存成功了吗', [{ name: 'load_tools' }]))).toBe(true)
   expect(asksForWordErrors(said('我最近拼错了哪些单词'))).toBe(true)
   expect(asksForWordErrors(said('我最近拼错了哪些单词', { attachmentIds: ['photo'] }))).toBe(false)
+})
+
+it('takes for a yes only what is one', () => {
+  for (const yes of ['好的', '可以，没问题', '对，没错', 'OK']) expect(agrees(yes), yes).toBe(true)
+  for (const no of ['好吧，先留着', '可以吗？', '好，不用了', '是没有办法']) expect(agrees(no), no).toBe(false)
 })
 
 it('knows who wants something changed in the application, and who says that it was', () => {

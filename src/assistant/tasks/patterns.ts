@@ -15,9 +15,9 @@ export const IGNORE_MATERIALS =
   /(?:不要|不用|无需|别)(?:识别|解析|读取|分析)|\bdo not (?:read|process|analy[sz]e) (?:the )?(?:attachment|image|file)s?\b/i
 
 const AGREEMENT = /^(?:好|是|对|嗯|行|可以|确认|确定|同意|继续|ok|yes)[^吗?？]{0,8}$/i
-const REFUSAL = /不|别|没|取消|算了|先|留|等|停|\b(?:no|cancel)\b/i
+const REFUSAL = /不(?!错)|别|没(?!问题|错)|取消|算了|先|留|等|停|\b(?:no|cancel)\b/i
 
-/** A short yes, and no question: 好吧，先留着 is none. */
+/** A short yes, and no question: 好，没问题 is one, 好吧，先留着 is none. */
 export const agrees = (text: string) => AGREEMENT.test(text) && !REFUSAL.test(text)
 /** An offered answer that ends it. */
 export const isCancel = (value: string) => /^(?:取消|不)/.test(value)

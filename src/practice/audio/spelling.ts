@@ -65,12 +65,12 @@ const typed = (text: string) => plain(text).replace(/(?<=[a-z])[.!?](?= |$)/g, '
 
 /**
  * A phrase as it stands, and as it is heard: nobody hears the gap of “take … into account”, and “one's” sounds like “someone's”. What stands
- * in brackets, as in “yoghurt (yogurt)” or “(be) worth doing”, may be left out, and of “be/get used to” one is enough.
+ * in brackets, as in “colo(u)r” or “(be) worth doing”, may be left out, and of “be/get used to” one is enough.
  */
 const spellings = (word: string) =>
   [word, spokenWord(word)]
     .flatMap(text => [text, text.replace(/\s*(?:…|\.{3})\s*/g, ' ')])
-    .flatMap(text => [text, text.replace(/[()（）]/g, ''), text.replace(/[(（][^()（）]*[)）]/g, ' ')])
+    .flatMap(text => [text, text.replace(/[()（）]/g, ''), text.replace(/[(（][^()（）]*[)）]/g, '')])
     .flatMap(text => [text, text.replace(/(\S+?)\/\S+/g, '$1'), text.replace(/\S+?\/(\S+)/g, '$1')])
     .map(typed)
 

@@ -44,6 +44,7 @@ test('takes what a Chinese keyboard writes, and nothing else that differs', () =
     ['take … into account', ['take into account', 'take … into account'], ['take account']],
     ['be allergic to sth.', ['be allergic to sth', 'be allergic to something'], ['be allergic sth']],
     ['yoghurt (yogurt)', ['yoghurt', 'yoghurt (yogurt)'], ['(yogurt)', '()']],
+    ['colo(u)r', ['colour', 'color'], ['colo', 'colo r']],
     ['(be) worth doing', ['worth doing', 'be worth doing'], ['be worth', 'be']],
     ['be/get used to', ['be used to', 'get used to', 'be/get used to'], ['used to', 'be get used to']],
     ['a.m.', ['a.m.', 'a.m'], ['am.m']],
