@@ -28,7 +28,7 @@ import {
   refreshQuota,
   render,
 } from './chat-page.ts'
-import { changeComposer, chosenFolder, composer, composerId, emptyComposer, expectConversation } from './composer.ts'
+import { changeComposer, chosenFolder, composer, composerId, emptyComposer, expectConversation, joined } from './composer.ts'
 import { messageText } from './reply-markup.ts'
 import { openResult } from './result-links.ts'
 import { newConversation, restoreLast } from './shown-conversation.ts'
@@ -75,9 +75,7 @@ async function send() {
     if (!account()) return
     expectConversation(false)
     // Refused before anything was done: it stands where it was written, before what was typed since.
-    const since = composer(id)
-    const both = [instruction, since.text].filter(Boolean).join('\n')
-    changeComposer({ text: both, attachments: [...attachments, ...since.attachments], editing }, id)
+    changeComposer({ ...joined({ text: instruction, attachments }, composer(id)), editing }, id)
     toast(failureText(error, '任务未能开始'))
   }
   render()

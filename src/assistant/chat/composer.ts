@@ -47,6 +47,12 @@ export function emptyComposer(id = shownId) {
   keepDraft(draftName(id), '')
 }
 
+/** What was written first stands before what was written since. */
+export const joined = (first: Pick<Composer, 'text' | 'attachments'>, since: Pick<Composer, 'text' | 'attachments'>) => ({
+  text: [first.text, since.text].filter(Boolean).join('\n'),
+  attachments: [...first.attachments, ...since.attachments],
+})
+
 /** A conversation is being brought back or begins: what is typed until it is there goes along. */
 export function expectConversation(coming = true) {
   expected = coming
@@ -58,7 +64,8 @@ export function showComposer(id: string) {
   const written = composers.get('')
   if (expected && !shownId && written) {
     emptyComposer('')
-    changeComposer(written, id)
+    // A text may have been left there before the page was loaded.
+    changeComposer({ ...written, ...joined(composer(id), written) }, id)
   }
   expected = false
   shownId = id
