@@ -276,10 +276,13 @@ test('nobody raises their own role or decides what is not theirs', async () => {
   const taken = { operation_id: crypto.randomUUID(), name: 'Mine', ...first[0] }
   await expect(base.call(stranger!, 'library_create_book', { p_request: JSON.stringify(taken) })).rejects.toMatchObject({ code: '23514' })
 
-  const data = JSON.stringify({ role: 'admin', display_name: ' Ann ' })
+  const data = JSON.stringify({ role: 'admin', display_name: ' \u202eAnn ' })
   await base.db.query(`insert into auth.users (email, raw_user_meta_data) values ('ann@example.com', $1)`, [data])
   const { rows } = await base.db.query(`select role, display_name from profiles where email = 'ann@example.com'`)
   expect(rows).toEqual([{ role: 'user', display_name: 'Ann' }])
+
+  await base.as(stranger!, `update profiles set display_name = E'\\u2067Eve' where id = '${stranger}'`)
+  expect((await base.db.query('select display_name from profiles where id = $1', [stranger])).rows).toEqual([{ display_name: 'Eve' }])
 
   await base.as(admin!, `update profiles set role = 'teacher' where email = 'ann@example.com'`)
   await base.as(stranger!, `insert into storage.objects (bucket_id, name) values ('avatars', '${stranger}/avatar.jpg')`)

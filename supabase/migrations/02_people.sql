@@ -155,12 +155,19 @@ begin
     || array(select teacher_id from public.learning_tasks where student_id = auth.uid());
 end $$;
 
+-- A name without the signs that turn the order of letters around: with them, the sentences that name somebody tell other people's pages 21
+-- in place of 12.
+create function private.plain_name(p_name text) returns text
+language sql immutable set search_path = '' as $$
+  select regexp_replace(p_name, '[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]', '', 'g')
+$$;
+
 -- A profile for every account. The role is never taken from what a person signs up with.
 create function private.create_profile() returns trigger
 language plpgsql security definer set search_path = '' as $$
 begin
   insert into public.profiles (id, email, display_name)
-  values (new.id, coalesce(new.email, ''), left(btrim(coalesce(new.raw_user_meta_data ->> 'display_name', '')), 30))
+  values (new.id, coalesce(new.email, ''), left(btrim(private.plain_name(coalesce(new.raw_user_meta_data ->> 'display_name', ''))), 30))
   on conflict (id) do nothing;
   return new;
 end $$;
@@ -182,6 +189,9 @@ declare
   open_to_others constant text[] := array['role', 'updated_at'];
 begin
   new.updated_at := now();
+  if new.display_name <> old.display_name then
+    new.display_name := private.plain_name(new.display_name);
+  end if;
   if current_user not in ('anon', 'authenticated') then
     return new;
   end if;
