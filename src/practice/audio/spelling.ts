@@ -60,15 +60,18 @@ const plain = (text: string) =>
     .replace(/\s+/g, ' ')
     .toLocaleLowerCase('en')
 
+/** A word with another way to write it: “yoghurt (yogurt)”. */
+const OTHER_SPELLING = /^([a-z])[a-z]+ ?[(（]=?(\1[a-z]+)[)）]$/i
+
 /** Nobody types the dot of “sth.”. */
 const typed = (text: string) => plain(text).replace(/(?<=[a-z])[.!?](?= |$)/g, '')
 
 /**
  * A phrase as it stands, and as it is heard: nobody hears the gap of “take … into account”, and “one's” sounds like “someone's”. What stands
- * in brackets, as in “colo(u)r” or “(be) worth doing”, may be left out, and of “be/get used to” one is enough.
+ * in brackets, as in “colo(u)r” or “(be) worth doing”, may be left out, and of “be/get used to” or “even if / even though” one is enough.
  */
 const spellings = (word: string) =>
-  [word, spokenWord(word)]
+  [word, spokenWord(word), ...word.split(/\s+\/\s+/), OTHER_SPELLING.exec(word)?.[2] ?? '']
     .flatMap(text => [text, text.replace(/\s*(?:…|\.{3})\s*/g, ' ')])
     .flatMap(text => [text, text.replace(/[()（）]/g, ''), text.replace(/[(（][^()（）]*[)）]/g, '')])
     .flatMap(text => [text, text.replace(/(\S+?)\/\S+/g, '$1'), text.replace(/\S+?\/(\S+)/g, '$1')])

@@ -43,7 +43,9 @@ test('takes what a Chinese keyboard writes, and nothing else that differs', () =
     // As they are heard.
     ['take … into account', ['take into account', 'take … into account'], ['take account']],
     ['be allergic to sth.', ['be allergic to sth', 'be allergic to something'], ['be allergic sth']],
-    ['yoghurt (yogurt)', ['yoghurt', 'yoghurt (yogurt)'], ['(yogurt)', '()']],
+    ['yoghurt (yogurt)', ['yoghurt', 'yogurt', 'yoghurt (yogurt)'], ['()', 'yogurts']],
+    ['worth (doing)', ['worth', 'worth doing'], ['doing', '']],
+    ['even if / even though', ['even if', 'even though', 'even if / even though'], ['even', 'though', 'even if even though']],
     ['colo(u)r', ['colour', 'color'], ['colo', 'colo r']],
     ['(be) worth doing', ['worth doing', 'be worth doing'], ['be worth', 'be']],
     ['be/get used to', ['be used to', 'get used to', 'be/get used to'], ['used to', 'be get used to']],
