@@ -123,8 +123,6 @@ export async function showIdentity(message?: string) {
   try {
     const relations = await getTeachingRelationships()
     found = role === 'student' ? studentMarkup(relations) : teacherMarkup(relations)
-    // Students may have agreed since the list of them was read.
-    if (role === 'teacher' && account()) openedRoom('teaching')?.clearPeople()
   } catch (error) {
     found = html`<p class="note failed" role="alert">${authErrorMessage(error, '读取失败')}</p>
       <button class="button secondary" type="button" data-account-action="identity">重试</button>`

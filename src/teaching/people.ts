@@ -61,12 +61,11 @@ async function readAdmin() {
 
 /** The home page hears first of a task that was given or ended: what was read before is old then. */
 const currentTask = () => state.ui.learningTask?.id
-const FRESH_MS = 60_000
-/** Who has no students yet has invited some, and looks whether they have agreed. */
-const teacherFresh = (id: string): number => (views.teacher.peek(id)?.students.length ? FRESH_MS : 0)
+/** In class, people look here for what was just given or agreed to. The copy is drawn at once anyway. */
+const FRESH_MS = 10_000
 const views = {
   student: cachedView(readStudent, FRESH_MS, currentTask),
-  teacher: cachedView(readTeacher, teacherFresh),
+  teacher: cachedView(readTeacher, FRESH_MS),
   admin: cachedView(readAdmin),
 }
 
