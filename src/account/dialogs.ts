@@ -134,8 +134,11 @@ const person = (name: string | undefined, note: string | false | undefined, acti
   html`<div class="row"><span class="label">${name}${note && html`<small>${note}</small>`}</span>${actions}</div>`
 const list = (title: string, people: Markup[], none: string) =>
   html`<h3>${title}</h3>${people.length > 0 ? html`<div class="people">${people}</div>` : html`<p class="note">${none}</p>`}`
-const unlinkButton = (studentId: string | undefined) =>
-  html`<button class="button text compact danger" type="button" data-account-action="unlink" data-student-id="${studentId}">解除关系</button>`
+/** Teachers are asked by name: there are many such buttons in their list. */
+const unlinkButton = (studentId: string | undefined, studentName?: string) =>
+  html`<button class="button text compact danger" type="button" data-account-action="unlink" data-student-id="${studentId}"${
+    studentName && html` data-student-name="${studentName}"`
+  }>解除关系</button>`
 
 const teacherMarkup = ({ students }: TeachingRelationships): Markup => html`<h3>邀请学生</h3>
   <form class="form" data-account-form="invite">
@@ -146,7 +149,7 @@ const teacherMarkup = ({ students }: TeachingRelationships): Markup => html`<h3>
   ${list(
     '我的学生',
     byPinyin(students, ({ display_name, email }) => display_name || email).map(({ id, display_name: name, email }) =>
-      person(name || email || '学生', Boolean(name) && email, unlinkButton(id)),
+      person(name || email || '学生', Boolean(name) && email, unlinkButton(id, name || email || '学生')),
     ),
     '暂无学生',
   )}`
@@ -187,7 +190,11 @@ function respond(button: HTMLElement) {
 }
 
 function unlink(button: HTMLElement) {
-  if (!confirm('解除师生关系？解除后教师无法继续查看你的学习记录或布置任务。')) return
+  const { studentName } = button.dataset
+  const question = studentName
+    ? `解除与${studentName}的师生关系？解除后你无法继续查看这名学生的学习记录或布置任务。`
+    : '解除师生关系？解除后教师无法继续查看你的学习记录或布置任务。'
+  if (!confirm(question)) return
   return change(
     button,
     () => unlinkTeacherStudent(button.dataset.studentId ?? '').then(relationsChanged),
