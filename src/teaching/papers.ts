@@ -31,7 +31,7 @@ const retryMarkup = (label: string) =>
 function renderTeacherDictations() {
   const papers = teacherContent()?.papers
   drawPage(html`<div class="papers stack">
-    <header class="page-head"><h1 class="page-title">默写管理</h1>${retryMarkup('刷新')}<p>${papers?.length ?? 0} 份试卷 · 成绩均为学生自评</p></header>
+    <header class="page-head"><h1 class="page-title">默写管理</h1>${retryMarkup('刷新')}<p>${papers && `${papers.length} 份试卷 · `}成绩均为学生自评</p></header>
     ${
       papers?.length
         ? papers.map(teacherPaperCard)

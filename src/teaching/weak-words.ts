@@ -1,6 +1,5 @@
 import { getProfilesByIds } from '../cloud/people.ts'
 import { getWeakItems } from '../cloud/teaching/students.ts'
-import { failureText } from '../core/failure.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { meaningMarkup } from '../core/meanings.ts'
 import { loadingMarkup } from '../core/page/display.ts'
@@ -15,6 +14,7 @@ import { allWeakProgressEntries } from '../learning/lists.ts'
 import { weakWords } from '../study/content/review-items.ts'
 import { startStudyWarmup } from '../study/content/warmups.ts'
 import { readLearningRecords } from '../study/local-state.ts'
+import { unreadMarkup } from './views.ts'
 
 /** What needs to be worked on: the learner's own words, or those of a student. */
 
@@ -49,7 +49,7 @@ export async function renderWeakWords(): Promise<void> {
       throw new Error('学生查看范围已失效，请返回后重新选择学生')
     else await drawOwn(draw)
   } catch (error) {
-    draw(html`${headMarkup('')}<p class="notice error" role="alert">读取失败：${failureText(error, '请稍后重试')}</p>`)
+    draw(html`${headMarkup('')}${unreadMarkup('读取失败', error)}`)
   }
 }
 

@@ -24,11 +24,12 @@ const isOwn = ({ audience, owner_id }: Pick<UserWordbook, 'audience' | 'owner_id
 export function teacherWordbookManagementMarkup(book: UserWordbook): Markup | false {
   if (!isOwn(book)) return false
   keepTeacherContentFresh()
-  const given = teacherContent()?.wordbooks.find(({ id }) => id === book.id)?.assignments ?? []
+  const content = teacherContent()
+  const given = content?.wordbooks.find(({ id }) => id === book.id)?.assignments ?? []
   const standing = given.filter(({ status }) => status !== 'cancelled').length
   // The list stays as the reader has left it.
   const open = document.querySelector('.arrangement details[open]') !== null
-  return html`<section class="card arrangement"><p class="head"><b>教学安排</b><span>${standing} 个布置</span></p>
+  return html`<section class="card arrangement"><p class="head"><b>教学安排</b>${content && html`<span>${standing} 个布置</span>`}</p>
     ${
       book.archived_at
         ? html`<p class="note">词书已归档，只保留既有布置、学习结果和取消入口。</p>`
