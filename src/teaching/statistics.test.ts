@@ -81,7 +81,7 @@ describe('the trend', () => {
     const month = chartMarkup(dailySeries([], 30), [LEARNT]).text
     expect(month).toContain('width="960"')
     expect(month).not.toContain('<circle')
-    expect([...month.matchAll(/class="value"[^>]*>(\d)/g)].map(([, value]) => value)).toEqual(['0', '0', '1', '1', '1'])
+    expect([...month.matchAll(/class="value"[^>]*>(\d)/g)].map(([, value]) => value)).toEqual(['0', '1', '2', '3', '4'])
     expect(chartMarkup(dailySeries([], 1), [LEARNT]).text).toContain('points="171.0,108.0"')
   })
 })

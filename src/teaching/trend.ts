@@ -93,15 +93,19 @@ const HEIGHT = 148
 const [TOP, BOTTOM, LEFT, RIGHT] = [14, 108, 34, 12]
 /** With more points dots and labels would run into each other. */
 const MOST_DOTS = 12
+/** Between the lines of the scale. */
+const GAPS = 4
 
 export function chartMarkup(points: readonly TrendPoint[], lines: readonly TrendLine[]): Markup {
   const today = currentStudyDay()
   const width = Math.max(320, points.length * (points.length <= 7 ? 44 : 32))
   const end = width - RIGHT
   const greatest = Math.max(1, ...points.flatMap(point => lines.map(({ key }) => point[key])))
+  // Whole words for each of its lines: 5 lies where the scale says 5.
+  const top = Math.ceil(greatest / GAPS) * GAPS
   const x = (i: number) => (points.length > 1 ? LEFT + ((end - LEFT) * i) / (points.length - 1) : (LEFT + end) / 2).toFixed(1)
-  const y = (value: number) => (BOTTOM - (Math.max(0, value) / greatest) * (BOTTOM - TOP)).toFixed(1)
-  const steps = [0, 0.25, 0.5, 0.75, 1].map(part => ({ value: Math.round(part * greatest), at: y(part * greatest) }))
+  const y = (value: number) => (BOTTOM - (Math.max(0, value) / top) * (BOTTOM - TOP)).toFixed(1)
+  const steps = Array.from({ length: GAPS + 1 }, (_, i) => (top * i) / GAPS).map(value => ({ value, at: y(value) }))
   const scale = steps.map(({ value, at }) => html`<text class="value" x="${LEFT - 6}" y="${Number(at) + 3}">${value}</text>`)
   const dense = points.length > MOST_DOTS
   return html`<div class="chart"><svg${dense && html` class="dense"`} width="${width}" height="${HEIGHT}" role="img" aria-label="学习数据趋势">
