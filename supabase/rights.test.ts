@@ -384,3 +384,13 @@ test('no procedure works long on a large argument', async () => {
   }
   expect(slow).toEqual([])
 })
+
+test('who may read an entry is not asked of those of everybody', async () => {
+  await base.db.exec(`
+    insert into auth.users (email) select 'many' || n from generate_series(1, 300) n;
+    insert into user_vocabulary_entries (owner_id, input_text, normalized_text)
+      select id, n, n from profiles, generate_series(1, 20) n where email like 'many%';
+    analyze user_vocabulary_entries`)
+  const plan = await base.as(people.stranger!, 'explain select from user_vocabulary_entries')
+  expect(JSON.stringify(plan)).toContain('Index')
+})

@@ -601,8 +601,19 @@ language sql stable security definer set search_path = '' as $$
       where item.user_entry_id = p_entry_id and assignment.student_id = auth.uid()
     )
 $$;
+
+-- Whose these can be: only their entries are asked one by one, and not those of everybody.
+create function private.entry_owners() returns uuid[]
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  return array(
+    select owner_id from public.user_wordbooks where id = any (private.assigned_wordbooks())
+    union
+    select owner_id from public.user_unmatched_word_progress join public.user_vocabulary_entries on id = user_entry_id where user_id = auth.uid()
+  ) || auth.uid();
+end $$;
 create policy "owner, learners" on public.user_vocabulary_entries for select to authenticated
-  using (owner_id = (select auth.uid()) or private.may_read_entry(id));
+  using (owner_id = any ((select private.entry_owners())::uuid[]) and (owner_id = (select auth.uid()) or private.may_read_entry(id)));
 
 -- Rights: everybody keeps their own records; teachers and administrators read what they need to teach.
 do $$
