@@ -48,8 +48,11 @@ it('gives a student tasks, shows the one that counts today, and ends each of the
   const current = () => document.querySelector('[aria-current="true"]')?.textContent
   expect(current()).toContain('每日新词 10 ')
   expect(current()).toContain('新词 1/10')
-  expect(document.querySelectorAll('[data-action="cancel-task"]')).toHaveLength(2)
-  for (const left of [1, 0]) {
+  await give(day(0), 12)
+  expect(current()).toContain('每日新词 12 ')
+  expect([...document.querySelectorAll('.given .state')].map(({ textContent }) => textContent)).toEqual(['未开始', '已替换'])
+  expect(document.querySelectorAll('[data-action="cancel-task"]')).toHaveLength(3)
+  for (const left of [2, 1, 0]) {
     await press('[data-action="cancel-task"]')
     await expect.poll(() => document.querySelectorAll('[data-action="cancel-task"]').length).toBe(left)
   }

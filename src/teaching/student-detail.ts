@@ -11,7 +11,7 @@ import { taskPercent } from '../engine/day-work.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
 import { BOOKS } from '../learning/current-book.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
-import { effectiveTaskStatus } from '../study/learning-task.ts'
+import { effectiveTaskStatus, taskStatusLabel } from '../study/learning-task.ts'
 import { controlsMarkup } from './admin-accounts.ts'
 import { emptyMarkup, factsMarkup, phaseMarkup, sectionMarkup, taskStateMarkup } from './parts.ts'
 import { activeStudyDays, dailyValue, normalizeDailyRows } from './statistics.ts'
@@ -123,6 +123,10 @@ export function tasksMarkup(data: Pick<StudentDashboard, 'tasks' | 'assignedWord
       '按系统到期复习',
       running(task) && task !== now ? `${task.start_date} 至 ${task.due_date}` : `截止 ${task.due_date}`,
     )
+  // The student follows the newest. Should that be ended first, this one counts again.
+  const isReplaced = (task: LearningTaskRow) => running(task) && task.start_date <= currentStudyDay()
+  const stateOf = (task: LearningTaskRow) =>
+    isReplaced(task) ? phaseMarkup({ phase: 'cancelled', label: taskStatusLabel('cancelled') }) : taskStateMarkup(task)
   return sectionMarkup(
     '学习任务',
     '历史记录保留',
@@ -137,7 +141,7 @@ export function tasksMarkup(data: Pick<StudentDashboard, 'tasks' | 'assignedWord
           others.length > 0 &&
           html`<ul class="list given">${others.map(
             task =>
-              html`<li class="row"><span>${nameOf(task)}</span>${taskStateMarkup(task)}<small>${facts(task)}</small>${running(task) && end(task)}</li>`,
+              html`<li class="row"><span>${nameOf(task)}</span>${stateOf(task)}<small>${facts(task)}</small>${running(task) && end(task)}</li>`,
           )}</ul>`
         }`,
   )
