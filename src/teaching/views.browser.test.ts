@@ -33,6 +33,10 @@ it('shares a read, keeps its result for a while, and reads anew what was dropped
   vi.setSystemTime(Date.now() + 30_000)
   void view.load('x')
   expect(reads).toHaveLength(3)
+  // This one keeps silent: the line was lost.
+  vi.setSystemTime(Date.now() + 10_000)
+  void view.load('x')
+  expect(reads).toHaveLength(4)
   vi.useRealTimers()
 })
 

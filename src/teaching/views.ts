@@ -26,6 +26,9 @@ export function dropEveryView() {
 /** The reader may not see it, or not any more: the link to a student has ended. */
 const isRefusal = (error: unknown) => errorStatus(error) === 403 || /_SCOPE_MISMATCH$/.test((error as { code?: string }).code ?? '')
 
+/** The line was lost in the middle of a read that takes longer: whoever opens the page again doesn't wait for its end. */
+const SILENT_MS = 10_000
+
 /**
  * What the backend tells of people, kept for the account that asked: a page draws its copy at once, and again when a newer one has come.
  * `read` gives the view that a key names; for `fresh` milliseconds, which may depend on the key, it isn't read again, unless `basis` gives
@@ -38,7 +41,7 @@ export function cachedView<T>(
 ) {
   const lasts = typeof fresh === 'number' ? () => fresh : fresh
   const copies = new Map<string, { value: T; loadedAt: number; basis: unknown }>()
-  const running = new Map<string, Promise<T | undefined>>()
+  const running = new Map<string, { answer: Promise<T | undefined>; since: number }>()
   const newestPage = latest()
   onLearningReset(() => drop())
   drops.push(() => drop())
@@ -47,7 +50,8 @@ export function cachedView<T>(
   function load(key: string, force = false): Promise<T | undefined> {
     const copy = copies.get(key)
     if (!force && copy && Date.now() - copy.loadedAt < lasts(key) && copy.basis === basis()) return Promise.resolve(copy.value)
-    return (force ? undefined : running.get(key)) ?? start(key)
+    const run = running.get(key)
+    return run && !force && Date.now() - run.since < SILENT_MS ? run.answer : start(key)
   }
 
   function start(key: string) {
@@ -55,7 +59,7 @@ export function cachedView<T>(
     const before = basis()
     const mine: Promise<T | undefined> = read(key).then(
       value => {
-        if (running.get(key) !== mine) return account() ? load(key) : undefined
+        if (running.get(key)?.answer !== mine) return account() ? load(key) : undefined
         running.delete(key)
         if (!account()) return undefined
         copies.set(key, { value, loadedAt: Date.now(), basis: before })
@@ -63,14 +67,14 @@ export function cachedView<T>(
       },
       error => {
         // It was dropped, or another read has begun: what that one tells counts.
-        if (running.get(key) !== mine) return account() ? load(key) : undefined
+        if (running.get(key)?.answer !== mine) return account() ? load(key) : undefined
         running.delete(key)
         if (!account()) return undefined
         if (isRefusal(error)) copies.delete(key)
         throw error
       },
     )
-    running.set(key, mine)
+    running.set(key, { answer: mine, since: Date.now() })
     return mine
   }
 
