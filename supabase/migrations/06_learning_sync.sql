@@ -258,14 +258,23 @@ begin
         select exists (select from public.user_wordbooks where id = item.user_wordbook_id and owner_id = p_user_id)
           or exists (select from public.user_wordbook_assignments where student_id = p_user_id and revision_id = item.revision_id) as own
       ) book
-      where item.user_entry_id = any (p_entry_ids)
+      -- A personal book that grows word by word has hundreds of revisions, of which each entry needs one.
+      where item.revision_item_id = any (array(
+          select distinct on (user_entry_id, place) entered.id
+          from public.user_wordbook_revision_items entered
+          join public.user_wordbook_revisions revision on revision.id = revision_id
+          join public.user_wordbooks book on book.id = wordbook_id
+          cross join lateral (select case when audience = 'personal' and owner_id = p_user_id then book.id else entered.id end as place) places
+          where user_entry_id = any (p_entry_ids)
+          order by user_entry_id, place, version_no desc
+        ))
         and (
           exists (select from public.user_unmatched_word_progress where user_id = p_user_id and user_entry_id = item.user_entry_id)
           or p_by_learner and exists (select from public.user_word_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
           or p_by_learner and exists (select from public.user_phrase_progress where user_id = p_user_id and source_user_entry_id = item.user_entry_id)
         )
         and (book.own or private.was_asked(p_user_id, item))
-      order by item.user_entry_id, book.own desc, answers.answered_at desc nulls last, item.version_no desc
+      order by item.user_entry_id, book.own desc, answers.answered_at desc nulls last, item.version_no desc, item.revision_id
     ) known
   );
 end $$;
