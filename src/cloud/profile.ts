@@ -3,6 +3,9 @@ import { AppError } from './errors.ts'
 import { at, select } from './rest.ts'
 import * as rows from './rows.ts'
 
+/** Whoever signs in sees nothing before this answer: on a line that keeps silent they hear soon that it is asked for again. */
+const PATIENCE_MS = 20_000
+
 /** The signed-in account, or null. */
 export async function profile(): Promise<rows.Profile | null> {
   const sessionIdentity = cloud.sessionIdentity()
@@ -10,9 +13,10 @@ export async function profile(): Promise<rows.Profile | null> {
   cloud.assertSessionIdentity(sessionIdentity)
   if (!user) return null
   const path = select('profiles', rows.profile) + at`&id=eq.${user.id}`
+  const options = { sessionIdentity, signal: AbortSignal.timeout(PATIENCE_MS) }
   const [[row], custom_ai_enabled] = await Promise.all([
-    cloud.rest<(typeof rows.profile)[]>(path, { sessionIdentity }),
-    cloud.rpc<{ allowed: boolean }>('get_local_ai_access', {}, { sessionIdentity }).then(
+    cloud.rest<(typeof rows.profile)[]>(path, options),
+    cloud.rpc<{ allowed: boolean }>('get_local_ai_access', {}, options).then(
       ({ allowed }) => allowed === true,
       () => false,
     ),
