@@ -9,7 +9,7 @@ import { latest, pinAccount } from '../core/pin.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { change } from '../engine/change.ts'
 import { fillNote, loadNote, noteEditor, noteEditorMarkup, saveNoteMarkup } from './note-editor.ts'
-import { cachedWordNotes, listWordNotes, PAGE, unsentWordNotes } from './notes.ts'
+import { cachedWordNotes, listWordNotes, PAGE, timeOfNote, unsentWordNotes } from './notes.ts'
 import type { WordNote } from './records.ts'
 import { onLibraryChange } from './store.ts'
 import { keyOfTarget } from './target.ts'
@@ -34,8 +34,6 @@ onAccountSwitch(() => {
 
 // The list
 
-const timeOf = ({ updated_at }: WordNote) => Date.parse(updated_at ?? '') || 0
-
 /** Puts notes in their places; an emptied one goes. */
 function take(changed: readonly WordNote[]) {
   const rows = new Map(notes.rows.map(row => [keyOfTarget(row), row]))
@@ -44,7 +42,7 @@ function take(changed: readonly WordNote[]) {
     if (note.text.trim()) rows.set(key, { ...rows.get(key), ...note })
     else rows.delete(key)
   }
-  notes.rows = [...rows.values()].sort((a, b) => timeOf(b) - timeOf(a))
+  notes.rows = [...rows.values()].sort((a, b) => timeOfNote(b) - timeOfNote(a))
 }
 
 /** Takes in notes as the device has them, but for those that the search doesn't find. */
@@ -65,9 +63,9 @@ async function load(more = false) {
   showList()
   try {
     if (!more && !notes.query && notes.rows.length === 0) {
-      const cached = await cachedWordNotes().catch(() => null)
+      const cached = await cachedWordNotes().catch(() => [])
       if (!current()) return
-      take(cached?.items ?? [])
+      take(cached)
       showList()
     }
     const unsent = await unsentWordNotes()
@@ -103,7 +101,7 @@ function search(form: HTMLFormElement) {
 
 // What it looks like
 
-const dateOf = (note: WordNote) => (timeOf(note) ? new Date(timeOf(note)).toLocaleDateString('zh-CN') : '')
+const dateOf = (note: WordNote) => (timeOfNote(note) ? new Date(timeOfNote(note)).toLocaleDateString('zh-CN') : '')
 
 const rowMarkup = (note: WordNote) =>
   html`<button class="row" type="button" data-note="${keyOfTarget(note)}" ${

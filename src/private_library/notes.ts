@@ -2,7 +2,7 @@ import { AppError, isAbortError } from '../cloud/errors.ts'
 import { flush, queueWrite, sendSoon } from './outbox.ts'
 import type { LibraryRecord, NoteListPage, WordNote } from './records.ts'
 import { isUnanswered, type ListOptions, request } from './requests.ts'
-import { change, kindOf, type LibraryRun, onLibraryReset, ready, stored, storedWrites } from './store.ts'
+import { change, kindOf, type LibraryRun, onLibraryReset, ready, stored, storedNotes, storedWrites } from './store.ts'
 import { favoriteLibraryItem, type Keepable, keyOfTarget, type Target, type TargetKey, targetOf } from './target.ts'
 
 /** A learner's own words on a word. `onLibraryChange('note', …)` tells of every change, also by other pages and devices. */
@@ -54,9 +54,13 @@ export async function listWordNotes({ q = '', cursor, limit = PAGE, signal }: No
   return page
 }
 
-/** The first page as it was read last; null when there was none. */
-export async function cachedWordNotes(): Promise<NoteListPage | null> {
-  return (await stored(await ready(), 'noteList'))?.data ?? null
+export const timeOfNote = ({ updated_at }: WordNote) => Date.parse(updated_at ?? '') || 0
+
+/** The notes that the device has: those of the first page as it was read last, and each that was opened or saved. Of the same note the newest comes last. */
+export async function cachedWordNotes(): Promise<WordNote[]> {
+  const run = await ready()
+  const [list, notes] = await Promise.all([stored(run, 'noteList'), storedNotes(run)])
+  return [...(list?.data.items ?? []), ...notes.map(({ data }) => data)].sort((a, b) => timeOfNote(a) - timeOfNote(b))
 }
 
 /** Notes that the service hasn't got yet, as the device has them. */

@@ -5,7 +5,7 @@ import { sha256Hex } from '../core/files/digest.ts'
 import { updateSyncIndicator } from '../core/page/sync-line.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import { browserDatabase, result } from '../core/store/database.ts'
-import type { DataOf, Kind, KindOf, Kinds, LibraryRecord, OutboxEntry, RecordId } from './records.ts'
+import type { DataOf, Kind, KindOf, Kinds, LibraryRecord, OutboxEntry, RecordId, WordNote } from './records.ts'
 
 /**
  * The private library on the device: its records, and the writes that the service hasn't got yet. The page knows most records by heart;
@@ -166,6 +166,12 @@ const canBeSent = (entry: OutboxEntry) => entry.kind === 'rich_import' || !entry
 /** A record of any kind as the device has it. */
 export async function stored<Id extends RecordId>(run: LibraryRun, id: Id): Promise<LibraryRecord<DataOf<Id>> | undefined> {
   return run.after(transact(['records'], 'readonly', store => result(store.objectStore('records').get(`${run.owner}|${id}`))))
+}
+
+/** All notes that the device has, with those that were emptied. */
+export async function storedNotes(run: LibraryRun): Promise<LibraryRecord<WordNote>[]> {
+  const notes = keys(run.owner, 'note:', `note:${LAST}`)
+  return run.after(transact(['records'], 'readonly', store => result(store.objectStore('records').getAll(notes))))
 }
 
 /** A write as it waits now. */

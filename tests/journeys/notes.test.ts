@@ -37,8 +37,12 @@ test('a note is written without a network, and the learner chooses between it an
   expect(await note.inputValue()).toBe('另一台设备写的')
 
   await page.reload()
+  // The device has what was saved, also while the service keeps silent.
+  await page.route('**/v1/notes?*', () => {})
   await button(page, '我的').click()
   await button(page, '我的笔记').click()
+  await page.locator('.notes').getByText('另一台设备写的').waitFor()
+  await page.unroute('**/v1/notes?*')
   await page.getByLabel('搜索笔记').fill('另一台')
   await button(page, '搜索').click()
   await page.locator('.notes').getByText(word, { exact: true }).click()
