@@ -1,4 +1,5 @@
 import { type Command, match } from '../core/commands.ts'
+import { content } from '../core/markup.ts'
 import { closeCourse, loseCourse, showCourse, showSnapshot } from './card/course-area.ts'
 import { dropFrame, FRAME_TOPIC, receiveFrame } from './card/frames.ts'
 import { closeDeviceError, enableDevices, pressDevice, retryDevice } from './devices/devices.ts'
@@ -87,6 +88,7 @@ export function openLesson({ teaching, roster, room, isLive, close, over }: Surr
   if (teaching) {
     document.body.classList.add('hosting-class')
     dialog.show()
+    focusCard()
   } else {
     dialog.showModal()
     lesson.stage = openStage(dialog)
@@ -97,6 +99,9 @@ export function openLesson({ teaching, roster, room, isLive, close, over }: Surr
   followRoom(lesson, over)
   return lesson
 }
+
+/** A teacher's keys are for the card: Enter leads to the next word, and presses no tool of the class again. */
+const focusCard = () => content().focus({ preventScroll: true })
 
 function followPage(lesson: Lesson) {
   const { dialog, signal } = lesson
@@ -120,7 +125,7 @@ function followPage(lesson: Lesson) {
 
 /** Clicks in the class are its own: the application never sees them. */
 function followPresses(lesson: Lesson, close: () => void) {
-  const { dialog, room } = lesson
+  const { dialog, room, teaching } = lesson
   const commands: Command[] = [
     { on: '[data-close-class]', run: close },
     { on: '[data-gallery]', run: () => toggleGallery(dialog) },
@@ -134,6 +139,8 @@ function followPresses(lesson: Lesson, close: () => void) {
     event.stopPropagation()
     const found = match(commands, event)
     void found?.command.run(found.element, event)
+    // By mouse or finger; who has come to a tool with the Tab key stays there.
+    if (teaching && event.detail > 0 && document.activeElement?.matches('.class-dialog button')) focusCard()
   })
 }
 

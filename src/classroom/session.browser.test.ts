@@ -75,6 +75,7 @@ test('a teacher chooses up to ten students, and only the teacher’s own word en
   start.click()
   await vi.waitFor(() => expect(launch).toHaveBeenCalledWith(students.slice(0, 2)))
   expect(groupActive()).toBe(true)
+  expect(document.activeElement?.id).toBe('content')
 
   // Back and Escape only put away what is open.
   for (const back of [() => handleNavigationBack('ui'), pressEscape]) {
