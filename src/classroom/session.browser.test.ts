@@ -4,6 +4,7 @@ import { makeAccount } from '../../tests/support/accounts.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { AppError } from '../cloud/errors.ts'
 import { attendClass, connectClass, endClass, findClass, startClass } from '../cloud/teaching/classroom.ts'
+import { features } from '../core/features.ts'
 import { handleNavigationBack } from '../core/page/navigate.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { addRoom } from '../core/rooms.ts'
@@ -20,9 +21,11 @@ vi.mock('./line/room-client.ts', { spy: true })
 /** What the room has to tell. */
 let tell: <E extends keyof RoomEvents>(event: E, ...news: Parameters<RoomEvents[E]>) => unknown
 const connect = vi.fn(async () => {})
+const refresh = vi.fn(async () => {})
 
 async function signIn(role: Role) {
   openTestPage()
+  features.profileRefresh = { refreshCloudProfileIfNeeded: refresh }
   addRoom('classroom', { ...room, opened: undefined })
   const account = await makeAccount(role)
   signInAs(account)
@@ -157,6 +160,7 @@ test('a student’s class goes on without a camera, and ends when the teacher or
   expect(inClass()).toBe(true)
   tell('dataReceived', end[0], { ...person, metadata: '{"teacher":true}' }, end[1], end[2])
   expect([notice(), inClass()]).toEqual(['课堂已结束', false])
+  expect(refresh).toHaveBeenCalledTimes(1)
 
   vi.mocked(attendClass).mockRejectedValueOnce(new AppError('x', { status: 403 }))
   await join()

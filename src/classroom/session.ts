@@ -4,6 +4,7 @@ import type { SessionIdentity } from '../cloud/session.ts'
 import { attendClass, connectClass, endClass, endClassOnLeaving, findClass, startClass } from '../cloud/teaching/classroom.ts'
 import type { Command } from '../core/commands.ts'
 import { inTime } from '../core/failure.ts'
+import { features } from '../core/features.ts'
 import { html, type Markup } from '../core/markup.ts'
 import { closeDialog, dialogOpen, openDialog } from '../core/page/dialogs.ts'
 import { toast } from '../core/page/display.ts'
@@ -297,6 +298,9 @@ export function close(end = true): boolean {
   const ending = end && teaching
   const left = lesson ? leaveLesson(lesson, ending) : Promise.resolve()
   if (sheet) closeDialog(sheet)
+  // The words of the class are learnt by now, and must not be asked as new ones.
+  if (lesson && !teaching && cloud.isSessionIdentityCurrent(identity))
+    void features.profileRefresh.refreshCloudProfileIfNeeded({ forceRequest: true })
   if (ending && id) ended = left.then(() => endFor(identity, id))
   return true
 }
