@@ -138,9 +138,9 @@ it('stores a day without the answer that is counted while the write begins', asy
   await answer(page, 'a')
   const { prototype } = (frames[0].contentWindow as Window & typeof globalThis).IDBDatabase
   const { transaction } = prototype
-  vi.spyOn(prototype, 'transaction').mockImplementationOnce(function (this: IDBDatabase, ...stores) {
-    page.dailyRecord().totalActions += 1
-    return transaction.apply(this, stores)
+  vi.spyOn(prototype, 'transaction').mockImplementation(function (this: IDBDatabase, stores, ...options) {
+    if (String(stores) === 'daily') page.dailyRecord().totalActions += 1
+    return transaction.call(this, stores, ...options)
   })
   page.storeDays()
   await page.webLearningWritesSettled()

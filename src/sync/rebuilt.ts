@@ -1,6 +1,6 @@
 import { onLearningReset, state } from '../core/state.ts'
 import { mergeSnapshot } from '../core/store/learning-store.ts'
-import { queueWebLearningWrite } from '../core/store/persist.ts'
+import { queueBehindAnswers } from '../core/store/persist.ts'
 import { keyOf } from './own-changes.ts'
 
 /**
@@ -23,5 +23,5 @@ export async function storeRebuilt(ownerId: string): Promise<void> {
     rebuilt.clear()
     return mergeSnapshot(ownerId, { progress, outbox })
   }
-  await queueWebLearningWrite(store).catch(() => {})
+  await queueBehindAnswers(store).catch(() => {})
 }

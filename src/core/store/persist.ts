@@ -49,7 +49,7 @@ export const progressIsWhole = () => webStoreReady() && (historyHere || Boolean(
 
 const PAGE = 200
 
-/** Answers that are counted in their day already, and wait to be stored with it. */
+/** Answers that the record holds already, and that wait to be stored. */
 let waitingAnswers = 0
 export function queueAnswerWrite(operation: () => Promise<unknown>): Promise<void> {
   waitingAnswers += 1
@@ -63,20 +63,28 @@ export function queueAnswerWrite(operation: () => Promise<unknown>): Promise<voi
 }
 
 /**
- * Stores a day as it is when its turn comes: until then this page may take in what another one has counted, which an older copy would
- * remove again. Answers go first: if the page ended between the two, the day would count one that is lost. After an account switch it is
- * as the account has left it.
+ * For what is stored as it is when its turn comes; the operation copies it at once. Answers go first: if the page ended between the two, a
+ * day or an entry would count one that is lost.
  */
-export async function storeDay(owner: string, day: string): Promise<void> {
-  const left = state.activity[day]
+export async function queueBehindAnswers(operation: () => Promise<unknown>): Promise<void> {
   const write = async () => {
     if (waitingAnswers > 0) return false
-    const record = learningStoreOwnerId() === owner ? state.activity[day] : left
-    // A copy: the next answer may be counted before it is written.
-    if (record) await saveDaily(owner, day, clone(record))
+    await operation()
     return true
   }
   while (!(await queueWebLearningWrite(write)));
+}
+
+/**
+ * Stores a day. Until its turn comes this page may take in what another one has counted, which an older copy would remove again. After an
+ * account switch it is as the account has left it.
+ */
+export function storeDay(owner: string, day: string): Promise<void> {
+  const left = state.activity[day]
+  return queueBehindAnswers(async () => {
+    const record = learningStoreOwnerId() === owner ? state.activity[day] : left
+    if (record) await saveDaily(owner, day, clone(record))
+  })
 }
 
 /** Stores the given days, or all of them. */
@@ -119,7 +127,7 @@ export async function storeProgressWhenIdle(changedKeys: readonly string[] | nul
   try {
     for (let from = 0; from < keys.length; from += PAGE) {
       if (!(await yieldBackgroundWork(owner))) return false
-      await queueWebLearningWrite(async () => {
+      await queueBehindAnswers(async () => {
         if (learningStoreOwnerId() !== owner) throw new Error('账号已切换')
         const page = keys.slice(from, from + PAGE).filter(key => Object.hasOwn(state.progress, key))
         await mergeSnapshot(owner, { progress: clone(Object.fromEntries(page.map(key => [key, state.progress[key]]))) })
