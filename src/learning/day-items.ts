@@ -1,6 +1,6 @@
 import { type DayWork, workOn } from '../engine/day-work.ts'
 import { normalizeProgress } from '../engine/progress.ts'
-import { studyDaySpan } from '../engine/study-day.ts'
+import { within } from '../engine/schedule.ts'
 import type { ItemIdentity, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { markFor } from './marks.ts'
 import type { ProgressEntryRecord } from './progress.ts'
@@ -27,6 +27,6 @@ export function dayItems(day: StudyDay, items: readonly ProgressEntryRecord[] = 
 }
 
 function workedOn(day: StudyDay) {
-  const [start, end] = studyDaySpan(day)
-  return currentRecords(day).filter(({ started, worked }) => (started >= start && started < end) || (worked >= start && worked < end))
+  const onDay = within(day)
+  return currentRecords(day).filter(({ started, worked, progress }) => onDay(started) || onDay(worked) || onDay(progress.day0FinishedAt))
 }

@@ -5,6 +5,7 @@ import { DAY_MS } from '../engine/study-day.ts'
 import type { ContentMark, ItemIdentity, ProgressEntry } from '../engine/types.ts'
 import { bookProgressMetrics } from './counts.ts'
 import { setStudyItems, WORD_ID_MAP } from './current-book.ts'
+import { dayItems } from './day-items.ts'
 import {
   allDueProgressEntries,
   allWeakProgressEntries,
@@ -67,6 +68,11 @@ it('counts an item once that an older copy holds a second time: as it was change
   delete state.pendingSync.progress['id:a']
   word('a', { ...due, clientStateUpdatedAt: 9 })
   expect(allDueProgressEntries().map(({ key }) => key)).toEqual(['id:a'])
+})
+
+it('finds what was finished on a day also when it has been reviewed since', () => {
+  word('a', { firstStudied: at(3, 7), day0FinishedAt: at(3, 8), actualReviewedAt: at(3, 9), lastAttemptAt: at(3, 9), reviewStage: 1 })
+  expect(ids(dayItems('2026-03-08').finished)).toEqual(['a'])
 })
 
 it('notices entries that are replaced, added and removed', () => {
