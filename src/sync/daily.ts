@@ -18,7 +18,7 @@ import {
   takeBack,
 } from '../engine/daily-sync.ts'
 import { isoTime } from '../engine/progress-rows.ts'
-import { addStudyDays, timestampOf } from '../engine/study-day.ts'
+import { addStudyDays, studyDayStart, timestampOf } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { progressSummary, type StageCounts } from '../learning/counts.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
@@ -74,6 +74,12 @@ function isRecounted(day: StudyDay, local: DailyActivityRecord | null): boolean 
   return listsItems(local) && progressIsWhole() && day < today && day >= addStudyDays(today, -RECOUNTED_DAYS)
 }
 
+/**
+ * A word book was deleted on the day, and with it what was learned of it then. Whatever else the backend counts too much was asked by two
+ * devices on two days, before they knew of each other.
+ */
+const hasLostItems = (day: StudyDay) => (state.ui.learningHistoryResetAt || 0) >= studyDayStart(day)
+
 /** Brings rows of `study_daily` into the record. `whole`: all progress has just come. Gives the days that have changed. */
 export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = [], whole = false): StudyDay[] {
   const { activity } = state
@@ -93,7 +99,7 @@ export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []
     const task = (remoteClock > localClock ? row.task_new : undefined) ?? taskTarget
     if (task) record.taskTarget = task
     else delete record.taskTarget
-    if (whole && day === currentStudyDay() && !listsItems(local)) keepGoneItems(day, record)
+    if (whole && day === currentStudyDay() && !listsItems(local) && hasLostItems(day)) keepGoneItems(day, record)
     if (isRecounted(day, local)) reconcileDailyRecord(day, record)
     // What this device has counted from the progress of all of them is news to the others.
     const counted = DISTINCT.some(([field, column]) => record[field] > (row[column] ?? 0))
@@ -159,6 +165,8 @@ export async function syncDailyIncrement(
 ): Promise<boolean | undefined> {
   const resetAt = state.ui.learningHistoryResetAt || 0
   const underWay = dailyRecord(day).syncV1?.batch
+  // Its amounts stay as they are. What they have brought may be known better by now: another device had asked the words before.
+  if (underWay && day === currentStudyDay()) underWay.snapshot = snapshot
   const batch = prepareBatch(dailyRecord(day), { day, snapshot, resetAt }, () => crypto.randomUUID())
   try {
     await persistDailySyncState(ownerId, day)

@@ -235,6 +235,7 @@ async function rebuild(
 
   runLearningResets()
   forgetHistory()
+  change(state.ui, { learningHistoryResetAt: resetAt, lastSuccessfulSyncAt: null })
   mergeHistoryAtOnce(history)
   for (const mark of marks) putMark(mark, before.progress)
   // Copies: each remembers the state that it makes, which must be the former one should this fail.
@@ -243,7 +244,6 @@ async function rebuild(
   for (const event of unsent) replayAnswer(event, before, revisions, known.has(event))
   for (const [day, added] of growth) addGrowth(day, added, books)
   for (const [day, { plannedAt }] of Object.entries(before.activity)) putPlan(day, before.dailyPlans[day], plannedAt)
-  change(state.ui, { learningHistoryResetAt: resetAt, lastSuccessfulSyncAt: null })
 
   const { progress, activity, pendingSync } = state
   const snapshot = { progress, activity, outbox: pendingSync.learningEvents, runtime: durableRuntimeStateSnapshot() }

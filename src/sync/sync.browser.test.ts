@@ -267,6 +267,13 @@ describe('progress follows from the answers of all devices', () => {
     expect(syncStatusLabel()).not.toBe('同步失败')
   })
 
+  it('counts a word as new on no day when it hears while sending that another device had begun it before', async () => {
+    const { account } = await answeredHereAndElsewhere()
+    state.ui.lastFullSyncAt = Date.now()
+    await flushCloudSync()
+    expect(await stored(account, 'study_daily')).toMatchObject([{ new_words: 0, total_actions: 1 }])
+  })
+
   it('leaves a word finished that another device has finished, while this one goes on with its first question', async () => {
     const account = await makeAccount()
     await signIn(account)
@@ -442,7 +449,11 @@ it("tells of the day's target as a teacher's task has it, and takes over only wh
   expect(todayTarget(0)).toBe(30)
 })
 
-it('counts on a new device what the backend counts of the day, and once what was marked as known', async () => {
+// A day counts too many new words when two devices have asked the same ones before they knew of each other.
+it.each([
+  ['and what was learned of a word book that was deleted on it', 0, 3],
+  ['and nothing that was learned before', 864e5, 1],
+])('counts once on a new device what was marked as known on the day, %s', async (_what, resetAgo, count) => {
   await signIn(await makeAccount())
   const now = Date.now()
   const passes = { day0_pass1_completed: true, day0_pass2_completed: true, day0_pass3_completed: true, first_studied_at: iso(now - 864e5) }
@@ -450,11 +461,11 @@ it('counts on a new device what the backend counts of the day, and once what was
   const kept = { firstStudied: now - 864e5, lastAttemptAt: now, nextDue: now + 864e5 }
   const previous_progress = { ...kept, day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
   const mark = { word_id: words[0], is_mastered_override: true, previous_progress, updated_at: iso(now) }
-  // The other two were in a word book that is gone.
+  state.ui.learningHistoryResetAt = now - resetAgo
   const day = { study_date: currentStudyDay(), new_words: 3, updated_at: iso(now) }
   mergeHistoryAtOnce({ whole: true, words: [known], phrases: [], unmatched: [], times: [], marks: { words: [mark] }, days: [day] } as never)
   state.ui.lastFullSyncAt = now
-  expect([newToday().count, studyDailyRow(currentStudyDay(), wordStages()).new_words]).toEqual([3, 3])
+  expect([newToday().count, studyDailyRow(currentStudyDay(), wordStages()).new_words]).toEqual([count, count])
 })
 
 it('mixes nothing when another account signs in while records are being sent', async () => {
