@@ -164,11 +164,18 @@ async function makePaper(walk: Walk) {
 
 /** Safari keeps the page that is left: the next one must not wait for it. */
 async function readAnswers(walk: Walk, address: string) {
-  await walk.open(await walk.ask<string>('return document.querySelector("#dictationAnswerUrl").value'))
+  const answers = await walk.ask<string>('return document.querySelector("#dictationAnswerUrl").value')
+  // What was begun is stored once more when the page is hidden.
+  await tab(walk, 'books')
+  await walk.press('＋ 创建')
+  await walk.fill('.modal [name="title"]', 'Words of the sea')
+  await walk.press('.modal .close')
+  await walk.open(answers)
   await walk.see('First day')
   await walk.open(address)
-  await tab(walk, 'me')
-  await walk.see('每日新词')
+  await tab(walk, 'books')
+  await walk.press('＋ 创建')
+  await walk.until('the book that was begun', `return document.querySelector('.modal [name="title"]')?.value === 'Words of the sea'`)
 }
 
 async function reload(walk: Walk, address: string) {

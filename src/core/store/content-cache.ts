@@ -1,4 +1,4 @@
-import { endWithPage, openedInTime } from './database.ts'
+import { beginWithPage, openedInTime } from './database.ts'
 
 /** Books and their catalogue on the device: shown at once, refreshed from the backend when they are stale. */
 
@@ -74,7 +74,7 @@ export async function withContentStore<T>(
   try {
     const connection = await openContentDatabase()
     if (!connection) return undefined
-    const transaction = endWithPage(connection.transaction(store, mode))
+    const transaction = await beginWithPage(() => connection.transaction(store, mode))
     const request = work(transaction.objectStore(store))
     return await new Promise(resolve => {
       transaction.oncomplete = () => resolve(request?.result)

@@ -84,8 +84,10 @@ if (keepsTransactions) {
   })
 }
 
-/** Call it with each transaction that begins. */
-export function endWithPage(transaction: IDBTransaction): IDBTransaction {
+/** Every transaction begins here. What a page does when it is hidden comes after its last moment. */
+export async function beginWithPage(begin: () => IDBTransaction): Promise<IDBTransaction> {
+  await back
+  const transaction = begin()
   if (!keepsTransactions) return transaction
   running.add(transaction)
   for (const end of ['complete', 'abort']) transaction.addEventListener(end, () => running.delete(transaction))
@@ -136,8 +138,7 @@ export function browserDatabase<StoreName extends string>({ name, version, upgra
     const options = mode === 'readwrite' ? ({ durability: 'strict' } as const) : undefined
     const start = async () => {
       const database = await open()
-      await back
-      return endWithPage(database.transaction(stores, mode, options))
+      return beginWithPage(() => database.transaction(stores, mode, options))
     }
     try {
       return await start()
