@@ -189,12 +189,16 @@ export function renderQuick() {
 
 const rowOf = (key: string) => content().querySelector<HTMLElement>(`[data-quick-item="${CSS.escape(key)}"]`)
 
-/** After the new page was put at its top. */
+/** Once the new page is in its place: there it stays when the row is in sight. */
 function returnToRow() {
   const row = rowOf(lookedAt)
   lookedAt = ''
   row?.focus({ preventScroll: true })
-  requestAnimationFrame(() => row?.scrollIntoView({ block: 'center', behavior: 'instant' }))
+  requestAnimationFrame(() => {
+    if (!row) return
+    const { top, bottom } = row.getBoundingClientRect()
+    if (top < 0 || bottom > innerHeight) row.scrollIntoView({ block: 'center', behavior: 'instant' })
+  })
 }
 
 /** Draws the page anew; the reader keeps the place. */
