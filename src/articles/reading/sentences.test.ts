@@ -29,6 +29,11 @@ test('sentences end where a reader ends them, also where the browser has no rule
   vi.unstubAllGlobals()
 })
 
+test('a novel without paragraphs is cut in a moment', () => {
+  const sentences = Array.from({ length: 20_000 }, (_, i) => `He saw ${i} of them, e.g. three. `)
+  expect(splitSentences(sentences.join(''))).toEqual(sentences.map(sentence => sentence.trim()))
+})
+
 const pair = (en: string, zh: string) => ({ en, zh })
 const found = (...args: Parameters<typeof alignSentences>) =>
   alignSentences(...args).map(({ text, translation, alignment }) => [text, translation, alignment])

@@ -9,14 +9,33 @@ const segmenters: Partial<Record<'en' | 'zh', Intl.Segmenter>> = {}
 /** The sentences of a paragraph as they are written there, line breaks included. */
 export const splitSentences = (text: string, language: 'en' | 'zh' = 'en'): string[] => sentencesOfEach([text], language)[0]
 
-/** Those of each paragraph. All are cut at once: to begin takes the segmenter longer than to go through a page. */
+/** Phones' older browsers take four times as long for a text of double length: they would cut a novel for minutes. */
+const AT_ONCE = 10_000
+
+/** Where the sentences of a text end. */
+function endsOf(text: string, segmenter: Intl.Segmenter): number[] {
+  const ends: number[] = []
+  let from = 0
+  let size = AT_ONCE
+  while (from < text.length) {
+    const found = Array.from(segmenter.segment(text.slice(from, from + size)), ({ index, segment }) => from + index + segment.length)
+    // What follows can still change the last two.
+    if (from + size < text.length) found.length = Math.max(0, found.length - 2)
+    ends.push(...found)
+    from = found.at(-1) ?? from
+    size = found.length > 0 ? AT_ONCE : 2 * size
+  }
+  return ends
+}
+
+/** Those of each paragraph. All are cut together: to begin takes the segmenter longer than to go through a page. */
 export function sentencesOfEach(texts: readonly string[], language: 'en' | 'zh' = 'en'): string[][] {
   const sources = texts.map(text => text.trim())
   // Every place in the copy is the same place in the texts; a line ends where a paragraph does.
   let copy = sources.map(source => source.replace(/[\r\n]/g, ' ')).join('\n')
   if (language === 'en') copy = copy.replace(TITLES, `$1${STOP}`)
   segmenters[language] ??= new Intl.Segmenter(language, { granularity: 'sentence' })
-  const ends = Array.from(segmenters[language].segment(copy), ({ index, segment }) => index + segment.length)
+  const ends = endsOf(copy, segmenters[language])
   let from = 0
   let next = 0
   return sources.map(source => {
