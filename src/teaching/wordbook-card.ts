@@ -72,9 +72,10 @@ function openBook(refusal: string): UserWordbook | null {
 function showTeacherWordbookRevision() {
   const book = openBook('归档词书不能创建新版本')
   if (!book) return
+  const { revisionId: baseRevisionId } = openedWordbook
   const items = openedWordbook.items.map(savedEntry)
   const { id: targetWordbookId, title, description, source_type: sourceType } = book
-  takeDraft({ ...emptyDraft(), targetWordbookId, title, description, sourceType, items })
+  takeDraft({ ...emptyDraft(), targetWordbookId, baseRevisionId, title, description, sourceType, items })
   showUserWordbookPreview()
 }
 

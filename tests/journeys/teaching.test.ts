@@ -91,7 +91,9 @@ test('a teacher gives a word book to students, and the page tells at once who ha
   const items = [
     { input_text: 'citywalk', display_text: 'citywalk', meaning_zh: 'v. 漫步\nn. 城市漫步', source_metadata: { source_order: 1 } },
   ]
-  await ask(teacher, '/rest/v1/rpc/create_and_publish_teacher_wordbook', { body: { ...request, p_items: items } })
+  const { wordbook_id: p_wordbook_id } = await ask<{ wordbook_id: string }>(teacher, '/rest/v1/rpc/create_and_publish_teacher_wordbook', {
+    body: { ...request, p_items: items },
+  })
   const desk = await site.open({ ...DESKTOP, account: teacher })
   await button(desk, '词书').click()
   await desk.getByRole('tab', { name: '自建词书' }).click()
@@ -114,6 +116,19 @@ test('a teacher gives a word book to students, and the page tells at once who ha
   await button(phone, '任务').click()
   await button(phone, '继续学习').click()
   await phone.getByText('老师布置 · v1').waitFor()
+
+  // What was saved on another device meanwhile isn't lost: the next revision begins from there.
+  const other = { ...request, p_request_id: crypto.randomUUID(), p_wordbook_id }
+  const more = { input_text: 'harvest', display_text: 'harvest', meaning_zh: 'n. 收获', source_metadata: { source_order: 2 } }
+  await ask(teacher, '/rest/v1/rpc/publish_teacher_wordbook_revision', { body: { ...other, p_items: [...items, more] } })
+  await button(desk, '创建新版本').click()
+  await button(desk, '确认并保存').click()
+  await notice(desk, '保存失败：词书已有更新的版本，请重新读取后再保存')
+  await button(desk, '关闭').click()
+  await desk.getByText('harvest').waitFor()
+  await button(desk, '创建新版本').click()
+  await button(desk, '确认并保存').click()
+  await notice(desk, '新版本已保存，已布置内容保持不变')
 })
 
 test('an administrator finishes a deletion that broke off', async () => {

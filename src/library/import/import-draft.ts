@@ -42,6 +42,8 @@ export interface UserWordbookImportDraft {
   sourceType: WordbookSourceType
   /** The teacher's book that gets a new revision. */
   targetWordbookId: string | null
+  /** The revision from which the new one was made: what was saved after it must not be lost. */
+  baseRevisionId?: string
   description: string
   /** The last attempt to save it: the book may exist although nobody has heard of it. */
   attempt: { requestId: string; texts: string[] } | null

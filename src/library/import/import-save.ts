@@ -15,7 +15,7 @@ import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import { configured } from '../../private_library/requests.ts'
 import { saveRichWordbook } from '../../private_library/rich-documents.ts'
 import { saveWordbook } from '../../private_library/rich-imports.ts'
-import { loadUserWordbookCatalog, selectUserWordbook, userWordbookById } from '../own/user-wordbooks.ts'
+import { loadUserWordbookCatalog, selectUserWordbook, userWordbookById, userWordbookRevisionId } from '../own/user-wordbooks.ts'
 import { loadUserWordbookDetails } from '../own/wordbook-items.ts'
 import { documentOf, parseCompleteVocabularyJson } from './complete-document.ts'
 import { dropImportDrafts, type ImportEntry, importDrafts, keepImportDrafts, linkOf, type UserWordbookImportDraft } from './import-draft.ts'
@@ -73,7 +73,7 @@ function requestIdOf(draft: UserWordbookImportDraft): string {
 }
 
 async function send(form: HTMLFormElement, draft: UserWordbookImportDraft): Promise<SavedWordbook> {
-  const { targetWordbookId: wordbookId, description, sourceType } = draft
+  const { targetWordbookId: wordbookId, baseRevisionId: expectedRevisionId, description, sourceType } = draft
   const teaches = canManageTeacherContent()
   if (wordbookId && !teaches) throw new AppError('当前账号无权更新教师词书')
   const method = wordbookId ? 'publishTeacherWordbookRevision' : teaches ? 'createTeacherWordbook' : 'createPersonalWordbook'
@@ -83,6 +83,7 @@ async function send(form: HTMLFormElement, draft: UserWordbookImportDraft): Prom
     replaces: true,
     title: draft.title.trim(),
     wordbookId,
+    expectedRevisionId,
     description,
     sourceType,
     completeImport: document !== null,
@@ -128,6 +129,8 @@ export async function saveUserWordbookPreview(form: HTMLFormElement) {
       const reason = failureText(error, '请稍后重试')
       showStatus(form, reason, true)
       toast(`保存失败：${reason}`)
+      // It was changed elsewhere: the page behind the sheet shows that, and 创建新版本 begins from there.
+      if (draft.targetWordbookId && errorStatus(error) === 409) void openNewest(draft.targetWordbookId)
     },
   }).finally(release)
 }
@@ -147,6 +150,15 @@ async function openSaved(form: HTMLFormElement, { wordbook_id, revision_id }: Sa
   if (!book) return
   navigateTo('user-wordbook')
   await loadUserWordbookDetails(book, true)
+}
+
+async function openNewest(wordbookId: string) {
+  const current = pinPage()
+  await loadUserWordbookCatalog(true)
+  const book = userWordbookById(wordbookId, 'personal')
+  if (!book || !current()) return
+  selectUserWordbook('personal', wordbookId, userWordbookRevisionId(book))
+  await loadUserWordbookDetails(book)
 }
 
 export const saveSubmits: Command<SubmitEvent>[] = [
