@@ -46,7 +46,7 @@ interface DayTask {
 }
 
 /** How much of a day's task is done, in whole percent; 100 only when nothing of it is left. */
-export function taskPercent({ learnt, target, reviewed, due }: DayTask, complete = learnt >= target && due === 0): number {
+export function taskPercent({ learnt, target, reviewed, due }: DayTask, complete: boolean): number {
   const total = target + reviewed + due
   return complete ? 100 : Math.min(99, total > 0 ? Math.round(((Math.min(learnt, target) + reviewed) * 100) / total) : 0)
 }

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import type { AssignedItemRow, StudentData } from '../cloud/teaching/students.ts'
 import type { ItemIdentityKey } from '../engine/types.ts'
-import { assignedWordbooks, dueToday, metrics } from './student-data.ts'
+import { assignedWordbooks, begunToday, dueToday, metrics } from './student-data.ts'
 
 const asking = { day: '2026-03-08', reviewDays: 0, known: new Set<ItemIdentityKey>() }
 const at = (day: number, hour = 12) => new Date(2026, 2, day, hour).toISOString()
@@ -81,6 +81,13 @@ it("counts what the student's own lists ask for: of every kind, inside the revie
   } as unknown as StudentData
   expect(dueToday(data)).toBe(3)
   expect(dueToday({ ...data, settings: null })).toBe(4)
+  const begun = { user_id: 's', scheduler_schema_version: 6, first_studied_at: at(8, 9) }
+  const news = [
+    { ...begun, word_id: 'b' },
+    { ...begun, word_id: 'c' },
+    { ...begun, ...passed, word_id: 'd' },
+  ] as StudentData['progress']
+  expect([begunToday(data), begunToday({ ...data, progress: news })]).toEqual([0, 1])
   const known = new Set<ItemIdentityKey>(['word:c', 'word:d'])
   expect(metrics(data.progress, ['a', 'b', 'c', 'd'], { ...asking, reviewDays: 7, known })).toMatchObject({
     mastered: 2,

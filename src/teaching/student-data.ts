@@ -48,6 +48,7 @@ export interface StudentDashboard extends StudentData {
   metrics: StudentBookMetrics
   /** Items of whatever book that the student is still asked for today. */
   dueToday: number
+  begunToday: number
   /** Given last, first. */
   assignedWordbooks: StudentAssignedWordbook[]
   /** Null when they could not be read, and for accounts of other roles. */
@@ -86,15 +87,30 @@ function asks({ day, reviewDays, known }: Asking): (key: ItemIdentityKey, progre
   return (key, progress) => Boolean(progress.firstStudied) && !known.has(key) && isDue(progress) && inWindow(reviewActivityAt(progress))
 }
 
-/** How many items of whatever book the student is still asked for. */
-export function dueToday({ progress, phrases, ownEntries, ...data }: StudentData): number {
-  const isAsked = asks(askingOf(data))
-  const due = (type: ContentType, id = '', row: object) => isAsked(`${type}:${id}`, progressFromRow(type, id, row as Loose))
+/** Every item of whatever book that the student has been asked for. */
+const itemsOf = ({ progress, phrases, ownEntries }: StudentData): [key: ItemIdentityKey, progress: ProgressEntry][] => {
+  const item = (type: ContentType, id = '', row: object): [ItemIdentityKey, ProgressEntry] => [
+    `${type}:${id}`,
+    progressFromRow(type, id, row as Loose),
+  ]
   return [
-    ...progress.filter(row => due('word', row.word_id, row)),
-    ...phrases.filter(row => due('phrase', row.phrase_id, row)),
-    ...ownEntries.filter(row => !row.merged_at && due('unmatched', row.user_entry_id, row)),
-  ].length
+    ...progress.map(row => item('word', row.word_id, row)),
+    ...phrases.map(row => item('phrase', row.phrase_id, row)),
+    ...ownEntries.filter(row => !row.merged_at).map(row => item('unmatched', row.user_entry_id, row)),
+  ]
+}
+
+/** How many items the student is still asked for. */
+export function dueToday(data: StudentData): number {
+  const isAsked = asks(askingOf(data))
+  return itemsOf(data).filter(([key, progress]) => isAsked(key, progress)).length
+}
+
+/** How many new items were only begun today. The day counts them, and isn't done before they are learnt. */
+export function begunToday(data: StudentData): number {
+  const { day, known } = askingOf(data)
+  const work = workOn(day)
+  return itemsOf(data).filter(([key, progress]) => !known.has(key) && work(progress) === 'begun' && !day0Passed(progress)).length
 }
 
 /** How far a student is with the words of an official book. */
@@ -171,6 +187,7 @@ async function readDashboard(studentId: string): Promise<StudentDashboard> {
     book,
     metrics: metrics(data.progress, words ?? [], asking),
     dueToday: dueToday(data),
+    begunToday: begunToday(data),
     assignedWordbooks: assignedWordbooks(data.assignedWordbookItems, asking),
     weakItems,
     accounts,

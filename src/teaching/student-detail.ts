@@ -108,7 +108,7 @@ function linksMarkup({ profile, weakItems }: StudentDashboard) {
 /** So many of the latest are shown, and every one that still runs. */
 const SHOWN_TASKS = 6
 
-export function tasksMarkup(data: Pick<StudentDashboard, 'tasks' | 'assignedWordbooks' | 'daily' | 'dueToday'>): Markup | false {
+export function tasksMarkup(data: Pick<StudentDashboard, 'tasks' | 'assignedWordbooks' | keyof Today>): Markup | false {
   const { tasks, assignedWordbooks } = data
   if (tasks.length === 0 && assignedWordbooks.length > 0) return false
   const running = (task: LearningTaskRow) => effectiveTaskStatus(task) === 'active'
@@ -147,11 +147,13 @@ export function tasksMarkup(data: Pick<StudentDashboard, 'tasks' | 'assignedWord
   )
 }
 
+type Today = Pick<StudentDashboard, 'daily' | 'dueToday' | 'begunToday'>
+
 /** How much of the day's work is done, in whatever book. */
-function todayMarkup({ daily_new_words: target }: LearningTaskRow, { daily, dueToday: due }: Pick<StudentDashboard, 'daily' | 'dueToday'>) {
+function todayMarkup({ daily_new_words: target }: LearningTaskRow, { daily, dueToday: due, begunToday }: Today) {
   const today = normalizeDailyRows(daily).get(currentStudyDay())
   const [learnt, reviewed] = [dailyValue(today, 'newWords'), dailyValue(today, 'reviewWords')]
-  const percent = taskPercent({ learnt, target, reviewed, due })
+  const percent = taskPercent({ learnt, target, reviewed, due }, learnt >= target && due + begunToday === 0)
   return html`${barMarkup(percent)}<p class="head"><b>今日完成 ${percent}%</b><span>全部词书：新词 ${learnt}/${Math.max(target, learnt)} · 复习 ${reviewed}/${reviewed + due}</span></p>`
 }
 
