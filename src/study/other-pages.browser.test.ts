@@ -136,15 +136,16 @@ it('stores a day that counts an answer after the answer: the page could end betw
 it('stores a day without the answer that is counted while the write begins', async () => {
   const page = await open()
   await answer(page, 'a')
-  const { prototype } = (frames[0].contentWindow as Window & typeof globalThis).IDBDatabase
-  const { transaction } = prototype
-  vi.spyOn(prototype, 'transaction').mockImplementation(function (this: IDBDatabase, stores, ...options) {
+  const { IDBDatabase, IDBObjectStore } = frames[0].contentWindow as Window & typeof globalThis
+  const { transaction } = IDBDatabase.prototype
+  vi.spyOn(IDBDatabase.prototype, 'transaction').mockImplementation(function (this: IDBDatabase, stores, ...options) {
     if (String(stores) === 'daily') page.dailyRecord().totalActions += 1
     return transaction.call(this, stores, ...options)
   })
+  const put = vi.spyOn(IDBObjectStore.prototype, 'put')
   page.storeDays()
-  await page.webLearningWritesSettled()
-  expect(Object.values((await page.hydrate('ann')).activity)[0].totalActions).toBe(1)
+  const day = await vi.waitUntil(() => put.mock.calls.map(([row]) => row).find(row => 'day' in row))
+  expect(day.value.totalActions).toBe(1)
 })
 
 it('stores its own record without removing what a page that is closed by now had to send', async () => {
