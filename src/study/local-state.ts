@@ -9,6 +9,7 @@ import { markStartup } from '../core/page/startup.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { defaultState, learningStoreOwnerId, onAccountSwitch, replaceState, runLearningResets, state } from '../core/state.ts'
 import { clockedFields } from '../core/store/clocked-fields.ts'
+import { restoreTexts } from '../core/store/kept-texts.ts'
 import { onOtherPageWrite, type StoreChanges, webLearningStoreAvailable } from '../core/store/learning-database.ts'
 import { hydrate, type LearningSnapshot, mergeSnapshot, readChanges, type StoredLearning, takeDay } from '../core/store/learning-store.ts'
 import { normalizeProgressMap, stateFrom } from '../core/store/load.ts'
@@ -71,6 +72,7 @@ async function read(ownerId: string) {
 }
 
 async function load(ownerId: string) {
+  void restoreTexts(ownerId)
   const stored = await read(ownerId).catch(error => {
     if (isCurrent(ownerId)) failure = error
     throw error
