@@ -1,14 +1,15 @@
 import { toast } from '../core/page/display.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { learningStoreOwnerId } from '../core/state.ts'
+import { keepText } from '../core/store/kept-texts.ts'
 import { ownerKey } from '../core/store/persist.ts'
 
 /** Runs and favourites lie on the device, by account. Every tab of the browser writes there, so each change is made on what is stored then. */
 
 export type Course = 'grammar' | 'confusion'
 
-const keyOf = (course: Course, kind: 'progress' | 'favorites') =>
-  ownerKey(`quillora_${course}_${kind}_v1`, isGuestMode() ? '' : learningStoreOwnerId())
+const ownerId = () => (isGuestMode() ? '' : learningStoreOwnerId())
+const keyOf = (course: Course, kind: 'progress' | 'favorites') => ownerKey(`quillora_${course}_${kind}_v1`, ownerId())
 
 function read(key: string): unknown {
   try {
@@ -21,7 +22,7 @@ function read(key: string): unknown {
 /** False when the device has no room. */
 function write(key: string, value: unknown, failure: string): boolean {
   try {
-    localStorage.setItem(key, JSON.stringify(value))
+    keepText(ownerId(), key, JSON.stringify(value))
     return true
   } catch {
     toast(failure)

@@ -20,6 +20,7 @@ import { latest, pinAccount } from '../core/pin.ts'
 import { openedRoom, openRoom } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
 import { onAccountSwitch, signedInId, state } from '../core/state.ts'
+import { keepText } from '../core/store/kept-texts.ts'
 import { ownerKey } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { change } from '../engine/change.ts'
@@ -233,7 +234,7 @@ function unsubmitted(paperId: string): View['judged'] {
 /** Of the last paper only. */
 function keepJudged({ judged, paper }: View) {
   try {
-    if (judged.size > 0) localStorage.setItem(judgedKey(), JSON.stringify({ paperId: paper?.paperId, judged: [...judged] }))
+    if (judged.size > 0) keepText(signedInId(), judgedKey(), JSON.stringify({ paperId: paper?.paperId, judged: [...judged] }))
     else localStorage.removeItem(judgedKey())
   } catch {
     // Without room it lasts as long as the page.

@@ -1,4 +1,5 @@
 import { onAccountSwitch, signedInId } from '../../../core/state.ts'
+import { keepText } from '../../../core/store/kept-texts.ts'
 import { ownerKey } from '../../../core/store/persist.ts'
 import type { QuestionDirection } from '../../../engine/types.ts'
 import { enumeration, object, text } from '../schema.ts'
@@ -48,7 +49,7 @@ function readMemories(ownerId: string): AssistantMemoryEntry[] {
 function writeMemories(ownerId: string, list: readonly AssistantMemoryEntry[]): string {
   const kept = list.slice(0, MOST)
   try {
-    localStorage.setItem(storageKey(ownerId), JSON.stringify(kept))
+    keepText(ownerId, storageKey(ownerId), JSON.stringify(kept))
     unstored.delete(ownerId)
     return ''
   } catch {
