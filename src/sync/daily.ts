@@ -24,6 +24,7 @@ import { progressSummary, type StageCounts } from '../learning/counts.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
+import { learningTaskOn } from '../study/learning-task.ts'
 import { keepGoneItems, ownTarget, reconcileDailyRecord } from '../study/plan/today.ts'
 
 /** The account's days as the backend had them last, for the statistics. */
@@ -123,7 +124,7 @@ export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow
   if (day === currentStudyDay()) reconcileDailyRecord(day, record)
   return {
     study_date: day,
-    target_new: state.dailyPlans[day] || ownTarget(day),
+    target_new: state.dailyPlans[day] || ownTarget(day, learningTaskOn(day)),
     task_new: record.taskTarget ?? 0,
     new_words: record.newLearned,
     reviewed_words: record.reviewActions,

@@ -12,7 +12,7 @@ import { noteInteraction } from '../core/idle.ts'
 import { ownOutboxes } from '../core/outbox.ts'
 import { syncStatusLabel } from '../core/page/sync-line.ts'
 import { openTestPage } from '../core/page.fixture.ts'
-import { type CloudProfile, state } from '../core/state.ts'
+import { type CloudProfile, learningStoreOwnerId, state } from '../core/state.ts'
 import { hydrate, mergeSnapshot, takeDay } from '../core/store/learning-store.ts'
 import { webLearningWritesSettled } from '../core/store/persist.ts'
 import { acknowledgeBatch, prepareBatch } from '../engine/daily-sync.ts'
@@ -20,7 +20,7 @@ import { workOn } from '../engine/day-work.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import { nextNaturalDay } from '../engine/study-day.ts'
 import type { LearningEvent, StudyItem } from '../engine/types.ts'
-import { setBooks } from '../learning/current-book.ts'
+import { clearActiveUserWordbookStudy, currentBookTitle, setBooks } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { isManualMastered } from '../learning/mastery.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
@@ -442,6 +442,10 @@ it("tells of the day's target as a teacher's task has it, and takes over only wh
   const task = { ...learningTask, book_id: 'id-cet4', daily_new_words: 12, start_date: day, due_date: day }
   state.ui.learningTask = { ...task, teacher: null, takenUp: day }
   expect(studyDailyRow(day, wordStages()).target_new).toBe(12)
+  // Also while the learner studies something beside it.
+  Object.assign(state.library, { activeUserWordbookId: 'own', activeUserOwnerId: learningStoreOwnerId() })
+  expect([currentBookTitle(), studyDailyRow(day, wordStages()).target_new]).toEqual(['我的词书', 12])
+  clearActiveUserWordbookStudy()
   const row = { user_id: '', study_date: day, target_new: 30, client_state_updated_at: iso(Date.now() + 1000) }
   mergeRemoteDaily([{ ...row, planned_at: null }])
   expect(todayTarget(0)).toBe(12)

@@ -128,9 +128,8 @@ export function plannedTarget(day: StudyDay = currentStudyDay()): number {
 }
 
 /** How many new items a day asks for without a teacher's word book. */
-export function ownTarget(day: StudyDay): number {
+export function ownTarget(day: StudyDay, task = activeLearningTask(day)): number {
   const plan = state.dailyPlans[day]
-  const task = activeLearningTask(day)
   return task ? Math.max(task.daily_new_words, plan || 0) : plan || state.settings.dailyNew
 }
 
