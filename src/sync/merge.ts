@@ -5,7 +5,7 @@ import { isNew, workOn } from '../engine/day-work.ts'
 import { type Loose, textOf } from '../engine/loose.ts'
 import { localProgressStateClock, remoteProgressStateClock, statesOf } from '../engine/progress.ts'
 import { officialProgressFromRemote, unmatchedProgressFromRemote } from '../engine/progress-rows.ts'
-import { getCurrentStudyDay, studyDayStart, timestampOf } from '../engine/study-day.ts'
+import { getCurrentStudyDay, stateClockAfter, studyDayStart, timestampOf } from '../engine/study-day.ts'
 import type { ContentType, LearningEvent, ProgressEntry } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { progressKeyOf } from '../learning/progress.ts'
@@ -61,7 +61,11 @@ function mergeRow(changed: Merged, { type, key, id, row, local, answers = [], id
       type === 'unmatched'
         ? unmatchedProgressFromRemote(id, row, local ?? null, remoteClock)
         : officialProgressFromRemote(type, id, row, local ?? null, remoteClock)
-    const entry = withOwnChanges(remote, local, answers, type, id)
+    const made = withOwnChanges(remote, local, answers, type, id)
+    const ownClock = localProgressStateClock(local)
+    // The device's store keeps the later of two states: marked on two devices, an item has an earlier one than this device had made.
+    const isEarlier = made === remote && ownClock > remoteClock
+    const entry = isEarlier ? { ...remote, clientStateUpdatedAt: stateClockAfter(ownClock), stateClocks: statesOf(remote) } : made
     if (id && local) noteBegun(id, local, entry.firstStudied ?? 0)
     if (id && entry !== remote) noteReviewed(type, id, remote)
     state.progress[key] = entry

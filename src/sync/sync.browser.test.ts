@@ -102,6 +102,7 @@ describe('progress follows from the answers of all devices', () => {
   it.each([
     ['takes what is new', [], [], [5], 10, false],
     ['takes what was built on its own', [5], [], [5, 9], 10, false],
+    ['takes what is older as a state of now, since the device keeps the later one', [9], [], [5], 10, true],
     ['keeps what it has built on the row', [5, 9], [9], [5], 1, true],
     ['gives its answers again on what never knew them, later ones', [5, 9], [9], [5, 7], 11, true],
     ['and earlier ones', [5, 7, 8], [7, 8], [5, 9], 12, true],
