@@ -8,6 +8,7 @@ import { patch } from '../../core/patch.ts'
 import { latest, pinAccount } from '../../core/pin.ts'
 import { normalizedProfileRole } from '../../core/routes.ts'
 import { onAccountSwitch, signedInId, state } from '../../core/state.ts'
+import { localDateKey } from '../../engine/study-day.ts'
 import { markRead } from '../conversations/history.ts'
 import { current, type Snapshot, subscribe } from '../conversations/in-memory.ts'
 import type { ChatMessage } from '../conversations/parts.ts'
@@ -67,16 +68,16 @@ let reading: { quota: AssistantQuota; at: number } | null = null
 let readFor = ''
 const newest = latest()
 
-/** Reads it once for each account and role; after a failure the next visit tries again. */
+/** Reads it once a day for each account and role; whoever could not be told, or could not use the assistant, is told on the next visit. */
 export async function refreshQuota({ force = false } = {}) {
-  const who = `${signedInId()} ${normalizedProfileRole()}`
+  const who = `${signedInId()} ${normalizedProfileRole()} ${localDateKey()}`
   if (!force && readFor === who) return
   readFor = who
   const [account, last] = [pinAccount(), newest()]
   const quota = await getAssistantQuota().catch(() => null)
   if (!account() || !last()) return
   if (quota) reading = { quota, at: Date.now() }
-  else readFor = ''
+  if (!quota || quota.configured === false || quota.enabled === false) readFor = ''
   render()
 }
 

@@ -281,17 +281,24 @@ test('the phone keeps the page awake while a task runs, and can stop it', async 
   vi.unstubAllGlobals()
 })
 
-test('asks again on the next visit how many points are left when that could not be read', async () => {
+test('asks how many points are left once a day, and again where that could not be read or nothing was set up yet', async () => {
   const asked = vi.mocked(getAssistantQuota)
-  asked.mockRejectedValueOnce(new AppError('offline'))
-  await refreshQuota({ force: true })
-  const before = asked.mock.calls.length
-  for (let visit = 0; visit < 2; visit++) {
+  const visit = async () => {
+    const before = asked.mock.calls.length
     navigateTo('home')
     navigateTo('ai-assistant')
-    await asked.mock.results.at(-1)?.value
+    await asked.mock.results.at(-1)?.value.catch(() => {})
+    return asked.mock.calls.length - before
   }
-  expect(asked.mock.calls.length).toBe(before + 1)
+  const ready = { remaining_points: 0, configured: true, enabled: true }
+  asked.mockRejectedValueOnce(new AppError('offline'))
+  await refreshQuota({ force: true })
+  asked.mockResolvedValueOnce({ ...ready, configured: false }).mockResolvedValue(ready)
+  expect([await visit(), await visit(), await visit()]).toEqual([1, 1, 0])
+  expect(text('.status')).toBe('')
+  const now = Date.now()
+  vi.spyOn(Date, 'now').mockImplementation(() => now + 86_400_000)
+  expect([await visit(), await visit()]).toEqual([1, 0])
 })
 
 test('nothing of an account stays on the page', async () => {
