@@ -3,9 +3,10 @@ import { getWordbookEntries } from '../cloud/content.ts'
 import { getProfilesByIds } from '../cloud/people.ts'
 import { type LearningTaskRow, learningTask } from '../cloud/rows.ts'
 import { getLearningTasksForStudent } from '../cloud/teaching/tasks.ts'
-import { state } from '../core/state.ts'
+import { learningStoreOwnerId, state } from '../core/state.ts'
+import { normalizeProgress } from '../engine/progress.ts'
 import { addStudyDays, DAY_MS } from '../engine/study-day.ts'
-import { setBooks } from '../learning/current-book.ts'
+import { setBooks, WORDS } from '../learning/current-book.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { takeUpBook } from '../library/book.ts'
 import { effectiveTaskStatus, readLearningTask, refreshTaskContext, taskSourceLabel } from './learning-task.ts'
@@ -89,6 +90,17 @@ it('begins each day with the task, and leaves alone what the learner chooses aft
   }
   choose('ielts')
   state.ui.learningTask!.takenUp = addStudyDays(today, -1)
+  await refreshTaskContext(task())
+  expect(state.library.selectedBookCode).toBe('cet4')
+})
+
+it('goes back to the task when a word book that was studied beside it is finished', async () => {
+  Object.assign(state.library, { activeUserWordbookId: 'unit', activeUserOwnerId: learningStoreOwnerId() })
+  await refreshTaskContext(task())
+  expect(takeUpBook).not.toHaveBeenCalled()
+  const passed = { firstStudied: 1, day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true }
+  for (const { contentId, contentType } of WORDS)
+    state.progress[`id:${contentId}`] = normalizeProgress({ ...passed, contentId, contentType })
   await refreshTaskContext(task())
   expect(state.library.selectedBookCode).toBe('cet4')
 })

@@ -9,6 +9,7 @@ import { signedInId, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
+import { currentBookCompletionMetrics } from '../learning/counts.ts'
 import { BOOKS, currentBook, currentBookCode, hasActiveUserWordbookStudy } from '../learning/current-book.ts'
 import { readDailyRecord } from '../learning/daily-record.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
@@ -94,7 +95,9 @@ export async function refreshTaskContext(found: FoundTask, catalogue?: Promise<u
   saveState()
   const current = pinAccount()
   await catalogue
-  if (current() && !hasActiveUserWordbookStudy() && state.route !== 'study')
+  // A word book that is studied beside the task comes first, until it is finished.
+  const isFree = !hasActiveUserWordbookStudy() || currentBookCompletionMetrics().complete
+  if (current() && isFree && state.route !== 'study')
     await beginWithTask().catch(error => console.warn("The task's book was not taken up", error))
 }
 
