@@ -71,6 +71,20 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     // Columns
     ['apple 苹果\tbanana 香蕉\tcherry n. 樱桃', ['apple', '苹果'], ['banana', '香蕉'], ['cherry', 'n. 樱桃']],
     ['1. apple 苹果   21. give up 放弃', ['apple', '苹果'], ['give up', '放弃']],
+    [
+      '1 happy 高兴的\t2 sad 悲伤的\n3 angry 生气的\t4 tired 累的',
+      ['happy', '高兴的'],
+      ['sad', '悲伤的'],
+      ['angry', '生气的'],
+      ['tired', '累的'],
+    ],
+    [
+      '1 apple 苹果  26 give up 放弃\n2 pear 梨  27 grow up 长大',
+      ['apple', '苹果'],
+      ['give up', '放弃'],
+      ['pear', '梨'],
+      ['grow up', '长大'],
+    ],
     ['record n. 记录  v. 录音', ['record', 'n. 记录 v. 录音']],
     ['light adj 轻的  n 光', ['light', 'adj 轻的 n 光']],
     // Textbooks, dictionaries and spreadsheets
@@ -121,8 +135,9 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
     ],
     ['set 1. v. 放置 2. n. 一套\nrun (1) 跑 (2) 经营', ['set', '1. v. 放置 2. n. 一套'], ['run', '(1) 跑 (2) 经营']],
     [
-      'VIP VIP客户\nUSB U盘\npH value pH值\nwatch TV看电视',
+      'VIP VIP客户\nMP3 player MP3播放器\nUSB U盘\npH value pH值\nwatch TV看电视',
       ['VIP', 'VIP客户'],
+      ['MP3 player', 'MP3播放器'],
       ['USB', 'U盘'],
       ['pH value', 'pH值'],
       ['watch TV', '看电视'],

@@ -93,8 +93,9 @@ const HEADING = new RegExp(
   'i',
 )
 /** The end of one entry and the beginning of the next, where a list stands in columns. */
+const GAP = '(?:\\t+| {2,}|\\u3000{2,})'
 const NEXT_COLUMN = new RegExp(
-  `(?<=[${HAN})）】。；;…])(?:\\t+| {2,}|\\u3000{2,}|\\s*\\|\\s*|\\s*(?=[(（\\d\\u2460-\\u2473]))(?=(?:(?:[\\u2460-\\u2473]|[(（]?\\d{1,4}[.、)）])\\s*)?[A-Za-z])`,
+  `(?<=[${HAN})）】。；;…])(?:${GAP}(?=\\d{1,4} [A-Za-z])|(?:${GAP}|\\s*\\|\\s*|\\s*(?=[(（\\d\\u2460-\\u2473]))(?=(?:(?:[\\u2460-\\u2473]|[(（]?\\d{1,4}[.、)）])\\s*)?[A-Za-z]))`,
 )
 
 const BRACKETS: Record<string, string> = {
@@ -126,7 +127,7 @@ function beginOfChinese(text: string): number {
   const chinese = text.search(CHINESE)
   const open = OPEN.exec(text)
   if (open && open.index + open[0].length === chinese) return open.index
-  const [, letters = ''] = /\s([A-Za-z]{1,9})$/.exec(text.slice(Math.max(0, chinese - 10), Math.max(0, chinese))) ?? []
+  const [, letters = ''] = /\s([A-Za-z\d]{1,9})$/.exec(text.slice(Math.max(0, chinese - 10), Math.max(0, chinese))) ?? []
   const begins = chinese - letters.length
   const isRepeated = () => new RegExp(`\\b(?:${letters}|${letters.toLowerCase()}-)`).test(text.slice(0, begins))
   return /[A-Z]/.test(letters) && isRepeated() ? begins : chinese
@@ -277,7 +278,9 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
     text = text.replace(BULLET, '')
     // Without a sign behind it, a number belongs to the list only when that counts.
     const [numbering, number, blank] = NUMBER.exec(text) ?? []
-    const counts = () => Number(number) === lastNumber + 1 || lines[index + 1]?.trim().startsWith(`${Number(number) + 1} `)
+    const next = `${Number(number) + 1} `
+    const counts = () =>
+      Number(number) === lastNumber + 1 || lines[index + 1]?.trim().startsWith(next) || new RegExp(`${GAP}${next}`).test(text)
     if (numbering && (!blank || counts())) {
       text = text.slice(numbering.length).replace(BULLET, '')
       lastNumber = Number(number)
