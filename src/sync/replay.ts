@@ -99,7 +99,9 @@ export function replayAnswer(
   // Another device may have counted the item from its progress: then the backend's day is no shorter than this one's was.
   const { learned, reviewed } = COUNTERS[item.contentType === 'phrase' ? 'phrase' : 'word']
   const isMissing = ([, count]: typeof learned | typeof reviewed) => !applied || (former.activity[day]?.[count] ?? 0) > record[count]
-  const isNew = applied ? prior?.firstStudied === now : delta.newItems > 0
+  // Another device may have begun it later: what it told of the answer was for that day.
+  const begins = entry.firstStudied === now && getCurrentStudyDay(prior?.firstStudied ?? 0) !== day
+  const isNew = applied ? prior?.firstStudied === now : delta.newItems > 0 || begins
   const reviewedItemId = !reviewedToday && isMissing(reviewed) ? delta.reviewedItemId : null
   countAnswer(record, { ...delta, newItems: isNew && isMissing(learned) ? 1 : 0, reviewedItemId }, item, now)
   markUnsent('daily', day, record.updatedAt)

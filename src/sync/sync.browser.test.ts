@@ -648,6 +648,14 @@ describe('after the backend has rewritten the history', () => {
     expect([dailyRecord(day).totalActions, dailyRecord(day).reviewActions]).toEqual([1, reviews])
   })
 
+  it('counts a word for the day on which it was begun, though another device has begun it since', () => {
+    const noon = new Date().setHours(12, 0, 0, 0)
+    state.progress['id:w'] = normalizeProgress({ wordId: 'w', firstStudied: noon, lastAttemptAt: noon })
+    const event = { event_id: 'e', word_id: 'w', mode: 'new', pass_number: 1, first_attempt_correct: true, created_at: iso(noon - 864e5) }
+    replayAnswer(event as LearningEvent, { progress: {}, activity: {} }, new Map(), false)
+    expect(dailyRecord(currentStudyDay(noon - 864e5)).newLearned).toBe(1)
+  })
+
   it("takes the backend's progress where the device's came through a word book that is gone", async () => {
     const account = await makeAccount()
     await signIn(account)
