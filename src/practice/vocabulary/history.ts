@@ -20,14 +20,19 @@ interface TestRecords {
   tests: CompletedTest[]
   overview: VocabularyTestOverview | null
   error: string
+  readAt: number
 }
-const none = (): TestRecords => ({ owner: null, tests: [], overview: null, error: '' })
+const none = (): TestRecords => ({ owner: null, tests: [], overview: null, error: '', readAt: 0 })
 export let records = none()
 onAccountSwitch(() => {
   records = none()
 })
 
 export const recordsLoaded = () => records.owner === signedInId()
+
+const FRESH_MS = 5 * 60_000
+/** They are here, and another device may have added to them since: they are read again behind what is shown. */
+export const recordsAreOld = () => recordsLoaded() && Date.now() - records.readAt > FRESH_MS
 
 /** They are read anew; until then the tests stay. */
 export function forgetRecords(tests: CompletedTest[] = records.tests) {
@@ -39,15 +44,18 @@ const read = singleFlight(async () => {
   const mine = signedInId()
   try {
     const [tests, overview] = await Promise.all([getCompletedVocabularyTests(), getVocabularyTestOverview()])
-    if (current()) records = { owner: mine, tests, overview, error: '' }
+    if (current()) records = { owner: mine, tests, overview, error: '', readAt: Date.now() }
   } catch (error) {
-    if (current()) records = { ...none(), owner: mine, error: failureText(error, '词汇量记录读取失败') }
+    if (!current()) return
+    // What was read before is better than nothing.
+    const kept = recordsLoaded() ? records : { ...none(), owner: mine, error: failureText(error, '词汇量记录读取失败') }
+    records = { ...kept, readAt: Date.now() }
   }
 })
 
 /** Never fails: what went wrong stands in the records. */
 export async function loadRecords(force = false) {
-  if (!signedInId() || (!force && recordsLoaded())) return
+  if (!signedInId() || (!force && recordsLoaded() && !recordsAreOld())) return
   await read()
 }
 
@@ -69,7 +77,7 @@ export const latestSizeTest = (): CompletedTest | undefined =>
 
 // The row of the page "我的"
 
-export const needsHistory = () => !isGuestMode() && !recordsLoaded()
+export const needsHistory = () => !isGuestMode() && (!recordsLoaded() || recordsAreOld())
 
 export function entryMarkup(): Markup {
   const latest = latestSizeTest()

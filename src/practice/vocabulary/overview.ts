@@ -11,7 +11,7 @@ import { isGuestMode } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { shortDate, trendMarkup } from './chart.ts'
-import { forgetFailure, forgetRecords, latestSizeTest, loadRecords, records, recordsLoaded } from './history.ts'
+import { forgetFailure, forgetRecords, latestSizeTest, loadRecords, records, recordsAreOld, recordsLoaded } from './history.ts'
 import { kindOf, LEVEL_TEST, tellsSize } from './kinds.ts'
 import { changeLabel, durationLabel, levelOf, resultLabel, sizeLabel } from './labels.ts'
 
@@ -45,10 +45,15 @@ function renderOverview() {
       ${historyMarkup()}
     </div>
   </div>`)
+  if (recordsAreOld()) void drawAgain()
 }
 
-async function drawWhenRead(title: string, text: string) {
+function drawWhenRead(title: string, text: string) {
   drawPage(html`<div class="vocabulary">${titleMarkup(title)}${loadingMarkup(text)}</div>`)
+  return drawAgain()
+}
+
+async function drawAgain() {
   const current = pinPage()
   await loadRecords()
   if (current()) render()
