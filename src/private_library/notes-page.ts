@@ -62,10 +62,10 @@ async function load(more = false) {
   change(notes, { status: 'loading', error: '', changed: [] })
   showList()
   try {
-    if (!more && !notes.query && notes.rows.length === 0) {
+    if (!more && notes.rows.length === 0) {
       const cached = await cachedWordNotes().catch(() => [])
       if (!current()) return
-      take(cached)
+      takeOwn(cached)
       showList()
     }
     const unsent = await unsentWordNotes()
@@ -95,7 +95,7 @@ onLibraryChange('note', changed => {
 })
 
 function search(form: HTMLFormElement) {
-  notes.query = typedIn(form, 'q').trim().slice(0, 200)
+  change(notes, { query: typedIn(form, 'q').trim().slice(0, 200), rows: [], cursor: null })
   void load()
 }
 

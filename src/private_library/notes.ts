@@ -56,11 +56,12 @@ export async function listWordNotes({ q = '', cursor, limit = PAGE, signal }: No
 
 export const timeOfNote = ({ updated_at }: WordNote) => Date.parse(updated_at ?? '') || 0
 
-/** The notes that the device has: those of the first page as it was read last, and each that was opened or saved. Of the same note the newest comes last. */
+/** The notes that the device has, each at its newest: those of the first page as it was read last, and all that were opened or saved. */
 export async function cachedWordNotes(): Promise<WordNote[]> {
   const run = await ready()
   const [list, notes] = await Promise.all([stored(run, 'noteList'), storedNotes(run)])
-  return [...(list?.data.items ?? []), ...notes.map(({ data }) => data)].sort((a, b) => timeOfNote(a) - timeOfNote(b))
+  const oldestFirst = [...(list?.data.items ?? []), ...notes.map(({ data }) => data)].sort((a, b) => timeOfNote(a) - timeOfNote(b))
+  return [...new Map(oldestFirst.map(note => [keyOfTarget(note), note])).values()]
 }
 
 /** Notes that the service hasn't got yet, as the device has them. */
