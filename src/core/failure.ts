@@ -2,13 +2,10 @@ import { AppError } from '../cloud/errors.ts'
 
 /** A backend that hasn't answered by then won't: the reader can try again. */
 const PATIENCE_MS = 90_000
+const LATE = '网络太慢，请稍后重试'
 
 /** The result of `work`, or a failure when it takes too long; the signal then ends it. */
-export async function inTime<T>(
-  work: (signal: AbortSignal) => Promise<T>,
-  patience = PATIENCE_MS,
-  lateText = '网络太慢，请稍后重试',
-): Promise<T> {
+export async function inTime<T>(work: (signal: AbortSignal) => Promise<T>, patience = PATIENCE_MS, lateText = LATE): Promise<T> {
   const abort = new AbortController()
   let timer: ReturnType<typeof setTimeout> | undefined
   const late = new Promise<never>((_, reject) => {
@@ -31,6 +28,7 @@ export const STORAGE_REFUSED = '浏览器不允许保存数据。请退出无痕
 export function failureText(error: unknown, fallback: string): string {
   const message = typeof error === 'string' ? error : error instanceof Error ? error.message : ''
   if (error instanceof TypeError && /fetch|network|load failed/i.test(message)) return '网络连接失败，请检查网络后重试'
+  if (error instanceof DOMException && error.name === 'TimeoutError') return LATE
   if (error instanceof DOMException && error.name === 'SecurityError') return STORAGE_REFUSED
   return /\p{Script=Han}/u.test(message) ? message : fallback
 }
