@@ -1,4 +1,4 @@
-import { AppError } from '../cloud/errors.ts'
+import { AppError, errorStatus } from '../cloud/errors.ts'
 import { loadDailyReport, loadTeacherNote, loadWeeklyReport, type ReportType, saveTeacherNote } from '../cloud/teaching/reports.ts'
 import type { Command } from '../core/commands.ts'
 import { draftOf, keepDraft } from '../core/drafts.ts'
@@ -246,7 +246,8 @@ async function saveNotes(form: HTMLFormElement) {
       toast('教师内容已保存')
       reports.load(key, true).catch(error => console.warn('Report refresh failed', error))
     },
-    failed: error => toast(`保存失败：${failureText(error, '请稍后重试')}`),
+    // The student may have another teacher by now.
+    failed: error => toast(`保存失败：${failureText(error, errorStatus(error) === 403 ? '只能评价自己的学生' : '请稍后重试')}`),
   })
 }
 
