@@ -10,7 +10,7 @@ import { saveState } from '../core/store/save.ts'
 import { getCurrentStudyDay } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { currentBookCompletionMetrics } from '../learning/counts.ts'
-import { BOOKS, currentBook, currentBookCode, hasActiveUserWordbookStudy } from '../learning/current-book.ts'
+import { BOOKS, bookArrived, currentBook, currentBookCode, hasActiveUserWordbookStudy } from '../learning/current-book.ts'
 import { readDailyRecord } from '../learning/daily-record.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { takeUpBook } from '../library/book.ts'
@@ -107,7 +107,7 @@ export async function refreshTask(): Promise<void> {
   const found = await readLearningTask(signedInId())
   if (!account()) return
   // The reader may have gone on to a page that shows it.
-  void refreshTaskContext(found()).then(() => account() && !features.pages[state.route]?.refresh?.() && render())
+  void refreshTaskContext(found(), bookArrived()).then(() => account() && !features.pages[state.route]?.refresh?.() && render())
 }
 
 /** The first time on a day, the task's book becomes the one in study. `again`: also after the learner has chosen another. */
