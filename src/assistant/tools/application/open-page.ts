@@ -9,7 +9,7 @@ import { currentStudyDay } from '../../../learning/study-day.ts'
 import { articlesOf } from '../articles/own-articles.ts'
 import { LESSON_WORDS } from '../content/courses.ts'
 import { enumeration, object, text } from '../schema.ts'
-import { openWordbook } from '../studying/practice.ts'
+import { askWhoAnswers, openWordbook } from '../studying/practice.ts'
 import { accounts } from '../teaching/accounts.ts'
 import { isWaiting, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { appFeatures, platformName } from './features.ts'
@@ -82,6 +82,9 @@ export const openPage = tool({
     const { articleId, wordbookId, studentId, courseId, courseQuery: query } = params
     if (!roleCanOpenRoute(route)) throw new AppError('当前账号不能打开此页面', { code: 'ASSISTANT_ROUTE_DENIED' })
     if (route === 'user-wordbook' && wordbookId) return openWordbook.work({ wordbookId, revisionId: params.revisionId }, context)
+    // Who has asked for the page may have gone to study meanwhile.
+    const asked = askWhoAnswers('打开', '其他页面')
+    if (asked) return asked
     const lesson = LESSONS[route]
     if (lesson) {
       const { openCoursePractice } = await run(context, () => openRoom('courses'))

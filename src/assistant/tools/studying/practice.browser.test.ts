@@ -17,6 +17,7 @@ import { createPersonalWordbook } from '../../../private_library/books.ts'
 import { addWordToPersonalWordbook } from '../../../private_library/memberships.ts'
 import { beginStudySession } from '../../../study/begin.ts'
 import { hydrateLocalLearningState } from '../../../study/local-state.ts'
+import { openPage } from '../application/open-page.ts'
 import { assistantOf, newCall } from '../context.fixture.ts'
 import { prepareWordbook } from '../wordbooks/drafts.ts'
 import { saveWordbook } from '../wordbooks/save-wordbook.ts'
@@ -72,9 +73,14 @@ it('plays, practises and lists the favourites of a book themselves, beside the o
 it('takes no session away from a learner who is answering, and says what became of another', async () => {
   await enter(await makeAccount())
   const session = await studying('study')
-  for (const asked of [await start({ mode: 'new', wordbookId: 'cet4' }), await openWordbook.execute({ wordbookId: 'cet4' }, newCall())]) {
+  for (const asked of [
+    await start({ mode: 'new', wordbookId: 'cet4' }),
+    await openWordbook.execute({ wordbookId: 'cet4' }, newCall()),
+    await openPage.execute({ route: 'home' }, newCall()),
+  ]) {
     expect(asked).toMatchObject({ requiresInput: true })
   }
+  expect(state.route).toBe('study')
   expect(await start({ mode: 'new' })).toMatchObject({ started: true })
   expect(state.study.session?.sessionId).toBe(session?.sessionId)
   // Nothing is begun: what is on the screen isn't taken for it.

@@ -35,15 +35,19 @@ const failure = (code: string, message: string, recoverable = false) => new AppE
 
 const MODES: Record<string, string> = { new: '新学', review: '复习', history: '历史积压复习', weak: '重点加强' }
 
-/** Nobody loses the question that is just being answered. The start waits for the learner's word, which is given on another page. */
-function inTheMiddle(wanted: StartArgs): ToolResult | null {
+/** Nobody loses the question that is just being answered. What would take it away waits for the learner's word, which is given on another page. */
+export function askWhoAnswers(verb: string, what: string): ToolResult | null {
   const session = answering()
-  const goesOn = session?.mode === (wanted.mode ?? 'new') && !wanted.wordbookId && !wanted.itemIds?.length
-  if (!session || goesOn) return null
-  return question(`你正在${MODES[session.mode] ?? '学习'}，还有 ${sessionRemaining(session)} 题。要现在换成新的学习吗？`, [
-    { label: '现在换', value: '现在换成新的学习' },
-    { label: '先学完', value: '先不换，我学完再说' },
+  if (!session) return null
+  return question(`你正在${MODES[session.mode] ?? '学习'}，还有 ${sessionRemaining(session)} 题。要现在${verb}${what}吗？`, [
+    { label: `现在${verb}`, value: `现在${verb}${what}` },
+    { label: '先学完', value: `先不${verb}，我学完再说` },
   ])
+}
+
+function inTheMiddle(wanted: StartArgs): ToolResult | null {
+  const goesOn = answering()?.mode === (wanted.mode ?? 'new') && !wanted.wordbookId && !wanted.itemIds?.length
+  return goesOn ? null : askWhoAnswers('换', '成新的学习')
 }
 
 /** What became of the session that was open before. */
