@@ -46,12 +46,9 @@ export function setContentVersion(kind: ContentKind, version: string | null) {
 export let libraryStatus: LibraryStatus = 'idle'
 /** Why loading failed. */
 export let libraryError = ''
-/** The book may not be studied any more: trying again doesn't help. */
-export let libraryRefused = false
-export function setLibraryStatus(status: LibraryStatus, error = '', refused = false) {
+export function setLibraryStatus(status: LibraryStatus, error = '') {
   libraryStatus = status
   libraryError = error
-  libraryRefused = refused
 }
 
 onAccountSwitch(() => {

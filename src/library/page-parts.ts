@@ -5,20 +5,15 @@ import { failureMarkup, loadingMarkup, toast } from '../core/page/display.ts'
 import { icon } from '../core/page/icons.ts'
 import { render } from '../core/page/render.ts'
 import { pinPage } from '../core/pin.ts'
-import { state } from '../core/state.ts'
-import { libraryError, libraryRefused, libraryStatus, setLibraryStatus } from '../learning/current-book.ts'
+import { libraryError, libraryStatus, setLibraryStatus } from '../learning/current-book.ts'
 import { loadLibrary, updateLibrary } from './book.ts'
 import { cacheStatusText } from './official/install.ts'
 
 /** What a page shows while the book in study is being read, or when that failed. */
 export function libraryUnavailableMarkup(): Markup {
   if (libraryStatus !== 'error') return loadingMarkup('正在读取词书数据...')
-  const help =
-    // The others stand on the page of all books.
-    libraryRefused && state.route !== 'books'
-      ? html`<button class="button secondary" type="button" data-route="books">选择其他词书</button>`
-      : html`<button class="button secondary" type="button" data-action="retry-library">重试</button>`
-  return failureMarkup('词书加载失败', libraryError, help)
+  const retry = html`<button class="button secondary" type="button" data-action="retry-library">重试</button>`
+  return failureMarkup('词书加载失败', libraryError, retry)
 }
 
 /** Whether the shown book is up to date, after its name where the page doesn't tell it. */

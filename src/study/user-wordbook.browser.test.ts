@@ -16,7 +16,6 @@ import { loadLibrary, selectStudyBook } from '../library/book.ts'
 import { hydrateLibraryFromCache } from '../library/official/device-copy.ts'
 import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '../library/own/user-wordbooks.ts'
 import { correctRevisionCopy, forgetRevision, loadUserWordbookDetails, openedWordbook } from '../library/own/wordbook-items.ts'
-import { libraryUnavailableMarkup } from '../library/page-parts.ts'
 import { hydrateLocalLearningState } from './local-state.ts'
 import { newToday, setGlobalDailyTarget, setTodayTarget, todayTarget } from './plan/today.ts'
 import { prepareCurrentQuestion } from './question.ts'
@@ -177,9 +176,7 @@ test('an assigned book decides the day while its task runs, and goes when the te
   await books.cancelTeacherWordbookAssignment(assignment.id)
   signInAs(learner)
   await expect(loadLibrary(true, { waitForRefresh: true })).rejects.toThrow('词书布置已取消或尚未开始，请重新选择词书')
-  expect([words().length, hasActiveUserWordbookStudy(), libraryStatus]).toEqual([0, false, 'error'])
-  state.route = 'home'
-  expect(String(libraryUnavailableMarkup())).toMatch(/data-route="books">选择其他词书<(?!.*重试)/)
-  await loadLibrary(true)
-  expect([WORDS[0].bookCode, libraryStatus]).toEqual(['ielts', 'ready'])
+  expect(document.getElementById('toast')?.textContent).toBe('词书布置已取消或尚未开始，请重新选择词书')
+  expect([hasActiveUserWordbookStudy(), WORDS[0].bookCode, libraryStatus]).toEqual([false, 'ielts', 'ready'])
+  expect(state.progress).toHaveProperty('id:elsewhere')
 })

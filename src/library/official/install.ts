@@ -157,9 +157,9 @@ export function showGuestBook(key: string, contentType: ContentKind, rows: reado
 }
 
 /** Loading has failed, and nothing usable is left. */
-export function showNoBook(message: string, refused = false) {
+export function showNoBook(message: string) {
   setStudyItems([])
   shown = null
   libraryCacheState = ''
-  setLibraryStatus('error', message, refused)
+  setLibraryStatus('error', message)
 }

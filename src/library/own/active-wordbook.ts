@@ -1,7 +1,9 @@
 import { AppError, errorStatus } from '../../cloud/errors.ts'
 import { getUserWordbooks, type UserWordbook } from '../../cloud/wordbooks.ts'
 import { learningCommitSettled } from '../../core/answer-lock.ts'
+import { ownStudy } from '../../core/borrowed.ts'
 import { failureText } from '../../core/failure.ts'
+import { toast } from '../../core/page/display.ts'
 import { render } from '../../core/page/render.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { state } from '../../core/state.ts'
@@ -10,6 +12,7 @@ import { change } from '../../engine/change.ts'
 import { wordbookAssignmentState } from '../../learning/assignment.ts'
 import { BOOKS, clearActiveUserWordbookStudy, libraryStatus, setLibraryStatus } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
+import { loadLibrary } from '../book.ts'
 import { applyPublishedBookCatalog, loadPublishedBookCatalog } from '../official/catalogue.ts'
 import { isShown, libraryLoad, setLibraryCacheState, showNoBook, showUserWordbook } from '../official/install.ts'
 import { forgetRevision, loadRevision, type RevisionContent, readRevisionCopy, revisionKey, userWordbookItems } from './wordbook-items.ts'
@@ -38,6 +41,16 @@ function show(content: RevisionContent, source: 'cached' | 'refreshing' | 'fresh
   // A running session takes over what has changed.
   state.ui.studyProgressRefreshRevision += 1
   render()
+}
+
+/** The chosen official book comes in place of one that may not be studied any more, as it would at the next start. */
+async function leaveBook(revisionId: string, reason: string) {
+  void forgetRevision(revisionId)
+  clearActiveUserWordbookStudy()
+  dropStudySession(ownStudy())
+  saveState()
+  toast(reason)
+  await loadLibrary(true).catch(error => console.warn('The chosen book could not be opened', error))
 }
 
 /** At start: shows the device's copy of the user's word book in study. False without one, or when it may not be studied today. */
@@ -88,8 +101,8 @@ async function readOfficialBooks(current: () => boolean) {
 }
 
 /**
- * Loads the user's word book in study: the device's copy at once, the backend's answer behind it. Fails only when no usable book is
- * left. A book that may not be read any more is left; the next load brings the chosen official one.
+ * Loads the user's word book in study: the device's copy at once, the backend's answer behind it. Fails when it can't be used: one that
+ * may not be studied any more has given way to the chosen official one by then.
  */
 export async function restoreActiveUserWordbookLibrary({ waitForRefresh = false } = {}): Promise<void> {
   const { activeUserWordbookId: wordbookId, activeUserRevisionId: revisionId } = state.library
@@ -112,18 +125,15 @@ export async function restoreActiveUserWordbookLibrary({ waitForRefresh = false 
     if (newer && current()) show(newer.data, 'fresh')
     await takeNewRevision((newer ?? record).data, current)
   }
-  const updated = update().catch(error => {
+  const updated = update().catch(async error => {
     if (!current()) return
-    if (isShown(key) && !isDenied(error)) return setLibraryCacheState('offline')
-    const refused = isDenied(error)
-    if (refused) {
-      void forgetRevision(revisionId)
-      clearActiveUserWordbookStudy()
-      dropStudySession()
+    if (isDenied(error)) await leaveBook(revisionId, failureText(error, '当前词书版本不可访问，请重新选择词书'))
+    else if (isShown(key)) return setLibraryCacheState('offline')
+    else {
+      showNoBook(failureText(error, '词书加载失败'))
+      saveState()
+      render()
     }
-    showNoBook(failureText(error, refused ? '当前词书版本不可访问，请重新选择词书' : '词书加载失败'), refused)
-    saveState()
-    render()
     throw error
   })
   if (waitForRefresh || libraryStatus !== 'ready') return updated
