@@ -1,6 +1,6 @@
 import { day0Passed } from './progress.ts'
 import { dueOn } from './schedule.ts'
-import { studyDaySpan } from './study-day.ts'
+import { getCurrentStudyDay, studyDaySpan } from './study-day.ts'
 import type { ProgressEntry, StudyDay, Time } from './types.ts'
 
 /**
@@ -36,6 +36,15 @@ export function workOn(day: StudyDay): (progress: ProgressEntry) => DayWork | nu
 }
 
 export const isNew = (work: DayWork | null): boolean => work === 'begun' || work === 'finished'
+
+/** Of the items that were begun on one day and finished on another, these days: each counts the item as new, and a sum of both counts it once. */
+export function newOnTwoDays(items: readonly Partial<ProgressEntry>[]): [begun: StudyDay, finished: StudyDay][] {
+  return items.flatMap(({ firstStudied, day0FinishedAt }) => {
+    if (!firstStudied || !day0FinishedAt) return []
+    const [begun, finished] = [getCurrentStudyDay(firstStudied), getCurrentStudyDay(day0FinishedAt)]
+    return begun === finished ? [] : [[begun, finished]]
+  })
+}
 
 interface DayTask {
   /** New items. */

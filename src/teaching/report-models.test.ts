@@ -42,8 +42,9 @@ it('tells of a week', () => {
     daily: [
       day('2026-12-21', { new_words: 10, target_new: 10, correct_answers: 1, wrong_answers: 1, study_seconds: 3660 }),
       day('2026-12-22', { study_seconds: 1740 }),
-      day('2026-12-27', { new_words: 15, phrase_total_actions: 3 }),
+      day('2026-12-27', { new_words: 19, phrase_total_actions: 3 }),
     ],
+    newTwice: { words: 4, phrases: 0 },
     progress: [
       { word_id: 'a', mastery_stage: 'mastered' },
       { word_id: 'b', mastery_stage: 'learning' },
@@ -63,7 +64,7 @@ it('tells of a week', () => {
   })
   expect([report.dailyRows[0], report.dailyRows[6]]).toEqual([
     ['12/21', '10', '0', '50%', '1小时01分钟', '10/10'],
-    ['12/27', '15', '0', '—', '0秒', '—'],
+    ['12/27', '19', '0', '—', '0秒', '—'],
   ])
   expect(written(report.vocabularyStates)).toEqual({ 学习中: '1', 巩固中: '0', 已掌握: '2', 重点加强: '1' })
   expect(report).toMatchObject({ studentName: 'lin', phraseStats: [], period: { end: '2026-12-27' }, pdf: { endDate: '2026-12-27' } })

@@ -190,6 +190,8 @@ function weekOf(bundle: WeeklyReport, monday: StudyDay) {
     return { date, ...dailyStats(known.get(date)) }
   })
   const sum = Object.fromEntries(NAMES.map(name => [name, days.reduce((total, day) => total + day[name], 0)])) as Record<Counter, number>
+  sum.wordNew -= bundle.newTwice.words
+  sum.phraseNew -= bundle.newTwice.phrases
   const activeDays = days.filter(day => day.active).length
   return {
     ...sum,

@@ -45,7 +45,14 @@ beforeEach(() => {
   openTestPage(room.pages)
   state.cloudProfile = { id: 'teacher', role: 'teacher' } as CloudProfile
   vi.mocked(loadDailyReport).mockResolvedValue(report(1))
-  vi.mocked(loadWeeklyReport).mockResolvedValue({ ...report(1), daily: [], progress: [], known: [], weakItems: [] } as WeeklyReport)
+  vi.mocked(loadWeeklyReport).mockResolvedValue({
+    ...report(1),
+    daily: [],
+    progress: [],
+    newTwice: { words: 0, phrases: 0 },
+    known: [],
+    weakItems: [],
+  } as WeeklyReport)
 })
 afterEach(() => {
   vi.useRealTimers()

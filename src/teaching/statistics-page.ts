@@ -7,6 +7,7 @@ import { render } from '../core/page/render.ts'
 import { startupPending } from '../core/page/startup.ts'
 import { signedInId, state } from '../core/state.ts'
 import { saveState } from '../core/store/save.ts'
+import { newOnTwoDays } from '../engine/day-work.ts'
 import { weekBounds } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { progressRecords } from '../learning/roster.ts'
@@ -72,13 +73,15 @@ function countFigures(): Figures {
   const range = shownRange()
   const { start, end } = weekBounds(today)
   const month = shownMonth().key
+  const items = progressRecords()
+  const newTwice = newOnTwoDays(items.map(({ progress }) => progress))
   return {
     today: learningTotals([normalizeDailyRows(rows).get(today) ?? {}]),
-    week: learningTotals(rowsBetween(rows, start, end)),
+    week: learningTotals(rowsBetween(rows, start, end), newTwice),
     streak: streakFor(rows).streak,
-    items: progressRecords().filter(({ started }) => started > 0).length,
+    items: items.filter(({ started }) => started > 0).length,
     seconds: learningTotals(rows).seconds,
-    points: range === 'months' ? monthSeries(rows) : dailySeries(rows, DAYS[range]),
+    points: range === 'months' ? monthSeries(rows, newTwice) : dailySeries(rows, DAYS[range]),
     studied: [...activeStudyDays(rows)].filter(day => day.startsWith(month)),
   }
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { type CloudProfile, defaultState, replaceState, state } from '../core/state.ts'
+import { newOnTwoDays } from '../engine/day-work.ts'
 import { setRemoteDailyHistory } from '../sync/daily.ts'
 import { activeStudyDays, type DailyRow, dailyValue, learningTotals, ownDailyRows, rowsBetween, streakFor } from './statistics.ts'
 import { chartMarkup, dailySeries, LEARNT, monthSeries, REVIEWED } from './trend.ts'
@@ -26,6 +27,12 @@ describe('the days of a learner', () => {
     expect(dailyValue(undefined, 'actions')).toBe(0)
     expect([...activeStudyDays([own, { study_date: '2026-03-03', target_new: 20 } as DailyRow])]).toEqual(['2026-03-02'])
     expect(rowsBetween([remote, own], '2026-03-02', '2026-03-02')).toEqual([own])
+  })
+
+  it('count an item once that was begun on one of them and finished on another', () => {
+    const learnt = (from: number, to: number) => ({ firstStudied: Date.UTC(2026, 2, from, 12), day0FinishedAt: Date.UTC(2026, 2, to, 12) })
+    const newTwice = newOnTwoDays([learnt(1, 2), learnt(2, 2), learnt(2, 3), { firstStudied: 1 }])
+    expect(learningTotals(days('2026-03-01', '2026-03-02'), newTwice).newWords).toBe(1)
   })
 
   it('come from the backend where the device has no record of its own', () => {

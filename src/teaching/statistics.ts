@@ -1,4 +1,5 @@
 import { state } from '../core/state.ts'
+import type { newOnTwoDays } from '../engine/day-work.ts'
 import { addStudyDays } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
@@ -65,9 +66,14 @@ export const activeStudyDays = (rows: readonly DailyRow[]): Set<StudyDay> =>
 export const rowsBetween = <Row extends DailyRow>(rows: readonly Row[], start: StudyDay, end: StudyDay): Row[] =>
   rows.filter(row => dayOf(row) >= start && dayOf(row) <= end)
 
-export function learningTotals(rows: readonly DailyRow[]): Record<Measure, number> {
+export type NewTwice = ReturnType<typeof newOnTwoDays>
+
+/** `newTwice`: the days of the items that were new on two, which count once in a sum of both. */
+export function learningTotals(rows: readonly DailyRow[], newTwice: NewTwice = []): Record<Measure, number> {
   const totals = { newWords: 0, reviewWords: 0, actions: 0, seconds: 0 }
   for (const row of rows) for (const measure of MEASURES) totals[measure] += dailyValue(row, measure)
+  const days = new Set(rows.map(dayOf))
+  totals.newWords -= newTwice.filter(both => both.every(day => days.has(day))).length
   return totals
 }
 

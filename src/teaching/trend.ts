@@ -3,7 +3,7 @@ import { state } from '../core/state.ts'
 import { addStudyDays, localDateKey, timestampOf } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
-import { type DailyRow, dailyValue, normalizeDailyRows } from './statistics.ts'
+import { type DailyRow, dailyValue, learningTotals, type NewTwice, normalizeDailyRows } from './statistics.ts'
 
 /** How learning goes from day to day, and its chart. */
 
@@ -40,16 +40,13 @@ const monthOf = (day: string) => day.slice(0, 7)
 const monthNumber = (day: string) => Number(day.slice(0, 4)) * 12 + Number(day.slice(5, 7)) - 1
 
 /** A point for each month since the learner has signed up. */
-export function monthSeries(rows: readonly DailyRow[], today: StudyDay = currentStudyDay()): TrendPoint[] {
-  const months = new Map<string, Pick<TrendPoint, 'newWords' | 'reviewWords' | 'minutes'>>()
+export function monthSeries(rows: readonly DailyRow[], newTwice?: NewTwice, today: StudyDay = currentStudyDay()): TrendPoint[] {
+  const months = new Map<string, DailyRow[]>()
   for (const [day, row] of normalizeDailyRows(rows)) {
     if (!/^\d{4}-\d{2}-\d{2}$/.test(day)) continue
-    const { newWords, reviewWords, minutes } = months.get(monthOf(day)) ?? { newWords: 0, reviewWords: 0, minutes: 0 }
-    months.set(monthOf(day), {
-      newWords: newWords + dailyValue(row, 'newWords'),
-      reviewWords: reviewWords + dailyValue(row, 'reviewWords'),
-      minutes: minutes + dailyValue(row, 'seconds') / 60,
-    })
+    const month = months.get(monthOf(day))
+    if (month) month.push(row)
+    else months.set(monthOf(day), [row])
   }
   const last = monthNumber(today)
   const registered = timestampOf(state.cloudProfile?.created_at)
@@ -58,8 +55,8 @@ export function monthSeries(rows: readonly DailyRow[], today: StudyDay = current
   return Array.from({ length: Math.min(MOST_MONTHS, last - first + 1) }, (_, i) => {
     const [year, month] = [Math.floor((first + i) / 12), ((first + i) % 12) + 1]
     const day = `${String(year).padStart(4, '0')}-${String(month).padStart(2, '0')}`
-    const { newWords = 0, reviewWords = 0, minutes = 0 } = months.get(day) ?? {}
-    return { day, label: `${day.slice(2, 4)}/${month}`, newWords, reviewWords, minutes: oneDecimal(minutes) }
+    const { newWords, reviewWords, seconds } = learningTotals(months.get(day) ?? [], newTwice)
+    return { day, label: `${day.slice(2, 4)}/${month}`, newWords, reviewWords, minutes: oneDecimal(seconds / 60) }
   })
 }
 

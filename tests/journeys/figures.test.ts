@@ -155,6 +155,8 @@ test('a student, the devices, the teacher and the assistant tell the same number
   const own = await figures(phone)
   expect(await figures(tablet)).toEqual(own)
   expect(own.done).toBe(own.reviewed)
+  // What was begun on one day and finished on the next is new on both, and one item of the week.
+  expect(own.week).toBeLessThanOrEqual(own.items)
   for (const count of [own.learnt, own.reviewed, own.weak]) expect(count).toBeGreaterThan(2)
 
   // The class book's own count, and how far the student is with it.
@@ -180,7 +182,12 @@ test('a student, the devices, the teacher and the assistant tell the same number
     ])
     expect([words + phrases, reviewedWords + reviewedPhrases], device.name).toEqual([own.learnt, own.reviewed])
     expect(words, device.name).toBe(own.newHere)
-    expect(await report(device, 'weekly-report', ['重点加强(\\d+)']), device.name).toEqual([own.weak])
+    const [weekWords, weekPhrases, weekWeak] = await report(device, 'weekly-report', [
+      '新学单词(\\d+)',
+      '新学词组(\\d+)组',
+      '重点加强(\\d+)',
+    ])
+    expect([weekWords + weekPhrases, weekWeak], device.name).toEqual([own.week, own.weak])
   }
   expect(await desk.call('ask', 'getWeakWords', student.id)).toMatchObject({ totalCount: own.weak })
   const told = (await desk.call('ask', 'getLearningData', student.id)) as { words: { weak: number }; days: Record<string, number>[] }

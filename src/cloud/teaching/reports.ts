@@ -1,4 +1,5 @@
-import { addStudyDays, studyDaySpan } from '../../engine/study-day.ts'
+import { newOnTwoDays } from '../../engine/day-work.ts'
+import { addStudyDays, studyDaySpan, timestampOf } from '../../engine/study-day.ts'
 import type { StudyDay } from '../../engine/types.ts'
 import { cloud } from '../cloud.ts'
 import { AppError, errorStatus } from '../errors.ts'
@@ -49,6 +50,8 @@ export interface WeeklyReport extends Report {
   daily: Partial<rows.StudyDailyRow>[]
   /** Of all words that the student has ever studied. */
   progress: Partial<rows.WordProgressRow>[]
+  /** How many items two days of the week count as new. */
+  newTwice: { words: number; phrases: number }
   known: readonly KnownItem[]
   weakItems: readonly WeakItem[]
 }
@@ -61,14 +64,27 @@ export async function loadDailyReport(studentId: string, day: StudyDay): Promise
 export async function loadWeeklyReport(studentId: string, monday: StudyDay): Promise<WeeklyReport> {
   const sunday = addStudyDays(monday, 6)
   const stages = select('user_word_progress', ['word_id', 'mastery_stage'])
-  const [report, daily, progress, known, weakItems] = await Promise.all([
+  const [report, daily, progress, known, weakItems, words, phrases, ownEntries] = await Promise.all([
     loadReport(studentId, 'weekly', monday, sunday, 8),
     daysBetween(studentId, monday, sunday),
     cloud.pagedRest<Partial<rows.WordProgressRow>>(stages + at`&user_id=eq.${studentId}&order=word_id`),
     getKnownItems(studentId),
     getWeakItems(studentId),
+    countNewTwice('user_word_progress', 'word_id', studentId, monday, sunday),
+    countNewTwice('user_phrase_progress', 'phrase_id', studentId, monday, sunday),
+    countNewTwice('user_unmatched_word_progress', 'user_entry_id', studentId, monday, sunday),
   ])
-  return { ...report, daily, progress, known, weakItems }
+  return { ...report, daily, progress, newTwice: { words: words + ownEntries, phrases }, known, weakItems }
+}
+
+async function countNewTwice(table: string, key: string, studentId: string, first: StudyDay, last: StudyDay): Promise<number> {
+  const [start, end] = timesOf(first, last)
+  const learnt = await cloud.pagedRest<Pick<rows.WordProgressRow, 'first_studied_at' | 'day0_finished_at'>>(
+    select(table, ['first_studied_at', 'day0_finished_at']) +
+      at`&user_id=eq.${studentId}&first_studied_at=gte.${start}&day0_finished_at=lt.${end}&order=${key}`,
+  )
+  const times = learnt.map(row => ({ firstStudied: timestampOf(row.first_studied_at), day0FinishedAt: timestampOf(row.day0_finished_at) }))
+  return newOnTwoDays(times).length
 }
 
 async function loadReport(studentId: string, type: ReportType, first: StudyDay, last: StudyDay, mistakes: number): Promise<Report> {
@@ -88,9 +104,11 @@ const daysBetween = (studentId: string, first: StudyDay, last: StudyDay) =>
     select('study_daily', rows.studyDaily) + at`&user_id=eq.${studentId}&study_date=gte.${first}&study_date=lte.${last}&order=study_date`,
   )
 
+const timesOf = (first: StudyDay, last: StudyDay) => [studyDaySpan(first)[0], studyDaySpan(last)[1]].map(time => new Date(time))
+
 /** On the study days whose answers the report counts. Of equal counts the word with the latest mistake comes first. */
 async function loadTopMistakes(studentId: string, first: StudyDay, last: StudyDay, limit: number): Promise<TopMistake[]> {
-  const [start, end] = [studyDaySpan(first)[0], studyDaySpan(last)[1]].map(time => new Date(time))
+  const [start, end] = timesOf(first, last)
   const events = await cloud.pagedRest<{ word_id: string }>(
     select('learning_events', ['word_id', 'created_at']) +
       at`&user_id=eq.${studentId}&first_attempt_correct=eq.false&voided_at=is.null&created_at=gte.${start}&created_at=lt.${end}` +
