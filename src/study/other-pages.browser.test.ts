@@ -148,6 +148,20 @@ it('stores a day without the answer that is counted while the write begins', asy
   expect(day.value.totalActions).toBe(1)
 })
 
+it('hears of an answer also when the page on which it was given ends with it', async () => {
+  const [one, two] = [await open(), await open()]
+  const [frame] = frames
+  const { prototype } = (frame.contentWindow as Window & typeof globalThis).IDBDatabase
+  const { transaction } = prototype
+  vi.spyOn(prototype, 'transaction').mockImplementation(function (this: IDBDatabase, ...request) {
+    const begun = transaction.apply(this, request)
+    begun.addEventListener('complete', () => frame.remove())
+    return begun
+  })
+  void answer(one, 'a')
+  await vi.waitFor(() => expect(view(two).answers).toBe(1))
+})
+
 it('stores its own record without removing what a page that is closed by now had to send', async () => {
   const [one, two] = [await open(), await open()]
   // It can't take in anything.

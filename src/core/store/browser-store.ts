@@ -188,8 +188,13 @@ async function write(
   changes: Partial<StoreChanges>,
   step: (transaction: IDBTransaction) => Promise<Afterwards[]>,
 ): Promise<true> {
-  for (const afterwards of await transact(stores, 'readwrite', step)) afterwards()
-  tell(ownerId, changes)
+  const written = await transact(stores, 'readwrite', async transaction => {
+    const done = await step(transaction)
+    // The page may end with the transaction. Whoever reads what it writes waits for that.
+    tell(ownerId, changes)
+    return done
+  })
+  for (const afterwards of written) afterwards()
   return true
 }
 
