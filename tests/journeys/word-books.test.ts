@@ -148,7 +148,7 @@ test('an own book is studied, corrected in the middle of a question, archived an
   await other.context().close()
 })
 
-test('an assigned book waits for its first day, is studied as the teacher wants, and goes when it is taken back', async () => {
+test('an assigned book waits for its first day, is studied as the teacher wants, and gives way to the official one when it is taken back', async () => {
   const teacher = await makeAccount('teacher')
   const student = await makeAccount('student', { teacher })
   const call = <T>(name: string, body: object) => ask<T>(teacher, `/rest/v1/rpc/${name}`, { body })
@@ -174,9 +174,13 @@ test('an assigned book waits for its first day, is studied as the teacher wants,
   expect([await page.locator('.count').textContent(), await button(page, '编辑').count()]).toEqual(['0 / 2', 0])
 
   await closeApplication(page)
+  const [{ id: book_id }] = await ask<{ id: string }[]>(teacher, '/rest/v1/wordbooks?code=eq.cet4&select=id')
+  const days = { start_date: '2020-01-01', due_date: '2999-01-01' }
+  const official = { student_id: student.id, teacher_id: teacher.id, book_id, daily_new_words: 7, ...days }
+  await ask(teacher, '/rest/v1/learning_tasks', { body: official })
   await call('cancel_teacher_wordbook_assignment', { p_assignment_id: id })
   await page.goto(site.url)
   await notice(page, '词书布置已取消或尚未开始，请重新选择词书')
-  await expect.poll(() => studiedNow(page)).toBe('雅思核心词汇')
+  await expect.poll(() => studiedNow(page)).toBe('四级核心词汇')
   await page.context().close()
 })
