@@ -315,6 +315,13 @@ it('reports to a teacher what was hard on the study day, and keeps what the teac
   await ask('service', '/rest/v1/study_daily', {
     body: [7, 8, 9].map(day => ({ user_id: student.id, study_date: `2026-03-0${day}`, new_words: day })),
   })
+  // Learnt as an entry of the student's own until it became the official word.
+  const learnt = { user_id: student.id, first_studied_at: wrong(0, 7, 9).created_at, day0_finished_at: wrong(0, 8, 9).created_at }
+  await ask('service', '/rest/v1/user_word_progress', { body: { ...learnt, word_id: words[0].id } })
+  const entry = { id: crypto.randomUUID(), owner_id: student.id, input_text: words[0].lemma, normalized_text: words[0].lemma }
+  await ask('service', '/rest/v1/user_vocabulary_entries', { body: entry })
+  const moved = { user_entry_id: entry.id, merged_to_word_id: words[0].id, merged_at: wrong(0, 8, 10).created_at }
+  await ask('service', '/rest/v1/user_unmatched_word_progress', { body: { ...learnt, ...moved } })
 
   signInAs(teacher)
   const found = [
@@ -330,6 +337,7 @@ it('reports to a teacher what was hard on the study day, and keeps what the teac
   const week = await loadWeeklyReport(student.id, '2026-03-02')
   expect(week).toMatchObject({ daily: [{ new_words: 7 }, { new_words: 8 }], note: { teacher_comment: '很好', next_period_plan: '复习' } })
   expect(week.topMistakes[0]).toMatchObject({ word: words[2].lemma, wrong_count: 2 })
+  expect(week.newTwice).toEqual({ words: 1, phrases: 0 })
 
   signInAs(await makeAccount('teacher'))
   const refused = { code: 'STUDENT_SCOPE_MISMATCH' }

@@ -70,18 +70,20 @@ export async function loadWeeklyReport(studentId: string, monday: StudyDay): Pro
     cloud.pagedRest<Partial<rows.WordProgressRow>>(stages + at`&user_id=eq.${studentId}&order=word_id`),
     getKnownItems(studentId),
     getWeakItems(studentId),
-    countNewTwice('user_word_progress', 'word_id', studentId, monday, sunday),
-    countNewTwice('user_phrase_progress', 'phrase_id', studentId, monday, sunday),
-    countNewTwice('user_unmatched_word_progress', 'user_entry_id', studentId, monday, sunday),
+    countNewTwice('user_word_progress', 'order=word_id', studentId, monday, sunday),
+    countNewTwice('user_phrase_progress', 'order=phrase_id', studentId, monday, sunday),
+    // What became an official word or phrase is counted as that.
+    countNewTwice('user_unmatched_word_progress', 'merged_at=is.null&order=user_entry_id', studentId, monday, sunday),
   ])
   return { ...report, daily, progress, newTwice: { words: words + ownEntries, phrases }, known, weakItems }
 }
 
-async function countNewTwice(table: string, key: string, studentId: string, first: StudyDay, last: StudyDay): Promise<number> {
+async function countNewTwice(table: string, which: string, studentId: string, first: StudyDay, last: StudyDay): Promise<number> {
   const [start, end] = timesOf(first, last)
   const learnt = await cloud.pagedRest<Pick<rows.WordProgressRow, 'first_studied_at' | 'day0_finished_at'>>(
     select(table, ['first_studied_at', 'day0_finished_at']) +
-      at`&user_id=eq.${studentId}&first_studied_at=gte.${start}&day0_finished_at=lt.${end}&order=${key}`,
+      at`&user_id=eq.${studentId}&first_studied_at=gte.${start}&day0_finished_at=lt.${end}` +
+      `&${which}`,
   )
   const times = learnt.map(row => ({ firstStudied: timestampOf(row.first_studied_at), day0FinishedAt: timestampOf(row.day0_finished_at) }))
   return newOnTwoDays(times).length
