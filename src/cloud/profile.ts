@@ -2,9 +2,7 @@ import { cloud } from './cloud.ts'
 import { AppError } from './errors.ts'
 import { at, select } from './rest.ts'
 import * as rows from './rows.ts'
-
-/** Whoever signs in sees nothing before this answer: on a line that keeps silent they hear soon that it is asked for again. */
-const PATIENCE_MS = 20_000
+import { SIGN_IN_TIMEOUT_MS } from './session.ts'
 
 /** The signed-in account, or null. */
 export async function profile(): Promise<rows.Profile | null> {
@@ -13,7 +11,7 @@ export async function profile(): Promise<rows.Profile | null> {
   cloud.assertSessionIdentity(sessionIdentity)
   if (!user) return null
   const path = select('profiles', rows.profile) + at`&id=eq.${user.id}`
-  const options = { sessionIdentity, signal: AbortSignal.timeout(PATIENCE_MS) }
+  const options = { sessionIdentity, signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS) }
   const [[row], custom_ai_enabled] = await Promise.all([
     cloud.rest<(typeof rows.profile)[]>(path, options),
     cloud.rpc<{ allowed: boolean }>('get_local_ai_access', {}, options).then(
@@ -33,9 +31,6 @@ export async function acceptLegalTerms(consent: { termsVersion: string; privacyV
   const { termsVersion, privacyVersion, crossBorderConsent } = consent
   if (!termsVersion || !privacyVersion) throw new AppError('请阅读并同意用户协议和隐私政策')
   if (crossBorderConsent !== true) throw new AppError('请单独阅读并同意境外处理说明')
-  return cloud.rpc('accept_legal_terms', {
-    p_terms_version: termsVersion,
-    p_privacy_version: privacyVersion,
-    p_cross_border_consent: true,
-  })
+  const sent = { p_terms_version: termsVersion, p_privacy_version: privacyVersion, p_cross_border_consent: true }
+  return cloud.rpc('accept_legal_terms', sent, { signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS) })
 }

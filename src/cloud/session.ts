@@ -23,6 +23,8 @@ const EXPIRY_MARGIN_MS = 60_000
 const REFRESH_TIMEOUT_MS = 30_000
 /** On a line that has gone dead a request would never end, and what waits for it neither. */
 const REQUEST_TIMEOUT_MS = 90_000
+/** Whoever signs in or up sees nothing meanwhile: on a line that keeps silent they hear soon that they may try again. */
+export const SIGN_IN_TIMEOUT_MS = 20_000
 /** Where too many ask, one refusal serves all who need a new token in this time. */
 const CROWDED_MS = 5000
 /** What the server says of who is signed in serves all who ask in this time: a class that starts together has one address, and the service counts. */
@@ -65,6 +67,12 @@ export interface RequestOptions extends Omit<RequestInit, 'headers'> {
 
 export type SessionStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
 
+const signInOptions = (body: string): RequestOptions => ({
+  method: 'POST',
+  auth: false,
+  body,
+  signal: AbortSignal.timeout(SIGN_IN_TIMEOUT_MS),
+})
 const wait = (ms: number) => new Promise(resolve => setTimeout(resolve, ms))
 
 export function parsed(text: string): unknown {
@@ -258,7 +266,7 @@ export class Session {
   async signUp(email: string, password: string, displayName = ''): Promise<CloudSession> {
     const identity = this.#beginAttempt()
     const body = JSON.stringify({ email, password, data: { display_name: displayName } })
-    const answer = await this.request<CloudSession>('/auth/v1/signup', { method: 'POST', auth: false, body })
+    const answer = await this.request<CloudSession>('/auth/v1/signup', signInOptions(body))
     this.assertSessionIdentity(identity)
     if (answer?.access_token) this.#replaceSession(answer, identity)
     else if (!answer?.id) throw incompleteAnswerError()
@@ -270,7 +278,7 @@ export class Session {
   async signIn(email: string, password: string): Promise<CloudSession> {
     const identity = this.#beginAttempt()
     const body = JSON.stringify({ email, password })
-    const answer = await this.request<CloudSession>('/auth/v1/token?grant_type=password', { method: 'POST', auth: false, body })
+    const answer = await this.request<CloudSession>('/auth/v1/token?grant_type=password', signInOptions(body))
     this.#replaceSession(answer, identity)
     return answer
   }
