@@ -37,6 +37,12 @@ it('shares a read, keeps its result for a while, and reads anew what was dropped
   vi.setSystemTime(Date.now() + 10_000)
   void view.load('x')
   expect(reads).toHaveLength(4)
+  // It was only slow.
+  reads[2].answer('late')
+  await vi.waitFor(() => expect(view.peek('x')).toBe('late'))
+  reads[3].answer('newest')
+  await vi.waitFor(() => expect(view.peek('x')).toBe('newest'))
+  expect(reads).toHaveLength(4)
   vi.useRealTimers()
 })
 

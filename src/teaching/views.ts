@@ -41,7 +41,8 @@ export function cachedView<T>(
 ) {
   const lasts = typeof fresh === 'number' ? () => fresh : fresh
   const copies = new Map<string, { value: T; loadedAt: number; basis: unknown }>()
-  const running = new Map<string, { answer: Promise<T | undefined>; since: number }>()
+  /** Reads of a key that are under way: the newest, and those that kept silent so that it was begun. What comes first is shown first. */
+  const running = new Map<string, { reads: Promise<T | undefined>[]; since: number }>()
   const newestPage = latest()
   onLearningReset(() => drop())
   drops.push(() => drop())
@@ -50,31 +51,34 @@ export function cachedView<T>(
   function load(key: string, force = false): Promise<T | undefined> {
     const copy = copies.get(key)
     if (!force && copy && Date.now() - copy.loadedAt < lasts(key) && copy.basis === basis()) return Promise.resolve(copy.value)
-    const run = running.get(key)
-    return run && !force && Date.now() - run.since < SILENT_MS ? run.answer : start(key)
+    const run = force ? undefined : running.get(key)
+    return run && Date.now() - run.since < SILENT_MS ? run.reads.at(-1)! : start(key, run?.reads)
   }
 
-  function start(key: string) {
+  function start(key: string, silent: readonly Promise<T | undefined>[] = []) {
     const account = pinAccount()
     const before = basis()
     const mine: Promise<T | undefined> = read(key).then(
       value => {
-        if (running.get(key)?.answer !== mine) return account() ? load(key) : undefined
-        running.delete(key)
+        const { reads = [] } = running.get(key) ?? {}
+        if (!reads.includes(mine)) return account() ? load(key) : undefined
+        // Those before it would tell older things.
+        reads.splice(0, reads.indexOf(mine) + 1)
+        if (reads.length === 0) running.delete(key)
         if (!account()) return undefined
         copies.set(key, { value, loadedAt: Date.now(), basis: before })
         return value
       },
       error => {
         // It was dropped, or another read has begun: what that one tells counts.
-        if (running.get(key)?.answer !== mine) return account() ? load(key) : undefined
+        if (running.get(key)?.reads.at(-1) !== mine) return account() ? load(key) : undefined
         running.delete(key)
         if (!account()) return undefined
         if (isRefusal(error)) copies.delete(key)
         throw error
       },
     )
-    running.set(key, { answer: mine, since: Date.now() })
+    running.set(key, { reads: [...silent, mine], since: Date.now() })
     return mine
   }
 
