@@ -1,4 +1,5 @@
 import { spokenWord } from '../../core/sound/speech.ts'
+import { exampleLookupVariants } from '../../engine/word-forms.ts'
 import { shuffle } from './training.ts'
 
 /** A spelling run: every word once in random order, then once more those that were misspelt. Items stand in it by their keys. */
@@ -60,8 +61,12 @@ const plain = (text: string) =>
     .replace(/\s+/g, ' ')
     .toLocaleLowerCase('en')
 
-/** A word with another way to write it: “yoghurt (yogurt)”. */
-const OTHER_SPELLING = /^([a-z])[a-z]+ ?[(（]=?(\1[a-z]+)[)）]$/i
+const WITH_ANOTHER = /^(([a-z])[a-z]+) ?[(（]=?(\2[a-z]+)[)）]$/i
+/** The other way to write a word, as in “yoghurt (yogurt)”. In “foot (feet)” it is another form. */
+function otherSpelling(text: string): string {
+  const [, word = '', , other = ''] = WITH_ANOTHER.exec(text) ?? []
+  return exampleLookupVariants(other).includes(word.toLowerCase()) ? '' : other
+}
 
 /** Nobody types the dot of “sth.”. */
 const typed = (text: string) => plain(text).replace(/(?<=[a-z])[.!?](?= |$)/g, '')
@@ -71,8 +76,10 @@ const typed = (text: string) => plain(text).replace(/(?<=[a-z])[.!?](?= |$)/g, '
  * in brackets, as in “colo(u)r” or “(be) worth doing”, may be left out, and of “be/get used to” or “even if / even though” one is enough.
  */
 const spellings = (word: string) =>
-  [word, spokenWord(word), ...word.split(/\s+\/\s+/), OTHER_SPELLING.exec(word)?.[2] ?? '']
+  [word, spokenWord(word), word.replace(/\s+\/\s+/g, '/'), ...word.split(/\s+\/\s+/), otherSpelling(word)]
     .flatMap(text => [text, text.replace(/\s*(?:…|\.{3})\s*/g, ' ')])
+    // Words in brackets often stand without spaces: “be good at(doing)sth.”
+    .flatMap(text => [text, text.replace(/[(（][^()（）]{2,}[)）]/g, ' $& ')])
     .flatMap(text => [text, text.replace(/[()（）]/g, ''), text.replace(/[(（][^()（）]*[)）]/g, '')])
     .flatMap(text => [text, text.replace(/(\S+?)\/\S+/g, '$1'), text.replace(/\S+?\/(\S+)/g, '$1')])
     .map(typed)
