@@ -57,9 +57,9 @@ it('a year of learning loses no item and asks none twice', () => {
       count: counted.size,
       counted,
       chosen,
-      begun,
+      leftOver: begun.filter(key => !counted.has(key)),
       unseen: [...items.keys()].filter(key => !progress[key]),
-      progressOf: key => progress[key] ?? null,
+      isUnseen: key => !progress[key],
     })
     hold(chosen.length <= DAILY_NEW, "the day's work never grows", chosen)
     hold(

@@ -17,11 +17,11 @@ it('learns interrupted items first, then new ones as far as there is room', () =
       target,
       count,
       counted: new Set(),
-      begun: ['B'],
+      leftOver: ['B'],
       unseen: ['A', 'C', 'D'],
-      progressOf: key => progress[key] ?? null,
+      isUnseen: key => !progress[key],
     }).join('')
-  expect([ids(3), ids(3, 1), ids(1), ids(0)]).toEqual(['BAC', 'BA', 'B', ''])
+  expect([ids(3), ids(3, 1), ids(1), ids(1, 1)]).toEqual(['BAC', 'BA', 'B', ''])
 })
 
 describe('an item is due', () => {

@@ -82,14 +82,12 @@ interface NewItems {
   counted: ReadonlySet<ItemIdentityKey>
   /** What was chosen for the day before, in order. */
   chosen?: readonly ItemIdentityKey[]
-  /** The book's items that were begun on the day or are unfinished, in the order in which they were begun. */
-  begun: readonly ItemIdentityKey[]
+  /** The book's items that earlier days left unfinished, in the order in which they were begun. */
+  leftOver: readonly ItemIdentityKey[]
   /** The book's items that nobody has studied, in its order. Read no further than there is room. */
   unseen: Iterable<ItemIdentityKey>
-  /** An item's progress, null when it wasn't studied; undefined when the book can't teach it. */
-  progressOf(identity: ItemIdentityKey): ProgressEntry | null | undefined
-  /** Whether an item that the book can't teach has its place all the same. */
-  keepsPlace?(identity: ItemIdentityKey): boolean
+  /** Whether the book has the item to teach, and nobody has studied it. */
+  isUnseen(identity: ItemIdentityKey): boolean
 }
 
 /**
@@ -97,30 +95,27 @@ interface NewItems {
  * one, a change of book, or what earlier days left over.
  */
 export function newItemsForStudyDay(options: NewItems): ItemIdentityKey[] {
-  const { target, count, counted, chosen: stored = [], begun, progressOf } = options
-  const leftOver = begun.filter(identity => !counted.has(identity))
-  let room = target - count - leftOver.length
+  const { target, count, counted, chosen: stored = [], leftOver, unseen, isUnseen } = options
+  // Whatever the day doesn't count yet shares the places that are left; what was begun comes first.
+  const places = Math.max(0, target - count)
+  const first = new Set([...counted, ...leftOver.slice(0, places)])
+  let room = places - leftOver.length
 
   const chosen = new Set<ItemIdentityKey>()
   function offer(identity: ItemIdentityKey) {
-    if (chosen.size >= target || chosen.has(identity)) return
-    const progress = progressOf(identity)
-    if (progress === undefined) {
-      if (!options.keepsPlace?.(identity)) return
-    } else if (!progress?.firstStudied) {
-      if (room <= 0) return
+    if (chosen.has(identity)) return
+    if (!first.has(identity)) {
+      if (room <= 0 || !isUnseen(identity)) return
       room -= 1
-    } else if (day0Passed(progress) && !counted.has(identity)) return
+    }
     chosen.add(identity)
   }
   stored.forEach(offer)
-  begun.filter(identity => counted.has(identity) && !day0Passed(progressOf(identity))).forEach(offer)
-  leftOver.forEach(offer)
-  counted.forEach(offer)
-  if (chosen.size < target && room > 0) {
-    for (const identity of options.unseen) {
+  first.forEach(offer)
+  if (room > 0) {
+    for (const identity of unseen) {
       offer(identity)
-      if (chosen.size >= target || room <= 0) break
+      if (room <= 0) break
     }
   }
   return [...chosen]

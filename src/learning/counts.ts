@@ -19,8 +19,6 @@ const noCounts = (): StageCounts => ({ unseen: 0, learning: 0, consolidating: 0,
 const isExcluded = (progress: ProgressEntry | null) =>
   progress !== null && excludeFromNew(progress, { enabled: state.settings.excludeMastered, keepUnfinished: true })
 
-export const isStudiedExcludedFromNew = (item: KnownItem): boolean => isExcluded(progressFor(item))
-
 const isCompleted = (progress: ProgressEntry | null, mastered: boolean) => mastered || day0Passed(progress) || isExcluded(progress)
 
 /** The first day is behind it: nothing of the item is left to be newly learnt. */

@@ -104,15 +104,15 @@ it('leaves the day finished when a word that was finished on it is practised as 
   expect(todayTaskMetrics()).toMatchObject({ newCount: 30, remainingNew: 0, pendingNewQueue: 0, complete: true })
 })
 
-it('leaves the unfinished words of another book behind, and keeps the place of the finished ones', () => {
+it('leaves the unfinished words of another book behind, and goes on counting them, however many are left over in this one', () => {
   keepTodaysChoice()
   studied(ids(0, 4), {})
   studied(ids(4, 6), { finished: true })
   state.library.selectedBookCode = 'cet4'
   setStudyItems(book.slice(50))
   expect(chosen()).toEqual(ids(50, 74))
-  keepTodaysChoice()
-  expect(dailyRecord().newQueueWordIds).toEqual(keys([...ids(4, 6), ...ids(50, 74)]))
+  studied(ids(60, 90), { daysAgo: 1 })
+  expect(chosen()).toEqual(ids(60, 84))
 })
 
 it('asks for nothing new in another book once the number of the day is reached', () => {

@@ -37,9 +37,7 @@ function taskItems(day: StudyDay): DayItems {
 }
 
 export interface NewToday {
-  /** Begun earlier, and finished on the day: they have their place in it as well. */
-  finished: readonly ProgressEntryRecord[]
-  /** These and those that were begun on the day, as far as this device knows them, in the order in which they were begun. */
+  /** Those that were begun or finished on the day, as far as this device knows them, in the order in which they were begun. */
   items: readonly ProgressEntryRecord[]
   /** How many there are in all. */
   count: number
@@ -57,7 +55,7 @@ export function newToday(day: StudyDay = currentStudyDay()): NewToday {
     // Until everything that other devices did is here, the day's record can know of more.
     count = progressIsWhole() ? count + ofKind(record.gone) : Math.max(count, ofKind(record))
   }
-  return { finished, items, count }
+  return { items, count }
 }
 
 /** An item as the day's record lists it: user entries stand among the words, with their type. */
