@@ -83,7 +83,7 @@ export const openPage = tool({
     if (!roleCanOpenRoute(route)) throw new AppError('当前账号不能打开此页面', { code: 'ASSISTANT_ROUTE_DENIED' })
     if (route === 'user-wordbook' && wordbookId) return openWordbook.work({ wordbookId, revisionId: params.revisionId }, context)
     // Who has asked for the page may have gone to study meanwhile.
-    const asked = askWhoAnswers('打开', '其他页面')
+    const asked = route === state.route ? null : askWhoAnswers('打开', '其他页面')
     if (asked) return asked
     const lesson = LESSONS[route]
     if (lesson) {

@@ -80,7 +80,7 @@ it('takes no session away from a learner who is answering, and says what became 
   ]) {
     expect(asked).toMatchObject({ requiresInput: true })
   }
-  expect(state.route).toBe('study')
+  expect(await openPage.execute({ route: 'study' }, newCall())).toMatchObject({ opened: true })
   expect(await start({ mode: 'new' })).toMatchObject({ started: true })
   expect(state.study.session?.sessionId).toBe(session?.sessionId)
   // Nothing is begun: what is on the screen isn't taken for it.
