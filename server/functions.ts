@@ -4,9 +4,6 @@ import { pathToFileURL } from 'node:url'
 import type { Keys } from './auth.ts'
 import { type Call, Refusal, type Reply } from './http.ts'
 
-/** Who learns here does so on this machine. */
-const STUDY_TIME_ZONE = new Intl.DateTimeFormat().resolvedOptions().timeZone
-
 type Handler = (request: Request, env: Record<string, string>) => Response | Promise<Response>
 
 /** The functions of a folder, below `/functions/v1`: each has a `handler.ts`, which the hosted service's `index.ts` serves as well. */
@@ -21,7 +18,8 @@ export function createFunctions(folder: string, { publishableKey, serviceKey }: 
     for (const [key, value] of Object.entries(call.headers)) if (value !== undefined) headers.set(key, String(value))
     const body = call.method === 'GET' || call.method === 'HEAD' || call.body.length === 0 ? undefined : new Uint8Array(call.body)
     const env = {
-      STUDY_TIME_ZONE,
+      // This machine's own clock often shows UTC, wherever its people are.
+      STUDY_TIME_ZONE: 'page',
       ...definedEnvironment(),
       SUPABASE_URL: url,
       SUPABASE_ANON_KEY: publishableKey,

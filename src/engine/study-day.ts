@@ -27,8 +27,8 @@ export const stateClockAfter = (previous: number, now = Date.now()) =>
 /** How many milliseconds the learners' clocks are ahead of this machine's at a moment. */
 let ahead = (_: number) => 0
 
-/** For a service that runs elsewhere than its learners: days are those of this time zone. */
-export function setStudyTimeZone(timeZone: string) {
+/** For a service that runs elsewhere than its learners: days are those of this time zone. Without one, of this machine's. */
+export function setStudyTimeZone(timeZone?: string) {
   const clock = new Intl.DateTimeFormat('sv', { timeZone, dateStyle: 'short', timeStyle: 'medium' })
   ahead = time => {
     if (!Number.isFinite(time)) return 0

@@ -52,7 +52,8 @@ export interface CoachingRecords extends CoachingFacts {
 export async function wordCoaching<T>(action: string, data: object = {}, options: CallOptions = {}): Promise<T> {
   const sessionIdentity = options.sessionIdentity ?? cloud.sessionIdentity()
   cloud.assertSessionIdentity(sessionIdentity)
-  const answer = await callFunction<T>('word-coaching', { action, data }, '请先登录', { ...options, sessionIdentity })
+  const { timeZone } = new Intl.DateTimeFormat().resolvedOptions()
+  const answer = await callFunction<T>('word-coaching', { action, data, timeZone }, '请先登录', { ...options, sessionIdentity })
   cloud.assertSessionIdentity(sessionIdentity)
   return answer
 }

@@ -15,7 +15,8 @@ interface Run {
   books: { id: string; code: string }[]
   active: { id: string } | null
 }
-const call = (who: Account, action: string, data: object = {}) => ask<Run>(who, '/functions/v1/word-coaching', { body: { action, data } })
+const call = (who: Account, action: string, data: object = {}, timeZone?: string) =>
+  ask<Run>(who, '/functions/v1/word-coaching', { body: { action, data, timeZone } })
 const recordOf = async (who: Account) => ({
   progress: await ask<object[]>(who, `/rest/v1/user_word_progress?user_id=eq.${who.id}`),
   answers: await ask<object[]>(who, `/rest/v1/learning_events?user_id=eq.${who.id}`),
@@ -118,6 +119,19 @@ test('a review that goes wrong counts for the day once it is made good', async (
     reviewed.push(...(await recordOf(student)).days)
   }
   expect(reviewed).toMatchObject([0, 0, 1].map(reviewed_words => ({ reviewed_words, new_words: 0 })))
+})
+
+test('what is learned counts for the day that the page has, wherever the service runs', async () => {
+  const teacher = await makeAccount('teacher')
+  const student = await makeAccount('student', { teacher })
+  const book = (await call(teacher, 'overview')).books.find(({ code }) => code === 'cet4')!
+  const words = await ask<{ word_id: string }[]>(teacher, `/rest/v1/wordbook_entries?wordbook_id=eq.${book.id}&select=word_id&limit=2`)
+  // These two never have the same date.
+  for (const [i, zone] of ['Pacific/Kiritimati', 'Pacific/Pago_Pago'].entries()) {
+    const marked = { operationId: crypto.randomUUID(), studentId: student.id, bookId: book.id, wordIds: [words[i]!.word_id] }
+    await call(teacher, 'paper', marked, zone)
+  }
+  expect((await recordOf(student)).days).toMatchObject([{ new_words: 1 }, { new_words: 1 }])
 })
 
 test('the longest book is marked as learned in one step', async () => {

@@ -18,7 +18,7 @@ import { classroom } from './classroom.ts'
 import { advanceRun, answerRun, type BookWord, beginRun, type CoachingState, progressOf, withoutMastered } from './run.ts'
 
 /** A teacher goes through words with a student. Whatever is learned there counts for the student, and nothing for the teacher. */
-const handle = actionsHandler(
+export default actionsHandler(
   'word-coaching',
   '单词带背暂时不可用，请稍后重试',
   {
@@ -36,9 +36,15 @@ const handle = actionsHandler(
   512 * 1024,
 )
 
-export default function wordCoaching(request: Request, env: Env): Promise<Response> {
-  setStudyTimeZone(env.STUDY_TIME_ZONE || 'Asia/Shanghai')
-  return handle(request, env)
+/** What is worked out next, before any wait, has the learner's days. `page`: those of the page that asks. */
+function useLearnersDays({ env, body }: Asked) {
+  const zone = env.STUDY_TIME_ZONE || 'Asia/Shanghai'
+  try {
+    setStudyTimeZone(zone === 'page' ? (body.timeZone as string | undefined) : zone)
+  } catch {
+    // The page's browser doesn't know where it is.
+    setStudyTimeZone()
+  }
 }
 
 // What is known
@@ -156,6 +162,7 @@ interface Step {
 async function step(asked: Asked, work: (now: Situation) => Step | null) {
   let now = await situation(asked)
   for (let left = TRIES; left > 0; left -= 1) {
+    useLearnersDays(asked)
     const made = work(now)
     if (!made) return contextOf(now)
     const { state, progress = [], ...changes } = made
@@ -184,6 +191,7 @@ async function prepare(asked: Asked) {
     const [words, known] = await Promise.all([bookWords(asked.env, book), facts(asked, { student, book }, wordIds)])
     const inBook = new Set(words.map(word => word.id))
     if (!wordIds.every(word => inBook.has(word))) throw invalid('所选单词不在这本词书中，请重新选择')
+    useLearnersDays(asked)
     const state = beginRun(wordIds, book, words, entriesOf(known), new Set(known.masteredIds))
     await save(asked, student, { run: { id, book_id: book, state, ended: !state.question, version: 1 } })
   }
@@ -254,7 +262,9 @@ const operationOf = (asked: Asked) => uuidOf(dataOf(asked).operationId)
 async function record(asked: Asked, words: string[], work: (known: Facts) => object, receipt = operationOf(asked)) {
   const place = bookOf(asked)
   for (let left = TRIES; left > 0; left -= 1) {
-    if (await save(asked, place.student, { ...work(await facts(asked, place, words)), receipt })) return recordsOf(asked, place, words)
+    const known = await facts(asked, place, words)
+    useLearnersDays(asked)
+    if (await save(asked, place.student, { ...work(known), receipt })) return recordsOf(asked, place, words)
   }
   throw new Refusal(409, '学习记录正在更新，请重试', 'BUSY')
 }
