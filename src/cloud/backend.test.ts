@@ -117,6 +117,9 @@ describe('content', () => {
     const ids = bySource.map(row => row.word_id)
     const { words } = await getLearningItemsByIds([...ids, ids[0], crypto.randomUUID()], [])
     expect(words.map(row => row.word_id)).toEqual(ids)
+    const { word_id, raw_meaning } = bySource.find((row, index) => row.raw_meaning !== words[index].raw_meaning)!
+    const inBook = await getLearningItemsByIds([word_id], [], { books: new Map([[word_id, book.id]]) })
+    expect(inBook.words).toMatchObject([{ raw_meaning }])
     expect(await getLearningItemByTargetKey('word', words[0].lemma.toUpperCase())).toEqual(words[0])
     const details = await getWordStudyDetails(ids)
     expect(details.examples[0].sentence.source.exam_scope).toBeTruthy()

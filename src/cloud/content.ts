@@ -112,14 +112,19 @@ export async function getPronunciations(wordId: string): Promise<rows.Pronunciat
   return cloud.rest(select('word_pronunciations', rows.pronunciation) + at`&word_id=eq.${wordId}&order=is_primary.desc,variant_no`)
 }
 
+interface ItemOptions extends CallOptions {
+  /** For word ids, the id of the book that tells what the word means; without it, the word's first one. */
+  books?: ReadonlyMap<string, string | null | undefined>
+}
+
 /** Official items in the order of the ids; those that no book holds are left out. */
 export async function getLearningItemsByIds(
   wordIds: readonly unknown[],
   phraseIds: readonly unknown[],
-  options: CallOptions = {},
+  { books, ...options }: ItemOptions = {},
 ): Promise<{ words: rows.LearningWordRow[]; phrases: rows.PhraseItemRow[] }> {
   const pinned = { ...options, sessionIdentity: options.sessionIdentity ?? cloud.sessionIdentity() }
-  const words = await inBatches(distinct(wordIds), ids => wordsByIds(ids, pinned))
+  const words = await inBatches(distinct(wordIds), ids => wordsByIds(ids, pinned, books))
   const phrases = await inBatches(distinct(phraseIds), async ids => {
     const path = select('phrase_book_learning_items', rows.phraseItem) + at`&phrase_id=in.(${ids})&order=phrase_id,book_code,sequence`
     return [...firstBy(await cloud.pagedRest<rows.PhraseItemRow>(path, 500, pinned), row => row.phrase_id).values()]
@@ -128,7 +133,7 @@ export async function getLearningItemsByIds(
   return { words, phrases }
 }
 
-async function wordsByIds(ids: string[], options: CallOptions): Promise<rows.LearningWordRow[]> {
+async function wordsByIds(ids: string[], options: CallOptions, books?: ItemOptions['books']): Promise<rows.LearningWordRow[]> {
   const inBooks = select('wordbook_entries', rows.wordbookEntry)
   const spoken = select('word_pronunciations', ['word_id', 'accent', 'ipa'])
   const [words, entries, pronunciations] = await Promise.all([
@@ -145,7 +150,8 @@ async function wordsByIds(ids: string[], options: CallOptions): Promise<rows.Lea
     ),
   ])
   const wordOf = firstBy(words, row => row.id)
-  const entryOf = firstBy(entries, row => row.word_id)
+  const wanted = entries.filter(row => books?.get(row.word_id) === row.wordbook_id)
+  const entryOf = firstBy([...wanted, ...entries], row => row.word_id)
   const ipaOf = firstBy(pronunciations, row => row.accent.toUpperCase() + row.word_id)
   return ids.flatMap(id => {
     const word = wordOf.get(id)

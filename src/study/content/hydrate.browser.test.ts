@@ -7,7 +7,7 @@ import { completeInitialLearning } from '../../engine/progress.ts'
 import { DAY_MS } from '../../engine/study-day.ts'
 import { setBooks, WORDS } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
-import { rememberStudyItem } from '../../learning/item-cache.ts'
+import { cacheStudyItems, rememberStudyItem } from '../../learning/item-cache.ts'
 import { wordStudyItemFromRow } from '../../learning/study-items.ts'
 import { beginStudySession } from '../begin.ts'
 import { currentStudyItem } from '../session.ts'
@@ -48,6 +48,15 @@ it('reviews words of other books, with content from the backend, whatever the pa
   }
   await beginStudySession('review')
   expect(state.study.question?.options).toHaveLength(4)
+})
+
+it('asks a word as the book has it in which it was studied, whatever other book this device has opened since', async () => {
+  learnElsewhere('concern')
+  const row = { word_id: 'concern', lemma: 'concern', raw_meaning: 'n. 担忧' } as unknown as LearningWordRow
+  const inBook = { ...row, wordbook_id: 'b4', meaning_policy: 'source_verbatim' }
+  vi.mocked(getLearningItemsByIds).mockResolvedValue({ words: [inBook], phrases: [] })
+  await cacheStudyItems([wordStudyItemFromRow({ ...row, wordbook_id: 'rare' })])
+  await vi.waitFor(async () => expect(await startStudyWarmup('review')).toMatchObject([{ meaning: 'n. 担忧' }]))
 })
 
 it('reviews a word that an older copy keeps under its text', async () => {

@@ -83,7 +83,8 @@ async function fetchOfficialItems(entries: Entries): Promise<StudyItem[]> {
   const idsOf = (type: string) => entries.filter(({ identity }) => identity.contentType === type).map(({ identity }) => identity.contentId)
   const [wordIds, phraseIds] = [idsOf('word'), idsOf('phrase')]
   if (wordIds.length + phraseIds.length === 0) return []
-  const { words, phrases } = await getLearningItemsByIds(wordIds, phraseIds)
+  const books = new Map(entries.map(({ identity, progress }) => [identity.contentId, progress.bookId]))
+  const { words, phrases } = await getLearningItemsByIds(wordIds, phraseIds, { books })
   const progress = new Map(entries.map(entry => [entry.identity.cacheKey, entry.progress]))
   return [...words.map(wordStudyItemFromRow), ...phrases.map(phraseStudyItemFromRow)].map(item => {
     const studied = progress.get(studyItemCacheKey(item))
@@ -104,11 +105,13 @@ async function fetchOwnItems(entries: Entries): Promise<StudyItem[]> {
 const MAX_REFRESH = 200
 const refreshing = new Set<ItemIdentityKey>()
 
-function isStale({ identity: { contentType, contentId, cacheKey } }: ProgressEntryRecord): boolean {
+function isStale({ identity: { contentType, contentId, cacheKey }, progress: { bookId } }: ProgressEntryRecord): boolean {
   const item = studyItemCache.get(cacheKey)
   if (contentType === 'unmatched' || !item || isPrivateStudyContent(item)) return false
   if (refreshing.has(cacheKey) || (retryAt.get(cacheKey) ?? 0) > Date.now() || WORD_ID_MAP.get(contentId)?.contentType === contentType)
     return false
+  // Another book, opened on this device alone, may teach another sense of the word.
+  if (contentType === 'word' && bookId && item.bookId !== bookId) return true
   const record = studyItemCacheRecords.get(cacheKey)
   const version = contentVersionOf(contentType)
   return !isFresh(record && { schemaVersion: SCHEMA, contentVersion: record.contentVersion, cachedAt: record.updatedAt }, { version })
