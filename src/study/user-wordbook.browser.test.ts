@@ -175,8 +175,10 @@ test('an assigned book decides the day while its task runs, and goes when the te
   signInAs(teacher)
   await books.cancelTeacherWordbookAssignment(assignment.id)
   signInAs(learner)
+  state.route = 'study'
   await expect(loadLibrary(true, { waitForRefresh: true })).rejects.toThrow('词书布置已取消或尚未开始，请重新选择词书')
   expect(document.getElementById('toast')?.textContent).toBe('词书布置已取消或尚未开始，请重新选择词书')
   expect([hasActiveUserWordbookStudy(), WORDS[0].bookCode, libraryStatus]).toEqual([false, 'ielts', 'ready'])
+  expect([state.route, state.study.session], 'new words of another book were not asked for').toEqual(['home', null])
   expect(state.progress).toHaveProperty('id:elsewhere')
 })

@@ -4,9 +4,10 @@ import { learningCommitSettled } from '../../core/answer-lock.ts'
 import { ownStudy } from '../../core/borrowed.ts'
 import { failureText } from '../../core/failure.ts'
 import { toast } from '../../core/page/display.ts'
+import { navigateTo } from '../../core/page/navigate.ts'
 import { render } from '../../core/page/render.ts'
 import { pinAccount } from '../../core/pin.ts'
-import { state } from '../../core/state.ts'
+import { type StudyMode, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
 import { wordbookAssignmentState } from '../../learning/assignment.ts'
@@ -43,14 +44,20 @@ function show(content: RevisionContent, source: 'cached' | 'refreshing' | 'fresh
   render()
 }
 
+const ACROSS_BOOKS: readonly StudyMode[] = ['review', 'history', 'weak']
+
 /** The chosen official book comes in place of one that may not be studied any more, as it would at the next start. */
 async function leaveBook(revisionId: string, reason: string) {
   void forgetRevision(revisionId)
   clearActiveUserWordbookStudy()
-  dropStudySession(ownStudy())
+  const study = ownStudy()
+  dropStudySession(study)
+  const loaded = loadLibrary(true).catch(error => console.warn('The chosen book could not be opened', error))
+  // Nobody has asked for new words of that one. What is due or weak is asked on, in whatever book it was learned.
+  if (state.route === 'study' && study === state.study && !ACROSS_BOOKS.includes(study.filter)) navigateTo('home', { recordParent: false })
   saveState()
   toast(reason)
-  await loadLibrary(true).catch(error => console.warn('The chosen book could not be opened', error))
+  await loaded
 }
 
 /** At start: shows the device's copy of the user's word book in study. False without one, or when it may not be studied today. */
@@ -126,6 +133,8 @@ export async function restoreActiveUserWordbookLibrary({ waitForRefresh = false 
     await takeNewRevision((newer ?? record).data, current)
   }
   const updated = update().catch(async error => {
+    // Never while an answer is being stored.
+    if (isDenied(error)) await learningCommitSettled()
     if (!current()) return
     if (isDenied(error)) await leaveBook(revisionId, failureText(error, '当前词书版本不可访问，请重新选择词书'))
     else if (isShown(key)) return setLibraryCacheState('offline')
