@@ -86,8 +86,10 @@ it("counts what the student's own lists ask for: of every kind, inside the revie
     { ...begun, word_id: 'b' },
     { ...begun, word_id: 'c' },
     { ...begun, ...passed, word_id: 'd' },
+    // Of another book.
+    { ...begun, word_id: 'x' },
   ] as StudentData['progress']
-  expect([begunToday(data), begunToday({ ...data, progress: news })]).toEqual([0, 1])
+  expect([data, { ...data, progress: news }].map(student => begunToday(student, ['a', 'b', 'c', 'd']))).toEqual([0, 1])
   const known = new Set<ItemIdentityKey>(['word:c', 'word:d'])
   expect(metrics(data.progress, ['a', 'b', 'c', 'd'], { ...asking, reviewDays: 7, known })).toMatchObject({
     mastered: 2,

@@ -106,11 +106,13 @@ export function dueToday(data: StudentData): number {
   return itemsOf(data).filter(([key, progress]) => isAsked(key, progress)).length
 }
 
-/** How many new items were only begun today. The day counts them, and isn't done before they are learnt. */
-export function begunToday(data: StudentData): number {
+/** How many new words of an official book were only begun today. The day counts them, and its task isn't done before they are learnt. */
+export function begunToday(data: StudentData, wordIds: readonly string[]): number {
   const { day, known } = askingOf(data)
   const work = workOn(day)
-  return itemsOf(data).filter(([key, progress]) => !known.has(key) && work(progress) === 'begun' && !day0Passed(progress)).length
+  const words = new Set(wordIds.map((id): ItemIdentityKey => `word:${id}`))
+  const isLeft = (progress: ProgressEntry) => work(progress) === 'begun' && !day0Passed(progress)
+  return itemsOf(data).filter(([key, progress]) => words.has(key) && !known.has(key) && isLeft(progress)).length
 }
 
 /** How far a student is with the words of an official book. */
@@ -180,14 +182,14 @@ async function readDashboard(studentId: string): Promise<StudentDashboard> {
   ])
   const code = normalizedBookCode(data.settings?.selected_book_code) || 'ielts'
   const book = BOOKS.find(published => published.code === code) ?? BOOKS[0] ?? null
-  const words = book && (await wordsOf(book.code))
+  const words = (book && (await wordsOf(book.code))) ?? []
   const asking = askingOf(data)
   return {
     ...data,
     book,
-    metrics: metrics(data.progress, words ?? [], asking),
+    metrics: metrics(data.progress, words, asking),
     dueToday: dueToday(data),
-    begunToday: begunToday(data),
+    begunToday: begunToday(data, words),
     assignedWordbooks: assignedWordbooks(data.assignedWordbookItems, asking),
     weakItems,
     accounts,
