@@ -39,7 +39,7 @@ interface Day {
   answers: number
   right: number
   /** Items that were begun on the day, and items of earlier days that were learnt on it. */
-  fresh: number
+  fresh: ReadonlySet<string>
   /** Items of earlier days that were remembered: at once, or twice after a mistake. */
   reviewed: number
 }
@@ -64,7 +64,7 @@ function dayOf({ answers }: Student, day: string): Day {
     if (on === day && !fresh.has(item)) (learnt.has(item) ? reviewed : fresh).add(item)
     learnt.add(item)
   }
-  return { answers: today.length, right: today.filter(({ right }) => right).length, fresh: fresh.size, reviewed: reviewed.size }
+  return { answers: today.length, right: today.filter(({ right }) => right).length, fresh, reviewed: reviewed.size }
 }
 
 const itemsOf = ({ answers }: Student) => new Set(answers.map(({ item }) => item))
@@ -124,7 +124,7 @@ export async function compareBackend(student: Student) {
     compare(
       `${name} on ${day}, in the backend`,
       { answers: total_actions, right: correct_answers, wrong: wrong_answers, fresh: new_words, reviewed: reviewed_words },
-      { answers: own.answers, right: own.right, wrong: own.answers - own.right, fresh: own.fresh, reviewed: own.reviewed },
+      { answers: own.answers, right: own.right, wrong: own.answers - own.right, fresh: own.fresh.size, reviewed: own.reviewed },
     )
   }
 
@@ -174,7 +174,7 @@ export async function compareDevice(student: Student, device: Device): Promise<o
   const cells = (await page.locator('.statistics .figures dd').allTextContents()).map(numbers)
   const [[fresh, reviewed], , [items], [minutes], [streak], [weekFresh], [weekReviewed]] = cells
   const own = dayOf(student, today)
-  compare(`${where}: today`, [fresh, reviewed], [own.fresh, own.reviewed])
+  compare(`${where}: today`, [fresh, reviewed], [own.fresh.size, own.reviewed])
   compare(`${where}: all items`, items, itemsOf(student).size)
   compare(`${where}: days on end`, streak, streakOf(student, today))
   const [{ spent }] = await query<{ spent: number }>(
@@ -183,8 +183,10 @@ export async function compareDevice(student: Student, device: Device): Promise<o
   )
   compare(`${where}: minutes`, minutes, spent)
   const week = weekOf(student, today)
-  const sum = (name: 'fresh' | 'reviewed') => week.reduce((all, day) => all + day[name], 0)
-  compare(`${where}: this week`, [weekFresh, weekReviewed], [sum('fresh'), sum('reviewed')])
+  // An item that was begun on one day and learnt on another is one of the week.
+  const ofWeek = new Set(week.flatMap(day => [...day.fresh]))
+  const reviews = week.reduce((all, day) => all + day.reviewed, 0)
+  compare(`${where}: this week`, [weekFresh, weekReviewed], [ofWeek.size, reviews])
 
   const studied: string[] = []
   for (let month = 0; month < 2; month++) {
@@ -248,7 +250,7 @@ export async function compareWeek(desk: Device, student: Student, monday: number
     rows.map(([date, fresh, reviewed, right]) => [date, fresh, reviewed, right]),
     week.map(({ date, fresh, reviewed, right, answers }) => [
       date.slice(5).replace('-', '/'),
-      String(fresh),
+      String(fresh.size),
       String(reviewed),
       percent(right, answers),
     ]),
@@ -267,7 +269,7 @@ export async function compareDay(desk: Device, student: Student, day: number) {
   compare(
     `${student.name}'s daily report of ${dateOf(day)}`,
     [新学, 复习, 答对, 答错, 有效作答],
-    [`${fresh}词`, `${reviewed}词`, `${right}次`, `${answers - right}次`, `${answers}次`],
+    [`${fresh.size}词`, `${reviewed}词`, `${right}次`, `${answers - right}次`, `${answers}次`],
   )
 }
 
@@ -285,5 +287,5 @@ export async function compareStudentPage(desk: Device, student: Student) {
   compare(`${student.name}'s words of the official book`, begun, count)
   const { fresh, reviewed } = dayOf(student, today)
   const task = numbers(await page.getByText(/^全部词书：新词 \d+\/\d+ · 复习/).textContent())
-  compare(`${student.name}'s task today`, task.slice(0, 3), [fresh, Math.max(5, fresh), reviewed])
+  compare(`${student.name}'s task today`, task.slice(0, 3), [fresh.size, Math.max(5, fresh.size), reviewed])
 }
