@@ -47,7 +47,8 @@ export function restoreSpelling(saved: Partial<SpellingProgress> | null, keys: r
   if (!Number.isInteger(at) || at < 0 || at >= queue.length || queue[at] !== currentKey) return null
   const run = { ...saved, mistakes, index: at } as SpellingProgress
   // What has come since is asked at the end of the first pass.
-  const more = run.reviewing || run.finished ? [] : shuffle(keys.filter(key => !order.includes(key)))
+  const asked = new Set(order)
+  const more = run.reviewing || run.finished ? [] : shuffle(keys.filter(key => !asked.has(key)))
   return more.length > 0 ? { ...run, order: [...order, ...more], queue: [...queue, ...more] } : run
 }
 

@@ -68,16 +68,21 @@ const identityOf = ({ contentType, id }: TrainingItemReference): ItemIdentity =>
  * Fails when something can't be read now.
  */
 export async function restoreItems(entries: readonly TrainingItemReference[], bookCode: string): Promise<StudyItem[]> {
-  await hydrateStudyItemCache(entries.map(entry => studyItemCacheKey(identityOf(entry))))
   const found = new Map<string, StudyItem>()
   const take = (items: readonly StudyItem[]) => {
     for (const item of items) found.set(itemKey(item), item)
   }
-  for (const entry of entries) {
-    const known = currentStudyContentByIdentity(identityOf(entry))
-    if (known && itemKey(known) === entry.key) found.set(entry.key, known)
-  }
   const missing = () => entries.filter(({ key }) => !found.has(key))
+  const takeKnown = () => {
+    for (const entry of missing()) {
+      const known = currentStudyContentByIdentity(identityOf(entry))
+      if (known && itemKey(known) === entry.key) found.set(entry.key, known)
+    }
+  }
+  takeKnown()
+  // Only what the book in study doesn't have: to read as much as that from the device takes seconds.
+  await hydrateStudyItemCache(missing().map(entry => studyItemCacheKey(identityOf(entry))))
+  takeKnown()
   const revisions = new Map(
     missing().flatMap(({ userWordbookId, revisionId, word }) =>
       userWordbookId && revisionId && !word ? [[revisionId, userWordbookId]] : [],
