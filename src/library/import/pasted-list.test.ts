@@ -142,6 +142,15 @@ test('pasted lists of every usual kind become headwords and meanings, and stay s
       ['pH value', 'pH值'],
       ['watch TV', '看电视'],
     ],
+    [
+      'mp3 MP3播放器\nthe 1990s 1990年代\nthe 1980s 20世纪80年代\ndozen 12个\nApollo 11阿波罗11号',
+      ['mp3', 'MP3播放器'],
+      ['the 1990s', '1990年代'],
+      ['the 1980s', '20世纪80年代'],
+      ['dozen', '12个'],
+      ['Apollo 11', '阿波罗11号'],
+    ],
+    ['1 apple 苹果\n2 ？？？\n3 pear 梨', ['apple', '苹果'], ['pear', '梨']],
     ['add up 合计   P12\nupset★ adj. 不安的\nable adj. 能够的 ★★', ['add up', '合计'], ['upset', 'adj. 不安的'], ['able', 'adj. 能够的']],
     ['"give up",放弃\nability,"能力，才能"', ['give up', '放弃'], ['ability', '能力，才能']],
     // One line of a dictionary, or one cell, after the other

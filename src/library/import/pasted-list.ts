@@ -122,15 +122,20 @@ function unwrapped(meaning: string): string {
 /** What a meaning like ……的数量 or ……之一 leaves open. */
 const OPEN = /(?:…+|\.{3,})(?=的(?!确)|之)/
 
-/** Where the first Chinese word begins. One like T恤 or VIP客户 begins with letters that the English has as well: T-shirt or t-shirt, VIP. */
+/** What is counted, not the end of the English: 1990年代, 12个. */
+const COUNTED = /^(?:世纪|年(?!级)|[月天个岁]|小时|分钟)/
+
+/** Where the first Chinese word begins. One like T恤, VIP客户 or 1990年代 begins with what the English has as well: T-shirt or t-shirt, VIP, 1990s. */
 function beginOfChinese(text: string): number {
   const chinese = text.search(CHINESE)
   const open = OPEN.exec(text)
   if (open && open.index + open[0].length === chinese) return open.index
   const [, letters = ''] = /\s([A-Za-z\d]{1,9})$/.exec(text.slice(Math.max(0, chinese - 10), Math.max(0, chinese))) ?? []
   const begins = chinese - letters.length
-  const isRepeated = () => new RegExp(`\\b(?:${letters}|${letters.toLowerCase()}-)`).test(text.slice(0, begins))
-  return /[A-Z]/.test(letters) && isRepeated() ? begins : chinese
+  const otherwise = letters.toLowerCase() + (letters.length > 1 ? '\\b' : '-')
+  const isRepeated = () => new RegExp(`\\b(?:${letters}|${otherwise})`).test(text.slice(0, begins))
+  const isCounted = /^\d+$/.test(letters) && COUNTED.test(text.slice(chinese))
+  return isCounted || (/[A-Z\d]/.test(letters) && isRepeated()) ? begins : chinese
 }
 
 /** What stands between headword and meaning, though a single dot belongs to the headword. */
@@ -280,7 +285,10 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
     const [numbering, number, blank] = NUMBER.exec(text) ?? []
     const next = `${Number(number) + 1} `
     const counts = () =>
-      Number(number) === lastNumber + 1 || lines[index + 1]?.trim().startsWith(next) || new RegExp(`${GAP}${next}`).test(text)
+      Number(number) === lastNumber + 1 ||
+      lines[index + 1]?.trim().startsWith(next) ||
+      lines[index - 1]?.trim().startsWith(`${Number(number) - 1} `) ||
+      new RegExp(`${GAP}${next}`).test(text)
     if (numbering && (!blank || counts())) {
       text = text.slice(numbering.length).replace(BULLET, '')
       lastNumber = Number(number)
