@@ -1,7 +1,7 @@
 import { AppError, errorStatus } from '../../cloud/errors.ts'
 import { ASSOCIATION_VERSION, type SavedWordbook, type WordbookItemInput, type WordbookRequest } from '../../cloud/wordbooks.ts'
 import type { Command } from '../../core/commands.ts'
-import { failureText } from '../../core/failure.ts'
+import { failureText, inTime } from '../../core/failure.ts'
 import { runForm } from '../../core/forms.ts'
 import { yieldStudyFeedbackFrame } from '../../core/idle.ts'
 import { closeDialog } from '../../core/page/dialogs.ts'
@@ -72,6 +72,9 @@ function requestIdOf(draft: UserWordbookImportDraft): string {
   return requestId
 }
 
+/** The sheet can't be changed meanwhile: on a line that keeps silent its reader hears soon that they may try again. A long book takes its time. */
+const patienceFor = ({ items }: WordbookRequest) => 20_000 + 20 * items.length
+
 async function send(form: HTMLFormElement, draft: UserWordbookImportDraft): Promise<SavedWordbook> {
   const { targetWordbookId: wordbookId, baseRevisionId: expectedRevisionId, description, sourceType } = draft
   const teaches = canManageTeacherContent()
@@ -91,9 +94,9 @@ async function send(form: HTMLFormElement, draft: UserWordbookImportDraft): Prom
   }
   // Should the page end now, the next one saves the same book.
   await keepImportDrafts()
-  if (!document) return saveWordbook(method, request)
+  if (!document) return inTime(signal => saveWordbook(method, request, { signal }), patienceFor(request))
   if (!configured()) throw new AppError('完整词条资料服务暂不可用，请稍后重试')
-  return saveRichWordbook(method, request, document)
+  return inTime(() => saveRichWordbook(method, request, document), patienceFor(request), '完整词书仍在等待同步')
 }
 
 /** Makes a word book of the draft, or the next revision of one, and opens it. */

@@ -1,7 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { handleChange, handleClick, handleInput, handleSubmit } from '../../app/commands.ts'
 import { QUILLORA_SUPABASE } from '../../cloud/configuration.ts'
-import { previewUserVocabularyMatches } from '../../cloud/wordbooks.ts'
+import { createPersonalWordbook, previewUserVocabularyMatches } from '../../cloud/wordbooks.ts'
 import type { HostFile } from '../../core/files/open-file.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { addRoom } from '../../core/rooms.ts'
@@ -85,6 +85,32 @@ test('lines that could not be read stay above the others until they are mended o
   await vi.waitFor(() => expect(entries()).toEqual(['apple', 'twenty-four hours', 'pear']))
   await press('[data-unread="0"] [data-action="dismiss-unread-line"]')
   expect(document.querySelector('.unread')!.textContent!.trim()).toBe('')
+})
+
+test('a book that is saved on a silent line can soon be saved again, and is made once', async () => {
+  vi.mocked(previewUserVocabularyMatches).mockResolvedValue([])
+  const save = vi.mocked(createPersonalWordbook).mockImplementation(() => new Promise(() => {}))
+  await press('[data-action="create-user-wordbook"]')
+  await write('[name="title"]', '生词')
+  await write('[name="source"]', 'apple 苹果')
+  await press('[type="submit"]')
+  await write('[data-user-wordbook-english]', 'apples')
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const attempt = async (times: number) => {
+    document.querySelector<HTMLElement>('#userWordbookPreviewForm [type="submit"]')!.click()
+    await expect.poll(() => save.mock.calls.length).toBe(times)
+    await vi.advanceTimersByTimeAsync(21_000)
+    await expect.poll(status).toBe('网络太慢，请稍后重试')
+  }
+  try {
+    await attempt(1)
+    expect([document.querySelector('.import [inert]'), importDrafts().wordbook!.items[0].inputText]).toEqual([null, 'apples'])
+    await attempt(2)
+  } finally {
+    vi.useRealTimers()
+  }
+  const [[first], [second]] = save.mock.calls
+  expect(second.requestId).toBe(first.requestId)
 })
 
 test('what is written while a list is being matched is not lost to the answer', async () => {
