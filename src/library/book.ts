@@ -52,7 +52,13 @@ interface LoadOptions {
 /** Loads the chosen book: the device's copy at once, a newer one behind it. Fails only when no usable book is left. */
 export async function loadLibrary(force = false, { refresh = false, waitForRefresh = false }: LoadOptions = {}): Promise<void> {
   if (isGuestMode()) return loadGuestLibrary(force)
-  if (hasActiveUserWordbookStudy()) return (await openRoom('library')).restoreActiveUserWordbookLibrary({ waitForRefresh })
+  if (hasActiveUserWordbookStudy()) {
+    const { restoreActiveUserWordbookLibrary } = await openRoom('library')
+    return restoreActiveUserWordbookLibrary({ waitForRefresh }).catch(error => {
+      // A book that was taken back has given way to the chosen one.
+      if (hasActiveUserWordbookStudy() || libraryStatus !== 'ready') throw error
+    })
+  }
   if (!state.cloudProfile || (!force && isShown(chosenKey()))) return
   const { usable, updated } = await begin(refresh)
   if (usable && !waitForRefresh) return

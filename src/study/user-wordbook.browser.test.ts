@@ -1,5 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { type Account, makeAccount, teach } from '../../tests/support/accounts.ts'
+import { type Account, ask, makeAccount, teach } from '../../tests/support/accounts.ts'
 import { doors } from '../app/rooms.ts'
 import { signInAs } from '../cloud/cloud.fixture.ts'
 import { cloud } from '../cloud/cloud.ts'
@@ -12,12 +12,13 @@ import { openTestPage } from '../core/page.fixture.ts'
 import { type AppStudySession, type CloudProfile, clearAccountState, state } from '../core/state.ts'
 import { createSession } from '../engine/session.ts'
 import { currentBookTitle, hasActiveUserWordbookStudy, libraryStatus, WORDS } from '../learning/current-book.ts'
-import { loadLibrary, selectStudyBook } from '../library/book.ts'
+import { loadLibrary, selectStudyBook, updateLibrary } from '../library/book.ts'
 import { hydrateLibraryFromCache } from '../library/official/device-copy.ts'
 import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '../library/own/user-wordbooks.ts'
 import { correctRevisionCopy, forgetRevision, loadUserWordbookDetails, openedWordbook } from '../library/own/wordbook-items.ts'
 import { hydrateLocalLearningState } from './local-state.ts'
 import { newToday, setGlobalDailyTarget, setTodayTarget, todayTarget } from './plan/today.ts'
+import { leaveStudyPreview, openQuickStudy } from './preview.ts'
 import { prepareCurrentQuestion } from './question.ts'
 import { entryCorrectionSubmits, showUserWordbookCorrectionEditor } from './reports/correction.ts'
 import { ensureStudySession } from './session.ts'
@@ -176,9 +177,33 @@ test('an assigned book decides the day while its task runs, and goes when the te
   await books.cancelTeacherWordbookAssignment(assignment.id)
   signInAs(learner)
   state.route = 'study'
-  await expect(loadLibrary(true, { waitForRefresh: true })).rejects.toThrow('词书布置已取消或尚未开始，请重新选择词书')
-  expect(document.getElementById('toast')?.textContent).toBe('词书布置已取消或尚未开始，请重新选择词书')
+  await updateLibrary()
+  expect(document.getElementById('toast')?.textContent).toBe('任务已取消')
   expect([hasActiveUserWordbookStudy(), WORDS[0].bookCode, libraryStatus]).toEqual([false, 'ielts', 'ready'])
   expect([state.route, state.study.session], 'new words of another book were not asked for').toEqual(['home', null])
   expect(state.progress).toHaveProperty('id:elsewhere')
+})
+
+test('whoever looks a word up, or is done, while the teacher takes the book back is not asked other words either', async () => {
+  signIn(teacher, 'teacher')
+  const { revision_id: revisionId } = await books.createTeacherWordbook(request('第二单元', 'zyx', 'wvu'))
+  const task = { revisionId, studentIds: [learner.id], startDate: '2020-01-01' }
+  const lookUp = () => openQuickStudy(WORDS[0])
+  const finish = () => {
+    const session = createSession({ sessionId: 's', now: Date.now() }) as AppStudySession
+    Object.assign(state.study, { filter: 'weak', session })
+  }
+  for (const meanwhile of [lookUp, finish]) {
+    signInAs(teacher)
+    const [assignment] = await books.assignTeacherWordbook(task)
+    signIn(learner)
+    await activateUserWordbookStudy((await books.getUserWordbooks('assigned')).find(book => book.assignment?.id === assignment.id)!)
+    state.route = 'study'
+    meanwhile()
+    await ask(teacher, '/rest/v1/rpc/cancel_teacher_wordbook_assignment', { body: { p_assignment_id: assignment.id } })
+    await updateLibrary()
+    expect(hasActiveUserWordbookStudy()).toBe(false)
+    if (meanwhile === lookUp) leaveStudyPreview()
+    expect([state.route, state.study.session]).toEqual(['home', null])
+  }
 })

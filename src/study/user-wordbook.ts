@@ -9,6 +9,7 @@ import { change } from '../engine/change.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
 import { dropStudySession } from '../learning/drop-session.ts'
 import { loadLibrary } from '../library/book.ts'
+import { restoreActiveUserWordbookLibrary } from '../library/own/active-wordbook.ts'
 import { selectedUserWordbook, userWordbookRevisionId } from '../library/own/user-wordbooks.ts'
 import { loadRevision, openedWordbook } from '../library/own/wordbook-items.ts'
 import { beginStudySession } from './begin.ts'
@@ -48,7 +49,7 @@ export async function activateUserWordbookStudy(book: UserWordbook, wanted = () 
     selectedUserRevisionId: revisionId,
   })
   try {
-    await loadLibrary(true)
+    await restoreActiveUserWordbookLibrary()
   } catch (error) {
     if (account()) {
       change(state.library, before)

@@ -180,7 +180,7 @@ test('an assigned book waits for its first day, is studied as the teacher wants,
   await ask(teacher, '/rest/v1/learning_tasks', { body: official })
   await call('cancel_teacher_wordbook_assignment', { p_assignment_id: id })
   await page.goto(site.url)
-  await notice(page, '词书布置已取消或尚未开始，请重新选择词书')
+  await notice(page, '任务已取消')
   await expect.poll(() => studiedNow(page)).toBe('四级核心词汇')
   await page.context().close()
 })

@@ -1,7 +1,7 @@
 import { AppError, errorStatus } from '../../cloud/errors.ts'
 import { getUserWordbooks, type UserWordbook } from '../../cloud/wordbooks.ts'
 import { learningCommitSettled } from '../../core/answer-lock.ts'
-import { ownStudy } from '../../core/borrowed.ts'
+import { ownStudy, studyPreviewReturnStack } from '../../core/borrowed.ts'
 import { failureText } from '../../core/failure.ts'
 import { toast } from '../../core/page/display.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
@@ -10,6 +10,7 @@ import { pinAccount } from '../../core/pin.ts'
 import { type StudyMode, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
+import { sessionRemaining } from '../../engine/session.ts'
 import { wordbookAssignmentState } from '../../learning/assignment.ts'
 import { BOOKS, clearActiveUserWordbookStudy, libraryStatus, setLibraryStatus } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
@@ -20,6 +21,7 @@ import { forgetRevision, loadRevision, type RevisionContent, readRevisionCopy, r
 
 /** The book may not be studied any more. */
 const denied = (message: string) => new AppError(message, { code: 'WORDBOOK_DENIED', status: 403 })
+const CANCELLED = '任务已取消'
 /** An expired login, or a backend that is busy, says nothing about the book. */
 const isDenied = (error: unknown) => [400, 403, 404].includes(errorStatus(error) ?? 0)
 
@@ -51,10 +53,14 @@ async function leaveBook(revisionId: string, reason: string) {
   void forgetRevision(revisionId)
   clearActiveUserWordbookStudy()
   const study = ownStudy()
+  const { filter, session } = study
+  // Nobody has asked for new words of that one, nor for more when all was done. What is due or weak is asked on, in whatever book it was learned.
+  const goesOn = ACROSS_BOOKS.includes(filter) && (!session || sessionRemaining(session) > 0)
   dropStudySession(study)
   const loaded = loadLibrary(true).catch(error => console.warn('The chosen book could not be opened', error))
-  // Nobody has asked for new words of that one. What is due or weak is asked on, in whatever book it was learned.
-  if (state.route === 'study' && study === state.study && !ACROSS_BOOKS.includes(study.filter)) navigateTo('home', { recordParent: false })
+  const [over] = studyPreviewReturnStack
+  if (!goesOn && over?.route === 'study') over.route = 'home'
+  if (!goesOn && !over && state.route === 'study') navigateTo('home', { recordParent: false })
   saveState()
   toast(reason)
   await loaded
@@ -79,7 +85,8 @@ async function refreshAssignment(current: () => boolean) {
   const isIt = ({ id, assignment }: UserWordbook) =>
     id === activeUserWordbookId && assignment?.revision_id === activeUserRevisionId && assignment.id === before.id
   const assignment = books.find(isIt)?.assignment
-  if (!assignment || !wordbookAssignmentState(assignment).canStudy) throw denied('词书布置已取消或尚未开始，请重新选择词书')
+  if (!assignment) throw denied(CANCELLED)
+  if (!wordbookAssignmentState(assignment).canStudy) throw denied('任务尚未开始')
   const { localTargetDay, localTarget } = before
   state.library.activeUserAssignment = { ...assignment, localTargetDay, localTarget }
 }
@@ -136,7 +143,7 @@ export async function restoreActiveUserWordbookLibrary({ waitForRefresh = false 
     // Never while an answer is being stored.
     if (isDenied(error)) await learningCommitSettled()
     if (!current()) return
-    if (isDenied(error)) await leaveBook(revisionId, failureText(error, '当前词书版本不可访问，请重新选择词书'))
+    if (isDenied(error)) await leaveBook(revisionId, failureText(error, state.library.activeUserAssignment ? CANCELLED : '词书已删除'))
     else if (isShown(key)) return setLibraryCacheState('offline')
     else {
       showNoBook(failureText(error, '词书加载失败'))
