@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { type Command, isFirstTap, isPacedTap, match } from './commands.ts'
+import { type Command, isFirstTap, isPacedTap, isReadTap, match } from './commands.ts'
 import { element, html } from './markup.ts'
 
 const row = (on: string, name: string, when?: Command['when']): Command => ({ on, when, run: () => name })
@@ -28,4 +28,6 @@ it('counts the first of many quick taps, and takes who taps on and on further wh
     )
   expect(taps(isFirstTap, 1000)).toEqual([true, false, false, false, false])
   expect(taps(isPacedTap, 9000)).toEqual([true, false, true, false, true])
+  // What has come in the place of a button that was tapped at 9800.
+  expect(taps(isReadTap, 9900)).toEqual([false, false, false, true, true])
 })

@@ -1,4 +1,4 @@
-import type { Command } from '../core/commands.ts'
+import { type Command, isReadTap } from '../core/commands.ts'
 import { content, html, type Markup, put } from '../core/markup.ts'
 import { meaningMarkup } from '../core/meanings.ts'
 import { closeDialog, openDialog, pinDialog } from '../core/page/dialogs.ts'
@@ -164,6 +164,7 @@ function openMatch() {
 export const exampleLookupCommands: Command[] = [
   {
     on: '[data-example-word]',
+    when: isReadTap,
     run(tapped, event) {
       event.preventDefault()
       return showExampleWordLookup(tapped)

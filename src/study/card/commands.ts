@@ -1,4 +1,4 @@
-import { type Command, isFirstTap, isPacedTap } from '../../core/commands.ts'
+import { type Command, isFirstTap, isPacedTap, isReadTap } from '../../core/commands.ts'
 import { dialogOpen } from '../../core/page/dialogs.ts'
 import { state } from '../../core/state.ts'
 import type { StudyItem } from '../../engine/types.ts'
@@ -43,8 +43,8 @@ export const studyCardCommands: Command[] = [
   { on: '[data-action="retry-word-relations"]', run: onCard(retryRelations) },
   { on: '[data-action="retry-word-details"]', run: onCard(retryDetails) },
   { on: '[data-action="retry-book-materials"]', run: onCard(item => warmBookSourceMaterials(item, true)) },
-  { on: '[data-item-study-tab]', run: onCard((item, tab) => chooseTab(item, tab.dataset.itemStudyTab)) },
-  { on: '[data-item-study-expand]', run: onCard((item, button) => toggleExpanded(item, button.dataset.itemStudyExpand)) },
+  { on: '[data-item-study-tab]', when: isReadTap, run: onCard((item, tab) => chooseTab(item, tab.dataset.itemStudyTab)) },
+  { on: '[data-item-study-expand]', when: isReadTap, run: onCard((item, button) => toggleExpanded(item, button.dataset.itemStudyExpand)) },
 ]
 
 export const studyAnswerCommands: Command[] = [
