@@ -65,6 +65,12 @@ it.each([
   expect(chosen()).toEqual(expected)
 })
 
+it('tells of no more new words than the book has left on its last day', () => {
+  studied(ids(0, 88), { daysAgo: 1, finished: true })
+  studied(ids(88, 90), {})
+  expect(todayTaskMetrics()).toMatchObject({ target: 30, newCount: 2, remainingNew: 10, pendingNewQueue: 12 })
+})
+
 it('counts a word of yesterday that another device has finished today', () => {
   finishedToday(ids(0, 1))
   expect(todayTaskMetrics().newCount).toBe(1)

@@ -6,6 +6,7 @@ import { progressIsWhole, storeDays } from '../../core/store/persist.ts'
 import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
 import { taskPercent } from '../../engine/day-work.ts'
+import { studyItemCacheKey } from '../../engine/items.ts'
 import { clockAfter, studyDaySpan } from '../../engine/study-day.ts'
 import type { StudyDay } from '../../engine/types.ts'
 import { activeUserWordbookAssignment } from '../../learning/assignment.ts'
@@ -197,6 +198,7 @@ export interface TodayTaskMetrics {
   /** Reviewed and still due items, each once. */
   reviewTarget: number
   reviewCompletedCount: number
+  /** How many of the day's new items are still to be begun: of a book's last ones, those that it has. */
   remainingNew: number
   percent: number
   complete: boolean
@@ -223,7 +225,10 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
     const newInAll = newLearned + newPhrases
     const newHere = today.items.filter(({ identity }) => WORD_ID_MAP.get(identity.contentId)?.contentType === identity.contentType).length
     const target = todayTarget(newCount)
-    const pendingNewQueue = WORDS.length > 0 ? todayNewWords(today).length : 0
+    const pending = todayNewWords(today)
+    const pendingNewQueue = pending.length
+    const counted = new Set(today.items.map(({ identity }) => identity.cacheKey))
+    const notBegun = WORDS.length > 0 ? pending.filter(item => !counted.has(studyItemCacheKey(item))).length : target - newCount
     const reviewCompletedCount = reviewedToday(day)
     // A failed review is still due: one item.
     const reviewTarget = reviewCompletedCount + due
@@ -245,7 +250,7 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
       newLabel: studiesPhrases() ? '新词组' : '新词',
       reviewTarget,
       reviewCompletedCount,
-      remainingNew: bookComplete ? 0 : target - newCount,
+      remainingNew: bookComplete ? 0 : notBegun,
       percent: taskPercent({ learnt: newCount, target: requiredNew, reviewed: reviewCompletedCount, due }, complete),
       complete,
       bookComplete,
