@@ -242,14 +242,18 @@ function start() {
   answerField()?.focus({ preventScroll: true })
 }
 
+/** Ends the choice in the sheet, if it is open: what is marked there holds. */
+function takeMarked() {
+  if (!spelling || !sheet?.isConnected) return
+  closeDialog(sheet)
+  spelling.settings = { ...spelling.settings, dictationMode: marked }
+  changeTrainingSettings(spelling.settings)
+}
+
 /** Begins, with the way of asking that is marked in the sheet. False when there is nothing to ask. */
 export function startSpelling(): boolean {
   if (!spelling || spelling.items.size === 0) return false
-  if (sheet?.isConnected) {
-    closeDialog(sheet)
-    spelling.settings = { ...spelling.settings, dictationMode: marked }
-    changeTrainingSettings(spelling.settings)
-  }
+  takeMarked()
   change(spelling, { said: null })
   start()
   return true
@@ -278,7 +282,7 @@ export const spellingCommands: Command[] = [
     on: '[data-audio-scope]',
     when: () => spelling !== null,
     run({ dataset }) {
-      if (sheet?.isConnected) closeDialog(sheet)
+      takeMarked()
       changeScope(spellingTraining, dataset.audioScope as TrainingScope, openSettings)
     },
   },

@@ -157,6 +157,14 @@ it('stops when its time is over', async () => {
   expect(await chosen()).toBe('不开启')
 })
 
+it('asks for meanings as was marked before the words were chosen', async () => {
+  navigateTo('audio-dictation')
+  await press('[data-spelling-mode="meaning"]')
+  await press('[data-audio-scope="book"]')
+  await press('[data-audio-action="save-spelling-mode"]')
+  expect(at('.spelling .prompt .meaning')).toBeTruthy()
+})
+
 it('keeps half a word over a reload, and on another device', async () => {
   // Whoever waits too long for the backend goes on without it; here it may be late.
   const { setTimeout: wait } = window
