@@ -6,6 +6,7 @@ import { render } from '../core/page/render.ts'
 import { pinAccount } from '../core/pin.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
 import { onAccountSwitch, signedInId, state } from '../core/state.ts'
+import { invalidate as forgetStudents } from './student-data.ts'
 import { cachedView } from './views.ts'
 
 /** What a teacher has for students: who they are, the word books and papers, and how far everybody has come. Its pages share one read. */
@@ -49,12 +50,14 @@ export function keepTeacherContentFresh() {
 
 /** Something else has changed what it tells. */
 export function invalidateTeacherContentDashboard() {
+  forgetStudents()
   dashboard.drop()
   teacherContentError = ''
 }
 
-/** After a change made here: shows what has become of it, and says so. */
+/** After a change made here: shows what has become of it, and says so. The students' pages tell of it, too. */
 export async function refreshTeacherContentAfterMutation(message: string) {
+  forgetStudents()
   const account = pinAccount()
   const failed = await loadTeacherContentDashboard(true).then(
     () => '',

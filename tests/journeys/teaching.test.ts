@@ -95,9 +95,19 @@ test('a teacher gives a word book to students, and the page tells at once who ha
     body: { ...request, p_items: items },
   })
   const desk = await site.open({ ...DESKTOP, account: teacher })
-  await button(desk, '词书').click()
-  await desk.getByRole('tab', { name: '自建词书' }).click()
-  await desk.getByText('第三单元').click()
+  const openBook = async () => {
+    await button(desk, '词书').click()
+    await desk.getByRole('tab', { name: '自建词书' }).click()
+    await desk.getByText('第三单元').click()
+  }
+  const studentTells = async (what: string) => {
+    await button(desk, '教学').click()
+    await desk.getByText('周子涵').click()
+    await desk.getByText(what).waitFor()
+    await button(desk, '返回上一级').click()
+  }
+  await studentTells('暂无学习任务')
+  await openBook()
   await button(desk, '布置给学生').click()
   await button(desk, '确认布置').click()
   await notice(desk, '请至少选择一名学生')
@@ -105,6 +115,9 @@ test('a teacher gives a word book to students, and the page tells at once who ha
   await button(desk, '确认布置').click()
   await notice(desk, '已布置给 1 名学生')
   await desk.getByText('1 个布置').waitFor()
+  await button(desk, '返回上一级').click()
+  await studentTells('老师布置的词书')
+  await openBook()
 
   // The next revision has the entries as they are; the student keeps the first one.
   await button(desk, '创建新版本').click()
