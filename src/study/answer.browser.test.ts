@@ -56,7 +56,10 @@ it('puts everything back when the answer can not be stored, except what others h
   await tap(true)
   advanceStudyQuestion()
   const before = record()
-  const store = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementationOnce(() => {
+  const { put } = IDBObjectStore.prototype
+  const store = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(function (this: IDBObjectStore, ...row) {
+    // The page stores other things in between.
+    if (this.name !== 'learning_outbox') return put.apply(this, row)
     dailyRecord().studySeconds += 7
     throw new DOMException('full', 'QuotaExceededError')
   })
