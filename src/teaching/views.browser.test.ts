@@ -1,4 +1,4 @@
-import { beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { AppError } from '../cloud/errors.ts'
 import { html } from '../core/markup.ts'
 import { openTestPage } from '../core/page.fixture.ts'
@@ -16,6 +16,9 @@ const profile = { id: 'a', role: 'teacher' } as CloudProfile
 beforeEach(() => {
   openTestPage()
   state.cloudProfile = { ...profile }
+})
+afterEach(() => {
+  vi.useRealTimers()
 })
 
 it('shares a read, keeps its result for a while, and reads anew what was dropped meanwhile', async () => {
@@ -43,7 +46,30 @@ it('shares a read, keeps its result for a while, and reads anew what was dropped
   reads[3].answer('newest')
   await vi.waitFor(() => expect(view.peek('x')).toBe('newest'))
   expect(reads).toHaveLength(4)
-  vi.useRealTimers()
+})
+
+it('shows what comes first on a page that was opened again on a slow line, and a failure once no read is left', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
+  const { reads, read } = slowReads()
+  const view = cachedView(read, 0)
+  const page = { loading: html`loading`, draw: (value: string) => html`${value}`, failed: () => html`failed` }
+  const text = () => document.getElementById('content')?.textContent
+  const openTwice = async () => {
+    void view.show('x', page)
+    vi.setSystemTime(Date.now() + 12_000)
+    void view.show('x', page)
+    vi.setSystemTime(Date.now() + 78_000)
+  }
+  await openTwice()
+  for (const { fail } of [...reads]) {
+    fail(new Error('timed out'))
+    await new Promise(resolve => setTimeout(resolve))
+    vi.setSystemTime(Date.now() + 12_000)
+  }
+  expect([text(), reads.length]).toEqual(['failed', 2])
+  await openTwice()
+  reads[2].answer('late')
+  await vi.waitFor(() => expect(text()).toBe('late'))
 })
 
 it('gives an account nothing that another one has read', async () => {

@@ -41,7 +41,7 @@ export function cachedView<T>(
 ) {
   const lasts = typeof fresh === 'number' ? () => fresh : fresh
   const copies = new Map<string, { value: T; loadedAt: number; basis: unknown }>()
-  /** Reads of a key that are under way: the newest, and those that kept silent so that it was begun. What comes first is shown first. */
+  /** Reads of a key that are under way: the newest, and those that kept silent so that it was begun. What comes first counts for all who wait. */
   const running = new Map<string, { reads: Promise<T | undefined>[]; since: number }>()
   const newestPage = latest()
   onLearningReset(() => drop())
@@ -52,7 +52,7 @@ export function cachedView<T>(
     const copy = copies.get(key)
     if (!force && copy && Date.now() - copy.loadedAt < lasts(key) && copy.basis === basis()) return Promise.resolve(copy.value)
     const run = force ? undefined : running.get(key)
-    return run && Date.now() - run.since < SILENT_MS ? run.reads.at(-1)! : start(key, run?.reads)
+    return Promise.race(run && Date.now() - run.since < SILENT_MS ? run.reads : start(key, run?.reads))
   }
 
   function start(key: string, silent: readonly Promise<T | undefined>[] = []) {
@@ -70,16 +70,20 @@ export function cachedView<T>(
         return value
       },
       error => {
-        // It was dropped, or another read has begun: what that one tells counts.
-        if (running.get(key)?.reads.at(-1) !== mine) return account() ? load(key) : undefined
+        const { reads = [] } = running.get(key) ?? {}
+        if (!reads.includes(mine)) return account() ? load(key) : undefined
+        reads.splice(reads.indexOf(mine), 1)
+        // Another one may still tell.
+        if (reads.length > 0) return Promise.race(reads)
         running.delete(key)
         if (!account()) return undefined
         if (isRefusal(error)) copies.delete(key)
         throw error
       },
     )
-    running.set(key, { reads: [...silent, mine], since: Date.now() })
-    return mine
+    const reads = [...silent, mine]
+    running.set(key, { reads, since: Date.now() })
+    return reads
   }
 
   /** After a change: what was read before it is forgotten, and a read that is under way begins anew. */
