@@ -91,6 +91,7 @@ it('keeps nothing of a learning history that has been replaced', async () => {
 })
 
 it('draws the copy at once and keeps it when a newer one cannot be had, unless the reader may not see it any more', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] })
   const { reads, read } = slowReads()
   const view = cachedView(read, 0)
   const page = { loading: html`loading`, draw: (value: string) => html`${value}`, failed: () => html`failed` }
@@ -105,8 +106,11 @@ it('draws the copy at once and keeps it when a newer one cannot be had, unless t
   reads[1].fail(new Error('offline'))
   await again
   expect(text()).toBe('one')
+  // This one keeps silent.
+  void view.show('x', page)
+  vi.setSystemTime(Date.now() + 10_000)
   const refused = view.show('x', page)
-  reads[2].fail(new AppError('', { status: 403 }))
+  reads[3].fail(new AppError('', { status: 403 }))
   await refused
   expect([text(), view.peek('x')]).toEqual(['failed', undefined])
 })
