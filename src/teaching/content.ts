@@ -50,7 +50,6 @@ export function keepTeacherContentFresh() {
 
 /** Something else has changed what it tells. */
 export function invalidateTeacherContentDashboard() {
-  forgetStudents()
   dashboard.drop()
   teacherContentError = ''
 }

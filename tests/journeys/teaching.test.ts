@@ -95,9 +95,13 @@ test('a teacher gives a word book to students, and the page tells at once who ha
     body: { ...request, p_items: items },
   })
   const desk = await site.open({ ...DESKTOP, account: teacher })
-  const openBook = async () => {
+  const bookListed = async () => {
     await button(desk, '词书').click()
     await desk.getByRole('tab', { name: '自建词书' }).click()
+    await desk.getByText('第三单元').waitFor()
+  }
+  const openBook = async () => {
+    await bookListed()
     await desk.getByText('第三单元').click()
   }
   const studentTells = async (what: string) => {
@@ -107,6 +111,11 @@ test('a teacher gives a word book to students, and the page tells at once who ha
     await button(desk, '返回上一级').click()
   }
   await studentTells('暂无学习任务')
+  // Whoever only looks at the books keeps what is known of students, also when the line is lost then.
+  await bookListed()
+  await desk.context().setOffline(true)
+  await studentTells('暂无学习任务')
+  await desk.context().setOffline(false)
   await openBook()
   await button(desk, '布置给学生').click()
   await button(desk, '确认布置').click()

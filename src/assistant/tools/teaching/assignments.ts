@@ -9,6 +9,7 @@ import {
 import { addStudyDays } from '../../../engine/study-day.ts'
 import { loadUserWordbookCatalog } from '../../../library/own/user-wordbooks.ts'
 import { invalidateTeacherContentDashboard } from '../../../teaching/content.ts'
+import { invalidate as forgetStudents } from '../../../teaching/student-data.ts'
 import { calendarDay, dateKey, stableId } from '../keys.ts'
 import { get, put, recordKey } from '../records.ts'
 import { integer, object, strings, text } from '../schema.ts'
@@ -19,6 +20,7 @@ import { namesOf, resolveStudents } from './accounts.ts'
 
 /** Shown lists have what the assistant has changed. That they can't be read now undoes nothing. */
 export async function refreshWordbooks(context: ToolContext): Promise<void> {
+  forgetStudents()
   invalidateTeacherContentDashboard()
   await run(context, () => loadUserWordbookCatalog(true).catch(() => {}))
 }
