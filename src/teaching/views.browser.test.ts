@@ -21,6 +21,9 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
+const page = { loading: html`loading`, draw: (value: string) => html`${value}`, failed: () => html`failed` }
+const text = () => document.getElementById('content')?.textContent
+
 it('shares a read, keeps its result for a while, and reads anew what was dropped meanwhile', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { reads, read } = slowReads()
@@ -52,8 +55,6 @@ it('shows what comes first on a page that was opened again on a slow line, and a
   vi.useFakeTimers({ toFake: ['Date'] })
   const { reads, read } = slowReads()
   const view = cachedView(read, 0)
-  const page = { loading: html`loading`, draw: (value: string) => html`${value}`, failed: () => html`failed` }
-  const text = () => document.getElementById('content')?.textContent
   const openTwice = async () => {
     void view.show('x', page)
     vi.setSystemTime(Date.now() + 12_000)
@@ -94,8 +95,6 @@ it('draws the copy at once and keeps it when a newer one cannot be had, unless t
   vi.useFakeTimers({ toFake: ['Date'] })
   const { reads, read } = slowReads()
   const view = cachedView(read, 0)
-  const page = { loading: html`loading`, draw: (value: string) => html`${value}`, failed: () => html`failed` }
-  const text = () => document.getElementById('content')?.textContent
   const shown = view.show('x', page)
   expect(text()).toBe('loading')
   reads[0].answer('one')
