@@ -112,4 +112,16 @@ it('draws the copy at once and keeps it when a newer one cannot be had, unless t
   reads[3].fail(new AppError('', { status: 403 }))
   await refused
   expect([text(), view.peek('x')]).toEqual(['failed', undefined])
+
+  // Nor does it come back when the line breaks after the refusal.
+  const seen = view.show('x', page)
+  reads[4].answer('two')
+  await seen
+  void view.show('x', page)
+  vi.setSystemTime(Date.now() + 10_000)
+  const last = view.show('x', page)
+  reads[5].fail(new AppError('', { status: 403 }))
+  reads[6].fail(new Error('offline'))
+  await last
+  expect([text(), view.peek('x')]).toEqual(['failed', undefined])
 })

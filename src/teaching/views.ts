@@ -72,13 +72,13 @@ export function cachedView<T>(
       error => {
         const { reads = [] } = running.get(key) ?? {}
         if (!reads.includes(mine)) return account() ? load(key) : undefined
+        if (isRefusal(error)) copies.delete(key)
         // Another one may still tell, but after a refusal none that was begun before.
         const at = reads.indexOf(mine)
         reads.splice(isRefusal(error) ? 0 : at, isRefusal(error) ? at + 1 : 1)
         if (reads.length > 0) return Promise.race(reads)
         running.delete(key)
         if (!account()) return undefined
-        if (isRefusal(error)) copies.delete(key)
         throw error
       },
     )
