@@ -4,6 +4,8 @@ import { ownedKey, withContentStore } from '../../core/store/content-cache.ts'
 import { change } from '../../engine/change.ts'
 import { normalizeVocabularyText } from '../../engine/spelling.ts'
 import type { StudyItem } from '../../engine/types.ts'
+import { correctCompleteMeaning, renameCompleteEntry } from '../own/entry-editor.ts'
+import { completeVocabularyMeaning } from './complete-entry.ts'
 import type { MaterialCandidate } from './material-analysis.ts'
 import {
   lexicalTypeOf,
@@ -142,18 +144,35 @@ export const importEntries = <Item extends VocabularyImportItem>(matched: readon
     return { ...entry, choice, foundFor: textsOf(item), asFound: true }
   })
 
-/** The entry of a book that is there already, linked as it is. */
+/** The texts of a full entry follow from what it holds. */
+export function takeCompleteEntry(entry: VocabularyImportItem) {
+  const { completeEntry: whole } = entry
+  if (!whole) return
+  entry.inputText = whole.display
+  entry.normalizedText = normalizeVocabularyText(whole.lemma)
+  entry.lexicalType = whole.lexical_type
+  entry.meaningZh = completeVocabularyMeaning(whole)
+}
+
+/** The entry of a book that is there already, corrected and linked as it is. */
 export function savedEntry(item: StudyItem, i: number): ImportEntry {
-  const { contentType, contentId: targetId, word: inputText, meaning, userMeaningZh, officialText, completeEntry } = item
+  const { contentType, contentId: targetId, word: inputText, officialText, completeEntry } = item
   const normalizedText = normalizeVocabularyText(inputText)
-  const entry = {
+  const meaningZh = item.userMeaningZh || item.meaning
+  const entry: VocabularyImportItem = {
     sourceOrder: i + 1,
     lineNumber: 0,
     inputText,
     normalizedText,
     lexicalType: lexicalTypeOf(normalizedText),
-    meaningZh: userMeaningZh || meaning,
-    ...(completeEntry && { completeEntry: structuredClone(completeEntry) }),
+    meaningZh,
+  }
+  if (completeEntry) {
+    const whole = structuredClone(completeEntry)
+    if (whole.display !== inputText) renameCompleteEntry(whole, inputText)
+    if (completeVocabularyMeaning(whole) !== meaningZh) correctCompleteMeaning(whole, meaningZh)
+    entry.completeEntry = whole
+    takeCompleteEntry(entry)
   }
   const matchStatus = item.matchStatus as MatchStatus
   const link = { targetId, matchStatus, displayText: officialText || inputText, meaningZh: '', confidence: 1 }

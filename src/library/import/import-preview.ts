@@ -4,8 +4,7 @@ import { html, type Markup, put } from '../../core/markup.ts'
 import { toast } from '../../core/page/display.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
 import { changeCompleteField, changeCompleteList, completePreviewEditorMarkup, renameCompleteEntry } from '../own/entry-editor.ts'
-import { completeVocabularyMeaning } from './complete-entry.ts'
-import { checkLink, type ImportEntry, importDrafts, linkOf } from './import-draft.ts'
+import { checkLink, type ImportEntry, importDrafts, linkOf, takeCompleteEntry } from './import-draft.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf } from './import-sheet.ts'
 import { meaningInOneLine } from './pasted-list.ts'
 import { lexicalTypeOf, MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
@@ -139,16 +138,6 @@ function editing(change: (entry: ImportEntry, value: string, field: Field) => vo
     checkLink(entry)
     refreshEntry(row, entry)
   }
-}
-
-/** The texts of a full entry follow from what it holds. */
-function takeCompleteEntry(entry: ImportEntry) {
-  const { completeEntry: whole } = entry
-  if (!whole) return
-  entry.inputText = whole.display
-  entry.normalizedText = normalizeVocabularyText(whole.lemma)
-  entry.lexicalType = whole.lexical_type
-  entry.meaningZh = completeVocabularyMeaning(whole)
 }
 
 function rename(entry: ImportEntry, value: string, field: Field) {

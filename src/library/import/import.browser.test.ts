@@ -6,10 +6,12 @@ import type { HostFile } from '../../core/files/open-file.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { addRoom } from '../../core/rooms.ts'
 import { type CloudProfile, clearAccountState, state } from '../../core/state.ts'
+import type { StudyItem } from '../../engine/types.ts'
 import { getSettings, patchSettings } from '../../private_library/settings.ts'
 import { fullBook } from '../full-book.fixture.ts'
 import * as room from '../room.ts'
-import { importDrafts, linkOf } from './import-draft.ts'
+import { parseCompleteVocabularyJson } from './complete-document.ts'
+import { importDrafts, linkOf, savedEntry } from './import-draft.ts'
 
 vi.mock('../../cloud/wordbooks.ts', { spy: true })
 vi.mock('../../private_library/settings.ts', { spy: true })
@@ -158,6 +160,19 @@ test('the lists of a full entry grow up to their limits, and its lemma goes with
   await write(lemma, 'running')
   await write('[data-user-wordbook-english]', 'runs')
   expect([entry.inputText, entry.normalizedText]).toEqual(['runs', 'running'])
+})
+
+test('the next version of a full book begins with its corrections', () => {
+  const [completeEntry] = parseCompleteVocabularyJson(fullBook(1)).document!.entries
+  const item = { contentType: 'unmatched', contentId: 'e1', word: 'Weather', completeEntry } as StudyItem
+  const { inputText, meaningZh, completeEntry: whole } = savedEntry({ ...item, meaning: 'v. 经受住；挺过\nadj. 天气的\n气候' }, 0)
+  expect([inputText, whole!.lemma, meaningZh]).toEqual(['Weather', 'Weather', 'v. 经受住；挺过\nadj. 天气的\n气候'])
+  expect(whole!.senses.map(({ part_of_speech, examples }) => [part_of_speech, examples.length])).toEqual([
+    ['v.', 1],
+    ['adj.', 1],
+    ['', 1],
+  ])
+  expect(completeEntry.display).toBe('weabebib')
 })
 
 test('the host reads pictures, and a late or foreign answer changes nothing', async () => {

@@ -1,7 +1,15 @@
 import { html, type Markup } from '../../core/markup.ts'
 import { icon } from '../../core/page/room-icons.ts'
+import { LINE_LABEL } from '../../engine/rare-meanings.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
-import { type CompleteEntry, type CompleteExample, type CompletePhrase, type CompleteSense, LIMITS } from '../import/complete-entry.ts'
+import {
+  type CompleteEntry,
+  type CompleteExample,
+  type CompletePhrase,
+  type CompleteSense,
+  completeVocabularyMeaning,
+  LIMITS,
+} from '../import/complete-entry.ts'
 
 /** The form of a full entry. Each field, and each list that can grow, is named by its path in the entry: `senses.0.examples.1.sentence_en`. */
 
@@ -109,6 +117,20 @@ const newSense = (): CompleteSense => ({
   annotation_origin: 'ai',
   ...PENDING,
 })
+/** Another meaning for the entry, a line for each sense. What is said of a sense stays with its line, also when that was changed. */
+export function correctCompleteMeaning(entry: CompleteEntry, meaning: string) {
+  const others = [...entry.senses]
+  const lines = meaning.split('\n').flatMap(line => line.trim() || [])
+  const kept = lines.map(line => {
+    const at = others.findIndex(sense => completeVocabularyMeaning({ senses: [sense] }) === line)
+    return at < 0 ? null : others.splice(at, 1)[0]
+  })
+  entry.senses = lines.map((line, i) => {
+    const [label = ''] = LINE_LABEL.exec(line) ?? []
+    return kept[i] ?? { ...(others.shift() ?? newSense()), part_of_speech: label.trim(), meaning_zh: line.slice(label.length) }
+  })
+}
+
 const LISTS = {
   senses: { most: LIMITS.senses, make: newSense },
   examples: { most: LIMITS.examples, make: newExample },
