@@ -257,7 +257,10 @@ test('an entry of a word book that was written wrong can be learned, and nobody 
   const { rows } = await base.db.query<{ id: string }>(`select id from user_vocabulary_entries where input_text = 'zyxen'`)
   const user_entry_id = rows[0]!.id
   const items = [{ ...word(1), word_id: undefined, user_entry_id }]
-  await expect(create(rival, { items })).rejects.toMatchObject(invalid)
+  // A favourite whose word book is gone, or is no longer theirs to read, stays on the paper as a text.
+  const gone = await scan(student, await create(rival, { items: [...items, { ...items[0], user_entry_id: id(9) }] }))
+  expect(itemsOf(gone).map(({ user_entry_id }) => user_entry_id)).toEqual([null, null])
+  expect(await submit(student, gone, ['spelling', null])).toMatchObject({ wrong_count: 1, weak_count: 0 })
   await expect(create(teacher, { items: [{ ...word(1), word_id: id(9) }] })).rejects.toMatchObject(invalid)
 
   // What the teacher writes of it elsewhere is nothing to whoever was asked for it.

@@ -27,7 +27,7 @@ create table public.dictation_paper_items (
   prompt_text text not null check (char_length(prompt_text) between 1 and 1000),
   answer_text text not null check (char_length(answer_text) between 1 and 1000),
   meaning_snapshot text not null default '' check (char_length(meaning_snapshot) <= 1000),
-  -- What is asked for: one of the three, until an entry's word book is deleted.
+  -- What is asked for: one of the three; none when an entry's word book is gone.
   word_id uuid references public.words (id),
   phrase_id uuid references public.phrases (id),
   user_entry_id uuid references public.user_vocabulary_entries (id) on delete set null,
@@ -182,7 +182,9 @@ begin
       ))
     left join public.words word on word.id = private.as_uuid(item ->> 'word_id') and not item ? 'user_entry_id'
     left join public.phrases phrase on phrase.id = private.as_uuid(item ->> 'phrase_id') and not item ?| array['user_entry_id', 'word_id']
-    where coalesce(word.id, phrase.id, entry.id) is not null;
+    where coalesce(word.id, phrase.id, entry.id) is not null
+      -- A favourite outlives the word book that it came from: it is asked for, but counts for nothing.
+      or private.as_uuid(item ->> 'user_entry_id') is not null;
     get diagnostics stored = row_count;
     if stored < paper.item_count then
       raise exception '试卷中有无法识别的词条，请刷新后重试' using errcode = '22023';
