@@ -15,8 +15,8 @@ import type { ItemIdentity } from '../engine/types.ts'
 import { isUuid } from '../engine/uuid.ts'
 import { currentStudyContentByIdentity } from '../learning/item-content.ts'
 import { processedStudyDay } from '../learning/study-day.ts'
-import { emptyDraft, importEntries, takeDraft } from '../library/import/import-draft.ts'
-import { showUserWordbookPreview } from '../library/import/import-preview.ts'
+import { showImportDraft } from '../library/import/import-composer.ts'
+import { emptyDraft, importEntries, restoreImportDrafts, takeDraft } from '../library/import/import-draft.ts'
 import { meaningInOneLine, vocabularyText } from '../library/import/pasted-list.ts'
 import {
   lexicalTypeOf,
@@ -145,17 +145,18 @@ const NAMELESS = '收藏单词'
 /** Makes a word book of them, which can be looked through before it is saved. */
 export const prepareUserWordbookFromPersonalWordbook = (button: HTMLElement) =>
   prepare(button, async (book, favorites, current) => {
-    const [entries] = await Promise.all([readPersonalWordbookExportItems(favorites, true), openRoom('library')])
+    const [entries] = await Promise.all([readPersonalWordbookExportItems(favorites, true), openRoom('library'), restoreImportDrafts()])
     if (!current()) return
     if (entries.length === 0) return toast('当前单词本没有可导出的词条')
     const items = entries.map(({ identity, ...entry }) => ({ ...entry, meaningZh: meaningInOneLine(entry.meaningZh) || '待补充释义' }))
     takeDraft({
       ...emptyDraft(),
+      madeOf: { source: book.id, version: items.map(({ inputText }) => inputText).join('\n') },
       title: book.name.trim() || NAMELESS,
       rawByMode: { simple: vocabularyText(items), complete: '' },
       items: importEntries(items),
     })
-    showUserWordbookPreview()
+    showImportDraft()
   })
 
 /** What a paper asks: the favourite itself, or the official content that it turned out to be. */

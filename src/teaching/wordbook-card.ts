@@ -4,12 +4,13 @@ import { html, type Markup } from '../core/markup.ts'
 import { toast } from '../core/page/display.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { icon } from '../core/page/room-icons.ts'
+import { pinPage } from '../core/pin.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
 import { signedInId } from '../core/state.ts'
 import { setTeacherDictationSource } from '../dictation/source.ts'
 import { wordbookAssignmentState } from '../learning/assignment.ts'
-import { emptyDraft, savedEntry, takeDraft } from '../library/import/import-draft.ts'
-import { showUserWordbookPreview } from '../library/import/import-preview.ts'
+import { showImportDraft } from '../library/import/import-composer.ts'
+import { emptyDraft, restoreImportDrafts, savedEntry, takeDraft } from '../library/import/import-draft.ts'
 import { selectedUserWordbook } from '../library/own/user-wordbooks.ts'
 import { openedWordbook } from '../library/own/wordbook-items.ts'
 import { showTeacherAssignmentForm } from './assign.ts'
@@ -69,14 +70,19 @@ function openBook(refusal: string): UserWordbook | null {
 }
 
 /** Opens the book's entries as they are, links and full documents included, to be changed and saved as the next revision. */
-function showTeacherWordbookRevision() {
-  const book = openBook('归档词书不能创建新版本')
+async function showTeacherWordbookRevision() {
+  const current = pinPage()
+  await restoreImportDrafts()
+  const book = current() && openBook('归档词书不能创建新版本')
   if (!book) return
   const { revisionId: baseRevisionId } = openedWordbook
   const items = openedWordbook.items.map(savedEntry)
   const { id: targetWordbookId, title, description, source_type: sourceType } = book
-  takeDraft({ ...emptyDraft(), targetWordbookId, baseRevisionId, title, description, sourceType, items })
-  showUserWordbookPreview()
+  // What was corrected since belongs to the next version as well.
+  const corrections = openedWordbook.items.flatMap(({ correctionId }) => correctionId ?? [])
+  const madeOf = { source: targetWordbookId, version: [baseRevisionId, ...corrections].join() }
+  takeDraft({ ...emptyDraft(), madeOf, targetWordbookId, baseRevisionId, title, description, sourceType, items })
+  showImportDraft()
 }
 
 /** Takes the book's entries to where papers are made. */

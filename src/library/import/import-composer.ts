@@ -18,6 +18,7 @@ import {
   importDrafts,
   importEntries,
   restoreImportDrafts,
+  resumeDraft,
   type UserWordbookImportDraft,
 } from './import-draft.ts'
 import { revisionNote, showUserWordbookPreview } from './import-preview.ts'
@@ -39,6 +40,12 @@ const MODES: Record<ImportMode, { tab: string; label: string; placeholder: strin
 /** Goes on with the book that was begun, or begins one. */
 async function resumeUserWordbookImport() {
   await restoreImportDrafts()
+  resumeDraft()
+  showImportDraft()
+}
+
+/** Shows the draft that was taken up where its reader left it. */
+export function showImportDraft() {
   const { wordbook } = importDrafts()
   if (wordbook?.items.length) showUserWordbookPreview()
   else showUserWordbookComposer(wordbook ?? undefined)

@@ -1,7 +1,6 @@
 import type { MatchStatus, WordbookSourceType } from '../../cloud/wordbooks.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
 import { ownedKey, withContentStore } from '../../core/store/content-cache.ts'
-import { change } from '../../engine/change.ts'
 import { normalizeVocabularyText } from '../../engine/spelling.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { correctCompleteMeaning, renameCompleteEntry } from '../own/entry-editor.ts'
@@ -34,6 +33,10 @@ export interface ImportEntry extends VocabularyImportItem {
 
 export interface UserWordbookImportDraft {
   title: string
+  /** What it is made of, and how that was then; null for a book that was begun by itself. */
+  madeOf: { source: string; version: string } | null
+  /** Somebody has worked on it: what was only looked at is made again. */
+  touched?: boolean
   importMode: ImportMode
   /** What was written in each mode. */
   rawByMode: Record<ImportMode, string>
@@ -65,12 +68,16 @@ interface Drafts {
   owner: string
   wordbook: UserWordbookImportDraft | null
   material: MaterialImportDraft | null
-  /** A book that had been begun when another one was taken up: it comes back afterwards. */
-  begun?: UserWordbookImportDraft | null
+  /** Books that had been begun when another one was taken up. */
+  waiting?: UserWordbookImportDraft[]
 }
+
+/** The source of a book that is made of a material's words. */
+export const MATERIAL = 'material'
 
 export const emptyDraft = (): UserWordbookImportDraft => ({
   title: '',
+  madeOf: null,
   importMode: 'simple',
   rawByMode: { simple: '', complete: '' },
   items: [],
@@ -110,24 +117,31 @@ export async function keepImportDrafts() {
   const mine = drafts
   const cacheKey = keyOf(mine.owner)
   await withContentStore('public_content', 'readwrite', store => {
-    if (!mine.wordbook && !mine.material) return store.delete(cacheKey)
+    if (!mine.wordbook && !mine.material && !mine.waiting?.length) return store.delete(cacheKey)
     store.put({ cacheKey, drafts: mine })
   })
 }
 
-/** Takes up a book that is made of something else. One that the account had begun comes back afterwards. */
-export function takeDraft(draft: UserWordbookImportDraft) {
+/** Goes on with the book that was made of `source`, or with the one that was begun by itself. Tells whether there is one. */
+export function resumeDraft(source?: string): boolean {
   const drafts = importDrafts()
-  const { wordbook } = drafts
-  if (!wordbook?.items[0]?.material && !wordbook?.targetWordbookId) drafts.begun ??= wordbook
-  drafts.wordbook = draft
+  const all = [drafts.wordbook, ...(drafts.waiting ?? [])].filter(draft => draft !== null)
+  drafts.wordbook = all.find(({ madeOf }) => madeOf?.source === source) ?? null
+  drafts.waiting = all.filter(draft => draft !== drafts.wordbook && (draft.touched || !draft.madeOf))
+  return drafts.wordbook !== null
+}
+
+/** Takes up a book that is made of something else, as it was left when that hasn't changed since. */
+export function takeDraft(draft: UserWordbookImportDraft) {
+  const left = resumeDraft(draft.madeOf?.source) && importDrafts().wordbook?.madeOf?.version === draft.madeOf?.version
+  if (!left) importDrafts().wordbook = draft
 }
 
 /** What is saved, or what nobody wants any more. */
 export function dropImportDrafts(...which: ('wordbook' | 'material')[]) {
   const drafts = importDrafts()
   if (which.includes('material')) drafts.material = null
-  if (which.includes('wordbook')) change(drafts, { wordbook: drafts.begun ?? null, begun: null })
+  if (which.includes('wordbook')) drafts.wordbook = null
   void keepImportDrafts()
 }
 

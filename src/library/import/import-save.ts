@@ -18,7 +18,15 @@ import { saveWordbook } from '../../private_library/rich-imports.ts'
 import { loadUserWordbookCatalog, selectUserWordbook, userWordbookById, userWordbookRevisionId } from '../own/user-wordbooks.ts'
 import { loadUserWordbookDetails } from '../own/wordbook-items.ts'
 import { documentOf, parseCompleteVocabularyJson } from './complete-document.ts'
-import { dropImportDrafts, type ImportEntry, importDrafts, keepImportDrafts, linkOf, type UserWordbookImportDraft } from './import-draft.ts'
+import {
+  dropImportDrafts,
+  type ImportEntry,
+  importDrafts,
+  keepImportDrafts,
+  linkOf,
+  MATERIAL,
+  type UserWordbookImportDraft,
+} from './import-draft.ts'
 import { drawEntries, pointAtEntry } from './import-preview.ts'
 import { holdForm, issuesText, showStatus } from './import-sheet.ts'
 
@@ -139,7 +147,8 @@ export async function saveUserWordbookPreview(form: HTMLFormElement) {
 }
 
 async function openSaved(form: HTMLFormElement, { wordbook_id, revision_id }: SavedWordbook, draft: UserWordbookImportDraft) {
-  dropImportDrafts('wordbook', 'material')
+  dropImportDrafts('wordbook')
+  if (draft.madeOf?.source === MATERIAL) dropImportDrafts('material')
   closeDialog(form)
   state.library.wordbookSection = 'personal'
   selectUserWordbook('personal', wordbook_id, revision_id)

@@ -1,7 +1,7 @@
 import { html, type Markup, put } from '../../core/markup.ts'
 import { openDialog } from '../../core/page/dialogs.ts'
 import { change } from '../../engine/change.ts'
-import { keepImportDrafts } from './import-draft.ts'
+import { importDrafts, keepImportDrafts } from './import-draft.ts'
 import type { VocabularyImportIssue } from './vocabulary-rows.ts'
 
 /** The sheets in which a word book is made, one after the other. */
@@ -21,6 +21,8 @@ export function openImportSheet(title: string, form: Markup): HTMLFormElement {
   let waits: ReturnType<typeof setTimeout> | undefined
   for (const type of ['input', 'click']) {
     sheet.addEventListener(type, () => {
+      const { wordbook } = importDrafts()
+      if (wordbook) wordbook.touched = true
       clearTimeout(waits)
       waits = setTimeout(keepImportDrafts, TYPING_PAUSE_MS)
     })

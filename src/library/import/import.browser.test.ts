@@ -11,7 +11,9 @@ import { getSettings, patchSettings } from '../../private_library/settings.ts'
 import { fullBook } from '../full-book.fixture.ts'
 import * as room from '../room.ts'
 import { parseCompleteVocabularyJson } from './complete-document.ts'
-import { importDrafts, linkOf, savedEntry } from './import-draft.ts'
+import { emptyDraft, importDrafts, importEntries, linkOf, savedEntry, takeDraft } from './import-draft.ts'
+import { showUserWordbookPreview } from './import-preview.ts'
+import { normalizePreviewMatches } from './vocabulary-rows.ts'
 
 vi.mock('../../cloud/wordbooks.ts', { spy: true })
 vi.mock('../../private_library/settings.ts', { spy: true })
@@ -32,6 +34,15 @@ beforeEach(() => {
     '<button data-action="create-user-wordbook"></button><button data-action="import-material"></button>'
 })
 afterEach(() => vi.restoreAllMocks())
+
+const ENTRY = {
+  sourceOrder: 1,
+  lineNumber: 1,
+  inputText: 'apple',
+  normalizedText: 'apple',
+  lexicalType: 'word',
+  meaningZh: '苹果',
+} as const
 
 type Field = HTMLInputElement
 const find = <E extends HTMLElement = HTMLElement>(selector: string) =>
@@ -222,6 +233,25 @@ test('a list that was begun outlives a material, whether that is given up or bec
   await press('[data-action="edit-user-wordbook-import"]')
   await press('#userWordbookComposerForm [data-action="give-up-import"]')
   expect(await beginsWith()).toBe('apple 苹果')
+})
+
+test('each book that is made of something is there again for the button that began it, unless that has changed', async () => {
+  const made = (version: string) => {
+    const items = importEntries(normalizePreviewMatches([ENTRY], []))
+    takeDraft({ ...emptyDraft(), madeOf: { source: 'book', version }, items })
+    showUserWordbookPreview()
+  }
+  await press('[data-action="create-user-wordbook"]')
+  await write('[name="source"]', 'pear 梨')
+  made('1')
+  await write('[data-user-wordbook-meaning]', '改')
+  await press('[data-action="create-user-wordbook"]')
+  expect((await find<Field>('[name="source"]')).value).toBe('pear 梨')
+  const meaning = () => importDrafts().wordbook!.items[0].meaningZh
+  made('1')
+  expect(meaning()).toBe('改')
+  made('2')
+  expect(meaning()).toBe('苹果')
 })
 
 test('a list that is being written is there again when its account comes back', async () => {

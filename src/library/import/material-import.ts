@@ -7,8 +7,8 @@ import { android } from '../../core/host.ts'
 import { html } from '../../core/markup.ts'
 import { icon } from '../../core/page/room-icons.ts'
 import { change } from '../../engine/change.ts'
-import { importDrafts, type MaterialImportDraft, restoreImportDrafts } from './import-draft.ts'
-import { showUserWordbookPreview } from './import-preview.ts'
+import { showImportDraft } from './import-composer.ts'
+import { importDrafts, MATERIAL, type MaterialImportDraft, restoreImportDrafts, resumeDraft } from './import-draft.ts'
 import { footMarkup, openImportSheet, showStatus } from './import-sheet.ts'
 import type { MaterialVocabularyRow } from './material-analysis.ts'
 import { prepareMaterial, readMaterial } from './material-reader.ts'
@@ -21,9 +21,8 @@ const emptyMaterial = (): MaterialImportDraft => ({ title: '', text: '', sourceT
 /** Goes on with the material that was begun, or begins with one. */
 async function resumeMaterialImport() {
   await restoreImportDrafts()
-  const { material, wordbook } = importDrafts()
-  if (wordbook?.items[0]?.material) showUserWordbookPreview()
-  else if (material?.reviewing) showMaterialCandidateReview()
+  if (resumeDraft(MATERIAL)) showImportDraft()
+  else if (importDrafts().material?.reviewing) showMaterialCandidateReview()
   else showMaterialImportComposer()
 }
 

@@ -6,7 +6,7 @@ import { runForm } from '../../core/forms.ts'
 import { html, type Markup } from '../../core/markup.ts'
 import { toast } from '../../core/page/display.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
-import { emptyDraft, importDrafts, importEntries, type MaterialImportDraft, takeDraft } from './import-draft.ts'
+import { emptyDraft, importDrafts, importEntries, MATERIAL, type MaterialImportDraft, takeDraft } from './import-draft.ts'
 import { showUserWordbookPreview } from './import-preview.ts'
 import { CHANGED_MEANWHILE, drawRows, footMarkup, openImportSheet, placeOf, showStatus } from './import-sheet.ts'
 import type { MaterialCandidate } from './material-analysis.ts'
@@ -130,7 +130,8 @@ async function previewMaterialCandidates(form: HTMLFormElement) {
     done(matched) {
       if (JSON.stringify(collectMaterialCandidates(draft)) !== asked) return showStatus(form, CHANGED_MEANWHILE)
       const items = importEntries(matched.map(item => ({ ...item, meaningZh: item.meaningZh || meaningInOneLine(item.officialMeaningZh) })))
-      takeDraft({ ...emptyDraft(), title: draft.title, sourceType: draft.sourceType, items })
+      const madeOf = { source: MATERIAL, version: asked }
+      takeDraft({ ...emptyDraft(), madeOf, title: draft.title, sourceType: draft.sourceType, items })
       showUserWordbookPreview()
     },
     failed(error) {
