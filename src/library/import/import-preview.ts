@@ -3,7 +3,8 @@ import type { Command } from '../../core/commands.ts'
 import { html, type Markup, put } from '../../core/markup.ts'
 import { toast } from '../../core/page/display.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
-import { changeCompleteField, changeCompleteList, completePreviewEditorMarkup, renameCompleteEntry } from '../own/entry-editor.ts'
+import { changeCompleteField, changeCompleteList, completePreviewEditorMarkup, isLemma, renameCompleteEntry } from '../own/entry-editor.ts'
+import type { CompleteEntry } from './complete-entry.ts'
 import { checkLink, type ImportEntry, importDrafts, linkOf, takeCompleteEntry } from './import-draft.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf } from './import-sheet.ts'
 import { meaningInOneLine } from './pasted-list.ts'
@@ -140,10 +141,15 @@ function editing(change: (entry: ImportEntry, value: string, field: Field) => vo
   }
 }
 
+/** Full entries that are being renamed, and whether their lemma goes with them: halfway, both may look the same. */
+const renamed = new WeakMap<CompleteEntry, boolean>()
+
 function rename(entry: ImportEntry, value: string, field: Field) {
   const { completeEntry } = entry
   if (completeEntry) {
-    renameCompleteEntry(completeEntry, value)
+    const withLemma = renamed.get(completeEntry) ?? isLemma(completeEntry)
+    renamed.set(completeEntry, withLemma)
+    renameCompleteEntry(completeEntry, value, withLemma)
     takeCompleteEntry(entry)
     const lemma = field.closest('.entry')?.querySelector<HTMLInputElement>('[data-complete-preview-field="lemma"]')
     if (lemma) lemma.value = completeEntry.lemma
@@ -225,6 +231,13 @@ export const previewInputs: Command[] = [
   },
 ]
 export const previewChanges: Command[] = [
+  {
+    on: '[data-user-wordbook-english]',
+    run(field) {
+      const { completeEntry } = items()[placeOf(field)]
+      if (completeEntry) renamed.delete(completeEntry)
+    },
+  },
   {
     on: '[data-user-wordbook-match]',
     run: editing((entry, value) => {

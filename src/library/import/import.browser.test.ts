@@ -48,10 +48,11 @@ type Field = HTMLInputElement
 const find = <E extends HTMLElement = HTMLElement>(selector: string) =>
   vi.waitFor(() => document.querySelector<E>(selector) ?? Promise.reject())
 const press = async (selector: string) => (await find(selector)).click()
-async function write(selector: string, text: string) {
+async function write(selector: string, text: string, { left = false } = {}) {
   const field = await find<Field>(selector)
   field.value = text
   field.dispatchEvent(new Event('input', { bubbles: true }))
+  if (left) field.dispatchEvent(new Event('change', { bubbles: true }))
 }
 const notice = () => document.getElementById('toast')?.textContent
 const status = () => document.querySelector('.import .status')?.textContent
@@ -166,10 +167,10 @@ test('the lists of a full entry grow up to their limits, and its lemma goes with
   const [entry] = importDrafts().wordbook!.items
   expect([entry.completeEntry?.senses.length, entry.meaningZh]).toEqual([1, 'n. 天气'])
   const lemma = '[data-complete-preview-field="lemma"]'
-  await write('[data-user-wordbook-english]', ' Run ')
+  await write('[data-user-wordbook-english]', ' Run ', { left: true })
   expect((await find<Field>(lemma)).value).toBe('Run')
   await write(lemma, 'running')
-  await write('[data-user-wordbook-english]', 'runs')
+  for (const text of ['running', 'runs']) await write('[data-user-wordbook-english]', text)
   expect([entry.inputText, entry.normalizedText]).toEqual(['runs', 'running'])
 })
 

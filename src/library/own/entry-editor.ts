@@ -98,11 +98,13 @@ export function changeCompleteField(entry: CompleteEntry, path: string, value: s
   holder[name] = name === 'forms_in_material' ? lines.filter(Boolean) : value.trim()
 }
 
+/** Whether an entry's lemma is written like the entry itself. */
+export const isLemma = ({ lemma, display }: CompleteEntry) => normalizeVocabularyText(lemma) === normalizeVocabularyText(display)
+
 /** Another way to write the entry. Its lemma goes with it, unless that was written differently. */
-export function renameCompleteEntry(entry: CompleteEntry, written: string) {
-  const display = normalizeVocabularyDisplay(written)
-  if (normalizeVocabularyText(entry.lemma) === normalizeVocabularyText(entry.display)) entry.lemma = display
-  entry.display = display
+export function renameCompleteEntry(entry: CompleteEntry, written: string, withLemma = isLemma(entry)) {
+  entry.display = normalizeVocabularyDisplay(written)
+  if (withLemma) entry.lemma = entry.display
 }
 
 const PENDING = { review_status: 'pending', review_note: '' } as const
