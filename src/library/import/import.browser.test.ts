@@ -97,7 +97,9 @@ test('lines that could not be read stay above the others until they are mended o
   await write('[data-unread="0"] input', 'twenty-four hours 全天')
   await press('[data-unread="0"] [data-action="take-unread-line"]')
   await vi.waitFor(() => expect(entries()).toEqual(['apple', 'twenty-four hours', 'pear']))
-  await press('[data-unread="0"] [data-action="dismiss-unread-line"]')
+  await write('[data-unread="0"] input', 'pear 雪梨')
+  await press('[data-unread="0"] [data-action="take-unread-line"]')
+  await vi.waitFor(() => expect(importDrafts().wordbook!.items.at(-1)!.meaningZh).toBe('梨；雪梨'))
   expect(document.querySelector('.unread')!.textContent!.trim()).toBe('')
 })
 

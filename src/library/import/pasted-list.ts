@@ -193,6 +193,15 @@ const TOO_LONG = '词条或释义过长'
 /** How a word sounds, or its part of speech, on a line of its own. */
 const isBetween = (text: string) => text.replace(SOUNDS, '') === '' || isLabel(text)
 
+/** An entry has another meaning, in the next line or further down. Tells when that is too much. */
+export function addMeaning(meaning: string, entry: VocabularyImportItem): string {
+  if (entry.meaningZh.includes(meaning)) return ''
+  const both = `${entry.meaningZh}；${meaning}`
+  if (both.length > MAX_MEANING) return TOO_LONG
+  entry.meaningZh = both
+  return ''
+}
+
 /** Reads pasted lines, each an English headword with its Chinese meaning, which may go on in the next lines or begin there. */
 export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: { maxItems?: number } = {}) {
   const lines = value.replace(/^\ufeff/, '').split(/\r?\n/)
@@ -224,7 +233,7 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
     above = known.get(normalizedText) ?? null
     if (above) {
       duplicateCount += 1
-      return add(halves.meaning, above)
+      return addMeaning(halves.meaning, above)
     }
     const [sourceOrder, lexicalType] = [items.length + 1, lexicalTypeOf(normalizedText)]
     above = { sourceOrder, lineNumber, inputText, normalizedText, lexicalType, meaningZh: halves.meaning }
@@ -233,17 +242,8 @@ export function parsePastedVocabularyPairs(value: string, { maxItems = 1000 }: {
     return ''
   }
 
-  /** An entry has another meaning, in the next line or further down. */
-  function add(meaning: string, entry: VocabularyImportItem): string {
-    if (entry.meaningZh.includes(meaning)) return ''
-    const both = `${entry.meaningZh}；${meaning}`
-    if (both.length > MAX_MEANING) return TOO_LONG
-    entry.meaningZh = both
-    return ''
-  }
-
   function goOn(line: Line) {
-    const message = above ? add(line.text.replace(/[\s|]+/g, ' '), above) : ORDER
+    const message = above ? addMeaning(line.text.replace(/[\s|]+/g, ' '), above) : ORDER
     if (message) refuse(message, line)
   }
 

@@ -5,7 +5,7 @@ import { toast } from '../../core/page/display.ts'
 import { importDrafts, importEntries } from './import-draft.ts'
 import { drawEntries, drawUnread } from './import-preview.ts'
 import { matchOfficialContent } from './official-matches.ts'
-import { parsePastedVocabularyPairs } from './pasted-list.ts'
+import { addMeaning, parsePastedVocabularyPairs } from './pasted-list.ts'
 
 /** Lines of a pasted list that couldn't be read. They stay above the entries until they are mended or dismissed. */
 
@@ -47,12 +47,18 @@ async function take(button: HTMLButtonElement) {
     const entries = importEntries(await matchOfficialContent(items.map(item => ({ ...item, lineNumber: line.lineNumber }))))
     if (!current()) return
     const book = importDrafts().wordbook!
-    const known = new Set(book.items.map(({ normalizedText }) => normalizedText))
+    const known = new Map(book.items.map(item => [item.normalizedText, item]))
     const added = entries.filter(({ normalizedText }) => !known.has(normalizedText))
-    if (added.length < entries.length) toast('词条已在列表中')
+    let refusal = ''
+    for (const { normalizedText, meaningZh } of entries) {
+      const item = known.get(normalizedText)
+      if (item) refusal ||= addMeaning(meaningZh, item)
+    }
+    if (added.length < entries.length && !refusal) toast('词条已在列表中，释义已合并')
     const next = book.items.findIndex(({ lineNumber }) => lineNumber > line.lineNumber)
     book.items.splice(next < 0 ? book.items.length : next, 0, ...added)
-    lines().splice(lines().indexOf(line), 1)
+    if (refusal) line.message = refusal
+    else lines().splice(lines().indexOf(line), 1)
     drawEntries(form)
     goOn(form, at)
   } catch (error) {
