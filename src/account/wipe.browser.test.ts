@@ -27,6 +27,7 @@ beforeEach(async () => {
     return store.put({ cacheKey: 'user:ann:word:a', ownerId: 'ann' })
   })
   for (const key of ['quillora_lookup_history_v1:ann', 'quillora_lookup_history_v1:bob', 'other:ann']) localStorage.setItem(key, '1')
+  for (let i = 0; i < 20; i++) localStorage.setItem(`quillora_grammar_${i}:ann`, '1')
   sessionStorage.setItem('quillora-word-note-draft:ann|word:a', '1')
 })
 afterEach(() => {

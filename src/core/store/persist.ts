@@ -147,8 +147,8 @@ export const ownerKey = (family: `quillora${'_' | '-' | '.'}${string}`, ownerId:
 
 /** Removes every key of the owner. */
 export function removeOwnerKeys(storage: Storage, ownerId: string) {
-  for (let at = storage.length - 1; at >= 0; at--) {
-    const key = storage.key(at)!
+  // A browser may number the keys anew whenever one is removed.
+  for (const key of Object.keys(storage)) {
     if (key.startsWith('quillora') && key.includes(ownerId)) storage.removeItem(key)
   }
 }
