@@ -101,9 +101,9 @@ function hide() {
   sendPending()
 }
 
-/** The next question is asked with what was learned on other devices; no tap waits for that. */
+/** The next question is asked with what was learned on other devices; no tap waits for that. Who only looks away for a moment hasn't learned there. */
 function lookForNews() {
-  if (state.cloudProfile) void refreshCloudProfileIfNeeded({ forceRequest: true })
+  if (state.cloudProfile) void refreshCloudProfileIfNeeded()
 }
 
 function show() {

@@ -81,10 +81,10 @@ test('a teacher coaches a student on the own screen, and the own study stays as 
   const record = await hold('book')
   await markKnown(second)
   await page.getByLabel('单词数量').fill('1')
-  // Who comes back to the window has the own records read anew.
+  // When the line is back, the own records are read anew.
   const readAt = () => page.evaluate(() => JSON.parse(localStorage.quillora_state).ui.lastSyncedAt)
   const before = await readAt()
-  await page.evaluate(() => window.dispatchEvent(new Event('focus')))
+  await page.evaluate(() => window.dispatchEvent(new Event('online')))
   await expect.poll(readAt).toBeGreaterThan(before)
   const read = page.waitForResponse(answer => answer.request().postData()?.includes('"book"') ?? false)
   record()
