@@ -1,6 +1,6 @@
 import { assertNewPassword } from '../cloud/account.ts'
 import { cloud } from '../cloud/cloud.ts'
-import { errorField, isCrowded } from '../cloud/errors.ts'
+import { errorField, errorStatus, isCrowded, serverCode } from '../cloud/errors.ts'
 import type { CloudSession } from '../cloud/session.ts'
 import { resetLearningForAccountSwitch } from '../core/account-switch.ts'
 import type { Command } from '../core/commands.ts'
@@ -27,7 +27,7 @@ import { leaveAccount } from './session-end.ts'
 
 // What a failure is called
 
-/** How the sign-in service refuses, what that is called here, and the form's field that it concerns. */
+/** How the sign-in service refuses, what that is called here (`$1`: the number that it names), and the form's field that it concerns. */
 const AUTH_ERRORS: [RegExp, string, field?: string][] = [
   [/invalid login credentials/, '邮箱或密码不正确', 'password'],
   [/email not confirmed/, '请先到邮箱完成验证', 'email'],
@@ -38,7 +38,9 @@ const AUTH_ERRORS: [RegExp, string, field?: string][] = [
   [/only request this after/, '验证邮件刚刚已发送，请查收；一分钟后可以再次发送'],
   [/email.*rate limit/, '发送过于频繁，请稍后再试'],
   [/rate limit|too many/, '现在使用的人太多，请稍后再试'],
-  [/password.*least|least.*password/, '密码至少需要 6 位', 'password'],
+  [/password.*at least (\d+)/, '密码至少需要 $1 位', 'password'],
+  [/password.*known to be weak/, '这个密码已在别处泄露，请换一个', 'password'],
+  [/signups.*(not allowed|disabled)/, '现在不开放注册，请联系管理员'],
   [/jwt issued at future|token used before issued/, '登录服务时钟同步中，请稍后重试'],
   [/failed to fetch|load failed|network|timed out/, '网络连接失败，请稍后重试'],
   [/different from the old password/, '新密码不能与当前密码相同', 'password'],
@@ -48,10 +50,13 @@ const AUTH_ERRORS: [RegExp, string, field?: string][] = [
 const messageOf = (error: unknown) => String((error as Error | null)?.message ?? '').trim()
 const knownAuthError = (error: unknown) => AUTH_ERRORS.find(([pattern]) => pattern.test(messageOf(error).toLowerCase()))
 
-/** What went wrong, in Chinese: a refusal in words of the application's own is shown as it is. */
+/** What went wrong, in Chinese. Any other refusal is shown in the service's words: waiting doesn't mend it. */
 export function authErrorMessage(error: unknown, otherwise = '请稍后重试'): string {
   const message = messageOf(error)
-  return knownAuthError(error)?.[1] ?? (/\p{Script=Han}/u.test(message) ? message : otherwise)
+  const [pattern, text] = knownAuthError(error) ?? []
+  if (pattern && text) return text.replace('$1', pattern.exec(message.toLowerCase())?.[1] ?? '')
+  const isRefusal = serverCode(error) && (errorStatus(error) ?? 500) < 500
+  return message && (isRefusal || /\p{Script=Han}/u.test(message)) ? message : otherwise
 }
 
 /** The form's field that a refusal concerns. */
