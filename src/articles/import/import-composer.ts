@@ -181,6 +181,14 @@ function applyFileText(form: HTMLFormElement, { text, sourceName, sourceType }: 
 
 // Saving
 
+const linesOf = (...texts: string[]) => texts.flatMap(text => text.split('\n').flatMap(line => line.trim() || []))
+
+/** The file that the texts come from, or did before they were corrected. */
+function sourceNameOf(draft: Draft | undefined, ...texts: string[]): string | undefined {
+  const lines = new Set(linesOf(...texts))
+  return draft && linesOf(draft.source, draft.translation).some(line => lines.has(line)) ? draft.sourceName : undefined
+}
+
 function saveImportedArticle(form: HTMLFormElement) {
   const [title, author, source, chinese] = FIELDS.map(name => typedIn(form, name).trim())
   showStatus(form, '')
@@ -199,7 +207,8 @@ function saveImportedArticle(form: HTMLFormElement) {
   return runForm(form, {
     busy: '保存中...',
     async work() {
-      const input = { title, author, content: source || chinese, translation: source && chinese, sourceName: draft?.sourceName }
+      const sourceName = sourceNameOf(draft, source, chinese)
+      const input = { title, author, content: source || chinese, translation: source && chinese, sourceName }
       const { article } = prepare(input, { parsed: (unchanged && draft.parsed) || undefined })
       const saved = await save(signedInId(), article, { assertCurrent })
       assertCurrent()
