@@ -27,6 +27,11 @@ test('the key stays on the device, sealed, and with its account', async () => {
   signInAs(account)
   await own.refreshLocalAiAccess()
   expect(own.getLocalAiProviderConfig()).toMatchObject({ apiKey: KEY, useLocal: true, baseUrl: provider().baseUrl })
+  localStorage[`quillora_local_ai_custom_v2:${account.id}`] = JSON.stringify(own.getLocalAiProviderConfig())
+  for (let i = 0; i < 2; i++) {
+    await own.refreshLocalAiAccess()
+    expect([own.getLocalAiProviderConfig()?.apiKey, JSON.stringify({ ...localStorage }).includes(KEY)]).toEqual([KEY, false])
+  }
 
   await own.saveLocalAiProviderConfig({ route: 'official', clearKey: true })
   expect(own.getLocalAiProviderConfig()).toMatchObject({ apiKey: '', useLocal: false, model: 'demonstration' })

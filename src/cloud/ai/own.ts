@@ -33,8 +33,8 @@ export interface LocalAiProviderDraft {
   clearKey?: boolean
 }
 
-/** As it is stored: the key only sealed. */
-type StoredConfig = Omit<LocalAiProviderConfig, 'apiKey'> & { sealedKey: string }
+/** As it is stored: the key only sealed. Older records have it as it is. */
+type StoredConfig = Omit<LocalAiProviderConfig, 'apiKey'> & { sealedKey: string; apiKey?: string }
 
 const RECORD = 'quillora_local_ai_custom_v2:'
 /** Where one record for the whole device used to be. */
@@ -62,17 +62,19 @@ async function storedConfig(owner: string): Promise<LocalAiProviderConfig | null
   if (!record) return null
   const { apiFormat, baseUrl, model, sealedKey, useLocal, savedAt } = record
   const own = useLocal === true
-  return {
+  const config: LocalAiProviderConfig = {
     provider: 'custom',
     apiFormat: isAiFormat(apiFormat) ? apiFormat : 'openai_chat_completions',
     baseUrl: textOf(baseUrl),
     model: textOf(model),
-    apiKey: sealedKey ? await unseal(sealedKey, owner) : '',
+    apiKey: sealedKey ? await unseal(sealedKey, owner) : textOf(record.apiKey),
     enabled: own,
     isDefault: own,
     useLocal: own,
     savedAt: Number(savedAt) || 0,
   }
+  if (config.apiKey && !sealedKey) await store(owner, config).catch(console.warn)
+  return config
 }
 
 async function store(owner: string, { apiKey, ...config }: LocalAiProviderConfig) {
