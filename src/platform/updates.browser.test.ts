@@ -89,6 +89,22 @@ it('downloads, tries again after a failure, and opens the installer', async () =
   expect(phone.outside.installer).toEqual({ url: release.downloadUrl, version: '18.0.0' })
 })
 
+it('waits with a release while a list of a form is changed or the assistant works', async () => {
+  let isWorking = false
+  addRoom('assistant', { isWorking: () => isWorking } as Room)
+  content().innerHTML = '<select><option>a<option>b</select>'
+  const list = content().querySelector('select')!
+  list.selectedIndex = 1
+  await checkForUpdates(false)
+  expect(sheet()).toBeNull()
+  list.selectedIndex = 0
+  isWorking = true
+  await checkForUpdates(false)
+  expect(sheet()).toBeNull()
+  isWorking = false
+  await vi.waitFor(() => expect(sheet()).not.toBeNull(), 2000)
+})
+
 it('lays a mandatory release above what is being written, once the lesson is over, and keeps it there', async () => {
   let inLesson = true
   addRoom('classroom', { inClass: () => inLesson } as Room)

@@ -7,11 +7,17 @@ const LOOK_MS = 1000
 let waiting: { show(): void; busy(): unknown } | null = null
 let looking: ReturnType<typeof setInterval> | undefined
 
-/** Something was typed on the page that loading it anew would lose. */
+type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
+
+function isChanged(field: Field) {
+  if (!(field instanceof HTMLSelectElement)) return field.value !== field.defaultValue
+  const given = [...field.options].findIndex(({ defaultSelected }) => defaultSelected)
+  return field.selectedIndex !== Math.max(given, 0)
+}
+
+/** Something was typed or chosen on the page that loading it anew would lose. */
 const typing = () =>
-  [...content().querySelectorAll<HTMLInputElement | HTMLTextAreaElement>('textarea, input')].some(
-    field => field.checkVisibility() && field.value !== field.defaultValue,
-  )
+  [...content().querySelectorAll<Field>('textarea, input, select')].some(field => field.checkVisibility() && isChanged(field))
 
 /** The sheet would lie over the answers, and be pressed in their place. */
 function answering() {
@@ -22,9 +28,9 @@ function answering() {
 export const inLesson = () => openedRoom('classroom')?.inClass()
 /** Who has asked for a sheet sees it beside what is typed on the page. */
 export const inSheet = () => dialogOpen() || inLesson()
-const inAnything = () => inSheet() || typing() || answering()
+const inAnything = () => inSheet() || typing() || answering() || openedRoom('assistant')?.isWorking()
 
-/** Shows a sheet that nobody has asked for, as soon as it interrupts nothing: no other sheet, lesson or question, no half-written text. */
+/** Shows a sheet that nobody has asked for, as soon as it interrupts nothing: no other sheet, lesson or question, no half-written text, no AI. */
 export function showWhenFree(show: () => void, busy: () => unknown = inAnything) {
   waiting = { show, busy }
   clearInterval(looking)

@@ -47,6 +47,9 @@ export function emptyComposer(id = shownId) {
   keepDraft(draftName(id), '')
 }
 
+/** Files wait for an instruction, in whatever conversation. */
+export const holdsFiles = () => [...composers.values()].some(({ attachments, reading }) => attachments.length > 0 || reading)
+
 /** What was written first stands before what was written since. */
 export const joined = (first: Pick<Composer, 'text' | 'attachments'>, since: Pick<Composer, 'text' | 'attachments'>) => ({
   text: [first.text, since.text].filter(Boolean).join('\n'),
