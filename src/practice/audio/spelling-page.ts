@@ -193,9 +193,8 @@ function submit() {
   if (!spelling || !field || !item || performance.now() - pressedAt < DOUBLE_MS) return
   pressedAt = performance.now()
   const { progress } = spelling
-  if (!progress.result) return go(checkSpelling(progress, item.word, field.value))
-  stopSpeech()
-  go(nextSpelling(progress))
+  if (progress.result) stopSpeech()
+  go(progress.result ? nextSpelling(progress) : checkSpelling(progress, item.word, field.value))
   answerField()?.focus({ preventScroll: true })
 }
 
