@@ -105,7 +105,8 @@ export function chartMarkup(points: readonly TrendPoint[], lines: readonly Trend
   const steps = Array.from({ length: GAPS + 1 }, (_, i) => (top * i) / GAPS).map(value => ({ value, at: y(value) }))
   const scale = steps.map(({ value, at }) => html`<text class="value" x="${LEFT - 6}" y="${Number(at) + 3}">${value}</text>`)
   const dense = points.length > MOST_DOTS
-  return html`<div class="chart"><svg${dense && html` class="dense"`} width="${width}" height="${HEIGHT}" role="img" aria-label="学习数据趋势">
+  return html`${dense && html`<svg class="dense scale" width="${LEFT}" height="${HEIGHT}" aria-hidden="true">${scale}</svg>`}
+    <div class="chart"><svg${dense && html` class="dense"`} width="${width}" height="${HEIGHT}" role="img" aria-label="学习数据趋势">
     ${steps.map(({ at }) => html`<line x1="${LEFT}" x2="${end}" y1="${at}" y2="${at}"/>`)}
     ${!dense && scale}
     ${lines.map(
@@ -121,5 +122,5 @@ export function chartMarkup(points: readonly TrendPoint[], lines: readonly Trend
       </g>`,
     )}
     ${points.map(({ day, label }, i) => html`<text ${day === today && html`class="now" `}x="${x(i)}" y="137">${label}</text>`)}
-  </svg>${dense && html`<svg class="dense scale" width="${LEFT}" height="${HEIGHT}" aria-hidden="true">${scale}</svg>`}</div>`
+  </svg></div>`
 }
