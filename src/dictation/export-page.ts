@@ -31,6 +31,7 @@ import {
   dictationRangeLabel,
   dictationSelection,
   dictationSupportedItems,
+  lastTaken,
   RANGES,
   rangeItems,
   warmDictationReviewItems,
@@ -170,9 +171,7 @@ export function updateDictationExportControls() {
   // What doesn't fit on one paper can be taken in parts.
   show('[data-span]', range === 'all' || length > MOST_ITEMS || rangeStart !== 1 || rangeEnd !== null)
   page.querySelector('.note[data-span]')!.textContent = `共 ${length} 个词条${asksForAnswers() ? `，单份试卷最多 ${MOST_ITEMS} 题` : ''}。`
-  page.querySelector<HTMLInputElement>('#dictationRangeEnd')!.placeholder = String(
-    outputMode === 'online' ? Math.min(MOST_ITEMS, length) : length,
-  )
+  page.querySelector<HTMLInputElement>('#dictationRangeEnd')!.placeholder = String(lastTaken())
   const button = page.querySelector<HTMLButtonElement>('[data-action="export-dictation"]')!
   if (!button.disabled) button.textContent = outputMode === 'online' ? '创建试卷并导出 PDF' : '导出离线普通 PDF'
   void showPreview()

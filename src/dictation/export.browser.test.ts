@@ -52,6 +52,8 @@ test('part of a large book goes onto a paper', () => {
   expect(text('#dictationSelectionCount')).toBe('共 0 题')
   choose('exportStatus', 'all')
   expect(text('#dictationSelectionCount')).toBe('共 500 题')
+  choose('dictationRangeStart', '50')
+  expect(text('.paper')).toContain('第 50—549 项')
   choose('dictationRangeStart', '3')
   choose('dictationRangeEnd', '62')
   choose('dictationDirection', 'zh_to_en')

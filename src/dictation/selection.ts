@@ -60,11 +60,20 @@ export function dictationSupportedItems(range?: RangeKind): PaperItem[] {
   return currentDictationDraft().rangeEnd === null ? items.slice(0, MOST_ITEMS) : items
 }
 
+/** The number of the last item that is taken when nobody names one: the last of the range, or the last for which an online paper has room. */
+export function lastTaken(range: RangeKind = currentDictationDraft().range): number {
+  const items = rangeItems(range)
+  const supported = currentDictationDraft().outputMode === 'online' ? dictationSupportedItems(range) : []
+  return supported.length === MOST_ITEMS ? items.indexOf(supported[MOST_ITEMS - 1]) + 1 : items.length
+}
+
 export function dictationRangeLabel(range: RangeKind = currentDictationDraft().range): string {
   const source = currentTeacherDictationSource()
   const { rangeStart, rangeEnd } = currentDictationDraft()
-  const whole = rangeStart === 1 && (source?.label ? rangeEnd === source.items.length : !source && rangeEnd === null)
-  const numbers = whole ? '' : `第 ${rangeStart}—${rangeEnd ?? rangeItems(range).length} 项`
+  const { length } = rangeItems(range)
+  const end = rangeEnd ?? lastTaken(range)
+  const whole = rangeStart === 1 && end === length && (source ? Boolean(source.label) : rangeEnd === null)
+  const numbers = whole ? '' : `第 ${rangeStart}—${end} 项`
   const name = source ? source.label || (coachingSource() ? source.studentName : `v${source.versionNo ?? 1}`) : nameOfRange(range)
   return [name, numbers].filter(Boolean).join(' · ')
 }
