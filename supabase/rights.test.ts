@@ -374,14 +374,20 @@ test('no procedure works long on a large argument', async () => {
   // Putting accents into their order takes the longest of all that is done with texts.
   const text = `a${'\u0301\u0323'.repeat(60_000)}`
   const slow: string[] = []
+  const measure = async (name: string, given: Record<string, unknown>) => {
+    const started = process.cpuUsage()
+    await base.call(people.admin!, name, given).catch(() => undefined)
+    if (process.cpuUsage(started).user > 3_000_000) slow.push(name)
+  }
   for (const { name, names, types } of procedures) {
     const given = names?.flatMap((parameter, i) =>
       types[i] === 'text' ? [[parameter, text]] : types[i] === 'jsonb' ? [[parameter, JSON.stringify({ text })]] : [],
     )
-    const started = process.cpuUsage()
-    await base.call(people.admin!, name, Object.fromEntries(given ?? [])).catch(() => undefined)
-    if (process.cpuUsage(started).user > 5_000_000) slow.push(name)
+    await measure(name, Object.fromEntries(given ?? []))
   }
+  const accents = '\u0345\u0301\u0323\u0334'.replace(/./g, sign => sign.repeat(70))
+  const p_items = Array.from({ length: 5000 }, (_, n) => ({ input_text: `${n}${accents}` }))
+  await measure('create_member_personal_wordbook', { p_request: { p_request_id: 'accents', p_title: 'Accents', p_items } })
   expect(slow).toEqual([])
 })
 

@@ -215,10 +215,14 @@ create policy "student, teacher, administrators" on public.user_wordbook_assignm
 
 -- Matching
 
--- An English text as it is compared.
+-- An English text as it is compared. A text with nine signs in a row that are neither Latin nor Chinese, or with one that stands for several
+-- letters, is no word and stays as it is: it takes seconds to normalise a whole book of long runs of accents.
 create function private.vocabulary_text(p_text text) returns text
 language sql immutable set search_path = '' as $$
-  select lower(btrim(regexp_replace(translate(normalize(left(p_text, 300), nfkc), '‘’‐‑‒–—−', '''''------'), '\s+', ' ', 'g')))
+  select lower(btrim(regexp_replace(translate(
+    case when given ~ '[^\u0001-\u02ff\u2000-\u20cf\u3100-\u9fff\uff00-\uffef]{9}|[\u3300-\u33ff\ufdf0-\ufdff]' then given
+      else normalize(given, nfkc) end, '‘’‐‑‒–—−', '''''------'), '\s+', ' ', 'g')))
+  from left(p_text, 300) given
 $$;
 
 -- The official words and phrases that the texts mean, the best first: the same text, another spelling, an inflected form.
