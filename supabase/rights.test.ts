@@ -354,6 +354,38 @@ test('every column has a greatest size', async () => {
   expect(open, 'a migration with new tables ends with `select private.limit_sizes()`').toEqual([])
 })
 
+test('nobody fills the disk with word books, their documents, practice or papers', async () => {
+  const person = await base.person('collector@example.com')
+  const book = '00000000-0000-4000-8000-000000000009'
+  const own = { operation_id: book, id: book, name: 'Own' }
+  await base.call(person, 'library_create_book', { p_request: own })
+  const save = (p_request_id: string) => {
+    const p_items = [{ input_text: 'zyx', meaning_zh: '义' }]
+    return base.call(person, 'create_member_personal_wordbook', { p_request: { p_request_id, p_title: 'Book', p_items } })
+  }
+  const { wordbook_id, revision_id } = await save('1')
+  const writes = [
+    () => save('2'),
+    () =>
+      base.call(person, 'library_save_document', {
+        p_revision_id: revision_id,
+        p_request: { ...own, operation_id: crypto.randomUUID(), document: {} },
+      }),
+    () => base.call(person, 'library_save_practice', { p_book_id: book, p_request: { ...own, revision: 0, state: {} } }),
+    () =>
+      base.call(person, 'create_dictation_package', {
+        p_title: 'Paper',
+        p_direction: 'en_to_zh',
+        p_answer_policy: 'manual',
+        p_items: JSON.stringify([{ word_id: '00000000-0000-4000-8000-000000000001', prompt_text: 'apple', answer_text: '苹果' }]),
+      }),
+  ]
+  await base.db.query('update user_wordbook_revisions set size = 350000001 where id = $1', [revision_id])
+  for (const write of writes) await expect(write()).rejects.toMatchObject({ code: 'PT413' })
+  await base.call(person, 'library_delete_wordbook', { p_wordbook_id: wordbook_id })
+  expect(await save('3')).toMatchObject({ version_no: 1 })
+})
+
 // They come by the thousand; of settings there is one row.
 test('no row is long that a learner writes and a teacher reads', async () => {
   const { rows: columns } = await base.db.query<{ table: string; column: string }>(`

@@ -38,6 +38,8 @@ create table public.user_wordbook_revisions (
   version_no integer not null check (version_no > 0),
   status text not null default 'published' check (status = 'published'),
   item_count integer not null default 0,
+  -- In bytes, as it was sent.
+  size integer not null default 0,
   content_hash text,
   title_snapshot text,
   description_snapshot text,
@@ -399,6 +401,7 @@ begin
   ) then
     raise exception '词条须为 1–300 个字符，释义不超过 1000 个字符' using errcode = '22023';
   end if;
+  perform private.library_refuse_full(owner);
 
   if p_wordbook_id is null then
     insert into public.user_wordbooks (owner_id, title, description, audience, source_type)
@@ -415,9 +418,9 @@ begin
     end if;
   end if;
 
-  insert into public.user_wordbook_revisions (id, wordbook_id, version_no, item_count, content_hash, title_snapshot, description_snapshot,
-    source_type_snapshot)
-  select revision, book.id, coalesce(max(version_no), 0) + 1, jsonb_array_length(items),
+  insert into public.user_wordbook_revisions (id, wordbook_id, version_no, item_count, size, content_hash, title_snapshot,
+    description_snapshot, source_type_snapshot)
+  select revision, book.id, coalesce(max(version_no), 0) + 1, jsonb_array_length(items), pg_column_size(items),
     encode(sha256(convert_to(items::text, 'utf8')), 'hex'), book.title, book.description, book.source_type
   from public.user_wordbook_revisions where wordbook_id = book.id;
 

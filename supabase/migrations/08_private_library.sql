@@ -192,6 +192,28 @@ language sql immutable set search_path = '' as $$
   select to_char(p_time at time zone 'UTC', 'YYYY-MM-DD"T"HH24:MI:SS.US"Z"')
 $$;
 
+-- Nobody fills the disk: what somebody's word books, practice and papers take has a greatest sum, some forty of the largest books.
+create function private.library_refuse_full(p_owner uuid, p_most integer = 300000000) returns void
+language plpgsql stable security definer set search_path = '' as $$
+begin
+  if (
+    select sum(size) from (
+      select revision.size from public.user_wordbooks book
+      join public.user_wordbook_revisions revision on wordbook_id = book.id where owner_id = p_owner
+      union all
+      select pg_column_size(document) from public.user_wordbooks book
+      join public.user_wordbook_revisions revision on wordbook_id = book.id
+      join public.library_documents on revision_id = revision.id where owner_id = p_owner
+      union all
+      select pg_column_size(state) from public.library_books book join public.library_practice on book_id = book.id where owner_id = p_owner
+      union all
+      select paper.size from public.dictation_papers paper where owner_id = p_owner
+    ) stored
+  ) > p_most then
+    perform private.library_refuse(413, 'LIBRARY_FULL', '资料已占满空间，请先删除不用的词书、单词本或试卷');
+  end if;
+end $$;
+
 -- The caller. Requests beyond 64 KiB are refused before anything is done with them.
 create function private.library_caller(p_request jsonb = '{}', p_most integer = 65536) returns uuid
 language plpgsql stable set search_path = '' as $$
@@ -351,6 +373,7 @@ begin
   if fresh and not book.deleted and not book.is_system then
     if p_request -> 'deleted' = 'true' then
       update public.library_books set deleted = true, is_default = false, updated_at = now() where id = book.id;
+      delete from public.library_practice where book_id = book.id;
       if book.is_default then
         update public.library_books set is_default = true where id = private.library_system_book(owner);
       end if;
@@ -643,6 +666,8 @@ begin
     if coalesce(present.revision, 0) <> (p_request ->> 'revision')::numeric then
       perform private.library_refuse(409, 'PRACTICE_CONFLICT', '练习已在其他设备更新，请返回单词本重新进入');
     end if;
+    -- Whoever has no room for another word book still practises.
+    perform private.library_refuse_full(book.owner_id, 350000000);
     insert into public.library_practice (book_id, state, revision, operation_id)
     values (book.id, p_request -> 'state', coalesce(present.revision, 0) + 1, operation)
     on conflict (book_id) do update set state = excluded.state, revision = excluded.revision, operation_id = excluded.operation_id;
@@ -828,15 +853,8 @@ begin
   if coalesce(jsonb_typeof(p_request -> 'document'), 'null') = 'null' then
     perform private.library_refuse(400, 'INVALID_DOCUMENT', '词书内容无效');
   end if;
-  -- Some forty of the largest books.
-  if (
-    select sum(pg_column_size(document)) from public.library_documents kept
-    join public.user_wordbook_revisions of on of.id = kept.revision_id
-    join public.user_wordbooks book on book.id = of.wordbook_id where book.owner_id = writer
-  ) > 200000000 then
-    perform private.library_refuse(413, 'LIBRARY_FULL', '词书资料已占满空间，请先删除不用的词书');
-  end if;
   if private.library_begin(writer, p_request) then
+    perform private.library_refuse_full(writer);
     insert into public.library_documents (revision_id, item, document)
     values (revision, left(coalesce(p_item, ''), 80), p_request -> 'document')
     on conflict (revision_id, item) do update set document = excluded.document, updated_at = now();

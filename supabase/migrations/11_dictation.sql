@@ -10,6 +10,8 @@ create table public.dictation_papers (
   opened_at timestamptz,
   status text not null default 'active' check (status in ('active', 'revoked', 'archived')),
   item_count integer not null default 0,
+  -- In bytes, as it was sent.
+  size integer not null default 0,
   source_revision_id uuid references public.user_wordbook_revisions (id) on delete set null,
   -- Whoever never heard what became of a paper asks for it again, with the same id.
   request_id uuid,
@@ -160,11 +162,12 @@ begin
     if jsonb_typeof(p_items) is distinct from 'array' or jsonb_array_length(p_items) not between 1 and 500 then
       raise exception '单份默写卷须有 1–500 题' using errcode = '22023';
     end if;
+    perform private.library_refuse_full(auth.uid());
 
-    insert into public.dictation_papers (owner_id, title, direction, answer_policy, scheduled_open_at, opened_at, item_count, request_id,
-      source_revision_id)
+    insert into public.dictation_papers (owner_id, title, direction, answer_policy, scheduled_open_at, opened_at, item_count, size,
+      request_id, source_revision_id)
     values (auth.uid(), btrim(p_title), p_direction, p_answer_policy, case when p_answer_policy = 'scheduled' then p_scheduled_open_at end,
-      case when p_answer_policy = 'immediate' then now() end, jsonb_array_length(p_items), p_request_id,
+      case when p_answer_policy = 'immediate' then now() end, jsonb_array_length(p_items), pg_column_size(p_items), p_request_id,
       (select id from public.user_wordbook_revisions where id = p_source_revision_id
         and (wordbook_id = any (private.own_wordbooks()) or id = any (private.assigned_revisions()))))
     returning * into paper;
