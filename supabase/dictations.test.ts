@@ -76,6 +76,7 @@ test('answers are told when whoever made the paper has opened them, and not befo
   const setPolicy = (paper: Answer, policy: string, at: string | null = null) =>
     base.call(teacher, 'set_dictation_answer_policy', { p_paper_id: paper.paper_id, p_answer_policy: policy, p_scheduled_open_at: at })
   await expect(setPolicy(paper, 'manual')).rejects.toMatchObject(conflict)
+  await setPolicy(paper, 'immediate')
 
   const manual = await create(teacher, { policy: 'manual' })
   expect((await scan(student, manual)).status).toBe('not_open')

@@ -13,7 +13,7 @@ import { textOf } from '../engine/loose.ts'
 import { DAY_MS, localDateKey } from '../engine/study-day.ts'
 import { isUuid } from '../engine/uuid.ts'
 import { isDay } from '../learning/assignment.ts'
-import { loadTeacherContentDashboard, refreshTeacherContentAfterMutation } from './content.ts'
+import { loadTeacherContentDashboard, refreshTeacherContentAfterFailure, refreshTeacherContentAfterMutation } from './content.ts'
 
 /** Giving students a word book or a dictation paper, and taking it back. */
 
@@ -141,7 +141,7 @@ async function submitTeacherAssignment(form: HTMLFormElement) {
       closeDialog(form)
       return refreshTeacherContentAfterMutation(`已布置给 ${new Set(studentIds).size} 名学生`)
     },
-    failed: error => toast(`布置失败：${failureText(error, '请稍后重试')}`),
+    failed: error => refreshTeacherContentAfterFailure('布置失败', error),
   })
 }
 
@@ -153,7 +153,7 @@ async function cancelTeacherAssignment(button: HTMLElement, cancel: () => Promis
     await cancel()
     if (account()) await refreshTeacherContentAfterMutation('布置已取消，已有学习记录保留')
   } catch (error) {
-    if (account()) toast(`取消失败：${failureText(error, '请稍后重试')}`)
+    if (account()) refreshTeacherContentAfterFailure('取消失败', error)
   } finally {
     release()
   }

@@ -65,6 +65,13 @@ export async function refreshTeacherContentAfterMutation(message: string) {
   if (account()) toast(`${message}${failed}`)
 }
 
+/** A change has failed, as far as this device knows: its answer may have been lost alone. What has become of it is read anew. */
+export function refreshTeacherContentAfterFailure(what: string, error: unknown) {
+  toast(`${what}：${failureText(error, '请稍后重试')}`)
+  forgetStudents()
+  loadTeacherContentDashboard(true).catch(() => {})
+}
+
 async function retry() {
   try {
     await loadTeacherContentDashboard(true)

@@ -7,7 +7,6 @@ import {
 } from '../cloud/teaching/dictations.ts'
 import type { TeacherPaper } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
-import { failureText } from '../core/failure.ts'
 import type { Page } from '../core/features.ts'
 import { busyButton, runForm, typedIn } from '../core/forms.ts'
 import { content, drawPage, html, type Markup } from '../core/markup.ts'
@@ -19,7 +18,13 @@ import { dictationOpenTimeLabel, directionLabel } from '../dictation/answer-part
 import { errorLabel, scoreLabel } from '../dictation/assessment.ts'
 import { localDateTimeInputValue } from '../dictation/draft.ts'
 import { forgetDictationPaper } from '../dictation/last-paper.ts'
-import { loadTeacherContentDashboard, refreshTeacherContentAfterMutation, teacherContent, teacherContentError } from './content.ts'
+import {
+  loadTeacherContentDashboard,
+  refreshTeacherContentAfterFailure,
+  refreshTeacherContentAfterMutation,
+  teacherContent,
+  teacherContentError,
+} from './content.ts'
 
 /** A teacher's dictation papers: whose answers are open, and what the students say of their own. */
 
@@ -154,7 +159,7 @@ async function change(button: HTMLElement, busy: string, failure: string, work: 
     closeDialog(button)
     await refreshTeacherContentAfterMutation(done)
   } catch (error) {
-    if (account()) toast(`${failure}：${failureText(error, '请稍后重试')}`)
+    if (account()) refreshTeacherContentAfterFailure(failure, error)
   } finally {
     release()
   }
@@ -218,7 +223,7 @@ async function saveTeacherPaperPolicy(form: HTMLFormElement) {
       closeDialog(form)
       return refreshTeacherContentAfterMutation('开放设置已保存')
     },
-    failed: error => toast(`保存失败：${failureText(error, '请稍后重试')}`),
+    failed: error => refreshTeacherContentAfterFailure('保存失败', error),
   })
 }
 

@@ -224,12 +224,16 @@ language plpgsql security definer set search_path = '' as $$
 begin
   perform private.check_answer_policy(p_answer_policy, p_scheduled_open_at);
   if private.answers_open(private.own_paper(p_paper_id)) then
-    raise exception '答案已开放，不能再更改' using errcode = 'PT409';
+    -- Whoever never heard that this has opened them asks again.
+    if p_answer_policy <> 'immediate' then
+      raise exception '答案已开放，不能再更改' using errcode = 'PT409';
+    end if;
+  else
+    update public.dictation_papers set answer_policy = p_answer_policy,
+      scheduled_open_at = case when p_answer_policy = 'scheduled' then p_scheduled_open_at end,
+      opened_at = case when p_answer_policy = 'immediate' then now() end
+    where id = p_paper_id;
   end if;
-  update public.dictation_papers set answer_policy = p_answer_policy,
-    scheduled_open_at = case when p_answer_policy = 'scheduled' then p_scheduled_open_at end,
-    opened_at = case when p_answer_policy = 'immediate' then now() end
-  where id = p_paper_id;
   return jsonb_build_object('paper_id', p_paper_id, 'answer_policy', p_answer_policy);
 end $$;
 

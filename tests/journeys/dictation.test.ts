@@ -56,8 +56,14 @@ test('a printed code leads to the answers when they are open, and the student ju
   await page.getByLabel('周子涵').check()
   await button(page, '确认布置').click()
   await notice(page, '已布置给 1 名学生')
-  await button(page, '立即开放').click()
-  await notice(page, '答案已开放')
+  await button(page, '开放设置').click()
+  await page.getByLabel('开放方式').selectOption('立即开放')
+  // It gets through, and its answer is lost.
+  await page.route('**/rpc/set_dictation_answer_policy', route => route.fetch().then(() => route.abort()), { times: 1 })
+  await button(page, '保存设置').click()
+  await page.locator('.state').getByText('答案已开放').waitFor()
+  await button(page, '保存设置').click()
+  await notice(page, '开放设置已保存')
   await button(phone, '刷新开放状态').click()
   await phone.locator('.answers').waitFor()
 
