@@ -1,7 +1,7 @@
 import { textOf } from '../engine/loose.ts'
 import { cloud } from './cloud.ts'
-import { AppError, isMissingUser, isSamePassword, sessionChangedError } from './errors.ts'
-import { at, select } from './rest.ts'
+import { AppError, errorStatus, isMissingUser, isSamePassword, sessionChangedError } from './errors.ts'
+import { at, insist, select } from './rest.ts'
 import * as rows from './rows.ts'
 import type { AuthUser, SessionIdentity } from './session.ts'
 
@@ -24,12 +24,14 @@ export async function saveProfile(
   sessionIdentity = cloud.sessionIdentity(),
 ): Promise<Omit<rows.Profile, 'custom_ai_enabled'>> {
   const user = await signedInUser(sessionIdentity)
-  const [row] = await cloud.rest<(typeof rows.profile)[]>(select('profiles', rows.profile) + at`&id=eq.${user.id}`, {
-    method: 'PATCH',
-    prefer: 'return=representation',
-    body: { ...changes, updated_at: new Date().toISOString() },
-    sessionIdentity,
-  })
+  const save = () =>
+    cloud.rest<(typeof rows.profile)[]>(select('profiles', rows.profile) + at`&id=eq.${user.id}`, {
+      method: 'PATCH',
+      prefer: 'return=representation',
+      body: { ...changes, updated_at: new Date().toISOString() },
+      sessionIdentity,
+    })
+  const [row] = await insist(save)
   if (!row) throw new AppError(failure)
   return { ...row, pending_email: user.new_email || null }
 }
@@ -42,16 +44,16 @@ export async function uploadAvatar(file: Blob | null): Promise<string> {
   const sessionIdentity = cloud.sessionIdentity()
   const user = await signedInUser(sessionIdentity)
   const folder = encodeURIComponent(user.id)
-  await cloud
-    .request(`/storage/v1/object/avatars/${folder}/avatar.jpg`, {
+  const send = () =>
+    cloud.request(`/storage/v1/object/avatars/${folder}/avatar.jpg`, {
       method: 'POST',
       headers: { 'Content-Type': 'image/jpeg', 'Cache-Control': 'max-age=3600', 'x-upsert': 'true' },
       body: file,
     })
-    .catch(error => {
-      const { message, error: reason } = (error.data ?? {}) as { message?: string; error?: string }
-      throw error.status ? new AppError(message || reason || '头像上传失败', error) : error
-    })
+  await insist(send).catch(error => {
+    const { message, error: reason } = (error.data ?? {}) as { message?: string; error?: string }
+    throw error.status ? new AppError(message || reason || '头像上传失败', error) : error
+  })
   cloud.assertSessionIdentity(sessionIdentity)
   const avatar_url = `${cloud.url}/storage/v1/object/public/avatars/${folder}/avatar.jpg?v=${Date.now()}`
   await saveProfile({ avatar_url }, '头像上传失败', sessionIdentity)
@@ -69,11 +71,28 @@ export function assertNewPassword(password: string) {
   }
 }
 
-export async function updatePassword(password: string): Promise<AuthUser> {
+/** Whose last change of password or address got no answer: it may have got through all the same. */
+let unanswered = ''
+
+async function changeUser(changes: { password?: string; email?: string }, identity: SessionIdentity) {
+  try {
+    return await cloud.changeUser(changes, identity)
+  } catch (error) {
+    if ((errorStatus(error) ?? 500) >= 500) unanswered = identity.userId
+    throw error
+  }
+}
+
+export async function updatePassword(password: string) {
   assertNewPassword(password)
   const identity = cloud.sessionIdentity()
   if (!(await cloud.ensureSession(identity))) throw new AppError('请重新登录')
-  return cloud.changeUser({ password }, identity)
+  const change = () =>
+    changeUser({ password }, identity).catch(error => {
+      if (!isSamePassword(error) || unanswered !== identity.userId) throw error
+    })
+  await insist(change)
+  unanswered = ''
 }
 
 /** Sets the password of the account that a link in a mail belongs to. Its `token` counts for this alone and signs nobody in. */
@@ -100,11 +119,16 @@ export async function requestEmailChange(email: string): Promise<AuthUser & { em
     .toLowerCase()
   if (!/^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(address)) throw new AppError('请输入有效的新邮箱', { field: 'email' })
   const identity = cloud.sessionIdentity()
-  const user = await signedInUser(identity)
-  if (user.email?.toLowerCase() === address) throw new AppError('新邮箱不能与当前邮箱相同', { field: 'email' })
-  const answer = await cloud.changeUser({ email: address }, identity)
+  const answer = await insist(async () => {
+    const user = await signedInUser(identity)
+    const isCurrent = user.email?.toLowerCase() === address
+    if (unanswered === identity.userId && (isCurrent || user.new_email?.toLowerCase() === address)) return user
+    if (isCurrent) throw new AppError('新邮箱不能与当前邮箱相同', { field: 'email' })
+    return changeUser({ email: address }, identity)
+  })
+  unanswered = ''
   const pending_email = answer.new_email || (answer.email?.toLowerCase() === address ? null : address)
-  return { ...answer, email: answer.email || user.email || '', pending_email }
+  return { ...answer, email: answer.email ?? '', pending_email }
 }
 
 export interface AccountDeletion {

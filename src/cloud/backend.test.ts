@@ -1,4 +1,4 @@
-import { beforeAll, describe, expect, it } from 'vitest'
+import { beforeAll, describe, expect, it, vi } from 'vitest'
 import { ask, makeAccount } from '../../tests/support/accounts.ts'
 import type { DailyIncrementBatch } from '../engine/daily-sync.ts'
 import type { LearningEvent } from '../engine/types.ts'
@@ -86,6 +86,34 @@ describe('an account', () => {
     const next = `new-${email}`
     expect(await requestEmailChange(next)).toMatchObject({ email: next, pending_email: null })
     expect(await profile()).toMatchObject({ email: next, pending_email: null })
+  })
+
+  it('has its new password, address and picture when only the answers were lost', async () => {
+    const account = await makeAccount()
+    signInAs(account)
+    const send = globalThis.fetch
+    let losses = 0
+    vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
+      const answer = await send(address, options)
+      if (options?.method === 'GET' || !options?.method || losses-- <= 0) return answer
+      throw new TypeError('Failed to fetch')
+    })
+    const losing = <T>(count: number, work: () => Promise<T>) => {
+      losses = count
+      return work()
+    }
+    const password = 'second secret'
+    await losing(1, () => updatePassword(password))
+    await expect(updatePassword(password)).rejects.toThrow('different')
+    // A line that is dead for longer: the reader tries once more.
+    const email = `new-${account.email}`
+    await expect(losing(9, () => updatePassword('third secret'))).rejects.toThrow('Failed')
+    await losing(0, () => updatePassword('third secret'))
+    expect(await losing(1, () => requestEmailChange(email))).toMatchObject({ email, pending_email: null })
+    const picture = await losing(1, () => uploadAvatar(new Blob(['x'], { type: 'image/jpeg' })))
+    expect(await profile()).toMatchObject({ email, avatar_url: picture })
+    vi.restoreAllMocks()
+    await cloud.signIn(email, 'third secret')
   })
 
   it('agrees to the terms and is deleted only with its password', async () => {
