@@ -436,6 +436,14 @@ test('nobody takes a role back in the moment in which it is taken from them', as
   expect(await asked!).toBe('42501')
 })
 
+test('two administrators who take each other’s role leave one', () =>
+  often(async attempt => {
+    const pair = await Promise.all([1, 2].map(n => base.person(`admin${attempt}-${n}@example.com`, 'admin')))
+    const demote = (by: string, whom: string) => () => base.as(by, `update profiles set role = 'user' where id = $1`, [whom])
+    await atOnce([demote(pair[0]!, pair[1]!), demote(pair[1]!, pair[0]!)], '42501')
+    expect(await value(`select count(*) from profiles where role = 'admin' and id = any ($1)`, pair)).toBe(1)
+  }))
+
 test('what a teacher gives while a student leaves ends as well', async () => {
   const saved = await call(teacher, 'create_and_publish_teacher_wordbook', book(['zyx']))
   await often(async () => {

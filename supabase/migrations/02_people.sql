@@ -205,6 +205,18 @@ begin
 end $$;
 create trigger guard_profile before update on public.profiles for each row execute function private.guard_profile();
 
+-- Roles are changed one after the other. Of two administrators who take each other's in the same moment, the second isn't one any more when
+-- `guard_profile` asks.
+create function private.take_role_turn() returns trigger
+language plpgsql set search_path = '' as $$
+begin
+  if current_user in ('anon', 'authenticated') then
+    perform pg_advisory_xact_lock(tg_relid::bigint);
+  end if;
+  return null;
+end $$;
+create trigger take_role_turn before update of role on public.profiles for each statement execute function private.take_role_turn();
+
 -- The client's upsert names only teacher and student.
 create function private.stamp_assignment() returns trigger
 language plpgsql set search_path = '' as $$
