@@ -124,9 +124,10 @@ test('who leaves the page while its book is loading goes on with what they study
 })
 
 /** The sheet that corrects the only entry of a new book. */
-async function openCorrection(word: string) {
+async function openCorrection(word: string, meanwhile?: [text: string, meaning: string]) {
   const saved = await books.createPersonalWordbook(request('手误', word))
   await loadUserWordbookDetails(await bookOf(saved.wordbook_id))
+  if (meanwhile) await books.correctUserWordbookItem(openedWordbook.items[0].revisionItemId!, ...meanwhile)
   void showUserWordbookCorrectionEditor(openedWordbook.items[0])
   return document.querySelector<HTMLFormElement>('#userWordbookCorrectionForm')!
 }
@@ -149,6 +150,13 @@ test('the meaning of an entry is corrected also where its text is one that nobod
   form.querySelector<HTMLTextAreaElement>('[name="meaningZh"]')!.value = '每年增长5%'
   await entryCorrectionSubmits[0].run(form, new SubmitEvent('submit'))
   expect(openedWordbook.items[0].meaning).toBe('每年增长5%')
+})
+
+test('who corrects an entry takes back nothing that another device has corrected', async () => {
+  const form = await openCorrection('zyx', ['xyz', '别处改的意思'])
+  const [text, meaning] = form.querySelectorAll<HTMLInputElement>('.field')
+  text.value = 'xxyz'
+  await expect.poll(() => [text.value, meaning.value]).toEqual(['xxyz', '别处改的意思'])
 })
 
 test('an assigned book decides the day while its task runs, and goes when the teacher takes it back', async () => {

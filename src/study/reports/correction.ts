@@ -60,11 +60,23 @@ ${item.userMeaningZh || item.meaning}</textarea></label>
   const current = pinForm(form)
   let history: Markup
   try {
-    history = historyMarkup(await getUserWordbookItemCorrections(item.revisionItemId))
+    const found = await getUserWordbookItemCorrections(item.revisionItemId)
+    history = historyMarkup(found)
+    const newest = found.corrections.at(-1)
+    if (newest && current()) takeNewest(form, newest)
   } catch (error) {
     history = html`<p class="note failed" role="alert">历史记录读取失败：${failureText(error, '请稍后重试')}</p>`
   }
   if (current()) put(sheet.querySelector('.corrections')!, history)
+}
+
+/** Another device may have corrected the entry since this one read it: what its reader hasn't touched yet isn't taken back. */
+function takeNewest(form: HTMLFormElement, { display_text, meaning_zh }: ItemCorrection) {
+  corrected.set(form, { ...corrected.get(form)!, word: display_text })
+  for (const [name, text] of Object.entries({ displayText: display_text, meaningZh: meaning_zh })) {
+    const field = form.elements.namedItem(name) as HTMLInputElement | HTMLTextAreaElement
+    if (field.value === field.defaultValue) field.value = text
+  }
 }
 
 function historyMarkup({ original, corrections }: ItemCorrections): Markup {
