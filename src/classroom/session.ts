@@ -29,6 +29,8 @@ interface Run {
   roster: readonly Student[]
   /** What the backend calls the class. */
   id: string | null
+  /** Names its start, however often that has to be asked for. */
+  requestId: string
   /** Before the class is entered. */
   sheet: HTMLElement | null
   lesson: Lesson | null
@@ -57,7 +59,7 @@ function begin(title: string, body: Markup): (Run & { sheet: HTMLElement }) | nu
   )
   sheet.firstElementChild!.classList.add('panel')
   const isLive = () => run === mine && account() && normalizedProfileRole() === role
-  const mine = { identity, isLive, teaching: role !== 'student', roster: [], id: null, sheet, lesson: null }
+  const mine = { identity, isLive, teaching: role !== 'student', roster: [], id: null, requestId: crypto.randomUUID(), sheet, lesson: null }
   run = mine
   return mine
 }
@@ -144,6 +146,7 @@ async function hold(mine: Run, roster: readonly Student[], launch: (roster: read
     const { classId } = await startClass(
       mine.identity,
       roster.map(({ id }) => id),
+      mine.requestId,
     )
     mine.id = classId
     if (!mine.isLive()) {

@@ -3,6 +3,8 @@
 create table public.classes (
   id uuid primary key default gen_random_uuid(),
   teacher_id uuid not null references public.profiles (id) on delete cascade,
+  -- A teacher who never heard that the class has begun starts it again, with the same id.
+  request_id uuid,
   started_at timestamptz not null default now(),
   -- When the teacher's page was last heard of.
   seen_at timestamptz not null default now(),
@@ -46,11 +48,11 @@ begin
 end $$;
 
 -- Begins a class and ends the teacher's last one. When its page had gone without a word, that one was over when it was last heard of.
-create function public.start_class(p_teacher uuid, p_students uuid[]) returns jsonb
+create function public.start_class(p_teacher uuid, p_students uuid[], p_request_id uuid = null) returns jsonb
 language plpgsql set search_path = '' as $$
 declare
   begun uuid;
-  past uuid[];
+  past uuid[] := '{}';
 begin
   if not exists (select from public.profiles where id = p_teacher and role in ('teacher', 'admin')) then
     raise exception '只有教师可以开课' using errcode = '42501';
@@ -60,13 +62,18 @@ begin
   end if;
   -- Two starts at once follow each other.
   perform private.take_turns(p_teacher);
-  with ended as (
-    update public.classes class set ended_at = coalesce(private.class_end(class), now()) where teacher_id = p_teacher and ended_at is null
-    returning id
-  )
-  select coalesce(array_agg(id), '{}') into past from ended;
-  insert into public.classes (teacher_id) values (p_teacher) returning id into begun;
-  insert into public.class_students (class_id, student_id) select distinct begun, unnest(p_students);
+  select id into begun from public.classes class
+  where teacher_id = p_teacher and request_id = p_request_id and private.class_end(class) is null;
+  if not found then
+    with ended as (
+      update public.classes class set ended_at = coalesce(private.class_end(class), now()) where teacher_id = p_teacher and ended_at is null
+      returning id
+    )
+    select coalesce(array_agg(id), '{}') into past from ended;
+    insert into public.classes (teacher_id, request_id) values (p_teacher, p_request_id) returning id into begun;
+  end if;
+  delete from public.class_students where class_id = begun and student_id <> all (p_students);
+  insert into public.class_students (class_id, student_id) select distinct begun, unnest(p_students) on conflict do nothing;
   return jsonb_build_object('classId', begun, 'past', past);
 end $$;
 

@@ -8,7 +8,9 @@ type Fields = { classId?: string | null } & Record<string, unknown>
 const ask = <T = unknown>(sessionIdentity: SessionIdentity, action: string, fields: Fields = {}, signal?: AbortSignal) =>
   wordCoaching<T>('classroom', { action, classId: null, ...fields }, { sessionIdentity, signal })
 
-export const startClass = (identity: SessionIdentity, students: string[]) => ask<{ classId: string }>(identity, 'start', { students })
+/** Asked again with the same `requestId`, because the answer was lost, it gives the same class. */
+export const startClass = (identity: SessionIdentity, students: string[], requestId: string) =>
+  ask<{ classId: string }>(identity, 'start', { students, requestId })
 
 /** The class in which this person is awaited. A teacher learns for whom it is. */
 export const findClass = (identity: SessionIdentity) => ask<{ classId?: string; students?: string[] }>(identity, 'current')

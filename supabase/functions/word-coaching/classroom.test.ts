@@ -55,7 +55,10 @@ test('only the students of a class get in, and only its teacher ends it', async 
   expect(await call(lin!, 'current')).toEqual({})
 
   const { classId: past } = await call(teacher, 'start', { students: [lin!.id] })
-  const { classId } = await call(teacher, 'start', { students: [lin!.id, zhou!.id] })
+  // The answer was lost, and the teacher asks again, now for two.
+  const requestId = crypto.randomUUID()
+  const { classId } = await call(teacher, 'start', { students: [lin!.id, absent!.id], requestId })
+  expect(await call(teacher, 'start', { students: [lin!.id, zhou!.id], requestId })).toEqual({ classId })
   expect(await call(lin!, 'current')).toEqual({ classId })
   expect((await call(teacher, 'current')).students?.sort()).toEqual([lin!.id, zhou!.id].sort())
   for (const outsider of [absent!, stranger, rival]) {

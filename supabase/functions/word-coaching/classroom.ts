@@ -44,7 +44,7 @@ function mediaService({ LIVEKIT_URL: url, LIVEKIT_API_KEY: key, LIVEKIT_API_SECR
   throw new Refusal(503, '视频上课暂未开通')
 }
 
-async function start(asked: Asked, { students }: Fields) {
+async function start(asked: Asked, { students, requestId }: Fields) {
   const { env, caller } = asked
   if (!Array.isArray(students) || students.length > 10) throw invalid('每班最多 10 人')
   mediaService(env)
@@ -52,6 +52,7 @@ async function start(asked: Asked, { students }: Fields) {
   const { classId, past } = await procedure<{ classId: string; past: string[] }>(env, 'start_class', {
     p_teacher: caller.id,
     p_students: chosen,
+    p_request_id: requestId === undefined ? null : uuidOf(requestId),
   })
   await Promise.all(past.map(id => closeRoom(env, id)))
   return { classId }
