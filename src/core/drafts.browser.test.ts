@@ -1,12 +1,18 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { draftOf, keepDraft } from './drafts.ts'
 import { type CloudProfile, clearAccountState, state } from './state.ts'
+import { restoreTexts } from './store/kept-texts.ts'
 
-test('a text that is being written is there again after a reload, for its account alone', () => {
+test('a text that is being written is there again after a reload or a crash, for its account alone', async () => {
   state.cloudProfile = { id: 'ann' } as CloudProfile
   keepDraft('remark', '写得不错')
   dispatchEvent(new Event('pagehide'))
-  expect(localStorage.getItem('quillora_drafts_v1:ann')).toBe('{"remark":"写得不错"}')
+  // The browser ends before it has written its text storage to the disk.
+  localStorage.clear()
+  await vi.waitFor(async () => {
+    await restoreTexts('ann')
+    expect(localStorage.getItem('quillora_drafts_v1:ann')).toBe('{"remark":"写得不错"}')
+  })
   clearAccountState()
   state.cloudProfile = { id: 'bob' } as CloudProfile
   expect(draftOf('remark')).toBe('')
@@ -15,7 +21,7 @@ test('a text that is being written is there again after a reload, for its accoun
   expect(draftOf('remark')).toBe('写得不错')
   keepDraft('remark', '')
   clearAccountState()
-  expect(localStorage.getItem('quillora_drafts_v1:ann')).toBeNull()
+  expect(localStorage.getItem('quillora_drafts_v1:ann')).toBe('{}')
 })
 
 test('what another tab is writing stays', () => {

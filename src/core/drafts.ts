@@ -1,9 +1,11 @@
 import { onAccountSwitch, state } from './state.ts'
+import { keepText } from './store/kept-texts.ts'
 
 /** What somebody is writing outlives a reload and a closed tab: phones throw pages away by themselves. Each account has its own. */
 
 const PREFIX = 'quillora_drafts_v1'
 const PAUSE_MS = 1000
+const GUEST = 'guest'
 
 interface Kept {
   owner: string
@@ -18,7 +20,7 @@ let timer: ReturnType<typeof setTimeout> | undefined
 const keyOf = (owner: string) => `${PREFIX}:${owner}`
 
 function drafts(): Kept {
-  const owner = state.cloudProfile?.id ?? 'guest'
+  const owner = state.cloudProfile?.id ?? GUEST
   if (kept?.owner === owner) return kept
   store()
   kept = { owner, texts: {}, changed: new Map() }
@@ -47,8 +49,8 @@ function store() {
     else if (texts[name] === before) delete texts[name]
   }
   try {
-    if (Object.keys(texts).length > 0) localStorage.setItem(keyOf(owner), JSON.stringify(texts))
-    else localStorage.removeItem(keyOf(owner))
+    // Also when none is left: what was sent must not come back.
+    keepText(owner === GUEST ? '' : owner, keyOf(owner), JSON.stringify(texts))
     changed.clear()
   } catch (error) {
     // Without room the text is still on the page.
