@@ -102,6 +102,21 @@ it('tells a name that is taken beside its field, and keeps the sheet', async () 
   expect(document.getElementById('toast')?.textContent).toBe('创建失败：已存在同名单词本')
 })
 
+it('tells that a book may be there when the line was lost, and makes it once', async () => {
+  await refreshFavorites()
+  navigateTo('favorites')
+  press('新建')
+  const field = document.getElementById('personalWordbookName') as HTMLInputElement
+  field.value = '考前'
+  const line = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
+  press('创建单词本')
+  await expect.poll(() => document.getElementById('toast')?.textContent).toContain('单词本尚未确认创建')
+  line.mockRestore()
+  press('创建单词本')
+  await expect.poll(() => document.getElementById('toast')?.textContent).toBe('单词本已创建')
+  expect(personalWordbooks().filter(({ name }) => name === '考前')).toHaveLength(1)
+})
+
 it('a new book stays when the word that it was made for cannot be stored', async () => {
   await room.showAddToOtherPersonalWordbook(word('apple'))
   press('＋ 新建单词本')

@@ -1,3 +1,4 @@
+import type { AppError } from '../cloud/errors.ts'
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
 import { refuseForm, runForm, typedIn } from '../core/forms.ts'
@@ -16,6 +17,7 @@ import {
   type PersonalWordbook,
   personalWordbooks,
   renamePersonalWordbook,
+  SAVE_UNCONFIRMED,
   setDefaultPersonalWordbook,
 } from './books.ts'
 import { getPersonalWordbookMemberships, getPersonalWordbooks } from './favourite-lists.ts'
@@ -143,7 +145,11 @@ async function saveName(form: HTMLFormElement) {
       closeDialog(form)
       toast(done)
     },
-    failed: error => refuseForm(form, failureText(error, '请稍后重试'), { field: 'name', what: wordbookId ? '重命名失败' : '创建失败' }),
+    failed(error) {
+      const isUnsure = (error as AppError).code === SAVE_UNCONFIRMED
+      const refusal = isUnsure ? {} : { field: 'name', what: wordbookId ? '重命名失败' : '创建失败' }
+      refuseForm(form, failureText(error, '请稍后重试'), refusal)
+    },
   })
 }
 
