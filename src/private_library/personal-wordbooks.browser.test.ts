@@ -108,10 +108,10 @@ it('tells that a book may be there when the line was lost, and makes it once', a
   press('新建')
   const field = document.getElementById('personalWordbookName') as HTMLInputElement
   field.value = '考前'
-  const line = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('Failed to fetch'))
+  setLine('lost')
   press('创建单词本')
   await expect.poll(() => document.getElementById('toast')?.textContent).toContain('单词本尚未确认创建')
-  line.mockRestore()
+  setLine('good')
   press('创建单词本')
   await expect.poll(() => document.getElementById('toast')?.textContent).toBe('单词本已创建')
   expect(personalWordbooks().filter(({ name }) => name === '考前')).toHaveLength(1)

@@ -5,7 +5,7 @@ import { preloadFavoriteLibrary } from './favourites.ts'
 import { ann, eachWithLearner, elsewhere, openLibraryOf, setLine } from './library.fixture.ts'
 import { flush } from './outbox.ts'
 import { getFavoritePractice, saveFavoritePractice, saveLocalFavoritePractice } from './practice-state.ts'
-import { loadWordFeedbackRecords, submitFeedback, updateFeedback } from './reports.ts'
+import { isUnsent, loadWordFeedbackRecords, submitFeedback, updateFeedback } from './reports.ts'
 import { getSettings, patchSettings } from './settings.ts'
 import * as store from './store.ts'
 import { targetOf } from './target.ts'
@@ -65,8 +65,10 @@ it('a report is kept offline, and its answer is read', async () => {
   const snapshot = { word: 'apple', meanings: ['苹果'] }
   const report = await submitFeedback({ word_text: 'apple', feedback_type: 'meaning', description: '<b>?</b>', word_snapshot: snapshot })
   expect(await loadWordFeedbackRecords()).toMatchObject([{ id: report.id, status: 'pending', target_key: 'apple' }])
+  expect(isUnsent(report)).toBe(true)
   setLine('good')
   await flush()
+  expect(isUnsent(report)).toBe(false)
   const admin = await makeAccount('admin')
   openLibraryOf(admin)
   const found = (await loadWordFeedbackRecords(true)).find(each => each.id === report.id)!

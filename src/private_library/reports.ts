@@ -3,7 +3,7 @@ import { isUuid } from '../engine/uuid.ts'
 import { enqueue } from './outbox.ts'
 import type { ReportStatus, WordReport } from './records.ts'
 import { isUnanswered, type ListPage, readList, request } from './requests.ts'
-import { type LibraryRun, ready, recordsOf } from './store.ts'
+import { type LibraryRun, ready, recordOf, recordsOf } from './store.ts'
 import { targetOf } from './target.ts'
 
 /** Reports of something wrong with a word, and what became of them. */
@@ -62,6 +62,9 @@ export async function loadWordFeedbackRecords(all = false): Promise<WordReport[]
 
 /** The learner's own reports as far as the page knows them. */
 export const ownReports = () => newestFirst(recordsOf('feedback').map(({ data }) => data))
+
+/** Has the service still to confirm that it has the own report? */
+export const isUnsent = ({ id }: WordReport) => Boolean(recordOf(`feedback:${id}`)?.pendingOperationId)
 
 /** Other people's reports are never kept on the device. */
 async function everybodys(run: LibraryRun): Promise<WordReport[]> {

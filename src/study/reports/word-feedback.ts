@@ -16,6 +16,7 @@ import { warmWordStudyDetails } from '../../learning/word-details.ts'
 import type { ReportStatus, WordReport } from '../../private_library/records.ts'
 import {
   feedbackStatusMeta,
+  isUnsent,
   loadWordFeedbackRecords,
   ownReports,
   submitFeedback,
@@ -123,13 +124,14 @@ const ANSWERS: Record<ReportStatus, [caption: string, text: string]> = {
   rejected: ['处理结果', '管理员已处理，未填写补充说明'],
 }
 
-function reportMarkup({ word_text, feedback_type, status, description, admin_note, created_at, handled_at }: WordReport): Markup {
+function reportMarkup(report: WordReport): Markup {
+  const { word_text, feedback_type, status, description, admin_note, created_at, handled_at } = report
   const { label, tone } = feedbackStatusMeta(status)
   const [caption, text] = ANSWERS[tone]
   return html`<article class="card report">
     <header><b lang="en">${word_text || '未知单词'}</b><span class="state ${TONES[tone]}">${label}</span><small>${WORD_FEEDBACK_LABELS[feedback_type] ?? feedback_type}</small></header>
     ${description && html`<p>${description}</p>`}
-    <p class="answer"><small>${caption}</small>${admin_note?.trim() || text}</p>
+    <p class="answer"><small>${caption}</small>${isUnsent(report) ? '等待联网提交' : admin_note?.trim() || text}</p>
     <small>${dateLabel(created_at)}${handled_at && ` · 处理于 ${dateLabel(handled_at)}`}</small>
   </article>`
 }
