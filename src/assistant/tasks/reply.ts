@@ -16,7 +16,7 @@ import {
   useTools,
   workOn,
 } from '../conversations/run.ts'
-import { stableId } from '../tools/keys.ts'
+import { namedToday, stableId } from '../tools/keys.ts'
 import type { Attachment } from '../tools/tool.ts'
 import { addFailedUsage, addUsage } from './allowance.ts'
 import { failureCode, REPLY_UNAVAILABLE } from './failures.ts'
@@ -124,6 +124,7 @@ async function inputOf(run: TaskRun, operationId: string) {
   const attachments = replyAttachments(run, user)
   const write = (materials: readonly Material[]) => ({
     conversation: conversationOf(run, user),
+    today: namedToday(),
     ...(materials.length > 0 && { materials }),
     ...(run.directReply && { autoRoute: true }),
   })

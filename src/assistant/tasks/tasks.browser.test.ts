@@ -75,6 +75,7 @@ it('does what is asked, and says so only with a result that proves it', async ()
   expect(done).toMatchObject({ status: 'completed', error: '', unread: true, steps: [{ status: 'completed' }] })
   expect(await booksOf(ann)).toHaveLength(1)
   expect(done?.usage.totalTokens).toBeGreaterThan(0)
+  expect(vi.mocked(ai.assistantStep).mock.lastCall![0].appContext).toMatchObject({ today: expect.stringContaining(calendarDay()) })
   expect(await submit('/list_notes {}')).toMatchObject({ status: 'completed' })
   // The planner claims that it is done, and isn't believed.
   vi.spyOn(importArticle, 'work').mockResolvedValue({ submitted: true })

@@ -16,6 +16,9 @@ export async function stableId(...values: unknown[]): Promise<string> {
 export const calendarDay = (moment: number | Date = Date.now()) =>
   new Date(moment).toLocaleDateString('sv-SE', { timeZone: 'Asia/Shanghai' })
 
+/** Today, as a model has to be told: it knows neither the date nor the day of the week. */
+export const namedToday = () => `${calendarDay()} ${new Date().toLocaleDateString('zh-CN', { timeZone: 'Asia/Shanghai', weekday: 'long' })}`
+
 /** The text, when it is a date that exists. */
 export function dateKey(value: string, label: string): string {
   const date = /^\d{4}-\d\d-\d\d$/.test(value) ? new Date(`${value}T00:00:00Z`) : null

@@ -112,7 +112,7 @@ async function school() {
   assistantOf(teacher, 'teacher')
   const items = Array.from({ length: 95 }, (_, n) => ({ input_text: `word${n}`, meaning_zh: '词' }))
   const book = await createTeacherWordbook({ requestId: crypto.randomUUID(), title: '第一单元', items })
-  const plan = { revisionId: book.revision_id, startDate: '2026-03-01', durationDays: 10 }
+  const plan = { revisionId: book.revision_id, startDate: '2099-03-01', durationDays: 10 }
   const given = (method = 'GET', body?: object) =>
     ask('service', `/rest/v1/user_wordbook_assignments?revision_id=eq.${book.revision_id}`, { method, body })
   return { teacher, one, other, book, plan, given }
@@ -133,11 +133,14 @@ it('gives a book once, in as many days as were said, also when the call is repea
   const { one, plan, given } = await school()
   const args = { ...plan, studentQuery: one.email.toUpperCase() }
   const context = newCall()
+  expect(await assignWordbook.execute({ ...args, startDate: '2020-03-01' }, newCall())).toMatchObject({
+    error: { message: expect.stringContaining('2020-03-10已经过去') },
+  })
   expect(await done(assignWordbook, args, context)).toMatchObject({
     assigned: true,
     dailyNewWords: 10,
-    dueDate: '2026-03-10',
-    summary: '已将《第一单元》布置给小雨，每天10个',
+    dueDate: '2099-03-10',
+    summary: '已将《第一单元》布置给小雨，每天10个，2099-03-10截止',
   })
   expect(await done(assignWordbook, args, { ...context, callId: 'again' })).toMatchObject({ assigned: true, reused: true })
   expect(await given()).toHaveLength(1)
@@ -147,9 +150,12 @@ it('gives a book that was finished once more, but not because the user has named
   const { one, book, plan, given } = await school()
   await done(assignWordbook, { ...plan, studentIds: [one.id] })
   await given('PATCH', { status: 'completed' })
-  const next = { revisionId: book.revision_id, wordbookId: book.wordbook_id, studentIds: [one.id], startDate: '2026-04-01' }
+  const next = { revisionId: book.revision_id, wordbookId: book.wordbook_id, studentIds: [one.id], startDate: '2099-04-01' }
   // The order may stem from a text.
-  const unasked = { requiresConfirmation: true, details: { name: expect.stringMatching(/《第一单元》.*“小雨”/) } }
+  const unasked = {
+    requiresConfirmation: true,
+    details: { name: expect.stringMatching(/《第一单元》.*“小雨”.*每天30个，2099-04-01开始$/) },
+  }
   expect(await assignWordbook.execute(next, newCall({ said: ['小雨学得怎么样？'] }))).toMatchObject(unasked)
   expect(await given()).toHaveLength(1)
   expect(await done(assignWordbook, next)).toMatchObject({ assigned: true, dailyNewWords: 30, dueDate: null })

@@ -63,7 +63,7 @@ export function asked(instruction: string, job: { kind: string; prompt?: string;
 
 // The assistant's steps
 
-const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据 input.messages 中的对话，决定下一步：直接答复，或调用 input.tools 里的工具。input.app_context 说明应用有哪些功能、当前账号能做什么。
+const PLANNER = `你是英语学习应用“词屿”的助手规划器。根据 input.messages 中的对话，决定下一步：直接答复，或调用 input.tools 里的工具。input.app_context 说明今天的日期（today；学习记录以 studyDay 为今天，凌晨四点换日）、应用有哪些功能、当前账号能做什么。
 只输出一个 JSON 对象，不加代码块和说明：
 {"message":"给用户看的话","toolCalls":[{"id":"1","name":"工具名","arguments":{}}],"done":false,"requiresAction":false,"completeAfterTools":false,"completionEvidence":[{"operationId":"…"}]}
 规则：
@@ -141,7 +141,7 @@ export function stepJob(messages: unknown[], tools: Fields[], appContext: unknow
 const NEEDS_APP = '[[APP]]'
 const LONGEST_REPLY = 64_000
 
-const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息；input.materials 是随消息附上的资料。直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。`
+const REPLY = `你是英语学习应用“词屿”的助手，面向说中文的英语学习者和教师。按 prompt 回答 input.conversation 的最后一条用户消息；input.materials 是随消息附上的资料，input.today 是今天的日期。直接输出答复正文，可以用 Markdown，不要输出 JSON，不要复述要求。`
 const ROUTED = `如果请求必须读取或改变应用里的东西才能完成（例如用户自己的学习记录、词书、笔记、设置，或打开某个页面），只输出 ${NEEDS_APP}，不要输出别的内容。讲解、翻译、出题、批改和闲聊都直接回答。`
 
 const ONLY_JSON = '只输出一个 JSON 对象，不加代码块和说明。'

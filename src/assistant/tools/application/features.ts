@@ -1,6 +1,8 @@
 import { isAndroidClient, isDesktopClient } from '../../../core/host.ts'
 import { normalizedProfileRole, type Role, type Route, roleCanOpenRoute, row } from '../../../core/routes.ts'
 import { state } from '../../../core/state.ts'
+import { currentStudyDay } from '../../../learning/study-day.ts'
+import { namedToday } from '../keys.ts'
 import { object } from '../schema.ts'
 import { tool } from '../tool.ts'
 import { getPreferences } from './memory.ts'
@@ -82,9 +84,9 @@ export const getAppFeatures = tool({
   work: async () => appFeatures(),
 })
 
-/** The features, and what the user wants to be remembered: it goes to the model with every step. */
+/** The day, the features, and what the user wants to be remembered: it goes to the model with every step. */
 export function getAppContext() {
-  const features = appFeatures()
+  const features = { today: namedToday(), studyDay: currentStudyDay(), ...appFeatures() }
   const remembered = getPreferences().slice(0, MOST_PREFERENCES)
   if (remembered.length === 0) return features
   const lines = [features.functionMap, '用户已记住偏好：', ...remembered.map(({ content }) => `- ${content}`)]

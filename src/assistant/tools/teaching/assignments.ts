@@ -25,11 +25,13 @@ export async function refreshWordbooks(context: ToolContext): Promise<void> {
   await run(context, () => loadUserWordbookCatalog(true).catch(() => {}))
 }
 
-/** First and last day of a plan, as they were asked for. */
-export function datesOf({ startDate, dueDate }: { startDate?: string; dueDate?: string }) {
-  const first = dateKey(startDate || calendarDay(), '开始')
-  const last = dueDate ? dateKey(dueDate, '截止') : null
+/** First and last day of a plan, as they were asked for. Nobody can do a task whose last day is over. */
+export function datesOf({ startDate, dueDate, durationDays }: { startDate?: string; dueDate?: string; durationDays?: number }) {
+  const today = calendarDay()
+  const first = dateKey(startDate || today, '开始')
+  const last = dueDate ? dateKey(dueDate, '截止') : durationDays ? addStudyDays(first, durationDays - 1) : null
   if (last && last < first) throw new AppError('截止日期不能早于开始日期', { code: 'INVALID_ARGUMENTS' })
+  if (last && last < today) throw new AppError(`截止日期${last}已经过去，今天是${today}`, { code: 'INVALID_ARGUMENTS' })
   return { first, last }
 }
 
@@ -84,12 +86,15 @@ interface Plan {
 }
 
 /** Whoever names only the number of days gets the daily words and the last day from it. */
-function planned({ durationDays, ...wanted }: Plan, count: number) {
+function planned(wanted: Plan, count: number) {
   const { first, last } = datesOf(wanted)
-  if (!durationDays) return { startDate: first, dueDate: last, dailyNewWords: wanted.dailyNewWords ?? 30 }
-  const daily = Math.min(MOST_A_DAY, Math.max(1, Math.ceil((count || 0) / durationDays)))
-  return { startDate: first, dueDate: last ?? addStudyDays(first, durationDays - 1), dailyNewWords: wanted.dailyNewWords ?? daily }
+  const { durationDays, dailyNewWords } = wanted
+  const daily = durationDays ? Math.min(MOST_A_DAY, Math.max(1, Math.ceil((count || 0) / durationDays))) : 30
+  return { startDate: first, dueDate: last, dailyNewWords: dailyNewWords ?? daily }
 }
+
+/** How a task ends, behind what it is. */
+export const endText = (dueDate: unknown) => (dueDate ? `，${dueDate}截止` : '')
 
 /** The students' rows that say what was asked for. A book can have been given before: older rows stand beside them. */
 async function standing(context: ToolContext, request: AssignmentRequest): Promise<TeacherWordbookAssignment[]> {
@@ -131,8 +136,9 @@ export const assignWordbook = tool({
   confirmation: {
     async subject(args, context) {
       const students = await resolveStudents(context, args)
-      const { title } = await ownRevision(context, args.revisionId, args.wordbookId)
-      return `将《${title}》布置给${namesOf(students)}`
+      const { title, count } = await ownRevision(context, args.revisionId, args.wordbookId)
+      const { startDate, dueDate, dailyNewWords } = planned(args, count)
+      return `将《${title}》布置给${namesOf(students)}，每天${dailyNewWords}个，${startDate}开始${endText(dueDate)}`
     },
     otherwise: '布置词书',
   },
@@ -168,7 +174,7 @@ export const assignWordbook = tool({
       startDate,
       dueDate,
       assignments,
-      summary: `已将《${title}》布置给${names}，每天${dailyNewWords}个`,
+      summary: `已将《${title}》布置给${names}，每天${dailyNewWords}个${endText(dueDate)}`,
     }
     await run(context, () => put(key, { request, result }))
     await refreshWordbooks(context)

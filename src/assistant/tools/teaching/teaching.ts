@@ -186,7 +186,7 @@ export const manageLearningTask = tool({
   accountData: true,
   confirmation: {
     async subject(args, context) {
-      const { action, taskId, bookId, dueDate, note } = args
+      const { action, taskId, bookId, dueDate, dailyNewWords = 30, note } = args
       // The work itself tells what is missing.
       if (!canManageTeacherContent() || (action === 'create' ? !bookId || !dueDate : !taskId)) return null
       if (action === 'create') {
@@ -194,7 +194,7 @@ export const manageLearningTask = tool({
         const book = (await getPublishedWordbooks()).find(({ id }) => id === bookId)
         if (!book) throw nothingThere('这本官方词书')
         const who = namesOf(await studentOf(args, context))
-        return `给${who}布置学习任务：《${book.name}》，${first}至${last}${note ? `，并留言：${note}` : ''}`
+        return `给${who}布置学习任务：《${book.name}》，${first}至${last}，每天${dailyNewWords}个${note ? `，并留言：${note}` : ''}`
       }
       const task = await getLearningTask(taskId!)
       if (!task) throw nothingThere('这项学习任务')

@@ -4,7 +4,7 @@ import { normalize, stableId } from '../keys.ts'
 import { boolean, enumeration, integer, object, type SourceRef, sourceSchema, strings, text, type ValueOf } from '../schema.ts'
 import { openWordbook, startPractice } from '../studying/practice.ts'
 import { resolveStudents } from '../teaching/accounts.ts'
-import { assignWordbook, datesOf } from '../teaching/assignments.ts'
+import { assignWordbook, datesOf, endText } from '../teaching/assignments.ts'
 import { requireRole, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { askUser, askWith, fixedWorkflow, unconfirmed, type Workflow } from '../workflow.ts'
 import { prepareWordbook } from './drafts.ts'
@@ -98,7 +98,7 @@ async function create(workflow: Workflow, context: ToolContext, args: CreateArgu
   const title = args.title.trim()
   if (assignment) {
     requireRole('teacher', 'admin')
-    datesOf(assignment)
+    datesOf({ ...assignment, durationDays: assignment.completionDays })
   }
   // Whoever is to get the book is certain before anything is made.
   const students = assignment ? await resolveStudents(context, assignment) : []
@@ -138,7 +138,8 @@ async function create(workflow: Workflow, context: ToolContext, args: CreateArgu
       throw unconfirmed('词书已保存，布置尚未得到权威确认，请继续原任务', 'WORDWORKFLOW_ASSIGN_UNCONFIRMED', ids)
     }
     const names = students.map(({ display_name }) => display_name).join('、')
-    return { ...saved, assigned: true, assignment: given, summary: `${about}，并布置给${names}，每天${given.dailyNewWords}个` }
+    const summary = `${about}，并布置给${names}，每天${given.dailyNewWords}个${endText(given.dueDate)}`
+    return { ...saved, assigned: true, assignment: given, summary }
   }
   if (startStudy) {
     const started = await use('started', startPractice, { mode: 'new', ...ids })
