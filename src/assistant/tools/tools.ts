@@ -29,8 +29,9 @@ import { appendWordbookEntries, editWordbookDraft, getWordbookDraft, prepareWord
 import { changeFavorite, listFavorites, manageFavoriteWordbook } from './wordbooks/favourites.ts'
 import { generateWordbook } from './wordbooks/generation.ts'
 import { getGenerationPrompts } from './wordbooks/prompts.ts'
+import { reviseWordbook } from './wordbooks/revise-wordbook.ts'
 import { saveWordbook } from './wordbooks/save-wordbook.ts'
-import { archiveWordbook, correctWordbookItem, deleteWordbook, getWordbook, listWordbooks, reviseWordbook } from './wordbooks/wordbooks.ts'
+import { archiveWordbook, correctWordbookItem, deleteWordbook, getWordbook, listWordbooks } from './wordbooks/wordbooks.ts'
 
 /** Everything that the assistant can do, in the order in which the model is told of it. */
 export const tools: readonly Tool[] = [

@@ -141,19 +141,24 @@ export interface PrepareArguments {
   sourceRef?: SourceRef
 }
 
+/** The entries of a text that has a word and its meaning in each line. */
+export async function itemsOf(context: ToolContext, pairs: string): Promise<DraftItem[]> {
+  const { items, errors } = parsePastedVocabularyPairs(pairs)
+  if (!items.length || errors.length) {
+    const fields = errors
+      .slice(0, 20)
+      .map(({ lineNumber, message, source }) => ({ path: `${lineNumber}`, message, source: source.slice(0, 100) }))
+    throw new AppError('英文和中文释义格式无效', { code: 'INVALID_DOCUMENT', details: { fields } })
+  }
+  return (await matched(context, items)).map(itemOf)
+}
+
 type Content = Pick<Draft, 'title' | 'document' | 'items' | 'warnings'>
 
 async function contentOf(context: ToolContext, args: PrepareArguments, title: string): Promise<Content> {
   const { document, pairs, sourceRef, complete } = args
   if (!sourceRef && !document && pairs !== undefined) {
-    const { items, errors } = parsePastedVocabularyPairs(pairs)
-    if (!items.length || errors.length) {
-      const fields = errors
-        .slice(0, 20)
-        .map(({ lineNumber, message, source }) => ({ path: `${lineNumber}`, message, source: source.slice(0, 100) }))
-      throw new AppError('英文和中文释义格式无效', { code: 'INVALID_DOCUMENT', details: { fields } })
-    }
-    return { title, document: null, items: (await matched(context, items)).map(itemOf), warnings: [] }
+    return { title, document: null, items: await itemsOf(context, pairs), warnings: [] }
   }
   if (!sourceRef && !document) {
     const empty: CompleteVocabularyDocument = { schema: COMPLETE_VOCABULARY_SCHEMA, title, entries: [] }
@@ -237,7 +242,7 @@ export const appendWordbookEntries = tool({
   confirmation: false,
   async work({ draftId, entries: given, replace }, context) {
     const draft = await loadDraft(context, draftId)
-    if (!draft.document) throw invalid('当前草稿不是完整词条模式')
+    if (!draft.document) throw invalid('当前草稿不是完整词条模式；请在prepare_wordbook或revise_wordbook的pairs里一次给出')
     if (draft.saved) throw alreadySaved('草稿已保存，请为修改创建新版本')
     if (!given.length) return draftSummary(draft)
     const { schema, title } = draft.document

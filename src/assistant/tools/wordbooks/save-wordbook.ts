@@ -2,6 +2,7 @@ import { AppError, errorStatus } from '../../../cloud/errors.ts'
 import { ASSOCIATION_VERSION, getUserWordbookItems, type WordbookItemInput, type WordbookRequest } from '../../../cloud/wordbooks.ts'
 import { canManageTeacherContent } from '../../../core/routes.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
+import { normalizeVocabularyText } from '../../../engine/spelling.ts'
 import { type CompleteVocabularyDocument, parseCompleteVocabularyJson } from '../../../library/import/complete-document.ts'
 import type { ImportMethod } from '../../../private_library/records.ts'
 import { request as libraryRequest } from '../../../private_library/requests.ts'
@@ -136,6 +137,25 @@ export async function save(context: ToolContext, draftId: string): Promise<ToolR
   return receipt
 }
 
+const NAMED = 10
+const some = (words: readonly string[]) => words.slice(0, NAMED).join('、') + (words.length > NAMED ? '等' : '')
+
+/** What a revision does to its book: who has asked for two more words loses none of the others unseen. */
+async function changesOf(context: ToolContext, { wordbookId, expectedRevisionId, items }: Draft): Promise<string> {
+  const { identity: sessionIdentity, signal } = context
+  const page = await run(context, () => getUserWordbookItems(wordbookId!, { revisionId: expectedRevisionId, sessionIdentity, signal }))
+  const before = (page?.items ?? []).map(row => row.display_text)
+  const after = items.map(({ inputText }) => inputText)
+  const missing = (words: readonly string[], others: readonly string[]) => {
+    const there = new Set(others.map(normalizeVocabularyText))
+    return words.filter(word => !there.has(normalizeVocabularyText(word)))
+  }
+  const [added, removed] = [missing(after, before), missing(before, after)]
+  return (
+    (added.length ? `，新增${added.length}个：${some(added)}` : '') + (removed.length ? `，移除${removed.length}个：${some(removed)}` : '')
+  )
+}
+
 export const saveWordbook = tool({
   name: 'save_wordbook',
   title: '保存词书',
@@ -146,8 +166,9 @@ export const saveWordbook = tool({
   // A new book takes no other's place.
   confirmation: {
     async subject({ draftId }, context) {
-      const { wordbookId, title, items, saved } = await loadDraft(context, draftId)
-      return wordbookId && !saved ? `《${title}》换成新的版本，共${items.length}个词条` : null
+      const draft = await loadDraft(context, draftId)
+      const { wordbookId, title, items, saved } = draft
+      return wordbookId && !saved ? `《${title}》换成新的版本，共${items.length}个词条${await changesOf(context, draft)}` : null
     },
     otherwise: '更新词书',
   },

@@ -14,8 +14,9 @@ import { createWordbook } from './create-wordbook.ts'
 import { editWordbookDraft, prepareWordbook } from './drafts.ts'
 import { changeFavorite } from './favourites.ts'
 import { generateWordbook } from './generation.ts'
+import { reviseWordbook } from './revise-wordbook.ts'
 import { saveWordbook } from './save-wordbook.ts'
-import { correctWordbookItem, deleteWordbook, getWordbook, reviseWordbook } from './wordbooks.ts'
+import { correctWordbookItem, deleteWordbook, getWordbook } from './wordbooks.ts'
 
 vi.mock('../confirm.ts', { spy: true })
 
@@ -143,11 +144,25 @@ it('revises a simple book from its own rows, and corrects an entry', async () =>
   const item = { revisionItemId: before[0].revision_item_id, word: 'achieve', meaning: 'v. 达到' }
   expect(await done(correctWordbookItem, item)).toMatchObject({ saved: true, verified: true })
 
-  const revision = await done(reviseWordbook, { wordbookId, title: '第一课（新）' })
+  const revision = await done(reviseWordbook, {
+    wordbookId,
+    title: '第一课（新）',
+    pairs: 'adapt 适应\nWORDC 换了',
+    removeLemmas: ['worda'],
+  })
   await done(editWordbookDraft, { draftId: revision.draftId, removeLemmas: ['WORDB'] })
+  expect(await saveWordbook.execute({ draftId: revision.draftId }, newCall())).toMatchObject({
+    details: { name: '《第一课（新）》换成新的版本，共4个词条，新增1个：adapt，移除2个：worda、wordb' },
+  })
   expect(await done(saveWordbook, { draftId: revision.draftId })).toMatchObject({ wordbookId, itemCount: 4 })
   const after = (await done(getWordbook, { wordbookId })).items as { display_text: string; meaning_zh: string }[]
-  expect(after[0]).toMatchObject({ display_text: 'achieve', meaning_zh: 'v. 达到' })
+  expect(after.map(({ display_text, meaning_zh }) => `${display_text} ${meaning_zh}`)).toEqual([
+    'achieve v. 达到',
+    'wordc 换了',
+    'wordd vt. 实现3',
+    'adapt 适应',
+  ])
+  expect(await reviseWordbook.execute({ wordbookId, removeLemmas: ['worda'] }, newCall())).toMatchObject({ recoverable: true })
   expect(await booksOf(me)).toMatchObject([{ title: '第一课（新）' }])
 
   const unasked = await deleteWordbook.execute({ wordbookId }, newCall())
@@ -185,8 +200,8 @@ it('makes books of official ones, favourites, weak words and wrong answers', asy
   const [{ id: wordbookId }] = (await booksOf(me)).filter(({ title }) => title === 'official_wordbook')
   const [first] = (await done(getWordbook, { wordbookId })).items as { revision_item_id: string; display_text: string }[]
   await done(correctWordbookItem, { revisionItemId: first.revision_item_id, word: first.display_text, meaning: '我的释义' })
-  const revised = await done(reviseWordbook, { wordbookId })
-  expect(await done(saveWordbook, { draftId: revised.draftId })).toMatchObject({ wordbookId, itemCount: 7, complete: true })
+  const revised = await done(reviseWordbook, { wordbookId, pairs: 'quokka 短尾矮袋鼠' })
+  expect(await done(saveWordbook, { draftId: revised.draftId })).toMatchObject({ wordbookId, itemCount: 8, complete: true })
   const { document } = await done(getWordbook, { wordbookId, complete: true, limit: 1 })
   expect(document).toMatchObject({ entries: [{ display: first.display_text, senses: [{ meaning_zh: '我的释义' }] }] })
 

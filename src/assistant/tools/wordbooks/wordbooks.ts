@@ -7,16 +7,12 @@ import {
   getUserWordbookItems,
   getUserWordbooks,
   type UserWordbook,
-  type WordbookItemRow,
   type WordbookPage,
 } from '../../../cloud/wordbooks.ts'
 import { canManageTeacherContent } from '../../../core/routes.ts'
-import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../../engine/spelling.ts'
+import { normalizeVocabularyDisplay } from '../../../engine/spelling.ts'
 import { studyItemCache } from '../../../learning/item-cache.ts'
-import type { CompleteVocabularyDocument } from '../../../library/import/complete-document.ts'
-import type { CompleteEntry } from '../../../library/import/complete-entry.ts'
-import { CHINESE, HEADWORD, lexicalTypeOf } from '../../../library/import/vocabulary-rows.ts'
-import { toStudyItem } from '../../../library/own/revision-items.ts'
+import { CHINESE, HEADWORD } from '../../../library/import/vocabulary-rows.ts'
 import { openedWordbook } from '../../../library/own/wordbook-items.ts'
 import { getPersonalWordbookItems, getPersonalWordbooks } from '../../../private_library/favourite-lists.ts'
 import { getRichRevision } from '../../../private_library/rich-documents.ts'
@@ -25,7 +21,6 @@ import { deleteBook } from '../../../sync/wordbook-removal.ts'
 import { boolean, integer, object, text } from '../schema.ts'
 import { refreshWordbooks } from '../teaching/assignments.ts'
 import { DONE, pageOf, paging, run, type ToolContext, type ToolResult, tool, unread, visibleTitle } from '../tool.ts'
-import { type DraftItem, documentSchema, draftSummary, prepare } from './drafts.ts'
 
 /** The word books that there are: the account's own, those it was given, official ones and favourites. */
 
@@ -185,94 +180,6 @@ async function pageOfDocument(context: ToolContext, revisionId: string, count: n
   if (document.entries?.length !== count) throw invalidPage('完整词书资料数量不一致，请重试读取')
   return { ...document, entries: document.entries.slice(from, to) }
 }
-
-// Another revision
-
-/** An entry as its maker has corrected it since. */
-function correctedEntry(entry: CompleteEntry, row: WordbookItemRow): CompleteEntry {
-  if (!row.correction_id) return entry
-  const { display_text: display, meaning_zh: meaning } = row
-  const lines = meaning.split('\n')
-  const alike = lines.length === entry.senses.length
-  const senses = alike
-    ? entry.senses
-    : [{ ...entry.senses[0], part_of_speech: '', examples: entry.senses.flatMap(sense => sense.examples) }]
-  return {
-    ...entry,
-    display,
-    lemma: normalizeVocabularyText(entry.lemma) === normalizeVocabularyText(row.original_display_text) ? display : entry.lemma,
-    senses: senses.map((sense, i) => {
-      const line = alike ? lines[i] : meaning
-      const labelled = sense.part_of_speech && line.startsWith(sense.part_of_speech)
-      return {
-        ...sense,
-        part_of_speech: labelled ? sense.part_of_speech : '',
-        meaning_zh: labelled ? line.slice(sense.part_of_speech.length).trim() : line,
-      }
-    }),
-  }
-}
-
-/** The entry with the official content that it is, as the page studies it. */
-function draftItem(row: WordbookItemRow, context: Parameters<typeof toStudyItem>[1]): DraftItem {
-  const { contentType, contentId, matchStatus, word, meaning } = toStudyItem(row, context)
-  const normalizedText = normalizeVocabularyText(word)
-  return {
-    inputText: word,
-    normalizedText,
-    meaningZh: meaning,
-    lexicalType: lexicalTypeOf(normalizedText),
-    matchStatus: matchStatus as DraftItem['matchStatus'],
-    matchedWordId: contentType === 'word' ? contentId : null,
-    matchedPhraseId: contentType === 'phrase' ? contentId : null,
-  }
-}
-
-export const reviseWordbook = tool({
-  name: 'revise_wordbook',
-  title: '修改词书',
-  description: '继承本人词书为新修订草稿；保留同书ID、学习身份与旧版，修改后save_wordbook。',
-  inputSchema: object(
-    {
-      wordbookId: text(100),
-      revisionId: text(100),
-      title: text(120),
-      description: text(1000),
-      document: documentSchema,
-      pairs: text(150_000),
-    },
-    ['wordbookId'],
-  ),
-  calledBy: /(?:修改|修订|编辑).*(?:词书|单词本)/,
-  preserveOnEdit: () => true,
-  accountData: true,
-  // It is a draft.
-  confirmation: false,
-  async work(args, context) {
-    const { kind, id, revisionId } = await resolveWordbook(context, args.wordbookId)
-    if (kind !== 'user') throw new AppError('请从自建词书中选择自己创建的词书', { code: 'WORDBOOK_READ_DENIED' })
-    const { wordbook, revision, items: rows } = await readUserWordbook(context, id, { revisionId: args.revisionId || revisionId })
-    if (wordbook.owner_id !== context.identity.userId) throw new AppError('只能修改当前账号拥有的词书', { code: 'OWNER_DENIED' })
-
-    const given = args.document || args.pairs !== undefined
-    const kept: CompleteVocabularyDocument | null = given ? null : await run(context, () => getRichRevision(revision.id))
-    const inherited = kept && { ...kept, entries: kept.entries.map((entry, i) => correctedEntry(entry, rows[i])) }
-    const { title = wordbook.title, description = wordbook.description, document = inherited ?? undefined, pairs } = args
-    const about = { wordbookId: id, revisionId: revision.id }
-    const draft = await prepare(
-      context,
-      { title: title.trim() || wordbook.title, description, document: document as Record<string, unknown>, pairs },
-      {
-        wordbookId: id,
-        audience: wordbook.audience,
-        expectedRevisionId: revision.id,
-        // A simple book stays as it is, with what its entries mean, however many they are.
-        ...(!document && pairs === undefined && { items: rows.map(row => draftItem(row, about)) }),
-      },
-    )
-    return draftSummary(draft)
-  },
-})
 
 // Changes in place
 

@@ -1,0 +1,184 @@
+import { AppError } from '../../../cloud/errors.ts'
+import type { WordbookItemRow } from '../../../cloud/wordbooks.ts'
+import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
+import { normalizeVocabularyText } from '../../../engine/spelling.ts'
+import { type CompleteEntry, completeVocabularyMeaning } from '../../../library/import/complete-entry.ts'
+import { lexicalTypeOf } from '../../../library/import/vocabulary-rows.ts'
+import { toStudyItem } from '../../../library/own/revision-items.ts'
+import { getRichRevision } from '../../../private_library/rich-documents.ts'
+import { object, strings, text } from '../schema.ts'
+import { nothingThere, run, tool } from '../tool.ts'
+import { parseDocument } from './documents.ts'
+import { type DraftItem, documentSchema, draftSummary, itemsOf, prepare } from './drafts.ts'
+import { entryKey } from './generation-checks.ts'
+import { readUserWordbook, resolveWordbook } from './wordbooks.ts'
+
+/** The next revision of a word book: what the user wants added, changed or removed, and all else as it stands there. */
+
+// As the book has it now
+
+/** The entry with another meaning, and what else is known of it. */
+function withMeaning(entry: CompleteEntry, meaning: string): CompleteEntry {
+  const lines = meaning.split('\n')
+  const alike = lines.length === entry.senses.length
+  const senses = alike
+    ? entry.senses
+    : [{ ...entry.senses[0], part_of_speech: '', examples: entry.senses.flatMap(sense => sense.examples) }]
+  return {
+    ...entry,
+    senses: senses.map((sense, i) => {
+      const line = alike ? lines[i] : meaning
+      const labelled = sense.part_of_speech && line.startsWith(sense.part_of_speech)
+      return {
+        ...sense,
+        part_of_speech: labelled ? sense.part_of_speech : '',
+        meaning_zh: labelled ? line.slice(sense.part_of_speech.length).trim() : line,
+      }
+    }),
+  }
+}
+
+/** An entry as its maker has corrected it since. */
+function correctedEntry(entry: CompleteEntry, row: WordbookItemRow): CompleteEntry {
+  if (!row.correction_id) return entry
+  const { display_text: display, meaning_zh: meaning } = row
+  const renamed = normalizeVocabularyText(entry.lemma) === normalizeVocabularyText(row.original_display_text)
+  return { ...withMeaning(entry, meaning), display, lemma: renamed ? display : entry.lemma }
+}
+
+/** A plain entry with the official content that it is, as the page studies it. */
+function draftItem(row: WordbookItemRow, context: Parameters<typeof toStudyItem>[1]): DraftItem {
+  const { contentType, contentId, matchStatus, word, meaning } = toStudyItem(row, context)
+  const normalizedText = normalizeVocabularyText(word)
+  return {
+    inputText: word,
+    normalizedText,
+    meaningZh: meaning,
+    lexicalType: lexicalTypeOf(normalizedText),
+    matchStatus: matchStatus as DraftItem['matchStatus'],
+    matchedWordId: contentType === 'word' ? contentId : null,
+    matchedPhraseId: contentType === 'phrase' ? contentId : null,
+  }
+}
+
+/** Words and their meanings as full entries, of which nothing else is known. */
+function plainEntries(pairs: readonly (readonly [word: string, meaning: string])[]): CompleteEntry[] {
+  const entries = pairs.map(([lemma, meaning]) => ({ lemma, senses: meaning.split('\n').map(meaning_zh => ({ meaning_zh })) }))
+  return parseDocument({ schema: COMPLETE_VOCABULARY_SCHEMA, entries }).document.entries
+}
+
+// As it is to be
+
+interface Changes {
+  /** Full entries that are new, or take the place of those that are there. */
+  given: readonly CompleteEntry[]
+  /** Words that are new, or get another meaning. */
+  pairs: readonly DraftItem[]
+  removed: ReadonlySet<string>
+}
+
+/** The rows with the changes, each in the place of the row that it changes, and the new ones behind them. */
+function changed<Row>(
+  rows: readonly Row[],
+  changes: readonly Row[],
+  keyOf: (row: Row) => string,
+  change: (row: Row, to: Row) => Row,
+): Row[] {
+  const wanted = new Map(changes.map(row => [keyOf(row), row]))
+  const known = new Set(rows.map(keyOf))
+  const kept = rows.map(row => {
+    const to = wanted.get(keyOf(row))
+    return to ? change(row, to) : row
+  })
+  return [...kept, ...[...wanted.values()].filter(row => !known.has(keyOf(row)))]
+}
+
+function changedItems(items: readonly DraftItem[], { pairs, removed }: Changes): DraftItem[] {
+  const kept = items.filter(({ normalizedText }) => !removed.has(normalizedText))
+  return changed(
+    kept,
+    pairs,
+    ({ normalizedText }) => normalizedText,
+    (item, { meaningZh }) => ({ ...item, meaningZh }),
+  )
+}
+
+const namesOf = ({ lemma, display }: CompleteEntry) => [lemma, display].map(normalizeVocabularyText)
+
+function changedEntries(entries: readonly CompleteEntry[], { given, pairs, removed }: Changes): CompleteEntry[] {
+  const kept = entries.filter(entry => !namesOf(entry).some(name => removed.has(name)))
+  const plain = pairs.length ? plainEntries(pairs.map(({ inputText, meaningZh }) => [inputText, meaningZh])) : []
+  return changed(
+    changed(kept, given, entryKey, (_, entry) => entry),
+    plain,
+    entryKey,
+    (entry, to) => withMeaning(entry, completeVocabularyMeaning(to)),
+  )
+}
+
+export const reviseWordbook = tool({
+  name: 'revise_wordbook',
+  title: '修改词书',
+  description:
+    '为本人词书准备新版本草稿，保留同书ID、学习身份与旧版。只传要改的：pairs（每行英文和中文释义）或document里的词条会加进去，书中已有的换成新写法；removeLemmas移除；其余词条不变，不必重传。修改后save_wordbook。',
+  inputSchema: object(
+    {
+      wordbookId: text(100),
+      revisionId: text(100),
+      title: text(120),
+      description: text(1000),
+      document: documentSchema,
+      pairs: text(150_000),
+      removeLemmas: strings,
+    },
+    ['wordbookId'],
+  ),
+  calledBy: /(?:修改|修订|编辑|加|移除|去掉).*(?:词书|单词本)|(?:词书|单词本).*(?:加|移除|去掉)/,
+  preserveOnEdit: () => true,
+  accountData: true,
+  // It is a draft.
+  confirmation: false,
+  async work(args, context) {
+    const { kind, id, revisionId } = await resolveWordbook(context, args.wordbookId)
+    if (kind !== 'user') throw new AppError('请从自建词书中选择自己创建的词书', { code: 'WORDBOOK_READ_DENIED' })
+    const { wordbook, revision, items: rows } = await readUserWordbook(context, id, { revisionId: args.revisionId || revisionId })
+    if (wordbook.owner_id !== context.identity.userId) throw new AppError('只能修改当前账号拥有的词书', { code: 'OWNER_DENIED' })
+
+    const title = args.title?.trim() || wordbook.title
+    const rich = await run(context, () => getRichRevision(revision.id))
+    const changes: Changes = {
+      given: args.document ? parseDocument(args.document).document.entries : [],
+      pairs: args.pairs?.trim() ? await itemsOf(context, args.pairs) : [],
+      removed: new Set((args.removeLemmas ?? []).map(normalizeVocabularyText)),
+    }
+    const names = [...rows.map(row => normalizeVocabularyText(row.display_text)), ...(rich?.entries.flatMap(namesOf) ?? [])]
+    const unknown = [...changes.removed].find(name => !names.includes(name))
+    if (unknown !== undefined) throw nothingThere(`词条“${unknown}”`)
+
+    // A simple book stays one, with what its entries mean and however many they are, until it is given full entries.
+    const entries = rich
+      ? rich.entries.map((entry, i) => correctedEntry(entry, rows[i]))
+      : changes.given.length && plainEntries(rows.map(row => [row.display_text, row.meaning_zh]))
+    const about = { wordbookId: id, revisionId: revision.id }
+    const draft = await prepare(
+      context,
+      {
+        title,
+        description: args.description ?? wordbook.description,
+        ...(entries && { document: { schema: COMPLETE_VOCABULARY_SCHEMA, title, entries: changedEntries(entries, changes) } }),
+      },
+      {
+        wordbookId: id,
+        audience: wordbook.audience,
+        expectedRevisionId: revision.id,
+        ...(!entries && {
+          items: changedItems(
+            rows.map(row => draftItem(row, about)),
+            changes,
+          ),
+        }),
+      },
+    )
+    return draftSummary(draft)
+  },
+})
