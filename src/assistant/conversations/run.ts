@@ -214,12 +214,17 @@ export function countUselessPlan(run: TaskRun) {
   change(run, { planningCorrections: run.planningCorrections + 1 })
 }
 
-export function acceptPlan(run: TaskRun, { requiresAction = false }: { requiresAction?: boolean }) {
+export function acceptPlan(run: TaskRun, { requiresAction, done }: { requiresAction?: boolean; done: boolean }) {
+  const tried = [...run.receipts.values()].some(
+    ({ userTurn, readOnly, attempted, status }) => userTurn === run.userTurn && !readOnly && (attempted || status !== 'pending'),
+  )
+  // What was read may show in the end that there was nothing to do. After an action was tried, no answer can say that any more.
+  const onlyRead = done && requiresAction === false && !tried
   change(run, {
     directPlan: null,
     planningCorrections: 0,
     planCount: run.planCount + 1,
-    requiresAction: run.requiresAction || requiresAction,
+    requiresAction: !onlyRead && (run.requiresAction || requiresAction === true),
   })
 }
 

@@ -38,6 +38,9 @@ export function claimsTooMuch(run: Spoken, text: string): boolean {
   return wantsChange(run) || !receiptsOf(run).some(({ lineId }) => lineId)
 }
 
+/** Does it say so of what the user has asked for? In an answer to a question, such words are mostly about what was read. */
+export const claimsWish = (run: Spoken, text: string) => wantsChange(run) && claimsTooMuch(run, text)
+
 /** Is the answer no more than words, though something was to be done, or is said to be? */
 export function isOnlyWords(run: Spoken, text: string): boolean {
   const tried = callsOf(run).some(

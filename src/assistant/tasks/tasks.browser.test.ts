@@ -95,10 +95,21 @@ it('shows what was done in lines of its own, and words without them as such', as
   expect(messages.filter(({ receipt }) => receipt)).toMatchObject([{ content: expect.stringContaining('“旅行”') }])
 
   const claim = { message: '已为你保存并创建词书', done: true }
-  plan(claim, claim, claim)
+  plan(claim, claim)
   const claimed = await submit('把我的收藏做成词书', { newTask: true })
-  expect(claimed?.messages).toMatchObject([{}, { fallbackReply: true, onlyWords: true }])
-  expect(claimed?.messages[1].content).not.toContain(claim.message)
+  expect(claimed).toMatchObject({ status: 'completed', messages: [{}, { content: claim.message, onlyWords: true }] })
+  const insisting = { ...claim, requiresAction: true }
+  plan(insisting, insisting, insisting)
+  const unproven = await submit('把我的收藏做成词书', { newTask: true })
+  expect(unproven?.messages).toMatchObject([{}, { fallbackReply: true, onlyWords: true }])
+  expect(unproven?.messages[1].content).not.toContain(claim.message)
+  // What was read may be told in such words, also when the planner had thought of something to be done.
+  const told = { message: '你已布置的词书有 1 本：《旅行》', done: true, requiresAction: false }
+  plan({ ...call('list_wordbooks'), requiresAction: true }, told)
+  expect(await submit('查看我布置的词书', { newTask: true })).toMatchObject({
+    status: 'completed',
+    messages: [{}, { content: told.message }],
+  })
   // A question about something is no such claim.
   plan({ message: '要叫什么名字？' })
   expect((await submit('把我的收藏做成词书', { newTask: true }))?.messages[1].onlyWords).toBeUndefined()
