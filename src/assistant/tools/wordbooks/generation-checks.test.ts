@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CompleteEntry } from '../../../library/import/complete-entry.ts'
-import { assertFromMaterial, assertPreserved, assess, MergedEntries } from './generation-checks.ts'
+import { assertPreserved, assess, fromMaterial, MergedEntries } from './generation-checks.ts'
 
 const note = { review_note: '' }
 const sound = { ipa_uk: '', ipa_us: '' }
@@ -42,17 +42,21 @@ test('a repair may change the form and nothing else', () => {
 
 test('nothing passes for the material that does not stand in it', () => {
   const material = 'When they  adopted a cat.\nThey adopted\na cat. “Don’t go,” he said. Readapting takes time.'
-  const check =
-    (changes: object, allow = false) =>
-    () =>
-      assertFromMaterial([{ ...full('adopt'), ...changes }], material, allow)
-  check({})()
-  expect(check({ lemma: 'adapt', display: 'adapt', forms_in_material: [] })).toThrow('生成词条adapt未在所选材料中找到')
-  expect(check({ forms_in_material: ['adopted', 'adopts'] })).toThrow('材料词形中包含未在原文出现的内容')
-  const phrases = [{ text: 'adopt a child', sentence_en: '' }]
-  expect(check({ phrases })).toThrow('生成搭配没有出现在材料中')
-  check({ phrases }, true)()
-  check({ phrases: [{ text: '"don\'t go," he said', sentence_en: '' }] })()
+  const kept = (changes: object, allow = false) => fromMaterial([{ ...full('adopt'), ...changes }], material, allow)[0]
+  expect(kept({})).toEqual(full('adopt'))
+  const strange = { ...full('adapt'), forms_in_material: [] }
+  expect(() => kept(strange)).toThrow('生成词条adapt未在所选材料中找到')
+  expect(fromMaterial([strange, full('adopt')], material, false)).toEqual([full('adopt')])
+  expect(kept({ forms_in_material: ['adopted', 'adopts'] }).forms_in_material).toEqual(['adopted'])
+  const senses = structuredClone(full('adopt').senses)
+  senses[0].examples.push({ ...senses[0].examples[0], sentence_en: 'They adopted, a cat.' })
+  expect(kept({ senses }).senses).toEqual(full('adopt').senses)
+  const phrases = [
+    { text: 'adopt a child', sentence_en: '' },
+    { text: '"don\'t go," he said', sentence_en: 'Go!', sentence_zh: '走！' },
+  ]
+  expect(kept({ phrases }).phrases).toEqual([{ ...phrases[1], sentence_en: '', sentence_zh: '' }])
+  expect(kept({ phrases }, true).phrases).toEqual(phrases)
 })
 
 test('batches are joined by headword', () => {

@@ -96,10 +96,13 @@ export function assertPreserved(before: unknown, after: unknown, path = ''): voi
 /** Printed texts have other quotation marks and dashes than models write. */
 const flat = (text: string) => normalizeVocabularyText(text).replace(/[“”„]/g, '"')
 
-/** Fails when an entry has something that doesn't stand in the material. */
-export function assertFromMaterial(entries: readonly CompleteEntry[], material: string, allowExamples: boolean): void {
+/**
+ * The entries with only what stands in the material: one altered comma in a quoted sentence costs that sentence, not the word, and no other one.
+ * Fails when nothing is left.
+ */
+export function fromMaterial(entries: readonly CompleteEntry[], material: string, allowExamples: boolean): CompleteEntry[] {
   const whole = flat(material)
-  const quoted = (text: string) => whole.includes(flat(text))
+  const quoted = (text: string) => allowExamples || whole.includes(flat(text))
   /** As a word, not as a part of a longer one. */
   const named = (text: string) => {
     const word = flat(text)
@@ -109,27 +112,18 @@ export function assertFromMaterial(entries: readonly CompleteEntry[], material: 
     }
     return false
   }
-  const check = (fits: boolean, message: string) => {
-    if (!fits) throw new AppError(message, { code: 'GENERATION_SOURCE_MISMATCH' })
+  const found = entries.filter(({ lemma, display, forms_in_material }) => [lemma, display, ...forms_in_material].some(named))
+  if (entries.length && !found.length) {
+    throw new AppError(`生成词条${entries[0].lemma}未在所选材料中找到`, { code: 'GENERATION_SOURCE_MISMATCH' })
   }
-  for (const { lemma, display, forms_in_material: forms, senses, phrases } of entries) {
-    check([lemma, display, ...forms].some(named), `生成词条${lemma}未在所选材料中找到`)
-    check(forms.every(named), '材料词形中包含未在原文出现的内容，不能保存')
-    if (allowExamples) continue
-    const examples = senses.flatMap(sense => sense.examples)
-    check(
-      examples.every(example => quoted(example.sentence_en)),
-      '生成例句没有出现在材料中，请重试提取原句',
-    )
-    check(
-      phrases.every(phrase => quoted(phrase.text)),
-      '生成搭配没有出现在材料中，请重试提取原文搭配',
-    )
-    check(
-      phrases.every(phrase => !phrase.sentence_en || quoted(phrase.sentence_en)),
-      '生成搭配例句没有出现在材料中，请重试提取原句',
-    )
-  }
+  return found.map(entry => ({
+    ...entry,
+    forms_in_material: entry.forms_in_material.filter(named),
+    senses: entry.senses.map(sense => ({ ...sense, examples: sense.examples.filter(example => quoted(example.sentence_en)) })),
+    phrases: entry.phrases
+      .filter(phrase => quoted(phrase.text))
+      .map(phrase => (quoted(phrase.sentence_en) ? phrase : { ...phrase, sentence_en: '', sentence_zh: '' })),
+  }))
 }
 
 // Merging

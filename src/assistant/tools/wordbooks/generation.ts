@@ -11,7 +11,7 @@ import { boolean, integer, object, sourceSchema, strings, text, type ValueOf } f
 import { assertCurrent, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { issueFields, parseDocument } from './documents.ts'
 import { type Draft, draftSummary, type GenerationFigures, loadDraft, saveDraft, storeDocument } from './drafts.ts'
-import { answerOf, assertFromMaterial, assertPreserved, assess, batchSchema, MergedEntries } from './generation-checks.ts'
+import { answerOf, assertPreserved, assess, batchSchema, fromMaterial, MergedEntries } from './generation-checks.ts'
 import { wordbookPrompt } from './prompts.ts'
 
 /**
@@ -277,10 +277,10 @@ async function write(context: ToolContext, generation: Generation, args: Generat
   const answer = await inForm({ context, args, generation, merged, segment, quantity })
   const { schema, title, entries: given } = answer as { schema: string; title: string; entries: unknown[] }
   const exhausted = answer.exhausted === true
-  const { entries } = given.length
+  const { entries: written } = given.length
     ? parseDocument({ schema, title, entries: given }, { strictFields: true, generated: true }).document
     : { entries: [] }
-  if (segment) assertFromMaterial(entries, segment.content, args.allowSupplementaryExamples === true)
+  const entries = segment ? fromMaterial(written, segment.content, args.allowSupplementaryExamples === true) : written
 
   const added = merged.add(entries)
   const enough = wanted !== undefined && merged.count >= wanted
