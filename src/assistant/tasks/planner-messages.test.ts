@@ -14,9 +14,9 @@ it('keeps what the user was shown last, however much came after it', () => {
   ])
   const call = (id: string): ModelMessage => ({ role: 'assistant', callIds: [id], content: '{"message":"","toolCalls":[]}' })
   const messages = [call('0:1:1'), result({ id: '0:1:1', result: { exercises } }), call('1:2:1'), result({ id: '1:2:1', result: {} })]
-  expect(plannerMessages({ messages, receipts })[1].content).toContain('went24')
+  expect(plannerMessages({ messages, receipts, userTurn: 2 })[1].content).toContain('went24')
   const long = [...messages, ...Array.from({ length: 30 }, (_, i) => instruction(`第${i}句`))]
-  expect(plannerMessages({ messages: long, receipts })[0].content).toContain('went24')
+  expect(plannerMessages({ messages: long, receipts, userTurn: 2 })[0].content).toContain('went24')
 })
 
 it('sends what was written once, and of a long conversation only its end', () => {
@@ -34,7 +34,7 @@ it('sends what was written once, and of a long conversation only its end', () =>
   })
   const long = result({ name: 'append', result: { entries } })
   const messages = [instruction('做一本词书'), call('0:1:1'), long, call('0:2:1'), long]
-  const told = plannerMessages({ messages, receipts })
+  const told = plannerMessages({ messages, receipts, userTurn: 0 })
   expect(JSON.parse(told[1].content)).toEqual({
     message: '',
     toolCalls: [
@@ -52,10 +52,27 @@ it('sends what was written once, and of a long conversation only its end', () =>
   expect(told[4].content).toBe(long.content)
 
   const thirty = [...messages, ...Array.from({ length: 25 }, (_, i) => instruction(`第${i}句`))]
-  expect(plannerMessages({ messages: thirty, receipts })).toHaveLength(30)
-  const [earlier, ...rest] = plannerMessages({ messages: [...thirty, instruction('最后一句')], receipts })
+  expect(plannerMessages({ messages: thirty, receipts, userTurn: 0 })).toHaveLength(30)
+  const [earlier, ...rest] = plannerMessages({ messages: [...thirty, instruction('最后一句')], receipts, userTurn: 0 })
   expect(rest).toHaveLength(16)
   expect(JSON.parse(earlier.content)).toMatchObject({
     previousUserInstructions: ['做一本词书', ...thirty.slice(5, 15).map(({ content }) => content)],
   })
+})
+
+it('keeps all that was read for the present instruction, the newest first, and shortens what was read before', () => {
+  const words = Array.from({ length: 100 }, (_, i) => ({ word: `word${i}`, meaning: '一个词的释义' }))
+  const pages = [0, 1, 1, 1].map((userTurn, i) => ({ id: `${userTurn}:${i}:1`, userTurn }))
+  const receipts = new Map(pages.map(({ id, userTurn }) => [id, { status: 'completed', userTurn } as CallReceipt]))
+  const read = (items: object[]) =>
+    pages.flatMap(({ id }) => [
+      { role: 'assistant' as const, callIds: [id], content: '{"message":"","toolCalls":[]}' },
+      result({ id, result: { items } }),
+    ])
+  const whole = (items: object[]) =>
+    plannerMessages({ messages: read(items), receipts, userTurn: 1 }).flatMap(({ role, content }) =>
+      role === 'user' ? content.includes('"word99"') : [],
+    )
+  expect(whole(words)).toEqual([false, true, true, true])
+  expect(whole(Array.from({ length: 4 }, () => words).flat())).toEqual([false, false, true, true])
 })

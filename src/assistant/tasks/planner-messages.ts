@@ -8,6 +8,8 @@ const LONG_TEXT = 320
 const LONG_RECEIPT = 1600
 const MOST_MESSAGES = 30
 const KEPT_MESSAGES = 16
+/** With the tools and the conversation, as much as small models take. */
+const MOST_RESULTS = 40_000
 
 /** A value's compact form. */
 export function summary(value: unknown, depth = 0): unknown {
@@ -22,7 +24,7 @@ export function summary(value: unknown, depth = 0): unknown {
   return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, summary(field, depth + 1)]))
 }
 
-type Conversation = Pick<TaskRun, 'messages' | 'receipts'>
+type Conversation = Pick<TaskRun, 'messages' | 'receipts' | 'userTurn'>
 
 /** Calls that are done travel as their ids, never with all that they wrote. */
 function proposal({ content, callIds = [] }: ModelMessage, receipts: TaskRun['receipts']): string {
@@ -39,21 +41,36 @@ function proposal({ content, callIds = [] }: ModelMessage, receipts: TaskRun['re
 
 const resultOf = (content: string) => JSON.parse(content).toolResult
 
-export function plannerMessages({ messages, receipts }: Conversation): Pick<ModelMessage, 'role' | 'content'>[] {
+/** The newest results of the present instruction that stay whole: its answer may be about several pages of a book together. */
+function wholeResults({ messages, receipts, userTurn }: Conversation): ReadonlySet<ModelMessage> {
+  const whole = new Set<ModelMessage>()
+  let size = 0
+  for (const message of [...messages].reverse()) {
+    if (!message.receipt || receipts.get(resultOf(message.content).id)?.userTurn !== userTurn) continue
+    size += message.content.length
+    if (size > MOST_RESULTS) break
+    whole.add(message)
+  }
+  return whole
+}
+
+export function plannerMessages(conversation: Conversation): Pick<ModelMessage, 'role' | 'content'>[] {
+  const { messages, receipts } = conversation
+  const whole = wholeResults(conversation)
   const lastProposal = messages.findLastIndex(({ callIds }) => callIds?.length)
   // The user speaks of what was shown last.
   const shown = messages.findLastIndex(({ receipt, content }) => receipt && receipts.get(resultOf(content).id)?.presentationMessageId)
   const told = messages.map((message, at) => {
     const { role, receipt, content } = message
     if (role === 'assistant') return { role, content: proposal(message, receipts) }
-    const long = receipt && at !== shown && at < lastProposal && content.length > LONG_RECEIPT
+    const long = receipt && at !== shown && at < lastProposal && !whole.has(message) && content.length > LONG_RECEIPT
     return { role, content: long ? JSON.stringify(summary(JSON.parse(content))) : content }
   })
   if (told.length <= MOST_MESSAGES) return told
 
   const removed = messages.slice(0, -KEPT_MESSAGES)
   const operation = (message: ModelMessage) =>
-    message === messages[shown] ? resultOf(message.content) : summary(resultOf(message.content))
+    message === messages[shown] || whole.has(message) ? resultOf(message.content) : summary(resultOf(message.content))
   const earlier = {
     previousUserInstructions: removed.filter(({ role, receipt }) => role === 'user' && !receipt).map(({ content }) => content),
     earlierOperations: removed.filter(({ receipt }) => receipt).map(operation),
