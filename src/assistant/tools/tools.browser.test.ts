@@ -167,6 +167,10 @@ it('finds a student by address, writes a note about one, and lets none go withou
   expect(await done(findAccounts, { query: other.email })).toMatchObject({ exact: true, ambiguous: false })
   const report = { studentId: one.id, reportType: 'weekly', periodStart: '2026-03-02', periodEnd: '2026-03-08' }
   expect(await done(teacherNote, { action: 'save', ...report, note: '很好' })).toMatchObject({ verified: true, teacher_comment: '很好' })
+  const namesake = { action: 'save', ...report, studentId: other.id, note: '很好' }
+  expect(await teacherNote.execute(namesake, newCall({ said: ['给小雨写评语：很好'] }))).toMatchObject({
+    details: { name: `写入“小雨”（${other.email}）2026-03-02至2026-03-08的周报的评语：很好` },
+  })
   const stranger = { action: 'save', ...report, studentId: (await makeAccount('student')).id, note: '很好' }
   expect(await teacherNote.execute(stranger, newCall({ said: ['评语写：很好'] }))).toMatchObject({ error: { message: '没有找到这名学生' } })
   expect(await manageTeachingRelationship.execute({ action: 'unlink', studentId: one.id }, newCall())).toMatchObject({

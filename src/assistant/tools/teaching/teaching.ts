@@ -254,6 +254,9 @@ async function studentOfReport(context: ToolContext, id: string) {
   return nameOf(known, id)
 }
 
+const reportText = ({ reportType, periodStart, periodEnd }: { reportType: string; periodStart: string; periodEnd: string }) =>
+  reportType === 'daily' ? `${periodStart}的日报` : `${periodStart}至${periodEnd}的周报`
+
 export const teacherNote = tool({
   name: 'teacher_note',
   title: '管理教师评语',
@@ -273,11 +276,11 @@ export const teacherNote = tool({
   roles: ['teacher', 'admin'],
   stages: ['确认学生和报告日期', '沿原评语接口读写'],
   accountData: true,
+  // Who dictates the text says nothing of which student is meant: several can have the same name.
   confirmation: {
-    texts: ({ note }) => [note],
-    async subject({ studentId, note }, context) {
-      const who = await studentOfReport(context, studentId)
-      return note?.trim() ? `发送给${who}：${note}` : `清空给${who}的评语`
+    async subject({ studentId, note, ...report }, context) {
+      const whose = `${await studentOfReport(context, studentId)}${reportText(report)}`
+      return note?.trim() ? `写入${whose}的评语：${note}` : `清空${whose}的评语`
     },
     otherwise: '保存评语',
   },
@@ -286,7 +289,7 @@ export const teacherNote = tool({
     const last = dateKey(periodEnd, '截止')
     const { start, end } = reportType === 'daily' ? { start: first, end: first } : weekBounds(first)
     if (start !== first || end !== last) throw new AppError('日报为一天，周报为周一至周日', { code: 'INVALID_ARGUMENTS' })
-    await studentOfReport(context, studentId)
+    const who = await studentOfReport(context, studentId)
     if (action === 'read') return { note: await run(context, () => loadTeacherNote(studentId, reportType, first, last)) }
     if (note.length > NOTE_LIMIT[reportType]) throw new AppError('评语超过当前报告的字数限制', { code: 'INVALID_ARGUMENTS' })
     const own = () => run(context, () => loadTeacherNote(studentId, reportType, first, last, context.identity.userId))
@@ -303,6 +306,7 @@ export const teacherNote = tool({
     const saved = await own()
     if (saved?.teacher_comment !== note) throw unread('教师评语尚未回读确认')
     dropEveryView()
-    return { ...saved, saved: true, verified: true }
+    const summary = `已保存${who}${reportText({ reportType, periodStart, periodEnd })}的评语`
+    return { ...saved, saved: true, verified: true, summary }
   },
 })
