@@ -1,3 +1,4 @@
+import { isShortText } from '../../../supabase/functions/_shared/translations.ts'
 import type { DistinctionRequest, DistinctionWord } from '../../cloud/ai/ai.ts'
 import { onlyText, recordOf } from '../../engine/loose.ts'
 import { type Distinction, sameWord } from './preset.ts'
@@ -42,8 +43,8 @@ const isWithin = (value: string | undefined, most: number) => Boolean(value) && 
 
 /** Whether everything is there that a learner is shown, and no more than has room. */
 export const validateAI = ({ words, difference, usage, examples }: Distinction): boolean =>
-  isWithin(difference, 180) &&
-  isWithin(usage, 400) &&
+  isShortText(difference, 180) &&
+  isShortText(usage, 400) &&
   examples.length === 2 &&
   words.every(
     ({ word, partOfSpeech, meaning, collocation }) =>

@@ -115,6 +115,7 @@ it.each([
   ['two examples of one word', { examples: [answer.examples[0], answer.examples[0]] }, false],
   ['three examples', { examples: [...answer.examples, answer.examples[0]] }, false],
   ['a long difference', { difference: '长'.repeat(181) }, false],
+  ['as many 字 as were asked for, of which some are words', { difference: 'wander 指漫步，'.repeat(34) }, true],
   ['no object', null, false],
 ])('takes from the gateway only what can be shown: %s', (_, change, valid) => {
   const result = normalizeResult(change && { ...answer, ...change }, preset()!)

@@ -24,6 +24,12 @@ const bare = (text: string) => text.replace(/\s+/g, '')
 export const isCleanText = (value: unknown, most = Infinity): value is string =>
   typeof value === 'string' && value.trim() !== '' && value.length <= most && !CONTROL.test(value)
 
+const COUNTED = /\p{Script=Han}|[\p{Script=Latin}\p{N}'’-]+/gu
+
+/** A clean text of at most so many 字, as models count when they are asked for that: a whole English word is one. */
+export const isShortText = (value: unknown, most: number): value is string =>
+  isCleanText(value, 4 * most) && (value.match(COUNTED)?.length ?? 0) <= most
+
 export const isWordMeaning = (value: unknown) => isCleanText(value, MEANING_LIMIT) && HAN.test(value) && !/[<>]/.test(value)
 
 /** The whole translation of the source into the language. */

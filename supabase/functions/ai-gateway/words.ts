@@ -1,5 +1,5 @@
 import { Refusal } from '../_shared/answers.ts'
-import { isCleanText, isWordMeaning } from '../_shared/translations.ts'
+import { isCleanText, isShortText, isWordMeaning } from '../_shared/translations.ts'
 import { asked, asText, type Fields, isRecord, recordOf } from './jobs.ts'
 import type { Job } from './operations.ts'
 
@@ -43,8 +43,8 @@ export function distinctionJob(body: Fields): { content: unknown; job: Job<{ dis
     })
     const [difference, usage] = [asText(answer.difference), asText(answer.usage)]
     const complete =
-      isCleanText(difference, 180) &&
-      isCleanText(usage, 400) &&
+      isShortText(difference, 180) &&
+      isShortText(usage, 400) &&
       words.every(({ collocation }) => isCleanText(collocation, 160)) &&
       shown.every(({ en, zh }) => isCleanText(en, 300) && isCleanText(zh, 200))
     if (!complete) throw new Refusal(502, '辨析内容不完整，请重试', 'PROVIDER_INVALID_FORMAT')
