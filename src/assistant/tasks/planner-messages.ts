@@ -41,8 +41,8 @@ function proposal({ content, callIds = [] }: ModelMessage, receipts: TaskRun['re
 
 const resultOf = (content: string) => JSON.parse(content).toolResult
 
-/** The newest results of the present instruction that stay whole: its answer may be about several pages of a book together. */
-function wholeResults({ messages, receipts, userTurn }: Conversation): ReadonlySet<ModelMessage> {
+/** The newest results of an instruction, as many as a model takes whole: an answer may be about several pages of a book together. */
+export function wholeResults({ messages, receipts, userTurn }: Conversation): ReadonlySet<ModelMessage> {
   const whole = new Set<ModelMessage>()
   let size = 0
   for (const message of [...messages].reverse()) {

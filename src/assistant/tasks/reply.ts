@@ -21,6 +21,7 @@ import type { Attachment } from '../tools/tool.ts'
 import { addFailedUsage, addUsage } from './allowance.ts'
 import { failureCode, REPLY_UNAVAILABLE } from './failures.ts'
 import { IGNORE_MATERIALS, MATERIAL_REFERENCE, PREPARATION_TOOLS, SHOW_CONVERSATION } from './patterns.ts'
+import { wholeResults } from './planner-messages.ts'
 import { isOnlyWords } from './results.ts'
 
 /** Answers in the model's own words, without any tool. */
@@ -94,6 +95,23 @@ const asMaterial = (attachment: Attachment): Material =>
     ? { name: (attachment.name || '图片').slice(0, 120), image: attachment.dataUrl }
     : asText(attachment)
 
+/** What the last work with the application has read, unless the chat shows it. What follows is mostly about that, as with a file. */
+function readBefore({ messages, receipts, steps, userTurn }: TaskRun): Material[] {
+  const reads = [...receipts.values()].filter(
+    ({ name, readOnly, status, presentationMessageId }) =>
+      readOnly && status === 'completed' && !presentationMessageId && !PREPARATION_TOOLS.includes(name),
+  )
+  const last = Math.max(...reads.map(call => call.userTurn))
+  if (userTurn - last >= WINDOW / 2) return []
+  const whole = wholeResults({ messages, receipts, userTurn: last })
+  return messages.flatMap(message => {
+    if (!whole.has(message)) return []
+    const { id, name, result } = JSON.parse(message.content).toolResult
+    if (!reads.includes(receipts.get(id)!)) return []
+    return { name: steps.find(step => step.id === id)?.title ?? name, text: JSON.stringify(result) }
+  })
+}
+
 // The question
 
 const WITH_ANSWERS = '（答案，用户看不到，作答之前不要透露）'
@@ -122,10 +140,11 @@ const sizeOf = (input: object) => new TextEncoder().encode(JSON.stringify(input)
 async function inputOf(run: TaskRun, operationId: string) {
   const user = run.chat.findLast(({ role }) => role === 'user')!
   const attachments = replyAttachments(run, user)
+  const read = readBefore(run)
   const write = (materials: readonly Material[]) => ({
     conversation: conversationOf(run, user),
     today: namedToday(),
-    ...(materials.length > 0 && { materials }),
+    ...(materials.length + read.length > 0 && { materials: [...materials, ...read] }),
     ...(run.directReply && { autoRoute: true }),
   })
   let materials = attachments.map(asMaterial)

@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { type Account, ask } from '../../../tests/support/accounts.ts'
+import * as articles from '../../articles/store.ts'
 import { getWordbookEntries } from '../../cloud/content.ts'
 import { state } from '../../core/state.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
@@ -70,6 +71,11 @@ it('keeps an essay at hand for all that follows', async () => {
   ])
   await openEmpty()
   await talk([['翻译成中文', '没有看到文章']])
+  const { id: articleId } = await articles.save(me.id, { title: '灯塔守护人', content, translation: '', sourceName: 'a.txt' })
+  await talk([
+    [`总结我文章库里的灯塔守护人\n/get_article {"articleId":"${articleId}"}`, /./],
+    ['第一段再翻译一下', /“读取文章”.*My hobby/],
+  ])
 })
 
 it('speaks of the mistakes that it has listed, and gives advice about them', async () => {
