@@ -96,6 +96,7 @@ it('changes no role, right or budget without a yes, whoever asks', async () => {
   vi.mocked(confirm).mockResolvedValue(true)
   expect(await done(adminAccounts, { ...grant, role: 'teacher' })).toMatchObject({ verified: true, role: 'teacher' })
   expect(await roleOf(student)).toBe('teacher')
+  expect(await adminAccounts.execute(calls[1][1], newCall())).toMatchObject({ question: expect.stringContaining('先改为学生') })
   expect(await done(adminConfiguration, calls[3][1])).toMatchObject({ verified: true, budget: { monthly_limit: 7_000_000 } })
   expect(await adminAccounts.execute({ ...grant, userId: admin.id }, newCall())).toMatchObject({
     error: { code: 'SELF_ROLE_CHANGE_DENIED' },

@@ -44,8 +44,13 @@ export const adminAccounts = tool({
     when: ({ action, userId }) => RIGHTS.includes(action) && Boolean(userId) && !ownRole(action, userId),
     async subject({ action, userId, teacherId, role, allowed }) {
       const profiles = await getAllProfiles()
-      if (!profiles.some(({ id }) => id === userId)) throw nothingThere('这个账号')
+      const found = profiles.find(({ id }) => id === userId)
+      if (!found) throw nothingThere('这个账号')
       const who = nameOf(profiles, userId)
+      // Teachers see students only.
+      if (action === 'assign_student' && found.role !== 'student') {
+        throw new AppError(`${who}的角色还不是学生，请先改为学生再分配`, { code: 'STUDENT_REQUIRED' })
+      }
       if (action === 'set_role') return `${who}的角色改为${role ? ROLE[role] : '（未指定）'}`
       if (action === 'set_ai_access') return `${allowed ? '允许' : '不再允许'}${who}使用自定义 AI 接口`
       return action === 'assign_student' ? `${who}的负责教师改为${nameOf(profiles, teacherId)}` : `解除${who}的负责教师`
