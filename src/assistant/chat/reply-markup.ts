@@ -17,8 +17,12 @@ export const messageText = (message: Said): string =>
 
 // Within a line
 
-/** Each can begin at only so many places, so that a line of nothing but marks is read in one go. */
-const INLINE = /(`{1,9})([^`\r\n]+)\1|\*\*([^*\r\n]+)\*\*|__([^_\r\n]+)__|\*([^\s*](?:[^*\r\n]*[^\s*])?)\*|\*{2,}|[丨│｜]|^\*|\*$/g
+/**
+ * Each can begin at only so many places, so that a line of nothing but marks is read in one go. Two underscores are a mark, and more of them, or
+ * some that stand alone, the blank of an exercise.
+ */
+const INLINE =
+  /(`{1,9})([^`\r\n]+)\1|\*\*([^*\r\n]+)\*\*|(?<!_)__(?=[^\s_])([^_\r\n]*[^\s_])__(?!_)|\*([^\s*](?:[^*\r\n]*[^\s*])?)\*|\*{2,}|[丨│｜]|^\*|\*$/g
 
 function inlineMarkup(text: string): Markup {
   const parts: (string | Markup)[] = []
@@ -64,8 +68,8 @@ export const fenceOf = (line: string) => line.match(/^ {0,3}(`{3,}|~{3,})/)?.[1]
 export const endsFence = (fence: string, line: string) => line.trim().startsWith(fence) && !line.trim().replaceAll(fence[0], '')
 const HEADING = /^ {0,3}#{1,6}[ \t]+(\S.*)$/
 const LIST_MARK = /^ {0,3}[-+*][ \t]+/
-/** Lines that only divide. */
-const DECORATION = /^(?:-+|#{1,6}|\*+|_{3,}|[|丨│｜\s:-]*)$/
+/** Lines that only divide. One of underscores is to be written on. */
+const DECORATION = /^(?:-+|#{1,6}|\*+|[|丨│｜\s:-]*)$/
 const SEPARATED = /^[|丨│｜]|[|丨│｜]$|\s[|丨│｜]\s/
 
 function lineMarkup(line: string): Markup {
