@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest'
+import { withoutFence } from '../../../supabase/functions/_shared/marks.ts'
+import { storyOf } from '../../../supabase/functions/_shared/story.ts'
 import { makeAccount } from '../../../tests/support/accounts.ts'
 import { signInAs } from '../cloud.fixture.ts'
 import { AppError } from '../errors.ts'
@@ -34,6 +36,13 @@ it('reads whatever a provider sends at once', () => {
   const story = `## English Story\n${'a b '.repeat(2000)}\n## 中文译文`
   expect(aiStoryMissingWords([story], [`a ${'… '.repeat(12)}z`, 'a … b'])).toHaveLength(1)
   expect(process.cpuUsage(begun).user / 1000).toBeLessThan(3000)
+})
+
+test('a story has no marks and words around it', () => {
+  const story = '# The Lamp\n## English Story\nShe kindled a fire. 2 * 3 * 4\n## 中文译文\n她点燃了火。'
+  const marked = story.replace('kindled', '**kindled**').replace('fire', '*fire*').replace('The Lamp', '__The Lamp__')
+  for (const answer of [marked, `好的，以下是结果：\n\`\`\`markdown\n${marked}\n\`\`\`\n希望你喜欢！`]) expect(storyOf(answer)).toBe(story)
+  expect(withoutFence(`\`\`\`text\n${story}\n\`\`\`\n`)).toBe(story)
 })
 
 test('so many words may be missing', () => {

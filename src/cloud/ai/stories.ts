@@ -1,4 +1,4 @@
-import { aiStoryEnglishSection, type MeaningHint, storyMessages } from '../../../supabase/functions/_shared/story.ts'
+import { aiStoryEnglishSection, type MeaningHint, storyMessages, storyOf } from '../../../supabase/functions/_shared/story.ts'
 import { cloud } from '../cloud.ts'
 import { AppError, aiStoryCancelledError, errorStatus, isAbortError, serverCode } from '../errors.ts'
 import { type AiUsage, aiGatewayRequest } from './ai.ts'
@@ -116,7 +116,8 @@ async function ownWriter({ words, level, hints, signal }: StoryRequest): Promise
     async write(part) {
       if (!(await isAllowed())) throw new AppError('未开通自定义 AI 接口权限', { status: 403, code: 'LOCAL_AI_ACCESS_DENIED' })
       const options = { signal, temperature: 0.7, maxTokens: 6000, timeoutMs: STORY_TIMEOUT_MS }
-      const { content } = await directAiProviderRequest(config, storyMessages(part, level, hintsFor(hints, part)), options)
+      const answer = await directAiProviderRequest(config, storyMessages(part, level, hintsFor(hints, part)), options)
+      const content = storyOf(answer.content)
       if (aiStoryEnglishSection(content)) return content
       throw new AppError('AI 返回的故事结构不完整，系统将自动重试', { status: 502, code: 'PROVIDER_INVALID_FORMAT' })
     },

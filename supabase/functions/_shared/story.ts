@@ -1,4 +1,5 @@
 import type { AiMessage } from './ai-protocol.ts'
+import { withoutEmphasis } from './marks.ts'
 
 export interface MeaningHint {
   word: string
@@ -38,6 +39,12 @@ export function storyMessages(words: readonly string[], level: string, hints: re
       ].join('\n\n'),
     },
   ]
+}
+
+/** The story itself: some models begin with a sentence to whoever has asked, or put all of it into a block of code. */
+export function storyOf(answer: string): string {
+  const [story = ''] = answer.slice(Math.max(0, answer.search(/^#{1,2}[ \t]/m))).split(/^`{3}/m)
+  return withoutEmphasis(story).trim()
 }
 
 /** The English parts of a story's text: from each of their headings to the translation that follows. */

@@ -1,5 +1,6 @@
 import type { AiMessage, AiPart } from '../_shared/ai-protocol.ts'
 import { Refusal, storable } from '../_shared/answers.ts'
+import { withoutEmphasis, withoutFence } from '../_shared/marks.ts'
 import { isCleanText } from '../_shared/translations.ts'
 import type { Job } from './operations.ts'
 import type { Said } from './provider.ts'
@@ -16,7 +17,7 @@ const invalid = (message = 'AI 返回的内容格式不正确，请重试') => n
 /** The whole text of an answer. */
 export function finished({ text, end }: Said): string {
   if (end === 'length') throw new Refusal(502, 'AI 的回答过长，没有写完，请缩小范围后重试', 'ASSISTANT_OUTPUT_INCOMPLETE')
-  return storable(text)
+  return withoutFence(storable(text))
 }
 
 function jsonOf(text: string): unknown {
@@ -187,7 +188,10 @@ export const KINDS: Record<string, Kind> = {
   story: {
     instruction: `你为英语学习者写短故事：情节连贯，表达地道，目标词自然出现。${ONLY_JSON}格式：{"title":"标题","content":"英文正文","translation":"中文译文"}`,
     maxTokens: 8000,
-    read: said => texts(said, 'title', 'content', 'translation'),
+    read(said) {
+      const story = texts(said, 'title', 'content', 'translation')
+      return Object.fromEntries(Object.entries(story).map(([name, text]) => [name, withoutEmphasis(text)]))
+    },
   },
   wordbook: {
     instruction: `你是英汉词典编辑，为中国学习者编写词书。严格按 input.outputSchema 输出，释义准确，音标用国际音标，例句自然。exhausted 只在要求的范围里已经没有别的词可写时为 true；只是写满了本批时为 false。${ONLY_JSON}`,

@@ -1,6 +1,6 @@
 import { type Env, Refusal } from '../_shared/answers.ts'
 import { procedure } from '../_shared/backend.ts'
-import { aiStoryEnglishSection, type MeaningHint, storyMessages } from '../_shared/story.ts'
+import { aiStoryEnglishSection, type MeaningHint, storyMessages, storyOf } from '../_shared/story.ts'
 import { isCleanText } from '../_shared/translations.ts'
 import { type Fields, finished, isRecord } from './jobs.ts'
 import { idOf, type Job, settle } from './operations.ts'
@@ -74,7 +74,7 @@ export async function writeStory(env: Env, user: string, body: Fields) {
   const job: Job<{ article: { content: string; words: string[] } }> = {
     question: { messages: storyMessages(words, batch.level, hintsOf(body.meaning_hints)), maxTokens: 10_000, temperature: 0.7 },
     read(said) {
-      const content = finished(said).trim()
+      const content = storyOf(finished(said))
       if (!aiStoryEnglishSection(content)) throw new Refusal(502, 'AI 返回的故事结构不完整，请重试', 'PROVIDER_INVALID_FORMAT')
       return { article: { content, words } }
     },

@@ -1,4 +1,5 @@
 import { Refusal } from '../_shared/answers.ts'
+import { withoutEmphasis } from '../_shared/marks.ts'
 import { isCleanText, isShortText, isWordMeaning } from '../_shared/translations.ts'
 import { asked, asText, type Fields, isRecord, recordOf } from './jobs.ts'
 import type { Job } from './operations.ts'
@@ -8,6 +9,8 @@ const DISTINCTION = `你是英语词汇教师。学习者在选择题里把 inpu
 否则只输出一个 JSON 对象，不加代码块和说明：
 {"difference":"两词区别，不超过 170 字","usage":"记忆提示，不超过 200 字","words":[{"word":"","collocation":"典型搭配及中文"}],"examples":[{"word":"","en":"英文例句","zh":"中文翻译"}]}
 words 和 examples 各两项，依次对应 input.words 的两个词。例句要能体现区别，用词简单。`
+
+const plain = (value: unknown) => withoutEmphasis(asText(value))
 
 const short = (value: unknown, most: number) => typeof value === 'string' && value.length <= most
 
@@ -35,13 +38,13 @@ export function distinctionJob(body: Fields): { content: unknown; job: Job<{ dis
       word,
       partOfSpeech,
       meaning: meaning!.slice(0, 200),
-      collocation: asText(given!.find(row => sameWord(row.word, word))?.collocation),
+      collocation: plain(given!.find(row => sameWord(row.word, word))?.collocation),
     }))
     const shown = words.map(({ word }) => {
       const example = examples!.find(row => sameWord(row.word, word))
-      return { word, en: asText(example?.en), zh: asText(example?.zh) }
+      return { word, en: plain(example?.en), zh: plain(example?.zh) }
     })
-    const [difference, usage] = [asText(answer.difference), asText(answer.usage)]
+    const [difference, usage] = [plain(answer.difference), plain(answer.usage)]
     const complete =
       isShortText(difference, 180) &&
       isShortText(usage, 400) &&
@@ -66,7 +69,7 @@ export function translationJob({ word }: Fields): { content: unknown; job: Job<{
   }
   const question = { messages: asked(TRANSLATION, { kind: 'word_translation', input: { word } }), maxTokens: 4000, temperature: 0.2 }
   const read: Job<{ word: string; meaning_zh: string }>['read'] = said => {
-    const meaning_zh = asText(recordOf(said).meaning_zh)
+    const meaning_zh = plain(recordOf(said).meaning_zh)
     if (!isWordMeaning(meaning_zh)) throw new Refusal(502, '未返回有效中文释义，请重试', 'PROVIDER_INVALID_FORMAT')
     return { word, meaning_zh }
   }
