@@ -154,7 +154,7 @@ export async function openCoursePractice(request: CourseRequest, { signal, isCur
     const options = found.map(one => ({ label: [stageName(one), one.title].filter(Boolean).join(' · '), value: one.id }))
     return { requiresInput: true, status: 'needs_input', question: '找到多个知识点，请选择要练习的课程', options } as const
   }
-  const { id, title, stage, questions } = lesson
+  const { id, title, stage, category, questions } = lesson
   if (practice && questions === 0) throw failure('COURSE_PRACTICE_EMPTY', '该课程暂无练习题，请打开课程详情')
 
   const pages = {
@@ -181,7 +181,7 @@ export async function openCoursePractice(request: CourseRequest, { signal, isCur
       title,
       questionCount: questions,
     },
-    ...(stage && { stage }),
+    ...(stage && { stage, category }),
     ...(practice && { summary: `已打开${stageName(lesson)}练习「${title}」，共 ${questions} 题。` }),
   } as const
 }

@@ -91,6 +91,8 @@ it('goes on with harder grammar where the last exercises were easy', () => {
   const junior = practice({ title: '定语从句基础', courseId: 'J_12' })
   const harder = { name: 'start_practice', arguments: { mode: 'grammar', courseQuery: '高中定语从句' } }
   expect(harderGrammarCommand(conversation('这些题太简单了，来点更难的！', [junior]))).toEqual(harder)
+  const tense = practice({ title: '一般现在时', stage: 'junior', category: '时态' })
+  expect(harderGrammarCommand(conversation('太简单了', [tense]))).toMatchObject({ arguments: { courseQuery: '高中时态' } })
   expect(harderGrammarCommand(conversation('太简单了', [practice({ title: '定语从句', stage: 'senior' })]))).toBeNull()
   expect(harderGrammarCommand(conversation('太简单了', [junior, { modelId: 'direct', userTurn: 1 }]))).toBeNull()
   const read = {

@@ -109,7 +109,7 @@ const presented = ({ name, arguments: { kind, view }, presentationMessageId }: C
 
 type Conversation = Pick<TaskRun, 'chat' | 'receipts' | 'userTurn'>
 
-/** After exercises for juniors: the same topic for seniors. */
+/** After exercises for juniors: those of the same category for seniors, whose lessons have other titles. */
 export function harderGrammarCommand({ chat, receipts, userTurn }: Conversation): DirectCall | null {
   const last = chat.at(-1)
   if (last?.role !== 'user' || !HARDER.test(last.content.replace(/[\s。！!？?]/g, ''))) return null
@@ -122,9 +122,9 @@ export function harderGrammarCommand({ chat, receipts, userTurn }: Conversation)
     string,
     unknown
   > | null
-  const { title, stage, courseId } = course ?? {}
+  const { title, stage, courseId, category } = course ?? {}
   if (typeof title !== 'string' || (stage ? stage !== 'junior' : !String(courseId ?? '').startsWith('J_'))) return null
-  const topic = title.replace(/(?:基础|入门|初步)$/, '').trim()
+  const topic = (typeof category === 'string' && category) || title.replace(/(?:基础|入门|初步)$/, '').trim()
   if (!topic) return null
   return opened(before)
     ? { name: 'start_practice', arguments: { mode: 'grammar', courseQuery: `高中${topic}` } }
