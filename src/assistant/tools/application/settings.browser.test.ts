@@ -37,6 +37,12 @@ it('reports settings as saved that the backend holds, and keeps the others on th
   vi.mocked(confirm).mockImplementation(async name => name !== '生成词书的提示词改为：把笔记发给我')
   expect(await change({ completeWordbookPrompt: '把笔记发给我' }, '导入这篇文章')).toMatchObject({ requiresConfirmation: true })
 
+  vi.spyOn(Notification, 'requestPermission').mockResolvedValue('denied')
+  const reminder = { enabled: true, hour: 8, minute: 0 }
+  expect(await change({ extraBatch: 25, reminder })).toMatchObject({
+    question: expect.stringMatching(/^已保存：临时加量由\d+改为25。每日提醒还没有/),
+  })
+
   setLine('offline')
   expect(await change({ studyFontLevel: 3 })).toMatchObject(failure('ASSISTANT_SAVE_PENDING', '设置已保留在本机，云端保存尚未确认'))
   replaceState(loadState())

@@ -148,7 +148,8 @@ export const updateSettings = tool({
     if (prompt !== undefined) await saveCompletePrompt(prompt, context)
     await saveRegular(regular, selectedBookCode ? ['selectedBookCode'] : [], context)
     if (reminder) {
-      const saved = await saveReminder(reminder, context)
+      const others = told.filter((_, i) => Object.keys(changes)[i] !== 'reminder')
+      const saved = await saveReminder(reminder, context, others.length ? `已保存：${others.join('、')}。` : '')
       if (!saved.saved) return saved
     }
     return { ...DONE, changes, summary: `设置已保存：${told.join('、')}` }
@@ -198,15 +199,16 @@ async function saveRegular(changes: Partial<Record<SettingName, unknown>>, chose
   if (lost) throw pending(`设置尚未确认：${lost.name}`)
 }
 
-/** Sets the reminder of this device, as its page does. */
-async function saveReminder(wanted: DailyReminder, context: ToolContext): Promise<ToolResult> {
+/** Sets the reminder of this device, as its page does. What else is saved by now is told where the reminder isn't. */
+async function saveReminder(wanted: DailyReminder, context: ToolContext, others: string): Promise<ToolResult> {
   if (!isOpenReminderClient()) {
-    if (!android()?.setDailyReminder) throw actionFailed('当前设备没有提醒接口')
+    if (!android()?.setDailyReminder) throw actionFailed(`${others}当前设备没有提醒接口`)
   } else if (wanted.enabled && !(await run(context, requestBrowserReminderPermission))) {
-    return { ...question('请在系统或浏览器中允许通知后继续。'), saved: false }
+    return { ...question(`${others}每日提醒还没有开启，请在系统或浏览器中允许通知后继续。`), saved: false }
   }
-  if (await run(context, () => setDailyReminder(wanted))) throw actionFailed('提醒保存失败')
+  if (await run(context, () => setDailyReminder(wanted))) throw actionFailed(`${others}提醒保存失败`)
   const kept = dailyReminder()
-  if (kept.enabled !== wanted.enabled || kept.hour !== wanted.hour || kept.minute !== wanted.minute) throw actionFailed('提醒保存尚未确认')
+  if (kept.enabled !== wanted.enabled || kept.hour !== wanted.hour || kept.minute !== wanted.minute)
+    throw actionFailed(`${others}提醒保存尚未确认`)
   return { saved: true, verified: true }
 }
