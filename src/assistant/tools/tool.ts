@@ -142,7 +142,6 @@ export interface Confirmation<Args> {
   otherwise: string
   /** The sheet's heading, where something is lost. */
   loses?: string
-  question?: string
 }
 
 /** What the user wants, as far as it shows. */
@@ -262,7 +261,7 @@ export const shortened = (text: string) => (text.length > 60 ? `${text.slice(0, 
  */
 async function unconfirmed<Args extends object>(
   action: string,
-  { when, texts, subject, otherwise, loses, question: asked }: Confirmation<Args>,
+  { when, texts, subject, otherwise, loses }: Confirmation<Args>,
   args: Args,
   context: ToolContext,
 ): Promise<ToolResult | null> {
@@ -272,7 +271,8 @@ async function unconfirmed<Args extends object>(
   const name = visibleTitle(found, otherwise)
   const details = { ...args, title: name, name }
   if (await run(context, () => confirm(name, context, loses))) return null
-  return { ...question(asked ?? `请确认这次操作：${shortened(name)}`), requiresConfirmation: true, action, details }
+  const declined = loses ? `${loses}“${shortened(name)}”` : shortened(name)
+  return { ...question(`没有执行：${declined}。回复“确认”可以继续`), requiresConfirmation: true, action, details }
 }
 
 // The frame

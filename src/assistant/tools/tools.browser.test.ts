@@ -81,7 +81,7 @@ it('changes no role, right or budget without a yes, whoever asks', async () => {
   for (const [row, args] of calls) {
     expect(await row.execute(args, newCall()), JSON.stringify(args)).toMatchObject({
       requiresConfirmation: true,
-      question: expect.stringContaining('请确认这次操作：'),
+      question: expect.stringMatching(/^没有执行：/),
     })
   }
   let asked = ''
@@ -249,7 +249,7 @@ it('keeps favourites and their books, and deletes a book only after a yes', asyn
   const removal = { action: 'delete', wordbookId }
   expect(await manageFavoriteWordbook.execute(removal, newCall())).toMatchObject({
     requiresConfirmation: true,
-    question: '请确认删除这个收藏词本',
+    question: '没有执行：删除收藏词本“旅行”。回复“确认”可以继续',
     details: { name: '旅行' },
   })
   // A sheet that asks calls the word what it is, whatever the model calls it.

@@ -107,7 +107,6 @@ export const manageFavoriteWordbook = tool({
       return book.name
     },
     otherwise: '所选收藏词本',
-    question: '请确认删除这个收藏词本',
   },
   async work({ action, wordbookId = '', name = '' }, context): Promise<ToolResult> {
     const { identity, operationId, callId } = context
