@@ -30,7 +30,7 @@ export async function openResult({ route, params = {} }: ResultLink): Promise<vo
     const book = { wordbookId: id('wordbookId') || id('id'), ...(revisionId && { revisionId }) }
     await openWordbook.work(book, context).catch(error => {
       // The book is open by now, or the user has gone elsewhere and stays there.
-      if (page()) throw error
+      if (page()) throw error.code === 'WORDBOOK_READ_DENIED' ? new AppError('这本词书已删除') : error
     })
   } else if (route === 'article-detail' && id('articleId')) await openExternalArticle(id('articleId'), isCurrent)
   else if (isRoute(route) && roleCanOpenRoute(route)) navigateTo(route)

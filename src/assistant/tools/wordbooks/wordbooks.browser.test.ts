@@ -4,6 +4,7 @@ import type * as ai from '../../../cloud/ai/ai.ts'
 import { assistantGenerate } from '../../../cloud/ai/ai.ts'
 import { AppError } from '../../../cloud/errors.ts'
 import { setLine } from '../../../private_library/library.fixture.ts'
+import { openResult } from '../../chat/result-links.ts'
 import { extractMaterial } from '../articles/articles.ts'
 import { confirm } from '../confirm.ts'
 import { listBuiltinContent, readBuiltinContent } from '../content/builtin.ts'
@@ -170,6 +171,8 @@ it('revises a simple book from its own rows, and corrects an entry', async () =>
   vi.mocked(confirm).mockResolvedValue(true)
   expect(await done(deleteWordbook, { wordbookId })).toMatchObject({ deleted: true, verified: true })
   expect(await booksOf(me)).toEqual([])
+  const link = { label: '第一课', route: 'user-wordbook', params: { wordbookId } }
+  await expect(openResult(link)).rejects.toThrow('这本词书已删除')
   const anew = await done(saveWordbook, { draftId: draft.draftId })
   expect(anew.wordbookId).not.toBe(wordbookId)
 })
