@@ -163,11 +163,12 @@ export async function findAppendices(context: ToolContext, query?: string) {
 
 const isSource = (kind: string): kind is SourceRef['kind'] => Object.hasOwn(readers, kind)
 
-/** The lines of a table as a person reads them. */
+/** The lines of a table as a person reads them, with an empty one between its sections. */
 export const sourceLines = ({ sections }: Pick<SourceTable, 'sections'>): string[] =>
-  sections.flatMap(({ title = '', paragraphs = [], columns = [], rows = [], notes = [] }) =>
-    [title, ...paragraphs, columns.join(' | '), ...rows.map(row => row.filter(Boolean).join(' | ')), ...notes].filter(Boolean),
-  )
+  sections.flatMap(({ title = '', paragraphs = [], columns = [], rows = [], notes = [] }, i) => [
+    ...(i > 0 ? [''] : []),
+    ...[title, ...paragraphs, columns.join(' | '), ...rows.map(row => row.filter(Boolean).join(' | ')), ...notes].filter(Boolean),
+  ])
 
 interface ReadArguments extends CourseArguments {
   kind: string
@@ -185,7 +186,9 @@ function tableResult(table: SourceTable, { kind, id, present, offset, limit }: R
   const page = pageOf(lines, { offset, limit: limit ?? (present ? MOST_PRESENTED : undefined) })
   if (!present) return { ...table, modelResult: { ...about, ...page } }
   const { items, ...shown } = page
-  const text = [table.title, ...items, ...(shown.hasMore ? [`（共 ${lines.length} 行，以上到第 ${shown.nextOffset} 行）`] : [])].join('\n')
+  const text = [table.title, '', ...items, ...(shown.hasMore ? [`（共 ${lines.length} 行，以上到第 ${shown.nextOffset} 行）`] : [])].join(
+    '\n',
+  )
   return {
     ...table,
     presentation: { text },
