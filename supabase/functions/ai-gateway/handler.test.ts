@@ -3,6 +3,8 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { DEMONSTRATION_KEY } from '../../../server/stand-ins/ai-provider.ts'
 import { chat, eventsOf, type GatewayAnswer, startGateway } from './gateway.fixture.ts'
+import { generationJob, withoutMark } from './jobs.ts'
+import type { Said } from './provider.ts'
 
 let gateway: Awaited<ReturnType<typeof startGateway>>
 let server: (typeof gateway)['server']
@@ -159,6 +161,14 @@ test('a reply is streamed, kept for a repetition, and says when only the applica
   expect((await ask({ ...request, input: {} })).body.code).toBe('ASSISTANT_STEP_SETTLED')
   const routed = { conversation: [{ role: 'user', content: '/open_page {"route":"home"}' }], autoRoute: true }
   expect((await ask(chat('', { stream: true, input: routed }))).body.value).toEqual({ requiresApp: true })
+
+  const { read } = generationJob('chat_reply', '', { autoRoute: true })
+  const polite = { text: '好的，我来看看。\n```\n[[APP]]\n```', end: 'stop' } as Said
+  expect(read(polite, { provider: '', model: '' })).toEqual({ value: { requiresApp: true } })
+  const seen: string[] = []
+  const show = withoutMark(text => seen.push(text))
+  for (const sign of '\n[1] 好[[A]] [[APP]]。') show(sign)
+  expect(seen.join('')).toBe('\n[1] 好[[A]]')
 
   await relay('first', { model: 'long' })
   expect((await ask(chat('你好'))).body.value).toEqual({ answer: expect.stringMatching(/^（演示回答.+没有写完/s) })

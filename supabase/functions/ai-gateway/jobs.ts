@@ -138,7 +138,7 @@ export function stepJob(messages: unknown[], tools: Fields[], appContext: unknow
 
 // Generated content
 
-/** All that a reply says when only the application itself can do what was asked. */
+/** What a reply says when only the application itself can do what was asked. */
 const NEEDS_APP = '[[APP]]'
 const LONGEST_REPLY = 64_000
 
@@ -169,7 +169,6 @@ export const KINDS: Record<string, Kind> = {
     maxTokens: 8000,
     read(said) {
       const answer = storable(said.text).trim()
-      if (answer.startsWith(NEEDS_APP)) return { requiresApp: true }
       if (!answer || answer.length > LONGEST_REPLY) throw invalid('AI 暂时无法回复，请稍后继续')
       // What has been read already stays, and it says that there is more.
       return { answer: said.end === 'length' ? `${answer}\n\n（回答太长，没有写完。回复“继续”可以接着写。）` : answer }
@@ -203,22 +202,30 @@ export const KINDS: Record<string, Kind> = {
 
 export function generationJob(name: string, prompt: string, input: Fields): Job<{ value: unknown }> {
   const { instruction, maxTokens, read } = KINDS[name]!
-  const whole = name === 'chat_reply' && input.autoRoute === true ? `${instruction}\n${ROUTED}` : instruction
+  const routed = name === 'chat_reply' && input.autoRoute === true
+  const whole = routed ? `${instruction}\n${ROUTED}` : instruction
   return {
     question: { messages: asked(whole, { kind: name, prompt, input }), maxTokens },
-    read: said => ({ value: read(said) }),
+    // Some put a polite sentence before it, or a block of code around it.
+    read: said => ({ value: routed && said.text.includes(NEEDS_APP) ? { requiresApp: true } : read(said) }),
   }
 }
 
-/** Holds a reply's beginning back until it can't be the mark any more, which nobody should see. */
+/** Hands on the pieces of a reply up to the mark, which nobody should see: what may be its beginning waits for what follows. */
 export function withoutMark(onText: (piece: string) => void) {
-  let held: string | null = ''
+  let held = ''
   return (piece: string) => {
-    if (held === null) return onText(piece)
     held += piece
-    const begun = held.trimStart()
-    if (NEEDS_APP.startsWith(begun.trimEnd()) || begun.startsWith(NEEDS_APP)) return
-    onText(held)
-    held = null
+    const marked = held.indexOf(NEEDS_APP)
+    if (marked >= 0) {
+      held = held.slice(marked)
+      return
+    }
+    let end = Math.max(0, held.length - NEEDS_APP.length + 1)
+    while (!NEEDS_APP.startsWith(held.slice(end))) end += 1
+    const ready = held.slice(0, end)
+    if (!ready.trim()) return
+    held = held.slice(end)
+    onText(ready)
   }
 }
