@@ -61,8 +61,11 @@ export function createAiProvider(db: Database) {
 
     const body = jsonOf(call.body.toString('utf8')) ?? {}
     const messages = list(body.messages).map(record)
-    const system = format === 'chat' ? plain(messages.find(({ role }) => role === 'system')?.content) : String(body.system ?? '')
-    const text = plain(messages.at(-1)?.content)
+    const asked = plain(messages.at(-1)?.content)
+    // Where the system has no words of its own, they stand before the question.
+    const at = Math.max(0, asked.indexOf('{"kind":'))
+    const [before, text] = [asked.slice(0, at), asked.slice(at)]
+    const system = before + (format === 'chat' ? plain(messages.find(({ role }) => role === 'system')?.content) : String(body.system ?? ''))
     const model = String(body.model)
     if (!Object.hasOwn(MODELS, model) && !Object.hasOwn(TROUBLES, model)) return refusal(404, `The model ${model} does not exist`)
     const fault = faultOf(format, call.headers, body)

@@ -32,6 +32,8 @@ export interface AiManner {
   /** It doesn't know the wish for a stream's count of tokens, or the marks of a beginning that comes again. */
   counts?: false
   marks?: false
+  /** It takes the system's words only from the person who asks. */
+  system?: false
   /** Its answers have begun with a thought of which only the end was told. */
   thinks?: true
 }
@@ -84,9 +86,20 @@ function anthropicContent(content: AiMessage['content'], marks: boolean) {
   })
 }
 
+const systemOf = (messages: readonly AiMessage[]) =>
+  messages.flatMap(({ role, content }) => (role === 'system' ? [plain(content)] : [])).join('\n\n')
+
+function withSystemInside(messages: readonly AiMessage[]): AiMessage[] {
+  const [first, ...others] = messages.filter(({ role }) => role !== 'system')
+  const system = systemOf(messages)
+  if (!first || !system) return [...messages]
+  const content = typeof first.content === 'string' ? [{ type: 'text' as const, text: first.content }] : first.content
+  return [{ ...first, content: [{ type: 'text', text: `${system}\n\n`, again: true }, ...content] }, ...others]
+}
+
 export function aiBody(format: AiFormat, request: AiRequest, manner: AiManner = {}): Fields {
   const { model, messages, temperature = 0.7, maxTokens = 6000, minimal } = request
-  const said = messages.flatMap(({ role, content }) =>
+  const said = (manner.system === false ? withSystemInside(messages) : messages).flatMap(({ role, content }) =>
     content.length ? [{ role: role === 'system' || role === 'assistant' ? role : 'user', content }] : [],
   )
   const stream = manner.stream ?? request.stream ?? false
@@ -105,7 +118,7 @@ export function aiBody(format: AiFormat, request: AiRequest, manner: AiManner = 
       ...(stream && manner.counts !== false && { stream_options: { include_usage: true } }),
     }
   }
-  const system = said.flatMap(({ role, content }) => (role === 'system' ? [plain(content)] : [])).join('\n\n')
+  const system = systemOf(said)
   const rest = said.flatMap(({ role, content }) =>
     role === 'system' ? [] : [{ role, content: anthropicContent(content, manner.marks !== false) }],
   )
@@ -123,6 +136,9 @@ function lengthIn(refusal: string, asked: number) {
   return Math.max(...told.filter(length => length < asked), Math.floor(asked / 2))
 }
 
+const NO_SYSTEM =
+  /(?:role|message|instruction)s?\b.{0,40}\bsystem\b|\bsystem\b.{0,40}\b(?:role|message|prompt|instruction)|developer instruction/i
+
 /** How to ask the same again after a refusal. Null: it was refused for something else. */
 function mannerAfter(format: AiFormat, body: Fields, manner: AiManner, { status, refusal }: AiReply): AiManner | null {
   if (status !== 400 && status !== 422) return null
@@ -135,6 +151,7 @@ function mannerAfter(format: AiFormat, body: Fields, manner: AiManner, { status,
     return { ...manner, most: lengthIn(refusal, asked) }
   if ('temperature' in body && /temperature/i.test(refusal)) return { ...manner, temperature: false }
   if ('stream_options' in body && /stream_options|include_usage/.test(refusal)) return { ...manner, counts: false }
+  if (manner.system !== false && NO_SYSTEM.test(refusal)) return { ...manner, system: false }
   if (manner.marks !== false && /cache_control/.test(refusal)) return { ...manner, marks: false }
   if (manner.stream === undefined && /stream/i.test(refusal)) return { ...manner, stream: !body.stream }
   return null
