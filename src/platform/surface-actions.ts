@@ -51,7 +51,8 @@ export async function handleLearningSurfaceAction(action: unknown, query: unknow
   if (!current()) return false
   if (allDueProgressEntries().length > 0) {
     const { beginStudySession } = await openRoom('study')
-    await beginStudySession('review', { current })
+    if (!current()) return false
+    await beginStudySession('review')
     return true
   }
   navigateTo('home', { recordParent: false })

@@ -179,6 +179,18 @@ it.each(borrowers)('gives the study screen to %s, and back as it was', async (_,
   }
 })
 
+it('takes the screen back for the own study, whoever has borrowed it', async () => {
+  await openLearner(false)
+  const own = await makeOwn('a question', 'review')
+  for (const borrow of [() => coach('QUESTION'), () => openQuickStudy(WORDS[3])]) {
+    borrow()
+    const { shown } = await study('review')
+    expect([shown, studyRun(), state.study.previewOnly]).toEqual([own.shown, null, false])
+    leave()
+    expect(state.route).toBe('home')
+  }
+})
+
 it('goes on with a class where its teacher has left it', async () => {
   await openLearner(false)
   const teach = (roster: string) => {

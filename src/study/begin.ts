@@ -1,7 +1,8 @@
+import { studyPreviewReturnStack } from '../core/borrowed.ts'
 import { inTime } from '../core/failure.ts'
 import { toast } from '../core/page/display.ts'
 import { showGuestLoginPrompt } from '../core/page/gate.ts'
-import { navigateTo } from '../core/page/navigate.ts'
+import { exitStudyImmediately, navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { pinPage } from '../core/pin.ts'
 import { openRoom } from '../core/rooms.ts'
@@ -48,6 +49,8 @@ export async function beginStudySession(
     showGuestLoginPrompt()
     return false
   }
+  // What has borrowed the study screen gives it back first: the learner's own words aren't part of that.
+  if (studyPreviewReturnStack.length > 0) exitStudyImmediately()
   const page = pinPage()
   void loadItemWordRelations()
   await readLearningRecords()

@@ -23,6 +23,7 @@ export function showStudyRun(run: StudyRun, step: RunStep) {
   if (!study) {
     lendStudyScreen(run)
     study = state.study
+    if (state.route !== 'study') study.originRoute = state.route
     // It begins with nothing of what the learner studies: that isn't the run's.
     dropStudySession(study)
     noteMove('push')
