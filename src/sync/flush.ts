@@ -1,7 +1,6 @@
 import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
 import { insertEvents } from '../cloud/learning/events.ts'
-import { upsertContentMarks } from '../cloud/learning/records.ts'
 import { upsertSettings } from '../cloud/settings.ts'
 import { clearMark, ownOutboxes, refuse, removeStatusEvents, scheduleCloudSync, unsentMark, waitingKeys } from '../core/outbox.ts'
 import { updateSyncIndicator } from '../core/page/sync-line.ts'
@@ -10,15 +9,13 @@ import { onAccountSwitch, signedInId, state } from '../core/state.ts'
 import { webStoreReady } from '../core/store/persist.ts'
 import { saveState } from '../core/store/save.ts'
 import { hasPending } from '../engine/daily-sync.ts'
-import type { ContentType } from '../engine/types.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
-import { markBucket } from '../learning/marks.ts'
 import { adoptOtherPages } from '../study/local-state.ts'
 import { releaseOwnEntries, sendAnswers } from './answers.ts'
 import { syncWordLearningBatch } from './batch.ts'
 import { clearDay, studyDailyRow, syncDailyIncrement, wordStages } from './daily.ts'
 import { reconcileCloudLearningHistoryReset } from './history-reset.ts'
-import { contentMarkCloudRow, tellsMastery } from './marks.ts'
+import { markToSend, type UnsentContentMark, upsertMarks } from './marks.ts'
 import { hasSyncableCloudChanges, isDataRefusal, sendAccepted } from './outbox.ts'
 import { sendProgress } from './progress-upload.ts'
 import { beginRun, type SyncRun } from './run.ts'
@@ -147,19 +144,8 @@ async function sendStatusEvents(run: SyncRun) {
 async function sendMarks(run: SyncRun) {
   const keys = waitingKeys('marks')
   for (let from = 0; from < keys.length; from += BATCH) {
-    const batch = keys.slice(from, from + BATCH).flatMap(key => {
-      const marker = unsentMark('marks', key)
-      const at = key.indexOf(':')
-      const [type, id] = [key.slice(0, at) as ContentType, key.slice(at + 1)]
-      const mark = markBucket(type)[id]
-      return marker === undefined
-        ? []
-        : [{ key, marker, type, row: id && mark && tellsMastery(mark) ? contentMarkCloudRow(type, id, mark) : null }]
-    })
-    const send = (marks: readonly (typeof batch)[number][]) => {
-      const rows = (wanted: ContentType) => marks.flatMap(({ type, row }) => (row && type === wanted ? [row] : []))
-      return run.after(upsertContentMarks(rows('word') as never, rows('phrase') as never, rows('unmatched') as never, run.options))
-    }
+    const batch = keys.slice(from, from + BATCH).flatMap(markToSend)
+    const send = (marks: readonly UnsentContentMark[]) => run.after(upsertMarks(marks, run.options))
     const sent = await sendAccepted(batch, send, ({ key, marker }, error) => refuse('marks', key, error, marker))
     for (const { key, marker } of sent) clearMark('marks', key, marker)
   }

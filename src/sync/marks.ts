@@ -1,3 +1,5 @@
+import { upsertContentMarks } from '../cloud/learning/records.ts'
+import type { WriteOptions } from '../cloud/rest.ts'
 import type { ContentMarkRow, ContentMarks, Remote } from '../cloud/rows.ts'
 import { markUnsent, unsentMark } from '../core/outbox.ts'
 import { openedRoom } from '../core/rooms.ts'
@@ -30,6 +32,29 @@ export function contentMarkCloudRow(type: ContentType, id: string, mark: Content
     meaning_zh: cut(mark.meaningZh || '', 3000),
     updated_at: isoTime(mark.updatedAt) ?? new Date().toISOString(),
   } as unknown as ContentMarkRow
+}
+
+export interface UnsentContentMark {
+  /** Its key in the outbox, and the mark there. */
+  key: string
+  marker: number
+  type: ContentType
+  /** None when the backend has nothing to keep. */
+  row: ContentMarkRow | null
+}
+
+export function markToSend(key: string): UnsentContentMark[] {
+  const marker = unsentMark('marks', key)
+  if (marker === undefined) return []
+  const at = key.indexOf(':')
+  const [type, id] = [key.slice(0, at) as ContentType, key.slice(at + 1)]
+  const mark = markBucket(type)[id]
+  return [{ key, marker, type, row: id && mark && tellsMastery(mark) ? contentMarkCloudRow(type, id, mark) : null }]
+}
+
+export function upsertMarks(marks: readonly UnsentContentMark[], options: WriteOptions) {
+  const rows = (wanted: ContentType) => marks.flatMap(({ type, row }) => (row && type === wanted ? [row] : []))
+  return upsertContentMarks(rows('word') as never, rows('phrase') as never, rows('unmatched') as never, options)
 }
 
 type MarkColumns = Remote<{

@@ -32,6 +32,7 @@ import { newToday, setTodayTarget, todayTarget } from '../study/plan/today.ts'
 import { recordAnswer } from './answers.fixture.ts'
 import { mergeRemoteDaily, studyDailyRow, wordStages } from './daily.ts'
 import { flushCloudSync } from './flush.ts'
+import { sendLast } from './last.ts'
 import { mergeRemoteMarks } from './marks.ts'
 import { mergeRemotePhraseProgress, mergeRemoteProgress, mergeRemoteUnmatchedProgress } from './merge.ts'
 import { noteState } from './own-changes.ts'
@@ -471,6 +472,30 @@ it.each([
   mergeHistoryAtOnce({ whole: true, words: [known], phrases: [], unmatched: [], times: [], marks: { words: [mark] }, days: [day] } as never)
   state.ui.lastFullSyncAt = now
   expect([newToday().count, studyDailyRow(currentStudyDay(), wordStages()).new_words]).toEqual([count, count])
+})
+
+it('sends what an account leaves behind when it signs out, and counts it once should it come back', async () => {
+  const account = await makeAccount()
+  await signIn(account)
+  await answer(words[0])
+  toggleManualMaster({ contentType: 'word', contentId: words[1], word: 'w' } as StudyItem, { desiredActive: true })
+  const told = cloud.signOut(sendLast)
+  signOut()
+  expect(state.pendingSync.learningEvents).toEqual([])
+  await told
+  account.session = await ask(null, '/auth/v1/token?grant_type=password', { body: account })
+  const kept = async () => [
+    await today(account),
+    (await stored(account, 'learning_events')).length,
+    (await stored(account, 'user_word_marks')).length,
+  ]
+  expect(await kept()).toEqual([[1], 1, 1])
+
+  await signIn(account)
+  expect(state.pendingSync.learningEvents).toEqual([])
+  await flushCloudSync()
+  expect([await kept(), dailyRecord().totalActions]).toEqual([[[1], 1, 1], 1])
+  expect(state.pendingSync).toMatchObject({ learningEvents: [], progress: NOTHING, daily: NOTHING, marks: NOTHING })
 })
 
 it('mixes nothing when another account signs in while records are being sent', async () => {
