@@ -12,9 +12,11 @@ afterEach(() => {
   syncDock()
 })
 
-it('covers no text where nobody has put it, also when that comes later, and stands where it was put', async () => {
+it('makes way where nobody has put it, also for what comes later, and stands where it was put', async () => {
   let text = ''
-  openTestPage({ home: { draw: () => drawPage(html`<p style="position: fixed; inset: 80px 20px auto auto" id="late">${text}</p>`) } })
+  openTestPage({
+    home: { draw: () => drawPage(html`<button style="position: fixed; inset: 80px 20px auto auto" id="late">${text}</button>`) },
+  })
   state.cloudProfile = { id: 'ann', role: 'user' } as CloudProfile
   dockRows.push(() => ({ route: 'ai-story', icon: 'story', title: '', status: '' }))
   render()

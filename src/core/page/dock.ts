@@ -9,8 +9,8 @@ import { afterDrawing } from './render.ts'
 import { icon, type RoomIconName } from './room-icons.ts'
 
 /**
- * Work that goes on while other pages are open: a handle that can be dragged, and behind it a row for each. It leads back to the work,
- * and makes way for what the learner may want to press.
+ * Work that goes on while other pages are open: a handle that can be dragged, and behind it a row for each. It leads back to the work.
+ * Until somebody has dragged it, it makes way for what the learner may want to press.
  */
 
 export interface DockRow {
@@ -104,8 +104,8 @@ const coversControl = (box: Box) => [...under(box, box.width / 2)].some(element 
 const coversText = (box: Box) => [...new Set(under(box, EDGE))].some(element => hasTextIn(element, box))
 
 /**
- * Puts the handle where the learner wants it, or as near to that as nothing lies under it that can be pressed. Where nobody has put it,
- * it covers no text either: it withdraws into the margin.
+ * Puts the handle where the learner wants it. Where nobody has put it, it covers neither text nor anything that can be pressed: it
+ * withdraws into the margin.
  */
 function makeWay() {
   const handle = dock?.querySelector<HTMLElement>('.handle')
@@ -114,9 +114,9 @@ function makeWay() {
   const { x, y, expanded } = place()
   const at = (left: number, top: number, shown = width): Box => ({ left, top, width: shown, height })
   const wanted = at(within(x ?? innerWidth, width, innerWidth), within(y, height, innerHeight))
-  const free = (box: Box) => !coversControl(box) && (x !== null || !coversText(box))
+  const free = (box: Box) => !coversControl(box) && !coversText(box)
   /** The free place that is nearest to the wanted one. */
-  function nearest(lefts: Iterable<number>, shown = width) {
+  function nearest(lefts: readonly number[], shown = width) {
     const others: Box[] = []
     for (const left of lefts) for (let top = EDGE; top <= innerHeight - height - EDGE; top += STEP) others.push(at(left, top, shown))
     const far = ({ left, top }: Box) => Math.hypot(left - wanted.left, top - wanted.top)
@@ -124,10 +124,9 @@ function makeWay() {
   }
   // The dock itself isn't what it may not cover.
   dock.style.pointerEvents = 'none'
-  let best: Box | undefined = wanted
-  if (!expanded && !free(wanted)) {
-    best = x === null ? nearest([innerWidth - MARGIN], MARGIN) : undefined
-    best ??= nearest(new Set([wanted.left, EDGE, innerWidth - width - EDGE])) ?? wanted
+  let best = wanted
+  if (x === null && !expanded && !free(wanted)) {
+    best = nearest([innerWidth - MARGIN], MARGIN) ?? nearest([wanted.left, EDGE]) ?? wanted
   }
   dock.style.pointerEvents = ''
   dock.classList.toggle('withdrawn', best.width < width)
@@ -206,15 +205,9 @@ function followDrags(aside: HTMLElement) {
 
 // The rows
 
-function toggle(expanded: boolean) {
-  place().expanded = expanded
+function toggle() {
+  place().expanded = !place().expanded
   saveState()
   syncDock()
 }
-
-/** Who presses something else doesn't want the rows in the way. */
-document.addEventListener('pointerdown', ({ target }) => {
-  if (dock && place().expanded && !dock.contains(target as Node)) toggle(false)
-})
-
-export const dockCommands: Command[] = [{ on: '[data-action="toggle-dock"]', run: () => toggle(!place().expanded) }]
+export const dockCommands: Command[] = [{ on: '[data-action="toggle-dock"]', run: toggle }]
