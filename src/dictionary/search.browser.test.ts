@@ -90,7 +90,7 @@ test('other forms find the items of the loaded book', async () => {
 test('a word with a rare sense shows the same whoever found it', async () => {
   server.mockResolvedValue([hit('abandon', 0, { meaning_zh: 'v. 抛弃' })] as never)
   const { results } = await searchGlobalDictionary('abandon')
-  expect(results[0]!.meaning_zh).toMatch(/^v\. 放弃；.*\nn\. 僻：放纵，狂放$/)
+  expect(results[0]!.meaning_zh).toMatch(/^n\. 僻：放纵，狂放\nv\. 放弃；/)
 })
 
 test('without the backend the device answers, and only with nothing at all the search fails', async () => {

@@ -170,10 +170,7 @@ export function create(words: RareMeanings) {
     const isWord = hit.content_type === 'word'
     const text = keyOf((isWord && hit.target_key) || hit.display_text)
     if (isPrivate || hit.content_type === 'unmatched' || !Object.hasOwn(senses, text)) return ''
-    // Whoever looks a word up wants its commonest meaning first.
-    const lines = isWord ? merge({ word: text }, senses[text]).split('\n') : [senses[text]]
-    const isRare = (line: string) => RARE_MARKER.test(line.replace(LINE_LABEL, ''))
-    return [...lines.filter(line => !isRare(line)), ...lines.filter(isRare)].join('\n')
+    return isWord ? merge({ word: text }, senses[text]) : senses[text]
   }
 
   return { has, merge, meaningOf, detailSenses, lookupMeaning }
