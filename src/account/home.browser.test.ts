@@ -66,7 +66,7 @@ it('follows answers, marks, a reload and a new study day', async () => {
     task: '0%',
     figures: ['今日新学0/2', '今日复习0/0', '剩余任务2'],
     book: '初学0/10·已掌握0·待复习0',
-    rows: [],
+    rows: ['0词'],
   })
 
   await study('new')
@@ -75,7 +75,7 @@ it('follows answers, marks, a reload and a new study day', async () => {
     task: '100%',
     figures: ['今日新学2/2', '今日复习0/0', '剩余任务0'],
     book: '初学2/10·已掌握0·待复习0',
-    rows: [],
+    rows: ['0词'],
   }
   expect(home()).toEqual(evening)
 
@@ -184,7 +184,7 @@ it('takes a mark for no review', async () => {
 it('keeps what lies outside the review-history window in the backlog', async () => {
   await open({ words: 91 })
   for (const { contentId } of WORDS.slice(0, 90)) studyWord(contentId, { firstStudied: Date.now() - 20 * DAY_MS })
-  expect(home()).toMatchObject({ today: [expect.anything(), '待复习90', expect.anything(), expect.anything()], rows: [] })
+  expect(home()).toMatchObject({ today: [expect.anything(), '待复习90', expect.anything(), expect.anything()], rows: ['0词'] })
 
   await beginStudySession('review')
   navigateTo('review-backlog')
@@ -193,7 +193,7 @@ it('keeps what lies outside the review-history window in the backlog', async () 
   setReviewHistoryDays('7')
   expect(state.study.session).toBe(null)
   expect(state.pendingSync.settings.reviewHistoryDays).toBeGreaterThan(0)
-  expect(home()).toMatchObject({ today: [expect.anything(), '待复习0', expect.anything(), expect.anything()], rows: ['90词'] })
+  expect(home()).toMatchObject({ today: [expect.anything(), '待复习0', expect.anything(), expect.anything()], rows: ['0词', '90词'] })
 
   state.ui.reviewBacklogPage = 7
   navigateTo('review-backlog')

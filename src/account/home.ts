@@ -132,7 +132,7 @@ function greetingMarkup({ book, task, bookTitle }: Figures): Markup {
     <div class="today">
       ${
         task.bookComplete
-          ? [figureMarkup('整本初学', book.learned, book.total), figureMarkup('待复习', task.due)]
+          ? [figureMarkup('整本初学', book.learned, book.total), figureMarkup('当前状态', '初学完成')]
           : [figureMarkup('今日新学', task.newCount, task.target), figureMarkup('待复习', task.due)]
       }
       ${task.bookComplete ? reviewBookMarkup : newButtonMarkup(task)}
@@ -188,18 +188,19 @@ const bookMarkup = ({ book, bookTitle, badge }: Figures): Markup =>
       <i class="bar thin" style="--value:${book.percent}%"></i>
     </button>`
 
-/** Weak words and the backlog, when there are any. */
-function entriesMarkup({ weakCount, backlogCount }: Figures): Markup | false {
+/** Weak words, and the backlog when there is one. */
+function entriesMarkup({ weakCount, backlogCount }: Figures): Markup {
   const entry = (opens: Markup, title: string, note: string, count: number) =>
     html`<button class="row" type="button" ${opens}>
       <span class="label">${title}<small>${note}</small></span><span class="value">${count} 词</span>${icon('next', 'small')}
     </button>`
-  const rows = [
-    weakCount > 0 && entry(html`data-route="weak-words"`, '重点加强', '按近期错误、掌握状态和复习进度自动更新', weakCount),
-    backlogCount > 0 &&
-      entry(html`data-route="review-backlog"`, '历史积压', `超出${reviewHistoryRangeLabel()}的到期词，学习记录仍保留`, backlogCount),
-  ]
-  return rows.some(Boolean) && html`<div class="list">${rows}</div>`
+  return html`<div class="list">
+    ${entry(html`data-route="weak-words"`, '重点加强', '按近期错误、掌握状态和复习进度自动更新', weakCount)}
+    ${
+      backlogCount > 0 &&
+      entry(html`data-route="review-backlog"`, '历史积压', `超出${reviewHistoryRangeLabel()}的到期词，学习记录仍保留`, backlogCount)
+    }
+  </div>`
 }
 
 async function retry(button: HTMLElement) {
