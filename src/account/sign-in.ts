@@ -129,12 +129,16 @@ async function authenticate(form: HTMLFormElement, receipt: LegalConsentReceipt,
   }
 }
 
-/** An address that is taken may be one's own since a moment ago, when the answer was lost: then the password holds. */
+/** The address whose registration had no answer: the account may be there all the same. */
+let unanswered = ''
+
+/** An address that has an account is refused, unless it is one's own since a moment ago: then the password holds. */
 async function register(email: string, password: string, name: string): Promise<CloudSession> {
   try {
     return await cloud.signUp(email, password, name)
   } catch (error) {
-    if (fieldOf(error) !== 'email') throw error
+    if ((errorStatus(error) ?? 500) >= 500) unanswered = email
+    if (fieldOf(error) !== 'email' || unanswered !== email) throw error
     return cloud.signIn(email, password).catch(() => Promise.reject(error))
   }
 }

@@ -192,6 +192,9 @@ test('an account from its first day to its last', async () => {
   }
 
   await page.bringToFront()
+  await fillAuth(page, { email: other.email, password: other.password, name: '林晓' })
+  await notice(page, '这个邮箱已经注册')
+  await close(page)
   await fillAuth(page, { email: `new-${email}`, password: 'first-password' })
   await notice(page, '邮箱或密码不正确')
   // The notice goes, the reason stays until the field is changed.
