@@ -112,7 +112,7 @@ function openAssignedWordbook({ dataset }: HTMLElement) {
 
 function openBooks(section: 'personal' | 'assigned') {
   state.library.wordbookSection = section
-  navigateTo('books', { backTo: state.route })
+  navigateTo('books')
 }
 
 export const peopleCommands: Command[] = [

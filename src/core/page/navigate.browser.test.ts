@@ -32,17 +32,6 @@ test('a main page forgets the way, and no way grows without end', () => {
   expect(back()).toBe('home')
 })
 
-test('a main page that was opened as a step of another leads back there, also after its own pages', () => {
-  navigateTo('stats')
-  navigateTo('books', { backTo: 'stats' })
-  navigateTo('quick')
-  expect([back(), back(), back()]).toEqual(['books', 'stats', 'home'])
-  navigateTo('books', { backTo: 'stats' })
-  navigateTo('me')
-  navigateTo('books')
-  expect(back()).toBe('home')
-})
-
 test('the selection of a page comes back with it', () => {
   navigateTo('quick')
   state.ui.personalWordbookId = 'book-1'

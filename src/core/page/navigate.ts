@@ -20,12 +20,10 @@ const MAX_STACK = 40
 export interface NavigateOptions {
   /** False for a return: the page that is left is no step back from the one that opens. */
   recordParent?: boolean
-  /** A main page that opens as a step of another one: where its way back leads, in place of home. */
-  backTo?: Route
 }
 
 /** Opens a page because the reader asked for it. */
-export function navigateTo(wanted: string, { recordParent = true, backTo }: NavigateOptions = {}) {
+export function navigateTo(wanted: string, { recordParent = true }: NavigateOptions = {}) {
   let target: Route = isRoute(wanted) ? wanted : 'home'
   if (row(target).android && !isAndroidClient()) {
     toast('该功能仅支持 Android 客户端')
@@ -41,12 +39,7 @@ export function navigateTo(wanted: string, { recordParent = true, backTo }: Navi
   leaveRoute(target)
   if (recordParent && !row(target).main && target !== 'study' && target !== state.route) rememberParent(target)
   state.route = target
-  if (row(target).main) {
-    // Who returns from one of its own pages still came from where they came.
-    const origin = recordParent ? backTo : state.ui.routeParents[target]
-    forgetWay()
-    if (origin) state.ui.routeParents[target] = origin
-  }
+  if (row(target).main) forgetWay()
   if (!row(target).keepsStudent) state.ui.studentId = null
   noteMove(recordParent ? 'push' : 'collapse')
   if (!recordParent) returnToPlace()
@@ -54,7 +47,7 @@ export function navigateTo(wanted: string, { recordParent = true, backTo }: Navi
   render()
 }
 
-/** A main page has no way back but home, unless it was opened as a step of another. */
+/** A main page has no way back but home. */
 export function forgetWay() {
   change(state.ui, { routeStack: [], routeContexts: [], routeParents: {} })
 }
@@ -85,8 +78,7 @@ export function handleNavigationBack(source: BackSource): boolean {
   }
   if (route === 'home') return false
   if (row(route).main) {
-    const origin = ui.routeParents[route]
-    navigateTo(origin ?? 'home', { recordParent: !origin })
+    navigateTo('home')
     return true
   }
   const { parent: stacked, context } = popWay()
