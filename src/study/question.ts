@@ -99,6 +99,8 @@ function makeQuestion(target: StudyItem, session: StudySession, make: (options: 
   return make(optionsFor(target.contentType, session))
 }
 
+const EXPLORATION_RATE = 0.12
+
 /** The entry's question, made once. The same session and entry give the same options. */
 export function generateStudyQuestion(entry: StudyQueueItem, session: StudySession | null = state.study.session): StudyQuestion | null {
   if (!session) return null
@@ -116,6 +118,7 @@ export function generateStudyQuestion(entry: StudyQueueItem, session: StudySessi
       personalConfusionStats: personalConfusionStatsFor(target, entry.direction),
       excludedDistractorIds: session.distinctionExcluded?.[key],
       previousDistractorIds: session.previousDistractors[key],
+      explorationRate: EXPLORATION_RATE,
       random: seededRandom(`${session.sessionId}:${entry.itemId}:${OPTION_GENERATOR_VERSION}`),
     })
   const generated = makeQuestion(target, session, make)
