@@ -8,8 +8,10 @@ import { ownerKey } from '../core/store/persist.ts'
 
 export type Course = 'grammar' | 'confusion'
 
+type Kept = Course | 'word_formation'
+
 const ownerId = () => (isGuestMode() ? '' : learningStoreOwnerId())
-const keyOf = (course: Course, kind: 'progress' | 'favorites') => ownerKey(`quillora_${course}_${kind}_v1`, ownerId())
+const keyOf = (course: Kept, kind: 'progress' | 'favorites') => ownerKey(`quillora_${course}_${kind}_v1`, ownerId())
 
 function read(key: string): unknown {
   try {
@@ -30,18 +32,18 @@ function write(key: string, value: unknown, failure: string): boolean {
   }
 }
 
-function storedRuns(course: Course): Record<string, unknown> {
+function storedRuns(course: Kept): Record<string, unknown> {
   const runs = read(keyOf(course, 'progress'))
   return typeof runs === 'object' && runs && !Array.isArray(runs) ? (runs as Record<string, unknown>) : {}
 }
 
 /** Runs for which the device has no room go on while the page is open. */
 const unsaved = new Map<string, object>()
-const unsavedKey = (course: Course, key: string) => `${keyOf(course, 'progress')} ${key}`
+const unsavedKey = (course: Kept, key: string) => `${keyOf(course, 'progress')} ${key}`
 
-export const storedRun = (course: Course, key: string): unknown => unsaved.get(unsavedKey(course, key)) ?? storedRuns(course)[key]
+export const storedRun = (course: Kept, key: string): unknown => unsaved.get(unsavedKey(course, key)) ?? storedRuns(course)[key]
 
-export function storeRun(course: Course, key: string, run: object) {
+export function storeRun(course: Kept, key: string, run: object) {
   if (isGuestMode()) return
   const isSaved = write(keyOf(course, 'progress'), { ...storedRuns(course), [key]: run }, '练习进度保存失败，请重试')
   if (isSaved) unsaved.delete(unsavedKey(course, key))

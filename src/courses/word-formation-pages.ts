@@ -27,6 +27,7 @@ import {
   currentItem,
   currentQuiz,
   currentQuizzes,
+  placeIn,
   quizzesAbout,
   resetKnowledgeClassQuiz,
   view,
@@ -68,18 +69,22 @@ function renderKnowledgeClassDetail() {
   if (!category) return back('knowledge-class')
   const { id, title, items, groups } = category
   const isRoot = id === 'root'
-  const questions = quizzesAbout(items, 'category').length
+  const questions = quizzesAbout(items, 'category')
+  const { index } = placeIn(questions, 'category')
   drawPage(html`<div class="course stack">${titleMarkup(title)}
     ${
-      questions > 0 &&
+      questions.length > 0 &&
       html`<section class="card begin"><b>${title}综合练习</b>
-        <button class="button primary compact" type="button" data-action="knowledge-start-mixed-quiz" data-knowledge-quiz-scope="category">开始 · ${questions} 题</button></section>`
+        <button class="button primary compact" type="button" data-action="knowledge-start-mixed-quiz" data-knowledge-quiz-scope="category">${
+          index > 0 ? `继续 · 第 ${index + 1}/${questions.length} 题` : `开始 · ${questions.length} 题`
+        }</button></section>`
     }
     ${groups.map(group => {
       const key = `${id}:${group.id}`
       const isOpen = !isRoot || view.openGroups.has(key)
       const head = html`<span class="label"><b>${group.title}</b><small>${countText(isRoot, group.items)}</small></span>`
-      const count = quizzesAbout(group.items, `group-${group.id}`).length
+      const ofGroup = quizzesAbout(group.items, `group-${group.id}`)
+      const { index } = placeIn(ofGroup, 'group', group.id)
       return html`<section class="list catalogue">
         ${
           isRoot
@@ -87,9 +92,9 @@ function renderKnowledgeClassDetail() {
             : html`<div class="row">${head}</div>`
         }
         ${
-          count > 0 &&
+          ofGroup.length > 0 &&
           html`<button class="row mixed" type="button" data-action="knowledge-start-mixed-quiz" data-knowledge-quiz-scope="group" data-knowledge-group="${group.id}">
-            <span class="label">本组混合练习 · ${count} 题</span></button>`
+            <span class="label">本组混合练习 · ${index > 0 && `第 ${index + 1}/`}${ofGroup.length} 题</span></button>`
         }
         ${isOpen && group.items.map(item => html`<button class="row" type="button" data-knowledge-item="${item.id}"><span class="label">${item.title}</span>${icon('next', 'small')}</button>`)}
       </section>`
@@ -118,7 +123,7 @@ function renderKnowledgeClassItem() {
       <div class="section-head"><h2>${view.categoryId === 'root' ? '例词' : '高频例词'}</h2><span>${examples.length} 组 · ${examples.length} 题</span></div>
       ${examples.length > 0 ? html`<ul class="list derivations">${examples.map(exampleMarkup)}</ul>` : html`<p class="muted">暂时没有例词。</p>`}
       <footer class="action-bar"><button class="button primary" type="button" data-action="knowledge-start-quiz" ${examples.length === 0 && html`disabled`}>${
-        examples.length > 0 ? '开始拼写练习' : '练习题准备中'
+        examples.length === 0 ? '练习题准备中' : placeIn(examples, 'item').index > 0 ? '继续拼写练习' : '开始拼写练习'
       }</button></footer>
     </div>
   </div>`)

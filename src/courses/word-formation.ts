@@ -1,6 +1,8 @@
 import { onAccountSwitch } from '../core/state.ts'
 import { change } from '../engine/change.ts'
+import { recordOf } from '../engine/loose.ts'
 import { type KnowledgeItem, knowledgeClass, knowledgeClassCategory, knowledgeClassItem } from '../study/word-formation.ts'
+import { storedRun, storeRun } from './run-store.ts'
 import { affixesOf, type FormationQuiz, mixedQuizzes, spellingQuizzes } from './word-formation-quiz.ts'
 
 /** What a quiz asks about: one lesson, or all of a group or a category. */
@@ -20,8 +22,19 @@ const noQuiz = () => ({
 export const view = { categoryId: '', itemId: '', openGroups: new Set<string>(), quiz: noQuiz() }
 onAccountSwitch(() => change(view, { categoryId: '', itemId: '', quiz: noQuiz() }))
 
+/** Begins a quiz, or goes on where it was left. */
 export function resetKnowledgeClassQuiz(scope: Scope = 'item', groupId = '') {
   view.quiz = { ...noQuiz(), scope, groupId }
+  change(view.quiz, placeIn(currentQuizzes(), scope, groupId))
+}
+
+/** Under it the device keeps how far the learner is. */
+const keyOf = (scope: Scope, groupId = '') => [scope, view.categoryId, scope === 'item' ? view.itemId : groupId].join('/')
+
+/** The first question that wasn't answered, and how many were right until then. Once all were answered it begins anew. */
+export function placeIn({ length }: readonly unknown[], scope: Scope, groupId?: string) {
+  const { index, correct } = recordOf(storedRun('word_formation', keyOf(scope, groupId)))
+  return Number(index) < length ? { index: Number(index), correct: Number(correct) } : { index: 0, correct: 0 }
 }
 
 export const currentCategory = () => knowledgeClassCategory(view.categoryId)
@@ -62,6 +75,8 @@ const plain = (text: string) => text.trim().toLowerCase()
 export function answerQuiz(quiz: FormationQuiz, answer: string): boolean {
   const correct = plain(answer) === plain(quiz.answer)
   change(view.quiz, { selected: answer, answered: true, correct: view.quiz.correct + Number(correct) })
+  const { scope, groupId, index } = view.quiz
+  storeRun('word_formation', keyOf(scope, groupId), { index: index + 1, correct: view.quiz.correct })
   return correct
 }
 export const answeredRight = ({ answer }: FormationQuiz) => plain(view.quiz.selected) === plain(answer)
