@@ -63,7 +63,9 @@ async function analyzeMaterialText(current: () => boolean, { text, sourceType, v
   const { candidates } = await readMaterial(text, sourceType === 'image_ocr' ? vocabularyRows : null)
   if (!current()) return
   const draft = importDrafts().material!
-  const title = draft.title.trim() || materialDefaultTitle(sourceType)
+  const named = draft.title.trim()
+  // A name that was proposed for another kind of material doesn't fit this one.
+  const title = named && named !== materialDefaultTitle(draft.sourceType) ? named : materialDefaultTitle(sourceType)
   change(draft, { title, sourceType, candidates, reviewing: true })
   showMaterialCandidateReview()
 }
