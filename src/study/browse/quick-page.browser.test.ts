@@ -4,7 +4,7 @@ import { content } from '../../core/markup.ts'
 import { openTestPage } from '../../core/page.fixture.ts'
 import { state } from '../../core/state.ts'
 import { sampleBook } from '../../engine/book.fixture.ts'
-import type { ProgressEntry } from '../../engine/types.ts'
+import type { ContentMark, ProgressEntry } from '../../engine/types.ts'
 import { setLibraryStatus, setStudyItems } from '../../learning/current-book.ts'
 import { handleQuickKey, type QuickFilter, quickChanges, quickCommands, quickInputs, renderQuick } from './quick-page.ts'
 import { beginQuickSwipeGesture, finishQuickSwipeGesture, moveQuickSwipeGesture, swipeClickCommands } from './quick-swipe.ts'
@@ -39,7 +39,7 @@ const type = (selector: string, text: string, event: string) => {
 }
 
 it.each<[QuickFilter, number[]]>([
-  ['learned', [0, 1, 2, 3, 5]],
+  ['learned', [0, 1, 2, 3, 5, 7]],
   ['today-new', [0, 3]],
   ['today-review', [1]],
   // Sunday before four o'clock is still Saturday; Monday before four is last week's Sunday.
@@ -58,6 +58,8 @@ it.each<[QuickFilter, number[]]>([
     'id:word-3': studied({ ...passed, firstStudied: at(7, 9), lastReviewed: at(8, 9), nextDue: at(9, 4) }),
     'id:word-5': studied({ firstStudied: at(1, 9), lastReviewed: at(2, 3) }),
   }
+  // Known without having been studied.
+  state.marks.words = { 'word-7': { isMasteredOverride: true } as ContentMark }
   find(`[data-quick-filter="${filter}"]`).click()
   expect(words()).toEqual(shown.map(index => book[index].word))
 })

@@ -39,8 +39,9 @@ const progressOf = (item: StudyItem) => {
   const list = quickList()
   return list ? list.progressOf(item) : progressFor(item)
 }
-const hasStudied = (item: StudyItem) => Boolean(progressOf(item)?.firstStudied)
 const isMastered = (item: StudyItem) => quickList()?.isMastered(item) ?? isManualMastered(item)
+/** Studied, or known without that. */
+const isLearned = (item: StudyItem) => Boolean(progressOf(item)?.firstStudied) || isMastered(item)
 
 // Which items
 
@@ -69,8 +70,8 @@ function testOf(filter: QuickFilter): (item: StudyItem) => boolean {
   const today = currentStudyDay()
   const { start, end } = weekBounds(today)
   if (filter === 'all') return () => true
-  if (filter === 'learned') return hasStudied
-  if (filter === 'unseen') return item => !hasStudied(item)
+  if (filter === 'learned') return isLearned
+  if (filter === 'unseen') return item => !isLearned(item)
   if (filter !== 'week') return dailyTrainingScopeMatches(filter, today, quickList()?.progressOf)
   return item => {
     const day = quickStudyDay(item)
