@@ -92,9 +92,15 @@ describe('a right review', () => {
     expect(progress).toMatchObject({ reviewStage: stage, nextDue: NOW + days * DAY_MS, masteryStage: mastery, actualReviewedAt: NOW })
   })
 
-  it('of a weak word doesn’t count for the streak', () => {
-    expect(answer('weak', true, { ...reviewed, reviewCorrectStreak: 1 }).progress).toMatchObject({ reviewCorrectStreak: 1, reviewStage: 3 })
-    expect(answer('weak', false, { ...reviewed, reviewCorrectStreak: 1 }).progress).toMatchObject({ reviewCorrectStreak: 1, nextDue: 0 })
+  it('of a weak word counts only when it is due', () => {
+    const early = { ...reviewed, weaknessScore: 5, reviewCorrectStreak: 1, nextDue: at(12) }
+    const practised = answer('weak', true, early).progress
+    expect(practised).toMatchObject({ ...early, weaknessScore: 3, lastAttemptAt: NOW })
+    expect(answer('weak', true, practised).progress.weaknessScore).toBe(2)
+    expect(answer('weak', false, early).progress).toMatchObject({ reviewCorrectStreak: 1, reviewStage: 0, relearningStep: 1 })
+    const due = { ...early, nextDue: at(11) }
+    expect(answer('weak', true, due).progress).toMatchObject({ reviewCorrectStreak: 2, reviewStage: 3, nextDue: NOW + 14 * DAY_MS })
+    expect(answer('weak', false, due).progress.reviewCorrectStreak).toBe(0)
   })
 
   it.each([

@@ -12,6 +12,7 @@ import {
   statusOfStage,
   WEAKNESS_THRESHOLD,
 } from './progress.ts'
+import { dueOn } from './schedule.ts'
 import { cloneSession, completedItemsOf, type ItemReferences, insertLater, makeQueueItem, randomText, taskItemsOf } from './session.ts'
 import { addIntervalDays, DAY_MS, getCurrentStudyDay, localDateKey, nextNaturalDay } from './study-day.ts'
 import type {
@@ -147,9 +148,11 @@ function answerRelearning({ progress, item, id, references, correct, now }: Answ
 
 function answerReview({ progress, item, id, references, correct, now }: Answer): Requeued | null {
   const stage = Math.min(LAST_STAGE, Math.trunc(progress.reviewStage))
-  const review = item.mode === 'review'
+  // Weak words are practised at any time: that is a review only when one is due.
+  const review = item.mode === 'review' || dueOn(getCurrentStudyDay(now))(progress)
   if (correct) {
-    if (review) progress.reviewCorrectStreak += 1
+    if (!review) return null
+    progress.reviewCorrectStreak += 1
     const step = progress.reviewCorrectStreak >= FAMILIAR_REVIEW_CORRECT_STREAK ? 2 : 1
     progress.reviewStage = Math.min(LAST_STAGE, stage + step)
     // A word that was hard on its first day comes back sooner.
@@ -214,7 +217,7 @@ export function applyAnswer(options: AnswerOptions): AnswerResult {
   const score = progress.weaknessScore
   let weakness: WeaknessChange = { before: score, after: score, delta: 0, entered: false }
   if (!correct || !corrective) weakness = applyWeakness(progress, correct, now, wasStable, repeatedWrong)
-  if (correct && !corrective && progress.lastReviewed && localDateKey(progress.lastReviewed) !== localDateKey(now)) {
+  if (correct && !corrective && previousAttempt && localDateKey(previousAttempt) !== localDateKey(now)) {
     // Remembered on another day than last time.
     progress.weaknessScore = Math.max(0, progress.weaknessScore - 1)
     weakness = { ...weakness, after: progress.weaknessScore, delta: progress.weaknessScore - score }
