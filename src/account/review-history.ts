@@ -26,7 +26,7 @@ export function showReviewHistorySettings() {
   const chosen = state.settings.reviewHistoryDays
   openDialog(
     '复习历史范围',
-    html`<p class="note">按最近一次学习或复习日期计算。范围外的到期词保留在历史积压中。</p>
+    html`<p class="note">按最近一次学习、复习或到期的日期计算。范围外的到期词保留在历史积压中。</p>
       <div class="choices">${CHOICES.map(
         days => html`<button type="button" data-review-history-days="${days}" aria-pressed="${String(days === chosen)}">
           ${reviewHistoryRangeLabel(days)}${days === chosen && icon('check')}

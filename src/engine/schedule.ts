@@ -40,6 +40,9 @@ export function isDue(progress: Partial<ProgressEntry> | null | undefined, asOf:
 export const reviewActivityAt = ({ actualReviewedAt, lastReviewed, firstStudied }: ProgressEntry) =>
   Math.max(actualReviewedAt ?? 0, lastReviewed ?? 0, firstStudied ?? 0)
 
+/** By this the review-history window takes or leaves an item. Its interval may be longer than the window, so the day when it fell due counts, too. */
+export const reviewWindowAt = (progress: ProgressEntry) => Math.max(reviewActivityAt(progress), dueSince(progress))
+
 export interface ScheduleRow {
   progress: ProgressEntry
   /** First studied; 0 when never. */

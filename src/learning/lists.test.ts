@@ -46,15 +46,16 @@ it('has learnt a book with several entries of one word when the word is learnt',
 it('parts what is due at the edge of the review-history window', () => {
   word('today', { nextDue: at(3, 10, 9), actualReviewedAt: at(3, 4, 5) })
   word('yesterday', { nextDue: at(3, 9, 20), actualReviewedAt: at(3, 5) })
-  word('old', { nextDue: at(3, 8), actualReviewedAt: at(3, 4, 3) })
+  word('spaced', { nextDue: at(3, 8), actualReviewedAt: at(2, 6) })
+  word('old', { nextDue: at(3, 4, 3), actualReviewedAt: at(3, 1) })
   word('later', { nextDue: at(3, 11, 5), actualReviewedAt: at(3, 9) })
   word('known', { nextDue: at(3, 9), actualReviewedAt: at(3, 9) })
   state.marks.words.known = { isMasteredOverride: true } as ContentMark
 
   state.settings.reviewHistoryDays = 7
-  expect([ids(allDueProgressEntries()), ids(historicalDueProgressEntries())]).toEqual([['yesterday', 'today'], ['old']])
+  expect([ids(allDueProgressEntries()), ids(historicalDueProgressEntries())]).toEqual([['spaced', 'yesterday', 'today'], ['old']])
   state.settings.reviewHistoryDays = 0
-  expect([ids(allDueProgressEntries()), ids(historicalDueProgressEntries())]).toEqual([['old', 'yesterday', 'today'], []])
+  expect([ids(allDueProgressEntries()), ids(historicalDueProgressEntries())]).toEqual([['old', 'spaced', 'yesterday', 'today'], []])
   expect(reviewHistoryRangeLabel()).toBe('不限制')
 })
 

@@ -20,14 +20,14 @@ export function reviewActivityStudyDay(progress: ProgressEntry): StudyDay | '' {
   return time ? getCurrentStudyDay(time) : ''
 }
 
-/** A test whether an entry's last activity lies in the window that ends with the day. */
+/** A test whether a time lies in the window that ends with the day. */
 export function reviewWindow(
   day: StudyDay = processedStudyDay(),
   days: number = state.settings.reviewHistoryDays,
-): (activity: number) => boolean {
+): (time: number) => boolean {
   if (days === 0) return () => true
   const start = studyDayStart(addStudyDays(day, 1 - days))
-  return activity => activity >= start
+  return time => time >= start
 }
 
 // Due items

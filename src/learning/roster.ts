@@ -3,7 +3,7 @@ import { onLearningReset, state } from '../core/state.ts'
 import { workedAt } from '../engine/day-work.ts'
 import { studyItemCacheKey } from '../engine/items.ts'
 import { day0Passed, deriveMasteryStage, WEAK_NO_LONGER } from '../engine/progress.ts'
-import { reviewActivityAt, type ScheduleRow, scheduleRow } from '../engine/schedule.ts'
+import { reviewWindowAt, type ScheduleRow, scheduleRow } from '../engine/schedule.ts'
 import { studyDaySpan } from '../engine/study-day.ts'
 import type { ItemIdentityKey, MasteryStage, ProgressEntry, StudyDay, StudyItem } from '../engine/types.ts'
 import { WORD_ID_MAP, WORDS } from './current-book.ts'
@@ -132,7 +132,7 @@ function rowOf(key: string, progress: ProgressEntry, identity: ProgressIdentity)
     identity,
     ...scheduleRow(progress),
     worked: workedAt(progress),
-    active: reviewActivityAt(progress),
+    active: reviewWindowAt(progress),
     stage,
     passed: day0Passed(progress),
     slipped: Boolean(wrongCount || weaknessScore) && reviewCorrectStreak < WEAK_NO_LONGER && stage !== 'mastered',

@@ -43,7 +43,7 @@ it('counts what was begun today, and what the review window holds', () => {
     row({ content_id: 'a', progress: began, revision_item_id: 'j' }),
     row({ content_id: 'b', progress: { ...began, first_studied_at: at(8, 3) } }),
     row({ content_id: 'c', progress: slipped, is_mastered_override: true }),
-    row({ content_id: 'd', progress: slipped }),
+    row({ content_id: 'd', progress: { ...slipped, next_due_at: at(1, 20) } }),
     row({ assignment_id: '2', assignment: { id: '2', created_at: at(2) } as AssignedItemRow['assignment'], content_id: null }),
   ]
   const [empty, book] = assignedWordbooks(rows, { ...asking, reviewDays: 7 })
@@ -64,7 +64,7 @@ it('counts what was begun today, and what the review window holds', () => {
 it("counts what the student's own lists ask for: of every kind, inside the review window, and without what is known", () => {
   vi.useFakeTimers({ now: new Date(2026, 2, 8, 12) })
   const due = { ...slipped, last_reviewed_at: at(7), next_due_at: at(8) }
-  const old = { ...due, last_reviewed_at: at(1) }
+  const old = { ...due, last_reviewed_at: at(1), next_due_at: at(1) }
   const data = {
     settings: { review_history_days: 7 },
     known: [{ content_type: 'word', content_id: 'c' }],

@@ -15,7 +15,7 @@ import { isNew, workOn } from '../engine/day-work.ts'
 import type { Loose } from '../engine/loose.ts'
 import { day0Passed, deriveMasteryStage } from '../engine/progress.ts'
 import { progressFromRow } from '../engine/progress-rows.ts'
-import { dueOn, reviewActivityAt } from '../engine/schedule.ts'
+import { dueOn, reviewWindowAt } from '../engine/schedule.ts'
 import type { ContentType, ItemIdentityKey, MasteryStage, ProgressEntry, StudyDay } from '../engine/types.ts'
 import { BOOKS, currentBookCode, libraryStatus, WORDS } from '../learning/current-book.ts'
 import { reviewWindow } from '../learning/lists.ts'
@@ -84,7 +84,7 @@ export const askingOf = ({ settings, known }: Pick<StudentData, 'settings' | 'kn
 function asks({ day, reviewDays, known }: Asking): (key: ItemIdentityKey, progress: ProgressEntry) => boolean {
   const isDue = dueOn(day)
   const inWindow = reviewWindow(day, reviewDays)
-  return (key, progress) => Boolean(progress.firstStudied) && !known.has(key) && isDue(progress) && inWindow(reviewActivityAt(progress))
+  return (key, progress) => Boolean(progress.firstStudied) && !known.has(key) && isDue(progress) && inWindow(reviewWindowAt(progress))
 }
 
 /** Every item of whatever book that the student has been asked for. */
