@@ -57,9 +57,12 @@ export function createPlayer({ items, settings: given, index: first, resolve, ch
     changed()
   }
 
+  const segmentsOf = (item: StudyItem) => segmentsFor(item, { ...settings, accent: accent() })
+  const englishOf = (item: StudyItem) => segmentsOf(item).flatMap(({ text, lang }) => (lang === accent() ? text : []))
+
   function fetchAhead() {
-    const wanted = `${index} ${accent()}`
-    if (fetched !== wanted) void preloadPronunciations(items.slice(index, index + AHEAD), accent())
+    const wanted = `${index} ${accent()} ${settings.mode}`
+    if (fetched !== wanted) void preloadPronunciations(items.slice(index, index + AHEAD).flatMap(englishOf), accent())
     fetched = wanted
   }
 
@@ -121,8 +124,8 @@ export function createPlayer({ items, settings: given, index: first, resolve, ch
         }
         const item = await resolve(items[index], settings, mine.signal)
         if (!live()) return
-        if (item.exampleEn) void preloadPronunciations([item.exampleEn], accent())
-        const said = segmentsFor(item, { ...settings, accent: accent() })
+        void preloadPronunciations(englishOf(item), accent())
+        const said = segmentsOf(item)
         while (segment < said.length) {
           const { text, ...how } = said[segment]
           await speakText(text, { ...how, signal: mine.signal, listening: true })

@@ -10,6 +10,7 @@ import { dailyTrainingScopeMatches } from '../../learning/training-scope.ts'
 import { warmWordStudyDetails } from '../../learning/word-details.ts'
 import { loadRevision, userWordbookItems } from '../../library/own/wordbook-items.ts'
 import { shownExamples } from '../../study/card/examples.ts'
+import { loadFor } from '../../study/source-materials.ts'
 import type { TrainingScope, TrainingSettings } from './training.ts'
 
 /** The items of a training: which they are, how a saved run names them, and what is said of them. */
@@ -150,7 +151,8 @@ export interface TrainingItem extends StudyItem {
 /** The item with the sentence that is said of it, which may have to be fetched. */
 export async function withExample(item: StudyItem, { mode }: Pick<TrainingSettings, 'mode'>, signal?: AbortSignal): Promise<TrainingItem> {
   if (mode !== 'advanced') return item
-  if (item.contentType === 'word') await warmWordStudyDetails([item], { signal }).catch(() => {})
+  const details = item.contentType === 'word' && warmWordStudyDetails([item], { signal })
+  await Promise.allSettled([loadFor(item), details])
   signal?.throwIfAborted()
   const [example] = shownExamples(item)
   if (!example) return { ...item, exampleEn: item.exampleEn || item.example || '' }
