@@ -1,3 +1,4 @@
+import { ALSO_OTHERS, OWN_WAYS } from '../../src/engine/american.ts'
 import type { DictionaryEntry } from './dictionary.ts'
 import { keyOf } from './words.ts'
 
@@ -15,16 +16,10 @@ const rules: [british: RegExp, american: string][] = [
   [/oe/, 'e'],
 ]
 
-/** Pairs that follow no rule. */
-const others = `grey gray;tyre tire;programme program;plough plow;pyjamas pajamas;jewellery jewelry;aluminium aluminum;sceptical skeptical;mould mold
-draught draft;cosy cozy;moustache mustache;aeroplane airplane;practise practice;licence license;artefact artifact;manoeuvre maneuver;omelette omelet
-whisky whiskey;towards toward;enquire inquire;enquiry inquiry
-ageing aging;judgement judgment;acknowledgement acknowledgment;woollen woolen;sulphur sulfur;disc disk;axe ax;yoghurt yogurt`
-
 /** Words that are written in two ways, in British and in American English: those pairs of the dictionary that have a sense in common. */
 export function spellingPairs(entries: readonly DictionaryEntry[]): [string, string][] {
   const senses = new Map(entries.map(({ word, meanings }) => [keyOf(word), meanings.flatMap(meaning => meaning.senses)]))
-  const pairs = others.split(/[;\n]/).map(pair => pair.split(' ') as [string, string])
+  const pairs = [...OWN_WAYS, ...ALSO_OTHERS]
   for (const [british, meant] of senses) {
     for (const [letters, instead] of rules) {
       const american = british.replace(letters, instead)

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { affixesOf, type Formation, mixedQuizzes, spellingQuizzes } from './word-formation-quiz.ts'
+import { affixesOf, type Formation, isRight, mixedQuizzes, spellingQuizzes } from './word-formation-quiz.ts'
 
 const item = (title: string, pairs: string, type = '', id = title): Formation => ({
   id,
@@ -38,6 +38,12 @@ test('prefixes stand before the base, roots in the place of the root', () => {
   )
   expect(mixedQuizzes(roots, 'r')[0].options).toEqual(['import', 'imdict', 'imduct', 'imtract'])
 })
+
+test.each([
+  ['coworker', 'co-worker', true],
+  ['modernize', 'Modernise', true],
+  ['modernize', 'modernice', false],
+])('“%s” may be typed as “%s”: %s', (answer, given, right) => expect(isRight({ type: 'spelling_input', answer }, given)).toBe(right))
 
 test('there are always four different options, also without any other affix', () => {
   const [quiz] = mixedQuizzes([item('-ful', 'care>careful')], 'category')

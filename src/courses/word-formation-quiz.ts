@@ -1,3 +1,6 @@
+import { isWrittenAs } from '../engine/american.ts'
+import { normalizeVocabularyText } from '../engine/spelling.ts'
+
 /** A word made of another one or of a root. */
 interface Derivation {
   from: string
@@ -29,6 +32,12 @@ const REAL_WORDS =
   'informal parental critical usable medicinal biologist capable audit cape advertiser careful developer harmful manager painful governance performer realise thoughtful allot allure ally arable workable image outage practicable transact proactive overact enactment payable washable ageism forage'.split(
     ' ',
   )
+
+/** Who types the word may write “co-worker” and “modernise”, too. */
+export function isRight({ type, answer }: Pick<FormationQuiz, 'type' | 'answer'>, given: string): boolean {
+  const [own, right] = [given, answer].map(text => normalizeVocabularyText(text).replaceAll('-', ''))
+  return type === 'spelling_input' ? isWrittenAs(own, right) : own === right
+}
 
 /** Parts of titles and ids that are no affixes. */
 const NO_AFFIX = new Set('noun verb adjective adj adv variants prefix suffix root'.split(' '))

@@ -3,7 +3,7 @@ import { change } from '../engine/change.ts'
 import { recordOf } from '../engine/loose.ts'
 import { type KnowledgeItem, knowledgeClass, knowledgeClassCategory, knowledgeClassItem } from '../study/word-formation.ts'
 import { storedRun, storeRun } from './run-store.ts'
-import { affixesOf, type FormationQuiz, mixedQuizzes, spellingQuizzes } from './word-formation-quiz.ts'
+import { affixesOf, type FormationQuiz, isRight, mixedQuizzes, spellingQuizzes } from './word-formation-quiz.ts'
 
 /** What a quiz asks about: one lesson, or all of a group or a category. */
 type Scope = 'item' | 'group' | 'category'
@@ -69,14 +69,12 @@ export function currentQuizzes(): FormationQuiz[] {
 }
 export const currentQuiz = (): FormationQuiz | undefined => currentQuizzes()[view.quiz.index]
 
-const plain = (text: string) => text.trim().toLowerCase()
-
 /** Returns whether it was right. */
 export function answerQuiz(quiz: FormationQuiz, answer: string): boolean {
-  const correct = plain(answer) === plain(quiz.answer)
+  const correct = isRight(quiz, answer)
   change(view.quiz, { selected: answer, answered: true, correct: view.quiz.correct + Number(correct) })
   const { scope, groupId, index } = view.quiz
   storeRun('word_formation', keyOf(scope, groupId), { index: index + 1, correct: view.quiz.correct })
   return correct
 }
-export const answeredRight = ({ answer }: FormationQuiz) => plain(view.quiz.selected) === plain(answer)
+export const answeredRight = (quiz: FormationQuiz) => isRight(quiz, view.quiz.selected)

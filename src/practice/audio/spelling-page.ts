@@ -14,8 +14,18 @@ import { speakText, spokenWord } from '../../core/sound/speech.ts'
 import { state } from '../../core/state.ts'
 import { change } from '../../engine/change.ts'
 import type { StudyItem } from '../../engine/types.ts'
+import { WORDS } from '../../learning/current-book.ts'
 import { changeScope, changeTrainingSettings, noteProgress, type Training, type TrainingRun } from './audio-training.ts'
-import { beginSpelling, checkSpelling, isLast, leadsToMistakes, nextSpelling, restoreSpelling, type SpellingProgress } from './spelling.ts'
+import {
+  beginSpelling,
+  checkSpelling,
+  isLast,
+  leadsToMistakes,
+  nextSpelling,
+  restoreSpelling,
+  type SpellingProgress,
+  soundingAlike,
+} from './spelling.ts'
 import type { TrainingScope, TrainingSettings } from './training.ts'
 import { itemKey } from './training-items.ts'
 import { choicesMarkup, emptyScopeMarkup, plainToolbarMarkup, scopesMarkup, toolbarMarkup } from './training-page.ts'
@@ -27,6 +37,8 @@ interface Spelling {
   items: ReadonlyMap<string, StudyItem>
   progress: SpellingProgress
   settings: TrainingSettings
+  /** The words that others sound like: what they mean tells which one is asked. */
+  alike: ReadonlySet<string>
   /** The question that was said by itself. */
   said: SpellingProgress['queue'] | null
   saidIndex: number
@@ -39,7 +51,8 @@ export const spellingTraining: Training = {
     const items = new Map(run.items.map(item => [itemKey(item), item]))
     const keys = [...items.keys()]
     const restored = restoreSpelling(run.progress, keys)
-    spelling = { run, items, progress: restored ?? beginSpelling(keys), settings: run.settings, said: null, saidIndex: -1 }
+    const alike = soundingAlike([...WORDS, ...run.items])
+    spelling = { run, items, progress: restored ?? beginSpelling(keys), settings: run.settings, alike, said: null, saidIndex: -1 }
     // After the page has been drawn, unless it was begun by then.
     const asks = () => spelling?.run === run && !spelling.progress.started && state.route === 'audio-dictation'
     if (!restored && keys.length > 0) setTimeout(() => asks() && openSettings())
@@ -92,7 +105,7 @@ function draw() {
 
 const answerField = () => content().querySelector<HTMLInputElement>('.spelling .answer input')
 
-function questionMarkup({ progress, run, settings }: Spelling, item: StudyItem): Markup {
+function questionMarkup({ progress, run, settings, alike }: Spelling, item: StudyItem): Markup {
   const { index, queue, result, reviewing, correct, answered, reviewCorrect, reviewAnswered } = progress
   const done = Math.round(((index + Number(result !== null)) / queue.length) * 100)
   const next = leadsToMistakes(progress) ? '进入错词复习' : isLast(progress) ? '查看本轮结果' : '下一题'
@@ -115,7 +128,8 @@ function questionMarkup({ progress, run, settings }: Spelling, item: StudyItem):
     ${
       settings.dictationMode === 'meaning'
         ? html`<div class="prompt"><h2 class="study-meaning meaning">${meaningMarkup(item, '这个词暂无中文释义，请切换到听发音模式')}</h2></div>`
-        : html`<div class="prompt"><button class="button secondary" type="button" data-audio-action="pronounce" aria-label="播放单词发音">${icon('speaker', 'small')}播放发音</button></div>`
+        : html`<div class="prompt"><button class="button secondary" type="button" data-audio-action="pronounce" aria-label="播放单词发音">${icon('speaker', 'small')}播放发音</button>
+            ${alike.has(item.word) && html`<p class="meaning">${meaningMarkup(item)}</p>`}</div>`
     }
     <section class="feedback${result && (result.correct ? ' correct' : ' wrong')}" role="status">${result && feedbackMarkup(result, item)}</section>
     <dl class="score">${score.map((part, at) => (at % 2 ? html`<dd>${part}</dd>` : html`<dt>${part}</dt>`))}</dl>

@@ -1,4 +1,6 @@
 import { spokenWord } from '../../core/sound/speech.ts'
+import { isWrittenAs } from '../../engine/american.ts'
+import type { StudyItem } from '../../engine/types.ts'
 import { exampleLookupVariants } from '../../engine/word-forms.ts'
 import { shuffle } from './training.ts'
 
@@ -72,9 +74,12 @@ function otherSpelling(text: string): string {
 /** Nobody types the dot of “sth.”. */
 const typed = (text: string) => plain(text).replace(/(?<=[a-z])[.!?](?= |$)/g, '')
 
+const HALVES = /\s|^([a-z])[a-z]+\/\1[a-z]+$/i
+
 /**
  * A phrase as it stands, and as it is heard: nobody hears the gap of “take … into account”, and “one's” sounds like “someone's”. What stands
  * in brackets, as in “colo(u)r” or “(be) worth doing”, may be left out, and of “be/get used to” or “even if / even though” one is enough.
+ * Alone, the half of “w/o” or “black/white” is not, but that of “math/maths” is.
  */
 const spellings = (word: string) =>
   [word, spokenWord(word), word.replace(/\s+\/\s+/g, '/'), ...word.split(/\s+\/\s+/), otherSpelling(word)]
@@ -82,11 +87,12 @@ const spellings = (word: string) =>
     // Words in brackets often stand without spaces: “be good at(doing)sth.”
     .flatMap(text => [text, text.replace(/[(（][^()（）]{2,}[)）]/g, ' $& ')])
     .flatMap(text => [text, text.replace(/[()（）]/g, ''), text.replace(/[(（][^()（）]*[)）]/g, '')])
-    .flatMap(text => [text, text.replace(/(\S+?)\/\S+/g, '$1'), text.replace(/\S+?\/(\S+)/g, '$1')])
+    .flatMap(text => (HALVES.test(text.trim()) ? [text, text.replace(/(\S+?)\/\S+/g, '$1'), text.replace(/\S+?\/(\S+)/g, '$1')] : text))
     .map(typed)
 
 export function checkSpelling(run: SpellingProgress, word: string, answer: string): SpellingProgress {
-  const correct = typed(answer) !== '' && spellings(word).includes(typed(answer))
+  const given = typed(answer)
+  const correct = given !== '' && spellings(word).some(text => isWrittenAs(given, text))
   const right = Number(correct)
   const checked = { ...run, answer, result: { correct, answer } }
   if (run.reviewing) return { ...checked, reviewAnswered: run.reviewAnswered + 1, reviewCorrect: run.reviewCorrect + right }
@@ -96,6 +102,17 @@ export function checkSpelling(run: SpellingProgress, word: string, answer: strin
     correct: run.correct + right,
     mistakes: correct ? run.mistakes : [...run.mistakes, run.currentKey],
   }
+}
+
+/** The words that sound like another one, in America or in Britain: “sea” and “see”. */
+export function soundingAlike(items: readonly Pick<StudyItem, 'word' | 'ipaUs' | 'ipaUk'>[]): ReadonlySet<string> {
+  const bySound = new Map<string, Set<string>>()
+  for (const { word, ipaUs, ipaUk } of items) {
+    for (const sound of [ipaUs && `us ${ipaUs}`, ipaUk && `uk ${ipaUk}`]) {
+      if (sound) bySound.set(sound, (bySound.get(sound) ?? new Set()).add(word))
+    }
+  }
+  return new Set([...bySound.values()].filter(words => words.size > 1).flatMap(words => [...words]))
 }
 
 export const isLast = ({ index, queue }: SpellingProgress) => index === queue.length - 1

@@ -53,6 +53,16 @@ test('takes what a Chinese keyboard writes, and nothing else that differs', () =
     ['be/get used to', ['be used to', 'get used to', 'be/get used to'], ['used to', 'be get used to']],
     ['be / get used to', ['be used to', 'get used to'], ['used to', 'be get used to']],
     ['a.m.', ['a.m.', 'a.m'], ['am.m']],
+    ['w/o', ['w/o'], ['w', 'o']],
+    ['black/white', ['black/white'], ['black', 'white']],
+    ['math/maths', ['math', 'maths'], ['mat']],
+    // British and American.
+    ['centre', ['center'], ['centr']],
+    ['in favour of', ['in favor of'], ['in favur of']],
+    ['organize', ['organise'], ['organice']],
+    ['exercise', ['exercise'], ['exercize']],
+    ['cheque', ['check'], ['chek']],
+    ['check', ['check'], ['cheque']],
     ["make up one's mind", ["make up one's mind", "make up someone's mind"], ['make up my mind']],
   ]
   for (const [word, right, wrong] of cases) {
