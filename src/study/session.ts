@@ -190,10 +190,11 @@ function begin(mode: StudyMode, supplied?: readonly StudyItem[]): AppStudySessio
   return session
 }
 
-/** The task of new words is the day's: what counts as new today and isn't asked any more is its first part, whatever was studied in between. */
+/** The task of new words is the day's: what was finished today is its first part, whatever was studied in between. */
 function countDay(session: AppStudySession) {
   const asked = [...new Set(session.queue.slice(session.cursor).map(studyItemCacheKey))]
-  session.completedTaskItemIds = newToday().items.flatMap(({ identity }) => (asked.includes(identity.cacheKey) ? [] : identity.cacheKey))
+  const done = newToday().items.filter(({ identity, progress }) => day0Passed(progress) && !asked.includes(identity.cacheKey))
+  session.completedTaskItemIds = done.map(({ identity }) => identity.cacheKey)
   session.taskItemIds = [...session.completedTaskItemIds, ...asked]
 }
 

@@ -68,7 +68,7 @@ function bookCompletionMarkup(): Markup {
 export function completionMarkup(session: StudySession | null): Markup {
   const { filter } = state.study
   if (filter === 'new' && shouldShowBookCompletion(session)) return bookCompletionMarkup()
-  const { remainingNew, newCount, due, bookComplete } = todayTaskMetrics()
+  const { remainingNew, newCount, newInAll, due, bookComplete } = todayTaskMetrics()
   if (filter === 'new' && remainingNew > 0) {
     return completionCard(
       html`!`,
@@ -78,7 +78,7 @@ export function completionMarkup(session: StudySession | null): Markup {
     )
   }
   const phrases = studiesPhrases()
-  const summary = `今日新学 ${newCount}词 · 已复习 ${reviewedToday()}词`
+  const summary = `今日新学 ${filter === 'new' ? newCount : newInAll}词 · 已复习 ${reviewedToday()}词`
   const done = icon('check')
   const otherBook = openButton('books', '选择其他词书', true)
 
