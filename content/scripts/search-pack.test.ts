@@ -102,6 +102,7 @@ test('what people type finds the right entry first', async () => {
     ['misundrstandeng', 'misunderstanding', 90],
     ['lok forwrd to', 'look forward to', 90],
     ['giveup', 'give up', 80],
+    ['giv upp', 'give up', 90],
     ['te', 'ten', 10],
     ['gi%', undefined],
     ['100%', undefined],

@@ -145,7 +145,7 @@ function fuzzyRows(database: Database, query: string): Row[] {
   const single = !query.includes(' ')
   const short = query.length <= 4
   const candidates = single && query.length <= 24 ? byDeletes(database, query, short ? 1 : 2) : byTrigrams(database, query)
-  const allowed = query.length >= 13 ? 3 : short || (!single && query.length < 9) ? 1 : 2
+  const allowed = !single ? Math.min(3, Math.ceil(query.length / 3) - 1) : query.length >= 13 ? 3 : short ? 1 : 2
   return candidates.flatMap(({ matched_term: term, ...row }) => {
     const distance = damerauLevenshtein(query, term, allowed)
     return distance <= allowed ? [{ ...row, match_score: 70 + 10 * distance }] : []
