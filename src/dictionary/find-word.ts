@@ -81,7 +81,13 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     const name = rawWord.replace(/['’]s$/, '')
     const [named] = await searchPack.search(name, MOST).catch(() => [])
     if (!wanted()) return null
-    if (named && isWrittenApart(named) && named.display_text === name) return known(named)
+    if (named && isWrittenApart(named) && named.display_text === name) {
+      // “New Year's Eve” has no Eve in it. “US” is never “us”.
+      const plain = /[a-z]/.test(name) ? name.toLowerCase() : ''
+      const other = plain && (await searchPack.search(plain, MOST).catch(() => [])).find(hit => hit.display_text === plain)
+      if (!wanted()) return null
+      return known(other ? { ...named, meaning_zh: `${named.meaning_zh}\n${other.meaning_zh}` } : named)
+    }
   }
   if (options.name) return null
 

@@ -121,6 +121,8 @@ it('knows “US” from “us” by the capital letters of a text', async () => 
   )
   const meant = async (word: string, capital: boolean) => (await lookupExampleWord(word, { capital }))?.item?.meaning
   expect([await meant('US', true), await meant('Us', false), await meant('us', false)]).toEqual(['n. 美国', 'pron. 我们', 'pron. 我们'])
+  vi.mocked(searchPack.search).mockImplementation(async text => [text === 'Eve' ? hit('Eve', 'n. 伊芙') : hit('eve', 'n. 前夜；前夕')])
+  expect([await meant('Eve', true), await meant('eve', false)]).toEqual(['n. 伊芙\nn. 前夜；前夕', 'n. 前夜；前夕'])
   // A person whom the dictionary doesn't name is no other word.
   expect(await lookupExampleWord('Us', { capital: true, name: true })).toBeNull()
 })
