@@ -99,7 +99,6 @@ export function scheduleLearningSurfaceSnapshot() {
 }
 
 function refreshNow() {
-  cancel()
   refreshLearningSurfaceSnapshot().catch(error => console.warn('Learning surface refresh failed', error))
 }
 
@@ -224,6 +223,8 @@ async function todaysQueues(quiet: () => Promise<boolean>) {
 export async function refreshLearningSurfaceSnapshot(): Promise<boolean> {
   const host = android()
   if (!ready() || !host?.saveLearningSurfaceSnapshot) return false
+  // One that waits would break this one off.
+  cancel()
   const ownerId = signedInId()
   const items = WORDS
   const run = ++newest
