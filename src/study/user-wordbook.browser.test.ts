@@ -16,6 +16,7 @@ import { loadLibrary, selectStudyBook, updateLibrary } from '../library/book.ts'
 import { hydrateLibraryFromCache } from '../library/official/device-copy.ts'
 import { loadUserWordbookCatalog, userWordbookById, userWordbookCatalog } from '../library/own/user-wordbooks.ts'
 import { correctRevisionCopy, forgetRevision, loadUserWordbookDetails, openedWordbook } from '../library/own/wordbook-items.ts'
+import { reconcileCloudLearningHistoryReset } from '../sync/history-reset.ts'
 import { hydrateLocalLearningState } from './local-state.ts'
 import { newToday, setGlobalDailyTarget, setTodayTarget, todayTarget } from './plan/today.ts'
 import { leaveStudyPreview, openQuickStudy } from './preview.ts'
@@ -214,4 +215,18 @@ test('whoever looks a word up, or is done, while the teacher takes the book back
     if (meanwhile === lookUp) leaveStudyPreview()
     expect([state.route, state.study.session]).toEqual(['home', null])
   }
+})
+
+test('a word book that its teacher deletes is left as soon as the history has been taken anew', async () => {
+  signIn(teacher, 'teacher')
+  const { wordbook_id, revision_id: revisionId } = await books.createTeacherWordbook(request('第三单元', 'zyx', 'wvu'))
+  await books.assignTeacherWordbook({ revisionId, studentIds: [learner.id], startDate: '2020-01-01' })
+  signIn(learner)
+  await hydrateLocalLearningState()
+  await activateUserWordbookStudy((await books.getUserWordbooks('assigned')).find(({ id }) => id === wordbook_id)!)
+  await ask(teacher, '/rest/v1/rpc/library_delete_wordbook', { body: { p_wordbook_id: wordbook_id } })
+  await ask('service', '/rest/v1/learning_history_resets', { body: { user_id: learner.id, reset_at: new Date().toISOString() } })
+  expect(await reconcileCloudLearningHistoryReset(learner.id)).toBe(true)
+  await vi.waitFor(() => expect(document.getElementById('toast')?.textContent).toBe('任务已取消'))
+  expect(hasActiveUserWordbookStudy()).toBe(false)
 })

@@ -15,16 +15,18 @@ import { change } from '../engine/change.ts'
 import { acknowledgeBatch, COUNTERS, type Counter, captureChanges, type DailySyncState, takeBack } from '../engine/daily-sync.ts'
 import { clockAfter, getCurrentStudyDay, timestampOf } from '../engine/study-day.ts'
 import type { ContentMark, ContentType, LearningEvent, StudyDay } from '../engine/types.ts'
+import { hasActiveUserWordbookStudy } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { markBucket } from '../learning/marks.ts'
 import { progressKeyOf } from '../learning/progress.ts'
 import { processCurrentStudyDay } from '../learning/study-day.ts'
+import { loadLibrary } from '../library/book.ts'
 import { adoptAnswers, adoptOtherPages } from '../study/local-state.ts'
 import { restoreProgress } from './marks.ts'
 import { isDataRefusal, isHistoryRewritten } from './outbox.ts'
 import { answeredAt, knownAnswers } from './own-changes.ts'
 import { mergeHistoryAtOnce, pullHistory, type RemoteHistory } from './pull.ts'
-import { judgeAnswers, noVerdicts, replayAnswer, type Verdicts, visibleIds } from './replay.ts'
+import { copyOfAnswer, judgeAnswers, noVerdicts, replayAnswer, type Verdicts, visibleIds } from './replay.ts'
 import { beginRun, type SyncRun } from './run.ts'
 
 /**
@@ -91,6 +93,8 @@ async function reconcile(run: SyncRun, forced: boolean): Promise<boolean> {
             library => library.clearRichCache(),
             error => console.warn('Word-book documents stay on the device', error),
           )
+          // The book in study may be one of them: then it is left, and the learner hears why.
+          if (hasActiveUserWordbookStudy()) loadLibrary(true).catch(error => console.warn('The word book in study was not read', error))
           return true
         }
         await run.after(adoptAnswers(run.ownerId, missed))
@@ -239,7 +243,9 @@ async function rebuild(
   mergeHistoryAtOnce(history)
   for (const mark of marks) putMark(mark, before.progress)
   // Copies: each remembers the state that it makes, which must be the former one should this fail.
-  const unsent = answers.flatMap(event => (retained.has(event.event_id) ? { ...event } : [])).sort((a, b) => answeredAt(a) - answeredAt(b))
+  const unsent = answers
+    .flatMap(event => (retained.has(event.event_id) ? copyOfAnswer(event, revisions) : []))
+    .sort((a, b) => answeredAt(a) - answeredAt(b))
   const known = knownAnswers(unsent)
   for (const event of unsent) replayAnswer(event, before, revisions, known.has(event))
   for (const [day, added] of growth) addGrowth(day, added, books)

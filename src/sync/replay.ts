@@ -14,7 +14,7 @@ import { answeredAt, giveAgain, keyOf, noteState, revisionOf } from './own-chang
 
 /** What the backend says of answers that wait on this device. */
 export interface Verdicts {
-  /** Answers whose word book still exists, and that the backend doesn't hold yet. */
+  /** Answers that go on counting, and that the backend doesn't hold yet. */
   retained: Set<string>
   /** Answers that the backend holds. */
   held: Set<string>
@@ -26,6 +26,19 @@ export interface Verdicts {
 export const noVerdicts = (): Verdicts => ({ retained: new Set(), held: new Set(), judged: new Set(), books: new Map() })
 
 const TABLES = { word: 'learning_events', phrase: 'phrase_learning_events', unmatched: 'user_unmatched_learning_events' } as const
+
+/** What was learned from an own word book goes with it. A teacher's leaves its learners the official words. */
+function outlivesBook(event: LearningEvent, ownerId: string): boolean {
+  const { userWordbookAudience, userWordbookOwnerId } = state.progress[keyOf(event)] ?? {}
+  return !event.user_entry_id && userWordbookAudience === 'teacher' && userWordbookOwnerId !== ownerId
+}
+
+/** A copy of the answer, without its word book where that is gone. */
+export function copyOfAnswer(event: LearningEvent, books: Verdicts['books']): LearningEvent {
+  const revision = revisionOf(event)
+  const isGone = revision !== null && !books.has(revision)
+  return { ...event, ...(isGone && { source_user_wordbook_id: null, source_revision_id: null, revision_id: null }) }
+}
 
 export async function judgeAnswers(ownerId: string, events: readonly LearningEvent[], verdicts: Verdicts, options: CallOptions) {
   const revisions = distinct(events.map(revisionOf))
@@ -41,7 +54,8 @@ export async function judgeAnswers(ownerId: string, events: readonly LearningEve
     const revision = revisionOf(event)
     const book = event.source_user_wordbook_id
     if (!revision) return !book && !event.user_entry_id
-    return verdicts.books.has(revision) && (!book || verdicts.books.get(revision) === book)
+    if (!verdicts.books.has(revision)) return outlivesBook(event, ownerId)
+    return !book || verdicts.books.get(revision) === book
   })
   const { held } = verdicts
   for (const [type, table] of Object.entries(TABLES)) {

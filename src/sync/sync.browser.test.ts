@@ -575,8 +575,12 @@ describe('after the backend has rewritten the history', () => {
     expect(await today(account)).toEqual([2])
 
     await answer(words[2])
-    // Learned through a word book that is gone.
-    await answer(words[3], { source_user_wordbook_id: crypto.randomUUID(), source_revision_id: crypto.randomUUID() })
+    // Learned through word books that are gone: a teacher's leaves it.
+    const gone = () => ({ source_user_wordbook_id: crypto.randomUUID(), source_revision_id: crypto.randomUUID() })
+    await answer(words[3], gone())
+    await answer(words[5], gone())
+    Object.assign(state.progress[`id:${words[5]}`], { userWordbookAudience: 'teacher', userWordbookOwnerId: 'teacher' })
+    const kept = [...words.slice(0, 3), words[5]]
     dailyRecord().studySeconds += 60
     setTodayTarget(45)
     state.marks.words[words[4]] = { isMasteredOverride: true, masterUpdatedAt: 5, updatedAt: 5, previousProgress: null } as never
@@ -586,14 +590,14 @@ describe('after the backend has rewritten the history', () => {
 
     expect(syncStatusLabel()).toMatch(/^已同步/)
     const [day] = await stored<Record<string, number>>(account, 'study_daily')
-    expect([day.total_actions, day.correct_answers, day.study_seconds, day.target_new]).toEqual([3, 3, 60, 45])
-    expect([dailyRecord().totalActions, dailyRecord().studySeconds]).toEqual([3, 60])
-    expect((await stored(account, 'learning_events')).map(row => row.word_id).sort()).toEqual(words.slice(0, 3))
-    expect(Object.keys(state.progress).sort()).toEqual(words.slice(0, 3).map(id => `id:${id}`))
+    expect([day.total_actions, day.correct_answers, day.study_seconds, day.target_new]).toEqual([4, 4, 60, 45])
+    expect([dailyRecord().totalActions, dailyRecord().studySeconds]).toEqual([4, 60])
+    expect((await stored(account, 'learning_events')).map(row => row.word_id).sort()).toEqual(kept)
+    expect(Object.keys(state.progress).sort()).toEqual(kept.map(id => `id:${id}`))
     expect(await stored(account, 'user_word_marks')).toHaveLength(1)
     await webLearningWritesSettled()
     const device = await hydrate(account.id)
-    expect([Object.keys(device.progress).length, device.outbox]).toEqual([3, []])
+    expect([Object.keys(device.progress).length, device.outbox]).toEqual([4, []])
   })
 
   it.each([
