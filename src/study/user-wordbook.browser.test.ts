@@ -217,6 +217,23 @@ test('whoever looks a word up, or is done, while the teacher takes the book back
   }
 })
 
+test('a student goes on with the version of a word book that the teacher gives in place of another one', async () => {
+  signIn(teacher, 'teacher')
+  const first = await books.createTeacherWordbook(request('第三单元', 'zyx', 'wvu'))
+  const task = { studentIds: [learner.id], startDate: '2020-01-01' }
+  const [before] = await books.assignTeacherWordbook({ ...task, revisionId: first.revision_id })
+  signIn(learner)
+  await activateUserWordbookStudy((await books.getUserWordbooks('assigned')).find(({ assignment }) => assignment?.id === before.id)!)
+  signInAs(teacher)
+  const next = { ...request('第三单元', 'zyx', 'tsr'), wordbookId: first.wordbook_id, expectedRevisionId: first.revision_id }
+  const { revision_id: revisionId } = await books.publishTeacherWordbookRevision(next)
+  const [given] = await books.assignTeacherWordbook({ ...task, revisionId })
+  await books.cancelTeacherWordbookAssignment(before.id)
+  signInAs(learner)
+  await updateLibrary()
+  expect([words(), state.library.activeUserAssignment?.id]).toEqual([['zyx', 'tsr'], given.id])
+})
+
 test('a word book that its teacher deletes is left as soon as the history has been taken anew', async () => {
   signIn(teacher, 'teacher')
   const { wordbook_id, revision_id: revisionId } = await books.createTeacherWordbook(request('第三单元', 'zyx', 'wvu'))

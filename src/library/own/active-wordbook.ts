@@ -11,7 +11,7 @@ import { type StudyMode, state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
 import { sessionRemaining } from '../../engine/session.ts'
-import { wordbookAssignmentState } from '../../learning/assignment.ts'
+import { type ActiveAssignment, wordbookAssignmentState } from '../../learning/assignment.ts'
 import { BOOKS, clearActiveUserWordbookStudy, libraryStatus, setLibraryStatus } from '../../learning/current-book.ts'
 import { dropStudySession } from '../../learning/drop-session.ts'
 import { loadLibrary } from '../book.ts'
@@ -91,20 +91,34 @@ async function refreshAssignment(current: () => boolean) {
   state.library.activeUserAssignment = { ...assignment, localTargetDay, localTarget }
 }
 
-/** An own book is studied as it was saved last, on whatever device. What was begun with the earlier revision goes on. */
-async function takeNewRevision({ wordbook }: RevisionContent, current: () => boolean) {
-  const { activeUserAssignment: assignment, activeUserRevisionId: before } = state.library
-  const { id, owner_id, current_revision_id: next } = wordbook
-  if (!current() || assignment || owner_id !== state.cloudProfile?.id || !next || next === before) return
-  const { record, refresh } = await loadRevision(id, next)
+/** What the teacher has given of the same book in place of what was taken back. */
+async function givenInstead(): Promise<ActiveAssignment | null> {
+  const { activeUserAssignment: before, activeUserWordbookId } = state.library
+  const books = before ? await getUserWordbooks('assigned').catch(() => []) : []
+  const given = books.find(({ id, assignment }) => id === activeUserWordbookId && wordbookAssignmentState(assignment).canStudy)?.assignment
+  return given ? { ...given, localTargetDay: before?.localTargetDay, localTarget: before?.localTarget } : null
+}
+
+/** Another revision of the book takes the place of the one in study. What was begun with that goes on. */
+async function changeRevision(next: string, activeUserAssignment: ActiveAssignment | null, current: () => boolean) {
+  const { activeUserWordbookId: id, activeUserRevisionId: before } = state.library
+  const { record, refresh } = await loadRevision(id!, next)
   const { data } = (await refresh) ?? record
   // Never while an answer is being stored.
   await learningCommitSettled()
   if (!current()) return
-  state.library.activeUserRevisionId = next
+  change(state.library, { activeUserRevisionId: next, activeUserAssignment })
   show(data, 'fresh')
   saveState()
-  if (before) void forgetRevision(before)
+  if (before && before !== next) void forgetRevision(before)
+}
+
+/** An own book is studied as it was saved last, on whatever device. */
+async function takeNewRevision({ wordbook }: RevisionContent, current: () => boolean) {
+  const { activeUserAssignment: assignment, activeUserRevisionId: before } = state.library
+  const { owner_id, current_revision_id: next } = wordbook
+  if (!current() || assignment || owner_id !== state.cloudProfile?.id || !next || next === before) return
+  await changeRevision(next, null, current)
 }
 
 /** For the names of the books that items were learned in. */
@@ -140,6 +154,8 @@ export async function restoreActiveUserWordbookLibrary({ waitForRefresh = false 
     await takeNewRevision((newer ?? record).data, current)
   }
   const updated = update().catch(async error => {
+    const given = isDenied(error) && (await givenInstead())
+    if (given && current()) return changeRevision(given.revision_id, given, current)
     // Never while an answer is being stored.
     if (isDenied(error)) await learningCommitSettled()
     if (!current()) return
