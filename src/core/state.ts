@@ -61,6 +61,8 @@ export interface DailyActivityRecord {
   plannedTarget?: number
   /** How many new words a teacher's book asked for, while the day has had no others. */
   taskTarget?: number
+  /** How many new items the day asked for when it was last sent, if nobody has planned it. */
+  askedTarget?: number
   wordbookStudySeconds?: Record<string, { studySeconds: number; phraseStudySeconds: number }>
   newQueueWordIds?: string[]
   newQueueWordScope?: string

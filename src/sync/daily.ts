@@ -25,7 +25,7 @@ import { dailyRecord } from '../learning/daily-record.ts'
 import { progressRecords } from '../learning/roster.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
 import { learningTaskOn } from '../study/learning-task.ts'
-import { keepGoneItems, ownTarget, reconcileDailyRecord } from '../study/plan/today.ts'
+import { keepGoneItems, noteAskedTarget, ownTarget, reconcileDailyRecord } from '../study/plan/today.ts'
 
 /** The account's days as the backend had them last, for the statistics. */
 export let remoteDailyHistory: readonly Remote<PastDayRow>[] = []
@@ -121,10 +121,15 @@ export const wordStages = (): StageCounts => progressSummary(progressRecords().f
 /** A day as the backend gets it. `stages` counts all words of the learner. */
 export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow {
   const record = dailyRecord(day)
-  if (day === currentStudyDay()) reconcileDailyRecord(day, record)
+  const own = state.dailyPlans[day] || ownTarget(day, learningTaskOn(day))
+  if (day === currentStudyDay()) {
+    reconcileDailyRecord(day, record)
+    noteAskedTarget(record, day, own)
+  }
   return {
     study_date: day,
-    target_new: state.dailyPlans[day] || ownTarget(day, learningTaskOn(day)),
+    // The learner's other devices take over what was planned.
+    target_new: record.plannedAt ? own : (record.askedTarget ?? own),
     task_new: record.taskTarget ?? 0,
     new_words: record.newLearned,
     reviewed_words: record.reviewActions,

@@ -447,6 +447,10 @@ it("tells of the day's target as a teacher's task has it, and takes over only wh
   // Also while the learner studies something beside it.
   Object.assign(state.library, { activeUserWordbookId: 'own', activeUserOwnerId: learningStoreOwnerId() })
   expect([currentBookTitle(), studyDailyRow(day, wordStages()).target_new]).toEqual(['我的词书', 12])
+  // A teacher's word book of which nothing new was learnt on the day.
+  const assignment = { student_id: undefined, revision_id: 'r', status: 'active', start_date: day, due_date: null, daily_new_words: 10 }
+  Object.assign(state.library, { activeUserRevisionId: 'r', activeUserAssignment: assignment })
+  expect(studyDailyRow(day, wordStages()).target_new).toBe(10)
   clearActiveUserWordbookStudy()
   const row = { user_id: '', study_date: day, target_new: 30, client_state_updated_at: iso(Date.now() + 1000) }
   mergeRemoteDaily([{ ...row, planned_at: null }])

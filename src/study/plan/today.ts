@@ -18,7 +18,7 @@ import { allDueProgressEntries } from '../../learning/lists.ts'
 import type { ProgressEntryRecord, ProgressIdentity } from '../../learning/progress.ts'
 import { bookRecords, countingOnce, type ProgressRow } from '../../learning/roster.ts'
 import { currentStudyDay, processedStudyDay } from '../../learning/study-day.ts'
-import { activeLearningTask } from '../learning-task.ts'
+import { activeLearningTask, learningTaskOn } from '../learning-task.ts'
 import { todayNewWords } from './allocation.ts'
 
 const MAX_TARGET = 1000
@@ -137,6 +137,19 @@ export function noteTaskTarget(record: DailyActivityRecord, day: StudyDay) {
   const isOnly = record.newLearned + record.newPhrases === 0 || Boolean(record.taskTarget)
   if (isOnly && activeUserWordbookAssignment(day)) record.taskTarget = plannedTarget(day)
   else delete record.taskTarget
+}
+
+/**
+ * Before the present day is told to the backend: where nothing new was learnt it asked for what the book in study does, and a finished book
+ * asks for no more than there was. `own`: what it asks for without a teacher's word book.
+ */
+export function noteAskedTarget(record: DailyActivityRecord, day: StudyDay, own: number) {
+  const learnt = record.newLearned + record.newPhrases
+  // A task that waits beside the book asks on.
+  const isBeside = !activeLearningTask(day) && learningTaskOn(day)
+  const most = !isBeside && currentBookCompletionMetrics().complete ? learnt : MAX_TARGET
+  record.askedTarget = Math.min(most, learnt === 0 && activeUserWordbookAssignment(day) ? plannedTarget(day) : own)
+  if (record.taskTarget) record.taskTarget = Math.min(most, record.taskTarget)
 }
 
 /** Today's new items: as planned, and never fewer than were learnt already. */
