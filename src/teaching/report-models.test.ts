@@ -22,7 +22,7 @@ it('tells of a day', () => {
   const daily = { new_words: 35, target_new: 30, reviewed_words: 9, correct_answers: 2, wrong_answers: 1, study_seconds: 59.5 }
   const report = buildDaily({ ...nobody, daily } as DailyReport, '2026-03-07')
   expect(written(report.core)).toEqual({ 新学单词: '35', 复习单词: '9', 首次作答正确率: '67%', 学习时长: '1分钟' })
-  expect(written(report.completion)).toEqual({ 新词目标: '35/35', 有效作答: '3次' })
+  expect(written(report.completion)).toEqual({ 新词目标: '35/30', 有效作答: '3次' })
   expect(report).toMatchObject({ studentName: '学生', phraseStats: [], pdf: { title: '学生学习日报', newWordCompletionPercent: 100 } })
 
   const targetOn = (daily: object) => written(buildDaily({ ...nobody, daily } as DailyReport, '2026-03-07').completion).新词目标

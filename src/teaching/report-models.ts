@@ -99,12 +99,11 @@ function duration(time: number) {
   return `${Math.floor(minutes / 60)}小时${minutes % 60 ? `${String(minutes % 60).padStart(2, '0')}分钟` : ''}`
 }
 
-/** The new words and phrases of all books, and how many the day asked for; as on the home page, never fewer than were learnt. */
-function goalOf({ wordNew, phraseNew, targetNew, taskNew }: ReportDailyStats) {
-  const learnt = wordNew + phraseNew
-  const asked = taskNew || targetNew
-  return { learnt, target: asked && Math.max(asked, learnt) }
-}
+/** The new words and phrases of all books, and how many the day asked for. */
+const goalOf = ({ wordNew, phraseNew, targetNew, taskNew }: ReportDailyStats) => ({
+  learnt: wordNew + phraseNew,
+  target: taskNew || targetNew,
+})
 function targetOf(day: ReportDailyStats) {
   const { learnt, target } = goalOf(day)
   return target > 0 ? `${learnt}/${target}` : ''
@@ -170,7 +169,7 @@ function dailyPdf(bundle: DailyReport, date: StudyDay, day: ReportDailyStats, to
     firstAttemptAccuracy: accuracy(wordCorrect, wordWrong),
     studyDuration: duration(day.totalSeconds),
     dailyNewWordGoal: target,
-    newWordCompletionPercent: target > 0 ? Math.round((learnt * 100) / target) : 0,
+    newWordCompletionPercent: target > 0 ? Math.min(100, Math.round((learnt * 100) / target)) : 0,
     effectiveAnswers: wordCorrect + wordWrong,
     correctAnswers: wordCorrect,
     wrongAnswers: wordWrong,

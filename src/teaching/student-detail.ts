@@ -79,7 +79,7 @@ function assignedBookMarkup({ title, versionNo, assignment, metrics }: StudentAs
   return html`<article class="card task"><p class="head"><b>${title || '老师词书'}</b>${phaseMarkup(at)}</p>
     <p class="facts">${factsMarkup(`${total} 词`, `v${versionNo}`, `每日 ${at.dailyNewWords} 词`, end)}</p>
     <p class="facts">${factsMarkup(`已开始 ${started}`, `初学完成 ${completed}/${total}`, `待复习 ${due}`)}</p>
-    ${at.taskActive && html`<p class="today-done">今日新学 ${newToday}/${Math.max(at.dailyNewWords, newToday)}</p>`}
+    ${at.taskActive && html`<p class="today-done">今日新学 ${newToday}/${at.dailyNewWords}</p>`}
     ${stagesMarkup(metrics)}</article>`
 }
 
@@ -154,7 +154,7 @@ function todayMarkup({ daily_new_words: target }: LearningTaskRow, { daily, dueT
   const today = normalizeDailyRows(daily).get(currentStudyDay())
   const [learnt, reviewed] = [dailyValue(today, 'newWords'), dailyValue(today, 'reviewWords')]
   const percent = taskPercent({ learnt, target, reviewed, due }, learnt >= target && due + begunToday === 0)
-  return html`${barMarkup(percent)}<p class="head"><b>今日完成 ${percent}%</b><span>全部词书：新词 ${learnt}/${Math.max(target, learnt)} · 复习 ${reviewed}/${reviewed + due}</span></p>`
+  return html`${barMarkup(percent)}<p class="head"><b>今日完成 ${percent}%</b><span>全部词书：新词 ${learnt}/${target} · 复习 ${reviewed}/${reviewed + due}</span></p>`
 }
 
 // Answers
