@@ -106,6 +106,12 @@ it('keeps what the teacher is writing while newer figures come, and what was not
     next_period_plan: '多读',
   })
   expect(document.querySelector<HTMLTextAreaElement>('[name="nextPeriodPlan"]')?.value).toBe('多读')
+
+  // What is printed has what was typed.
+  vi.spyOn(window, 'open').mockReturnValue(null)
+  type('进步很大')
+  await press('[data-action="export-report-pdf"]')
+  await expect.poll(() => vi.mocked(saveTeacherNote).mock.lastCall?.[0].teacher_comment).toBe('进步很大')
 })
 
 it("sends a learner's latest answers before it counts them", async () => {

@@ -241,6 +241,7 @@ async function saveNotes(form: HTMLFormElement) {
     done(note) {
       const shown = reports.peek(key) ?? report
       shown.note = note
+      if (shown.reportType === 'daily') change(shown.pdf, { teacherComment: note.teacherComment, tomorrowSuggestion: note.nextPeriodPlan })
       keepNotes(key, typedNotes(key), note)
       fill(form, written(shown, key))
       toast('教师内容已保存')
@@ -251,22 +252,32 @@ async function saveNotes(form: HTMLFormElement) {
   })
 }
 
+/** Saves what was typed for a report. False when that has failed, which the teacher has heard then. */
+async function saveTyped(key: string): Promise<boolean> {
+  const form = content().querySelector<HTMLFormElement>('#reportNoteForm')
+  if (form && draftOf(draftName(key))) await saveNotes(form)
+  return !draftOf(draftName(key))
+}
+
 /** Shows the report as it is printed, with the browser's own way to save that as a PDF. */
 export async function exportReportPdf() {
-  const report = reports.peek(keyShown())
+  const key = keyShown()
+  const report = reports.peek(key)
   if (!report) return toast('请先读取报告')
   const { title, studentName, period, reportType } = report
   const host = android()
   const save = reportType === 'daily' ? 'saveDailyReportPdf' : 'saveWeeklyReportPdf'
+  const popup = host?.[save] ? null : reserveWindow()
+  if (!(await saveTyped(key))) return popup?.close()
+  const saved = reports.peek(key) ?? report
   if (host?.[save]) {
     const name = `Quillora_${reportType}_report_${period.start}_${period.end}.pdf`
-    const saved = hostTakes('Report', () => Boolean(host[save]?.(name, JSON.stringify(report))))
-    return saved || toast('报告 PDF 导出失败，请检查存储空间后重试')
+    const taken = hostTakes('Report', () => Boolean(host[save]?.(name, JSON.stringify(saved))))
+    return taken || toast('报告 PDF 导出失败，请检查存储空间后重试')
   }
-  const popup = reserveWindow()
   try {
     const { reportDocument } = await import('../dictation/print-documents.ts')
-    const text = reportDocument({ title, studentName, period: period.label, body: bodyMarkup(report) })
+    const text = reportDocument({ title, studentName, period: period.label, body: bodyMarkup(saved) })
     if (!openPrintWindow(text, popup)) throw new AppError('浏览器阻止了打印窗口')
     toast('已打开打印窗口，请选择“另存为 PDF”')
   } catch (error) {
