@@ -74,7 +74,7 @@ export function render() {
   const page = { loading: loadingMarkup(role), failed: (error: unknown) => failedMarkup(role, error) }
   if (role === 'teacher') return views.teacher.show(signedInId(), { ...page, draw: teacherMarkup })
   if (role === 'admin') return views.admin.show(signedInId(), { ...page, draw: adminMarkup })
-  return views.student.show(signedInId(), { ...page, draw: studentMarkup })
+  return views.student.show(signedInId(), { ...page, draw: studentMarkup, follow: true })
 }
 
 /** Reads what the page is going to show, unless that is fresh. */

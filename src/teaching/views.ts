@@ -15,6 +15,8 @@ export interface ViewPage<T> {
   failed(error: unknown): Markup
   /** Is the page still the one that asked? By default: the same visit. */
   current?: () => boolean
+  /** What comes while the page stays open is shown as well. */
+  follow?: boolean
 }
 
 const drops: (() => void)[] = []
@@ -99,7 +101,7 @@ export function cachedView<T>(
   }
 
   /** Draws the current page from the view. What comes later leaves the reader in place. */
-  async function show(key: string, { loading, draw, failed, current = pinPage() }: ViewPage<T>) {
+  async function show(key: string, { loading, draw, failed, current = pinPage(), follow }: ViewPage<T>) {
     const last = newestPage()
     const copy = copies.get(key)
     drawPage(copy ? draw(copy.value) : loading)
@@ -113,6 +115,16 @@ export function cachedView<T>(
       if (value !== undefined && value !== copy?.value && last() && current()) later(draw(value))
     } catch (error) {
       if (!copies.has(key) && last() && current()) later(failed(error))
+    }
+    if (follow) void lookAgain()
+
+    async function lookAgain() {
+      await new Promise(old => setTimeout(old, lasts(key)))
+      if (!last() || !current()) return
+      const before = JSON.stringify(copies.get(key)?.value)
+      const value = document.hidden ? undefined : await load(key).catch(() => undefined)
+      if (value !== undefined && JSON.stringify(value) !== before && last() && current()) later(draw(value))
+      void lookAgain()
     }
   }
 
