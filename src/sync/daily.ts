@@ -115,8 +115,8 @@ export function mergeRemoteUserWordbookStudyTime(rows: readonly WordbookTimeRow[
   for (const row of rows ?? []) if (row.study_date && row.wordbook_id) mergeBookTime(dailyRecord(row.study_date), row)
 }
 
-/** How many words the learner has at each stage. */
-export const wordStages = (): StageCounts => progressSummary(progressRecords().filter(({ identity }) => identity.contentType === 'word'))
+/** How many words the learner has at each stage, own entries among them. */
+export const wordStages = (): StageCounts => progressSummary(progressRecords().filter(({ identity }) => identity.contentType !== 'phrase'))
 
 /** A day as the backend gets it. `stages` counts all words of the learner. */
 export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow {

@@ -50,6 +50,7 @@ it('tells of a week', () => {
       { word_id: 'b', mastery_stage: 'learning' },
       { word_id: 'known', mastery_stage: 'learning' },
     ],
+    ownEntries: [{ user_entry_id: 'e', mastery_stage: 'consolidating' }],
     known: [{ content_type: 'word', content_id: 'known' }],
     weakItems: [{}],
   } as unknown as WeeklyReport
@@ -66,6 +67,6 @@ it('tells of a week', () => {
     ['12/21', '10', '0', '50%', '1小时01分钟', '10/10'],
     ['12/27', '19', '0', '—', '0秒', '—'],
   ])
-  expect(written(report.vocabularyStates)).toEqual({ 学习中: '1', 巩固中: '0', 已掌握: '2', 重点加强: '1' })
+  expect(written(report.vocabularyStates)).toEqual({ 学习中: '1', 巩固中: '1', 已掌握: '2', 重点加强: '1' })
   expect(report).toMatchObject({ studentName: 'lin', phraseStats: [], period: { end: '2026-12-27' }, pdf: { endDate: '2026-12-27' } })
 })

@@ -49,6 +49,7 @@ beforeEach(() => {
     ...report(1),
     daily: [],
     progress: [],
+    ownEntries: [],
     newTwice: { words: 0, phrases: 0 },
     known: [],
     weakItems: [],

@@ -50,6 +50,8 @@ export interface WeeklyReport extends Report {
   daily: Partial<rows.StudyDailyRow>[]
   /** Of all words that the student has ever studied. */
   progress: Partial<rows.WordProgressRow>[]
+  /** Of entries that no official word or phrase matches. */
+  ownEntries: Partial<rows.UnmatchedProgressRow>[]
   /** How many items two days of the week count as new. */
   newTwice: { words: number; phrases: number }
   known: readonly KnownItem[]
@@ -64,10 +66,12 @@ export async function loadDailyReport(studentId: string, day: StudyDay): Promise
 export async function loadWeeklyReport(studentId: string, monday: StudyDay): Promise<WeeklyReport> {
   const sunday = addStudyDays(monday, 6)
   const stages = select('user_word_progress', ['word_id', 'mastery_stage'])
-  const [report, daily, progress, known, weakItems, words, phrases, ownEntries] = await Promise.all([
+  const ownStages = select('user_unmatched_word_progress', ['user_entry_id', 'mastery_stage'])
+  const [report, daily, progress, ownEntries, known, weakItems, words, phrases, entries] = await Promise.all([
     loadReport(studentId, 'weekly', monday, sunday, 8),
     daysBetween(studentId, monday, sunday),
     cloud.pagedRest<Partial<rows.WordProgressRow>>(stages + at`&user_id=eq.${studentId}&order=word_id`),
+    cloud.pagedRest<Partial<rows.UnmatchedProgressRow>>(ownStages + at`&user_id=eq.${studentId}&merged_at=is.null&order=user_entry_id`),
     getKnownItems(studentId),
     getWeakItems(studentId),
     countNewTwice('user_word_progress', 'order=word_id', studentId, monday, sunday),
@@ -75,7 +79,7 @@ export async function loadWeeklyReport(studentId: string, monday: StudyDay): Pro
     // What became an official word or phrase is counted as that.
     countNewTwice('user_unmatched_word_progress', 'merged_at=is.null&order=user_entry_id', studentId, monday, sunday),
   ])
-  return { ...report, daily, progress, newTwice: { words: words + ownEntries, phrases }, known, weakItems }
+  return { ...report, daily, progress, ownEntries, newTwice: { words: words + entries, phrases }, known, weakItems }
 }
 
 async function countNewTwice(table: string, which: string, studentId: string, first: StudyDay, last: StudyDay): Promise<number> {

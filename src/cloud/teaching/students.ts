@@ -76,11 +76,16 @@ export function insistOn<Row>(
   if (!Array.isArray(rows) || !rows.every(isOfStudent)) throw new AppError(`${what}作用域校验失败，请返回后重试`, { code })
 }
 
-/** How many words a learner has at each stage. */
-export function wordStages({ progress, known }: Pick<WeeklyReport, 'progress' | 'known'>): Record<MasteryStage, number> {
-  const mastered = new Set(known.flatMap(({ content_type, content_id }) => (content_type === 'word' ? content_id : [])))
+/** How many words a learner has at each stage, own entries among them, as where a day's new words are counted. */
+export function wordStages({
+  progress,
+  ownEntries,
+  known,
+}: Pick<WeeklyReport, 'progress' | 'ownEntries' | 'known'>): Record<MasteryStage, number> {
+  const mastered = new Set(known.flatMap(({ content_type, content_id }) => (content_type === 'phrase' ? [] : content_id)))
   const stages = { unseen: 0, learning: 0, consolidating: 0, mastered: mastered.size }
-  for (const { word_id = '', mastery_stage } of progress) {
+  const entries = ownEntries.filter(entry => !entry.merged_at).map(entry => ({ ...entry, word_id: entry.user_entry_id }))
+  for (const { word_id = '', mastery_stage } of [...progress, ...entries]) {
     if (!mastered.has(word_id)) stages[(mastery_stage || 'unseen') as MasteryStage] += 1
   }
   return stages

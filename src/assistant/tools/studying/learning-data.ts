@@ -64,11 +64,12 @@ const tasksShown = (tasks: StudentData['tasks']) =>
 
 /** What the model is shown of a student: sums in place of a row for every word. */
 function studentSummary(student: StudentData, weak: number) {
-  const { profile, progress, known, daily, tasks, assignedWordbookItems, settings } = student
+  const { profile, progress, ownEntries, known, daily, tasks, assignedWordbookItems, settings } = student
+  const studied = progress.length + ownEntries.filter(entry => !entry.merged_at).length
   return {
     profile: { id: profile.id, name: profile.display_name },
     selectedBook: settings?.selected_book_code ?? null,
-    words: { studied: progress.length, weak, stages: wordStages({ progress, known }) },
+    words: { studied, weak, stages: wordStages({ progress, ownEntries, known }) },
     days: daily.slice(0, DAYS_SHOWN).map(day => ({
       date: day.study_date,
       newWords: day.new_words,
