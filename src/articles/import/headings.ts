@@ -17,7 +17,9 @@ export function detectLanguage(text: string): Language | 'und' {
     if (code >= 0x3400 && code <= 0x9fff) han += 1
     else if ((code >= 65 && code <= 90) || (code >= 97 && code <= 122)) letters += 1
   }
-  const isChinese = han > 0 && (han * 3 >= letters || /^[\u3400-\u9fff]/.test(line) || /[。！？]["'”’）)]*$/.test(line))
+  // How a text begins and ends says nothing of its other lines.
+  const isChineseLine = () => !line.includes('\n') && (/^[\u3400-\u9fff]/.test(line) || /[。！？]["'”’）)]*$/.test(line))
+  const isChinese = han > 0 && (han * 3 >= letters || isChineseLine())
   return isChinese ? 'zh' : letters > 0 ? 'en' : 'und'
 }
 

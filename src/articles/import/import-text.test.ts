@@ -135,6 +135,17 @@ test('a Chinese text with a stray foreign line stays one', () => {
   expect(parseImport(lines(...story))).toMatchObject({ content: lines(...story), translation: '' })
 })
 
+test('an English text keeps what stands in it in Chinese', () => {
+  const passage = [
+    'The harbour had been quiet for years. Nobody mended the nets, and children played between the empty boats.',
+    'Then a letter came from a company in London.',
+  ]
+  const paper = ['阅读下列短文，选出最佳选项。', ...passage, '（选自《中国日报》，有删改）', '1. harbour 港口']
+  for (const text of [paper, [passage[0], paper[3]], ['harbour 港口', 'net 网', 'mend v. 修补']])
+    expect(parseImport(lines(...text))).toMatchObject({ content: lines(...text), translation: '', paragraphPairs: [] })
+  expect(detectLanguage(lines(...paper))).toBe('en')
+})
+
 test('a text that was taken apart and then corrected can be taken in again', () => {
   const book = ['The Long Winter', 'Chapter 1: Snow', 'The snow fell.', '雪下了。', 'Chapter 2: Thaw', 'The ice brok.']
   const { content, translation } = parseImport(lines(...book))
@@ -152,6 +163,24 @@ test('a text in both languages is taken apart', () => {
     { en: 'She arrived.', zh: '她到了。' },
     { en: 'It was late.', zh: '天晚了。' },
   ])
+
+  const pairs = [
+    { en: 'It rained.', zh: '下雨了。' },
+    { en: 'Only the boy went out again.', zh: '只有那个男孩又出去了。' },
+    { en: '“Why?”', zh: '“为什么？”' },
+  ]
+  const [english, chinese] = [pairs.map(({ en }) => en), pairs.map(({ zh }) => zh)]
+  const orders = [
+    pairs.flatMap(({ en, zh }) => [zh, en]),
+    ['Rain', ...pairs.flatMap(({ en, zh }) => [zh, en])],
+    ['雨', ...pairs.flatMap(({ en, zh }) => [en, zh])],
+    [...chinese, ...english],
+    [pairs.map(({ en, zh }) => `${en} ${zh}`).join(' ')],
+    [pairs.map(({ en, zh }) => `${zh} ${en}`).join('')],
+  ]
+  for (const order of orders) expect(parseImport(lines(...order)).paragraphPairs).toEqual(pairs)
+
+  expect(parseImport([...english, ...chinese].join('\n\n'), '', { softWraps: true }).paragraphPairs).toEqual(pairs)
 
   // A number is no translation of what follows it.
   expect(parseImport(lines('1.', '她到了。', 'She arrived.', '她到了。')).paragraphPairs).toEqual([{ en: 'She arrived.', zh: '她到了。' }])

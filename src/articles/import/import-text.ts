@@ -212,27 +212,59 @@ const LABEL = /^(?:EN|ZH|英文原文|中文译文|原文|译文)[:：][ \t]*/i
 const CAPTION =
   /^(?:英文(?:原文)?|英语原文|原文|中文(?:译文|翻译)?|译文|Translation|English(?:[ \t]+(?:Original|Text))?|Chinese(?:[ \t]+(?:Translation|Text))?)[:：]?$/i
 
+const HAN = /[\u3400-\u9fff]/
+
+/** Where the Chinese of a line begins, with the quotation mark or the number before it. */
+function chineseStart(text: string): number {
+  const first = text.search(HAN)
+  const before = text.slice(Math.max(0, first - 12), Math.max(0, first))
+  return first - /[“‘「『（(《【]*(?:\d+(?:[.,]\d+)*)?$/.exec(before)![0].length
+}
+
+/** Where an English sentence comes after a Chinese one. */
+const ENGLISH_AGAIN =
+  /(?<=[。！？][”’」』）)]{0,3})\s*(?=["“'‘]?[A-Z][^\u3400-\u9fff。！？]*[.!?]["'”’)]?(?:$|[\s“‘「『（《【\u3400-\u9fff]))/
+
+/** “mend v. 修补” is no sentence with its translation. */
+const PART_OF_SPEECH = /(?<![A-Za-z])(?:n|v|vi|vt|a|ad|adj|adv|prep|pron|conj|int|num|phr)\.$/
+
 function rowsOf(raw: string): Row[] {
-  const text = raw.trim().replace(LABEL, '')
-  if (CAPTION.test(text)) return []
-  // An English sentence and its Chinese may have stood beside each other.
-  const chinese = text.search(/[\u3400-\u9fff]/)
-  const before = text.slice(0, Math.max(chinese, 0))
-  const english = before.trimEnd()
-  if (/[A-Za-z]{2}/.test(english) && (/[.!?]["'”’)]?$/.test(english.slice(-2)) || before.length - english.length > 1)) {
+  const line = raw.trim().replace(LABEL, '')
+  if (CAPTION.test(line)) return []
+  return line.split(ENGLISH_AGAIN).flatMap((text): Row[] => {
+    // An English sentence and its Chinese may have stood beside each other.
+    const chinese = chineseStart(text)
+    const before = text.slice(0, Math.max(chinese, 0))
+    const english = before.trimEnd()
+    const isSentence = /[.!?]["'”’)]?$/.test(english.slice(-2)) && !PART_OF_SPEECH.test(english.slice(-6))
+    if (!/[A-Za-z]{2}/.test(english) || !(isSentence || before.length - english.length > 1))
+      return [{ text, language: detectLanguage(text) }]
     return [
       { text: english, language: 'en' },
       { text: text.slice(chinese), language: 'zh' },
     ]
-  }
-  return [{ text, language: detectLanguage(text) }]
+  })
+}
+
+/** How well texts and translations go with each other by their lengths: Chinese takes about a third of the signs. */
+const fitOf = (pairs: readonly SentencePair[]) =>
+  pairs.reduce((sum, { en, zh }) => sum + 1 / (1 + Math.abs(Math.log(en.length / zh.length / 3))), 0)
+
+/** Whether the Chinese of a text in `english` is no translation: notes, a source, what is to be done, or the meanings of a list of words. */
+function isAnnotated(rows: readonly Row[], english: readonly string[], pairs: readonly SentencePair[]): boolean {
+  const texts = rows.map(({ text }) => text).filter(Boolean)
+  if (texts.filter(text => HAN.test(text) && /[A-Za-z]{2}/.test(text)).length * 2 > texts.length) return true
+  if (pairs.filter(({ en, zh }) => zh.length * 6 > en.length).length * 2 >= english.length) return false
+  const count = (sign: RegExp) => texts.reduce((sum, text) => sum + (text.match(sign)?.length ?? 0), 0)
+  return count(/[\u3400-\u9fff]/g) < count(/[A-Za-z]{2,}/g)
 }
 
 function partOf({ title, titleZh, number, lines }: Group, softWraps: boolean): Part & { bilingual: boolean } {
   const part = { title, titleZh, number, translation: '', sentencePairs: [], paragraphPairs: [] }
+  const whole = { ...part, content: lines.join('\n').trim(), bilingual: false }
   const rows = lines.flatMap(rowsOf)
   const has = (wanted: Language) => rows.some(({ language }) => language === wanted)
-  if (!has('en') || !has('zh')) return { ...part, content: lines.join('\n').trim(), bilingual: false }
+  if (!has('en') || !has('zh')) return whole
 
   const runs: { language: Row['language']; texts: string[] }[] = []
   let broken = false
@@ -250,16 +282,19 @@ function partOf({ title, titleZh, number, lines }: Group, softWraps: boolean): P
     isChinese: language === 'zh',
     texts: softWraps ? [texts.join(language === 'zh' ? '' : ' ')] : texts,
   }))
-  const joined = (chinese: boolean) =>
-    paragraphs
-      .filter(({ isChinese }) => isChinese === chinese)
-      .flatMap(({ texts }) => texts)
-      .join('\n\n')
-  const paragraphPairs = paragraphs.flatMap(({ language, texts }, i) => {
-    const next = paragraphs[i + 1]
-    return language === 'en' && next?.isChinese && next.texts.length === texts.length
-      ? texts.map((en, at) => ({ en, zh: next.texts[at] }))
-      : []
-  })
-  return { ...part, content: joined(false), translation: joined(true), paragraphPairs, bilingual: true }
+  const textsIn = (chinese: boolean) => paragraphs.filter(({ isChinese }) => isChinese === chinese).flatMap(({ texts }) => texts)
+  const pairsWith = (step: 1 | -1) =>
+    paragraphs.flatMap(({ language, texts }, i) => {
+      const other = paragraphs[i + step]
+      return language === 'en' && other?.isChinese && other.texts.length === texts.length
+        ? texts.map((en, at) => ({ en, zh: other.texts[at] }))
+        : []
+    })
+  const [english, chinese] = [textsIn(false), textsIn(true)]
+  const byPlace =
+    english.length === chinese.length ? english.map((en, i) => ({ en, zh: chinese[i] })).filter(({ en }) => /[A-Za-z]/.test(en)) : []
+  // A translation may stand behind its paragraph, before it, or behind the whole text.
+  const paragraphPairs = [pairsWith(1), pairsWith(-1), byPlace].reduce((best, pairs) => (fitOf(pairs) > fitOf(best) ? pairs : best))
+  if (isAnnotated(rows, english, paragraphPairs)) return whole
+  return { ...part, content: english.join('\n\n'), translation: chinese.join('\n\n'), paragraphPairs, bilingual: true }
 }
