@@ -45,6 +45,8 @@ test('Chinese that a PDF writes in a font of the reader’s device', async () =>
 test('text files from Windows', async () => {
   const gbk = new Uint8Array([0xc4, 0xe3, 0xba, 0xc3, 13, 10, 65, 0])
   expect(await read(new File([gbk], '课文.TXT'))).toEqual({ text: '你好\nA', sourceName: '课文.TXT', sourceType: 'txt' })
+  const western = new Uint8Array([0x93, 0x44, 0x6f, 0x6e, 0x92, 0x74, 0x85, 0x94, 0x20, 0x63, 0x61, 0x66, 0xe9])
+  expect((await read(new File([western], 'a.txt'))).text).toBe('“Don’t…” café')
 })
 
 test('what can’t be read is told', async () => {

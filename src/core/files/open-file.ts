@@ -1,7 +1,21 @@
 import { AppError } from '../../cloud/errors.ts'
 import type { MaterialVocabularyRow } from '../../library/import/material-analysis.ts'
 
-/** A text file as it was meant. Windows writes UTF-16 with a mark, and Chinese editors GB18030 without one. */
+/** Are bytes that stand for no ASCII sign in pairs, as in Chinese? The signs of Western languages stand between ASCII letters. */
+function isPaired(bytes: Uint8Array): boolean {
+  let [pairs, single] = [0, 0]
+  for (let i = 0; i < bytes.length; i += 1) {
+    if (bytes[i] < 0x80) continue
+    if (bytes[i + 1] < 0x80) single += 1
+    else {
+      pairs += 1
+      i += 1
+    }
+  }
+  return pairs > single
+}
+
+/** A text file as it was meant. Windows writes UTF-16 with a mark, and without one GB18030 for Chinese and Windows-1252 for English. */
 export async function readTextFile(file: Blob): Promise<string> {
   const bytes = new Uint8Array(await file.arrayBuffer())
   const [first, second] = bytes
@@ -10,7 +24,7 @@ export async function readTextFile(file: Blob): Promise<string> {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {
-    return new TextDecoder('gb18030').decode(bytes)
+    return new TextDecoder(isPaired(bytes) ? 'gb18030' : 'windows-1252').decode(bytes)
   }
 }
 
