@@ -5,6 +5,7 @@ import { parseImport } from './import-text.ts'
 import { pagesText } from './pdf-text.ts'
 
 const lines = (...all: string[]) => all.join('\n')
+const pdfLine = (text: string, i: number, width = 5, x = 50) => ({ text, x, end: x + width * text.length, y: 700 - 14 * i, height: 10 })
 
 test('the language of a line', () => {
   const cases = {
@@ -118,9 +119,36 @@ test('signs that nobody sees keep no text from its translation', () => {
 })
 
 test('a Chinese sentence on a page goes on without a gap', () => {
-  const line = (text: string, i: number) => ({ text, x: 50, y: 700 - 14 * i, height: 10 })
-  const page = ['第二章 他终于在天黑以前到了', '他终于在天黑以前回到了家，', '可是门口没有人。', 'Nobody was there.'].map(line)
-  expect(pagesText([page])).toBe('第二章 他终于在天黑以前到了\n他终于在天黑以前回到了家，可是门口没有人。\nNobody was there.')
+  const page = ['第二章 他终于在天黑以前到了', '他终于在天黑以前回到了家，', '可是那时候门口没有一个人。', 'Nobody was there.']
+  expect(pagesText([page.map((text, i) => pdfLine(text, i, 10))])).toBe(
+    '第二章 他终于在天黑以前到了\n他终于在天黑以前回到了家，可是那时候门口没有一个人。\nNobody was there.',
+  )
+})
+
+test('a page’s paragraphs, also short ones and those in columns', () => {
+  const left = [
+    'We waited for the whole after-',
+    'noon. At last he came with Dr.',
+    'Wood, and all of us had a cup',
+    'of tea.',
+    'Was it good?',
+  ]
+  const right = [
+    'Oh, yes! It was very good tea.',
+    'Everybody said so, and she',
+    'smiled.',
+    '21. What did they all drink at',
+    'home that day?',
+    'Tea.',
+  ]
+  const page = [...left.map((text, i) => pdfLine(text, i)), ...right.map((text, i) => pdfLine(text, i, 5, 250))]
+  expect(pagesText([page]).split('\n\n')).toEqual([
+    'We waited for the whole afternoon. At last he came with Dr.\nWood, and all of us had a cup\nof tea.',
+    'Was it good?',
+    'Oh, yes! It was very good tea.\nEverybody said so, and she\nsmiled.',
+    '21. What did they all drink at\nhome that day?',
+    'Tea.',
+  ])
 })
 
 test('a Chinese text with a stray foreign line stays one', () => {

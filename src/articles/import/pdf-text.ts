@@ -6,8 +6,9 @@ import { numberedHeading } from './headings.ts'
 /** A line on a page. */
 export interface PdfLine {
   text: string
-  /** Its beginning, from the left. */
+  /** Where it begins and ends, from the left. */
   x: number
+  end: number
   /** From below. */
   y: number
   /** Of its letters. */
@@ -19,15 +20,17 @@ export interface PdfPiece {
   str: string
   hasEOL: boolean
   transform: number[]
+  width: number
   height: number
 }
 
 export function linesOf(pieces: Iterable<PdfPiece>): PdfLine[] {
   const lines: PdfLine[] = []
   let line: PdfLine | null = null
-  for (const { str, hasEOL, transform, height } of pieces) {
-    line ??= { text: '', x: transform[4], y: transform[5], height }
+  for (const { str, hasEOL, transform, width, height } of pieces) {
+    line ??= { text: '', x: transform[4], end: 0, y: transform[5], height }
     line.text += withoutRadicals(str)
+    if (str.trim()) line.end = transform[4] + width
     line.height = Math.max(line.height, height)
     if (!hasEOL) continue
     lines.push(line)
@@ -71,16 +74,50 @@ function usual(values: readonly number[]): number {
   return [...times].reduce((most, entry) => (entry[1] > most[1] ? entry : most), [0, 0])[0]
 }
 
-const SENTENCE_END = /[.!?。！？…:：]["'”’」』)）]*$/
+const endsSentence = ({ text }: PdfLine) => /[.!?。！？…:：]["'”’」』）)]*$/.test(text) && !/\b(?:Mrs?|Ms|Dr|Prof|St)\.$/.test(text)
+
+/** Lines below each other, and the edges between which they stand. */
+interface Column {
+  lines: PdfLine[]
+  left: number
+  right: number
+}
+
+function columnsOf(page: readonly PdfLine[]): Column[] {
+  const columns: Column[] = []
+  for (const [i, line] of page.entries()) {
+    if (i === 0 || line.y > page[i - 1].y) columns.push({ lines: [], left: 0, right: 0 })
+    const column = columns[columns.length - 1]
+    column.lines.push(line)
+    column.right = Math.max(column.right, line.end)
+  }
+  for (const column of columns) column.left = usual(column.lines.map(({ x }) => x))
+  for (const [i, column] of columns.entries()) {
+    const beside = columns[i + 1]?.left - 2 * column.lines[0].height
+    // What stands above two columns is wider than the first of them.
+    if (beside > column.left) column.right = Math.min(column.right, beside)
+  }
+  return columns
+}
+
+/** Whether the beginning of `line` would have had room behind the one before. */
+function hadRoom({ text, x, end }: PdfLine, before: PdfLine, right: number): boolean {
+  const [word] = /^(?:[\u3001-\u9fff\uff01-\uff5e]|[^\s\u3001-\u9fff\uff01-\uff5e]+)/.exec(text) ?? [text]
+  return right - before.end > ((end - x) / text.length) * (word.length + 2)
+}
+
+/** Of a question in an examination, or of what somebody says in a dialogue. */
+const OPENING = /^(?:\d{1,3}[.．、]\s*\D|[A-Z][A-Za-z]{0,15}[:：])/
 
 /** Whether a paragraph begins with `line`, which follows `before` on the same page. */
-function begins(line: PdfLine, before: PdfLine, pitch: number, margin: number): boolean {
+function begins(line: PdfLine, before: PdfLine, pitch: number, { left, right }: Column): boolean {
   const gap = before.y - line.y
   // The text goes on in another column.
-  if (gap < 0) return SENTENCE_END.test(before.text)
+  if (gap < 0) return endsSentence(before)
   if (gap > pitch * 1.3 || Math.abs(line.height - before.height) > before.height * 0.15) return true
-  const isIndented = line.x > margin + line.height * 0.8
-  return isIndented && (before.x < line.x - line.height / 2 || SENTENCE_END.test(before.text))
+  const isIndented = line.x > left + line.height * 0.8
+  if (isIndented && before.x < line.x - line.height / 2) return true
+  return endsSentence(before) && (isIndented || OPENING.test(line.text) || hadRoom(line, before, right))
 }
 
 /** Quotation marks and dashes stand between English sentences as well. */
@@ -95,6 +132,9 @@ const isWrapped = ({ text }: PdfLine, next: PdfLine) =>
   CHINESE_BEGIN.test(next.text) &&
   ![text, next.text].some(line => numberedHeading(line) || line.startsWith('#'))
 
+/** Whether a word is divided at the end of a line. */
+const isDivided = ({ text }: PdfLine, next: PdfLine) => /[A-Za-z]{2}[-\u2010\u00ad]$/.test(text) && /^[a-z]{2}/.test(next.text)
+
 /** Lines end as on the pages; a blank line stands between paragraphs, also those that a page break cuts in two stay whole. */
 export function pagesText(pages: readonly PdfLine[][]): string {
   const cleaned = withoutFurniture(pages)
@@ -102,22 +142,24 @@ export function pagesText(pages: readonly PdfLine[][]): string {
   const pitch = usual(gaps.filter(gap => gap > 0))
   const letters = usual(cleaned.flat().map(({ height }) => height))
   const isHeading = ({ height }: PdfLine) => height > letters * 1.15
-  const between = (samePage: boolean, last: PdfLine, line: PdfLine, margin: number) => {
+  const between = (samePage: boolean, last: PdfLine, line: PdfLine, column: Column) => {
     const goesOn = isWrapped(last, line) ? '' : '\n'
-    if (!samePage) return SENTENCE_END.test(last.text) || isHeading(line) ? '\n\n' : goesOn
+    if (!samePage) return endsSentence(last) || isHeading(line) ? '\n\n' : goesOn
     // A long heading goes on in a second line.
     if (isHeading(last) && isHeading(line) && last.y - line.y < line.height * 2) return ' '
-    return begins(line, last, pitch, margin) ? '\n\n' : goesOn
+    return begins(line, last, pitch, column) ? '\n\n' : goesOn
   }
 
   let text = ''
   let last: PdfLine | null = null
   for (const page of cleaned) {
-    const margin = usual(page.map(({ x }) => x))
-    for (const [i, line] of page.entries()) {
-      if (last) text += between(i > 0, last, line, margin)
-      text += line.text
-      last = line
+    for (const column of columnsOf(page)) {
+      for (const line of column.lines) {
+        if (last && isDivided(last, line)) text = text.slice(0, -1)
+        else if (last) text += between(line !== page[0], last, line, column)
+        text += line.text
+        last = line
+      }
     }
   }
   return text
