@@ -1,3 +1,6 @@
+/** A word of any language that is written in Latin letters: café, don't, well-known. */
+export const WORD = /(\p{Script=Latin}[\p{Script=Latin}\p{M}]*(?:['’][\p{Script=Latin}\p{M}]+)?(?:-[\p{Script=Latin}\p{M}]+)*)/u
+
 /** A headword as it is shown: plain letters, apostrophes and hyphens, single blanks. */
 export function normalizeVocabularyDisplay(text: string): string {
   return text

@@ -79,8 +79,8 @@ test('a voice gets sentences, and long ones in pieces', () => {
 })
 
 test('English words can be tapped', () => {
-  const words = [...wordMarkup("<b> It's a mother-in-law, rock’n’roll 3").text.matchAll(/data-reader-word="([^"]*)"/g)].map(
+  const words = [...wordMarkup("<b> It's a café, mother-in-law, rock’n’roll 3").text.matchAll(/data-reader-word="([^"]*)"/g)].map(
     ([, word]) => word,
   )
-  expect(words).toEqual(['b', 'It&#39;s', 'a', 'mother-in-law', 'rock’n', 'roll'])
+  expect(words).toEqual(['b', 'It&#39;s', 'a', 'café', 'mother-in-law', 'rock’n', 'roll'])
 })

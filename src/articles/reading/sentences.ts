@@ -1,5 +1,6 @@
 import { sentencesOfEach, splitSentences } from '../../../supabase/functions/_shared/sentences.ts'
 import { html, type Markup } from '../../core/markup.ts'
+import { WORD } from '../../engine/spelling.ts'
 import { type Language, type LocalArticle, plainLines } from '../article.ts'
 import { detectLanguage } from '../import/headings.ts'
 
@@ -82,8 +83,6 @@ export function readingSpeechChunks(text: string): string[] {
 }
 
 // Words
-
-const WORD = /([A-Za-z]+(?:['’][A-Za-z]+)?(?:-[A-Za-z]+)*)/
 
 /** A sentence in which every English word can be tapped. `command`: the attribute that holds it. */
 export const wordMarkup = (sentence: string, command = 'data-reader-word'): Markup =>

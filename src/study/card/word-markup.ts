@@ -4,6 +4,7 @@ import { html, type Markup } from '../../core/markup.ts'
 import { meaningMarkup } from '../../core/meanings.ts'
 import { icon } from '../../core/page/icons.ts'
 import { state } from '../../core/state.ts'
+import { WORD } from '../../engine/spelling.ts'
 import type { StudyItem } from '../../engine/types.ts'
 import { type KnownItem, progressFor } from '../../learning/progress.ts'
 import { collocationText } from '../content/content.ts'
@@ -26,9 +27,6 @@ export function studyWordMarkup({ word }: StudyItem): Markup {
   return html`<h1 class="study-word${phrase && ' is-phrase'}" lang="en" style="--chars:${phrase ? lineLength(word) : word.length}"
     data-current-word="${word}">${word}</h1>`
 }
-
-/** A word of any language that is written in Latin letters: café, don't, well-known. */
-const WORD = /(\p{Script=Latin}[\p{Script=Latin}\p{M}]*(?:['’][\p{Script=Latin}\p{M}]+)?(?:-[\p{Script=Latin}\p{M}]+)*)/u
 
 /** A sentence of which every word can be looked up. */
 export const exampleSentenceMarkup = (sentence: string): Markup =>
