@@ -17,8 +17,8 @@ test('an article is brought in, translated, and found again where it was left; e
   await button('保存文章').click()
 
   await page.getByText('本章AI翻译').click()
-  await page.getByText('第 3 句的译文。第 4 句的译文。').waitFor()
-  const sentence = (tab: Page) => tab.locator('[data-reader-sentence]', { hasText: /^40\.$/ })
+  await page.getByText('第 3 句的译文。第 4 句的译文。').last().waitFor()
+  const sentence = (tab: Page) => tab.locator('[data-reader-sentence]', { hasText: /^40\. / })
   const isAtTop = (tab: Page) =>
     expect.poll(() => sentence(tab).evaluate(found => Math.abs(found.getBoundingClientRect().top) < 100)).toBe(true)
   const first = sentence(page)

@@ -5,6 +5,8 @@ import { cleanCuratedText, readingSpeechChunks, readingText, speechChunks, split
 test('sentences end where a reader ends them, also where the browser has no rules for it', async () => {
   const cases: [string, 'en' | 'zh', string[]][] = [
     ['Mr. Smith arrived. He sat\ndown.', 'en', ['Mr. Smith arrived.', 'He sat\ndown.']],
+    ['He met Gen. Lee and J. K. Wood of the U.S. Army. Who?', 'en', ['He met Gen. Lee and J. K. Wood of the U.S. Army.', 'Who?']],
+    ['21. Who came? A. He did. B. Nobody.', 'en', ['21. Who came?', 'A. He did.', 'B. Nobody.']],
     ['他来了。她说：“走！”', 'zh', ['他来了。', '她说：“走！”']],
     ['', 'en', []],
   ]
@@ -12,6 +14,7 @@ test('sentences end where a reader ends them, also where the browser has no rule
     for (const [text, language, sentences] of cases) expect(split(text, language)).toEqual(sentences)
   }
   check(splitSentences)
+  expect(splitSentences('It was plan B. Then he left.')).toHaveLength(2)
   vi.stubGlobal('Intl', { Segmenter: undefined })
   vi.resetModules()
   await import('../../core/page/older-browsers.ts')

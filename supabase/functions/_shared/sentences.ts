@@ -2,7 +2,13 @@
 
 /** Stands for a full stop that ends no sentence. */
 const STOP = '\ue000'
-const TITLES = /(?<![A-Za-z\d_])(Mr|Mrs|Ms|Dr|Prof|Sr|Jr|St)\.(?=\s+[A-Za-z])/gi
+const NO_ENDS = [
+  /(?<![A-Za-z\d_])(Mr|Mrs|Ms|Dr|Prof|Sr|Jr|St|Mt|Gen|Col|Capt|Lt|Sgt|Rev|Gov|Sen)\.(?=\s+[A-Za-z])/gi,
+  // “J. Moore”, “the U.S. Army”, but neither “plan B. Then …” nor “So do I.”
+  /(?<![A-Za-z\d_])([A-HJ-Z])\.(?=\s+[A-Z])(?!\s+(?:An?|And|As|At|But|For|He|Her|His|How|I|If|In|It|Its|My|No|Now|On|Or|Our|She|So|That|The|Their|Then|There|These|They|This|Those|To|We|What|When|Where|Who|Why|Yes|You|Your)\b)/g,
+  // “21. What …”, “A. He …”
+  /(?<=(?:^|\n|[.!?]["'”’)]?\s)\s{0,3})(\d{1,3}|[A-Z])\.(?=\s+\S)/g,
+]
 
 const segmenters: Partial<Record<'en' | 'zh', Intl.Segmenter>> = {}
 
@@ -33,7 +39,7 @@ export function sentencesOfEach(texts: readonly string[], language: 'en' | 'zh' 
   const sources = texts.map(text => text.trim())
   // Every place in the copy is the same place in the texts; a line ends where a paragraph does.
   let copy = sources.map(source => source.replace(/[\r\n]/g, ' ')).join('\n')
-  if (language === 'en') copy = copy.replace(TITLES, `$1${STOP}`)
+  if (language === 'en') for (const pattern of NO_ENDS) copy = copy.replace(pattern, `$1${STOP}`)
   segmenters[language] ??= new Intl.Segmenter(language, { granularity: 'sentence' })
   const ends = endsOf(copy, segmenters[language])
   let from = 0
