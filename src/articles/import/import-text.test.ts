@@ -164,6 +164,22 @@ test('a Chinese text with a stray foreign line stays one', () => {
   expect(parseImport(lines(...story))).toMatchObject({ content: lines(...story), translation: '' })
 })
 
+test('lines that end at the edge of a page make one paragraph', () => {
+  const paragraphs = [
+    'It was raining when the letter came, and nobody in the house had expected one. Mr. Hale read it twice at the window.',
+    '“Who is it from?” asked his wife, who stood in the kitchen with a cup of tea and looked at him for a long, long while.',
+    'He said nothing.',
+  ]
+  const wrapped = paragraphs.map(text => text.replace(/.{40,50}(?= )/g, '$&\n').replace(/\n /g, '\n'))
+  expect(parseImport(lines('Chapter 1: The Letter', ...wrapped)).content).toBe(lines('Chapter 1: The Letter', ...paragraphs))
+  const poem = lines(
+    'The wind came up at evening over the harbour,',
+    'And all the boats went home;',
+    'The gulls were white as paper on the water',
+  )
+  expect(parseImport(poem).content).toBe(poem)
+})
+
 test('an English text keeps what stands in it in Chinese', () => {
   const passage = [
     'The harbour had been quiet for years. Nobody mended the nets, and children played between the empty boats.',

@@ -8,6 +8,7 @@ import {
   headingOf,
   type ImportedChapter,
   importedChapter,
+  numberedHeading,
   pairParagraphs,
   parse,
 } from './headings.ts'
@@ -34,7 +35,8 @@ export const isBilingualFormat = (text: string) => text.split('\n', 1)[0] === BI
 
 /** Takes a text apart: sentence by sentence, both languages mixed, or plain with a translation of its own. */
 export function parseImport(text: string, translation = '', { softWraps = false }: ParseOptions = {}): ParsedArticleImport {
-  const content = importedLines(text)
+  const lines = importedLines(text)
+  const content = softWraps || isBilingualFormat(lines) ? lines : unwrapped(lines)
   if (isBilingualFormat(content)) {
     if (translation.trim()) {
       throw new AppError('中英对照 TXT 已含译文，请清空单独的中文译文后再保存', {
@@ -54,6 +56,38 @@ export function parseImport(text: string, translation = '', { softWraps = false 
     sentencePairs: [],
     paragraphPairs: pairParagraphs(content, translated),
   }
+}
+
+const HAN = /[\u3400-\u9fff]/
+
+/** Old text files and what is copied from a PDF end their lines at the edge of a page: about here, and in the middle of a sentence. */
+const SHORTEST_WRAPPED = 40
+
+/** A text whose lines end at the edge of a page, with a line for each paragraph; any other as it is. */
+function unwrapped(text: string): string {
+  const lines = text.split('\n').map(line => line.trim())
+  const isTitle = (line: string) => line.startsWith('#') || numberedHeading(line) !== null
+  const isWithin = (line: string, i: number) =>
+    line.length >= SHORTEST_WRAPPED && /[A-Za-z,;-]$/.test(line) && /^[a-z]/.test(lines[i + 1] ?? '')
+  if (lines.filter(isWithin).length * 3 <= lines.filter((line, i) => line && lines[i + 1]).length) return text
+  const longest = lines.reduce((most, { length }) => Math.max(most, length), 0)
+  let joined = ''
+  for (const [i, line] of lines.entries()) {
+    const before = lines[i - 1] ?? ''
+    const [word] = /^\S*/.exec(line)!
+    // The first word had no room in the line before. Letters aren't equally wide.
+    const goesOn =
+      before &&
+      line &&
+      !HAN.test(before + line) &&
+      !isTitle(before) &&
+      !isTitle(line) &&
+      (/^[a-z]/.test(line) || before.length + word.length > 0.85 * longest)
+    if (goesOn) joined = /[A-Za-z]{2}-$/.test(before) && /^[a-z]{2}/.test(line) ? joined.slice(0, -1) : `${joined} `
+    else if (i > 0) joined += '\n'
+    joined += line
+  }
+  return joined
 }
 
 /** A chapter on its way, or a whole text without chapters. */
@@ -211,8 +245,6 @@ function groupsOf(content: string): Group[] {
 const LABEL = /^(?:EN|ZH|英文原文|中文译文|原文|译文)[:：][ \t]*/i
 const CAPTION =
   /^(?:英文(?:原文)?|英语原文|原文|中文(?:译文|翻译)?|译文|Translation|English(?:[ \t]+(?:Original|Text))?|Chinese(?:[ \t]+(?:Translation|Text))?)[:：]?$/i
-
-const HAN = /[\u3400-\u9fff]/
 
 /** Where the Chinese of a line begins, with the quotation mark or the number before it. */
 function chineseStart(text: string): number {
