@@ -30,14 +30,14 @@ export function materialIndex(tables: Tables, dictionary: readonly DictionaryEnt
   const w = Array.from(words, ([key, { display, lines, us, uk, taught }]) => [
     withoutAccents(key),
     withoutAccents(display),
-    lines.join(' '),
+    lines.join('\n'),
     us,
     uk,
     ...(taught ? [] : [1]),
   ])
   const p = [
     ...phraseForms(phrases, dictionary).map(([form, text]) => [form, '', phrases.get(text)!.key]),
-    ...Array.from(phrases, ([text, { display, key, lines }]) => [text, display, key, lines.join(' ')]),
+    ...Array.from(phrases, ([text, { display, key, lines }]) => [text, display, key, lines.join('\n')]),
   ]
   return { schema_version: 1, w, p, a: [...aliases.values()] }
 }

@@ -103,7 +103,9 @@ test('the words of an article, and of a text file, become a book once they were 
   await page.getByLabel('粘贴英文文章').fill('She wandered through the citywalk. I didn’t.')
   await button(page, '分析粘贴内容').click()
   const ticked = page.locator('.candidate:has(:checked)')
-  await expect.poll(() => ticked.count()).toBe(2)
+  await expect.poll(() => ticked.count()).toBe(1)
+  // Nobody can learn a word that has no meaning.
+  await page.getByLabel('选择 citywalk').check()
   await page.getByLabel('中文释义').nth(1).fill('城市漫步')
   await tapBeside(page)
   await button(page, '材料导入').click()

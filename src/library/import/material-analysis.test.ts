@@ -52,6 +52,7 @@ test('a form leads to its word, or to all that it can be', () => {
 test('a text becomes words, whatever its layout did to it', () => {
   const words = (text: string) => tokenize(cleanExtractedText(text)).map(({ raw }) => raw)
   expect(words('The new phone—Apple’s thinnest—went on sale')).toEqual(['The', 'new', 'phone', "Apple's", 'thinnest', 'went', 'on', 'sale'])
+  expect(words('See https://www.example.com/a?b=c, (mail@example.org) or example.com: done.com')).toEqual(['See', 'or'])
   expect(words('An exam-\r\n  ple of well–known U.S. poli\u00adcy; I don’t. Exam-\nPle café 3D')).toEqual([
     'An',
     'example',
@@ -88,7 +89,7 @@ test('occurrences are gathered under their word, phrases first and function word
   const [takeOff, company] = analyze('They took off, the companies: company, Company')
   expect(takeOff).toMatchObject({ inputText: 'take off', normalizedText: 'take off', observedForms: ['took off'] })
   expect(company).toMatchObject({ inputText: 'company', observedForms: ['company', 'Company'], meaningZh: 'n. 公司', selected: true })
-  expect(analyze("the x we're each other's").filter(({ selected }) => selected)).toEqual([])
+  expect(analyze("the x we're each other's EST").filter(({ selected }) => selected)).toEqual([])
   expect(analyzeText('take off and go', matcher).stats).toEqual({
     characterCount: 15,
     tokenCount: 4,

@@ -64,10 +64,14 @@ const bare = (text: string) => text.replace(/\p{M}/gu, '')
 /** “café” as “cafe”: the words of a text are found without accents. Those that stand apart go first: putting many in order takes minutes. */
 export const withoutAccents = (text: string) => bare(bare(text).normalize('NFKD')).normalize('NFKC')
 
-/** A text as it was meant: without the breaks and signs of its layout. */
+/** Where something is on the internet. Its pieces are no words. */
+const ADDRESS = /(?<!\S)\S*(?:@|:\/\/|www\.|[a-z\d]\.(?:com|org|net|edu|gov|cn)\b)\S*/gi
+
+/** A text as it was meant: without addresses, and the breaks and signs of its layout. */
 export function cleanExtractedText(value: string): string {
   return withoutAccents(withoutRadicals(value).replace(/^\ufeff/, ''))
     .replaceAll('\u00ad', '')
+    .replace(ADDRESS, '|')
     .replace(/[‘’]/g, "'")
     .replace(/[‐‑‒–−]/g, '-')
     .replace(/(?<!\s)\s*[—―]+\s*/g, ' - ')
@@ -150,7 +154,8 @@ export function analyzeText(value: string, matcher: MaterialMatcher, limits: Par
     if (!candidate) {
       candidate = candidateOf(match, identity, match.targetType ?? 'word')
       candidate.stopword = stopword
-      candidate.selected = !stopword && match.normalized.length > 1
+      // Nobody can learn a word without its meaning: most are names.
+      candidate.selected = !stopword && match.normalized.length > 1 && match.meaningZh !== ''
       found.set(identity, candidate)
     }
     count(candidate, form)
