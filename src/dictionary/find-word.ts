@@ -79,14 +79,12 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
   if (options.capital) {
     // “Mark’s book”
     const name = rawWord.replace(/['’]s$/, '')
-    const [named] = await searchPack.search(name, MOST).catch(() => [])
+    const [named, ...others] = await searchPack.search(name, MOST).catch(() => [])
     if (!wanted()) return null
     if (named && isWrittenApart(named) && named.display_text === name) {
-      // “New Year's Eve” has no Eve in it. “US” is never “us”.
-      const plain = /[a-z]/.test(name) ? name.toLowerCase() : ''
-      const other = plain && (await searchPack.search(plain, MOST).catch(() => [])).find(hit => hit.display_text === plain)
-      if (!wanted()) return null
-      return known(other ? { ...named, meaning_zh: `${named.meaning_zh}\n${other.meaning_zh}` } : named)
+      // “May” can also be “may”, which has a capital letter in a headline.
+      const small = /[a-z]/.test(name) && !options.name && fitting(others, normalizeExampleWord(name)).find(hit => !isWrittenApart(hit))
+      return known(small ? { ...named, meaning_zh: `${named.meaning_zh}\n${small.meaning_zh}` } : named)
     }
   }
   if (options.name) return null

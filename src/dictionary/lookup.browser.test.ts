@@ -121,8 +121,9 @@ it('knows “US” from “us” by the capital letters of a text', async () => 
   )
   const meant = async (word: string, capital: boolean) => (await lookupExampleWord(word, { capital }))?.item?.meaning
   expect([await meant('US', true), await meant('Us', false), await meant('us', false)]).toEqual(['n. 美国', 'pron. 我们', 'pron. 我们'])
-  vi.mocked(searchPack.search).mockImplementation(async text => [text === 'Eve' ? hit('Eve', 'n. 伊芙') : hit('eve', 'n. 前夜；前夕')])
-  expect([await meant('Eve', true), await meant('eve', false)]).toEqual(['n. 伊芙\nn. 前夜；前夕', 'n. 前夜；前夕'])
+  vi.mocked(searchPack.search).mockResolvedValue([hit('May', 'n. 五月'), hit('may', 'aux. 可以')])
+  expect(await meant('May', true)).toBe('n. 五月\naux. 可以')
+  expect((await lookupExampleWord('May', { capital: true, name: true }))?.item?.meaning).toBe('n. 五月')
   // A person whom the dictionary doesn't name is no other word.
   expect(await lookupExampleWord('Us', { capital: true, name: true })).toBeNull()
 })
@@ -138,6 +139,8 @@ it('knows the name of a person by its capital letter inside a sentence', () => {
   const sentence = element(html`<p>${exampleSentenceMarkup('Mark my words, a man called John will mark it. Jack!')}</p>`)
   const names = [...sentence.querySelectorAll<HTMLElement>('button')].filter(word => isName(word.dataset.exampleWord!, word))
   expect(names.map(word => word.textContent)).toEqual(['John'])
+  const headline = element(html`<p>${exampleSentenceMarkup('How Robots Will Change the Way You Work')}</p>`)
+  expect([...headline.querySelectorAll<HTMLElement>('button')].some(word => isName(word.dataset.exampleWord!, word))).toBe(false)
 })
 
 it('finds a tapped word on the device before it asks the backend', async () => {
