@@ -1,5 +1,6 @@
 import type { StudyItem } from '../engine/types.ts'
 import { exampleLookupVariants, normalizeExampleWord } from '../engine/word-forms.ts'
+import { isPrivateStudyContent } from '../learning/progress.ts'
 import { type WordDetailRecord, warmWordStudyDetails, wordDetailCache } from '../learning/word-details.ts'
 import { studyContentForQueueItem } from '../study/content/content.ts'
 import { currentStudyItem } from '../study/session.ts'
@@ -36,7 +37,8 @@ const isWord = (type: StudyItem['contentType']) => type !== 'phrase'
 export function exampleWordMatchesItem(item: StudyItem | null, word: string, details?: WordDetailRecord): boolean {
   const token = normalizeExampleWord(word)
   if (!item || !token || !isWord(item.contentType)) return false
-  const { normalizedLemma, officialKey, originalWord } = item
+  const { normalizedLemma, originalWord } = item
+  const officialKey = isPrivateStudyContent(item) ? '' : item.officialKey
   const forms = item.contentType === 'word' ? (details?.inflections.map(({ form_text }) => form_text) ?? []) : []
   return [item.word, normalizedLemma, officialKey, originalWord, ...forms].some(text => normalizeExampleWord(text) === token)
 }
@@ -51,6 +53,14 @@ export function exampleLookupCandidateMatches(hit: DictionarySearchResult, word:
 
 const isSameWord = (one: DictionarySearchResult, other: DictionarySearchResult) =>
   normalizeExampleWord(one.display_text) === normalizeExampleWord(other.display_text)
+
+/** The item with the dictionary's transcriptions where it has none, as those of own word books. */
+async function sounded(item: StudyItem): Promise<StudyItem> {
+  if (item.ipaUs || item.ipaUk || !isPrivateStudyContent(item)) return item
+  const hits = await searchPack.search(item.word, MOST).catch(() => [])
+  const entry = hits.find(({ display_text: text }) => text === item.word)
+  return entry ? { ...item, ipaUs: entry.ipa_us ?? '', ipaUk: entry.ipa_uk ?? '' } : item
+}
 
 /** Looks a word from a text up, on the device first. Null when nobody has it, or nobody wants it any more; fails when only the backend could tell. */
 export async function lookupExampleWord(rawWord: string, options: ExampleLookupOptions = {}): Promise<ExampleLookupMatch | null> {
@@ -73,7 +83,7 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     show(result)
     await senses
     const item = await resolveGlobalDictionaryResult(result, wanted)
-    return item && { item, result }
+    return item && { item: await sounded(item), result }
   }
 
   if (options.capital) {

@@ -62,13 +62,15 @@ function inBook(contentType: string, key: string): StudyItem | undefined {
   return WORDS.find(item => item.contentType === contentType && keyOf(item)?.trim() === key)
 }
 
-/** What the device has of the item. */
-function onDevice({ contentType, contentId }: ItemIdentity, key: string): StudyItem | undefined {
+const spelled = (text: string) => normalizeDictionarySearchText(text).trim()
+
+/** What the device has of the item. An own entry “leaves” counts for “leaf”, but is no card of it. */
+function onDevice({ contentType, contentId }: ItemIdentity, key: string, text: string): StudyItem | undefined {
   const loaded = WORD_ID_MAP.get(contentId)
-  if (contentId && loaded?.contentType === contentType) return loaded
-  return (
-    (key && !contentId && inBook(contentType, key)) || (contentId && currentStudyContentByIdentity({ contentType, contentId })) || undefined
-  )
+  const ofId = () => (loaded?.contentType === contentType ? loaded : currentStudyContentByIdentity({ contentType, contentId }))
+  const found = contentId ? ofId() : key && inBook(contentType, key)
+  if (!found || (contentType !== 'unmatched' && isPrivateStudyContent(found) && spelled(found.word) !== spelled(text))) return undefined
+  return found
 }
 
 async function fromBackend({ contentType, contentId }: ItemIdentity, key: string): Promise<StudyItem | undefined> {
@@ -96,7 +98,9 @@ export async function resolveGlobalDictionaryResult(hit: DictionarySearchResult,
   const here = pinPage()
   const identity = identified(hit)
   const key = hit.target_key?.trim() ?? ''
-  const found = isWrittenApart(hit) ? undefined : (hit.local_item ?? onDevice(identity, key) ?? (await fromBackend(identity, key)))
+  const found = isWrittenApart(hit)
+    ? undefined
+    : (hit.local_item ?? onDevice(identity, key, hit.display_text) ?? (await fromBackend(identity, key)))
   if (!here() || !wanted()) return null
   const item = found ?? dictionaryFallbackStudyItem(hit)
   if (!item.word || !item.contentId) throw new AppError('该词条暂时无法打开')
