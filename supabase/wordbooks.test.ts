@@ -1,5 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
+import { correctNames } from '../content/scripts/dictionary.ts'
 import { ENTRY_LINKS } from '../src/engine/entry-links.fixture.ts'
+import { normalizeVocabularyText } from '../src/engine/spelling.ts'
 import { id } from '../tests/support/ids.ts'
 import { type Answer, openDatabase } from './testing.ts'
 
@@ -339,4 +341,24 @@ test('what a teacher writes of a word elsewhere never reaches those who learn it
     const answer = JSON.stringify(await base.call(reader, name, parameters))
     expect([answer.includes('班级的'), answer.includes('私人的')], name).toEqual([true, false])
   }
+})
+
+test('a word that is another one with its capital letters is an entry of its own', async () => {
+  await base.db.exec(`
+    insert into words (id, lemma, normalized_lemma) values ('${id(90)}', 'polish', 'polish');
+    insert into wordbook_entries (wordbook_id, book_code, source_order, word_id, raw_word, raw_meaning, is_primary)
+      values ('${id(1)}', 'ielts', 20, '${id(90)}', 'polish', 'v. 擦亮', true)`)
+  const names = correctNames().map(({ word }) => word)
+  const { rows } = await base.db.query<{ text: string }>(
+    `select private.vocabulary_text(text) as text from unnest('{${names}}'::text[]) text`,
+  )
+  expect(rows.map(({ text }) => text)).toEqual(names.map(normalizeVocabularyText))
+  const given = ['Polish', 'polish', 'POLISH'].map(input_text => ({ input_text }))
+  const found = (await base.call(student, 'preview_user_vocabulary_matches', { p_items: JSON.stringify(given) })) as unknown as Answer[]
+  expect(found.map(row => row.match_status)).toEqual(['unmatched', 'exact', 'exact'])
+  const page = await read(
+    classmate,
+    await create(classmate, 200, [item('Polish'), item('polish', { word_id: id(90), match_status: 'exact' })]),
+  )
+  expect(new Set((page.items as unknown as Answer[]).map(row => row.user_entry_id)).size).toBe(2)
 })

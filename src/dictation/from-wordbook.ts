@@ -45,25 +45,33 @@ function identityOf({ content_type: contentType, word_id, phrase_id, user_entry_
   return isUuid(contentId) ? { contentType, contentId } : null
 }
 
+/** `once`: those of the same word become one, with all that they mean. */
 function entriesOf(favorites: readonly Favorite[], once: boolean): Entry[] {
-  const seen = new Set<string>()
+  const seen = new Map<string, Entry>()
   const entries: Entry[] = []
   for (const [i, favorite] of favorites.entries()) {
     const inputText = normalizeVocabularyDisplay(favorite.display_text)
     const normalizedText = normalizeVocabularyText(inputText)
-    if (!normalizedText || (once && seen.has(normalizedText))) continue
-    seen.add(normalizedText)
+    if (!normalizedText) continue
     const identity = identityOf(favorite)
     const known = identity && currentStudyContentByIdentity(identity)
-    entries.push({
+    const meaningZh = favorite.meaning_zh.trim() || known?.meaning.trim() || ''
+    const same = once && seen.get(normalizedText)
+    if (same) {
+      if (!same.meaningZh.includes(meaningZh)) same.meaningZh = [same.meaningZh, meaningZh].filter(Boolean).join('\n')
+      continue
+    }
+    const entry = {
       sourceOrder: entries.length + 1,
       lineNumber: i + 1,
       inputText,
       normalizedText,
       lexicalType: lexicalTypeOf(normalizedText),
-      meaningZh: favorite.meaning_zh.trim() || known?.meaning.trim() || '',
+      meaningZh,
       identity,
-    })
+    }
+    seen.set(normalizedText, entry)
+    entries.push(entry)
   }
   return entries
 }
@@ -157,6 +165,7 @@ export const prepareUserWordbookFromPersonalWordbook = (button: HTMLElement) =>
       items: importEntries(items),
     })
     showImportDraft()
+    if (entries.length < favorites.length) toast(`${favorites.length - entries.length} 个相同的词条已合并`)
   })
 
 /** What a paper asks: the favourite itself, or the official content that it turned out to be. */

@@ -111,6 +111,8 @@ export async function resolveGlobalDictionaryResult(hit: DictionarySearchResult,
 function meaningsOf(item: StudyItem, hit: DictionarySearchResult): Partial<StudyItem> {
   const own = hit.result_key.startsWith('user:')
   const isPrivate = isPrivateStudyContent(item)
+  // “Polish” has nothing of “polish”.
+  if (isWrittenApart(hit)) return { sourceMeaningOnly: true, meaning: hit.meaning_zh }
   const full = lookupMeaning(hit)
   // The detail shows it as it stands.
   if (full && !isPrivate && !item.completeEntry) return { sourceMeaningOnly: true, meaning: full, dictionaryMeaning: full }

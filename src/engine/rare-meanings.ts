@@ -1,5 +1,6 @@
 import list from '../../content/rare-senses.ts'
 import { keyOf } from './items.ts'
+import { isOtherInCapitals } from './spelling.ts'
 import type { StudyItem } from './types.ts'
 
 /** Parts of speech as word lists abbreviate them; a longer one stands before a shorter one that begins it. */
@@ -95,7 +96,8 @@ export function create(words: RareMeanings) {
   /** The item's row; user entries, phrases and books shown verbatim keep their own wording. */
   function rowOf(item: WordedItem): RareWord | undefined {
     const isPrivate = item.userEntryId || item.userWordbookId || item.completeEntry || item.userMeaningZh
-    if (isPrivate || item.sourceMeaningOnly || (item.contentType ?? 'word') !== 'word') return undefined
+    if (isPrivate || item.sourceMeaningOnly || (item.contentType ?? 'word') !== 'word' || isOtherInCapitals(item.word ?? ''))
+      return undefined
     const key = keyOf(item.normalizedLemma || item.word)
     return Object.hasOwn(words, key) ? words[key] : undefined
   }

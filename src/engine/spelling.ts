@@ -11,9 +11,18 @@ export function normalizeVocabularyDisplay(text: string): string {
     .replace(/\s+/g, ' ')
 }
 
-/** A headword as it is compared. */
-export const normalizeVocabularyText = (text: string): string =>
-  normalizeVocabularyDisplay(text).toLocaleLowerCase('en-US').replace(/\s+/g, ' ')
+/** Other words than the same letters without capitals. First names aren't among them: lists that write every word with a capital have “Hope”. */
+const WRITTEN_APART = new Set(
+  'AD Advent AIDS AM IT LED Lent MA Mar Mars May Mercury Newton PIN Polish Sat SAT Turkey US Wed WHO'.split(' '),
+)
+
+export const isOtherInCapitals = (text: string) => WRITTEN_APART.has(text)
+
+/** A headword as it is compared; `private.vocabulary_text` does the same. */
+export function normalizeVocabularyText(text: string): string {
+  const shown = normalizeVocabularyDisplay(text)
+  return isOtherInCapitals(shown) ? shown : shown.toLocaleLowerCase('en-US').replace(/\s+/g, ' ')
+}
 
 /** The letters a to z of a text, in lower case. */
 const lettersOf = (text: string) => text.toLowerCase().replace(/[^a-z]+/g, '')

@@ -217,14 +217,18 @@ create policy "student, teacher, administrators" on public.user_wordbook_assignm
 
 -- Matching
 
--- An English text as it is compared. A text with nine signs in a row that are neither Latin nor Chinese, or with one that stands for several
--- letters, is no word and stays as it is: it takes seconds to normalise a whole book of long runs of accents.
+-- An English text as it is compared. Some are other words with their capital letters: `normalizeVocabularyText` knows the same. A text with
+-- nine signs in a row that are neither Latin nor Chinese, or with one that stands for several letters, is no word and stays as it is: it takes
+-- seconds to normalise a whole book of long runs of accents.
 create function private.vocabulary_text(p_text text) returns text
 language sql immutable set search_path = '' as $$
-  select lower(btrim(regexp_replace(translate(
-    case when given ~ '[^\u0001-\u02ff\u2000-\u20cf\u3100-\u9fff\uff00-\uffef]{9}|[\u3300-\u33ff\ufdf0-\ufdff]' then given
-      else normalize(given, nfkc) end, '‘’‐‑‒–—−', '''''------'), '\s+', ' ', 'g')))
-  from left(p_text, 300) given
+  select case when text = any (array['AD', 'Advent', 'AIDS', 'AM', 'IT', 'LED', 'Lent', 'MA', 'Mar', 'Mars', 'May', 'Mercury', 'Newton', 'PIN', 'Polish', 'Sat', 'SAT', 'Turkey', 'US', 'Wed', 'WHO'])
+    then text else lower(text) end
+  from left(p_text, 300) given, lateral (
+    select btrim(regexp_replace(translate(
+      case when given ~ '[^\u0001-\u02ff\u2000-\u20cf\u3100-\u9fff\uff00-\uffef]{9}|[\u3300-\u33ff\ufdf0-\ufdff]' then given
+        else normalize(given, nfkc) end, '‘’‐‑‒–—−', '''''------'), '\s+', ' ', 'g')) as text
+  ) written
 $$;
 
 -- The official words and phrases that the texts mean, the best first: the same text, another spelling, an inflected form.

@@ -148,7 +148,7 @@ test('what is written while a list is being matched is not lost to the answer', 
   await press('[data-action="modal-close"]')
 
   await press('[data-action="import-material"]')
-  await write('#materialImportForm [name="source"]', 'A citywalk.')
+  await write('#materialImportForm [name="source"]', 'A harbour.')
   await press('#materialImportForm [type="submit"]')
   await press('#materialCandidateForm [type="submit"]')
   await write('[data-material-meaning]', '城市漫步')
@@ -225,12 +225,12 @@ test('a list that was begun outlives a material, whether that is given up or bec
   await press('[data-action="modal-close"]')
   const analysed = '#materialImportForm [name="source"]'
   await press('[data-action="import-material"]')
-  await write(analysed, 'A citywalk.')
+  await write(analysed, 'A harbour.')
   await press('#materialImportForm [data-action="give-up-import"]')
   expect(await beginsWith()).toBe('apple 苹果')
   await press('[data-action="modal-close"]')
   await press('[data-action="import-material"]')
-  await write(analysed, 'A citywalk.')
+  await write(analysed, 'A harbour.')
   await press('#materialImportForm [type="submit"]')
   await press('#materialCandidateForm [type="submit"]')
   await press('[data-action="edit-user-wordbook-import"]')

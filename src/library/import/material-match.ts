@@ -133,7 +133,8 @@ export function createMatcher(index: MaterialMatchIndex) {
 
   /** What a text has can be a form though it is a word as well: “left” there is “leave”. Only those words have other targets. */
   function resolve(input: string, inText = false): Association {
-    const normalized = normalizeVocabularyText(input)
+    // In a text, the capital letter may be that of the sentence.
+    const normalized = normalizeVocabularyText(input).toLowerCase()
     const word = words.get(normalized)
     if (word && !(inText && aliases.has(normalized))) return wordMatch(word, normalized, 'exact')
     const rows = aliases.get(normalized) ?? []

@@ -54,7 +54,7 @@ export function showMaterialCandidateReview() {
         <p class="tools"><button class="button text compact" type="button" data-action="material-select-all">全选</button>
           <button class="button text compact" type="button" data-action="material-select-none">清空</button><span>可改英文和中文释义</span></p>
         <ul></ul>
-        <p class="note">功能词默认未选。大小写、复数和时态已合并；最终只同步勾选的词条及频次，不同步材料原文。</p>
+        <p class="note">功能词和没有释义的词默认未选。大小写、复数和时态已合并；最终只同步勾选的词条及频次，不同步材料原文。</p>
       </div>
       ${footMarkup({ action: 'back-to-material-import', label: '重新选择材料' }, '匹配所选词条')}
     </form>`,
