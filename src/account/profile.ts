@@ -2,7 +2,7 @@ import { requestEmailChange, updateDisplayName, updatePassword, uploadAvatar } f
 import { AppError } from '../cloud/errors.ts'
 import type { Command } from '../core/commands.ts'
 import { runForm, typedIn } from '../core/forms.ts'
-import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
+import { content, drawPage, html, type Markup } from '../core/markup.ts'
 import { closeDialog, openDialog } from '../core/page/dialogs.ts'
 import { avatarMarkup, titleMarkup, toast } from '../core/page/display.ts'
 import { icon } from '../core/page/icons.ts'
@@ -28,27 +28,16 @@ const shownName = () => state.cloudProfile?.display_name || state.cloudProfile?.
 
 // The page
 
-/** The details as they were drawn last. */
-let drawn = ''
-
-export function renderAccountProfile() {
-  const details = detailsMarkup()
-  const card = content().querySelector('.details')
-  // Beside them a password may be being typed, which isn't touched.
-  if (!card) drawPage(pageMarkup(details))
-  else if (details.text !== drawn) put(card, details)
-  drawn = details.text
-}
-
-const pageMarkup = (details: Markup) => html`${titleMarkup('账户资料')}
-  <div class="list details">${details}</div>
+export const renderAccountProfile = () =>
+  drawPage(html`${titleMarkup('账户资料')}
+  <div class="list details">${detailsMarkup()}</div>
   <input id="avatarInput" type="file" accept="image/jpeg,image/png,image/webp" aria-label="选择头像图片" hidden>
   <div class="section-head"><h2>修改密码</h2></div>
   <form class="card form" id="passwordForm">
     <label>新密码<input class="field" name="password" type="password" required minlength="6" autocomplete="new-password" placeholder="至少 6 位"></label>
     <button class="button primary" type="submit">保存新密码</button>
   </form>
-  <button class="button text wide danger leave" type="button" data-action="logout">退出登录</button>`
+  <button class="button text wide danger leave" type="button" data-action="logout">退出登录</button>`)
 
 function detailsMarkup(): Markup {
   const { email = '', pending_email: pending = '' } = state.cloudProfile ?? {}

@@ -5,7 +5,6 @@ import { closeDialog, openDialog } from '../core/page/dialogs.ts'
 import { toast } from '../core/page/display.ts'
 import { icon } from '../core/page/icons.ts'
 import { render } from '../core/page/render.ts'
-import { keepPlace } from '../core/page/view-position.ts'
 import { latest, pinPage } from '../core/pin.ts'
 import { REVIEW_HISTORY_DAYS } from '../core/settings/choices.ts'
 import { saveStudyPreferenceChanges } from '../core/settings/settings.ts'
@@ -78,10 +77,7 @@ export async function renderReviewBacklog(): Promise<void> {
   } catch {
     failed = true
   }
-  if (!newest() || !samePage()) return
-  const settle = keepPlace()
-  draw(failed && FAILURE)
-  settle()
+  if (newest() && samePage()) draw(failed && FAILURE)
 }
 
 const FAILURE = html`<p class="muted" role="alert">部分词条资料暂不可用，请联网后重试。

@@ -9,7 +9,6 @@ import { notePress, syncDesktopToolbar } from '../core/page/dialogs.ts'
 import { toast } from '../core/page/display.ts'
 import { handleNavigationBack } from '../core/page/navigate.ts'
 import { followPresses } from '../core/page/press.ts'
-import { followComposition } from '../core/page/render.ts'
 import { installShortcutSorter } from '../core/page/shortcut-sorter.ts'
 import { dropPendingView, followFocus, followGrowingPage, rememberVisiblePosition } from '../core/page/view-position.ts'
 import { scheduleStudyWordFit, updateKeyboardLayout } from '../core/page/viewport.ts'
@@ -47,8 +46,6 @@ export function installListeners() {
 
   installShortcutSorter()
 
-  document.addEventListener('compositionstart', followComposition)
-  document.addEventListener('compositionend', followComposition)
   document.addEventListener('focusin', updateKeyboardLayout)
   document.addEventListener('focusout', () => setTimeout(updateKeyboardLayout, KEYBOARD_MS))
   window.visualViewport?.addEventListener('resize', updateKeyboardLayout)

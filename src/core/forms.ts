@@ -84,13 +84,13 @@ const busyForm = (form: HTMLFormElement, label: string) =>
 export function busyButton(button: Element | undefined, label?: string) {
   if (!(button instanceof HTMLButtonElement)) return () => {}
   const { textContent } = button
-  const focused = document.activeElement === button
-  button.disabled = true
+  button.setAttribute('disabled', 'busy')
   if (label) button.textContent = label
   return () => {
+    // Drawn anew meanwhile, it says already what holds now.
+    if (button.getAttribute('disabled') !== 'busy') return
     button.disabled = false
     if (label) button.textContent = textContent
-    if (focused && document.activeElement === document.body) button.focus()
   }
 }
 

@@ -1,3 +1,5 @@
+import { patch } from './patch.ts'
+
 /** Markup whose values are escaped. Only `html` makes it. */
 export class Markup {
   readonly text: string
@@ -24,7 +26,7 @@ function written(value: Value): string {
 export const html = (parts: TemplateStringsArray, ...values: Value[]) =>
   new Markup(parts.reduce((text, part, i) => text + written(values[i - 1]) + part))
 
-/** The only way in which markup gets into the page. */
+/** Puts markup in the place of all that an element holds; `patch` changes only what differs. */
 export function put(element: Element, markup: Markup) {
   element.innerHTML = markup.text
 }
@@ -39,5 +41,5 @@ export function element<E extends HTMLElement = HTMLElement>(markup: Markup): E 
 /** The element into which every page is drawn. */
 export const content = () => document.getElementById('content') as HTMLElement
 
-/** Draws the current page anew. */
-export const drawPage = (markup: Markup) => put(content(), markup)
+/** Brings the current page up to date. */
+export const drawPage = (markup: Markup) => patch(content(), markup)

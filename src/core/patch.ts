@@ -1,28 +1,128 @@
 import type { Markup } from './markup.ts'
 
+/** A box that is ticked. */
+export const BOX = '[type="checkbox"], [type="radio"]'
+
 /**
  * Makes an element's content what the markup says, and leaves alone what is so already: a finger may lie on a button, the cursor may
- * stand in a field, a record may be turning.
+ * stand in a field, a list may be open or scrolled. What has another id, name or data is another thing and comes new.
  */
-export function patch(element: Element, markup: Markup) {
+export const patch = (element: Element, markup: Markup) => align(element, parsed(markup))
+/** The same for an element itself. */
+export const renew = (element: Element, markup: Markup) => change(element, parsed(markup).firstElementChild as Element)
+
+function parsed(markup: Markup) {
   const template = document.createElement('template')
   template.innerHTML = markup.text
-  align(element, template.content)
+  return template.content
+}
+
+/** What an element is, and which one, if it says so. */
+export function kindOf(node: Node) {
+  let kind = node.nodeName
+  if (!(node instanceof Element)) return kind
+  for (const name of node.getAttributeNames()) {
+    const tells = name === 'id' || name === 'name' || name.startsWith('data-') || (name === 'value' && node.matches(`option, ${BOX}`))
+    if (tells) kind += ` ${name}=${node.getAttribute(name)}`
+  }
+  return kind
+}
+
+/** One that doesn't say it goes with the first in it that does, as a row with its button. */
+function thingOf(node: Node) {
+  const kind = kindOf(node)
+  if (node instanceof Element && kind === node.nodeName)
+    for (const inside of node.getElementsByTagName('*')) {
+      const thing = kindOf(inside)
+      if (thing !== inside.nodeName) return `${kind} ${thing}`
+    }
+  return kind
+}
+
+/** Finds what stands there already for each node that is wanted, and takes the rest away. */
+function findOld(present: Node, wanted: readonly Node[]) {
+  const found = new Map<Node, ChildNode>()
+  let left = [...present.childNodes]
+  for (const signOf of [thingOf, kindOf]) {
+    const signs = left.map(signOf)
+    for (const next of wanted) {
+      const at = found.has(next) ? -1 : signs.indexOf(signOf(next))
+      if (at < 0) continue
+      found.set(next, left[at])
+      signs[at] = ''
+    }
+    left = left.filter((_, at) => signs[at] !== '')
+  }
+  for (const old of left) old.remove()
+  return found
 }
 
 function align(present: Node, wanted: Node) {
   const nodes = [...wanted.childNodes]
-  nodes.forEach((next, at) => {
-    const old = present.childNodes[at]
-    if (!old) present.appendChild(next)
-    else if (!old.isEqualNode(next)) change(old as ChildNode, next)
-  })
-  while (present.childNodes.length > nodes.length) present.lastChild?.remove()
+  const found = findOld(present, nodes)
+  arrange(
+    present,
+    nodes.map(next => found.get(next) ?? next),
+  )
+  for (const [next, old] of found) change(old, next)
 }
 
-function change(old: ChildNode, next: ChildNode) {
-  if (!(old instanceof Element) || !(next instanceof Element) || old.localName !== next.localName) return old.replaceWith(next)
+/** Puts all that an element holds in order. What is moved loses the focus, or the press: the others move around it. */
+export function arrange(parent: Node, nodes: readonly Node[]) {
+  let place = parent.firstChild
+  for (const node of nodes) {
+    const held = node instanceof Element && node.matches(':focus-within, :active')
+    while (held && place && place !== node) {
+      const after: ChildNode | null = place.nextSibling
+      parent.appendChild(place)
+      place = after
+    }
+    if (node === place) place = place.nextSibling
+    else parent.insertBefore(node, place)
+  }
+}
+
+function change(old: ChildNode, next: Node) {
+  if (old.isEqualNode(next)) return
+  if (!(old instanceof Element) || !(next instanceof Element)) {
+    old.nodeValue = next.nodeValue
+    return
+  }
+  const settle = isField(old) ? keepTyped(old) : null
+  // It is the reader who opens and closes a list.
+  if (old instanceof HTMLDetailsElement) next.toggleAttribute('open', old.open)
   for (const name of old.getAttributeNames()) if (!next.hasAttribute(name)) old.removeAttribute(name)
   for (const { name, value } of next.attributes) if (old.getAttribute(name) !== value) old.setAttribute(name, value)
   align(old, next)
+  settle?.()
+}
+
+type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
+const isField = (element: Element): element is Field => element.matches('input, textarea, select')
+
+/** The value that the page wrote into a field; of a box, whether it is ticked. */
+function written(field: Field) {
+  if (field instanceof HTMLSelectElement) return [...field.options].find(option => option.defaultSelected)?.value ?? ''
+  return field.matches(BOX) ? (field as HTMLInputElement).defaultChecked : field.defaultValue
+}
+
+/** Call it before a field changes, and its result after: what was typed or chosen stays, unless the page writes another value now. */
+function keepTyped(field: Field) {
+  const [typed, before] = [field.value, written(field)]
+  return () => {
+    const now = written(field)
+    if (field instanceof HTMLSelectElement) {
+      field.value = now === before ? typed : String(now)
+      if (field.selectedIndex < 0) field.selectedIndex = 0
+    } else if (now === before) return
+    else if (typeof now === 'boolean') (field as HTMLInputElement).checked = now
+    else if (field.value !== now) {
+      const { selectionStart, selectionEnd } = field
+      field.value = now
+      if (field !== document.activeElement) return
+      if (selectionStart !== null) field.setSelectionRange(selectionStart, selectionEnd)
+      // A field for numbers doesn't tell what is marked in it: what is typed next takes the place of all.
+      else field.select()
+    }
+  }
 }

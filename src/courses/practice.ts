@@ -190,7 +190,7 @@ function questionMarkup(course: Course, run: Run, question: RunQuestion, { badge
   const action = (name: string, label: string, rest?: Markup) =>
     html`<button type="button" data-action="${course}-${name}" ${rest ?? html`class="button text"`}>${label}</button>`
   const isLast = run.index === run.questionIds.length - 1
-  return html`<div class="question">
+  return html`<div class="question" data-question="${question.id}">
       <div class="tools"><i class="chip">${badge}</i>${tools}<button class="button text compact" type="button" data-action="${course}-open-overview">题目总览<svg class="icon small" viewBox="0 0 24 24" aria-hidden="true"><path d="M5 5h5v5H5zM14 5h5v5h-5zM5 14h5v5H5zM14 14h5v5h-5z"/></svg></button></div>
       <h2 class="stem" lang="en" tabindex="-1">${question.question}</h2>
       ${question.options.length > 0 ? optionsMarkup(course, run, question) : fieldMarkup(run, question)}

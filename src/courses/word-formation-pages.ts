@@ -182,7 +182,7 @@ function renderKnowledgeClassQuiz() {
   const { answered, selected, index } = view.quiz
   drawPage(html`<section class="study-screen run practice">
     ${runToolbarMarkup('拼写练习', countMarkup())}
-    <div class="question">
+    <div class="question" data-question="${index}">
       ${promptMarkup(quiz)}
       <form class="answer" id="knowledgeSpelling">
         <input class="field ${answered && (answeredRight(quiz) ? 'correct' : 'wrong')}" id="knowledgeAnswer-${index}" lang="en" aria-label="英文拼写" placeholder="输入英文拼写"
@@ -200,12 +200,12 @@ function renderKnowledgeClassQuiz() {
 function renderKnowledgeClassMixedQuiz() {
   const quiz = quizOr('综合练习', 'knowledge-class-detail')
   if (!quiz) return
-  const { answered, selected } = view.quiz
+  const { answered, selected, index } = view.quiz
   const verdictOf = (option: string) =>
     !answered ? 'neutral' : option === quiz.answer ? 'correct' : option === selected ? 'wrong' : 'neutral'
   drawPage(html`<section class="study-screen run practice">
     ${runToolbarMarkup('混合构词练习', countMarkup())}
-    <div class="question">
+    <div class="question" data-question="${index}">
       ${promptMarkup(quiz)}
       <div class="options">${quiz.options.map((option, at) =>
         optionMarkup(html`data-knowledge-option="${option}"`, option, at, {

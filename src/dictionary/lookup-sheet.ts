@@ -124,11 +124,10 @@ function drawHistory(lookup: Lookup) {
 /** Each source parts the parts of speech in its own way. */
 const PARTS = /\n|；(?=[a-z]+\. )/g
 
-const rowMarkup = ({ hit, meaning }: ShownRow, i: number) => html`<button class="row" type="button" data-lookup-result="${i}">
+const rowMarkup = ({ hit, meaning }: ShownRow) => html`<button class="row" type="button" data-lookup-result="${rowIdentity(hit)}">
   <span class="label"><b lang="en">${hit.display_text}</b><small>${meaning.replace(PARTS, '　') || '暂无中文释义'}</small></span>${icon('next', 'small')}
 </button>`
 
-/** Rows that stay keep the focus. */
 const drawResults = (lookup: Lookup, markup: Markup) => patch(part(lookup, '.results'), markup)
 
 // Searching
@@ -264,7 +263,10 @@ export const lookupCommands: Command[] = [
   { on: '[data-coaching-meaning]', run: ({ dataset }) => open(dataset.coachingMeaning) },
   {
     on: '[data-lookup-result]',
-    run: onSheet((lookup, row) => openRow(lookup, row as HTMLButtonElement, lookup.rows[Number(row.dataset.lookupResult)]?.hit)),
+    run: onSheet((lookup, row) => {
+      const shown = lookup.rows.find(({ hit }) => rowIdentity(hit) === row.dataset.lookupResult)
+      return openRow(lookup, row as HTMLButtonElement, shown?.hit)
+    }),
   },
   {
     on: '[data-lookup-history]',

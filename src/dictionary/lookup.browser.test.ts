@@ -78,8 +78,8 @@ it('changes no row while it is being pressed, and takes no focus from it', async
   await new Promise(resolve => setTimeout(resolve))
   expect(row.textContent).toContain('lamp')
   row.dispatchEvent(new MouseEvent('mouseup', { bubbles: true }))
-  await vi.waitFor(() => expect(row.textContent).toContain('lamb'))
-  expect(document.activeElement).toBe(row)
+  await vi.waitFor(() => expect(row.previousElementSibling?.textContent).toContain('lamb'))
+  expect([row.querySelector('b')?.textContent, document.activeElement]).toEqual(['lamp', row])
 })
 
 it('keeps the last ten entries of each account, every one once', () => {

@@ -1,6 +1,7 @@
 import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
-import { content, element, html, type Markup } from '../core/markup.ts'
+import { content, html, type Markup } from '../core/markup.ts'
+import { patch } from '../core/patch.ts'
 import { onAccountSwitch } from '../core/state.ts'
 import { isTooLong, isUnsaved, type NoteDraft, openDraft, saveDraft, takeNote, writeDraft } from './note-draft.ts'
 import { getWordNote, LONGEST_NOTE, noteLength, noteResult, type WordNoteResult } from './notes.ts'
@@ -158,9 +159,7 @@ function showNote(editor: NoteEditor) {
   count.classList.toggle('over-limit', isTooLong(editor.draft))
   const save = content().querySelector<HTMLButtonElement>('[data-action="save-word-note"]')
   if (save) save.disabled = !canSave(editor)
-  const choice = part('.choice')
-  const wanted = element(html`<div class="choice">${choiceMarkup(editor)}</div>`)
-  if (!choice.isEqualNode(wanted)) choice.replaceWith(wanted)
+  patch(part('.choice'), choiceMarkup(editor))
 }
 
 // What is pressed and typed

@@ -2,7 +2,7 @@ import type { Command } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
 import type { Page } from '../core/features.ts'
 import { typedIn } from '../core/forms.ts'
-import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
+import { content, drawPage, html, type Markup } from '../core/markup.ts'
 import { loadingMarkup, titleMarkup } from '../core/page/display.ts'
 import { icon } from '../core/page/room-icons.ts'
 import { latest, pinAccount } from '../core/pin.ts'
@@ -60,19 +60,19 @@ async function load(more = false) {
   const [account, last] = [pinAccount(), newest()]
   const current = () => account() && last()
   change(notes, { status: 'loading', error: '', changed: [] })
-  showList()
+  refresh()
   try {
     if (!more && notes.rows.length === 0) {
       const cached = await cachedWordNotes().catch(() => [])
       if (!current()) return
       takeOwn(cached)
-      showList()
+      refresh()
     }
     const unsent = await unsentWordNotes()
     if (!current()) return
     // They are there without a network as well.
     takeOwn(unsent)
-    showList()
+    refresh()
     const page = await listWordNotes({ q: notes.query, cursor: more ? notes.cursor : null })
     if (!current()) return
     if (!more) notes.rows = []
@@ -83,7 +83,7 @@ async function load(more = false) {
     if (!current()) return
     change(notes, { status: 'error', error: failureText(error, '笔记读取失败') })
   }
-  showList()
+  refresh()
 }
 
 onLibraryChange('note', changed => {
@@ -91,7 +91,7 @@ onLibraryChange('note', changed => {
   const own = changed.map(({ data }) => data)
   if (notes.status === 'loading') notes.changed.push(...own)
   takeOwn(own)
-  showList()
+  refresh()
 })
 
 function search(form: HTMLFormElement) {
@@ -136,24 +136,22 @@ function editorMarkup(): Markup {
 
 const page = () => (state.route === 'my-notes' ? content().querySelector<HTMLElement>('.my-notes') : null)
 
-/** Only the list is drawn anew: what is being written or searched stays. */
-function showList() {
-  const list = page()?.querySelector('.rows')
-  if (list) put(list, listMarkup())
-}
+const pageMarkup = () => html`<div class="split my-notes" ${notes.open && html`data-detail`}>
+    <section class="list-side stack">
+      ${titleMarkup('我的笔记')}
+      <form class="search" role="search" id="noteSearch">${icon('search', 'small')}
+        <input type="text" name="q" aria-label="搜索笔记" placeholder="搜索单词、释义或笔记" value="${notes.query}" maxlength="200">
+        <button class="button text compact">搜索</button></form>
+      <div class="rows stack">${listMarkup()}</div>
+    </section>
+    <section class="detail-side stack" tabindex="-1">${editorMarkup()}</section>
+  </div>`
+
+const refresh = () => page() && drawPage(pageMarkup())
 
 function draw() {
-  if (page()) return showList()
-  drawPage(html`<div class="split my-notes" ${notes.open && html`data-detail`}>
-      <section class="list-side stack">
-        ${titleMarkup('我的笔记')}
-        <form class="search" role="search" id="noteSearch">${icon('search', 'small')}
-          <input type="text" name="q" aria-label="搜索笔记" placeholder="搜索单词、释义或笔记" value="${notes.query}" maxlength="200">
-          <button class="button text compact">搜索</button></form>
-        <div class="rows stack">${listMarkup()}</div>
-      </section>
-      <section class="detail-side stack" tabindex="-1">${editorMarkup()}</section>
-    </div>`)
+  if (page()) return refresh()
+  drawPage(pageMarkup())
   // Also what another device has written since, or what couldn't be read the last time; but a reader who was further down stays there.
   if (notes.status === 'error' || notes.rows.length <= PAGE) void load()
 }
@@ -171,9 +169,9 @@ function open(note: WordNote | null) {
   if (editor && !editor.loaded) fillNote(editor, { ...note, known: true, queued: false, offline: false })
   const detail = root.querySelector<HTMLElement>('.detail-side')!
   if (note) place = window.scrollY
+  // It is the same page, in another state.
   root.toggleAttribute('data-detail', note !== null)
-  put(detail, editorMarkup())
-  showList()
+  refresh()
   if (editor) void loadNote(editor)
   if (isWide()) return detail.focus({ preventScroll: true })
   // One lies over the other.

@@ -1,12 +1,13 @@
 import { type Command, isFirstTap } from '../core/commands.ts'
 import { failureText } from '../core/failure.ts'
-import { content, drawPage, html, type Markup, put } from '../core/markup.ts'
+import { content, drawPage, html, type Markup } from '../core/markup.ts'
 import { meaningMarkup } from '../core/meanings.ts'
 import { favouriteStar, loadingMarkup, titleMarkup, toast } from '../core/page/display.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render } from '../core/page/render.ts'
 import { icon } from '../core/page/room-icons.ts'
 import { markBusy } from '../core/page/startup.ts'
+import { patch } from '../core/patch.ts'
 import { pinAccount, pinPage } from '../core/pin.ts'
 import { enterRoom, openedRoom } from '../core/rooms.ts'
 import { isGuestMode } from '../core/routes.ts'
@@ -82,12 +83,12 @@ export function renderFavorites() {
   const { books, favorites: all, complete } = favoriteSnapshot()
   const unread = !complete && !isGuestMode()
   const part = partsOf('favorites', favoritesFrame)
-  put(
+  patch(
     part('books'),
     html`${failedMarkup('单词本读取失败', 'retry-personal-wordbooks')}
       ${books.length > 0 ? html`<div class="list shelf">${books.map(bookMarkup)}</div>` : !unread && emptyMarkup('还没有单词本')}`,
   )
-  put(
+  patch(
     part('state'),
     html`${all.length === 0 && (unread ? isLoading() && html`<div class="late">${loadingMarkup('正在读取收藏…')}</div>` : emptyMarkup('暂无收藏'))}`,
   )
@@ -134,16 +135,16 @@ export function renderPersonalWordbookDetail() {
   const items = favorites(book.id)
   const unread = book.word_count === null
   const part = partsOf(book.id, bookFrame(book.id))
-  put(part('head'), html`<h1 class="page-title">${book.name}</h1><p>${sizeOf(items.length || (unread ? null : 0))}</p>`)
+  patch(part('head'), html`<h1 class="page-title">${book.name}</h1><p>${sizeOf(items.length || (unread ? null : 0))}</p>`)
   const empty = items.length === 0 && html`disabled`
-  put(
+  patch(
     part('actions'),
     html`<button class="button primary" type="button" data-room="practice" data-action="practice-personal-wordbook"
         data-wordbook-id="${book.id}" ${empty}>练习</button>
       <button class="button secondary" type="button" data-action="export-personal-wordbook" data-wordbook-id="${book.id}" ${empty}>导出</button>
       <button class="icon-button" type="button" data-action="personal-wordbook-actions" data-wordbook-id="${book.id}" aria-label="管理单词本">${icon('more')}</button>`,
   )
-  put(
+  patch(
     part('state'),
     html`${failedMarkup('内容读取失败', 'retry-personal-wordbook-items')}${
       items.length === 0 && !unread && emptyMarkup('这个单词本还是空的', '学习时点击星标，会直接加入默认收藏单词本。')

@@ -8,7 +8,7 @@ import { toast } from '../core/page/display.ts'
 import { showGuestLoginPrompt } from '../core/page/gate.ts'
 import { icon } from '../core/page/icons.ts'
 import { markBusy } from '../core/page/startup.ts'
-import { keepFocus } from '../core/page/view-position.ts'
+import { patch } from '../core/patch.ts'
 import { pinAccount } from '../core/pin.ts'
 import { onAccountSwitch, state } from '../core/state.ts'
 import {
@@ -187,8 +187,7 @@ function drawBooks() {
   if (!waiting?.list.isConnected || books.length === 0) return
   const { item, list } = waiting
   const holding = getPersonalWordbookMemberships(item)
-  const returnFocus = keepFocus(document.activeElement, list)
-  put(
+  patch(
     list,
     html`${books.map(({ id, name, is_default, word_count }) => {
       const held = holding.includes(id)
@@ -198,7 +197,6 @@ function drawBooks() {
     })}
     <button type="button" data-action="create-personal-wordbook" data-add-pending-word="true">＋ 新建单词本</button>`,
   )
-  returnFocus()
 }
 for (const kind of ['favorite', 'book', 'defaultBook'] as const) onLibraryChange(kind, drawBooks)
 

@@ -9,7 +9,7 @@ import type { TeacherPaper } from '../cloud/wordbooks.ts'
 import type { Command } from '../core/commands.ts'
 import type { Page } from '../core/features.ts'
 import { busyButton, runForm, typedIn } from '../core/forms.ts'
-import { content, drawPage, html, type Markup } from '../core/markup.ts'
+import { drawPage, html, type Markup } from '../core/markup.ts'
 import { cancelButton, closeDialog, openDialog } from '../core/page/dialogs.ts'
 import { failureMarkup, loadingMarkup, toast } from '../core/page/display.ts'
 import { icon } from '../core/page/room-icons.ts'
@@ -123,11 +123,8 @@ export function teacherPaperCard(paper: TeacherPaper): Markup {
   </section>`
 }
 
-/** A list that stays as the reader has left it. */
-const foldedMarkup = (key: string, title: string, list: Markup) => {
-  const open = content().querySelector(`details[data-key="${key}"][open]`) !== null
-  return html`<details data-key="${key}" ${open && html`open`}><summary>${title}${icon('down', 'small')}</summary>${list}</details>`
-}
+const foldedMarkup = (key: string, title: string, list: Markup) =>
+  html`<details data-key="${key}"><summary>${title}${icon('down', 'small')}</summary>${list}</details>`
 
 function assignmentMarkup(assignment: TeacherPaper['assignments'][number]): Markup {
   const { id, status } = assignment

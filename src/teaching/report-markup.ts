@@ -47,7 +47,7 @@ export const pageMarkup = (report: LearningReportModel, period: ReportPeriod, wr
 
 /** The report itself, on the screen and on paper. */
 export const bodyMarkup = (report: LearningReportModel, written: Notes | null = null): Markup =>
-  html`<div class="facts">${factsMarkup(report)}</div>${written ? formMarkup(report.reportType, written) : notesMarkup(report)}`
+  html`<div class="facts">${factsMarkup(report)}</div>${written ? formMarkup(report, written) : notesMarkup(report)}`
 
 const pairs = (figures: readonly Figure[]) => figures.map(({ label, value }) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`)
 const section = (title: string, body: Markup) => html`<section class="report-section"><h2>${title}</h2>${body}</section>`
@@ -90,14 +90,14 @@ function notesMarkup({ reportType, note: { teacherComment, nextPeriodPlan } }: L
   return html`<div class="remarks">${section('教师评语', text(teacherComment))}${section(PLAN[reportType], text(nextPeriodPlan))}</div>`
 }
 
-function formMarkup(type: ReportType, { teacherComment, nextPeriodPlan }: Notes) {
+function formMarkup({ reportType: type, period }: LearningReportModel, { teacherComment, nextPeriodPlan }: Notes) {
   const field = (name: string, title: string, text: string, hint: string) =>
     section(
       title,
       html`<textarea class="field" name="${name}" aria-label="${title}" rows="4" maxlength="${NOTE_LIMIT[type]}" placeholder="${hint}">
 ${text}</textarea>`,
     )
-  return html`<form class="remarks report-note-form" id="reportNoteForm">
+  return html`<form class="remarks report-note-form" id="reportNoteForm" data-period="${type} ${period.start}">
     ${field('teacherComment', '教师评语', teacherComment, '由教师人工填写')}
     ${field('nextPeriodPlan', PLAN[type], nextPeriodPlan, '由教师人工填写，系统不会自动生成')}
     <button class="button primary" type="submit">保存教师内容</button>

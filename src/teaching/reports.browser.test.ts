@@ -163,5 +163,5 @@ it('leaves a date alone that is being typed, whatever the page is drawn for', as
   render()
   expect(date()).toBe(field)
   field.blur()
-  await expect.poll(() => [date() === field, date().value, state.ui.reportDate]).toEqual([false, '2026-03-01', '2026-03-01'])
+  await expect.poll(() => [date().value, state.ui.reportDate]).toEqual(['2026-03-01', '2026-03-01'])
 })

@@ -5,11 +5,10 @@ import { draftOf, keepDraft } from '../core/drafts.ts'
 import { failureText } from '../core/failure.ts'
 import { runForm } from '../core/forms.ts'
 import { android, hostTakes } from '../core/host.ts'
-import { content, drawPage, type Markup, put } from '../core/markup.ts'
+import { content, drawPage } from '../core/markup.ts'
 import { loadingMarkup, toast } from '../core/page/display.ts'
 import { navigateTo } from '../core/page/navigate.ts'
 import { render as renderPage } from '../core/page/render.ts'
-import { keepPlace } from '../core/page/view-position.ts'
 import { latest, pinPage } from '../core/pin.ts'
 import { canManageTeacherContent } from '../core/routes.ts'
 import { signedInId, state } from '../core/state.ts'
@@ -19,7 +18,7 @@ import { change } from '../engine/change.ts'
 import { addStudyDays, localDateKey, weekBounds } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { answersToday, sendAnswers } from './own-answers.ts'
-import { bodyMarkup, factsMarkup, type Notes, pageMarkup, type ReportPeriod, waitingMarkup } from './report-markup.ts'
+import { bodyMarkup, type Notes, pageMarkup, type ReportPeriod, waitingMarkup } from './report-markup.ts'
 import { buildDaily, buildWeekly, dailyStats, type LearningReportModel, noteOf } from './report-models.ts'
 import { ownDailyRows } from './statistics.ts'
 import { loadDashboard } from './student-data.ts'
@@ -88,59 +87,26 @@ const newest = latest()
 export async function render(): Promise<void> {
   const { studentId } = state.ui
   if (!studentId) return navigateTo('people', { recordParent: false })
-  if (isTyping()) return
   const [page, last] = [pinPage(), newest()]
   const current = () => page() && last()
   if (!state.ui.reportDate) {
     drawPage(waitingMarkup(periodShown(), loading))
     const date = await defaultDailyReportDate(studentId)
-    if (!current() || isTyping()) return
+    if (!current()) return
     state.ui.reportDate = date
   }
   const key = keyShown()
-  const copy = reports.peek(key)
-  drawPage(copy ? reportMarkup(copy, key) : waitingMarkup(periodShown(), loading))
-  try {
-    const report = await reports.load(key)
-    if (report && report !== copy && current()) drawNewer(report, key)
-  } catch (error) {
-    if (reports.peek(key)) console.warn('Report refresh failed', error)
-    else if (current()) redraw(waitingMarkup(periodShown(), failed(error)))
-  }
+  await reports.show(key, {
+    loading: waitingMarkup(periodShown(), loading),
+    draw: report => pageMarkup(report, periodShown(), canManageTeacherContent() ? written(report, key) : null),
+    failed: error => waitingMarkup(periodShown(), unreadMarkup('报告读取失败', error)),
+    current,
+  })
 }
 
 const loading = loadingMarkup('读取报告...')
-const failed = (error: unknown) => unreadMarkup('报告读取失败', error)
 
 const written = ({ note }: LearningReportModel, key: string): Notes => ({ ...note, ...typedNotes(key) })
-const reportMarkup = (report: LearningReportModel, key: string) =>
-  pageMarkup(report, periodShown(), canManageTeacherContent() ? written(report, key) : null)
-
-/** The date's field stays until it is left. Then the page is drawn with all that has come. */
-const isTyping = () => typing?.field.isConnected === true && typing.key === keyShown()
-
-function redraw(markup: Markup) {
-  if (isTyping()) return
-  const settle = keepPlace()
-  drawPage(markup)
-  settle()
-}
-
-/** Whoever is writing goes on: only what stands beside the form changes, and fields in which nothing was typed. */
-function drawNewer(report: LearningReportModel, key: string) {
-  const facts = content().querySelector('.report > .facts')
-  const form = content().querySelector<HTMLFormElement>('#reportNoteForm')
-  if (!facts || !form || !(draftOf(draftName(key)) || form.contains(document.activeElement))) return redraw(reportMarkup(report, key))
-  put(facts, factsMarkup(report))
-  fill(form, written(report, key))
-}
-
-function fill(form: HTMLFormElement, notes: Notes) {
-  for (const [name, text] of Object.entries(notes)) {
-    const field = form.elements.namedItem(name) as HTMLTextAreaElement
-    if (field.value !== text) field.value = text
-  }
-}
 
 /** Shows another day, week or kind. */
 function choose(changes: Partial<Pick<typeof state.ui, 'reportType' | 'reportDate' | 'reportWeekStart'>>) {
@@ -159,7 +125,7 @@ function periodOf(day: StudyDay) {
 const chooseDay = (day: StudyDay) => choose(periodOf(day))
 
 /** The field in which a date is being typed. Browsers tell of every digit that makes one: it counts when the field is left, or with Enter. */
-let typing: { field: HTMLInputElement; key: string } | null = null
+let typing: HTMLInputElement | null = null
 
 function followTyping({ key, target }: KeyboardEvent) {
   if (!(target instanceof HTMLInputElement) || !target.matches('[data-report-date]')) return false
@@ -167,8 +133,8 @@ function followTyping({ key, target }: KeyboardEvent) {
     target.blur()
     return true
   }
-  if (typing?.field !== target && /^(\d|Arrow(Up|Down)|Backspace|Delete)$/.test(key)) {
-    typing = { field: target, key: keyShown() }
+  if (typing !== target && /^(\d|Arrow(Up|Down)|Backspace|Delete)$/.test(key)) {
+    typing = target
     target.onblur = () => takeTyped(target)
     // From now on the date is picked.
     target.onpointerdown = () => {
@@ -180,16 +146,12 @@ function followTyping({ key, target }: KeyboardEvent) {
 
 function takeTyped(field: HTMLInputElement) {
   // Whoever looks at another window comes back to it.
-  if (typing?.field !== field || document.activeElement === field) return
-  const wanted = isTyping()
+  if (typing !== field || document.activeElement === field) return
   typing = null
-  if (!wanted) return
-  // What was pressed to leave the field works with the new date, and stays until it has heard its click.
-  if (field.value) change(state.ui, periodOf(field.value))
-  // It may be the next page that takes the field away.
-  const show = () => setTimeout(() => field.isConnected && choose({}))
-  if (document.querySelector(':active')) document.addEventListener('mouseup', show, { once: true, capture: true })
-  else show()
+  const { value } = field
+  // What is no date, or none that can be shown, doesn't stay.
+  field.value = field.defaultValue
+  if (value) chooseDay(value)
 }
 
 export function openReports(studentId: string, reportType: ReportType = 'daily') {
@@ -243,7 +205,7 @@ async function saveNotes(form: HTMLFormElement) {
       shown.note = note
       if (shown.reportType === 'daily') change(shown.pdf, { teacherComment: note.teacherComment, tomorrowSuggestion: note.nextPeriodPlan })
       keepNotes(key, typedNotes(key), note)
-      fill(form, written(shown, key))
+      if (form.isConnected) renderPage()
       toast('教师内容已保存')
       reports.load(key, true).catch(error => console.warn('Report refresh failed', error))
     },
@@ -306,7 +268,7 @@ export const changes: Command[] = [
     on: '[data-report-date]',
     run(field) {
       const { value } = field as HTMLInputElement
-      if (value && typing?.field !== field) chooseDay(value)
+      if (value && typing !== field) chooseDay(value)
     },
   },
 ]

@@ -2,7 +2,6 @@ import { errorStatus } from '../cloud/errors.ts'
 import { failureText } from '../core/failure.ts'
 import { drawPage, html, type Markup } from '../core/markup.ts'
 import { icon } from '../core/page/room-icons.ts'
-import { keepPlace } from '../core/page/view-position.ts'
 import { latest, pinAccount, pinPage } from '../core/pin.ts'
 import { onLearningReset } from '../core/state.ts'
 
@@ -100,21 +99,16 @@ export function cachedView<T>(
     }
   }
 
-  /** Draws the current page from the view. What comes later leaves the reader in place. */
+  /** Draws the current page from the view. */
   async function show(key: string, { loading, draw, failed, current = pinPage(), follow }: ViewPage<T>) {
     const last = newestPage()
     const copy = copies.get(key)
     drawPage(copy ? draw(copy.value) : loading)
-    const later = (markup: Markup) => {
-      const settle = keepPlace()
-      drawPage(markup)
-      settle()
-    }
     try {
       const value = await load(key)
-      if (value !== undefined && value !== copy?.value && last() && current()) later(draw(value))
+      if (value !== undefined && value !== copy?.value && last() && current()) drawPage(draw(value))
     } catch (error) {
-      if (!copies.has(key) && last() && current()) later(failed(error))
+      if (!copies.has(key) && last() && current()) drawPage(failed(error))
     }
     if (follow) void lookAgain()
 
@@ -123,7 +117,7 @@ export function cachedView<T>(
       if (!last() || !current()) return
       const before = JSON.stringify(copies.get(key)?.value)
       const value = document.hidden ? undefined : await load(key).catch(() => undefined)
-      if (value !== undefined && JSON.stringify(value) !== before && last() && current()) later(draw(value))
+      if (value !== undefined && JSON.stringify(value) !== before && last() && current()) drawPage(draw(value))
       void lookAgain()
     }
   }

@@ -4,7 +4,6 @@ import { drawPage, html, type Markup } from '../core/markup.ts'
 import { meaningMarkup } from '../core/meanings.ts'
 import { loadingMarkup } from '../core/page/display.ts'
 import { icon } from '../core/page/room-icons.ts'
-import { keepPlace } from '../core/page/view-position.ts'
 import { latest, pinPage } from '../core/pin.ts'
 import { normalizedProfileRole } from '../core/routes.ts'
 import { state } from '../core/state.ts'
@@ -32,15 +31,7 @@ export async function renderWeakWords(): Promise<void> {
   const { studentId, routeParents } = state.ui
   const [page, last] = [pinPage(), newest()]
   const current = () => page() && last() && state.ui.studentId === studentId
-  let drawn = false
-  const draw = (markup: Markup) => {
-    if (!current()) return
-    // What comes later leaves the reader where they are.
-    const settle = drawn ? keepPlace() : null
-    drawn = true
-    drawPage(markup)
-    settle?.()
-  }
+  const draw = (markup: Markup) => current() && drawPage(markup)
   const student = studentId && studentId !== state.cloudProfile?.id ? studentId : null
   const parent: string | undefined = routeParents['weak-words']
   try {
@@ -55,7 +46,7 @@ export async function renderWeakWords(): Promise<void> {
 
 const loading = html`${headMarkup('')}${loadingMarkup('读取重点加强词...')}`
 
-async function drawStudent(id: string, draw: (markup: Markup) => void) {
+async function drawStudent(id: string, draw: (markup: Markup) => unknown) {
   draw(loading)
   const [[profile], items] = await Promise.all([getProfilesByIds([id]), getWeakItems(id)])
   if (profile?.id !== id) throw new Error('学生数据作用域校验失败，请返回后重试')
@@ -72,7 +63,7 @@ async function drawStudent(id: string, draw: (markup: Markup) => void) {
   )
 }
 
-async function drawOwn(draw: (markup: Markup) => void) {
+async function drawOwn(draw: (markup: Markup) => unknown) {
   if (state.cloudProfile && !progressIsWhole()) {
     draw(loading)
     await readLearningRecords()

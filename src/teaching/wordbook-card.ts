@@ -28,8 +28,6 @@ export function teacherWordbookManagementMarkup(book: UserWordbook): Markup | fa
   const content = teacherContent()
   const given = content?.wordbooks.find(({ id }) => id === book.id)?.assignments ?? []
   const standing = given.filter(({ status }) => status !== 'cancelled').length
-  // The list stays as the reader has left it.
-  const open = document.querySelector('.arrangement details[open]') !== null
   return html`<section class="card arrangement"><p class="head"><b>教学安排</b>${content && html`<span>${standing} 个布置</span>`}</p>
     ${
       book.archived_at
@@ -45,7 +43,7 @@ export function teacherWordbookManagementMarkup(book: UserWordbook): Markup | fa
     }
     ${
       given.length > 0 &&
-      html`<details ${open && html`open`}><summary>查看布置与学习进度${icon('down', 'small')}</summary>
+      html`<details><summary>查看布置与学习进度${icon('down', 'small')}</summary>
         <ul class="given">${given.map(assignmentMarkup)}</ul></details>`
     }</section>`
 }

@@ -99,7 +99,7 @@ async function lookUp(walk: Walk) {
   await tab(walk, 'home')
   await press('打开全局查词')
   await fill('#lookupQuery', 'hesitate')
-  await press('[data-lookup-result="0"]')
+  await press('[data-lookup-result]')
   await see('完成查看')
   await press('完成查看')
 }

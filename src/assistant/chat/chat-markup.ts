@@ -52,11 +52,13 @@ function stepMarkup({ status, title, summary }: TaskStep): Markup {
 export const choiceMarkup = ({ label }: { label: string }, i: number): Markup =>
   html`<button class="button secondary" type="button" data-assistant-choice="${i}">${replyText(label) || `选项 ${i + 1}`}</button>`
 
-export const stepsMarkup = (snapshot: Snapshot | null, open: boolean): Markup | false => {
+/** To be seen while something is done, and when it has failed; the user may open and close them in between. */
+export const stepsMarkup = (snapshot: Snapshot | null): Markup | false => {
   const steps = listedSteps(snapshot)
+  const open = isActive(snapshot) || snapshot?.status === 'error'
   return (
     steps.length > 0 &&
-    html`<details class="steps" ${open && html`open`}><summary>操作记录 · ${steps.length}${icon('down', 'small')}</summary><ol>${steps.map(stepMarkup)}</ol></details>`
+    html`<details class="steps" data-steps="${snapshot?.id} ${String(open)}" ${open && html`open`}><summary>操作记录 · ${steps.length}${icon('down', 'small')}</summary><ol>${steps.map(stepMarkup)}</ol></details>`
   )
 }
 

@@ -178,17 +178,10 @@ function drawPiece(selector: string, markup: Markup | Markup[] | false | undefin
   piece.hidden = !piece.firstChild
 }
 
-/** Whether the steps were to be seen at the last drawing; the user may open and close them in between. */
-let unfolded = false
-
 function drawWork(snapshot: Snapshot | null) {
-  const wanted = isActive(snapshot) || snapshot?.status === 'error'
-  const present = part<HTMLDetailsElement>('.steps')
-  const open = present && drawnId === snapshot?.id && wanted === unfolded ? present.open : wanted
-  unfolded = wanted
   const work = part('.work')!
   const reading = below(work) > NEAR_PX
-  drawPiece('.work', html`${stepsMarkup(snapshot, open)}${snapshot?.outputs.map(outputMarkup)}`)
+  drawPiece('.work', html`${stepsMarkup(snapshot)}${snapshot?.outputs.map(outputMarkup)}`)
   // On wide windows it scrolls beside the conversation.
   if (isActive(snapshot) && !reading) work.scrollTop = work.scrollHeight
 }

@@ -18,7 +18,6 @@ import { isDesktopClient } from '../../core/host.ts'
 import { content, drawPage, html, type Markup } from '../../core/markup.ts'
 import { titleMarkup, toast } from '../../core/page/display.ts'
 import { icon } from '../../core/page/room-icons.ts'
-import { patch } from '../../core/patch.ts'
 import { externalToolIdentity, latest, pinAccount, pinPage } from '../../core/pin.ts'
 import { onAccountSwitch } from '../../core/state.ts'
 import { CLIENTS, configurations, connectionPrompt, SCOPES, scopeTitles } from './remote-setup.ts'
@@ -119,8 +118,6 @@ function keysMarkup(): Markup {
 const shown = () => content().querySelector('[data-tool-keys]')
 
 function show() {
-  const changing = shown()
-  if (changing) return patch(changing, keysMarkup())
   drawPage(html`<div class="stack connections">${titleMarkup('外部工具')}
     <div class="halves"><div class="stack">${guideMarkup()}</div><div class="stack" data-tool-keys>${keysMarkup()}</div></div></div>`)
 }
@@ -166,7 +163,6 @@ export async function render(force = false) {
 
 export const remoteKeysPage: Page = {
   draw: () => void render(),
-  refresh: () => isOurs() && shown() !== null,
   leave: forgetVisit,
 }
 

@@ -18,7 +18,6 @@ import { busyButton, refuseForm, runForm } from '../../core/forms.ts'
 import { content, drawPage, html, type Markup } from '../../core/markup.ts'
 import { loadingMarkup, titleMarkup, toast } from '../../core/page/display.ts'
 import { navigateTo } from '../../core/page/navigate.ts'
-import { keepFocus } from '../../core/page/view-position.ts'
 import { latest, pinPage } from '../../core/pin.ts'
 import { state } from '../../core/state.ts'
 import { AI_PROTOCOLS, aiProviderLabel, normalizeAiProtocol, protocolOptions } from './ai-providers.ts'
@@ -58,11 +57,7 @@ function pageMarkup(): Markup {
   </div>`
 }
 
-function drawConfig() {
-  const focus = keepFocus()
-  drawPage(pageMarkup())
-  focus()
-}
+const drawConfig = () => drawPage(pageMarkup())
 
 const newest = latest()
 const leave = () => navigateTo('me', { recordParent: false })
@@ -89,10 +84,8 @@ export async function renderLocalAiConfig() {
 
 export const localAiPage: Page = {
   draw() {
-    // What is being typed stays.
     if (!shownForm()) void renderLocalAiConfig()
   },
-  refresh: () => shownForm() !== null,
 }
 
 // The form
@@ -140,6 +133,7 @@ const saveProvider = (form: HTMLFormElement) =>
     done({ clearKey }) {
       toast(clearKey ? '本机 API 密钥已删除' : '本机 AI 配置已保存')
       if (!form.isConnected) return
+      form.reset()
       drawConfig()
       void renderLocalAiConfig()
     },

@@ -1,5 +1,5 @@
 import { content } from '../../core/markup.ts'
-import { keepFocus } from '../../core/page/view-position.ts'
+import { arrange } from '../../core/patch.ts'
 
 const FORM = '[data-ai-provider-form]'
 
@@ -16,24 +16,15 @@ function placeOf(form: HTMLFormElement) {
 export function reorderAiProviderForms(): boolean {
   const list = relayList()
   if (!list) return false
-  const focus = keepFocus(document.activeElement, list)
   const key = (form: HTMLFormElement) => form.dataset.aiProviderForm!
-  const places = new Map(relayForms().map(form => [form, placeOf(form)]))
-  const forms = [...places.keys()].sort((one, other) => {
+  const before = relayForms()
+  const places = new Map(before.map(form => [form, placeOf(form)]))
+  const forms = before.toSorted((one, other) => {
     const [first, second] = [places.get(one)!, places.get(other)!]
     return first === second ? key(one).localeCompare(key(other)) : first - second
   })
-  let moved = false
-  for (const [i, form] of forms.entries()) {
-    const there = list.children[i]
-    if (there === form) continue
-    // Newer browsers can move an element without taking it out of the page.
-    if ('moveBefore' in Element.prototype) list.moveBefore(form, there)
-    else list.insertBefore(form, there)
-    moved = true
-  }
-  if (moved) focus()
-  return moved
+  arrange(list, forms)
+  return forms.some((form, i) => form !== before[i])
 }
 
 /** A relay goes to its place when its priority has been typed. */

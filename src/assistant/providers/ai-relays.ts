@@ -56,10 +56,8 @@ export async function renderAdminAiConfig(force = false) {
 
 export const aiRelaysPage: Page = {
   draw() {
-    // What is being typed stays.
     if (!relayList()) void renderAdminAiConfig()
   },
-  refresh: () => isAdmin() && relayList() !== null,
 }
 
 function addRelay() {

@@ -7,7 +7,6 @@ import { draftOf, keepDraft } from '../../core/drafts.ts'
 import { typedIn } from '../../core/forms.ts'
 import { content, drawPage, html, type Markup } from '../../core/markup.ts'
 import { icon } from '../../core/page/room-icons.ts'
-import { patch } from '../../core/patch.ts'
 import { isGuestMode } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { usualName } from '../providers/ai-providers.ts'
@@ -154,11 +153,7 @@ function begun() {
 
 const page = () => content().querySelector('.story')
 
-function draw() {
-  const shown = page()
-  if (shown) patch(shown, pageMarkup())
-  else drawPage(html`<section class="story">${pageMarkup()}</section>`)
-}
+const draw = () => drawPage(html`<section class="story">${pageMarkup()}</section>`)
 
 followStory(() => {
   if (state.route !== 'ai-story' || !page()) return

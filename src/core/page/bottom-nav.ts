@@ -1,4 +1,5 @@
-import { html, put } from '../markup.ts'
+import { html } from '../markup.ts'
+import { patch } from '../patch.ts'
 import { normalizedProfileRole, type Role, type Route, roleCanOpenRoute, tabOf } from '../routes.ts'
 import { state } from '../state.ts'
 import { type IconName, icon } from './icons.ts'
@@ -14,19 +15,16 @@ const TABS: { route: Route; icon: IconName; label: string }[] = [
 /** What those call it who don't manage everything there. */
 const PEOPLE: Partial<Record<Role, string>> = { student: '任务', teacher: '教学' }
 
-/** Draws the tabs when they change; otherwise only the highlight moves, so that a tab keeps the focus. */
 export function renderNav() {
   const nav = document.getElementById('bottomNav') as HTMLElement
   const own = PEOPLE[normalizedProfileRole()]
   const tabs = TABS.filter(({ route }) => roleCanOpenRoute(route)).map(tab =>
     tab.route === 'people' && own ? { ...tab, label: own } : tab,
   )
-  const drawn = [...nav.querySelectorAll<HTMLElement>('.nav-btn')]
-  if (drawn.map(tab => tab.textContent).join() !== tabs.map(tab => tab.label).join())
-    put(
-      nav,
-      html`${tabs.map(tab => html`<button class="nav-btn" type="button" data-route="${tab.route}">${icon(tab.icon)}${tab.label}</button>`)}`,
-    )
+  patch(
+    nav,
+    html`${tabs.map(tab => html`<button class="nav-btn" type="button" data-route="${tab.route}">${icon(tab.icon)}${tab.label}</button>`)}`,
+  )
   highlightTab(tabOf(state.route))
 }
 

@@ -26,7 +26,7 @@ export interface DialogOptions {
 
 interface Layer extends DialogOptions {
   root: HTMLElement
-  returnFocus(): boolean
+  returnFocus(): void
 }
 /** Open layers, the top one last. */
 const layers: Layer[] = []

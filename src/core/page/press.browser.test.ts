@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { cdp, userEvent } from 'vitest/browser'
 import { drawPage, html } from '../markup.ts'
 import { openTestPage } from '../page.fixture.ts'
 import { followPresses } from './press.ts'
@@ -14,6 +14,7 @@ test('a press right after typing counts for the new value, whatever that changes
       <label for="all">All</label><input type="checkbox" id="all"><input type="checkbox" id="some"><button data-action="start" ${amount > most && 'disabled'}>${amount} words</button>`)
   openTestPage({ home: { draw: () => drawn(50) } })
   const started = vi.fn()
+  const focused: unknown[] = []
   const app = document.getElementById('app')!
   app.addEventListener('change', ({ target }) => {
     if ((target as Element).id !== 'amount') return
@@ -33,28 +34,37 @@ test('a press right after typing counts for the new value, whatever that changes
     await userEvent.type(document.getElementById('amount')!, typed)
     await userEvent.click(document.querySelector(control)!)
     expect(document.querySelector('p')?.textContent).toBe(typed)
+    focused.push((document.activeElement as HTMLElement).id || (document.activeElement as HTMLElement).dataset.action)
   }
+  expect(focused.slice(0, 3)).toEqual(['start', 'all', 'some'])
   expect(started.mock.calls).toEqual([[30]])
   expect([...document.querySelectorAll(':checked')].map(({ id }) => id)).toEqual(['all', 'some'])
 })
 
-test('a press reaches the button that was drawn anew under it, unless the page says something else by now', () => {
-  let [word, disabled] = ['wander', false]
-  openTestPage({ home: { draw: () => drawPage(html`<h2>${word}</h2><button data-study-option="0" ${disabled && 'disabled'}>0</button>`) } })
+test('a press is a click on what was pressed, whatever the page is drawn for meanwhile', async () => {
+  let words = ['wander', 'roam']
   const pressed = vi.fn()
-  document.getElementById('app')!.addEventListener('click', pressed)
-  for (const next of [
-    ['wander', false],
-    ['wander', true],
-    ['other', false],
-  ] as const) {
-    const button = document.querySelector('[data-study-option]')!
-    const { left, top } = button.getBoundingClientRect()
-    const point = { bubbles: true, detail: 1, clientX: left + 5, clientY: top + 5 }
-    button.dispatchEvent(new MouseEvent('mousedown', point))
-    ;[word, disabled] = next
-    render()
-    document.body.dispatchEvent(new MouseEvent('mouseup', point))
+  openTestPage({
+    home: {
+      draw: () =>
+        drawPage(
+          html`${words.map(word => html`<div><button data-forget="${word}">${words.length}</button></div>`)}<p>${words.length} words</p>`,
+        ),
+    },
+  })
+  document.getElementById('app')!.addEventListener('click', ({ target }) => pressed((target as HTMLElement).dataset.forget))
+  // The tests' page is a frame.
+  const frame = window.frameElement!.getBoundingClientRect()
+  const mouse = (type: 'mousePressed' | 'mouseReleased', { x, y }: DOMRect) => {
+    const [left, top] = [x + 5, y + 5].map(place => (place * frame.width) / innerWidth)
+    return cdp().send('Input.dispatchMouseEvent', { type, x: frame.x + left, y: frame.y + top, button: 'left', clickCount: 1 })
   }
-  expect(pressed.mock.calls).toMatchObject([[{ pointerType: 'mouse', detail: 1 }]])
+  for (const next of [['wander', 'drift', 'roam'], ['drift', 'roam'], ['drift']]) {
+    const box = document.querySelector('[data-forget]')!.getBoundingClientRect()
+    await mouse('mousePressed', box)
+    words = next
+    render()
+    await mouse('mouseReleased', box)
+  }
+  expect(pressed.mock.calls.flat().filter(Boolean)).toEqual(['wander', 'drift'])
 })

@@ -1,7 +1,7 @@
 import { endQuickLoan, endStudyPreviews } from '../borrowed.ts'
 import type { Command } from '../commands.ts'
 import { features } from '../features.ts'
-import { content, drawPage, html } from '../markup.ts'
+import { drawPage, html } from '../markup.ts'
 import { latest, leavePage } from '../pin.ts'
 import { enterRoom } from '../rooms.ts'
 import { isGuestMode, type Route, row } from '../routes.ts'
@@ -10,7 +10,7 @@ import { renderNav } from './bottom-nav.ts'
 import { syncDesktopToolbar } from './dialogs.ts'
 import { failureMarkup, loadingMarkup } from './display.ts'
 import { authLoading, renderAuthGate, renderLaunchScreen } from './gate.ts'
-import { keepPlace } from './view-position.ts'
+import { openView } from './view-position.ts'
 
 export { currentViewKey } from './view-position.ts'
 
@@ -51,16 +51,6 @@ function showNav(visible: boolean) {
   if (visible) renderNav()
 }
 
-/** The field in which an input method is putting a word together. A redraw would break it off, and waits. */
-let composing: Element | null = null
-let missed = false
-
-export function followComposition({ type, target }: CompositionEvent) {
-  composing = type === 'compositionstart' ? (target as Element) : null
-  if (missed) setTimeout(render)
-}
-const midWord = () => shown === state.route && composing === document.activeElement && content().contains(composing)
-
 const newest = latest()
 
 export const retryPage = html`<button class="button secondary" type="button" data-action="retry-page">重试</button>`
@@ -76,18 +66,16 @@ async function drawWhenOpen(route: Route) {
   drawPage(failureMarkup('页面加载失败', '请检查网络后重试', retryPage))
 }
 
-/** Draws the current page anew, from `state` alone. The reader keeps the place, and what was typed. */
+/** Draws the current page from `state` alone. Of the same view only what differs changes, under whatever the reader is doing. */
 export function render() {
   if (authLoading) return renderGate(renderLaunchScreen)
   if (!state.cloudProfile && !isGuestMode()) return renderGate(renderAuthGate)
-  missed = midWord()
-  if (missed) return
   leaveRoute(state.route)
-  const settle = keepPlace()
   shown = state.route
   features.studyTimer.syncStudyTimer(features.studyTimer.shouldRunStudyTimer())
   const page = features.pages[shown]
   page?.prepare?.()
+  const settle = openView()
   if (page) page.draw()
   else void drawWhenOpen(shown)
   showNav(Boolean(row(state.route).main))

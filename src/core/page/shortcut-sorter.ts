@@ -48,7 +48,8 @@ let deafUntil = 0
 const slides = new WeakMap<HTMLElement, Animation>()
 
 const allowed = (owner: string) => owner !== '' && owner === signedInId() && state.route === 'home' && !authLoading
-const isCurrent = ({ owner, grid }: Gesture) => allowed(owner) && grid.isConnected
+/** A page that is drawn meanwhile shows the cards as they were. */
+const isCurrent = ({ owner, card, drag }: Gesture) => allowed(owner) && card.isConnected && (!drag || card.matches('.is-dragging'))
 
 const cardsOf = (grid: HTMLElement) => [...grid.querySelectorAll<HTMLElement>('[data-shortcut-id]')]
 const cardAt = (target: EventTarget | null) =>

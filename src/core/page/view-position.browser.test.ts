@@ -1,20 +1,16 @@
 import { expect, test, vi } from 'vitest'
+import { cdp } from 'vitest/browser'
 import { drawPage, html, put } from '../markup.ts'
 import { openTestPage } from '../page.fixture.ts'
 import { clearAccountState, state } from '../state.ts'
 import { handleNavigationBack, navigateTo } from './navigate.ts'
-import { followComposition, render } from './render.ts'
+import { render } from './render.ts'
 import { dropPendingView, followFocus, followGrowingPage } from './view-position.ts'
 
 vi.mock('./history.ts', () => ({ armBrowserBackGuard: vi.fn(), noteMove: vi.fn(), deferBack: () => false }))
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement
 const frames = () => new Promise<void>(resolve => requestAnimationFrame(() => requestAnimationFrame(() => resolve())))
-const compositionOn = (target: Element, type: string) => {
-  const event = new CompositionEvent(type)
-  target.dispatchEvent(event)
-  return event
-}
 const tall = (height: number) => html`<div style="height: ${height}px"></div>`
 
 test('a redraw keeps the place, what was typed and the focus', async () => {
@@ -38,7 +34,7 @@ test('a redraw keeps the place, what was typed and the focus', async () => {
   target = 200
   render()
   expect(field('search').value).toBe('wander')
-  expect(field('password').value).toBe('')
+  expect(field('password').value).toBe('secret')
   expect(field('target').value, 'the page writes another value').toBe('200')
   expect(field('box').checked).toBe(true)
   expect((document.activeElement as HTMLElement).dataset.action).toBe('save')
@@ -96,15 +92,20 @@ test('a marked number is typed over, though the page was drawn anew, also with a
 })
 
 test('a word that an input method is putting together is not broken off', async () => {
-  const draw = vi.fn(() => drawPage(html`<input id="search">`))
-  openTestPage({ home: { draw } })
-  const input = field('search')
-  input.focus()
-  followComposition(compositionOn(input, 'compositionstart'))
-  render()
-  expect([draw.mock.calls.length, input.isConnected]).toEqual([1, true])
-  followComposition(compositionOn(input, 'compositionend'))
-  await vi.waitFor(() => expect(draw).toHaveBeenCalledTimes(2))
+  let rows = 0
+  openTestPage({
+    home: { draw: () => drawPage(html`${rows > 0 && html`<p>${rows} rows</p>`}<input id="search" value="${state.quick.search}">`) },
+  })
+  field('search').focus()
+  for (const text of ['n', 'ni', 'nih', '你好']) {
+    await cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+    // The page may know by now what is typed.
+    if (text === 'nih') state.quick.search = text
+    rows += 1
+    render()
+  }
+  await cdp().send('Input.insertText', { text: '你好' })
+  expect([field('search').value, rows]).toEqual(['你好', 4])
 })
 
 test('the place from before is reached when the page has grown, unless the reader scrolls', async () => {

@@ -1,4 +1,5 @@
 import { content } from '../markup.ts'
+import { BOX, kindOf } from '../patch.ts'
 import { onAccountSwitch, state } from '../state.ts'
 import { saveState } from '../store/save.ts'
 
@@ -14,7 +15,7 @@ export interface ViewPosition {
 const PANELS = '[data-scroll], .tabs, .item-study-panel'
 const MAX_PANELS = 100
 
-/** Two drawings with the same key show the same view. */
+/** Two drawings with the same key show the same view: the later one changes only what differs. */
 export function currentViewKey() {
   const { route, study, ui } = state
   if (route === 'article-detail')
@@ -62,8 +63,8 @@ function reached({ top, panels: rows }: ViewPosition) {
   return rows.every(row => row.top <= 0 || (found[row.index]?.scrollTop ?? -1) >= row.top - 1)
 }
 
-/** Goes on towards the place where the reader was; call it when a page has filled in content later. */
-export function restorePendingView() {
+/** Goes on towards the place where the reader was. */
+function restorePendingView() {
   if (!pending) return
   if (fits(pending)) {
     restore(pending)
@@ -101,66 +102,24 @@ export function returnToPlace() {
   returning = true
 }
 
-// What was typed, and where
+// The focus
 
-type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
-const TYPED = 'input[id]:not([type=password], [type=file], [type=hidden]), textarea[id], select[id]'
-
-/** The value that the page itself wrote into a field. */
-function written(field: Field) {
-  if (field instanceof HTMLSelectElement)
-    return [...field.options].find(option => option.defaultSelected)?.value ?? field.options[0]?.value ?? ''
-  return field instanceof HTMLInputElement && ['checkbox', 'radio'].includes(field.type) ? String(field.defaultChecked) : field.defaultValue
-}
-
-/** Returns what puts back every value that was typed, unless the page writes another one now. */
-function keepInputs() {
-  const rows = [...content().querySelectorAll<Field>(TYPED)].map(field => ({
-    id: field.id,
-    written: written(field),
-    value: field.value,
-    checked: field instanceof HTMLInputElement && field.checked,
-  }))
-  return () => {
-    for (const row of rows) {
-      const field = document.getElementById(row.id) as Field | null
-      if (!field?.matches(TYPED) || !content().contains(field) || written(field) !== row.written) continue
-      if (field instanceof HTMLInputElement) field.checked = row.checked
-      if (field.value !== row.value) field.value = row.value
-    }
-  }
-}
-
-/** A box that is ticked. */
-export const BOX = '[type="checkbox"], [type="radio"]'
 export const PRESSABLE = `button, a[href], label, summary, ${BOX}, [role="button"], [data-route], [data-action]`
 
-/** What a control is, so that its successor on a page that was drawn anew can be found. */
-export function signature(element: Element) {
-  const data = Object.entries((element as HTMLElement).dataset ?? {})
-    .map(([name, value]) => `${name}=${value}`)
-    .sort()
-  return [element.localName, element.id, element.getAttribute('name'), element.getAttribute('aria-label'), ...data].join('|')
-}
 /** A control among those that are the same in all that tells them apart. */
 interface Place {
-  name: string
-  signature: string
+  kind: string
   at: number
 }
-const alike = (name: string, wanted: string, root: Element) =>
-  [...root.querySelectorAll<HTMLElement>(name)].filter(element => signature(element) === wanted)
-const findPlace = ({ name, signature, at }: Place, root: Element) => alike(name, signature, root)[at]
-function placeOf(element: HTMLElement, root: Element): Place {
-  const [name, wanted] = [element.localName, signature(element)]
-  return { name, signature: wanted, at: alike(name, wanted, root).indexOf(element) }
-}
+const alike = (kind: string) => [...content().querySelectorAll<HTMLElement>(PRESSABLE)].filter(control => kindOf(control) === kind)
+const findPlace = ({ kind, at }: Place): HTMLElement | undefined => alike(kind)[at]
+const placeOf = (control: HTMLElement): Place => ({ kind: kindOf(control), at: alike(kindOf(control)).indexOf(control) })
 
 /** What had the focus last. A button that is busy is disabled: browsers take the focus from it without a word. */
 let lastFocused: HTMLElement | null = null
 function holder() {
   const { activeElement, body } = document
-  return activeElement === body && lastFocused?.isConnected && lastFocused.matches(':disabled') ? lastFocused : activeElement
+  return activeElement === body && lastFocused?.matches(':disabled') ? lastFocused : (activeElement as HTMLElement)
 }
 
 /** A control that can be pressed again gets the focus back that it had before it was busy. */
@@ -174,82 +133,54 @@ export function followFocus() {
   }).observe(document.body, { subtree: true, attributeFilter: ['disabled'] })
 }
 
-/** Returns what finds a control again, or the one that stands in its place by then. */
-export function trace(element: HTMLElement, root: Element = document.body) {
-  const place = placeOf(element, root)
-  return () => (element.isConnected ? element : findPlace(place, root))
-}
-
-/** Returns what gives the focus back to a control, or to the one that stands in its place by then. */
-export function keepFocus(element: Element | null = holder(), root: Element = document.body) {
-  if (!(element instanceof HTMLElement) || element === document.body || !root.contains(element)) return () => false
-  const find = trace(element, root)
-  const selection = element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement ? selectionOf(element) : null
+/** Returns what gives the focus back to the control that has it now. */
+export function keepFocus() {
+  const control = holder()
   return () => {
-    let successor = find()
-    if (!successor) return false
-    if (document.activeElement === successor) return true
-    if (successor.matches(':disabled')) {
-      lastFocused = successor
-      return true
-    }
-    const untold = successor !== element && element.matches('[type=number], [type=email]')
-    if (untold && element.isEqualNode(successor)) {
-      // Such a field doesn't tell what is marked in it: it comes back itself, and knows.
-      successor.replaceWith(element)
-      successor = element
-    }
-    successor.focus({ preventScroll: true })
-    // Another value has come meanwhile. What is typed takes its place: it isn't put before it.
-    if (untold && (successor as HTMLInputElement).value !== (element as HTMLInputElement).value) (successor as HTMLInputElement).select()
-    if (selection) (successor as HTMLInputElement).setSelectionRange(...selection)
-    return document.activeElement === successor
+    lastFocused = control
+    ;(control.isConnected ? control : content()).focus({ preventScroll: true })
   }
-}
-
-function selectionOf(field: HTMLInputElement | HTMLTextAreaElement): [number, number] | null {
-  return field.selectionStart === null || field.selectionEnd === null ? null : [field.selectionStart, field.selectionEnd]
 }
 
 /**
- * Call it before a page is drawn anew, and its result after. The same view keeps its place, what was typed and the focus; one that
- * the reader comes back to keeps its place; any other begins at the top.
+ * Call it before a page is drawn, and its result after. Another view than before is drawn anew: one that the reader comes back to in its
+ * place, any other from the top.
  */
-export function keepPlace() {
-  cancelAnimationFrame(frame)
-  frame = 0
+export function openView() {
   const key = currentViewKey()
   const same = drawnKey === key
-  const focused = holder() as HTMLElement
-  const inContent = content().contains(focused)
-  if (drawnKey && !same && !drawnKey.startsWith('study:')) {
-    // A field would open the keyboard of a phone.
-    const control = inContent && focused.matches(PRESSABLE) ? placeOf(focused, content()) : null
-    left.set(drawnKey, { ...capture(), control })
-  }
+  const focused = holder()
   const before = returning ? left.get(key) : null
-  const known = returning ? before : drawnKey ? null : state.ui.resumeView
-  const position = fits(pending) ? pending : same ? capture() : (known ?? null)
-  pending = !same && fits(position) ? position : null
+  const position = before ?? (drawnKey || returning ? null : state.ui.resumeView)
   returning = false
-  const inputs = same ? keepInputs() : null
-  const focus = same ? keepFocus(focused, content()) : null
+  if (!same) {
+    if (drawnKey && !drawnKey.startsWith('study:')) {
+      // A field would open the keyboard of a phone.
+      const control = content().contains(focused) && focused.matches(PRESSABLE) ? placeOf(focused) : null
+      left.set(drawnKey, { ...capture(), control })
+    }
+    dropPendingView()
+    content().replaceChildren()
+  }
   return () => {
     drawnKey = currentViewKey()
-    if (same) inputs?.()
-    if (fits(position)) {
-      restore(position)
-      const { scrollY } = window
-      // Once more when the new page has its layout, unless it was put somewhere else meanwhile.
-      frame = requestAnimationFrame(() => {
-        frame = 0
-        if (fits(position) && window.scrollY === scrollY) restore(position)
-      })
-    } else window.scrollTo({ top: 0, left: 0, behavior: 'instant' })
-    if (before?.control && fits(before)) findPlace(before.control, content())?.focus({ preventScroll: true })
-    // A control that is gone, or a sheet that led here, leaves the focus at the page's beginning, not at the document's, unless the page has
-    // put it somewhere itself.
-    if ((inContent || !same) && !focus?.() && document.activeElement === document.body) content().focus({ preventScroll: true })
-    restorePendingView()
+    if (!same) {
+      showFrom(position)
+      if (before?.control && fits(before)) findPlace(before.control)?.focus({ preventScroll: true })
+    }
+    // A control that is gone, or a sheet that led here, leaves the focus at the page's beginning, not at the document's.
+    if ((!same || !focused.isConnected) && document.activeElement === document.body) content().focus({ preventScroll: true })
   }
+}
+
+function showFrom(position: ViewPosition | null) {
+  if (!fits(position)) return window.scrollTo({ top: 0, left: 0, behavior: 'instant' })
+  pending = position
+  restorePendingView()
+  const { scrollY } = window
+  // Once more when the new page has its layout, unless it was put somewhere else meanwhile.
+  frame = requestAnimationFrame(() => {
+    frame = 0
+    if (fits(position) && window.scrollY === scrollY) restore(position)
+  })
 }

@@ -9,7 +9,6 @@ import { toast } from '../../core/page/display.ts'
 import { type DockRow, dockRows, syncDock } from '../../core/page/dock.ts'
 import { icon } from '../../core/page/room-icons.ts'
 import { scheduleStudyWordFit } from '../../core/page/viewport.ts'
-import { patch } from '../../core/patch.ts'
 import { isGuestMode } from '../../core/routes.ts'
 import { speakText, spokenWord } from '../../core/sound/speech.ts'
 import { state } from '../../core/state.ts'
@@ -125,9 +124,7 @@ function draw() {
   const page = player.item
     ? playerMarkup(listening, shownItem(listening, player.item))
     : emptyScopeMarkup('随身听', 'listen', run.scope, '播放')
-  const screen = content().querySelector('.listening')
-  if (screen) patch(screen, page)
-  else drawPage(html`<section class="study-screen run listening">${page}</section>`)
+  drawPage(html`<section class="study-screen run listening">${page}</section>`)
   scheduleStudyWordFit()
 }
 

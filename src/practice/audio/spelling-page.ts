@@ -89,13 +89,10 @@ function draw() {
     : progress.finished
       ? resultMarkup(progress)
       : questionMarkup(spelling, item)
-  const screen = content().querySelector('.spelling')
-  if (screen) patch(screen, page)
-  else {
-    drawPage(html`<section class="study-screen run spelling">${page}</section>`)
-    // On a phone the keyboard would hide what is asked.
-    if (matchMedia('(pointer: fine)').matches) setTimeout(() => !dialogOpen() && answerField()?.focus({ preventScroll: true }))
-  }
+  const opens = !content().querySelector('.spelling')
+  drawPage(html`<section class="study-screen run spelling">${page}</section>`)
+  // On a phone the keyboard would hide what is asked.
+  if (opens && matchMedia('(pointer: fine)').matches) setTimeout(() => !dialogOpen() && answerField()?.focus({ preventScroll: true }))
   scheduleStudyWordFit()
   const field = answerField()
   if (!field) return

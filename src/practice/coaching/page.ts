@@ -328,7 +328,9 @@ function typeAmount(now: Setup, field: HTMLElement) {
 }
 
 function checkAmount(now: Setup, field: HTMLElement) {
-  if (isAmount(now, (field as HTMLInputElement).value)) return
+  const typed = field as HTMLInputElement
+  if (isAmount(now, typed.value)) return
+  typed.value = ''
   now.error = `请输入 1—${candidates(now).length} 的整数`
   draw()
 }

@@ -44,7 +44,7 @@ export function drawQuestion(test: VocabularyTest, item: VocabularyTestItem) {
       <b class="left${isUrgent(seconds) && ' urgent'}" id="vocabularyCountdown">${text}</b>
       <i class="bar thin" style="--value:${Math.max(1, ((position - 1) / total) * 100)}%"></i>
     </header>
-    <div class="question${isCluster(test) && ' cluster'}">
+    <div class="question${isCluster(test) && ' cluster'}" data-question="${position}">
       ${isCluster(test) ? clusterMarkup(item) : choiceMarkup(test, item)}
       ${
         current.feedback &&

@@ -1,10 +1,10 @@
 import { quickList, quickSelection, selectOnQuickPage } from '../../core/borrowed.ts'
 import type { Command } from '../../core/commands.ts'
 import type { Page } from '../../core/features.ts'
-import { content, drawPage, element, html, type Markup, put } from '../../core/markup.ts'
+import { content, drawPage, html, type Markup } from '../../core/markup.ts'
 import { meaningMarkup } from '../../core/meanings.ts'
 import { icon } from '../../core/page/icons.ts'
-import { keepFocus, keepPlace } from '../../core/page/view-position.ts'
+import { renew } from '../../core/patch.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
 import { change } from '../../engine/change.ts'
@@ -202,45 +202,33 @@ function returnToRow() {
   })
 }
 
-/** Draws the page anew; the reader keeps the place. */
-function redraw() {
-  const settle = keepPlace()
-  renderQuick()
-  settle()
-}
-
-/** Draws a word's rows anew; the others stay where they are. */
+/** Brings a word's rows up to date, without looking through the whole book. */
 function redrawRows(word: StudyItem) {
-  const returnFocus = keepFocus()
   const rows = content().querySelectorAll<HTMLElement>(`[data-quick-item^="${CSS.escape(studyItemCacheKey(word))}/"]`)
   for (const row of rows) {
     const item = quickItemOf(row)
-    if (item) row.replaceWith(element(rowMarkup(item)))
+    if (item) renew(row, rowMarkup(item))
   }
-  returnFocus()
 }
 
 // What the reader does
 
 function search(field: HTMLElement) {
   change(state.quick, { search: (field as HTMLInputElement).value, page: 0, openActionKey: null })
-  const results = document.getElementById('quickResults')
-  if (results) put(results, resultsMarkup())
+  renderQuick()
   saveState()
 }
 
 function choose(filter: string | undefined) {
   change(state.quick, { filter: normalizedQuickFilter(filter), page: 0, openActionKey: null })
   saveState()
-  redraw()
+  renderQuick()
 }
 
 /** Another page begins at its first row. */
 function turnTo(page: number) {
   change(state.quick, { page: Math.max(0, page), openActionKey: null })
-  const returnFocus = keepFocus()
   renderQuick()
-  if (!returnFocus()) content().focus({ preventScroll: true })
   const results = document.getElementById('quickResults')
   if (results && results.getBoundingClientRect().top < 0) results.scrollIntoView({ behavior: 'instant' })
   saveState()
@@ -273,7 +261,7 @@ function master(button: HTMLElement) {
   if (list) return list.master(item, desiredActive)
   if (!pressMaster(item, { desiredActive })) return
   if (quickFilterMatches(item)) redrawRows(item)
-  else redraw()
+  else renderQuick()
 }
 
 function openDetail(button: HTMLElement) {
@@ -296,7 +284,7 @@ export const quickPage: Page = {
 }
 
 export const quickCommands: Command[] = [
-  { on: '[data-action="search-quick"]', run: redraw },
+  { on: '[data-action="search-quick"]', run: renderQuick },
   { on: '[data-quick-filter]', run: tab => choose(tab.dataset.quickFilter) },
   { on: '[data-action="quick-reveal"]', run: reveal },
   { on: '[data-action="quick-open-study"]', run: openDetail },
@@ -315,7 +303,7 @@ export const quickChanges: Command[] = [{ on: '#quickPage', run: input => commit
 export function handleQuickKey({ key, target }: KeyboardEvent): boolean {
   if (!(target instanceof HTMLElement)) return false
   if (target.id === 'quickSearch' && key === 'Enter') {
-    redraw()
+    renderQuick()
     return true
   }
   const row = target.dataset.quickItem

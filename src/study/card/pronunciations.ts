@@ -1,7 +1,8 @@
 import { getPronunciations } from '../../cloud/content.ts'
 import type { PronunciationRow } from '../../cloud/content-rows.ts'
-import { content, html, type Markup, put } from '../../core/markup.ts'
+import { content, html, type Markup } from '../../core/markup.ts'
 import { icon } from '../../core/page/icons.ts'
+import { patch } from '../../core/patch.ts'
 import { state } from '../../core/state.ts'
 import { load, RETRY_DELAY } from '../../core/store/content-cache.ts'
 import { cleanEnglishDisplayIpa } from '../../engine/ipa.ts'
@@ -69,7 +70,7 @@ const spellingOf = ({ completeEntry, word }: StudyItem) => completeEntry?.lemma 
 
 function showPronunciation(item: StudyItem) {
   for (const line of content().querySelectorAll(`[data-pronunciation="${CSS.escape(item.contentId)}"]`))
-    put(line, compactPronunciationMarkup(item))
+    patch(line, compactPronunciationMarkup(item))
 }
 
 const ACCENTS = [

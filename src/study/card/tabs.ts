@@ -1,6 +1,6 @@
-import { content, html, type Markup, put } from '../../core/markup.ts'
+import { content, html, type Markup } from '../../core/markup.ts'
 import { meaningMarkup } from '../../core/meanings.ts'
-import { keepFocus, restorePendingView } from '../../core/page/view-position.ts'
+import { patch } from '../../core/patch.ts'
 import type { ItemStudyTab } from '../../core/settings/choices.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
@@ -190,34 +190,14 @@ export function extensionMarkup(item: StudyItem): Markup | null {
     <div class="item-study-panel" id="itemStudyPanel" role="tabpanel" tabindex="0" aria-labelledby="itemStudyTab-${tab}" data-active-tab="${tab}">${panelMarkup(item, tab)}</div>`
 }
 
-/** What was written last into a part of the card. */
-const written = new WeakMap<Element, string>()
-
-/** Writes a part of the card anew when it has changed; what is selected in the others stays. */
-export function refreshPart(selector: string, markup: Markup | null): Element | null {
+/** Brings a part of the card up to date. */
+export function refreshPart(selector: string, markup: Markup | null) {
   const part = content().querySelector(`.word-card ${selector}`)
-  const text = markup?.text ?? ''
-  if (!part || written.get(part) === text) return null
-  put(part, markup ?? html``)
-  written.set(part, text)
-  return part
+  if (part) patch(part, markup ?? html``)
 }
 
-/** Brings the tabs up to date; the reader's place in them and the focus stay, and so does a note that is being written. */
 export function refreshPanel(item: StudyItem) {
-  const tab = selectedTab(item)
-  const panel = `.item-study-panel[data-active-tab="${tab}"]`
-  const places = ['.item-study-tabs', panel].map(selector => {
-    const { scrollLeft: left = 0, scrollTop: top = 0 } = content().querySelector(selector) ?? {}
-    return { selector, left, top }
-  })
-  const focus = keepFocus(document.activeElement, content())
-  const writing = tab === 'notes' && content().querySelector(panel)
-  const drawn = writing ? refreshPart('.item-study-tabs', stripMarkup(item, tab)) : refreshPart('.item-study-more', extensionMarkup(item))
-  if (!drawn) return
-  for (const { selector, left, top } of places) content().querySelector(selector)?.scrollTo({ left, top, behavior: 'instant' })
-  focus()
-  restorePendingView()
+  refreshPart('.item-study-more', extensionMarkup(item))
   loadTab(item)
 }
 

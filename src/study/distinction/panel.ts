@@ -4,7 +4,6 @@ import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'
 import { content, element, html, type Markup } from '../../core/markup.ts'
 import { toast } from '../../core/page/display.ts'
-import { keepFocus } from '../../core/page/view-position.ts'
 import { patch } from '../../core/patch.ts'
 import { pinAccount } from '../../core/pin.ts'
 import { onAccountSwitch, state } from '../../core/state.ts'
@@ -87,16 +86,14 @@ function contentOf(entry: Entry): Markup {
 
 const shownOf = ({ aiResult, preset }: Entry) => aiResult ?? preset
 
-/** Brings the panel on the screen up to date, or puts it in the place of the plain explanation. What was pressed in it keeps the focus. */
+/** Brings the panel on the screen up to date, or puts it in the place of the plain explanation. */
 function refresh() {
   const shown = content().querySelector<HTMLElement>('.feedback > .detail')
   const entry = current()
   const markup = panelMarkup()
   if (!shown || !entry || !markup) return
-  const focus = keepFocus(undefined, shown)
   if (shown.dataset.studyDistinctionKey === entry.preset.key) patch(shown, contentOf(entry))
   else shown.replaceWith(element(markup))
-  focus()
 }
 
 /** On a phone the options cover the panel's end, where a failure is told. */
@@ -152,6 +149,8 @@ async function generate(entry: Entry) {
 
 // The learner's note
 
+const OPEN_NOTE = '[data-action="study-distinction-open-note"]'
+
 async function appendNote(entry: Entry, section: NoteSection) {
   const distinction = shownOf(entry)
   const { expanded } = entry
@@ -187,6 +186,8 @@ async function appendNote(entry: Entry, section: NoteSection) {
   } finally {
     entry.noteLoading = false
     if (wanted()) showOutcome(entry)
+    // In the place of its button stands the one that leads to the note.
+    if (document.activeElement === document.body) content().querySelector<HTMLElement>(OPEN_NOTE)?.focus({ preventScroll: true })
   }
 }
 
@@ -215,5 +216,5 @@ export const distinctionCommands: Command[] = [
   { on: '[data-action="study-distinction-ai"]', run: onPanel(generate) },
   { on: '[data-action="study-distinction-add-note"]', run: onPanel(entry => appendNote(entry, 'comparison')) },
   { on: '[data-action="study-distinction-add-usage"]', run: onPanel(entry => appendNote(entry, 'usage')) },
-  { on: '[data-action="study-distinction-open-note"]', run: onPanel(openNote) },
+  { on: OPEN_NOTE, run: onPanel(openNote) },
 ]

@@ -4,12 +4,13 @@ import type { Command } from '../../core/commands.ts'
 import { failureText } from '../../core/failure.ts'
 import type { Page } from '../../core/features.ts'
 import { android, desktop } from '../../core/host.ts'
-import { content, drawPage, element, html, type Markup } from '../../core/markup.ts'
+import { content, drawPage, html, type Markup } from '../../core/markup.ts'
 import { meaningMarkup } from '../../core/meanings.ts'
 import { announce, failureMarkup, loadingMarkup, toast } from '../../core/page/display.ts'
 import { icon } from '../../core/page/icons.ts'
 import { render } from '../../core/page/render.ts'
 import { scheduleStudyWordFit } from '../../core/page/viewport.ts'
+import { renew } from '../../core/patch.ts'
 import { pinPage } from '../../core/pin.ts'
 import { openedRoom, openRoom } from '../../core/rooms.ts'
 import { preloadPronunciations } from '../../core/sound/pronunciation.ts'
@@ -260,7 +261,7 @@ export const studyPage: Page = {
   refresh() {
     const toolbar = content().querySelector('[data-study-phase] .study-toolbar')
     if (!toolbar || !questionStands()) return false
-    toolbar.replaceWith(element(renderStudyToolbar(state.study.session, studyContentForQueueItem(currentStudyItem()))))
+    renew(toolbar, renderStudyToolbar(state.study.session, studyContentForQueueItem(currentStudyItem())))
     return true
   },
   leave() {

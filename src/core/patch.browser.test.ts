@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest'
+import { html } from './markup.ts'
+import { patch } from './patch.ts'
+
+test('what stays on the page stays the same element, with all that somebody does with it', () => {
+  const page = document.body.appendChild(document.createElement('main'))
+  const rowsOf = (words: string) =>
+    html`<p>${words.length} words</p>
+      <ul>${[...words].map(word => html`<li><i>${words.length}</i><label><input type="checkbox" name="word" value="${word}"></label><button data-forget="${word}">x</button></li>`)}</ul>
+      <select>${[...words].map(word => html`<option value="${word}">${word}</option>`)}</select>
+      <details><summary>More</summary>${words}</details>`
+  const find = <E extends Element = HTMLElement>(selector: string) => page.querySelector(selector) as E
+  patch(page, rowsOf('abc'))
+  const button = find('[data-forget="b"]')
+  button.focus()
+  find<HTMLInputElement>('[value="b"]').checked = true
+  find<HTMLSelectElement>('select').value = 'b'
+  find<HTMLDetailsElement>('details').open = true
+  for (const words of ['bc', 'xbyc', 'cybx', 'b', 'ab']) {
+    patch(page, rowsOf(words))
+    expect([...page.querySelectorAll('li')].map(row => row.textContent)).toEqual([...words].map(() => `${words.length}x`))
+    expect([...page.querySelectorAll<HTMLElement>('button')].map(({ dataset }) => dataset.forget).join('')).toBe(words)
+    expect([document.activeElement, find('[data-forget="b"]')], words).toEqual([button, button])
+    expect([...page.querySelectorAll<HTMLInputElement>(':checked')].map(({ value }) => value)).toEqual(['b', 'b'])
+    expect(find<HTMLDetailsElement>('details').open).toBe(true)
+  }
+  patch(page, rowsOf('ac'))
+  expect([button.isConnected, page.querySelectorAll('input:checked').length]).toEqual([false, 0])
+})
