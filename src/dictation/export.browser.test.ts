@@ -72,11 +72,10 @@ test('official phrases are printed, but no online paper holds them', () => {
   expect([text('#dictationSelectionCount'), text('.action-bar .primary')]).toEqual(['共 2 题', '导出离线普通 PDF'])
 })
 
-test('reviews whose content can’t be read are missed, not left out', async () => {
-  vi.spyOn(console, 'warn').mockReturnValue()
+function makeDue(...ids: string[]) {
   const passed = { day0Pass1Completed: true, day0Pass2Completed: true, day0Pass3Completed: true, reviewStage: 1 }
   const time = Date.now() - 5 * 86_400_000
-  for (const contentId of ['w1', 'elsewhere'])
+  for (const contentId of ids)
     state.progress[`id:${contentId}`] = normalizeProgress({
       contentType: 'word',
       contentId,
@@ -85,6 +84,19 @@ test('reviews whose content can’t be read are missed, not left out', async () 
       lastReviewed: time,
       nextDue: time,
     })
+}
+
+test('a paper of many reviews names the last one that is on it', async () => {
+  makeDue(...Array.from({ length: 600 }, (_, i) => `w${i + 1}`))
+  render()
+  choose('exportStatus', 'review')
+  await vi.waitFor(() => expect(text('#dictationSelectionCount')).toBe('共 500 题'))
+  expect(text('.paper')).toContain('第 1—500 项')
+})
+
+test('reviews whose content can’t be read are missed, not left out', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  makeDue('w1', 'elsewhere')
   render()
   choose('exportStatus', 'review')
   await vi.waitFor(() => expect(text('#dictationSelectionCount')).toBe('已读取 1/2 个今日复习词，请联网后重试'))

@@ -46,8 +46,7 @@ export function ownRangeItems(range: RangeKind): readonly PaperItem[] {
 export const rangeItems = (range: RangeKind): readonly PaperItem[] => currentTeacherDictationSource()?.items ?? ownRangeItems(range)
 
 /** The items of a range between the numbers that the draft names; none when there aren't so many. */
-export function dictationSelection(range: RangeKind = currentDictationDraft().range): readonly PaperItem[] {
-  const items = rangeItems(range)
+export function dictationSelection(range: RangeKind = currentDictationDraft().range, items = rangeItems(range)): readonly PaperItem[] {
   const { rangeStart: start, rangeEnd } = currentDictationDraft()
   const end = rangeEnd ?? items.length
   const valid = Number.isInteger(start) && Number.isInteger(end) && start >= 1 && start <= end && end <= items.length
@@ -55,15 +54,16 @@ export function dictationSelection(range: RangeKind = currentDictationDraft().ra
 }
 
 /** Those that an online paper can hold: no official phrases, and no more than fit on it unless somebody has asked for them. */
-export function dictationSupportedItems(range?: RangeKind): PaperItem[] {
-  const items = dictationSelection(range).filter(item => item.word && (item.userMeaningZh || item.meaning) && isPaperItem(item))
+export function dictationSupportedItems(range?: RangeKind, all?: readonly PaperItem[]): PaperItem[] {
+  const items = dictationSelection(range, all).filter(item => item.word && (item.userMeaningZh || item.meaning) && isPaperItem(item))
   return currentDictationDraft().rangeEnd === null ? items.slice(0, MOST_ITEMS) : items
 }
 
 /** The number of the last item that is taken when nobody names one: the last of the range, or the last for which an online paper has room. */
 export function lastTaken(range: RangeKind = currentDictationDraft().range): number {
   const items = rangeItems(range)
-  const supported = currentDictationDraft().outputMode === 'online' ? dictationSupportedItems(range) : []
+  // Looked for in the same list: reviews are new objects each time.
+  const supported = currentDictationDraft().outputMode === 'online' ? dictationSupportedItems(range, items) : []
   return supported.length === MOST_ITEMS ? items.indexOf(supported[MOST_ITEMS - 1]) + 1 : items.length
 }
 
