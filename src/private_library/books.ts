@@ -3,7 +3,7 @@ import { sharedRead } from '../core/pin.ts'
 import { isUuid } from '../engine/uuid.ts'
 import { enqueue, flush, queueWrite } from './outbox.ts'
 import type { Favorite, PersonalWordbookRow, Write } from './records.ts'
-import { isUnanswered, type ListPage, readList } from './requests.ts'
+import { type ListPage, readList } from './requests.ts'
 import { change, type LibraryRun, onLibraryReset, ready, recordOf, recordsOf, storedWrites, systemBookId } from './store.ts'
 
 /** The books in which a learner keeps favourites. One of them takes those for which no book is named. */
@@ -109,9 +109,9 @@ export async function createPersonalWordbook(name: string, { id, operationId }: 
     const write = { method: 'POST', path: '/v1/wordbooks', body, shows: null, operationId: operation } as const
     await change(run, changes => queueWrite(run, changes, `book:${bookId}`, write))
   }
-  const { refused } = await flush().catch(error => {
+  const { refused } = await flush().catch(() => {
     // It waits in the outbox, and the service may have it already.
-    throw isUnanswered(error) ? new AppError('单词本尚未确认创建，联网后会自动完成', { code: SAVE_UNCONFIRMED }) : error
+    throw new AppError('单词本尚未确认创建，稍后会自动完成', { code: SAVE_UNCONFIRMED })
   })
   if (refused.has(operation)) throw refused.get(operation)
   const book = created()

@@ -58,10 +58,11 @@ export async function elsewhere<Answer = Record<string, never>>(
 
 const realFetch = fetch
 
-/** What the line does with this page's requests: `lost` arrive, but their answers don't. */
-export function setLine(line: 'good' | 'offline' | 'lost') {
+/** What the line does with this page's requests: `lost` arrive, but their answers don't; `crowded`: the service has no time for them. */
+export function setLine(line: 'good' | 'offline' | 'lost' | 'crowded') {
   window.fetch = async (...request) => {
     if (line === 'offline') throw new TypeError('Failed to fetch')
+    if (line === 'crowded') return Response.json({ error: 'TOO_MANY_REQUESTS' }, { status: 429 })
     const answer = await realFetch(...request)
     if (line === 'lost') throw new TypeError('Failed to fetch')
     return answer

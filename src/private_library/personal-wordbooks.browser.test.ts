@@ -102,13 +102,13 @@ it('tells a name that is taken beside its field, and keeps the sheet', async () 
   expect(document.getElementById('toast')?.textContent).toBe('创建失败：已存在同名单词本')
 })
 
-it('tells that a book may be there when the line was lost, and makes it once', async () => {
+it.each(['lost', 'crowded'] as const)('tells on a %s line that a book may still come, and makes it once', async line => {
   await refreshFavorites()
   navigateTo('favorites')
   press('新建')
   const field = document.getElementById('personalWordbookName') as HTMLInputElement
   field.value = '考前'
-  setLine('lost')
+  setLine(line)
   press('创建单词本')
   await expect.poll(() => document.getElementById('toast')?.textContent).toContain('单词本尚未确认创建')
   setLine('good')
