@@ -56,13 +56,16 @@ export async function inBatches<T, R>(list: readonly T[], read: (batch: T[]) => 
   return rows
 }
 
-/** A read that a bad line has lost is tried again at once: whoever needs several would hardly ever get them all. */
-export async function insist<T>(read: () => Promise<T>, attempts = 3): Promise<T> {
+/**
+ * Asks again at once when a bad line has lost the request or its answer: whoever needs several would hardly ever get them all. For reads,
+ * and for writes that do no harm when they come twice.
+ */
+export async function insist<T>(ask: () => Promise<T>, attempts = 3): Promise<T> {
   try {
-    return await read()
+    return await ask()
   } catch (error) {
     if (!isLost(error) || attempts === 1) throw error
-    return insist(read, attempts - 1)
+    return insist(ask, attempts - 1)
   }
 }
 
