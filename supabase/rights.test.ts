@@ -364,13 +364,14 @@ test('nobody fills the disk with word books, their documents, practice or papers
     return base.call(person, 'create_member_personal_wordbook', { p_request: { p_request_id, p_title: 'Book', p_items } })
   }
   const { wordbook_id, revision_id } = await save('1')
+  const saveDocument = () =>
+    base.call(person, 'library_save_document', {
+      p_revision_id: revision_id,
+      p_request: { ...own, operation_id: crypto.randomUUID(), document: {} },
+    })
   const writes = [
     () => save('2'),
-    () =>
-      base.call(person, 'library_save_document', {
-        p_revision_id: revision_id,
-        p_request: { ...own, operation_id: crypto.randomUUID(), document: {} },
-      }),
+    saveDocument,
     () => base.call(person, 'library_save_practice', { p_book_id: book, p_request: { ...own, revision: 0, state: {} } }),
     () =>
       base.call(person, 'create_dictation_package', {
@@ -380,7 +381,11 @@ test('nobody fills the disk with word books, their documents, practice or papers
         p_items: JSON.stringify([{ word_id: '00000000-0000-4000-8000-000000000001', prompt_text: 'apple', answer_text: '苹果' }]),
       }),
   ]
-  await base.db.query('update user_wordbook_revisions set size = 350000001 where id = $1', [revision_id])
+  const fill = (size: number) => base.db.query('update user_wordbook_revisions set size = $2 where id = $1', [revision_id, size])
+  // A book that has taken the last room still gets its document.
+  await fill(300_000_001)
+  await saveDocument()
+  await fill(350_000_001)
   for (const write of writes) await expect(write()).rejects.toMatchObject({ code: 'PT413' })
   await base.call(person, 'library_delete_wordbook', { p_wordbook_id: wordbook_id })
   expect(await save('3')).toMatchObject({ version_no: 1 })

@@ -854,7 +854,8 @@ begin
     perform private.library_refuse(400, 'INVALID_DOCUMENT', '词书内容无效');
   end if;
   if private.library_begin(writer, p_request) then
-    perform private.library_refuse_full(writer);
+    -- Its word book was saved a moment ago: the last one that had room gets its document as well.
+    perform private.library_refuse_full(writer, 350000000);
     insert into public.library_documents (revision_id, item, document)
     values (revision, left(coalesce(p_item, ''), 80), p_request -> 'document')
     on conflict (revision_id, item) do update set document = excluded.document, updated_at = now();
