@@ -176,15 +176,19 @@ test('the lists of a full entry grow up to their limits, and its lemma goes with
   expect([entry.inputText, entry.normalizedText]).toEqual(['runs', 'running'])
 })
 
-test('the next version of a full book begins with its corrections', () => {
+test('the next version of a full book begins with its corrections, and each sense keeps its own examples', () => {
   const [completeEntry] = parseCompleteVocabularyJson(fullBook(1)).document!.entries
+  completeEntry.senses.forEach(({ examples }, i) => {
+    examples[0].sentence_en = `Sentence ${i}.`
+  })
   const item = { contentType: 'unmatched', contentId: 'e1', word: 'Weather', completeEntry } as StudyItem
-  const { inputText, meaningZh, completeEntry: whole } = savedEntry({ ...item, meaning: 'v. 经受住；挺过\nadj. 天气的\n气候' }, 0)
-  expect([inputText, whole!.lemma, meaningZh]).toEqual(['Weather', 'Weather', 'v. 经受住；挺过\nadj. 天气的\n气候'])
-  expect(whole!.senses.map(({ part_of_speech, examples }) => [part_of_speech, examples.length])).toEqual([
-    ['v.', 1],
-    ['adj.', 1],
-    ['', 1],
+  const meaning = 'n. 气候\nadj. 经受住；挺过\n天气预报'
+  const { inputText, meaningZh, completeEntry: whole } = savedEntry({ ...item, meaning }, 0)
+  expect([inputText, whole!.lemma, meaningZh]).toEqual(['Weather', 'Weather', meaning])
+  expect(whole!.senses.map(({ part_of_speech, examples }) => [part_of_speech, examples[0]?.sentence_en])).toEqual([
+    ['n.', 'Sentence 2.'],
+    ['adj.', 'Sentence 0.'],
+    ['', undefined],
   ])
   expect(completeEntry.display).toBe('weabebib')
 })

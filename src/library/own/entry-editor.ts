@@ -119,17 +119,25 @@ const newSense = (): CompleteSense => ({
   annotation_origin: 'ai',
   ...PENDING,
 })
-/** Another meaning for the entry, a line for each sense. What is said of a sense stays with its line, also when that was changed. */
+
+/** Another meaning for the entry, a line for each sense. A sense keeps its examples as long as its meaning or its part of speech stays. */
 export function correctCompleteMeaning(entry: CompleteEntry, meaning: string) {
-  const others = [...entry.senses]
+  const before = [...entry.senses]
+  const take = (isMeant: (sense: CompleteSense) => boolean) => {
+    const at = before.findIndex(isMeant)
+    return at < 0 ? undefined : before.splice(at, 1)[0]
+  }
   const lines = meaning.split('\n').flatMap(line => line.trim() || [])
-  const kept = lines.map(line => {
-    const at = others.findIndex(sense => completeVocabularyMeaning({ senses: [sense] }) === line)
-    return at < 0 ? null : others.splice(at, 1)[0]
-  })
+  const unchanged = lines.map(line => take(sense => completeVocabularyMeaning({ senses: [sense] }) === line))
+  // Documents have labels that no list knows.
+  const labels = entry.senses.map(({ part_of_speech }) => part_of_speech)
   entry.senses = lines.map((line, i) => {
-    const [label = ''] = LINE_LABEL.exec(line) ?? []
-    return kept[i] ?? { ...(others.shift() ?? newSense()), part_of_speech: label.trim(), meaning_zh: line.slice(label.length) }
+    if (unchanged[i]) return unchanged[i]
+    const label = labels.find(own => line.startsWith(`${own} `)) ?? LINE_LABEL.exec(line)?.[0] ?? ''
+    const part_of_speech = label.trim()
+    const meaning_zh = line.slice(label.length).trim()
+    const sense = take(other => other.meaning_zh === meaning_zh) ?? take(other => other.part_of_speech === part_of_speech) ?? newSense()
+    return { ...sense, part_of_speech, meaning_zh }
   })
 }
 
