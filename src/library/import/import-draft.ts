@@ -131,10 +131,13 @@ export function resumeDraft(source?: string): boolean {
   return drafts.wordbook !== null
 }
 
-/** Takes up a book that is made of something else, as it was left when that hasn't changed since. */
+/** Takes up a book that is made of something else: as it was left when somebody has worked on it, unless there is a new version of its source. */
 export function takeDraft(draft: UserWordbookImportDraft) {
-  const left = resumeDraft(draft.madeOf?.source) && importDrafts().wordbook?.madeOf?.version === draft.madeOf?.version
-  if (!left) importDrafts().wordbook = draft
+  const { source, version } = draft.madeOf!
+  const drafts = importDrafts()
+  resumeDraft(source)
+  const left = drafts.wordbook
+  if (!left?.touched || left.madeOf?.version !== version) drafts.wordbook = draft
 }
 
 /** What is saved, or what nobody wants any more. */

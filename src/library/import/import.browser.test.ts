@@ -251,6 +251,9 @@ test('each book that is made of something is there again for the button that beg
   await press('[data-action="create-user-wordbook"]')
   await write('[name="source"]', 'pear 梨')
   made('1')
+  const shown = importDrafts().wordbook
+  made('1')
+  expect(importDrafts().wordbook).not.toBe(shown)
   await write('[data-user-wordbook-meaning]', '改')
   await press('[data-action="create-user-wordbook"]')
   expect((await find<Field>('[name="source"]')).value).toBe('pear 梨')
