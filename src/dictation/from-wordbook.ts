@@ -156,10 +156,14 @@ export const prepareUserWordbookFromPersonalWordbook = (button: HTMLElement) =>
     const [entries] = await Promise.all([readPersonalWordbookExportItems(favorites, true), openRoom('library'), restoreImportDrafts()])
     if (!current()) return
     if (entries.length === 0) return toast('当前单词本没有可导出的词条')
-    const items = entries.map(({ identity, ...entry }) => ({ ...entry, meaningZh: meaningInOneLine(entry.meaningZh) || '待补充释义' }))
+    const items = entries.map(({ identity, ...entry }) => ({
+      ...entry,
+      origin: { id: entry.normalizedText },
+      meaningZh: meaningInOneLine(entry.meaningZh) || '待补充释义',
+    }))
     takeDraft({
       ...emptyDraft(),
-      madeOf: { source: book.id, version: items.map(({ inputText }) => inputText).join('\n') },
+      madeOf: { source: book.id, version: '' },
       title: book.name.trim() || NAMELESS,
       rawByMode: { simple: vocabularyText(items), complete: '' },
       items: importEntries(items),

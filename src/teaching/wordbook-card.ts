@@ -76,9 +76,7 @@ async function showTeacherWordbookRevision() {
   const { revisionId: baseRevisionId } = openedWordbook
   const items = openedWordbook.items.map(savedEntry)
   const { id: targetWordbookId, title, description, source_type: sourceType } = book
-  // What was corrected since belongs to the next version as well.
-  const corrections = openedWordbook.items.flatMap(({ correctionId }) => correctionId ?? [])
-  const madeOf = { source: targetWordbookId, version: [baseRevisionId, ...corrections].join() }
+  const madeOf = { source: targetWordbookId, version: baseRevisionId }
   takeDraft({ ...emptyDraft(), madeOf, targetWordbookId, baseRevisionId, title, description, sourceType, items })
   showImportDraft()
 }

@@ -27,6 +27,8 @@ export interface ImportEntry extends VocabularyImportItem {
   /** The texts for which they were found, and whether the entry still has these: only then it is linked. */
   foundFor: string
   asFound: boolean
+  /** The entry or favourite that it was made of, with the last correction of that. */
+  origin?: { id: string; correction?: string }
   /** How it came up in a material. */
   material?: { source_kind: string; frequency: number; observed_forms: string[] }
 }
@@ -35,6 +37,8 @@ export interface UserWordbookImportDraft {
   title: string
   /** What it is made of, and how that was then; null for a book that was begun by itself. */
   madeOf: { source: string; version: string } | null
+  /** All entries that its source had: those that aren't among the items any more were deleted from it. */
+  origins?: string[]
   /** Somebody has worked on it: what was only looked at is made again. */
   touched?: boolean
   importMode: ImportMode
@@ -134,10 +138,30 @@ export function resumeDraft(source?: string): boolean {
 /** Takes up a book that is made of something else: as it was left when somebody has worked on it, unless there is a new version of its source. */
 export function takeDraft(draft: UserWordbookImportDraft) {
   const { source, version } = draft.madeOf!
+  draft.origins = draft.items.flatMap(({ origin }) => origin?.id ?? [])
   const drafts = importDrafts()
   resumeDraft(source)
   const left = drafts.wordbook
-  if (!left?.touched || left.madeOf?.version !== version) drafts.wordbook = draft
+  if (!left?.touched || left.madeOf?.version !== version) {
+    drafts.wordbook = draft
+    return
+  }
+  // A text that is being written stays as it is.
+  if (left.items.length > 0) catchUp(left, draft)
+}
+
+/** Takes over what was added to the source since, or corrected there. */
+function catchUp(left: UserWordbookImportDraft, { items, origins }: UserWordbookImportDraft) {
+  const known = new Set(left.origins)
+  const places = new Map(left.items.map(({ origin }, at) => [origin?.id, at]))
+  for (const entry of items) {
+    if (!entry.origin) continue
+    const { id, correction } = entry.origin
+    const at = places.get(id)
+    const isNew = at === undefined ? !known.has(id) : left.items[at].origin?.correction !== correction
+    if (isNew) left.items[at ?? left.items.length] = structuredClone(entry)
+  }
+  left.origins = origins
 }
 
 /** What is saved, or what nobody wants any more. */
@@ -192,9 +216,10 @@ export function savedEntry(item: StudyItem, i: number): ImportEntry {
     takeCompleteEntry(entry)
   }
   const matchStatus = item.matchStatus as MatchStatus
+  const origin = { id: item.revisionItemId ?? '', correction: item.correctionId ?? '' }
   const link = { targetId, matchStatus, displayText: officialText || inputText, meaningZh: '', confidence: 1 }
   const candidates = contentType === 'unmatched' ? [] : [{ ...link, targetType: contentType }]
-  return { ...entry, candidates, choice: candidates.length - 1, foundFor: textsOf(entry), asFound: true }
+  return { ...entry, origin, candidates, choice: candidates.length - 1, foundFor: textsOf(entry), asFound: true }
 }
 
 /** After a correction: a link belongs to the word for which it was found. */

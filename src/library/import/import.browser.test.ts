@@ -242,26 +242,29 @@ test('a list that was begun outlives a material, whether that is given up or bec
   expect(await beginsWith()).toBe('apple 苹果')
 })
 
-test('each book that is made of something is there again for the button that began it, unless that has changed', async () => {
-  const made = (version: string) => {
-    const items = importEntries(normalizePreviewMatches([ENTRY], []))
+test('each book that is made of something is there again for the button that began it, with what was added or corrected since', async () => {
+  const made = (version: string, ...meanings: string[]) => {
+    const entries = importEntries(normalizePreviewMatches([ENTRY], []))
+    const items = meanings.flatMap((meaningZh, i) =>
+      entries.map(entry => ({ ...entry, meaningZh, origin: { id: `${i}`, correction: meaningZh } })),
+    )
     takeDraft({ ...emptyDraft(), madeOf: { source: 'book', version }, items })
     showUserWordbookPreview()
   }
+  const meanings = () => importDrafts().wordbook!.items.map(({ meaningZh }) => meaningZh)
   await press('[data-action="create-user-wordbook"]')
   await write('[name="source"]', 'pear 梨')
-  made('1')
-  const shown = importDrafts().wordbook
-  made('1')
-  expect(importDrafts().wordbook).not.toBe(shown)
+  made('1', '苹')
+  made('1', '苹果', '树', '叶')
+  expect(meanings()).toEqual(['苹果', '树', '叶'])
   await write('[data-user-wordbook-meaning]', '改')
+  await press('.entry:nth-child(2) [data-action="delete-user-wordbook-preview"]')
   await press('[data-action="create-user-wordbook"]')
   expect((await find<Field>('[name="source"]')).value).toBe('pear 梨')
-  const meaning = () => importDrafts().wordbook!.items[0].meaningZh
-  made('1')
-  expect(meaning()).toBe('改')
-  made('2')
-  expect(meaning()).toBe('苹果')
+  made('1', '苹果', '树', '叶子', '花')
+  expect(meanings()).toEqual(['改', '叶子', '花'])
+  made('2', '苹果')
+  expect(meanings()).toEqual(['苹果'])
 })
 
 test('a list that is being written is there again when its account comes back', async () => {
