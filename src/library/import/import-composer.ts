@@ -12,6 +12,7 @@ import { ownWordbookLabel } from '../../core/routes.ts'
 import { change } from '../../engine/change.ts'
 import { COMPLETE_VOCABULARY_MAX_BYTES, documentOf, parseCompleteVocabularyJson } from './complete-document.ts'
 import {
+  beginDraftAnew,
   dropImportDrafts,
   emptyDraft,
   type ImportMode,
@@ -21,7 +22,7 @@ import {
   resumeDraft,
   type UserWordbookImportDraft,
 } from './import-draft.ts'
-import { revisionNote, showUserWordbookPreview } from './import-preview.ts'
+import { draftNotes, showUserWordbookPreview } from './import-preview.ts'
 import { CHANGED_MEANWHILE, footMarkup, issuesText, openImportSheet, showStatus } from './import-sheet.ts'
 import { matchOfficialContent } from './official-matches.ts'
 import { parsePastedVocabularyPairs, vocabularyText } from './pasted-list.ts'
@@ -60,10 +61,11 @@ export function showUserWordbookComposer(draft: UserWordbookImportDraft = emptyD
   )
 }
 
-function composerMarkup({ importMode: mode, title, rawByMode, targetWordbookId }: UserWordbookImportDraft, begins = false): Markup {
+function composerMarkup(draft: UserWordbookImportDraft, begins = false): Markup {
+  const { importMode: mode, title, rawByMode } = draft
   const { label, placeholder } = MODES[mode]
   return html`<button class="button text compact beside" type="button" data-action="open-wordbook-prompt">提示词</button>
-    ${targetWordbookId && revisionNote}
+    ${draftNotes(draft)}
     <div class="body form">
       <div class="segmented wide" role="tablist" aria-label="导入方式">${Object.entries(MODES).map(
         ([name, { tab }]) =>
@@ -168,6 +170,13 @@ export const composerCommands: Command[] = [
     run: button => composing(button).querySelector<HTMLElement>('#completeWordbookFile')?.click(),
   },
   { on: '[data-action="edit-user-wordbook-import"]', run: returnToUserWordbookComposer },
+  {
+    on: '[data-action="begin-import-anew"]',
+    run() {
+      beginDraftAnew()
+      showImportDraft()
+    },
+  },
   {
     on: '[data-action="give-up-import"]',
     run(button) {

@@ -135,6 +135,9 @@ export function resumeDraft(source?: string): boolean {
   return drafts.wordbook !== null
 }
 
+/** For drafts that somebody goes on with: what they would be if they were begun anew. */
+const begunAnew = new WeakMap<UserWordbookImportDraft, UserWordbookImportDraft>()
+
 /** Takes up a book that is made of something else: as it was left when somebody has worked on it, unless there is a new version of its source. */
 export function takeDraft(draft: UserWordbookImportDraft) {
   const { source, version } = draft.madeOf!
@@ -146,6 +149,7 @@ export function takeDraft(draft: UserWordbookImportDraft) {
     drafts.wordbook = draft
     return
   }
+  begunAnew.set(left, draft)
   // A text that is being written stays as it is.
   if (left.items.length > 0) catchUp(left, draft)
 }
@@ -162,6 +166,15 @@ function catchUp(left: UserWordbookImportDraft, { items, origins }: UserWordbook
     if (isNew) left.items[at ?? left.items.length] = structuredClone(entry)
   }
   left.origins = origins
+}
+
+/** Whether somebody goes on with a draft that could be begun anew. */
+export const isResumed = (draft: UserWordbookImportDraft) => begunAnew.has(draft)
+
+/** Gives up what somebody has changed. */
+export function beginDraftAnew() {
+  const drafts = importDrafts()
+  if (drafts.wordbook) drafts.wordbook = begunAnew.get(drafts.wordbook) ?? null
 }
 
 /** What is saved, or what nobody wants any more. */

@@ -5,7 +5,15 @@ import { toast } from '../../core/page/display.ts'
 import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
 import { changeCompleteField, changeCompleteList, completePreviewEditorMarkup, isLemma, renameCompleteEntry } from '../own/entry-editor.ts'
 import type { CompleteEntry } from './complete-entry.ts'
-import { checkLink, type ImportEntry, importDrafts, linkOf, takeCompleteEntry } from './import-draft.ts'
+import {
+  checkLink,
+  type ImportEntry,
+  importDrafts,
+  isResumed,
+  linkOf,
+  takeCompleteEntry,
+  type UserWordbookImportDraft,
+} from './import-draft.ts'
 import { drawRows, footMarkup, openImportSheet, placeOf } from './import-sheet.ts'
 import { meaningInOneLine } from './pasted-list.ts'
 import { lexicalTypeOf, MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
@@ -21,8 +29,13 @@ const MATCH_LABELS: Record<MatchStatus, string> = {
 /** How an entry was linked to official content. */
 export const userWordbookPreviewMatchLabel = (status: MatchStatus): string => MATCH_LABELS[status] ?? '已匹配'
 
-/** What becomes of a teacher's book that students have already. */
-export const revisionNote = html`<p class="note">保存为新版本，已布置给学生的旧版本保持不变。</p>`
+/** What its reader should know of a draft: what becomes of a book that students have already, and that it holds earlier changes. */
+export const draftNotes = (draft: UserWordbookImportDraft) =>
+  html`${draft.targetWordbookId && html`<p class="note">保存为新版本，已布置给学生的旧版本保持不变。</p>`}
+    ${
+      isResumed(draft) &&
+      html`<p class="note">继续上次未保存的修改<button class="button text compact" type="button" data-action="begin-import-anew">重新开始</button></p>`
+    }`
 
 const items = () => importDrafts().wordbook?.items ?? []
 
@@ -30,12 +43,13 @@ const items = () => importDrafts().wordbook?.items ?? []
 
 /** Shows what the draft has become, so that every entry can be changed before it is saved. */
 export function showUserWordbookPreview() {
-  const { title, targetWordbookId } = importDrafts().wordbook!
+  const draft = importDrafts().wordbook!
+  const { title, targetWordbookId } = draft
   const form = openImportSheet(
     targetWordbookId ? '创建词书新版本' : '导入预览',
     html`<form class="import" id="userWordbookPreviewForm">
       <p class="note"></p>
-      ${targetWordbookId && revisionNote}
+      ${draftNotes(draft)}
       <div class="body form">
         <label>词书名称<input class="field" name="title" required maxlength="120" value="${title}"></label>
         <div class="unread"></div>
