@@ -2,12 +2,13 @@ import { AppError } from '../../../cloud/errors.ts'
 import { previewUserVocabularyMatches } from '../../../cloud/wordbooks.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
 import { textOf } from '../../../engine/loose.ts'
+import { normalizeVocabularyText } from '../../../engine/spelling.ts'
 import type { CompleteVocabularyDocument } from '../../../library/import/complete-document.ts'
 import type { CompleteEntry } from '../../../library/import/complete-entry.ts'
 import { completeVocabularyJsonSchema } from '../../../library/import/complete-schema.ts'
 import { parsePastedVocabularyPairs } from '../../../library/import/pasted-list.ts'
 import { normalizePreviewMatches, type VocabularyImportItem, type VocabularyMatch } from '../../../library/import/vocabulary-rows.ts'
-import { normalize, stableId } from '../keys.ts'
+import { stableId } from '../keys.ts'
 import { get, put, recordKey } from '../records.ts'
 import { boolean, freeObject, integer, list, object, type Schema, type SourceRef, sourceSchema, strings, text } from '../schema.ts'
 import { pageOf, run, type ToolContext, type ToolResult, tool } from '../tool.ts'
@@ -271,9 +272,9 @@ export const editWordbookDraft = tool({
     if (draft.saved) throw alreadySaved('请先为这本词书创建修改草稿')
     const title = named?.trim() || draft.title
     const changed = { ...draft, title, description: description ?? draft.description }
-    const removed = new Set(removeLemmas.map(normalize))
+    const removed = new Set(removeLemmas.map(normalizeVocabularyText))
     if (draft.document) {
-      const entries = draft.document.entries.filter(({ lemma }) => !removed.has(normalize(lemma)))
+      const entries = draft.document.entries.filter(({ lemma }) => !removed.has(normalizeVocabularyText(lemma)))
       return draftSummary(await storeDocument(context, changed, { ...draft.document, title, entries }))
     }
     const items = draft.items.filter(({ normalizedText }) => !removed.has(normalizedText))

@@ -5,7 +5,6 @@ import { normalizeVocabularyText } from '../../../engine/spelling.ts'
 import { parseCompleteVocabularyJson } from '../../../library/import/complete-document.ts'
 import type { CompleteEntry } from '../../../library/import/complete-entry.ts'
 import { completeVocabularyJsonSchema, validateCompleteVocabularyShape } from '../../../library/import/complete-schema.ts'
-import { normalize } from '../keys.ts'
 
 /** What a model has written of a word book: is it in form, does it keep to the material, what does it add? */
 
@@ -129,7 +128,7 @@ export function fromMaterial(entries: readonly CompleteEntry[], material: string
 // Merging
 
 /** Entries with the same key are of the same headword. */
-export const entryKey = ({ lemma, lexical_type }: CompleteEntry) => `${lexical_type}:${normalize(lemma)}`
+export const entryKey = ({ lemma, lexical_type }: CompleteEntry) => `${lexical_type}:${normalizeVocabularyText(lemma)}`
 
 function withNew<Row>(rows: readonly Row[], more: readonly Row[]): Row[] {
   const known = new Set(rows.map(row => JSON.stringify(row)))

@@ -10,7 +10,6 @@ import { object, strings, text } from '../schema.ts'
 import { nothingThere, run, tool } from '../tool.ts'
 import { parseDocument } from './documents.ts'
 import { type DraftItem, documentSchema, draftSummary, itemsOf, prepare } from './drafts.ts'
-import { entryKey } from './generation-checks.ts'
 import { readUserWordbook, resolveWordbook } from './wordbooks.ts'
 
 /** The next revision of a word book: what the user wants added, changed or removed, and all else as it stands there. */
@@ -77,20 +76,26 @@ interface Changes {
   removed: ReadonlySet<string>
 }
 
-/** The rows with the changes, each in the place of the row that it changes, and the new ones behind them. */
+/** The rows with the changes, each in the place of the row that it names, and the new ones behind them. */
 function changed<Row>(
   rows: readonly Row[],
   changes: readonly Row[],
-  keyOf: (row: Row) => string,
+  namesOf: (row: Row) => readonly string[],
   change: (row: Row, to: Row) => Row,
 ): Row[] {
-  const wanted = new Map(changes.map(row => [keyOf(row), row]))
-  const known = new Set(rows.map(keyOf))
-  const kept = rows.map(row => {
-    const to = wanted.get(keyOf(row))
-    return to ? change(row, to) : row
-  })
-  return [...kept, ...[...wanted.values()].filter(row => !known.has(keyOf(row)))]
+  const result = [...rows]
+  const names = rows.map(namesOf)
+  // The first name counts most: “left” is the entry of that headword, not the one of “leave” that is shown so.
+  const places = new Map([
+    ...names.flatMap((all, at) => all.map(name => [name, at] as const)),
+    ...names.map(([name], at) => [name, at] as const),
+  ])
+  for (const to of changes) {
+    const at = namesOf(to).flatMap(name => places.get(name) ?? [])[0]
+    if (at === undefined) result.push(to)
+    else result[at] = change(result[at], to)
+  }
+  return result
 }
 
 function changedItems(items: readonly DraftItem[], { pairs, removed }: Changes): DraftItem[] {
@@ -98,7 +103,7 @@ function changedItems(items: readonly DraftItem[], { pairs, removed }: Changes):
   return changed(
     kept,
     pairs,
-    ({ normalizedText }) => normalizedText,
+    ({ normalizedText }) => [normalizedText],
     (item, { meaningZh }) => ({ ...item, meaningZh }),
   )
 }
@@ -109,9 +114,9 @@ function changedEntries(entries: readonly CompleteEntry[], { given, pairs, remov
   const kept = entries.filter(entry => !namesOf(entry).some(name => removed.has(name)))
   const plain = pairs.length ? plainEntries(pairs.map(({ inputText, meaningZh }) => [inputText, meaningZh])) : []
   return changed(
-    changed(kept, given, entryKey, (_, entry) => entry),
+    changed(kept, given, namesOf, (_, entry) => entry),
     plain,
-    entryKey,
+    namesOf,
     (entry, to) => withMeaning(entry, completeVocabularyMeaning(to)),
   )
 }

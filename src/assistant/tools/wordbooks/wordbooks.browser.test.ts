@@ -177,6 +177,28 @@ it('revises a simple book from its own rows, and corrects an entry', async () =>
   expect(anew.wordbookId).not.toBe(wordbookId)
 })
 
+it('corrects in a full book the word that is meant', async () => {
+  const entry = (lemma: string, meaning_zh: string, more = {}) => ({ lemma, senses: [{ meaning_zh }], ...more })
+  const entries = [
+    entry('Polish', '波兰语'),
+    entry('polish', '擦亮'),
+    entry('color', '颜色', { display: 'colour' }),
+    entry('ice cream', '冰淇淋', { lexical_type: 'word' }),
+  ]
+  const document = { schema: 'quillora.personal-vocabulary.v1', title: '第二课', entries }
+  const { draftId } = await done(prepareWordbook, { title: '第二课', document })
+  const { wordbookId } = await done(saveWordbook, { draftId })
+  const revised = await done(reviseWordbook, { wordbookId, pairs: 'polish 磨光\ncolour 色彩\nice cream 冰激凌' })
+  await done(saveWordbook, { draftId: revised.draftId })
+  const { items } = await done(getWordbook, { wordbookId })
+  expect((items as { display_text: string; meaning_zh: string }[]).map(item => `${item.display_text} ${item.meaning_zh}`)).toEqual([
+    'Polish 波兰语',
+    'polish 磨光',
+    'colour 色彩',
+    'ice cream 冰激凌',
+  ])
+})
+
 it('makes books of official ones, favourites, weak words and wrong answers', async () => {
   const [word] = await ask<{ id: string; lemma: string; normalized_lemma: string }[]>(
     'service',
