@@ -42,6 +42,11 @@ test('a story has no marks and words around it', () => {
   const story = '# The Lamp\n## English Story\nShe kindled a fire. 2 * 3 * 4\n## 中文译文\n她点燃了火。'
   const marked = story.replace('kindled', '**kindled**').replace('fire', '*fire*').replace('The Lamp', '__The Lamp__')
   for (const answer of [marked, `好的，以下是结果：\n\`\`\`markdown\n${marked}\n\`\`\`\n希望你喜欢！`]) expect(storyOf(answer)).toBe(story)
+  const untitled = story.slice(story.indexOf('## '))
+  for (const title of ['The Lamp', 'Title: The Lamp']) {
+    expect(storyOf(`好的，以下是结果：\n\n**${title}**\n\n---\n${untitled}`)).toBe(`${title}\n\n---\n${untitled}`)
+  }
+  for (const greeting of ['好的，以下是结果：', "Here's your story:"]) expect(storyOf(`${greeting}\n\n${untitled}`)).toBe(untitled)
   expect(withoutFence(`\`\`\`text\n${story}\n\`\`\`\n`)).toBe(story)
 })
 

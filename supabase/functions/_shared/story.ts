@@ -41,9 +41,12 @@ export function storyMessages(words: readonly string[], level: string, hints: re
   ]
 }
 
-/** The story itself: some models begin with a sentence to whoever has asked, or put all of it into a block of code. */
+/** A heading, or a title that is none: a line of English before the first part. One that ends like a sentence speaks to whoever has asked. */
+const BEGINNING = /^(?:#{1,2}[ \t]|[^\p{L}\n`]*[a-z].*[^\s.!:：][ \t\r]*\n[\s-]*##[ \t]*English Story)/imu
+
+/** The story itself: some models begin with a greeting, or put all of it into a block of code. */
 export function storyOf(answer: string): string {
-  const [story = ''] = answer.slice(Math.max(0, answer.search(/^#{1,2}[ \t]/m))).split(/^`{3}/m)
+  const [story = ''] = answer.slice(Math.max(0, answer.search(BEGINNING))).split(/^`{3}/m)
   return withoutEmphasis(story).trim()
 }
 
