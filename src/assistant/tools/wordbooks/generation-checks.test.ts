@@ -47,6 +47,8 @@ test('nothing passes for the material that does not stand in it', () => {
   const strange = { ...full('adapt'), forms_in_material: [] }
   expect(() => kept(strange)).toThrow('生成词条adapt未在所选材料中找到')
   expect(fromMaterial([strange, full('adopt')], material, false)).toEqual([full('adopt')])
+  const mars = { ...full('Mars', '火星'), forms_in_material: ['Mars'] }
+  expect(fromMaterial([mars], 'Nobody lives on Mars.', true)).toEqual([mars])
   expect(kept({ forms_in_material: ['adopted', 'adopts'] }).forms_in_material).toEqual(['adopted'])
   const senses = structuredClone(full('adopt').senses)
   senses[0].examples.push({ ...senses[0].examples[0], sentence_en: 'They adopted, a cat.' })
@@ -62,9 +64,10 @@ test('nothing passes for the material that does not stand in it', () => {
 test('batches are joined by headword', () => {
   const merged = new MergedEntries()
   const [adopt, other] = [full('adopt'), full('Adopt', '采纳')]
-  expect([merged.add([adopt]), merged.add([adopt, other, full('adapt')])]).toEqual([1, 1])
+  expect([merged.add([adopt]), merged.add([adopt, other, full('polish', '擦亮'), full('Polish', '波兰语')])]).toEqual([1, 2])
   expect(merged.list.map(({ lemma, senses }) => [lemma, senses.length])).toEqual([
     ['adopt', 2],
-    ['adapt', 1],
+    ['polish', 1],
+    ['Polish', 1],
   ])
 })

@@ -92,8 +92,8 @@ export function assertPreserved(before: unknown, after: unknown, path = ''): voi
 
 // The material
 
-/** Printed texts have other quotation marks and dashes than models write. */
-const flat = (text: string) => normalizeVocabularyText(text).replace(/[“”„]/g, '"')
+/** Printed texts have other quotation marks and dashes than models write, and the capital letters of headlines. */
+const flat = (text: string) => normalizeVocabularyText(text).toLowerCase().replace(/[“”„]/g, '"')
 
 /**
  * The entries with only what stands in the material: one altered comma in a quoted sentence costs that sentence, not the word, and no other one.
