@@ -25,8 +25,8 @@ interface Model {
   stream?: 'only' | 'never'
   /** It reads nothing but plain texts. */
   plain?: true
-  /** It takes no words of the system. */
-  system?: false
+  /** It takes no words of the system, and says so in this way. */
+  system?: string
   /** It knows no wishes about a stream, and counts its tokens unasked. */
   options?: false
   /** Where its thoughts stand: in fields of their own, in the text, or there without their beginning. They count as written. */
@@ -50,7 +50,8 @@ export const MODELS: Record<string, Model> = {
   'short-answers': { most: 8192 },
   'small-window': { window: 8192 },
   'streams-only': { stream: 'only', thinks: 'apart' },
-  'no-system': { system: false },
+  'no-system': { system: 'System role not supported' },
+  'only-turns': { system: 'Conversation roles must alternate user/assistant/user/assistant/...' },
   'never-streams': { stream: 'never', renamed: true, temperature: OWN_TEMPERATURE },
   'typed-events': { format: 'messages', thinks: 'apart', temperature: '`temperature` is deprecated for this model.' },
   'typed-events-short': { format: 'messages', most: 4096 },
@@ -151,7 +152,7 @@ export function faultOf(format: Format, headers: NodeJS.Dict<string | string[]>,
     if (typeof temperature !== 'number' || temperature < 0 || temperature > most) return `temperature: Input should be from 0 to ${most}`
   }
   if (body.system !== undefined && (typeof body.system !== 'string' || !body.system)) return 'system: Input should be a valid string'
-  if (model.system === false && JSON.stringify(body).includes('"role":"system"')) return 'System role not supported'
+  if (model.system && JSON.stringify(body).includes('"role":"system"')) return model.system
   return faultOfMessages(format, body.messages, model.plain === true)
 }
 

@@ -137,7 +137,7 @@ function lengthIn(refusal: string, asked: number) {
 }
 
 const NO_SYSTEM =
-  /(?:role|message|instruction)s?\b.{0,40}\bsystem\b|\bsystem\b.{0,40}\b(?:role|message|prompt|instruction)|developer instruction/i
+  /(?:role|message|instruction)s?\b.{0,40}\bsystem\b|\bsystem\b.{0,40}\b(?:role|message|prompt|instruction)|developer instruction|roles must alternate|only user and assistant/i
 
 /** How to ask the same again after a refusal. Null: it was refused for something else. */
 function mannerAfter(format: AiFormat, body: Fields, manner: AiManner, { status, refusal }: AiReply): AiManner | null {

@@ -28,6 +28,7 @@ const ANSWERING: [model: string, format: typeof CHAT | typeof MESSAGES, limits?:
   ['small-window', CHAT, [SHORT(4096)]],
   ['streams-only', CHAT],
   ['no-system', CHAT],
+  ['only-turns', CHAT],
   ['never-streams', CHAT, ['回答写完才能显示，不能边写边看']],
   ['typed-events', MESSAGES],
   ['typed-events-short', MESSAGES, [SHORT(4096)]],
