@@ -92,7 +92,7 @@ const save = (context: ToolContext, generation: Generation) => run(context, () =
 
 /**
  * The call's generation. The planner may have to propose a request once more after a failure, as a new call: in the same conversation it
- * goes on with what the first one has got.
+ * goes on with what the first one has got, also when another number of words will do now.
  */
 async function begin(context: ToolContext, args: GenerationArguments): Promise<Generation> {
   const { identity, operationId, taskId } = context
@@ -100,7 +100,8 @@ async function begin(context: ToolContext, args: GenerationArguments): Promise<G
   const call = await stableId(identity.userId, operationId, args)
   const own = await read<Generation | Continuation>(call)
   if (own && !('continues' in own)) return own
-  const request = await stableId(identity.userId, taskId, args)
+  const { quantity: _, ...wanted } = args
+  const request = await stableId(identity.userId, taskId, wanted)
   const link = own ?? (await read<Continuation>(request))
   const earlier = link && (await read<Generation>(link.continues))
   if (earlier && (own || !earlier.draftId)) {
@@ -346,14 +347,15 @@ async function writeWordbook(context: ToolContext, given: GenerationArguments): 
   for (const { entries } of generation.parts) merged.add(entries)
   while (await writeNext(context, generation, args, merged)) assertCurrent(context)
 
-  const { count } = merged
+  const { id, materials, parts } = generation
+  const wanted = args.quantity ?? (materials.length ? null : WITHOUT_MATERIAL)
+  const entries = merged.list.slice(0, wanted ?? undefined)
+  const count = entries.length
   if (!count) throw new AppError('没有生成有效词条，请补充材料或说明', { code: 'GENERATION_EMPTY' })
   if (count > MOST_ENTRIES) {
     const details = { itemCount: count }
     throw new AppError('生成内容超过1000条，需分成多本词书，未截断', { code: 'SOURCE_SIZE_LIMIT', details })
   }
-  const { id, materials, parts } = generation
-  const wanted = args.quantity ?? (materials.length ? null : WITHOUT_MATERIAL)
   const figures: GenerationFigures = {
     generationComplete: true,
     completeGeneration: true,
@@ -375,7 +377,7 @@ async function writeWordbook(context: ToolContext, given: GenerationArguments): 
     saved: null,
     generation: figures,
   }
-  let draft = await storeDocument(context, empty, { schema: COMPLETE_VOCABULARY_SCHEMA, title, entries: merged.list })
+  let draft = await storeDocument(context, empty, { schema: COMPLETE_VOCABULARY_SCHEMA, title, entries })
   if (!figures.quantitySatisfied) {
     const message = `实际生成${count}条，少于要求的${wanted}条；未宣称足量完成`
     draft = await saveDraft(context, { ...draft, warnings: [{ message }, ...draft.warnings] })
