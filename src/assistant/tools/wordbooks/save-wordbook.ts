@@ -15,6 +15,7 @@ import { refreshWordbooks } from '../teaching/assignments.ts'
 import { run, type ToolContext, type ToolResult, tool } from '../tool.ts'
 import { parseDocument } from './documents.ts'
 import { type Draft, type DraftItem, loadDraft, samplesOf, saveDraft } from './drafts.ts'
+import { readUserWordbook } from './wordbooks.ts'
 
 /** Makes a word book of a draft, and reads it back. */
 
@@ -140,20 +141,21 @@ export async function save(context: ToolContext, draftId: string): Promise<ToolR
 const NAMED = 10
 const some = (words: readonly string[]) => words.slice(0, NAMED).join('、') + (words.length > NAMED ? '等' : '')
 
-/** What a revision does to its book: who has asked for two more words loses none of the others unseen. */
+/** What a revision does to its book: who has asked for two more words loses none of the others unseen, nor what they mean. */
 async function changesOf(context: ToolContext, { wordbookId, expectedRevisionId, items }: Draft): Promise<string> {
-  const { identity: sessionIdentity, signal } = context
-  const page = await run(context, () => getUserWordbookItems(wordbookId!, { revisionId: expectedRevisionId, sessionIdentity, signal }))
-  const before = (page?.items ?? []).map(row => row.display_text)
-  const after = items.map(({ inputText }) => inputText)
-  const missing = (words: readonly string[], others: readonly string[]) => {
-    const there = new Set(others.map(normalizeVocabularyText))
-    return words.filter(word => !there.has(normalizeVocabularyText(word)))
+  const { items: rows } = await readUserWordbook(context, wordbookId!, { revisionId: expectedRevisionId })
+  const before = new Map(rows.map(row => [normalizeVocabularyText(row.display_text), row]))
+  const after = new Map(items.map(item => [normalizeVocabularyText(item.inputText), item]))
+  const changes = {
+    新增: [...after].flatMap(([key, { inputText }]) => (before.has(key) ? [] : inputText)),
+    修改: [...after].flatMap(([key, { inputText, meaningZh }]) =>
+      (before.get(key)?.meaning_zh ?? meaningZh) === meaningZh ? [] : inputText,
+    ),
+    移除: [...before].flatMap(([key, { display_text }]) => (after.has(key) ? [] : display_text)),
   }
-  const [added, removed] = [missing(after, before), missing(before, after)]
-  return (
-    (added.length ? `，新增${added.length}个：${some(added)}` : '') + (removed.length ? `，移除${removed.length}个：${some(removed)}` : '')
-  )
+  return Object.entries(changes)
+    .map(([change, words]) => (words.length ? `，${change}${words.length}个：${some(words)}` : ''))
+    .join('')
 }
 
 export const saveWordbook = tool({

@@ -166,7 +166,7 @@ it('revises a simple book from its own rows, and corrects an entry', async () =>
   })
   await done(editWordbookDraft, { draftId: revision.draftId, removeLemmas: ['WORDB'] })
   expect(await saveWordbook.execute({ draftId: revision.draftId }, newCall())).toMatchObject({
-    details: { name: '《第一课（新）》换成新的版本，共4个词条，新增1个：adapt，移除2个：worda、wordb' },
+    details: { name: '《第一课（新）》换成新的版本，共4个词条，新增1个：adapt，修改1个：wordc，移除2个：worda、wordb' },
   })
   expect(await done(saveWordbook, { draftId: revision.draftId })).toMatchObject({ wordbookId, itemCount: 4 })
   const after = (await done(getWordbook, { wordbookId })).items as { display_text: string; meaning_zh: string }[]
@@ -190,7 +190,7 @@ it('revises a simple book from its own rows, and corrects an entry', async () =>
   expect(anew.wordbookId).not.toBe(wordbookId)
 })
 
-it('corrects in a full book the word that is meant', async () => {
+it('corrects in a full book the word that is meant, and says which', async () => {
   const entry = (lemma: string, meaning_zh: string, more = {}) => ({ lemma, senses: [{ meaning_zh }], ...more })
   const entries = [
     entry('Polish', '波兰语'),
@@ -202,6 +202,9 @@ it('corrects in a full book the word that is meant', async () => {
   const { draftId } = await done(prepareWordbook, { title: '第二课', document })
   const { wordbookId } = await done(saveWordbook, { draftId })
   const revised = await done(reviseWordbook, { wordbookId, pairs: 'polish 磨光\ncolour 色彩\nice cream 冰激凌' })
+  expect(await saveWordbook.execute({ draftId: revised.draftId }, newCall())).toMatchObject({
+    details: { name: '《第二课》换成新的版本，共4个词条，修改3个：polish、colour、ice cream' },
+  })
   await done(saveWordbook, { draftId: revised.draftId })
   const { items } = await done(getWordbook, { wordbookId })
   expect((items as { display_text: string; meaning_zh: string }[]).map(item => `${item.display_text} ${item.meaning_zh}`)).toEqual([
