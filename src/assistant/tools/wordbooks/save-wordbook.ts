@@ -1,5 +1,11 @@
 import { AppError, errorStatus } from '../../../cloud/errors.ts'
-import { ASSOCIATION_VERSION, getUserWordbookItems, type WordbookItemInput, type WordbookRequest } from '../../../cloud/wordbooks.ts'
+import {
+  ASSOCIATION_VERSION,
+  getUserWordbookItems,
+  type WordbookItemInput,
+  type WordbookItemRow,
+  type WordbookRequest,
+} from '../../../cloud/wordbooks.ts'
 import { canManageTeacherContent } from '../../../core/routes.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
 import { normalizeVocabularyText } from '../../../engine/spelling.ts'
@@ -55,6 +61,10 @@ function checkItems({ document, items }: Draft) {
   if (!same) throw new AppError('词书完整资料与学习条目不一致，不能保存', { code: 'INVALID_DOCUMENT' })
 }
 
+const isWritten = ({ items }: Draft, rows: readonly WordbookItemRow[]) =>
+  rows.length === items.length &&
+  items.every(({ inputText, meaningZh }, i) => rows[i].original_display_text === inputText && rows[i].original_meaning_zh === meaningZh)
+
 /** Reads the revision from where it was written, and compares it with what was sent. */
 async function readBack(context: ToolContext, draft: Draft, wordbookId: string, revisionId: string): Promise<void> {
   const details = { wordbookId, revisionId }
@@ -63,10 +73,7 @@ async function readBack(context: ToolContext, draft: Draft, wordbookId: string, 
   const page = await run(context, () => getUserWordbookItems(wordbookId, { revisionId, sessionIdentity, signal }))
   const rows = page?.items ?? []
   if (rows.length !== draft.items.length) throw differs('词书已保存，但词条回读数量不一致；请重试核对')
-  const same = draft.items.every(
-    ({ inputText, meaningZh }, i) => rows[i].original_display_text === inputText && rows[i].original_meaning_zh === meaningZh,
-  )
-  if (!same) throw differs('词书已保存，但回读的英文或中文释义不一致；请重试核对')
+  if (!isWritten(draft, rows)) throw differs('词书已保存，但回读的英文或中文释义不一致；请重试核对')
   if (!draft.document) return
   // Not the copy that the device has of what it sent.
   const { document } = await run(context, async () =>
@@ -142,8 +149,13 @@ const NAMED = 10
 const some = (words: readonly string[]) => words.slice(0, NAMED).join('、') + (words.length > NAMED ? '等' : '')
 
 /** What a revision does to its book: who has asked for two more words loses none of the others unseen, nor what they mean. */
-async function changesOf(context: ToolContext, { wordbookId, expectedRevisionId, items }: Draft): Promise<string> {
-  const { items: rows } = await readUserWordbook(context, wordbookId!, { revisionId: expectedRevisionId })
+async function changesOf(context: ToolContext, draft: Draft): Promise<string> {
+  const { wordbookId, expectedRevisionId, items } = draft
+  const { revision, items: rows } = await readUserWordbook(context, wordbookId!)
+  // The newer revision may be this draft: it was saved, and nobody heard of it.
+  if (revision.id !== expectedRevisionId && !isWritten(draft, rows)) {
+    throw new AppError('词书已有更新的版本，请按新版本重新修改', { code: 'WORDBOOK_OUTDATED', recoverable: true })
+  }
   const before = new Map(rows.map(row => [normalizeVocabularyText(row.display_text), row]))
   const after = new Map(items.map(item => [normalizeVocabularyText(item.inputText), item]))
   const changes = {

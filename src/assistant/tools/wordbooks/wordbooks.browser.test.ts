@@ -168,6 +168,13 @@ it('revises a simple book from its own rows, and corrects an entry', async () =>
   expect(await saveWordbook.execute({ draftId: revision.draftId }, newCall())).toMatchObject({
     details: { name: '《第一课（新）》换成新的版本，共4个词条，新增1个：adapt，修改1个：wordc，移除2个：worda、wordb' },
   })
+  // It arrives, but nobody hears of it.
+  vi.mocked(confirm).mockImplementationOnce(async () => {
+    setLine('lost')
+    return true
+  })
+  expect(await saveWordbook.execute({ draftId: revision.draftId }, newCall())).toMatchObject({ ok: false })
+  setLine('good')
   expect(await done(saveWordbook, { draftId: revision.draftId })).toMatchObject({ wordbookId, itemCount: 4 })
   const after = (await done(getWordbook, { wordbookId })).items as { display_text: string; meaning_zh: string }[]
   expect(after.map(({ display_text, meaning_zh }) => `${display_text} ${meaning_zh}`)).toEqual([
@@ -205,7 +212,13 @@ it('corrects in a full book the word that is meant, and says which', async () =>
   expect(await saveWordbook.execute({ draftId: revised.draftId }, newCall())).toMatchObject({
     details: { name: '《第二课》换成新的版本，共4个词条，修改3个：polish、colour、ice cream' },
   })
+  const outdated = await done(reviseWordbook, { wordbookId, removeLemmas: ['polish'] })
   await done(saveWordbook, { draftId: revised.draftId })
+  // Nobody is asked for what can't be done any more.
+  expect(await saveWordbook.execute({ draftId: outdated.draftId }, newCall())).toMatchObject({
+    recoverable: true,
+    error: { code: 'WORDBOOK_OUTDATED' },
+  })
   const { items } = await done(getWordbook, { wordbookId })
   expect((items as { display_text: string; meaning_zh: string }[]).map(item => `${item.display_text} ${item.meaning_zh}`)).toEqual([
     'Polish 波兰语',
@@ -242,6 +255,9 @@ it('makes books of official ones, favourites, weak words and wrong answers', asy
   const [first] = (await done(getWordbook, { wordbookId })).items as { revision_item_id: string; display_text: string }[]
   await done(correctWordbookItem, { revisionItemId: first.revision_item_id, word: first.display_text, meaning: '我的释义' })
   const revised = await done(reviseWordbook, { wordbookId, pairs: 'quokka 短尾矮袋鼠' })
+  expect(await saveWordbook.execute({ draftId: revised.draftId }, newCall())).toMatchObject({
+    details: { name: '《official_wordbook》换成新的版本，共8个词条，新增1个：quokka' },
+  })
   expect(await done(saveWordbook, { draftId: revised.draftId })).toMatchObject({ wordbookId, itemCount: 8, complete: true })
   const { document } = await done(getWordbook, { wordbookId, complete: true, limit: 1 })
   expect(document).toMatchObject({ entries: [{ display: first.display_text, senses: [{ meaning_zh: '我的释义' }] }] })
