@@ -42,7 +42,7 @@ function proposal({ content, callIds = [] }: ModelMessage, receipts: TaskRun['re
 const resultOf = (content: string) => JSON.parse(content).toolResult
 
 /** The newest results of an instruction, as many as a model takes whole: an answer may be about several pages of a book together. */
-export function wholeResults({ messages, receipts, userTurn }: Conversation): ReadonlySet<ModelMessage> {
+function wholeResults({ messages, receipts, userTurn }: Conversation): ReadonlySet<ModelMessage> {
   const whole = new Set<ModelMessage>()
   let size = 0
   for (const message of [...messages].reverse()) {

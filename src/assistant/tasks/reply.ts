@@ -21,8 +21,7 @@ import type { Attachment } from '../tools/tool.ts'
 import { addFailedUsage, addUsage } from './allowance.ts'
 import { failureCode, REPLY_UNAVAILABLE } from './failures.ts'
 import { IGNORE_MATERIALS, MATERIAL_REFERENCE, PREPARATION_TOOLS, SHOW_CONVERSATION } from './patterns.ts'
-import { wholeResults } from './planner-messages.ts'
-import { isOnlyWords } from './results.ts'
+import { isOnlyWords, receiptsOf } from './results.ts'
 
 /** Answers in the model's own words, without any tool. */
 
@@ -95,21 +94,24 @@ const asMaterial = (attachment: Attachment): Material =>
     ? { name: (attachment.name || '图片').slice(0, 120), image: attachment.dataUrl }
     : asText(attachment)
 
-/** What the last work with the application has read, unless the chat shows it. What follows is mostly about that, as with a file. */
-function readBefore({ messages, receipts, steps, userTurn }: TaskRun): Material[] {
-  const reads = [...receipts.values()].filter(
-    ({ name, readOnly, status, presentationMessageId }) =>
-      readOnly && status === 'completed' && !presentationMessageId && !PREPARATION_TOOLS.includes(name),
+/** Tools that read texts. What others read, such as settings and progress, may have changed since. */
+const TEXT_TOOLS = ['get_article', 'extract_material', 'read_builtin_content']
+/** So many characters of them go along with every question. */
+const MOST_READ = 16_000
+
+/** The texts that the last work with the application has read, unless the chat shows them. What follows is mostly about these, as with a file. */
+function readBefore(run: TaskRun): Material[] {
+  const { steps, userTurn } = run
+  const reads = receiptsOf(run).filter(
+    ({ name, status, presentationMessageId }) => TEXT_TOOLS.includes(name) && status === 'completed' && !presentationMessageId,
   )
   const last = Math.max(...reads.map(call => call.userTurn))
   if (userTurn - last >= WINDOW / 2) return []
-  const whole = wholeResults({ messages, receipts, userTurn: last })
-  return messages.flatMap(message => {
-    if (!whole.has(message)) return []
-    const { id, name, result } = JSON.parse(message.content).toolResult
-    if (!reads.includes(receipts.get(id)!)) return []
-    return { name: steps.find(step => step.id === id)?.title ?? name, text: JSON.stringify(result) }
-  })
+  const texts = reads.filter(call => call.userTurn === last)
+  return texts.map(({ id, name, result }) => ({
+    name: steps.find(step => step.id === id)?.title ?? name,
+    text: JSON.stringify(result?.modelResult ?? result).slice(0, MOST_READ / texts.length),
+  }))
 }
 
 // The question
