@@ -77,6 +77,7 @@ it('knows who wants something changed in the application, and who says that it w
     ['已为你保存并创建词书', true],
     ['《旅行》词书已经创建好了，共 20 个词。', true],
     ['我已经成功把这些单词加入收藏。', true],
+    ['已帮你记下 kindle', true],
     ['过去完成时表示已经完成的动作：He had saved the file. 他已经保存了文件。', false],
     ['还没有收藏任何单词，没法做成词书。', false],
   ]

@@ -173,7 +173,9 @@ const APP_REQUESTS = [
 /** Is something in the application to be made or changed? */
 export const asksForChange = (text: string) => APP_WRITE_REQUEST.test(text.slice(0, 600))
 
-const CHANGED = anyOf('保存 创建 新建 建好 生成 制作 做成 整理成 存入 加入 添加 收藏 导入 导出 删除 移除 修改 更新 布置 设置 设为 记录')
+const CHANGED = anyOf(
+  '保存 创建 新建 建好 生成 制作 做成 整理成 存入 加入 添加 收藏 导入 导出 删除 移除 修改 更新 布置 设置 设为 记录 记下',
+)
 const CLAIM = new RegExp(
   `(?:已经?|成功)(?:[为帮给替]你|[为帮给替]您).{0,20}?${CHANGED}|(?:已经?|成功).{0,20}?${CHANGED}.{0,20}?${THINGS}|${THINGS}.{0,20}?(?:已经?|成功).{0,4}?${CHANGED}`,
 )

@@ -32,14 +32,15 @@ export const evidenceOf = (run: Pick<TaskRun, 'receipts' | 'userTurn'>) =>
 type Spoken = Pick<TaskRun, 'receipts' | 'userTurn' | 'chat'>
 const wantsChange = ({ chat }: Spoken) => asksForChange(chat.findLast(({ role }) => role === 'user')?.content ?? '')
 
-/** Does the model speak of something as done that wasn't? What was done for an earlier instruction may be spoken of. */
-export function claimsTooMuch(run: Spoken, text: string): boolean {
-  if (!claimsChange(text) || evidenceOf(run).some(({ readOnly }) => !readOnly)) return false
-  return wantsChange(run) || !receiptsOf(run).some(({ lineId }) => lineId)
-}
+const claimsUndone = (run: Spoken, text: string) => claimsChange(text) && !evidenceOf(run).some(({ readOnly }) => !readOnly)
 
-/** Does it say so of what the user has asked for? In an answer to a question, such words are mostly about what was read. */
-export const claimsWish = (run: Spoken, text: string) => wantsChange(run) && claimsTooMuch(run, text)
+/** Does the model speak of something as done that wasn't? What was done for an earlier instruction may be spoken of. */
+export const claimsTooMuch = (run: Spoken, text: string) =>
+  claimsUndone(run, text) && (wantsChange(run) || !receiptsOf(run).some(({ lineId }) => lineId))
+
+/** Does it say so of what the user has asked for, or without having looked at anything? Else such words are mostly about what was read. */
+export const claimsBlindly = (run: Spoken, text: string) =>
+  claimsUndone(run, text) && (wantsChange(run) || callsOf(run).every(({ name }) => PREPARATION_TOOLS.includes(name)))
 
 /** Is the answer no more than words, though something was to be done, or is said to be? */
 export function isOnlyWords(run: Spoken, text: string): boolean {

@@ -103,6 +103,10 @@ it('shows what was done in lines of its own, and words without them as such', as
   const unproven = await submit('把我的收藏做成词书', { newTask: true })
   expect(unproven?.messages).toMatchObject([{}, { fallbackReply: true, onlyWords: true }])
   expect(unproven?.messages[1].content).not.toContain(claim.message)
+  // Who has looked at nothing has to look again, however the wish was put.
+  const asking = { message: '要加入哪个收藏词本？' }
+  plan({ message: '已为你把 kindle 加入收藏', done: true }, asking)
+  expect((await submit('把 kindle 加入收藏', { newTask: true }))?.messages).toMatchObject([{}, { content: asking.message }])
   // What was read may be told in such words, also when the planner had thought of something to be done.
   const told = { message: '你已布置的词书有 1 本：《旅行》', done: true, requiresAction: false }
   plan({ ...call('list_wordbooks'), requiresAction: true }, told)
