@@ -101,6 +101,17 @@ it('reveals a meaning and marks a word as known', () => {
   }
 })
 
+it('keeps a marked word in its place until a filter is chosen, so that no other one moves under the finger', () => {
+  const names = book.map(({ word }) => word)
+  find('[data-quick-filter="unseen"]').click()
+  find('[data-action="quick-toggle-master"]').click()
+  expect([words(), find('.master').textContent]).toEqual([names.slice(0, 30), '已掌握'])
+  find('[data-action="quick-next"]').click()
+  expect(words()).toEqual(names.slice(30, 60))
+  find('[data-quick-filter="unseen"]').click()
+  expect(words()).toEqual(names.slice(1, 31))
+})
+
 it('has a row of its own for each entry of a book that stands for the same word', () => {
   const [go] = sampleBook(1)
   setStudyItems(['go', 'went', 'gone'].map((word, i) => ({ ...go, word, meaning: `${word}的意思`, revisionItemId: `entry-${i}` })))

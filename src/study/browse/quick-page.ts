@@ -78,7 +78,6 @@ function testOf(filter: QuickFilter): (item: StudyItem) => boolean {
     return day >= start && day <= end
   }
 }
-export const quickFilterMatches = (item: StudyItem, filter = normalizedQuickFilter()) => testOf(filter)(item)
 
 /** What the search looks through, made once for a book. */
 let searched: { items: readonly StudyItem[]; texts: string[] } = { items: [], texts: [] }
@@ -88,12 +87,18 @@ function searchTexts() {
   return searched.texts
 }
 
+/**
+ * What was marked since a filter or search was chosen. It stays where it was, whatever the filter says now: no other word moves under the
+ * finger, and the next page skips none.
+ */
+const marked = new Set<string>()
+
 /** The book's items that pass the filter and the search. */
 export function filteredQuickWords(): StudyItem[] {
   const search = state.quick.search.trim().toLowerCase()
   const texts = search ? searchTexts() : []
   const passes = testOf(normalizedQuickFilter())
-  return listed().filter((item, i) => (!search || texts[i].includes(search)) && passes(item))
+  return listed().filter((item, i) => (!search || texts[i].includes(search)) && (passes(item) || marked.has(item.contentId)))
 }
 
 /** Names a row. Several entries of an own book can stand for one word, as “go” and “went” do. */
@@ -214,12 +219,14 @@ function redrawRows(word: StudyItem) {
 // What the reader does
 
 function search(field: HTMLElement) {
+  marked.clear()
   change(state.quick, { search: (field as HTMLInputElement).value, page: 0, openActionKey: null })
   renderQuick()
   saveState()
 }
 
 function choose(filter: string | undefined) {
+  marked.clear()
   change(state.quick, { filter: normalizedQuickFilter(filter), page: 0, openActionKey: null })
   saveState()
   renderQuick()
@@ -258,10 +265,9 @@ function master(button: HTMLElement) {
   closeQuickActions()
   const list = quickList()
   const desiredActive = button.getAttribute('aria-pressed') !== 'true'
+  marked.add(item.contentId)
   if (list) return list.master(item, desiredActive)
-  if (!pressMaster(item, { desiredActive })) return
-  if (quickFilterMatches(item)) redrawRows(item)
-  else renderQuick()
+  if (pressMaster(item, { desiredActive })) redrawRows(item)
 }
 
 function openDetail(button: HTMLElement) {
@@ -276,6 +282,10 @@ const toggleActions = (key = '') => openQuickActions(state.quick.openActionKey =
 
 export const quickPage: Page = {
   draw: renderQuick,
+  leave() {
+    // Whoever only looks at a word comes back to the same rows.
+    if (!lookedAt) marked.clear()
+  },
   back() {
     const list = quickList()
     list?.exit()
