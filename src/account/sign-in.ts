@@ -61,12 +61,9 @@ export function authErrorMessage(error: unknown, otherwise = '请稍后重试'):
   return message && (isRefusal || /\p{Script=Han}/u.test(message)) ? message : otherwise
 }
 
-/** The form's field that a refusal concerns. */
-const fieldOf = (error: unknown) => errorField(error) ?? knownAuthError(error)?.[2]
-
 /** Tells in a form about an account why it was refused. */
 export const refuseAuthForm = (form: HTMLFormElement, error: unknown, what?: string) =>
-  refuseForm(form, authErrorMessage(error), { field: fieldOf(error), what })
+  refuseForm(form, authErrorMessage(error), { field: errorField(error) ?? knownAuthError(error)?.[2], what })
 
 // Signing in and up
 
@@ -117,7 +114,7 @@ async function authenticate(form: HTMLFormElement, receipt: LegalConsentReceipt,
   const [email, password] = [typedIn(form, 'email'), typedIn(form, 'password')]
   if (form.dataset.mode === 'register') assertNewPassword(password)
   const answer = await whenThereIsRoom(form, current, () =>
-    form.dataset.mode === 'register' ? register(email.trim(), password, typedName(form).trim()) : cloud.signIn(email.trim(), password),
+    form.dataset.mode === 'register' ? cloud.signUp(email.trim(), password, typedName(form).trim()) : cloud.signIn(email.trim(), password),
   )
   let consent: ConsentOutcome | undefined
   try {
@@ -126,20 +123,6 @@ async function authenticate(form: HTMLFormElement, receipt: LegalConsentReceipt,
   } finally {
     const abandoned = !consent || !current()
     if (abandoned && answer.access_token && cloud.session?.access_token === answer.access_token) cloud.saveSession(null)
-  }
-}
-
-/** The address whose registration had no answer: the account may be there all the same. */
-let unanswered = ''
-
-/** An address that has an account is refused, unless it is one's own since a moment ago: then the password holds. */
-async function register(email: string, password: string, name: string): Promise<CloudSession> {
-  try {
-    return await cloud.signUp(email, password, name)
-  } catch (error) {
-    if ((errorStatus(error) ?? 500) >= 500) unanswered = email
-    if (fieldOf(error) !== 'email' || unanswered !== email) throw error
-    return cloud.signIn(email, password).catch(() => Promise.reject(error))
   }
 }
 

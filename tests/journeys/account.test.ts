@@ -1,5 +1,5 @@
 import axe from 'axe-core'
-import type { Page, Route } from 'playwright'
+import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { GLOBAL_FONT_LEVELS } from '../../src/core/settings/choices.ts'
 import { APP_THEMES } from '../../src/core/settings/themes.ts'
@@ -98,15 +98,7 @@ test('an account from its first day to its last', async () => {
 
   const email = `${crypto.randomUUID()}@example.com`
   const name = '<b>小林</b>&amp;'
-  const loseAnswer = async (route: Route) => {
-    await route.fetch()
-    await route.abort()
-  }
-  await page.route('**/auth/v1/signup', loseAnswer, { times: 1 })
   await fillAuth(page, { email, password: 'first-password', name })
-  await notice(page, '网络连接失败，请稍后重试')
-  // The account is there already, and its own.
-  await button(page, '注册').click()
   await notice(page, '登录成功')
   const [{ id }] = await ask<{ id: string }[]>('service', `/rest/v1/profiles?email=eq.${email}`)
   expect(await ask('service', `/rest/v1/legal_acceptances?user_id=eq.${id}`)).toMatchObject([{ cross_border_consent: true }])
