@@ -1,9 +1,9 @@
+import { SPELLINGS } from '../../src/engine/american.ts'
 import { normalizeVocabularyText } from '../../src/engine/spelling.ts'
 import type { DictionaryEntry } from './dictionary.ts'
 import { countOf } from './dictionary-words.ts'
 import { verbForms } from './forms.ts'
 import { formsOf, mostlyForms, ownMeanings, sensesOf } from './mostly-forms.ts'
-import { spellingPairs } from './spellings.ts'
 import { dictionaryText, primaryPronunciations, type Tables } from './tables.ts'
 
 /** A headword with its meaning, a line for each part of speech. */
@@ -53,14 +53,13 @@ export function lexicon(tables: Tables, dictionary: readonly DictionaryEntry[]) 
 
   /** Of each the word that it is another spelling of. */
   const spellings = new Map<string, string>()
-  const pairs = spellingPairs(dictionary)
   /** To tire somebody has nothing to do with a tyre. */
   const meansMore = (form: string, known: string) => {
     const senses = sensesOf(entries.get(known))
     return sensesOf(entries.get(form)).some(sense => !senses.includes(sense))
   }
   const pairUp = () => {
-    for (const pair of pairs) {
+    for (const pair of SPELLINGS) {
       for (const [known, form] of [pair, pair.toReversed()] as [string, string][]) {
         if (words.has(known) && !words.has(form) && !meansMore(form, known)) spellings.set(form, known)
       }

@@ -1,10 +1,10 @@
 import { createHash } from 'node:crypto'
+import { SPELLINGS } from '../../src/engine/american.ts'
 import { RARE_MEANINGS } from '../../src/engine/rare-meanings.ts'
 import { type Book, correctBooks, meaningsIn } from './books.ts'
 import { correctDictionary, correctNames, type DictionaryEntry } from './dictionary.ts'
 import type { FormType } from './forms.ts'
 import { formsOf, mostlyForms, ownMeanings } from './mostly-forms.ts'
-import { spellingPairs } from './spellings.ts'
 import { once } from './texts.ts'
 import { type Derived, type Entry, keyOf, type Meaning, type Pair, usedForm } from './words.ts'
 
@@ -165,7 +165,7 @@ function addSpellings(tables: Tables, words: Map<string, Taught>, dictionary: re
     written.add(`${word_id} ${spelling}`)
     tables.word_spellings.push({ word_id, spelling })
   }
-  for (const pair of spellingPairs(dictionary)) {
+  for (const pair of SPELLINGS) {
     for (const [word, spelling] of [pair, pair.toReversed()] as [string, string][]) {
       if (!words.has(word) || words.has(spelling)) continue
       add(word, spelling)
