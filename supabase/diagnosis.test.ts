@@ -83,8 +83,9 @@ test('reviews are overdue and days follow each other by the study day that the d
   const now = { p_study_day: '2026-03-08', p_day_start: '2026-03-08T04:00+09:00' }
   await review(1, '2026-03-08T03:59+09:00')
   await review(2, '2026-03-08T04:00+09:00')
-  await review(3, '2026-02-28T12:00+09:00')
-  await review(4, '2026-03-01T12:00+09:00', { first: '2025-11-01', last: '2025-11-01' })
+  const longAgo = { first: '2025-11-01', last: '2025-11-01' }
+  await review(3, '2026-02-28T12:00+09:00', longAgo)
+  await review(4, '2025-12-01T12:00+09:00', longAgo)
   const newly = { stage: 0, last: null }
   await review(5, '2026-03-07T12:00+09:00', { ...newly, first: '2026-03-07T12:00+09:00' })
   await review(6, '2026-03-07T12:00+09:00', { ...newly, first: '2026-03-06T12:00+09:00' })

@@ -124,7 +124,8 @@ language sql stable set search_path = '' as $$
     select greatest(next_due_at, case when learning_stage = 'review' and review_stage = 0 and actual_reviewed_at is null
       then first_studied_at + interval '1 day' end) as due_at
     from studied
-    where first_studied_at is not null and greatest(first_studied_at, last_reviewed_at, actual_reviewed_at) >= p_day_start + interval '1 day'
+    where first_studied_at is not null
+      and greatest(first_studied_at, last_reviewed_at, actual_reviewed_at, next_due_at) >= p_day_start + interval '1 day'
       - make_interval(days => coalesce((select coalesce(nullif(review_history_days, 0), 36500) from public.user_settings where user_id = p_owner), 60))
   )
   select jsonb_build_object('total_count', count(*) filter (where due_at < p_day_start),
