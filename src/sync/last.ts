@@ -7,10 +7,10 @@ import { upsertSettings } from '../cloud/settings.ts'
 import { learningCommitInFlight } from '../core/answer-lock.ts'
 import { waitingKeys } from '../core/outbox.ts'
 import type { SettingName } from '../core/settings/table.ts'
-import { state } from '../core/state.ts'
-import { markOutboxSynced } from '../core/store/learning-store.ts'
+import { learningStoreOwnerId, state } from '../core/state.ts'
+import { markOutboxSynced, saveDaily } from '../core/store/learning-store.ts'
 import { queueWebLearningWrite, webLearningWritesSettled, webStoreReady } from '../core/store/persist.ts'
-import { prepareBatch } from '../engine/daily-sync.ts'
+import { hasPending, prepareBatch } from '../engine/daily-sync.ts'
 import { timestampOf } from '../engine/study-day.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
 import { waitingAnswers } from './answers.ts'
@@ -36,9 +36,11 @@ export async function sendLast(sessionIdentity: SessionIdentity): Promise<void> 
   const changed = waitingKeys('settings') as SettingName[]
   const settings = settingsRow(changed)
   const stages = wordStages()
-  const days = waitingKeys('daily').map(day =>
-    prepareBatch(dailyRecord(day), { day, snapshot: studyDailyRow(day, stages), resetAt }, () => crypto.randomUUID()),
-  )
+  const days = waitingKeys('daily').map(day => {
+    const [record, snapshot] = [dailyRecord(day), studyDailyRow(day, stages)]
+    const next = () => prepareBatch(record, { day, snapshot, resetAt }, () => crypto.randomUUID())
+    return { day, record, batch: next(), next }
+  })
   // The device has all of it first, with the ids under which the days count once.
   await Promise.all(days.map(({ day }) => persistDailySyncState(sessionIdentity.userId, day)))
   await webLearningWritesSettled()
@@ -73,7 +75,15 @@ export async function sendLast(sessionIdentity: SessionIdentity): Promise<void> 
   // When the account comes back, its words may have gone on so far elsewhere that nobody could tell whether they know these answers.
   const sent = answers.map(({ event_id }) => event_id)
   await queueWebLearningWrite(() => markOutboxSynced(sessionIdentity.userId, sent))
-  for (const day of days) await applyDailyIncrement(day, options)
+  for (const { day, record, batch, next } of days) {
+    await applyDailyIncrement(batch, options)
+    record.syncV1!.batch = null
+    // An upload that failed had its own amounts, and more was counted since. Should the account be back already, it sends that itself.
+    if (!hasPending(record) || learningStoreOwnerId() === sessionIdentity.userId) continue
+    const rest = next()
+    await queueWebLearningWrite(() => saveDaily(sessionIdentity.userId, day, record))
+    await applyDailyIncrement(rest, options)
+  }
   await inBatches(events, async part => [await insertEvents(part, options)])
   await inBatches(marks, async part => [await upsertMarks(part, options)])
   if (changed.length > 0) await upsertSettings(settings, options)

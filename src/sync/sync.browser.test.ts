@@ -502,6 +502,24 @@ it('sends what an account leaves behind when it signs out, and counts it once sh
   expect(state.pendingSync).toMatchObject({ learningEvents: [], progress: NOTHING, daily: NOTHING, marks: NOTHING })
 })
 
+it('sends with it what was counted since an upload that failed', async () => {
+  const account = await makeAccount()
+  await signIn(account)
+  await answer(words[0])
+  const offline = vi.spyOn(cloud, 'request').mockRejectedValue(new TypeError('Failed to fetch'))
+  await flushCloudSync()
+  offline.mockRestore()
+  await answer(words[1])
+  const told = cloud.signOut(sendLast)
+  signOut()
+  await told
+  account.session = await ask(null, '/auth/v1/token?grant_type=password', { body: account })
+  expect(await today(account)).toEqual([2])
+  await signIn(account)
+  await flushCloudSync()
+  expect([await today(account), dailyRecord().totalActions]).toEqual([[2], 2])
+})
+
 it('mixes nothing when another account signs in while records are being sent', async () => {
   const [ann, bob] = [await makeAccount(), await makeAccount()]
   await signIn(ann)
