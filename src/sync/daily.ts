@@ -60,6 +60,8 @@ function takePlan(day: StudyDay, record: DailyActivityRecord, row: Partial<PastD
   if (row.planned_at === null && day === currentStudyDay()) return
   state.dailyPlans[day] = row.target_new || state.settings.dailyNew
   if (remote) change(record, { plannedAt: remote, plannedTarget: state.dailyPlans[day] })
+  // What a past day has asked for, be it nothing, is what was told of it last.
+  else record.askedTarget = row.target_new
 }
 
 /** So long the progress mostly still tells of a day, and another device may still report it. */

@@ -18,7 +18,7 @@ import { webLearningWritesSettled } from '../core/store/persist.ts'
 import { acknowledgeBatch, prepareBatch } from '../engine/daily-sync.ts'
 import { workOn } from '../engine/day-work.ts'
 import { normalizeProgress } from '../engine/progress.ts'
-import { nextNaturalDay } from '../engine/study-day.ts'
+import { addStudyDays, nextNaturalDay } from '../engine/study-day.ts'
 import type { LearningEvent, StudyItem } from '../engine/types.ts'
 import { clearActiveUserWordbookStudy, currentBookTitle, setBooks } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
@@ -457,6 +457,11 @@ it("tells of the day's target as a teacher's task has it, and takes over only wh
   expect(todayTarget(0)).toBe(12)
   mergeRemoteDaily([{ ...row, planned_at: iso(Date.now()) }])
   expect(todayTarget(0)).toBe(30)
+  // There was only something to review, and another device has told so.
+  const yesterday = addStudyDays(day, -1)
+  dailyRecord(yesterday).askedTarget = 20
+  mergeRemoteDaily([{ ...row, study_date: yesterday, target_new: 0, planned_at: null }])
+  expect(studyDailyRow(yesterday, wordStages()).target_new).toBe(0)
 })
 
 // A day counts too many new words when two devices have asked the same ones before they knew of each other.
