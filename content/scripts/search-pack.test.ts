@@ -103,6 +103,7 @@ test('what people type finds the right entry first', async () => {
     ['lok forwrd to', 'look forward to', 90],
     ['giveup', 'give up', 80],
     ['giv upp', 'give up', 90],
+    ['give me', undefined],
     ['te', 'ten', 10],
     ['gi%', undefined],
     ['100%', undefined],

@@ -140,6 +140,13 @@ const englishRows = (database: Database, query: string, limit: number) =>
 
 type Candidate = Row & { matched_term: string }
 
+/** At least half of each word is right: “on the run” is another phrase than “on the bus”. */
+function isWordByWord(query: string, term: string): boolean {
+  const [typed, meant] = [query.split(' '), term.split(' ')]
+  if (typed.length !== meant.length) return true
+  return typed.every((word, i) => damerauLevenshtein(word, meant[i]) <= Math.max(word.length, meant[i].length) / 2)
+}
+
 function fuzzyRows(database: Database, query: string): Row[] {
   if (query.length < 3) return []
   const single = !query.includes(' ')
@@ -148,7 +155,7 @@ function fuzzyRows(database: Database, query: string): Row[] {
   const allowed = !single ? Math.min(3, Math.ceil(query.length / 3) - 1) : query.length >= 13 ? 3 : short ? 1 : 2
   return candidates.flatMap(({ matched_term: term, ...row }) => {
     const distance = damerauLevenshtein(query, term, allowed)
-    return distance <= allowed ? [{ ...row, match_score: 70 + 10 * distance }] : []
+    return distance <= allowed && isWordByWord(query, term) ? [{ ...row, match_score: 70 + 10 * distance }] : []
   })
 }
 
