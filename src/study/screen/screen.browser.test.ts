@@ -39,10 +39,10 @@ it.each([
   const asked = [top('.study-word'), top('.passes'), top('.option')]
   const side = place('.study-word')?.left
   await tap(false)
-  // On a low one only the given answer and the right one are left, and what explains the mistake stands in the place of the others.
+  // On a low one what explains the mistake stands in the place of the upper answers: all are in two rows.
   const isLow = width < 640 && height < 700
-  const shown = [...document.querySelectorAll('.option')].filter(option => option.checkVisibility())
-  expect([top('.study-word'), top('.passes'), shown.length]).toEqual([...asked.slice(0, 2), isLow ? 2 : 4])
+  const rows = new Set([...document.querySelectorAll('.option')].map(option => option.getBoundingClientRect().top))
+  expect([top('.study-word'), top('.passes'), rows.size]).toEqual([...asked.slice(0, 2), isLow ? 2 : 4])
   if (!isLow) expect(top('.option')).toBe(asked[2])
   expect(place('.study-word')?.left).toBe(side)
   const on = top('.next .primary')
