@@ -25,6 +25,8 @@ export const openHeaders = (methods: string) => ({
   'Access-Control-Allow-Headers': 'apikey, authorization, content-type, x-client-info',
   'Access-Control-Allow-Methods': `${methods}, OPTIONS`,
   'Access-Control-Expose-Headers': 'Retry-After',
+  // Otherwise browsers ask before each call.
+  'Access-Control-Max-Age': '86400',
   'Cache-Control': 'no-store',
 })
 
