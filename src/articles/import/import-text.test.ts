@@ -219,6 +219,8 @@ test('a text in both languages is taken apart', () => {
     pairs.flatMap(({ en, zh }) => [zh, en]),
     ['Rain', ...pairs.flatMap(({ en, zh }) => [zh, en])],
     ['雨', ...pairs.flatMap(({ en, zh }) => [en, zh])],
+    ['Rain', ...pairs.flatMap(({ en, zh }) => [en, zh])],
+    ['雨', ...pairs.flatMap(({ en, zh }) => [en, zh]), '来源：中国日报', '重点词汇', 'rain 雨', 'boy 男孩'],
     [...chinese, ...english],
     [pairs.map(({ en, zh }) => `${en} ${zh}`).join(' ')],
     [pairs.map(({ en, zh }) => `${zh} ${en}`).join('')],

@@ -278,15 +278,23 @@ function rowsOf(raw: string): Row[] {
   })
 }
 
-/** How well texts and translations go with each other by their lengths: Chinese takes about a third of the signs. */
+const endsSentence = (text: string) => /[.!?。！？]/.test(text.slice(-2))
+
+/** Whether the one can be a translation of the other. Chinese takes about a third of the signs; titles and sources are no sentences. */
+const canBelong = ({ en, zh }: SentencePair) => zh.length * 6 > en.length && endsSentence(en) === endsSentence(zh)
+
+/** How well texts and translations go with each other by their lengths. */
 const fitOf = (pairs: readonly SentencePair[]) =>
-  pairs.reduce((sum, { en, zh }) => sum + 1 / (1 + Math.abs(Math.log(en.length / zh.length / 3))), 0)
+  pairs.filter(canBelong).reduce((sum, { en, zh }) => sum + 1 / (1 + Math.abs(Math.log(en.length / zh.length / 3))), 0)
+
+/** “harbour 港口”: a word or a title with its meaning. A sentence, as in “Tom：你好！”, has its full stop. */
+const isNote = (text: string) => /[\u3400-\u9fff]$/.test(text) && /[A-Za-z]{2}/.test(text)
 
 /** Whether the Chinese of a text in `english` is no translation: notes, a source, what is to be done, or the meanings of a list of words. */
 function isAnnotated(rows: readonly Row[], english: readonly string[], pairs: readonly SentencePair[]): boolean {
   const texts = rows.map(({ text }) => text).filter(Boolean)
   if (texts.filter(text => HAN.test(text) && /[A-Za-z]{2}/.test(text)).length * 2 > texts.length) return true
-  if (pairs.filter(({ en, zh }) => zh.length * 6 > en.length).length * 2 >= english.length) return false
+  if (pairs.filter(canBelong).length * 2 >= english.length) return false
   const count = (sign: RegExp) => texts.reduce((sum, text) => sum + (text.match(sign)?.length ?? 0), 0)
   return count(/[\u3400-\u9fff]/g) < count(/[A-Za-z]{2,}/g)
 }
@@ -318,15 +326,18 @@ function partOf({ title, titleZh, number, lines }: Group, softWraps: boolean): P
   const pairsWith = (step: 1 | -1) =>
     paragraphs.flatMap(({ language, texts }, i) => {
       const other = paragraphs[i + step]
-      return language === 'en' && other?.isChinese && other.texts.length === texts.length
-        ? texts.map((en, at) => ({ en, zh: other.texts[at] }))
-        : []
+      if (language !== 'en' || !other?.isChinese) return []
+      if (other.texts.length === texts.length) return texts.map((en, at) => ({ en, zh: other.texts[at] }))
+      // Beside a single line and its translation, a title, a note or a source may stand.
+      if (other.texts.length > 1 && texts.length > 1) return []
+      return step > 0 ? { en: texts.at(-1)!, zh: other.texts[0] } : { en: texts[0], zh: other.texts.at(-1)! }
     })
   const [english, chinese] = [textsIn(false), textsIn(true)]
-  const byPlace =
-    english.length === chinese.length ? english.map((en, i) => ({ en, zh: chinese[i] })).filter(({ en }) => /[A-Za-z]/.test(en)) : []
+  const byPlace = english.length === chinese.length ? english.map((en, i) => ({ en, zh: chinese[i] })) : []
   // A translation may stand behind its paragraph, before it, or behind the whole text.
-  const paragraphPairs = [pairsWith(1), pairsWith(-1), byPlace].reduce((best, pairs) => (fitOf(pairs) > fitOf(best) ? pairs : best))
+  const paragraphPairs = [pairsWith(1), pairsWith(-1), byPlace]
+    .map(pairs => pairs.filter(({ en }) => /[A-Za-z]/.test(en) && !isNote(en)))
+    .reduce((best, pairs) => (fitOf(pairs) > fitOf(best) ? pairs : best))
   if (isAnnotated(rows, english, paragraphPairs)) return whole
   return { ...part, content: english.join('\n\n'), translation: chinese.join('\n\n'), paragraphPairs, bilingual: true }
 }
