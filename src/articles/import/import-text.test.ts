@@ -229,6 +229,12 @@ test('a text in both languages is taken apart', () => {
 
   expect(parseImport([...english, ...chinese].join('\n\n'), '', { softWraps: true }).paragraphPairs).toEqual(pairs)
 
+  const dialogue = lines('Lesson 1 问好', 'Tom: Hi, Anna!', 'Tom：你好，Anna！', 'Anna: Hi!', 'Anna：你好！')
+  expect(parseImport(dialogue).paragraphPairs).toEqual([
+    { en: 'Tom: Hi, Anna!', zh: 'Tom：你好，Anna！' },
+    { en: 'Anna: Hi!', zh: 'Anna：你好！' },
+  ])
+
   // A number is no translation of what follows it.
   expect(parseImport(lines('1.', '她到了。', 'She arrived.', '她到了。')).paragraphPairs).toEqual([{ en: 'She arrived.', zh: '她到了。' }])
 
