@@ -177,7 +177,12 @@ test('lines that end at the edge of a page make one paragraph', () => {
     'And all the boats went home;',
     'The gulls were white as paper on the water',
   )
-  expect(parseImport(poem).content).toBe(poem)
+  const glossary = lines(
+    'harbour: a place on the coast where ships are safe',
+    'gull: a large white bird that lives near the sea',
+    'net: something that is used for catching fish',
+  )
+  for (const text of [poem, glossary]) expect(parseImport(text).content).toBe(text)
 })
 
 test('an English text keeps what stands in it in Chinese', () => {

@@ -69,6 +69,8 @@ function unwrapped(text: string): string {
   const isTitle = (line: string) => line.startsWith('#') || numberedHeading(line) !== null
   const isWithin = (line: string, i: number) =>
     line.length >= SHORTEST_WRAPPED && /[A-Za-z,;-]$/.test(line) && /^[a-z]/.test(lines[i + 1] ?? '')
+  // In a list of words or a poem, no sentence ends in the middle of a line.
+  if (!lines.some(line => /[a-z][.!?]["'”’)]* +["'“‘]?[A-Z]/.test(line))) return text
   if (lines.filter(isWithin).length * 3 <= lines.filter((line, i) => line && lines[i + 1]).length) return text
   const longest = lines.reduce((most, { length }) => Math.max(most, length), 0)
   let joined = ''
