@@ -169,6 +169,8 @@ test('lines that end at the edge of a page make one paragraph', () => {
     'It was raining when the letter came, and nobody in the house had expected one. Mr. Hale read it twice at the window.',
     '“Who is it from?” asked his wife, who stood in the kitchen with a cup of tea and looked at him for a long, long while.',
     'He said nothing.',
+    'Emma: I know this writing. It is your brother’s!',
+    'Hale: Not this time.',
   ]
   const wrapped = paragraphs.map(text => text.replace(/.{40,50}(?= )/g, '$&\n').replace(/\n /g, '\n'))
   expect(parseImport(lines('Chapter 1: The Letter', ...wrapped)).content).toBe(lines('Chapter 1: The Letter', ...paragraphs))

@@ -9,6 +9,7 @@ import {
   type ImportedChapter,
   importedChapter,
   numberedHeading,
+  OPENING,
   pairParagraphs,
   parse,
 } from './headings.ts'
@@ -84,6 +85,7 @@ function unwrapped(text: string): string {
       !HAN.test(before + line) &&
       !isTitle(before) &&
       !isTitle(line) &&
+      !OPENING.test(line) &&
       (/^[a-z]/.test(line) || before.length + word.length > 0.85 * longest)
     if (goesOn) joined = /[A-Za-z]{2}-$/.test(before) && /^[a-z]{2}/.test(line) ? joined.slice(0, -1) : `${joined} `
     else if (i > 0) joined += '\n'

@@ -1,5 +1,5 @@
 import { withoutRadicals } from '../../engine/meaning.ts'
-import { numberedHeading } from './headings.ts'
+import { numberedHeading, OPENING } from './headings.ts'
 
 /** The text of a PDF as it was written: a page knows lines, but no paragraphs. */
 
@@ -105,9 +105,6 @@ function hadRoom({ text, x, end }: PdfLine, before: PdfLine, right: number): boo
   const [word] = /^(?:[\u3001-\u9fff\uff01-\uff5e]|[^\s\u3001-\u9fff\uff01-\uff5e]+)/.exec(text) ?? [text]
   return right - before.end > ((end - x) / text.length) * (word.length + 2)
 }
-
-/** Of a question in an examination, or of what somebody says in a dialogue. */
-const OPENING = /^(?:\d{1,3}[.．、]\s*\D|[A-Z][A-Za-z]{0,15}[:：])/
 
 /** Whether a paragraph begins with `line`, which follows `before` on the same page. */
 function begins(line: PdfLine, before: PdfLine, pitch: number, { left, right }: Column): boolean {
