@@ -1,4 +1,5 @@
 import { AppError } from '../../cloud/errors.ts'
+import { hyphenBetween } from '../../engine/spelling.ts'
 import { importedLines, type Language, type SentencePair } from '../article.ts'
 import {
   checkNumbers,
@@ -87,7 +88,8 @@ function unwrapped(text: string): string {
       !isTitle(line) &&
       !OPENING.test(line) &&
       (/^[a-z]/.test(line) || before.length + word.length > 0.85 * longest)
-    if (goesOn) joined = /[A-Za-z]{2}-$/.test(before) && /^[a-z]{2}/.test(line) ? joined.slice(0, -1) : `${joined} `
+    const hyphen = hyphenBetween(before, line)
+    if (goesOn) joined = hyphen === null ? `${joined} ` : joined.slice(0, -1) + hyphen
     else if (i > 0) joined += '\n'
     joined += line
   }

@@ -1,4 +1,5 @@
 import { withoutRadicals } from '../../engine/meaning.ts'
+import { hyphenBetween } from '../../engine/spelling.ts'
 import { numberedHeading, OPENING } from './headings.ts'
 
 /** The text of a PDF as it was written: a page knows lines, but no paragraphs. */
@@ -129,9 +130,6 @@ const isWrapped = ({ text }: PdfLine, next: PdfLine) =>
   CHINESE_BEGIN.test(next.text) &&
   ![text, next.text].some(line => numberedHeading(line) || line.startsWith('#'))
 
-/** Whether a word is divided at the end of a line. */
-const isDivided = ({ text }: PdfLine, next: PdfLine) => /[A-Za-z]{2}[-\u2010\u00ad]$/.test(text) && /^[a-z]{2}/.test(next.text)
-
 /** Lines end as on the pages; a blank line stands between paragraphs, also those that a page break cuts in two stay whole. */
 export function pagesText(pages: readonly PdfLine[][]): string {
   const cleaned = withoutFurniture(pages)
@@ -152,7 +150,8 @@ export function pagesText(pages: readonly PdfLine[][]): string {
   for (const page of cleaned) {
     for (const column of columnsOf(page)) {
       for (const line of column.lines) {
-        if (last && isDivided(last, line)) text = text.slice(0, -1)
+        const hyphen = last && hyphenBetween(last.text, line.text)
+        if (hyphen !== null) text = text.slice(0, -1) + hyphen
         else if (last) text += between(line !== page[0], last, line, column)
         text += line.text
         last = line

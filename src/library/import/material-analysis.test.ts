@@ -67,6 +67,8 @@ test('a text becomes words, whatever its layout did to it', () => {
     'cafe',
     'D',
   ])
+  const divided = 'old-\nfashioned old-\ner state-\nof-the-\nart part-\nner part-\ntime thirty-\none'
+  expect(words(divided)).toEqual(['old-fashioned', 'older', 'state-of-the-art', 'partner', 'part-time', 'thirty-one'])
 })
 
 test('occurrences are gathered under their word, phrases first and function words last', () => {

@@ -1,5 +1,5 @@
 import { withoutRadicals } from '../../engine/meaning.ts'
-import { normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
+import { hyphenBetween, normalizeVocabularyDisplay, normalizeVocabularyText } from '../../engine/spelling.ts'
 import type { Association, LocalMatchType, MaterialMatcher, Token } from './material-match.ts'
 import { halvesOf } from './pasted-list.ts'
 import { CHINESE, HEADWORD, type LexicalType, lexicalTypeOf, MAX_HEADWORD, MAX_MEANING } from './vocabulary-rows.ts'
@@ -75,7 +75,10 @@ export function cleanExtractedText(value: string): string {
     .replace(/[‘’]/g, "'")
     .replace(/[‐‑‒–−]/g, '-')
     .replace(/(?<!\s)\s*[—―]+\s*/g, ' - ')
-    .replace(/([A-Za-z]{2})-[^\S\n]*\n\s*([a-z]{2})/g, '$1$2')
+    .replace(
+      /(?<=[A-Za-z]{2})-[^\S\n]*\n\s*(?=([a-z]{2,}(?:-[a-z])?))/g,
+      (_, next: string, at: number, all: string) => hyphenBetween(all.slice(Math.max(0, at - 20), at + 1), next)!,
+    )
     .replace(/\r\n?/g, '\n')
     .replace(/[\t\f\v ]+/g, ' ')
     .replace(/\n{3,}/g, '\n\n')
