@@ -1,3 +1,4 @@
+import { isOtherInCapitals } from '../engine/spelling.ts'
 import type { StudyItem } from '../engine/types.ts'
 import { exampleLookupVariants, normalizeExampleWord } from '../engine/word-forms.ts'
 import { isPrivateStudyContent } from '../learning/progress.ts'
@@ -65,6 +66,8 @@ async function sounded(item: StudyItem): Promise<StudyItem> {
 /** Looks a word from a text up, on the device first. Null when nobody has it, or nobody wants it any more; fails when only the backend could tell. */
 export async function lookupExampleWord(rawWord: string, options: ExampleLookupOptions = {}): Promise<ExampleLookupMatch | null> {
   const { wanted = () => true, onMatch } = options
+  // “Mark’s book”
+  const name = rawWord.replace(/['’]s$/, '')
   const word = normalizeExampleWord(rawWord)
   const candidates = exampleLookupVariants(word)
 
@@ -72,8 +75,10 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
     const item = studyContentForQueueItem(currentStudyItem())
     return item?.contentType === 'word' && exampleWordMatchesItem(item, word, wordDetailCache.get(item.contentId)) ? item : null
   }
+  /** An own word book may have “IT”, and no “it”. */
+  const isOther = ({ display_text: text }: DictionarySearchResult) => isOtherInCapitals(text) && !(options.capital && text === name)
   const fitting = (hits: readonly DictionarySearchResult[], candidate: string) =>
-    hits.filter(hit => exampleLookupCandidateMatches(hit, word, candidate))
+    hits.filter(hit => exampleLookupCandidateMatches(hit, word, candidate) && !isOther(hit))
   const show = (result: DictionarySearchResult) => {
     if (result.meaning_zh.trim()) onMatch?.({ item: null, result })
   }
@@ -87,8 +92,6 @@ export async function lookupExampleWord(rawWord: string, options: ExampleLookupO
   }
 
   if (options.capital) {
-    // “Mark’s book”
-    const name = rawWord.replace(/['’]s$/, '')
     const [named, ...others] = await searchPack.search(name, MOST).catch(() => [])
     if (!wanted()) return null
     if (named && isWrittenApart(named) && named.display_text === name) {

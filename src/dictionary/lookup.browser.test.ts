@@ -135,6 +135,11 @@ it('knows “US” from “us” by the capital letters of a text', async () => 
   expect((await lookupExampleWord('May', { capital: true, name: true }))?.item?.meaning).toBe('n. 五月')
   // A person whom the dictionary doesn't name is no other word.
   expect(await lookupExampleWord('Us', { capital: true, name: true })).toBeNull()
+
+  await openLearner({ book: [{ ...item('IT', '信息技术'), contentType: 'unmatched', userWordbookId: '1' }] })
+  vi.mocked(searchPack.search).mockResolvedValue([hit('it', 'pron. 它')])
+  expect((await lookupExampleWord('IT', { capital: true }))?.item?.meaning).toBe('信息技术')
+  for (const word of ['It', 'it']) expect((await lookupExampleWord(word))?.item?.word).toBe('it')
 })
 
 it('makes every word of a sentence a button, whatever letters it has', () => {
