@@ -3,6 +3,7 @@ import type { StudyItem } from '../engine/types.ts'
 import { exampleLookupVariants, normalizeExampleWord } from '../engine/word-forms.ts'
 import { isPrivateStudyContent } from '../learning/progress.ts'
 import { type WordDetailRecord, warmWordStudyDetails, wordDetailCache } from '../learning/word-details.ts'
+import { lookupLocalPhonetics } from '../library/import/material-reader.ts'
 import { studyContentForQueueItem } from '../study/content/content.ts'
 import { currentStudyItem } from '../study/session.ts'
 import { type DictionaryAliasIndex, hitOf, loadDictionarySearchAliasIndex, localDictionaryResults } from './book-hits.ts'
@@ -58,9 +59,7 @@ const isSameWord = (one: DictionarySearchResult, other: DictionarySearchResult) 
 /** The item with the dictionary's transcriptions where it has none, as those of own word books. */
 async function sounded(item: StudyItem): Promise<StudyItem> {
   if (item.ipaUs || item.ipaUk || !isPrivateStudyContent(item)) return item
-  const hits = await searchPack.search(item.word, MOST).catch(() => [])
-  const entry = hits.find(({ display_text: text }) => text === item.word)
-  return entry ? { ...item, ipaUs: entry.ipa_us ?? '', ipaUk: entry.ipa_uk ?? '' } : item
+  return { ...item, ...(await lookupLocalPhonetics(item.word).catch(() => null)) }
 }
 
 /** Looks a word from a text up, on the device first. Null when nobody has it, or nobody wants it any more; fails when only the backend could tell. */

@@ -118,8 +118,8 @@ it('tells all that a tapped word means, in the sheet and in its detail, and leav
 it('takes an own entry for its own spelling only, and how it sounds from the dictionary', async () => {
   const leaves = { ...item('leaves', '叶子'), contentId: 'id-leaf', officialKey: 'leaf', userWordbookId: '1' }
   await openLearner({ book: [leaves] })
-  vi.mocked(searchPack.search).mockImplementation(async text => [hit(text, 'n. 叶', { ipa_us: 'x' })])
-  expect((await lookupExampleWord('leaves'))?.item).toMatchObject({ meaning: '叶子', ipaUs: 'x' })
+  vi.mocked(searchPack.search).mockImplementation(async text => [hit(text, 'n. 叶')])
+  expect((await lookupExampleWord('leaves'))?.item).toMatchObject({ meaning: '叶子', ipaUs: 'liːvz' })
   expect((await lookupExampleWord('leaf'))?.item?.word).toBe('leaf')
   expect((await resolveGlobalDictionaryResult(hit('leaf', 'n. 叶', { word_id: 'id-leaf' })))?.word).toBe('leaf')
 })

@@ -133,8 +133,9 @@ export function createMatcher(index: MaterialMatchIndex) {
 
   /** What a text has can be a form though it is a word as well: “left” there is “leave”. Only those words have other targets. */
   function resolve(input: string, inText = false): Association {
-    // In a text, the capital letter may be that of the sentence.
-    const normalized = normalizeVocabularyText(input).toLowerCase()
+    const text = normalizeVocabularyText(input)
+    // There, the capital letter may be that of the sentence.
+    const normalized = inText ? text.toLowerCase() : text
     const word = words.get(normalized)
     if (word && !(inText && aliases.has(normalized))) return wordMatch(word, normalized, 'exact')
     const rows = aliases.get(normalized) ?? []

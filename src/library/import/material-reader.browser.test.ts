@@ -13,5 +13,10 @@ test('the page asks for the words of a text and for how a word sounds; a refusal
   ])
   await expect(readMaterial('你好')).rejects.toMatchObject({ message: '没有识别到英文单词' })
   expect(await lookupLocalPhonetics(' abandon ')).toMatchObject({ ipaUs: 'əˈbændən' })
+  for (const [word, ipaUs] of [
+    ['us', 'ʌs'],
+    ['US', 'ˌjuːˈes'],
+  ])
+    expect(await lookupLocalPhonetics(word)).toMatchObject({ ipaUs })
   expect(await lookupLocalPhonetics('zyxzyx')).toBeNull()
 })
