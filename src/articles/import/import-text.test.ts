@@ -152,6 +152,15 @@ test('a page’s paragraphs, also short ones and those in columns', () => {
   ])
 })
 
+test('what a browser prints around a page is no part of the text', () => {
+  const pages = ['We waited all afternoon and then', 'went home.'].map((text, i) => [
+    pdfLine(text, 0),
+    pdfLine('1/2/27, 1:13 AM The Daily', -2),
+    pdfLine(`https://example.com/news ${i + 1}/2`, 40),
+  ])
+  expect(pagesText(pages)).toBe('We waited all afternoon and then\nwent home.')
+})
+
 test('a Chinese text with a stray foreign line stays one', () => {
   const story = [
     '昨天我们去了海边。',

@@ -52,15 +52,18 @@ function withoutFurniture(pages: readonly PdfLine[][]): PdfLine[][] {
   })
   const times = new Map<string, number>()
   for (const edge of edges) for (const { text } of edge) times.set(text, (times.get(text) ?? 0) + 1)
-  // The first time, a running head may be the heading itself.
+  const isRepeated = (text: string) => pages.length > 1 && times.get(text)! > Math.min(2, pages.length - 1)
   const seen = new Set<string>()
   return pages.map((page, i) =>
-    page.filter(line => {
+    page.filter((line, at) => {
       const { text } = line
       if (!edges[i].has(line)) return true
-      const isRepeated = seen.has(text) && times.get(text)! > 2
+      // A running head may first be the heading itself.
+      const mayBeHeading = at === 0 && !seen.has(text)
       seen.add(text)
-      return !isRepeated && !(pages.length > 1 && PAGE_NUMBER.test(text))
+      // Browsers print an address with it: “https://example.com/news 1/3”.
+      const isNumber = text.endsWith(` ${i + 1}/${pages.length}`) || (pages.length > 1 && PAGE_NUMBER.test(text))
+      return !isNumber && (mayBeHeading || !isRepeated(text))
     }),
   )
 }
