@@ -97,8 +97,8 @@ export function headingOf(text: string): Heading | null {
   return { title, number: numberedHeading(title)?.number ?? null, marked: true, named: true }
 }
 
-/** Of a question in an examination, or of what somebody says in a dialogue. */
-export const OPENING = /^(?:\d{1,3}[.．、]\s*\D|[A-Z][A-Za-z]{0,15}[:：])/
+/** Of a question or an answer in an examination, or of what somebody says in a dialogue. */
+export const OPENING = /^(?:(?:\d{1,3}|[A-G])[.．、]\s*\D|[A-Z][A-Za-z]{0,15}[:：])/
 
 /** Every line that is a heading, by its position. */
 export interface Headings {

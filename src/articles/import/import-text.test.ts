@@ -152,6 +152,14 @@ test('a page’s paragraphs, also short ones and those in columns', () => {
   ])
 })
 
+test('a wide heading or a picture beside the text makes no paragraphs', () => {
+  const beside = ['We waited for the whole', 'afternoon. He never came.', 'At last we all went home', 'in the rain. At home it']
+  const below = ['was dark and cold, and nobody had thought of', 'the fire.']
+  const page = ['The Longest Afternoon of All the Summer Holidays', ...beside, ...below].map((text, i) => pdfLine(text, i))
+  page[0].height = 20
+  expect(pagesText([page])).toBe(lines(page[0].text, '', ...beside, ...below))
+})
+
 test('what a browser prints around a page is no part of the text', () => {
   const pages = ['We waited all afternoon and then', 'went home.'].map((text, i) => [
     pdfLine(text, 0),

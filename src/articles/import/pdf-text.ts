@@ -80,45 +80,44 @@ function usual(values: readonly number[]): number {
 
 const endsSentence = ({ text }: PdfLine) => /[.!?。！？…:：]["'”’」』）)]*$/.test(text) && !/\b(?:Mrs?|Ms|Dr|Prof|St)\.$/.test(text)
 
-/** Lines below each other, and the edges between which they stand. */
+/** Lines below each other, and where most of them begin. */
 interface Column {
   lines: PdfLine[]
   left: number
-  right: number
 }
 
 function columnsOf(page: readonly PdfLine[]): Column[] {
   const columns: Column[] = []
   for (const [i, line] of page.entries()) {
-    if (i === 0 || line.y > page[i - 1].y) columns.push({ lines: [], left: 0, right: 0 })
-    const column = columns[columns.length - 1]
-    column.lines.push(line)
-    column.right = Math.max(column.right, line.end)
+    if (i === 0 || line.y > page[i - 1].y) columns.push({ lines: [], left: 0 })
+    columns[columns.length - 1].lines.push(line)
   }
   for (const column of columns) column.left = usual(column.lines.map(({ x }) => x))
-  for (const [i, column] of columns.entries()) {
-    const beside = columns[i + 1]?.left - 2 * column.lines[0].height
-    // What stands above two columns is wider than the first of them.
-    if (beside > column.left) column.right = Math.min(column.right, beside)
-  }
   return columns
 }
 
-/** Whether the beginning of `line` would have had room behind the one before. */
-function hadRoom({ text, x, end }: PdfLine, before: PdfLine, right: number): boolean {
+/** How many lines above tell how wide the text is: beside a picture it is narrower, and a heading may be wider. */
+const NEAR = 4
+
+/** Whether the beginning of a line would have had room behind the one before. */
+function hadRoom(lines: readonly PdfLine[], at: number): boolean {
+  const [before, { text, x, end, height }] = [lines[at - 1], lines[at]]
+  const near = lines.slice(Math.max(0, at - 1 - NEAR), at + 2).filter(line => line.height < height * 1.15)
+  const right = near.reduce((most, line) => Math.max(most, line.end), 0)
   const [word] = /^(?:[\u3001-\u9fff\uff01-\uff5e]|[^\s\u3001-\u9fff\uff01-\uff5e]+)/.exec(text) ?? [text]
   return right - before.end > ((end - x) / text.length) * (word.length + 2)
 }
 
-/** Whether a paragraph begins with `line`, which follows `before` on the same page. */
-function begins(line: PdfLine, before: PdfLine, pitch: number, { left, right }: Column): boolean {
+/** Whether a paragraph begins with a line of a column, which follows `before` on the same page. */
+function begins({ lines, left }: Column, at: number, before: PdfLine, pitch: number): boolean {
+  const line = lines[at]
   const gap = before.y - line.y
   // The text goes on in another column.
   if (gap < 0) return endsSentence(before)
   if (gap > pitch * 1.3 || Math.abs(line.height - before.height) > before.height * 0.15) return true
   const isIndented = line.x > left + line.height * 0.8
   if (isIndented && before.x < line.x - line.height / 2) return true
-  return endsSentence(before) && (isIndented || OPENING.test(line.text) || hadRoom(line, before, right))
+  return endsSentence(before) && (isIndented || OPENING.test(line.text) || hadRoom(lines, at))
 }
 
 /** Quotation marks and dashes stand between English sentences as well. */
@@ -140,22 +139,23 @@ export function pagesText(pages: readonly PdfLine[][]): string {
   const pitch = usual(gaps.filter(gap => gap > 0))
   const letters = usual(cleaned.flat().map(({ height }) => height))
   const isHeading = ({ height }: PdfLine) => height > letters * 1.15
-  const between = (samePage: boolean, last: PdfLine, line: PdfLine, column: Column) => {
+  const between = (samePage: boolean, last: PdfLine, column: Column, at: number) => {
+    const line = column.lines[at]
     const goesOn = isWrapped(last, line) ? '' : '\n'
     if (!samePage) return endsSentence(last) || isHeading(line) ? '\n\n' : goesOn
     // A long heading goes on in a second line.
     if (isHeading(last) && isHeading(line) && last.y - line.y < line.height * 2) return ' '
-    return begins(line, last, pitch, column) ? '\n\n' : goesOn
+    return begins(column, at, last, pitch) ? '\n\n' : goesOn
   }
 
   let text = ''
   let last: PdfLine | null = null
   for (const page of cleaned) {
     for (const column of columnsOf(page)) {
-      for (const line of column.lines) {
+      for (const [at, line] of column.lines.entries()) {
         const hyphen = last && hyphenBetween(last.text, line.text)
         if (hyphen !== null) text = text.slice(0, -1) + hyphen
-        else if (last) text += between(line !== page[0], last, line, column)
+        else if (last) text += between(line !== page[0], last, column, at)
         text += line.text
         last = line
       }
