@@ -10,3 +10,7 @@ test.each([
 ])('a file in %s', async (_, bytes) => {
   expect(await readTextFile(new Blob([new Uint8Array(bytes)]))).toBe('don’t')
 })
+
+test('a file that ends with its only accent', async () => {
+  expect(await readTextFile(new Blob([new Uint8Array([0x63, 0x61, 0x66, 0xe9])]))).toBe('café')
+})

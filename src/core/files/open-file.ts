@@ -6,11 +6,10 @@ function isPaired(bytes: Uint8Array): boolean {
   let [pairs, single] = [0, 0]
   for (let i = 0; i < bytes.length; i += 1) {
     if (bytes[i] < 0x80) continue
-    if (bytes[i + 1] < 0x80) single += 1
-    else {
+    if (bytes[i + 1] >= 0x80) {
       pairs += 1
       i += 1
-    }
+    } else single += 1
   }
   return pairs > single
 }
