@@ -148,8 +148,10 @@ test('what is written while a list is being matched is not lost to the answer', 
   await press('[data-action="modal-close"]')
 
   await press('[data-action="import-material"]')
-  await write('#materialImportForm [name="source"]', 'A harbour.')
+  await write('#materialImportForm [name="source"]', 'A citywalk.')
   await press('#materialImportForm [type="submit"]')
+  // Without a meaning it isn't chosen.
+  await write('[data-material-meaning]', '漫步')
   await press('#materialCandidateForm [type="submit"]')
   await write('[data-material-meaning]', '城市漫步')
   await answer()

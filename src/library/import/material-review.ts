@@ -173,8 +173,12 @@ export const reviewInputs: Command[] = [
   },
   {
     on: '[data-material-meaning]',
-    run: changing((candidate, { value }) => {
-      candidate.meaningZh = value
+    run: changing((candidate, input) => {
+      candidate.meaningZh = input.value
+      // Who writes what a word means wants to have it.
+      if (!input.value.trim()) return
+      candidate.selected = true
+      input.closest('li')!.querySelector<HTMLInputElement>('[data-material-select]')!.checked = true
     }),
   },
 ]
