@@ -245,6 +245,10 @@ test('a text in both languages is taken apart', () => {
     ['雨', ...pairs.flatMap(({ en, zh }) => [en, zh])],
     ['Rain', ...pairs.flatMap(({ en, zh }) => [en, zh])],
     ['雨', ...pairs.flatMap(({ en, zh }) => [en, zh]), '来源：中国日报', '重点词汇', 'rain 雨', 'boy 男孩'],
+    [
+      ...pairs.flatMap(({ en, zh }) => [en, zh]),
+      ...['rain 雨', 'boy 男孩', 'why 为什么', 'only 只有', 'again 再次', 'go out 出去', 'out 外面'],
+    ],
     [...chinese, ...english],
     [pairs.map(({ en, zh }) => `${en} ${zh}`).join(' ')],
     [pairs.map(({ en, zh }) => `${zh} ${en}`).join('')],

@@ -298,9 +298,10 @@ const isNote = (text: string) => /[\u3400-\u9fff]$/.test(text) && /[A-Za-z]{2}/.
 
 /** Whether the Chinese of a text in `english` is no translation: notes, a source, what is to be done, or the meanings of a list of words. */
 function isAnnotated(rows: readonly Row[], english: readonly string[], pairs: readonly SentencePair[]): boolean {
+  const translated = pairs.filter(canBelong).length
+  if (translated > 0 && translated * 2 >= english.filter(text => !isNote(text)).length) return false
   const texts = rows.map(({ text }) => text).filter(Boolean)
   if (texts.filter(isNote).length * 2 > texts.length) return true
-  if (pairs.filter(canBelong).length * 2 >= english.length) return false
   const count = (sign: RegExp) => texts.reduce((sum, text) => sum + (text.match(sign)?.length ?? 0), 0)
   return count(/[\u3400-\u9fff]/g) < count(/[A-Za-z]{2,}/g)
 }
