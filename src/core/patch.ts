@@ -106,7 +106,10 @@ function written(field: Field) {
   return field.matches(BOX) ? (field as HTMLInputElement).defaultChecked : field.defaultValue
 }
 
-/** Call it before a field changes, and its result after: what was typed or chosen stays, unless the page writes another value now. */
+/**
+ * Call it before a field changes, and its result after: what was typed or chosen stays, unless the page writes another value now. So a page
+ * that takes a value over is drawn with it, or the value from before could not come back.
+ */
 function keepTyped(field: Field) {
   const [typed, before] = [field.value, written(field)]
   return () => {

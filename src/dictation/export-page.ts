@@ -281,17 +281,9 @@ function changeSettings(control: HTMLElement) {
     return showDictationHistoryPicker()
   }
   captureDictationDraft()
-  if (control.id === 'exportStatus') {
-    // Favourites and the book that is studied have names of their own.
-    changeDictationDraft({ ...WHOLE, title: named ? title : defaultTitle() })
-    for (const [id, value] of [
-      ['dictationTitle', currentDictationDraft().title],
-      ['dictationRangeStart', '1'],
-      ['dictationRangeEnd', ''],
-    ])
-      (document.getElementById(id) as HTMLInputElement).value = value
-  }
-  updateDictationExportControls()
+  // Favourites and the book that is studied have names of their own.
+  if (control.id === 'exportStatus') changeDictationDraft({ ...WHOLE, title: named ? title : defaultTitle() })
+  renderExport()
 }
 
 function choosePrintType({ dataset }: HTMLElement) {

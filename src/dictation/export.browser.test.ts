@@ -8,7 +8,7 @@ import { type CloudProfile, defaultState, state } from '../core/state.ts'
 import { normalizeProgress } from '../engine/progress.ts'
 import type { LearningEvent, ProgressEntry, StudyItem } from '../engine/types.ts'
 import { setLibraryStatus, setStudyItems } from '../learning/current-book.ts'
-import { currentDictationDraft } from './draft.ts'
+import { captureDictationDraft, changeDictationDraft, currentDictationDraft } from './draft.ts'
 import { exportChanges, exportCommands, exportPage } from './export-page.ts'
 import { recordsText, webLearningRecordsExport } from './records-export.ts'
 import { setCustomSelection, setTeacherDictationSource } from './source.ts'
@@ -61,6 +61,20 @@ test('part of a large book goes onto a paper', () => {
   expect(text('.paper')).toBe('Quillora全部词汇 · 第 3—62 项 · 中译英 WordMeaningn. 词3n. 词4n. 词5WordMeaningn. 词6n. 词7n. 词8')
   choose('dictationRangeEnd', '601')
   expect(text('#dictationSelectionCount')).toBe('共 0 题')
+})
+
+test('a day’s words that are chosen once more are what the form says', () => {
+  const chooseDay = () => {
+    setCustomSelection({ ownerId: 'ann', items: [item(7)], day: '2026-03-13', source: 'new' })
+    changeDictationDraft({ range: 'custom' })
+    render()
+  }
+  chooseDay()
+  choose('exportStatus', 'all')
+  chooseDay()
+  captureDictationDraft()
+  expect(currentDictationDraft().range).toBe('custom')
+  exportPage.leave!()
 })
 
 test('official phrases are printed, but no online paper holds them', () => {
