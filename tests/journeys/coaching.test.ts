@@ -130,6 +130,16 @@ test('what could not be read is read again, and a student who joins is there at 
   await button('重新读取').click()
   await page.locator('[data-coaching-word]').first().waitFor()
 
+  // One has learnt the first words, the other hasn't: only what is chosen now is ticked.
+  await page.getByLabel('单词数量').fill('3')
+  await button('标记已学').click()
+  await page.getByText('已选 0 词').waitFor()
+  await page.getByLabel('单词数量').fill('3')
+  await page.getByLabel('选择学生').selectOption('高一（3）班 司马相如兰')
+  await page.getByText('已选 3 词').waitFor()
+  await expect.poll(() => page.locator('[data-coaching-word]:checked').count()).toBe(3)
+  await page.getByLabel('选择学生').selectOption('高一（3）班 赵思源')
+
   await makeAccount('student', { teacher, displayName: '高一（3）班 白芷' })
   await button('首页').click()
   await button('带背').click()

@@ -271,7 +271,7 @@ function wordsMarkup(now: Setup): Markup {
   if (words.length === 0) return html`<section class="card muted">没有符合条件的单词</section>`
   return html`<div class="list">${words.slice(0, now.listed).map(
     item => html`<label class="row">
-        <input type="checkbox" data-coaching-word="${item.contentId}" aria-label="选择 ${item.word}" ${now.selected.has(item.contentId) && html`checked`}>
+        <input type="checkbox" data-coaching-word="${item.contentId}" aria-label="选择 ${item.word}">
         <b class="label" lang="en">${item.word}</b><span class="value">${meaningLines(item).join('；')}</span>
       </label>`,
   )}</div>
@@ -284,6 +284,9 @@ function showSelection(now: Setup) {
   const page = content()
   const count = page.querySelector('[data-coaching-count]')
   if (count) put(count, html`已选 ${selected.size} 词`)
+  for (const box of page.querySelectorAll<HTMLInputElement>('[data-coaching-word]')) {
+    box.checked = selected.has(box.dataset.coachingWord ?? '')
+  }
   for (const action of ['paper', 'print', 'start']) {
     const button = page.querySelector<HTMLButtonElement>(`[data-coaching="${action}"]`)
     if (!button) continue
@@ -321,17 +324,15 @@ function typeAmount(now: Setup, field: HTMLElement) {
   keepSelection(now)
   field.removeAttribute('aria-invalid')
   content().querySelector('.coaching-error')?.remove()
-  for (const box of content().querySelectorAll<HTMLInputElement>('[data-coaching-word]')) {
-    box.checked = now.selected.has(box.dataset.coachingWord ?? '')
-  }
   showSelection(now)
 }
 
 function checkAmount(now: Setup, field: HTMLElement) {
   const typed = field as HTMLInputElement
-  if (isAmount(now, typed.value)) return
-  typed.value = ''
-  now.error = `请输入 1—${candidates(now).length} 的整数`
+  if (!isAmount(now, typed.value)) {
+    typed.value = ''
+    now.error = `请输入 1—${candidates(now).length} 的整数`
+  }
   draw()
 }
 
