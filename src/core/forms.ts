@@ -1,6 +1,7 @@
 import { element, html } from './markup.ts'
 import { pinDialog } from './page/dialogs.ts'
 import { toast } from './page/display.ts'
+import { free, held } from './patch.ts'
 import { pinAccount } from './pin.ts'
 
 /** The operation behind a form. */
@@ -49,6 +50,8 @@ export function refuseForm(form: HTMLFormElement, reason: string, { field: name,
   const concerned = fields.find(field => field.getAttribute('name') === name)
   const field = concerned ?? fields.at(-1)
   if (!field) return
+  const label = field.parentElement as Element
+  held.set(label, label)
   // It describes the field, and is no part of its name.
   field.after(element(html`<small class="failed" id="refusal" aria-hidden="true">${reason}</small>`))
   field.setAttribute('aria-describedby', 'refusal')
@@ -58,8 +61,10 @@ export function refuseForm(form: HTMLFormElement, reason: string, { field: name,
 
 function forgetRefusal(form: HTMLFormElement) {
   const reason = form.querySelector('#refusal')
-  const field = reason?.previousElementSibling
-  reason?.remove()
+  if (!reason) return
+  const field = reason.previousElementSibling
+  held.delete(reason.parentElement as Element)
+  reason.remove()
   field?.removeAttribute('aria-invalid')
   field?.removeAttribute('aria-describedby')
 }
@@ -80,18 +85,13 @@ const busyForm = (form: HTMLFormElement, label: string) =>
     label,
   )
 
-/** Disables a button, perhaps under another label; the result gives both back. */
+/** Disables a button, perhaps under another label, also while the page is drawn anew; the result ends that. */
 export function busyButton(button: Element | undefined, label?: string) {
   if (!(button instanceof HTMLButtonElement)) return () => {}
-  const { textContent } = button
-  button.setAttribute('disabled', 'busy')
+  if (!held.has(button)) held.set(button, button.cloneNode(true))
+  button.disabled = true
   if (label) button.textContent = label
-  return () => {
-    // Drawn anew meanwhile, it says already what holds now.
-    if (button.getAttribute('disabled') !== 'busy') return
-    button.disabled = false
-    if (label) button.textContent = textContent
-  }
+  return () => free(button)
 }
 
 /** Makes a field as high as its text where `field-sizing` doesn't: in Safari and Firefox. */

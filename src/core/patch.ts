@@ -11,6 +11,15 @@ export const patch = (element: Element, markup: Markup) => align(element, parsed
 /** The same for an element itself. */
 export const renew = (element: Element, markup: Markup) => change(element, parsed(markup).firstElementChild as Element)
 
+/** What stays as it is for a while, whatever is drawn, and what it would be by now: a button that is busy, a field that was refused. */
+export const held = new WeakMap<Node, Node>()
+/** Ends that, and brings the element up to date. */
+export function free(element: Element) {
+  const drawn = held.get(element)
+  held.delete(element)
+  if (drawn) change(element, drawn)
+}
+
 function parsed(markup: Markup) {
   const template = document.createElement('template')
   template.innerHTML = markup.text
@@ -71,8 +80,8 @@ function align(present: Node, wanted: Node) {
 export function arrange(parent: Node, nodes: readonly Node[]) {
   let place = parent.firstChild
   for (const node of nodes) {
-    const held = node instanceof Element && node.matches(':focus-within, :active')
-    while (held && place && place !== node) {
+    const inUse = node instanceof Element && node.matches(':focus-within, :active')
+    while (inUse && place && place !== node) {
       const after: ChildNode | null = place.nextSibling
       parent.appendChild(place)
       place = after
@@ -83,6 +92,7 @@ export function arrange(parent: Node, nodes: readonly Node[]) {
 }
 
 function change(old: ChildNode, next: Node) {
+  if (held.has(old)) return held.set(old, next)
   if (old.isEqualNode(next)) return
   if (!(old instanceof Element) || !(next instanceof Element)) {
     old.nodeValue = next.nodeValue

@@ -271,7 +271,7 @@ async function skipDictationAssessment(button: HTMLElement) {
   const paper = view?.paper
   if (!view || !paper?.paperId) return
   const current = pinView()
-  const release = busyButton(button, button.textContent ?? '')
+  const release = busyButton(button)
   try {
     await skipDictationSelfAssessment(paper.paperId)
     if (!current() || paper.result) return
