@@ -181,6 +181,8 @@ async function search(lookup: Lookup, query: string) {
     clearTimeout(late)
     await afterPress()
     if (signal.aborted) return
+    // The best match of a new search stands first.
+    if (shown.size === 0) part(lookup, '.results').scrollTop = 0
     lookup.rows = steadyRows(shown, response.results)
     drawResults(
       lookup,
