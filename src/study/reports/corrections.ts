@@ -18,7 +18,6 @@ import { feedbackStatusMeta, loadWordFeedbackRecords, updateFeedback, WORD_FEEDB
 import { readCurrentCorrectionSnapshot, type WordSnapshot } from '../word-snapshot.ts'
 import {
   buildTxt,
-  type CorrectionFilter,
   type CorrectionGroup,
   countLabel,
   filtered,
@@ -109,16 +108,14 @@ const groupMarkup = (group: CorrectionGroup) =>
     <span class="label"><b lang="en">${group.word}</b><i>${typeLabel(group.type)}</i><small>${countLabel(group)} · ${latestLabel(group)}</small></span>
     <span class="value">查看</span>${icon('next')}</button>`
 
-function choose(changes: Partial<CorrectionFilter>) {
-  change(state.ui.corrections, changes)
-  saveState()
-  render()
-}
-
-function filter(form: HTMLFormElement) {
+/** Shows what the form asks for, of the same status or another one. */
+function filter(status = state.ui.corrections.status) {
+  const form = document.getElementById('correctionFilterForm') as HTMLFormElement
   const [start, end] = [typedIn(form, 'startDate'), typedIn(form, 'endDate')]
   if (start && end && start > end) return toast('开始日期不能晚于结束日期')
-  choose({ search: typedIn(form, 'search').trim(), type: typedIn(form, 'feedbackType') || 'all', start, end })
+  change(state.ui.corrections, { status, search: typedIn(form, 'search').trim(), type: typedIn(form, 'feedbackType') || 'all', start, end })
+  saveState()
+  render()
 }
 
 function exportTxt() {
@@ -200,7 +197,7 @@ async function answer(button: HTMLElement) {
 export const correctionsPage: Page = { draw, leave: forget }
 
 export const correctionCommands: Command[] = [
-  { on: '[data-correction-status]', run: tab => choose({ status: tab.dataset.correctionStatus }) },
+  { on: '[data-correction-status]', run: tab => filter(tab.dataset.correctionStatus) },
   { on: '[data-correction-group]', run: row => showDetail(row.dataset.correctionGroup) },
   { on: '[data-correction-action]', run: answer },
   { on: '[data-action="export-word-corrections"]', run: exportTxt },
@@ -212,4 +209,4 @@ export const correctionCommands: Command[] = [
     },
   },
 ]
-export const correctionSubmits: Command<SubmitEvent>[] = [{ on: '#correctionFilterForm', run: form => filter(form as HTMLFormElement) }]
+export const correctionSubmits: Command<SubmitEvent>[] = [{ on: '#correctionFilterForm', run: () => filter() }]
