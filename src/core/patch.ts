@@ -51,16 +51,21 @@ function thingOf(node: Node) {
 /** Finds what stands there already for each node that is wanted, and takes the rest away. */
 function findOld(present: Node, wanted: readonly Node[]) {
   const found = new Map<Node, ChildNode>()
-  let left = [...present.childNodes]
+  const left = new Set(present.childNodes)
   for (const signOf of [thingOf, kindOf]) {
-    const signs = left.map(signOf)
-    for (const next of wanted) {
-      const at = found.has(next) ? -1 : signs.indexOf(signOf(next))
-      if (at < 0) continue
-      found.set(next, left[at])
-      signs[at] = ''
+    const alike = new Map<string, ChildNode[]>()
+    for (const old of left) {
+      const sign = signOf(old)
+      const others = alike.get(sign) ?? []
+      others.push(old)
+      alike.set(sign, others)
     }
-    left = left.filter((_, at) => signs[at] !== '')
+    for (const next of wanted) {
+      const old = found.has(next) ? undefined : alike.get(signOf(next))?.shift()
+      if (!old) continue
+      found.set(next, old)
+      left.delete(old)
+    }
   }
   for (const old of left) old.remove()
   return found
