@@ -74,6 +74,14 @@ describe('the first day', () => {
     expect(progress).toMatchObject({ reviewStage: 3, nextDue: at(20), lastAttemptAt: NOW, reviewCount: 5 })
   })
 
+  it('goes on after an unfinished word was practised as weak', () => {
+    const begun = { firstStudied: at(11, 9), day0Pass1Completed: true, schedulerSchemaVersion: 6 }
+    const wrong = answer('weak', false, begun)
+    const confirmed = answer('weak', true, answer('weak', true, wrong.progress).progress)
+    expect(confirmed.progress).toMatchObject({ relearningStep: 0, learningStage: 'day0', nextDue: 0, actualReviewedAt: 0 })
+    expect([again(confirmed), confirmed.session.completedTaskItemIds]).toEqual([null, ['word:x']])
+  })
+
   it('ends a first screening after one pass', () => {
     const screened = answer('quick', true)
     expect([again(screened), screened.session.completedTaskItemIds]).toEqual([null, ['word:x']])

@@ -136,6 +136,8 @@ function answerRelearning({ progress, item, id, references, correct, now }: Answ
   if (correct && step === 2) {
     progress.relearningStep = 0
     progress.reviewCorrectStreak = 0
+    // Practised as a weak word before its first day is done: the passes are still to come.
+    if (!day0Passed(progress)) return null
     progress.lastReviewed = now
     progress.actualReviewedAt = now
     progress.nextDue = nextNaturalDay(now)
