@@ -92,7 +92,7 @@ interface Prepared {
 async function prepare(mode: StudyMode, current: () => boolean): Promise<Prepared | null> {
   if (mode === 'review' || mode === 'history') return prepareReview(mode, current)
   // A small book of one's own may have a single phrase.
-  await warmCandidates(WORDS)
+  await warmCandidates()
   if (canResumeSession(mode)) return { resume: true }
   if (mode !== 'weak') return {}
   const items = await inTime(() => startStudyWarmup('weak'), PATIENCE_MS).catch(error => {

@@ -80,7 +80,7 @@ export async function prepareStudyOptions() {
   if (!state.cloudProfile || WORDS.length === 0 || preparedFor === WORDS) return
   preparedFor = WORDS
   if (!(await yieldBackgroundWork(state.cloudProfile.id)) || WORDS.length === 0) return
-  await warmCandidates(WORDS)
+  await warmCandidates()
   if (WORDS.length === 0) return
   poolOf(optionsFor(WORDS[0].contentType, null))
 }

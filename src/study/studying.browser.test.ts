@@ -8,7 +8,7 @@ import { completeInitialLearning, day0Passed } from '../engine/progress.ts'
 import { DAY_MS } from '../engine/study-day.ts'
 import { setPhraseBooks, WORDS } from '../learning/current-book.ts'
 import { dailyRecord } from '../learning/daily-record.ts'
-import { rememberStudyItem } from '../learning/item-cache.ts'
+import { rememberStudyItem, studyItemCache } from '../learning/item-cache.ts'
 import { allDueProgressEntries } from '../learning/lists.ts'
 import { advanceStudyQuestion, enterItemStudy, showPreviousStudyReview, skipCurrentQuestion } from './advance.ts'
 import { beginStudySession } from './begin.ts'
@@ -170,6 +170,28 @@ it('asks the only phrase of an own book beside official ones', async () => {
   expect(state.study.question).toMatchObject({ contentId: own.contentId, options: { length: 4 } })
   // It names no part of speech, so the others don't either.
   expect(state.study.question?.options.map(({ label }) => label).filter(label => /^[a-z]+\./.test(label))).toEqual([])
+})
+
+it('practises a weak phrase while a word book is studied, also when the page was closed meanwhile', async () => {
+  const phrases = sampleBook(16, 'phrase')
+  const rows = phrases.map(({ contentId, word, meaning }) => ({ phrase_id: contentId, display: word, meaning_zh: meaning }))
+  vi.mocked(getStudyCandidateItems).mockResolvedValue(rows as never)
+  await openLearner()
+  setPhraseBooks([{ id: 'p', code: 'phrase_zhongkao', name: '中考' } as never])
+  const { contentType, contentId } = phrases[0]
+  state.progress[`phrase:${contentId}`] = { ...completeInitialLearning({ contentType, contentId }), weaknessScore: 5 }
+  rememberStudyItem(phrases[0] as never)
+  await beginStudySession('weak')
+  expect(state.study.question).toMatchObject({ contentId, options: { length: 4 } })
+
+  await tap(false)
+  enterItemStudy()
+  await reopen()
+  studyItemCache.clear()
+  navigateTo('home')
+  await beginStudySession('weak')
+  advanceStudyQuestion()
+  expect(state.study.question).toMatchObject({ contentId, options: { length: 4 } })
 })
 
 it('reviews a word beside those of its own book, not only beside the easy ones in study', async () => {

@@ -1,6 +1,7 @@
 import { getStudyCandidateItems } from '../../cloud/content.ts'
 import { inTime } from '../../core/failure.ts'
 import { pinAccount } from '../../core/pin.ts'
+import { state } from '../../core/state.ts'
 import { studyItemCacheKey } from '../../engine/items.ts'
 import { QUESTION_OPTIONS } from '../../engine/options.ts'
 import type { ContentType, StudyItem } from '../../engine/types.ts'
@@ -16,6 +17,9 @@ const kindOf = ({ contentType }: { contentType: ContentType }): Kind => (content
 const countOf = (kind: Kind) =>
   new Set([...WORDS, ...studyItemCache.values()].flatMap(item => (item.contentType === kind ? studyItemCacheKey(item) : []))).size
 
+/** The book's items, and those of the running session, which may be of other books. */
+const inStudy = () => [...WORDS, ...(state.study.session?.contentPool ?? [])]
+
 /** Nobody waits longer for a better question. */
 const PATIENCE_MS = 10_000
 
@@ -23,7 +27,7 @@ const PATIENCE_MS = 10_000
  * Brings official words or phrases for the wrong options, where fewer than a question shows are at hand: from the device, else from the
  * backend. Never fails: whether there are enough then, the question tells.
  */
-export async function warmCandidates(items: readonly StudyItem[]): Promise<void> {
+export async function warmCandidates(items: readonly StudyItem[] = inStudy()): Promise<void> {
   for (const kind of new Set(items.map(kindOf))) {
     if (countOf(kind) >= QUESTION_OPTIONS) continue
     const studied = items.find(item => kindOf(item) === kind)?.bookCode

@@ -4,6 +4,7 @@ import { weakestFirst } from '../../engine/weakness.ts'
 import { currentStudyContentByIdentity, studyItemsForProgressEntries } from '../../learning/item-content.ts'
 import { allDueProgressEntries, allWeakProgressEntries, historicalDueProgressEntries } from '../../learning/lists.ts'
 import { processedStudyDay } from '../../learning/study-day.ts'
+import { warmCandidates } from './candidates.ts'
 import { hydrateProgressStudyItems } from './hydrate.ts'
 
 /** Today's review, as far as its content is at hand. */
@@ -25,9 +26,10 @@ export function weakWords(): WeakWord[] {
   return weakestFirst(rows, Date.now(), processedStudyDay())
 }
 
-/** The weak items, once their content is loaded; none when another account signs in meanwhile. */
+/** The weak items with their content, and enough others to make wrong options from; none when another account signs in meanwhile. */
 export async function warmWeakStudyItems(): Promise<StudyItem[]> {
   const owner = state.cloudProfile?.id
   await hydrateProgressStudyItems(allWeakProgressEntries())
+  await warmCandidates(weakWords().map(({ word }) => word))
   return state.cloudProfile?.id === owner ? weakWords().map(({ word }) => word) : []
 }
