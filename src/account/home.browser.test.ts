@@ -69,6 +69,9 @@ it('follows answers, marks, a reload and a new study day', async () => {
     rows: ['0词'],
   })
 
+  // A word that was only begun is still to do.
+  await study('new', [], 1)
+  expect(home().figures).toEqual(['今日新学1/2', '今日复习0/0', '剩余任务2'])
   await study('new')
   const evening = {
     today: ['今日新学2/2', '待复习0', '再学10个', '复习'],

@@ -272,9 +272,8 @@ export function todayTaskMetrics({ due: dueEntries, book }: TaskOptions = {}): T
   })
 }
 
-/** How many items today's task still has. Those that were only begun count as learnt, and are named once nothing else is left. */
-export const leftToday = ({ complete, remainingNew, due, pendingNewQueue }: TodayTaskMetrics) =>
-  complete ? 0 : remainingNew + due || pendingNewQueue
+/** How many items today's task still has: a new one is left until its first day is done. Without a book at hand only the target tells of those. */
+export const leftToday = ({ remainingNew, pendingNewQueue, due }: TodayTaskMetrics) => Math.max(remainingNew, pendingNewQueue) + due
 
 /** How long the rest of today's task takes. */
 export function remainingEstimate({ remainingNew, due, complete }: Pick<TodayTaskMetrics, 'remainingNew' | 'due' | 'complete'>): string {
