@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { features } from '../core/features.ts'
 import type { AndroidHost } from '../core/host.ts'
+import { content } from '../core/markup.ts'
 import { setAuthLoading } from '../core/page/gate.ts'
 import { render } from '../core/page/render.ts'
 import { state } from '../core/state.ts'
@@ -12,7 +13,8 @@ import { setLibraryStatus, setStudyItems, WORDS } from '../learning/current-book
 import { dailyRecord } from '../learning/daily-record.ts'
 import { openLearner } from '../study/study.fixture.ts'
 import { followSurfaces, handleLearningSurfaceAction } from './surface-actions.ts'
-import { nativeLearningSurfaceSettings, refreshLearningSurfaceSnapshot } from './surfaces.ts'
+import { nativeLearningSurfaceSettings, refreshBeforeHiding, refreshLearningSurfaceSnapshot } from './surfaces.ts'
+import { renderLearningSurfaces } from './surfaces-page.ts'
 
 /** Keeps what it is given, as a phone does. */
 function openPhone() {
@@ -134,6 +136,17 @@ it('drops what the phone refuses, and reads settings of any kind', async () => {
     'today_review',
     'today_learned',
   ])
+})
+
+it('tells on its page what the phone has been given since the page was drawn', async () => {
+  features.pages['learning-surfaces'] = { draw: renderLearningSurfaces }
+  study(WORDS[0], Date.now() - 9 * DAY_MS, Date.now() - DAY_MS)
+  state.route = 'learning-surfaces'
+  render()
+  const told = () => content().querySelector('.muted')?.textContent
+  expect(told()).toBe('0 个待复习')
+  refreshBeforeHiding()
+  await expect.poll(told).toBe('1 个待复习')
 })
 
 it('does what the widget asks for as soon as the application is ready', async () => {

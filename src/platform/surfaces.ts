@@ -1,5 +1,6 @@
 import { learningCommitSettled } from '../core/answer-lock.ts'
 import { inTime } from '../core/failure.ts'
+import { features } from '../core/features.ts'
 import { type AndroidHost, android } from '../core/host.ts'
 import { yieldBackgroundWork } from '../core/idle.ts'
 import { startupPending } from '../core/page/startup.ts'
@@ -98,8 +99,10 @@ export function scheduleLearningSurfaceSnapshot() {
   if (ready()) timer = setTimeout(refreshNow, PAUSE_MS)
 }
 
-function refreshNow() {
-  refreshLearningSurfaceSnapshot().catch(error => console.warn('Learning surface refresh failed', error))
+async function refreshNow() {
+  const stored = await refreshLearningSurfaceSnapshot().catch(error => console.warn('Learning surface refresh failed', error))
+  // Not by `render`: that asks for the next refresh.
+  if (stored && state.route === 'learning-surfaces') features.pages['learning-surfaces']?.draw()
 }
 
 /** The learner leaves the application, and looks at the home screen. */
