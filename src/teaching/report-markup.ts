@@ -61,7 +61,9 @@ export function factsMarkup(report: LearningReportModel): Markup {
     ({ word, wrong_count }) => html`<li><b lang="en">${word}</b> <span>首次答错 ${wrong_count} 次</span></li>`,
   )
   const words =
-    mistakes.length > 0 ? html`<ol class="report-mistakes">${mistakes}</ol>` : html`<p class="report-empty-copy">本期没有首次答错记录</p>`
+    mistakes.length > 0
+      ? html`<ol class="report-mistakes">${mistakes}</ol>`
+      : report.flawless && html`<p class="report-empty-copy">本期没有首次答错记录</p>`
   const row = (cells: readonly string[]) => html`<tr>${cells.map(cell => html`<td>${cell}</td>`)}</tr>`
   return html`<dl class="report-metrics">${pairs(report.core)}</dl>${
     report.reportType === 'daily'
@@ -69,7 +71,7 @@ export function factsMarkup(report: LearningReportModel): Markup {
           figuresMarkup('今日完成情况', report.completion),
           figuresMarkup('单词学习', report.wordStats),
           figuresMarkup('词组学习', report.phraseStats),
-          section('今日重点词汇', words),
+          words && section('今日重点词汇', words),
         ]
       : [
           section(
@@ -78,7 +80,7 @@ export function factsMarkup(report: LearningReportModel): Markup {
           ),
           figuresMarkup('当前词汇状态', report.vocabularyStates),
           figuresMarkup('本周词组学习', report.phraseStats),
-          section('本周重点词汇', words),
+          words && section('本周重点词汇', words),
         ]
   }`
 }

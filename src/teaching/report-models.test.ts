@@ -29,6 +29,9 @@ it('tells of a day', () => {
   expect(targetOn({ new_words: 4, new_phrases: 2, target_new: 10 }), 'phrases count as well').toBe('6/10')
   expect(targetOn({ new_words: 5, target_new: 40, task_new: 5 }), "nothing but a teacher's book").toBe('5/5')
 
+  const flawlessWith = (daily: object) => buildDaily({ ...nobody, daily } as DailyReport, '2026-03-07').flawless
+  expect([{ phrase_correct_answers: 1 }, { phrase_wrong_answers: 1 }, { wrong_answers: 1 }].map(flawlessWith)).toEqual([true, false, false])
+
   const empty = buildDaily({ ...nobody, daily: null }, '2026-03-07')
   expect(empty.core.map(({ value }) => value)).toEqual(['0', '0', '—', '0秒'])
   expect(written(empty.completion)).toEqual({ 有效作答: '0次' })

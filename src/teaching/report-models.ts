@@ -69,7 +69,10 @@ interface Report<Type extends ReportType, Pdf> {
   core: Figure[]
   /** Empty when no phrases were studied. */
   phraseStats: Figure[]
+  /** Official words alone. */
   topMistakes: TopMistake[]
+  /** No first answer was wrong, of whatever kind. */
+  flawless: boolean
   note: { teacherComment: string; nextPeriodPlan: string }
   pdf: Pdf
 }
@@ -152,6 +155,7 @@ export function buildDaily(bundle: DailyReport, date: StudyDay): DailyReportMode
         })
       : [],
     topMistakes,
+    flawless: day.wordWrong + day.phraseWrong === 0,
     note: noteOf(bundle),
     pdf: dailyPdf(bundle, date, day, topMistakes),
   }
@@ -252,6 +256,7 @@ export function buildWeekly(bundle: WeeklyReport, monday: StudyDay): WeeklyRepor
           })
         : [],
     topMistakes,
+    flawless: week.wordWrong + week.phraseWrong === 0,
     note: noteOf(bundle),
     pdf: weeklyPdf(bundle, week, states, topMistakes),
   }
