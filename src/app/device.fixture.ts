@@ -37,7 +37,7 @@ const pause = (ms = 5) => new Promise(resolve => setTimeout(resolve, ms))
 /** The page is opened. `told`: it sends and asks only when a test tells it to. */
 export async function open(told = true) {
   if (told) {
-    features.flush = { async flushCloudSync() {} }
+    features.sendAndLook = async () => {}
     features.profileRefresh = { async refreshCloudProfileIfNeeded() {} }
   }
   start()

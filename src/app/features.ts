@@ -14,7 +14,7 @@ import * as studyTimer from '../study/plan/timer.ts'
 import * as profileRefresh from './profile-refresh.ts'
 import { doors } from './rooms.ts'
 
-change(features, { doors, flush: { flushCloudSync: profileRefresh.sendAndLook }, profileRefresh, studyTimer })
+change(features, { doors, profileRefresh, sendAndLook: profileRefresh.sendAndLook, studyTimer })
 
 /** Buttons on the pages of many rooms read a text aloud; the voice comes with the cards. */
 const speechCommand: Command = {

@@ -21,7 +21,7 @@ export interface Features {
   /** Those of the open rooms. */
   pages: Partial<Record<Route, Page>>
   profileRefresh: Pick<typeof import('../app/profile-refresh.ts'), 'refreshCloudProfileIfNeeded'>
-  flush: Pick<typeof import('../sync/flush.ts'), 'flushCloudSync'>
+  sendAndLook: typeof import('../app/profile-refresh.ts').sendAndLook
   studyTimer: typeof import('../study/plan/timer.ts')
 }
 export const features = {} as Features

@@ -4,12 +4,12 @@ import { features } from './features.ts'
 import { addAnswer, clearMark, markUnsent, refuse, takeAnswers, unsentAnswer, waitingKeys, whyUnsent } from './outbox.ts'
 import { type CloudProfile, defaultState, replaceState, state } from './state.ts'
 
-const flushCloudSync = vi.fn(async () => {})
+const sendAndLook = vi.fn(async () => {})
 beforeEach(() => {
   vi.useFakeTimers()
   replaceState(defaultState())
   state.cloudProfile = { id: 'ann' } as CloudProfile
-  features.flush = { flushCloudSync }
+  features.sendAndLook = sendAndLook
 })
 afterEach(() => vi.useRealTimers())
 
@@ -18,9 +18,9 @@ it('sends two seconds after the last change, and every ten seconds to whoever ne
     markUnsent('progress', 'id:a', second)
     vi.advanceTimersByTime(1500)
   }
-  expect(flushCloudSync).toHaveBeenCalledTimes(2)
+  expect(sendAndLook).toHaveBeenCalledTimes(2)
   vi.advanceTimersByTime(60_000)
-  expect(flushCloudSync).toHaveBeenCalledTimes(3)
+  expect(sendAndLook).toHaveBeenCalledTimes(3)
 })
 
 it('tells why something waits; a change made while the last one was on its way keeps its mark', () => {

@@ -165,7 +165,7 @@ export function scheduleCloudSync(delay = PAUSE_MS) {
   latest = Math.min(latest, now + Math.max(delay, LONGEST_MS))
   const send = () => {
     latest = Number.POSITIVE_INFINITY
-    void features.flush.flushCloudSync()
+    void features.sendAndLook()
   }
   timer = setTimeout(send, Math.min(delay, latest - now))
 }

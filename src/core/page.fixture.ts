@@ -15,7 +15,7 @@ export function openTestPage(pages: Partial<Record<Route, Partial<Page>>> = {}) 
     Object.keys(routes).map(route => [route, { ...titled(route), ...pages[route as Route] }]),
   ) as unknown as Record<Route, Page>
   // Nothing is sent.
-  features.flush = { async flushCloudSync() {} }
+  features.sendAndLook = async () => {}
   features.studyTimer = { syncStudyTimer() {}, shouldRunStudyTimer: () => false, recordStudyTime() {}, studyingSince: () => 0 }
   render()
   return state

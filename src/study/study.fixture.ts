@@ -20,7 +20,7 @@ export async function openLearner({ owner = 'ann', words = 40, dailyNew = 3, boo
   localStorage.clear()
   openTestPage({ study: studyPage })
   // Nothing is sent.
-  features.flush = { async flushCloudSync() {} } as unknown as typeof features.flush
+  features.sendAndLook = async () => {}
   setWebLearningHydratedOwner(null)
   await webLearningWritesSettled()
   await clearOwner(owner)

@@ -91,7 +91,7 @@ beforeEach(() => {
   localStorage.clear()
   openTestPage()
   // Nothing is sent by itself.
-  features.flush = { async flushCloudSync() {} }
+  features.sendAndLook = async () => {}
 })
 afterEach(() => {
   vi.restoreAllMocks()

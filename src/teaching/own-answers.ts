@@ -1,8 +1,8 @@
 import { inTime } from '../core/failure.ts'
-import { features } from '../core/features.ts'
 import { hasPendingCloudChanges } from '../core/outbox.ts'
 import { readDailyRecord } from '../learning/daily-record.ts'
 import { currentStudyDay } from '../learning/study-day.ts'
+import { flushCloudSync } from '../sync/flush.ts'
 
 /** What the backend counts of the learner's own answers has to know the latest of them. */
 
@@ -16,5 +16,5 @@ export function answersToday(): string {
 
 /** Sends the answers that wait on this device, unless the line is too slow for them. */
 export async function sendAnswers(): Promise<void> {
-  if (hasPendingCloudChanges()) await inTime(() => features.flush.flushCloudSync(), PATIENCE_MS).catch(() => {})
+  if (hasPendingCloudChanges()) await inTime(flushCloudSync, PATIENCE_MS).catch(() => {})
 }

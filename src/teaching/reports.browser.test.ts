@@ -9,14 +9,15 @@ import {
   type WeeklyReport,
 } from '../cloud/teaching/reports.ts'
 import { type Command, match } from '../core/commands.ts'
-import { features } from '../core/features.ts'
 import { render } from '../core/page/render.ts'
 import { openTestPage } from '../core/page.fixture.ts'
 import { type CloudProfile, state } from '../core/state.ts'
+import { flushCloudSync } from '../sync/flush.ts'
 import { openReports } from './reports.ts'
 import * as room from './room.ts'
 
 vi.mock('../cloud/teaching/reports.ts', { spy: true })
+vi.mock('../sync/flush.ts', { spy: true })
 
 const profile = { id: 'lin', display_name: '林晓', email: '', avatar_url: null, role: 'student', created_at: '' } as const
 const report = (new_words: number, comment = '') =>
@@ -116,8 +117,7 @@ it('keeps what the teacher is writing while newer figures come, and what was not
 })
 
 it("sends a learner's latest answers before it counts them", async () => {
-  const sent = vi.fn(async () => {})
-  features.flush = { flushCloudSync: sent }
+  const sent = vi.mocked(flushCloudSync).mockResolvedValue()
   state.pendingSync.daily['2026-03-07'] = 1
   openReports('lin')
   await expect.poll(page).toContain('新学单词')

@@ -15,7 +15,7 @@ const section = { content: 'One.\r\nTwo.', translation: '', translatedFromLangua
 const text: ReadText = { articleId: 'article:1', chapterId: 'chapter-002', sections: [{ ...section, content: 'Zero.' }, section], index: 1 }
 
 beforeEach(async () => {
-  features.flush = { async flushCloudSync() {} }
+  features.sendAndLook = async () => {}
   clearAccountState()
   ann = await makeAccount()
   signInAs(ann)
