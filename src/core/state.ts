@@ -3,7 +3,7 @@ import type { Profile } from '../cloud/rows.ts'
 import type { CoachingOverview } from '../cloud/teaching/coaching.ts'
 import type { DictationDraft } from '../dictation/draft.ts'
 import { change } from '../engine/change.ts'
-import type { DailySyncState } from '../engine/daily-sync.ts'
+import type { DailySyncState, DayCounts } from '../engine/daily-sync.ts'
 import type {
   ContentMark,
   ItemIdentityKey,
@@ -35,19 +35,7 @@ export type StudyPhase = 'QUESTION' | 'FEEDBACK' | 'ITEM_STUDY'
 export type SyncStatus = 'local' | 'syncing' | 'synced' | 'error'
 
 /** One study day's counters. */
-export interface DailyActivityRecord {
-  newLearned: number
-  reviewActions: number
-  totalActions: number
-  studySeconds: number
-  correctAnswers: number
-  wrongAnswers: number
-  newPhrases: number
-  phraseReviewActions: number
-  phraseTotalActions: number
-  phraseStudySeconds: number
-  phraseCorrectAnswers: number
-  phraseWrongAnswers: number
+export interface DailyActivityRecord extends DayCounts {
   newWordIds: string[]
   reviewWordIds: string[]
   newPhraseIds: string[]

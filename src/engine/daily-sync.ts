@@ -3,6 +3,13 @@ import { clone } from './clone.ts'
 import { timestampOf } from './study-day.ts'
 import type { StudyDay } from './types.ts'
 
+/** The counters of items, each of which counts once a day, with their columns. */
+export const ITEM_COUNTERS = [
+  ['newLearned', 'new_words'],
+  ['reviewActions', 'reviewed_words'],
+  ['newPhrases', 'new_phrases'],
+  ['phraseReviewActions', 'reviewed_phrases'],
+] as const
 /** The counters that devices add up, with their columns. */
 export const COUNTERS = [
   ['studySeconds', 'study_seconds'],
@@ -15,7 +22,10 @@ export const COUNTERS = [
   ['phraseWrongAnswers', 'phrase_wrong_answers'],
 ] as const
 export type Counter = (typeof COUNTERS)[number][0]
-type CounterColumn = (typeof COUNTERS)[number][1]
+/** All that is counted of a study day. */
+export const DAY_COUNTERS = [...ITEM_COUNTERS, ...COUNTERS] as const
+export type DayCounts = Record<(typeof DAY_COUNTERS)[number][0], number>
+export type DayColumns = Record<(typeof DAY_COUNTERS)[number][1], number>
 export type Counts = Partial<Record<Counter, number>>
 export interface BookTime {
   studySeconds: number
@@ -47,9 +57,7 @@ export interface DailySyncState {
   batch: DailyIncrementBatch | null
 }
 /** A day's row of the backend. */
-export type RemoteDailyRow = { study_date: string; updated_at?: string | null } & Partial<
-  Record<CounterColumn | 'new_words' | 'reviewed_words' | 'new_phrases' | 'reviewed_phrases', number | null>
->
+export type RemoteDailyRow = { study_date: string; updated_at?: string | null } & { [Column in keyof DayColumns]?: number | null }
 interface BookTimeRow {
   wordbook_id: string
   study_seconds?: number | null
@@ -67,19 +75,14 @@ const TIMES = [
 
 const countsOf = (record: DailyActivityRecord): Counts => Object.fromEntries(COUNTERS.map(([name]) => [name, record[name] || 0]))
 
+/** A day's counters as the backend spells them, and back. */
+export const columnsOf = (record: Partial<DayCounts>) =>
+  Object.fromEntries(DAY_COUNTERS.map(([name, column]) => [column, record[name] || 0])) as DayColumns
+const countersOf = (row: Partial<RemoteDailyRow>) =>
+  Object.fromEntries(DAY_COUNTERS.map(([name, column]) => [name, row[column] || 0])) as DayCounts
+
 const emptyRecord = (): DailyActivityRecord => ({
-  newLearned: 0,
-  reviewActions: 0,
-  totalActions: 0,
-  studySeconds: 0,
-  correctAnswers: 0,
-  wrongAnswers: 0,
-  newPhrases: 0,
-  phraseReviewActions: 0,
-  phraseTotalActions: 0,
-  phraseStudySeconds: 0,
-  phraseCorrectAnswers: 0,
-  phraseWrongAnswers: 0,
+  ...countersOf({}),
   newWordIds: [],
   reviewWordIds: [],
   newPhraseIds: [],
@@ -153,9 +156,7 @@ export function mergeRemoteRecord(
   captureChanges(local)
 
   const merged = remoteClock > (local.updatedAt || 0) ? recordFromRow(row, local, remoteClock) : local
-  for (const name of ['newLearned', 'newPhrases', 'reviewActions', 'phraseReviewActions'] as const) {
-    merged[name] = Math.max(merged[name] || 0, local[name] || 0)
-  }
+  for (const [name] of ITEM_COUNTERS) merged[name] = Math.max(merged[name] || 0, local[name] || 0)
   for (const [name, column] of COUNTERS) {
     const own = local[name] || 0
     const remote = row[column] || 0
@@ -170,19 +171,7 @@ export function mergeRemoteRecord(
 function recordFromRow(row: RemoteDailyRow, local: DailyActivityRecord | null, updatedAt: number): DailyActivityRecord {
   const list = (ids: string[] | undefined) => (Array.isArray(ids) ? ids : [])
   return {
-    newLearned: row.new_words || 0,
-    reviewActions: row.reviewed_words || 0,
-    totalActions: row.total_actions || 0,
-    studySeconds: row.study_seconds || 0,
-    correctAnswers: row.correct_answers || 0,
-    wrongAnswers: row.wrong_answers || 0,
-    // Older backends have no columns for phrases.
-    newPhrases: row.new_phrases ?? local?.newPhrases ?? 0,
-    phraseReviewActions: row.reviewed_phrases ?? local?.phraseReviewActions ?? 0,
-    phraseTotalActions: row.phrase_total_actions ?? local?.phraseTotalActions ?? 0,
-    phraseStudySeconds: row.phrase_study_seconds ?? local?.phraseStudySeconds ?? 0,
-    phraseCorrectAnswers: row.phrase_correct_answers ?? local?.phraseCorrectAnswers ?? 0,
-    phraseWrongAnswers: row.phrase_wrong_answers ?? local?.phraseWrongAnswers ?? 0,
+    ...countersOf(row),
     newWordIds: list(local?.newWordIds),
     reviewWordIds: list(local?.reviewWordIds),
     newPhraseIds: list(local?.newPhraseIds),

@@ -8,9 +8,11 @@ import { progressIsWhole, storeDay } from '../core/store/persist.ts'
 import { change } from '../engine/change.ts'
 import {
   acknowledgeBatch,
+  columnsOf,
   type DailyAcknowledgement,
   type DailyIncrementBatch,
   hasPending,
+  ITEM_COUNTERS,
   mergeBookTime,
   mergeRemoteRecord,
   prepareBatch,
@@ -42,13 +44,6 @@ const withDeviceClock = <Row extends object>(row: Row): Row & { updated_at: stri
   const { client_state_updated_at: clock, updated_at } = row as Partial<PastDayRow>
   return { ...row, updated_at: clock ?? updated_at ?? null }
 }
-
-const DISTINCT = [
-  ['newLearned', 'new_words'],
-  ['reviewActions', 'reviewed_words'],
-  ['newPhrases', 'new_phrases'],
-  ['phraseReviewActions', 'reviewed_phrases'],
-] as const
 
 /** Takes over the day's plan unless this device has a later one. `newer`: the row is newer than the record, for days that nobody planned. */
 function takePlan(day: StudyDay, record: DailyActivityRecord, row: Partial<PastDayRow>, newer: boolean) {
@@ -97,7 +92,7 @@ export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []
     const before = JSON.stringify(local)
     const record = mergeRemoteRecord(local, sent as RemoteDailyRow, unsentMark('daily', day) !== undefined)
     activity[day] = record
-    for (const [field, column] of DISTINCT) record[field] = Math.max(record[field], row[column] ?? 0)
+    for (const [field, column] of ITEM_COUNTERS) record[field] = Math.max(record[field], row[column] ?? 0)
     takePlan(day, record, row, !local || remoteClock > localClock)
     const task = (remoteClock > localClock ? row.task_new : undefined) ?? taskTarget
     if (task) record.taskTarget = task
@@ -105,7 +100,7 @@ export function mergeRemoteDaily(rows: readonly Remote<PastDayRow>[] | null = []
     if (whole && day === currentStudyDay() && !listsItems(local) && hasLostItems(day)) keepGoneItems(day, record)
     if (isRecounted(day, local)) reconcileDailyRecord(day, record)
     // What this device has counted from the progress of all of them is news to the others.
-    const counted = DISTINCT.some(([field, column]) => record[field] > (row[column] ?? 0))
+    const counted = ITEM_COUNTERS.some(([field, column]) => record[field] > (row[column] ?? 0))
     if (local && (localClock > remoteClock || counted)) markUnsent('daily', day, localClock)
     if (JSON.stringify(record) !== before) changed.push(day)
   }
@@ -133,21 +128,10 @@ export function studyDailyRow(day: StudyDay, stages: StageCounts): StudyDailyRow
     // The learner's other devices take over what was planned.
     target_new: record.plannedAt ? own : (record.askedTarget ?? own),
     task_new: record.taskTarget ?? 0,
-    new_words: record.newLearned,
-    reviewed_words: record.reviewActions,
+    ...columnsOf(record),
     mastered_words: stages.mastered,
     fuzzy_words: stages.consolidating,
     unknown_words: stages.learning,
-    study_seconds: record.studySeconds,
-    total_actions: record.totalActions,
-    correct_answers: record.correctAnswers || 0,
-    wrong_answers: record.wrongAnswers || 0,
-    new_phrases: record.newPhrases,
-    reviewed_phrases: record.phraseReviewActions,
-    phrase_study_seconds: record.phraseStudySeconds,
-    phrase_total_actions: record.phraseTotalActions,
-    phrase_correct_answers: record.phraseCorrectAnswers,
-    phrase_wrong_answers: record.phraseWrongAnswers,
     planned_at: isoTime(record.plannedAt),
     updated_at: isoTime(record.updatedAt) ?? isoTime(unsentMark('daily', day)) ?? new Date().toISOString(),
   }

@@ -5,11 +5,10 @@ import { buildDaily, buildWeekly, dailyStats, type Figure } from './report-model
 const nobody = { profile: null, note: null, topMistakes: [] }
 const written = (figures: readonly Figure[]) => Object.fromEntries(figures.map(({ label, value }) => [label, value]))
 
-it("reads a day's counters as the backend or the device spells them", () => {
+it("reads a day's counters", () => {
   const cases: [row: object | null, wordNew: number, active: boolean][] = [
-    [{ newLearned: 5 }, 5, true],
-    [{ new_words: 0, newLearned: 5 }, 0, false],
-    [{ new_words: null, newLearned: 5 }, 5, true],
+    [{ new_words: 5 }, 5, true],
+    [{ new_words: null }, 0, false],
     [{ new_words: -4, correct_answers: 'x' }, 0, false],
     [{ study_seconds: 900 }, 0, false],
     [{ phrase_total_actions: 1 }, 0, true],

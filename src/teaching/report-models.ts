@@ -1,28 +1,29 @@
 import type { DailyReport, ReportType, TeacherNote, TopMistake, WeeklyReport } from '../cloud/teaching/reports.ts'
 import { wordStages } from '../cloud/teaching/students.ts'
 import { state } from '../core/state.ts'
+import type { Loose } from '../engine/loose.ts'
 import { addStudyDays } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
 import { type DailyRow, normalizeDailyRows } from './statistics.ts'
 
 /** What a report says of a day or a week. Hosts write it into a file of their own: its names and texts are fixed. */
 
-/** A day's counters, as the backend spells them and as the device does. The first that is there counts. */
+/** What the reports call a day's counters. */
 const COUNTERS = {
-  wordNew: ['new_words', 'newLearned'],
-  wordReviewed: ['reviewed_words', 'reviewActions'],
-  wordCorrect: ['correct_answers', 'correctAnswers'],
-  wordWrong: ['wrong_answers', 'wrongAnswers'],
-  wordSeconds: ['study_seconds', 'studySeconds'],
-  phraseNew: ['new_phrases', 'newPhrases'],
-  phraseReviewed: ['reviewed_phrases', 'phraseReviewActions'],
-  phraseCorrect: ['phrase_correct_answers', 'phraseCorrectAnswers'],
-  phraseWrong: ['phrase_wrong_answers', 'phraseWrongAnswers'],
-  phraseSeconds: ['phrase_study_seconds', 'phraseStudySeconds'],
-  targetNew: ['target_new', 'targetNew'],
-  taskNew: ['task_new', 'taskTarget'],
-  totalActions: ['total_actions', 'totalActions'],
-  phraseActions: ['phrase_total_actions', 'phraseTotalActions'],
+  wordNew: 'new_words',
+  wordReviewed: 'reviewed_words',
+  wordCorrect: 'correct_answers',
+  wordWrong: 'wrong_answers',
+  wordSeconds: 'study_seconds',
+  phraseNew: 'new_phrases',
+  phraseReviewed: 'reviewed_phrases',
+  phraseCorrect: 'phrase_correct_answers',
+  phraseWrong: 'phrase_wrong_answers',
+  phraseSeconds: 'phrase_study_seconds',
+  targetNew: 'target_new',
+  taskNew: 'task_new',
+  totalActions: 'total_actions',
+  phraseActions: 'phrase_total_actions',
 } as const
 type Counter = keyof typeof COUNTERS
 const NAMES = Object.keys(COUNTERS) as Counter[]
@@ -41,9 +42,8 @@ const count = (value: unknown) => {
 
 /** 0 everywhere for a day without a row. */
 export function dailyStats(row?: DailyRow | null): ReportDailyStats {
-  const columns = (row ?? {}) as Record<string, unknown>
-  const read = (name: Counter) => count(columns[COUNTERS[name][0]] ?? columns[COUNTERS[name][1]])
-  const stats = Object.fromEntries(NAMES.map(name => [name, read(name)])) as Record<Counter, number>
+  const columns: Loose = row ?? {}
+  const stats = Object.fromEntries(NAMES.map(name => [name, count(columns[COUNTERS[name]])])) as Record<Counter, number>
   const { phraseNew, phraseReviewed, phraseCorrect, phraseWrong, phraseSeconds, phraseActions } = stats
   const phrases = phraseNew + phraseReviewed + phraseCorrect + phraseWrong + phraseActions
   const words = stats.wordNew + stats.wordReviewed + stats.wordCorrect + stats.wordWrong + stats.totalActions

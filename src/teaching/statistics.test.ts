@@ -20,9 +20,9 @@ afterEach(() => {
 })
 
 describe('the days of a learner', () => {
-  it('count words and phrases together, under either spelling', () => {
-    const remote = { study_date: '2026-03-01', new_words: 3, new_phrases: 2, reviewed_words: null, study_seconds: 60 } as DailyRow
-    const own = { study_date: '2026-03-02', newLearned: 4, phraseReviewActions: 5, totalActions: 9, phraseStudySeconds: 30 } as DailyRow
+  it('count words and phrases together', () => {
+    const remote = { study_date: '2026-03-01', new_words: 3, new_phrases: 2, reviewed_words: null, study_seconds: 60 }
+    const own = { study_date: '2026-03-02', new_words: 4, reviewed_phrases: 5, total_actions: 9, phrase_study_seconds: 30 }
     expect(learningTotals([remote, own])).toEqual({ newWords: 9, reviewWords: 5, actions: 9, seconds: 90 })
     expect(dailyValue(undefined, 'actions')).toBe(0)
     expect([...activeStudyDays([own, { study_date: '2026-03-03', target_new: 20 } as DailyRow])]).toEqual(['2026-03-02'])
@@ -41,8 +41,8 @@ describe('the days of a learner', () => {
       { study_date: '2026-03-07', new_words: 9, total_actions: 40 },
     ] as never)
     state.activity['2026-03-07'] = { newLearned: 2 } as never
-    expect(ownDailyRows()).toEqual([
-      { study_date: '2026-03-07', newLearned: 2 },
+    expect(ownDailyRows()).toMatchObject([
+      { study_date: '2026-03-07', new_words: 2, total_actions: 0 },
       { study_date: '2026-03-06', new_words: 9 },
     ])
   })
@@ -81,7 +81,7 @@ describe('the trend', () => {
   })
 
   it('is drawn to scale, with dots while there is room for them', () => {
-    const week = chartMarkup(dailySeries([{ study_date: '2026-03-08', newLearned: 4 } as DailyRow], 7), [LEARNT, REVIEWED]).text
+    const week = chartMarkup(dailySeries([{ study_date: '2026-03-08', new_words: 4 }], 7), [LEARNT, REVIEWED]).text
     expect(week).toContain('width="320"')
     expect(week).toContain('262.3,108.0 308.0,14.0"')
     expect(week).toContain('<title>今 学习 4</title>')

@@ -1,4 +1,5 @@
 import { state } from '../core/state.ts'
+import { columnsOf, type RemoteDailyRow } from '../engine/daily-sync.ts'
 import type { newOnTwoDays } from '../engine/day-work.ts'
 import { addStudyDays } from '../engine/study-day.ts'
 import type { StudyDay } from '../engine/types.ts'
@@ -8,41 +9,24 @@ import { remoteDailyHistory } from '../sync/daily.ts'
 
 /** What a learner's days add up to. Every page that tells of it counts here. */
 
-/** A study day's counters, as the backend spells them or as the device does. */
-export interface DailyRow {
-  study_date?: StudyDay | null
-  day?: StudyDay
-}
+/** A study day's counters, as the backend spells them. */
+export type DailyRow = Partial<RemoteDailyRow>
 
-/** Each counter under both spellings, the one of words and the one of phrases. */
+/** Each with its column of words and the one of phrases. */
 const COUNTERS = {
-  newWords: [
-    ['new_words', 'newLearned'],
-    ['new_phrases', 'newPhrases'],
-  ],
-  reviewWords: [
-    ['reviewed_words', 'reviewActions'],
-    ['reviewed_phrases', 'phraseReviewActions'],
-  ],
-  actions: [
-    ['total_actions', 'totalActions'],
-    ['phrase_total_actions', 'phraseTotalActions'],
-  ],
-  seconds: [
-    ['study_seconds', 'studySeconds'],
-    ['phrase_study_seconds', 'phraseStudySeconds'],
-  ],
+  newWords: ['new_words', 'new_phrases'],
+  reviewWords: ['reviewed_words', 'reviewed_phrases'],
+  actions: ['total_actions', 'phrase_total_actions'],
+  seconds: ['study_seconds', 'phrase_study_seconds'],
 } as const
 export type Measure = keyof typeof COUNTERS
 const MEASURES = Object.keys(COUNTERS) as Measure[]
 
 /** Words and phrases together; 0 for a day without a row. */
-export function dailyValue(row: DailyRow | null | undefined, measure: Measure): number {
-  const counters = (row ?? {}) as Record<string, unknown>
-  return COUNTERS[measure].reduce((sum, [remote, local]) => sum + (Number(counters[remote] ?? counters[local]) || 0), 0)
-}
+export const dailyValue = (row: DailyRow | null | undefined, measure: Measure): number =>
+  COUNTERS[measure].reduce((sum, column) => sum + (row?.[column] || 0), 0)
 
-const dayOf = ({ study_date, day }: DailyRow) => study_date || day || ''
+const dayOf = ({ study_date }: DailyRow) => study_date ?? ''
 
 /** By day; of two rows of one day the later counts. */
 export const normalizeDailyRows = <Row extends DailyRow>(rows: readonly Row[] | null | undefined) =>
@@ -51,10 +35,10 @@ export const normalizeDailyRows = <Row extends DailyRow>(rows: readonly Row[] | 
 /** The learner's own days, newest first. A day that the device knows is told as the device knows it. */
 export function ownDailyRows(): (DailyRow & { study_date: StudyDay })[] {
   const days = new Map<StudyDay, DailyRow>(normalizeDailyRows(remoteDailyHistory))
-  for (const [day, record] of Object.entries(state.activity)) days.set(day, record as DailyRow)
+  for (const [day, record] of Object.entries(state.activity)) days.set(day, columnsOf(record))
   // The home page counts it anew as well.
   const today = currentStudyDay()
-  if (Object.hasOwn(state.activity, today)) days.set(today, todaysRecord() as DailyRow)
+  if (Object.hasOwn(state.activity, today)) days.set(today, columnsOf(todaysRecord()))
   return [...days].map(([study_date, row]) => ({ ...row, study_date })).sort((a, b) => (a.study_date < b.study_date ? 1 : -1))
 }
 

@@ -1,4 +1,5 @@
 import { change } from '../../engine/change.ts'
+import { DAY_COUNTERS } from '../../engine/daily-sync.ts'
 import { identified } from '../../engine/items.ts'
 import { isRecord, type Loose } from '../../engine/loose.ts'
 import { normalizeProgress } from '../../engine/progress.ts'
@@ -201,21 +202,6 @@ export function normalizeProgressMap(progress: Record<string, ProgressEntry>) {
   }
 }
 
-const DAY_COUNTERS = [
-  'newLearned',
-  'reviewActions',
-  'totalActions',
-  'studySeconds',
-  'correctAnswers',
-  'wrongAnswers',
-  'newPhrases',
-  'phraseReviewActions',
-  'phraseTotalActions',
-  'phraseStudySeconds',
-  'phraseCorrectAnswers',
-  'phraseWrongAnswers',
-  'updatedAt',
-] as const
 const DAY_LISTS = ['newWordIds', 'reviewWordIds', 'newPhraseIds', 'reviewPhraseIds'] as const
 
 /** Puts every day into its present form, in place. */
@@ -226,7 +212,8 @@ export function normalizeActivity(activity: Record<string, DailyActivityRecord>)
       continue
     }
     const entry = (isRecord(stored) ? stored : { totalActions: stored }) as unknown as DailyActivityRecord
-    for (const name of DAY_COUNTERS) entry[name] = Number(entry[name]) || 0
+    for (const [name] of DAY_COUNTERS) entry[name] = Number(entry[name]) || 0
+    entry.updatedAt = Number(entry.updatedAt) || 0
     for (const name of DAY_LISTS) entry[name] = [...new Set(list<unknown>(entry[name]).map(String))]
     activity[day] = entry
   }
