@@ -1,6 +1,6 @@
+import type { SaveMethod } from '../cloud/save-wordbook.ts'
 import type { SavedWordbook, WordbookRequest } from '../cloud/wordbooks.ts'
 import type { CompleteVocabularyDocument } from '../library/import/complete-document.ts'
-import type { importCalls } from './rich-imports.ts'
 import type { LibraryItem, Target, TargetKey } from './target.ts'
 
 /** What the device keeps of the private library. Rows are as the service sends them; times are ISO 8601 texts in UTC. */
@@ -151,8 +151,6 @@ export interface Write {
   replaces?: string[]
 }
 
-export type ImportMethod = keyof typeof importCalls
-
 /** A full word book on its way: first the book itself, then its document. */
 export interface ImportWrite {
   /** The owner, `|rich-import:` and the id. */
@@ -161,7 +159,7 @@ export interface ImportWrite {
   owner: string
   createdAt: number
   kind: 'rich_import'
-  method: ImportMethod
+  method: SaveMethod
   request: WordbookRequest
   document: CompleteVocabularyDocument
   fingerprint: string

@@ -1,10 +1,10 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import { ask, makeAccount } from '../../tests/support/accounts.ts'
+import { saveCalls } from '../cloud/save-wordbook.ts'
 import type { WordbookRequest } from '../cloud/wordbooks.ts'
 import { toggleFavorite } from './favourites.ts'
 import { eachWithLearner, setLine } from './library.fixture.ts'
 import { clearRichCache, deleteUserWordbook, getCachedRichRevision, getRichRevision, saveRichWordbook } from './rich-documents.ts'
-import { importCalls } from './rich-imports.ts'
 import * as store from './store.ts'
 
 eachWithLearner()
@@ -29,7 +29,7 @@ async function foreignBook() {
 }
 
 it('a full word book is saved once, also when the answers are lost', async () => {
-  const call = vi.spyOn(importCalls, 'createPersonalWordbook')
+  const call = vi.spyOn(saveCalls, 'createPersonalWordbook')
   const request = book()
   const save = () => saveRichWordbook('createPersonalWordbook', request, document)
   setLine('lost')
@@ -52,7 +52,7 @@ it('a full word book is saved once, also when the answers are lost', async () =>
 })
 
 it('a word book that is refused for good holds nothing back', async () => {
-  vi.spyOn(importCalls, 'createPersonalWordbook').mockResolvedValue(await foreignBook())
+  vi.spyOn(saveCalls, 'createPersonalWordbook').mockResolvedValue(await foreignBook())
   setLine('offline')
   await expect(saveRichWordbook('createPersonalWordbook', book(), document)).rejects.toThrow()
   await toggleFavorite({ content_type: 'word', target_key: 'apple' })

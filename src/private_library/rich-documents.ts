@@ -1,11 +1,12 @@
 import { AppError } from '../cloud/errors.ts'
+import type { SaveMethod } from '../cloud/save-wordbook.ts'
 import { normalizeUserWordbookRequest, type SavedWordbook, type WordbookRequest } from '../cloud/wordbooks.ts'
 import { sha256Hex } from '../core/files/digest.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../engine/items.ts'
 import { isUuid } from '../engine/uuid.ts'
 import type { CompleteVocabularyDocument } from '../library/import/complete-document.ts'
 import { flush } from './outbox.ts'
-import type { ImportMethod, ImportWrite } from './records.ts'
+import type { ImportWrite } from './records.ts'
 import { configured, isUnanswered, request } from './requests.ts'
 import { change, type LibraryRun, onLibraryReset, ready, recordsOf, removeRecords, stored, storedWrites } from './store.ts'
 
@@ -37,7 +38,7 @@ function checkRevision(revision: string) {
  * the place of an earlier one under its id that still waits.
  */
 export async function saveRichWordbook(
-  method: ImportMethod,
+  method: SaveMethod,
   request: WordbookRequest,
   document: CompleteVocabularyDocument,
 ): Promise<SavedWordbook> {

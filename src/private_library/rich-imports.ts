@@ -1,40 +1,11 @@
 import { cloud } from '../cloud/cloud.ts'
 import { AppError } from '../cloud/errors.ts'
-import type { CallOptions } from '../cloud/session.ts'
-import type { SavedWordbook, WordbookRequest } from '../cloud/wordbooks.ts'
-import * as wordbooks from '../cloud/wordbooks.ts'
+import { saveWordbook } from '../cloud/save-wordbook.ts'
 import { isUuid } from '../engine/uuid.ts'
 import type { CompleteVocabularyDocument } from '../library/import/complete-document.ts'
-import type { ImportMethod, ImportWrite } from './records.ts'
+import type { ImportWrite } from './records.ts'
 import { isUnanswered, request } from './requests.ts'
 import { type Changes, change, type LibraryRun } from './store.ts'
-
-/** What saves a word book, or a revision of one, by its name in the outbox. */
-export const importCalls = {
-  createPersonalWordbook: wordbooks.createPersonalWordbook,
-  createTeacherWordbook: wordbooks.createTeacherWordbook,
-  publishPersonalWordbookRevision: wordbooks.publishPersonalWordbookRevision,
-  publishTeacherWordbookRevision: wordbooks.publishTeacherWordbookRevision,
-}
-
-/** Saves a word book, or a revision of one. */
-export async function saveWordbook(method: ImportMethod, request: WordbookRequest, options: CallOptions = {}): Promise<SavedWordbook> {
-  try {
-    return await importCalls[method](request, options)
-  } catch (error) {
-    const made = request.replaces && madeBefore(error)
-    if (!made) throw error
-    const revise = method.includes('Teacher') ? importCalls.publishTeacherWordbookRevision : importCalls.publishPersonalWordbookRevision
-    const revision = { requestId: crypto.randomUUID(), wordbookId: made.wordbook_id, expectedRevisionId: made.revision_id }
-    return revise({ ...request, ...revision }, options)
-  }
-}
-
-/** The book that the request's id stands for already, when that is why it was refused. */
-function madeBefore(error: unknown): Pick<SavedWordbook, 'wordbook_id' | 'revision_id'> | null {
-  const { hint, details } = ((error as { data?: unknown }).data ?? {}) as { hint?: string; details?: string }
-  return hint === 'OPERATION_CONFLICT' && details ? JSON.parse(details) : null
-}
 
 /** The write as it was read, and not another one that has taken its place since. */
 export const stillWaits = async (changes: Changes, write: ImportWrite) => (await changes.entry(write))?.fingerprint === write.fingerprint

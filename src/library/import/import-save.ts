@@ -1,5 +1,6 @@
 import { AppError, errorStatus } from '../../cloud/errors.ts'
-import { ASSOCIATION_VERSION, type SavedWordbook, type WordbookItemInput, type WordbookRequest } from '../../cloud/wordbooks.ts'
+import { itemInput, saveMethod, saveWordbook } from '../../cloud/save-wordbook.ts'
+import type { SavedWordbook, WordbookRequest } from '../../cloud/wordbooks.ts'
 import type { Command } from '../../core/commands.ts'
 import { failureText, inTime } from '../../core/failure.ts'
 import { runForm } from '../../core/forms.ts'
@@ -11,10 +12,8 @@ import { pinPage } from '../../core/pin.ts'
 import { canManageTeacherContent } from '../../core/routes.ts'
 import { state } from '../../core/state.ts'
 import { saveState } from '../../core/store/save.ts'
-import { COMPLETE_VOCABULARY_SCHEMA } from '../../engine/items.ts'
 import { configured } from '../../private_library/requests.ts'
 import { saveRichWordbook } from '../../private_library/rich-documents.ts'
-import { saveWordbook } from '../../private_library/rich-imports.ts'
 import { loadUserWordbookCatalog, selectUserWordbook, userWordbookById, userWordbookRevisionId } from '../own/user-wordbooks.ts'
 import { loadUserWordbookDetails } from '../own/wordbook-items.ts'
 import { documentOf, parseCompleteVocabularyJson } from './complete-document.ts'
@@ -29,28 +28,6 @@ import {
 } from './import-draft.ts'
 import { drawEntries, pointAtEntry } from './import-preview.ts'
 import { holdForm, issuesText, showStatus } from './import-sheet.ts'
-
-function itemInput(entry: ImportEntry, i: number): WordbookItemInput {
-  const { inputText, meaningZh, lexicalType, lineNumber, completeEntry, material } = entry
-  const link = linkOf(entry)
-  return {
-    input_text: inputText,
-    display_text: inputText,
-    meaning_zh: meaningZh,
-    lexical_type: lexicalType,
-    ...(link && {
-      [link.targetType === 'word' ? 'word_id' : 'phrase_id']: link.targetId,
-      match_status: link.matchStatus,
-      association_version: ASSOCIATION_VERSION,
-    }),
-    ...(!link && { match_status: 'unmatched' }),
-    source_metadata: {
-      source_order: i + 1,
-      ...(completeEntry && { complete_schema: COMPLETE_VOCABULARY_SCHEMA }),
-      ...(material ?? { source_line: lineNumber || i + 1 }),
-    },
-  }
-}
 
 /** Checks a full book as a document. Entries that have become the same are joined, which the reader sees before they are sent. */
 function checkDocument(form: HTMLFormElement, draft: UserWordbookImportDraft) {
@@ -87,7 +64,7 @@ async function send(form: HTMLFormElement, draft: UserWordbookImportDraft): Prom
   const { targetWordbookId: wordbookId, baseRevisionId: expectedRevisionId, description, sourceType } = draft
   const teaches = canManageTeacherContent()
   if (wordbookId && !teaches) throw new AppError('当前账号无权更新教师词书')
-  const method = wordbookId ? 'publishTeacherWordbookRevision' : teaches ? 'createTeacherWordbook' : 'createPersonalWordbook'
+  const method = saveMethod(teaches, wordbookId)
   const document = checkDocument(form, draft)
   const request: WordbookRequest = {
     requestId: requestIdOf(draft),
@@ -98,7 +75,11 @@ async function send(form: HTMLFormElement, draft: UserWordbookImportDraft): Prom
     description,
     sourceType,
     completeImport: document !== null,
-    items: draft.items.map(itemInput),
+    items: draft.items.map((entry, i) => {
+      const { completeEntry, material, lineNumber } = entry
+      const source = material ?? { source_line: lineNumber || i + 1 }
+      return itemInput({ ...entry, link: linkOf(entry), complete: Boolean(completeEntry), source }, i)
+    }),
   }
   // Should the page end now, the next one saves the same book.
   await keepImportDrafts()

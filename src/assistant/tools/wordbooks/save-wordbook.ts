@@ -1,19 +1,12 @@
 import { AppError, errorStatus } from '../../../cloud/errors.ts'
-import {
-  ASSOCIATION_VERSION,
-  getUserWordbookItems,
-  type WordbookItemInput,
-  type WordbookItemRow,
-  type WordbookRequest,
-} from '../../../cloud/wordbooks.ts'
+import { itemInput, type SaveMethod, saveMethod, saveWordbook as savePlainWordbook } from '../../../cloud/save-wordbook.ts'
+import { getUserWordbookItems, type WordbookItemRow, type WordbookRequest } from '../../../cloud/wordbooks.ts'
 import { canManageTeacherContent } from '../../../core/routes.ts'
 import { COMPLETE_VOCABULARY_SCHEMA } from '../../../engine/items.ts'
 import { normalizeVocabularyText } from '../../../engine/spelling.ts'
 import { type CompleteVocabularyDocument, parseCompleteVocabularyJson } from '../../../library/import/complete-document.ts'
-import type { ImportMethod } from '../../../private_library/records.ts'
 import { request as libraryRequest } from '../../../private_library/requests.ts'
 import { saveRichWordbook } from '../../../private_library/rich-documents.ts'
-import { saveWordbook as saveSimpleWordbook } from '../../../private_library/rich-imports.ts'
 import { ready } from '../../../private_library/store.ts'
 import { stableId } from '../keys.ts'
 import { object, text } from '../schema.ts'
@@ -25,28 +18,16 @@ import { readUserWordbook } from './wordbooks.ts'
 
 /** Makes a word book of a draft, and reads it back. */
 
-function methodOf({ wordbookId, audience }: Draft): ImportMethod {
+function methodOf({ wordbookId, audience }: Draft): SaveMethod {
   const teaches = canManageTeacherContent()
-  if (!wordbookId) return teaches ? 'createTeacherWordbook' : 'createPersonalWordbook'
-  if (audience !== 'teacher') return 'publishPersonalWordbookRevision'
-  if (!teaches) throw new AppError('当前账号无权发布教师词书新版本', { code: 'ROLE_DENIED' })
-  return 'publishTeacherWordbookRevision'
+  const ofTeacher = wordbookId ? audience === 'teacher' : teaches
+  if (ofTeacher && !teaches) throw new AppError('当前账号无权发布教师词书新版本', { code: 'ROLE_DENIED' })
+  return saveMethod(ofTeacher, wordbookId)
 }
 
-function itemInput({ inputText, meaningZh, lexicalType, ...item }: DraftItem, i: number, complete: boolean): WordbookItemInput {
-  const { matchedWordId, matchedPhraseId, matchStatus } = item
-  const linked = Boolean(matchedWordId || matchedPhraseId)
-  return {
-    input_text: inputText,
-    display_text: inputText,
-    meaning_zh: meaningZh,
-    lexical_type: lexicalType,
-    ...(matchedWordId && { word_id: matchedWordId }),
-    ...(matchedPhraseId && { phrase_id: matchedPhraseId }),
-    match_status: linked ? matchStatus : 'unmatched',
-    ...(linked && { association_version: ASSOCIATION_VERSION }),
-    source_metadata: { source_order: i + 1, ...(complete && { complete_schema: COMPLETE_VOCABULARY_SCHEMA }) },
-  }
+function linkOf({ matchedWordId, matchedPhraseId, matchStatus }: DraftItem) {
+  if (matchedWordId) return { targetType: 'word', targetId: matchedWordId, matchStatus } as const
+  return matchedPhraseId ? ({ targetType: 'phrase', targetId: matchedPhraseId, matchStatus } as const) : null
 }
 
 function checkItems({ document, items }: Draft) {
@@ -118,10 +99,10 @@ export async function save(context: ToolContext, draftId: string): Promise<ToolR
     requestId: await stableId(identity.userId, 'wordbook', draft.id),
     // A book that an earlier attempt has made gets what was changed since.
     replaces: true,
-    items: draft.items.map((item, i) => itemInput(item, i, Boolean(document))),
+    items: draft.items.map((item, i) => itemInput({ ...item, link: linkOf(item), complete: Boolean(document) }, i)),
   }
   const { wordbook_id, revision_id } = await run(context, () =>
-    document ? saveRichWordbook(method, request, document) : saveSimpleWordbook(method, request, { sessionIdentity: identity }),
+    document ? saveRichWordbook(method, request, document) : savePlainWordbook(method, request, { sessionIdentity: identity }),
   )
   if (!wordbook_id || !revision_id) throw new AppError('词书保存结果缺少身份，不能确认成功', { code: 'SAVE_UNCONFIRMED' })
   await readBack(context, draft, wordbook_id, revision_id)
